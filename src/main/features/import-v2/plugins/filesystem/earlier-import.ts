@@ -6,6 +6,7 @@ import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { joinStoredFiles, STORED_FILE_NAME } from "../../packages/join-stored-files.ts";
 import { StoredAttachments } from "../../packages/stored-attachments.ts";
 import { DOCUMENT_VERSION } from "../../shared/documents/document-version.ts";
+import { UNREADABLE_FONT } from "../../shared/pdf/warn-of-unreadable-font.ts";
 import type { KnownContent } from "./walk/walk.ts";
 import type { WalkedEntry, WalkedStat } from "./walk/walked-entry.ts";
 
@@ -109,8 +110,9 @@ export class EarlierImport {
     const node = this.#blocks.findNode(uid);
     if (node?.documentVersion !== DOCUMENT_VERSION || !hasSameContent(entry, node)) return undefined;
     if (node.documentFailure === null) return this.#blocks.recallDocument?.(uid);
-    // Another attempt may go well, but isn't worth a download.
-    if (entry.onDemand !== "spared" || !this.#blocks.recallDocument) return undefined;
+    // Another attempt may go well, but isn't worth a download. With the same font it ends alike.
+    const isFinal = node.documentFailure === UNREADABLE_FONT || entry.onDemand === "spared";
+    if (!isFinal || !this.#blocks.recallDocument) return undefined;
     return { hasText: false, failure: node.documentFailure, processedData: {} };
   }
 }

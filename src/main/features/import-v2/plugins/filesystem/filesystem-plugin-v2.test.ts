@@ -106,9 +106,9 @@ it("lists a document of which no text can be had, and goes on with the next", as
     "scan.pdf": "BLOCKIFY_SKIPPED",
   });
   expect(warnings.map(({ code }) => code)).toContain("PDF_FONT_UNREADABLE");
-  // The next update reads only this one again, to tell of its font and not of a scan.
+  // The next update tells of its font again, and not of a scan.
   const failureOf = (name: string) => find(uid(name))!.metadata.documentFailure;
-  expect([failureOf("signs.pdf"), failureOf("scan.pdf")]).toEqual(["", undefined]);
+  expect([failureOf("signs.pdf"), failureOf("scan.pdf")]).toEqual(["PDF_FONT_UNREADABLE", undefined]);
   // An update keeps what was known of these two.
   expect(new Set(unread)).toEqual(new Set([{ uid: uid("broken.docx") }, { uid: uid("huge.md") }]));
   const renderers = (name: string) => find(uid(name))!.metadata.processed_data.previewRenderers;

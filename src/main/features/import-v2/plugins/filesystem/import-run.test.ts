@@ -97,6 +97,8 @@ it("reads documents again only when they have changed, and keeps the texts and p
     ...{ "note.md": "# Note\n\nText", "data.csv": `name\n${"Ann\n".repeat(5001)}` },
     ...{ "fax.pdf": tinyPdf([textAt(50, 700, "Some text.")]), "scan.pdf": tinyPdf([""]) },
   });
+  // In a font that doesn't say which letters these are.
+  writeFiles(folder, { "signs.pdf": tinyPdf([textAt(50, 700, "\\1\\2\\3\\4\\5")]) });
   await writeDocx(join(folder, "dear.docx"), paragraph("Dear") + paragraph(picture("r1")), {
     "word/_rels/document.xml.rels": relationships({ r1: ["image", "media/image1.gif"] }),
     "word/media/image1.gif": PIXEL,
@@ -106,8 +108,13 @@ it("reads documents again only when they have changed, and keeps the texts and p
   const { db } = vault.client;
   // Whoever reads the documents finds other texts in them.
   db.run("UPDATE block SET content = 'Unread' WHERE content IN ('Dear', 'Text', 'Some text.')");
+  cpSync(join(folder, "fax.pdf"), join(folder, "signs.pdf"));
+  const hash = "'$.entity.properties.hash'";
+  db.run(`
+    UPDATE block SET metadata = json_set(block.metadata, ${hash}, fax.metadata ->> ${hash})
+    FROM block AS fax WHERE block.source_uid LIKE '%/signs.pdf' AND fax.source_uid LIKE '%/fax.pdf'`);
   const countUnread = () => db.all("SELECT 1 FROM block WHERE content = 'Unread'").length;
-  expect(await update()).toMatchObject({ activity: UNCHANGED, leftOutFiles: 2 });
+  expect(await update()).toMatchObject({ activity: UNCHANGED, leftOutFiles: 3 });
   expect(countUnread()).toBe(3);
 
   writeFileSync(join(folder, "new.md"), "New");
