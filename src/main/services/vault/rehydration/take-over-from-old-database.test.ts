@@ -309,8 +309,10 @@ it("keeps texts from the AI that came from closed sources, and names no other bl
   const translation = keep("Its translation", sum);
   keep("Sum of a lost note", 1_000);
   keep("Sum of Kyoto", 10);
+  addRow(old, "tag_item_block", { tag_id: addRow(old, "tag", {}), block_id: sum });
 
   expect(takeOver()).toEqual([]);
+  expect(fresh.all("SELECT block_id AS id FROM tag_item_block")).toEqual([{ id: sum }]);
   const kept = fresh.all(`
     SELECT content, ${DERIVED_FROM} AS origin, ai_access AS access FROM block
     JOIN datastore ON datastore._id = datastore WHERE datasource = ${datasource} ORDER BY block._id`);

@@ -73,9 +73,10 @@ class WrittenRecords {
     for (const datastore of this.#listDatastores()) {
       if (datastore.row.status !== "deleting") this.#copier.copyDatastore(datastore);
     }
-    renewOrigins(this.#copier);
     for (const table of WRITTEN_TABLES) this.#copier.copyTableOfBlocks(table);
     this.#copyTagsOfBlocks();
+    // Moves texts to another datastore, where the rows above would not have found them.
+    renewOrigins(this.#copier);
     const added = WRITTEN_TABLES.map(({ name }) => name);
     removeLooseRows(this.#vault, [...COPIED_TABLES, ...added, "tag_item_block", "block_tag_tombstone"]);
   }
