@@ -156,7 +156,9 @@ it("embeds each text that was derived from another, once", async () => {
 });
 
 it("tries a model that can't be used less and less often", async () => {
-  const measure = vi.spyOn(EmbeddingModelChoice.prototype, "measure").mockRejectedValue(new Error("Too large"));
+  const measure = vi
+    .spyOn(EmbeddingModelChoice.prototype, "measure")
+    .mockRejectedValue(new Error("Too large"));
   const wait = vi.spyOn(globalThis, "setTimeout");
   onTestFinished(() => {
     measure.mockRestore();
