@@ -5,7 +5,7 @@ import { useDatastores } from "../queries/datastores.ts";
 import { DatastoreIcon } from "../sources/datastore-icon.tsx";
 import { nameSource } from "../sources/name-source.ts";
 import { useCalendarSpan } from "./calendar/calendar-span.tsx";
-import { writeEventTime } from "./calendar/event-time.ts";
+import { writeWhenAndWhere } from "./calendar/event-time.ts";
 import { isCalendar } from "./calendar/is-calendar.ts";
 import { readEvent } from "./calendar/read-event.ts";
 import { EntryLines } from "./entry-lines.tsx";
@@ -29,7 +29,7 @@ export function EntrySummary({ entry, hasSource, time, formatTime }: EntrySummar
   const beginning = useBeginning(entry.isEntry && !hasEvents && !event ? entry : undefined);
   const span = useCalendarSpan(hasEvents ? entry._id : undefined);
   const title = titleOf(entry);
-  const when = event && [writeEventTime(event), event.location].filter(Boolean).join(" · ");
+  const when = event && writeWhenAndWhere(event);
   return (
     <EntryLines
       icon={hasSource && <SourceIcon of={entry} />}

@@ -82,4 +82,6 @@ it("tells of an appointment in a mailbox as people read it", () => {
   const [hit] = toHits(found as unknown as Found, [entry as unknown as Found[number]["row"]], "room");
   expect(textOf(hit!.excerpt)).toMatch(/2011.* · Room 5 · Ann Lee · Calendar$/);
   expect(hit!.excerpt).toContainEqual({ text: "Room", isMatch: true });
+  // Shown where the title was found.
+  expect(hit!.document.appointment).toMatch(/2011.* · Room 5$/);
 });

@@ -8,7 +8,7 @@ import { titleOf } from "../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../shared/reading/to-local-day.ts";
 import { writeBoxes } from "../content/components/read-component.ts";
 import { findMatches, spellAsIn } from "../content/find-matches.ts";
-import { writeEventTime } from "../reading/calendar/event-time.ts";
+import { writeWhenAndWhere } from "../reading/calendar/event-time.ts";
 import { isToldByEvent, readEvent } from "../reading/calendar/read-event.ts";
 import { nameLinkedNotes } from "../reading/document/link-notes.ts";
 import { senderOf } from "../reading/sender-of.ts";
@@ -29,6 +29,8 @@ export interface Hit {
     readonly _id: number;
     readonly sourceUid: string;
     readonly title: readonly Piece[];
+    /** When and where an appointment is. */
+    readonly appointment?: string;
   };
   /** Found in the document's title, or in a text that only repeats it. */
   readonly isTitle: boolean;
@@ -63,6 +65,7 @@ export function toHits(
     const text = tellEvent(row, document) ?? readableText(row, search);
     const excerpt = takeExcerpt(text, search);
     const title = titleOf(document);
+    const event = readEvent(document.metadata);
     const speaker =
       path.map(({ metadata }) => readSpeaker(metadata)?.name).findLast(Boolean) || senderOf(document);
     return {
@@ -75,6 +78,7 @@ export function toHits(
       document: {
         ...{ _id: document._id, sourceUid: document.sourceUid },
         title: markMatches(title, search),
+        ...(event && { appointment: writeWhenAndWhere(event) }),
       },
       isTitle: repeatsTitle(text, title) || (document === row && !saysMore(excerpt, title, search)),
       excerpt,
@@ -113,7 +117,7 @@ function tellEvent({ content, metadata }: UiBlock, appointment: UiBlock): string
   if (!isToldByEvent(content, processed_data)) return undefined;
   const event = readEvent(appointment.metadata);
   return event
-    ? [writeEventTime(event), event.location, ...event.guests, event.folder].filter(Boolean).join(" · ")
+    ? [writeWhenAndWhere(event), ...event.guests, event.folder].filter(Boolean).join(" · ")
     : undefined;
 }
 

@@ -16,6 +16,10 @@ export function writeEventTime({ start, end, isAllDay }: EventTime): string {
   return `${formatMoment(start)} – ${isSameDay ? formatClock(end) : formatMoment(end)}`;
 }
 
+/** "3 March 2024 at 14:05 – 15:00 · Room 5", which lists show where other entries have their first words. */
+export const writeWhenAndWhere = (event: EventTime & Pick<CalendarEvent, "location">): string =>
+  [writeEventTime(event), event.location].filter(Boolean).join(" · ");
+
 /** Calendars write most times as universal ones, wherever people had planned them. */
 const UNIVERSAL_TIME = "Etc/UTC";
 
