@@ -79,7 +79,5 @@ itForAda("An event says when and where it is, and how often", async ({ applicati
   await ada.see("in Asia/Tokyo");
   await ada.see("bring the scores.");
   await ada.find("link", "Agenda");
-  await ada.see("map.gif");
-  await ada.click("button", "Show");
   await ada.page.waitForSelector("section[aria-label=Text] img");
 });

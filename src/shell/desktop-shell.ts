@@ -165,7 +165,10 @@ async function openScreen(options: ScreenOptions): Promise<Screen> {
   application.attachScreen({
     windows,
     setTheme: (source) => windows.setTheme(source),
-    close: () => browser.close(),
+    close: async () => {
+      await helper.forgetRemovedData();
+      await browser.close();
+    },
   });
   return {
     helper,

@@ -12,6 +12,12 @@ export interface ChromeApi {
   readonly system: {
     readonly display: { getInfo(): Promise<ChromeDisplay[]> };
   };
+  readonly browsingData: {
+    remove(
+      options: { readonly since: number; readonly excludeOrigins: readonly string[] },
+      kinds: { readonly localStorage: true },
+    ): Promise<void>;
+  };
   readonly power: {
     requestKeepAwake(level: "system" | "display"): void;
     releaseKeepAwake(): void;

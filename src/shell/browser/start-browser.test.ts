@@ -1,8 +1,17 @@
-import { chmodSync, mkdtempSync, rmSync, type StatsFs, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  type StatsFs,
+  writeFileSync,
+} from "node:fs";
 import { statfs } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { PAGE_ORIGIN } from "../../../shared/page-address.ts";
 import type { BrowserStartError } from "./browser-start-error.ts";
 import { findBrowser } from "./find-browser.ts";
 import { OriginServer } from "./origin-server.ts";
@@ -71,3 +80,36 @@ it.skipIf(process.platform === "win32")(
     expect(failures).toEqual([]);
   },
 );
+
+it.skipIf(process.platform === "win32")(
+  "What a page has removed from its storage leaves the disk with the end of the browser, and the rest stays",
+  async () => {
+    const open = async () => {
+      const started = await start(`exec '${installed}' "$@"`);
+      const page = await started.browser.browser.newPage();
+      await page.goto(PAGE_ORIGIN);
+      return { ...started, page };
+    };
+    const first = await open();
+    await first.page.evaluate(() => {
+      localStorage.setItem("draft", "Where is my quokka?");
+      localStorage.setItem("width", "340");
+    });
+    const isWritten = () => findWord("quokka", join(folder, "browser"));
+    await expect.poll(isWritten, { timeout: 30_000 }).toBe(true);
+    await first.page.evaluate(() => localStorage.removeItem("draft"));
+    await first.helper.forgetRemovedData();
+    await first.browser.close();
+    expect(isWritten()).toBe(false);
+
+    const second = await open();
+    expect(await second.page.evaluate(() => ({ ...localStorage }))).toEqual({ width: "340" });
+    await second.browser.close();
+  },
+  2 * START_TIMEOUT_MS,
+);
+
+const findWord = (word: string, inFolder: string): boolean =>
+  readdirSync(inFolder, { withFileTypes: true, recursive: true }).some(
+    (entry) => entry.isFile() && readFileSync(join(entry.parentPath, entry.name)).includes(word),
+  );
