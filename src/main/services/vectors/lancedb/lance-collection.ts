@@ -160,6 +160,8 @@ export class LanceCollection {
       this.read(NOTHING_OPTIMIZED, async (table) => {
         const runs = [await compact(table)];
         if (await loosenDeletedRows(table, this.#path)) runs.push(await compact(table));
+        // A compaction leaves the version that it replaces to the next one.
+        if (runs.at(-1)!.compaction.fragmentsRemoved > 0) runs.push(await compact(table));
         return sumStats(runs);
       }),
     );
