@@ -4,7 +4,8 @@ import { PackageCsv } from "./package-csv.ts";
 
 const DEFAULT_PAGE_ROWS = 200;
 const MAX_PAGE_ROWS = 1000;
-const MAX_FILE_BYTES = 2 ** 31;
+/** Large archives of mail have several GB. No event has this much: the file is damaged. */
+const MAX_FILE_BYTES = 2 ** 40;
 
 /** Where a page begins, as long as the file stays as it is. */
 export interface DiffBookmark {
