@@ -66,3 +66,32 @@ itForAda(
     await ada.see("Kyoto is old.");
   },
 );
+
+itForAda("Notes among other files lead on, too, and show their pictures where these lie", async ({ ada }) => {
+  const folder = join(tempFolder(), "Garden");
+  writeFiles(folder, {
+    "Home.md":
+      "Sow [[Rye#Harvest|the rye]] or [oats](grain/Oats.md), see [the bill](bill.txt).\n\n![The ear](pictures/ear.png)\n\n![[field.png]]",
+    "grain/Rye.md": `Rye is hardy.\n\n${"One more day.\n\n".repeat(60)}\n## Harvest\n\nIn July.`,
+    ...{ "grain/Oats.md": "Oats like rain.", "bill.txt": "Twelve for seeds" },
+    ...{ "pictures/ear.png": PIXEL, "pictures/field.png": PIXEL },
+  });
+  await beginImport(ada, "filesystem");
+  await ada.find("heading", /^Import from/);
+  await ada.drop(folder);
+  await ada.click("button", "Import");
+  await ada.read("Added 6 files");
+
+  await ada.press("Control+3");
+  const follow = async (link: string, text: string) => {
+    await ada.click("treeitem", /^Home/);
+    await ada.click("button", link);
+    await ada.see(text);
+  };
+  await ada.click("treeitem", /^Home/);
+  await ada.find("button", "Show ear.png large");
+  await ada.find("button", "Show field.png large");
+  await follow("oats", "Oats like rain.");
+  await follow("the bill", "Twelve for seeds");
+  await follow("the rye", "In July.");
+});

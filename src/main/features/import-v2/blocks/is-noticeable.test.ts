@@ -121,6 +121,10 @@ it.each([
     ),
   ],
   [
+    "that links lead on which did not",
+    facts({}, { component_entities: [{ entity_properties: { target_uid: "a.md" } }] }),
+  ],
+  [
     "links that stand elsewhere in the text",
     facts(
       { component_entities: [{ position_in_content: 1 }] },

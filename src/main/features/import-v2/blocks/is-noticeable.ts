@@ -2,6 +2,7 @@ import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-rec
 import type { BlockMetadata } from "../framework/block-metadata.ts";
 import type { PropertyChange } from "../framework/property-change.ts";
 import type { WriteBlockRow } from "../framework/write-block-row.ts";
+import { componentEntitiesOf } from "../parsing/component-entity.ts";
 import { fileNameIn, respell } from "../pipeline/pairing/names.ts";
 import { kindsOf, UNNOTICED_FACTS, UNNOTICED_FACTS_OF } from "./unnoticed-facts.ts";
 
@@ -50,18 +51,30 @@ export function* listNoticeable({ changes, is_boundary, is_entry }: ChangedBlock
   );
   if (suspects.length === 0) return;
   const { oldValue, newValue } = changes.find(({ property }) => property === "metadata") ?? {};
-  const metadata = readRecord(newValue);
+  const metadata = readMetadata(newValue);
   const isPassedOver = findPassedOver(changes, metadata, holdsDays(newValue));
   for (const change of suspects) {
     const isNoticed =
       change.property === "metadata"
-        ? isOther(readRecord(oldValue), metadata, "", isPassedOver)
+        ? isOther(readMetadata(oldValue), metadata, "", isPassedOver)
         : isNoticeableChange(change, isPassedOver);
     if (isNoticed) yield change;
   }
 }
 
 const readRecord = (json: unknown) => parseRecord(typeof json === "string" ? json : undefined);
+
+/** What an importer notes beside a text of the links in it says nothing that the text doesn't say. */
+function readMetadata(json: unknown): BlockMetadata | undefined {
+  const metadata: BlockMetadata | undefined = readRecord(json);
+  const entities = componentEntitiesOf(metadata);
+  const others = entities.filter(
+    ({ entity_subtype, entity_properties }) =>
+      entity_subtype !== "markdown-note" && entity_properties?.target_uid === undefined,
+  );
+  if (others.length === entities.length) return metadata;
+  return { ...metadata, component_entities: others.length > 0 ? others : undefined };
+}
 
 /** Some documents have their path as title. Whether they lie in another folder is told apart from it. */
 function isTitledByFolder([naming, ...changes]: ChangedBlock["changes"]): boolean {

@@ -54,7 +54,7 @@ export interface BlockMetadata {
    * them may hold it, or it is only known that one of these did.
    */
   readonly sourceFile?: string | readonly string[];
-  /** Of a document: the `DOCUMENT_VERSION` by which it was cut into texts. */
+  /** Of a document: the one of the `DOCUMENT_VERSIONS` by which it was cut into texts. */
   readonly documentVersion?: number;
   /** Why that went wrong. */
   readonly documentFailure?: string;

@@ -5,6 +5,8 @@ export interface ComponentEntityProperties {
   readonly resource_uri?: string;
   /** The address by which the text of the block knows it. */
   readonly asset_uri?: string;
+  /** The name of the block that a link leads to, or that stands for a file which the import has left in its place. */
+  readonly target_uid?: string;
   readonly sha256?: string;
   readonly filename?: string | null;
   readonly file_name?: string;

@@ -22,6 +22,20 @@ it("hangs the content of a folder below the root of its project's workspace", ()
   region.forEach(assertWorkspaceRegionBlock);
 });
 
+it("has links and the signs of footnotes lead to where their targets are now", () => {
+  const metadata = {
+    component_entities: [
+      { component_id: "a", entity_type: "Reference", entity_properties: { target_uid: "a.md" } },
+    ],
+    footnotes: [{ name: "1", target_uid: "note" }],
+  };
+  const walk = [block("folder", null), { ...block("b.md", "folder"), metadata }];
+  expect(toWorkspaceRegionBlocks(walk, SEAT)[1]?.metadata).toMatchObject({
+    component_entities: [{ entity_properties: { target_uid: "agent-workspace:a.md" } }],
+    footnotes: [{ name: "1", target_uid: "agent-workspace:note" }],
+  });
+});
+
 it.each<[Partial<PluginBlockOutput>, string]>([
   [{ source_uid: "a.md" }, "is missing the 'agent-workspace:' source_uid namespace"],
   [{ metadata: {} }, "is missing metadata.origin='workspace-fs'"],

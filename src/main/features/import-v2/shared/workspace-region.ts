@@ -1,5 +1,7 @@
+import type { BlockMetadata } from "../framework/block-metadata.ts";
 import type { PluginBlockOutput } from "../framework/plugin-block-output.ts";
 import { toTempDbBlock } from "../framework/to-temp-db-block.ts";
+import { renameFootnotes } from "./markdown/used-definitions.ts";
 
 // In a project's datastore, one tree of blocks mirrors the folder of the project's agent workspace. An ordinary
 // import of that folder is folded into it.
@@ -99,7 +101,7 @@ export function toWorkspaceRegionBlock(
   block: PluginBlockOutput,
   options: { readonly workspaceRootSourceUid: string; readonly anchorToRoot: boolean },
 ): PluginBlockOutput {
-  const { isRoot: _, ...metadata } = block.metadata ?? {};
+  const { isRoot: _, ...metadata } = withTargetsInRegion(block.metadata ?? {});
   return {
     ...block,
     source_uid: namespaceWorkspaceUid(block.source_uid),
@@ -109,6 +111,18 @@ export function toWorkspaceRegionBlock(
         : namespaceWorkspaceUid(block.container),
     metadata: { ...metadata, origin: ORIGIN_WORKSPACE_FS },
   };
+}
+
+/** What links and the signs of footnotes lead to has other names there, too. */
+function withTargetsInRegion(metadata: BlockMetadata): BlockMetadata {
+  const footnotes = renameFootnotes(metadata, { get: namespaceWorkspaceUid });
+  const component_entities = metadata.component_entities?.map((entity) => {
+    const { entity_properties: properties } = entity;
+    if (properties?.target_uid === undefined) return entity;
+    const target_uid = namespaceWorkspaceUid(properties.target_uid);
+    return { ...entity, entity_properties: { ...properties, target_uid } };
+  });
+  return { ...metadata, ...footnotes, ...(component_entities && { component_entities }) };
 }
 
 export function assertWorkspaceRegionBlock(block: PluginBlockOutput): void {

@@ -1,5 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { type ComponentType, type ReactNode, Suspense, useEffect, useState } from "react";
+import { FILESYSTEM } from "../../../../../shared/datasources/sources/filesystem.ts";
+import { MARKDOWN } from "../../../../../shared/datasources/sources/markdown.ts";
 import { decodeText } from "../../../../../shared/decode-text.ts";
 import { runAction } from "../../bridge/run-action.ts";
 import { menuOf } from "../../deeds/menu-of.ts";
@@ -41,11 +43,14 @@ export interface FileInPlaceProps {
   readonly isText: boolean;
   /** Which importer reads the records that it holds, such as those of a calendar. */
   readonly importerId?: string | undefined;
+  /** A note shows it among its words. */
+  readonly isInNote?: boolean;
 }
 
 /** A file that an import has left where it lies on this computer. It is read when somebody wants to see it. */
-export function FileInPlace({ blockId, properties, isText, importerId }: FileInPlaceProps) {
+export function FileInPlace({ blockId, properties, isText, importerId, isInNote }: FileInPlaceProps) {
   const file = readMediaFile(properties);
+  const datasourceName = isInNote ? MARKDOWN.id : FILESYSTEM.id;
   const vaultId = useContentScope()?.vaultId ?? "";
   const rendering = useAccount().settings.datasourceMediaRendering as MediaRendering | undefined;
   const { sizeBytes = 0 } = file;
@@ -54,7 +59,7 @@ export function FileInPlace({ blockId, properties, isText, importerId }: FileInP
     (file.kind !== "file" || isShort) && sizeBytes <= MOST_BYTES && properties.readable !== false;
   const isMedia = canShow && SHOWN[file.kind] !== undefined;
   /** Unless somebody has opened or closed it. */
-  const isAtOnce = isShort || (isMedia && isShownAtOnce(rendering, "filesystem", file));
+  const isAtOnce = isShort || (isMedia && isShownAtOnce(rendering, datasourceName, file));
   const [isAskedFor, setAskedFor] = useState<boolean>();
   const isWanted = canShow && (isAskedFor ?? isAtOnce);
   const onImport =
@@ -68,7 +73,7 @@ export function FileInPlace({ blockId, properties, isText, importerId }: FileInP
       file={file}
       actions={actions}
       onShow={canShow && !isShort ? () => setAskedFor(true) : undefined}
-      onShowAlways={isMedia && !isAtOnce ? offerShowAlways(rendering, "filesystem", file) : undefined}
+      onShowAlways={isMedia && !isAtOnce ? offerShowAlways(rendering, datasourceName, file) : undefined}
       onImport={onImport}
     />
   );

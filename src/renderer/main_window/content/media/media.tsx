@@ -3,6 +3,7 @@ import { menuOf } from "../../deeds/menu-of.ts";
 import { useAccount } from "../../queries/account.ts";
 import { fileAt } from "./any-file.ts";
 import { FileCard } from "./file-card.tsx";
+import { LinkedFile } from "./linked-file.tsx";
 import { type MediaFile, type MediaKind, readMediaFile } from "./media-file.ts";
 import type { ShownMediaProps } from "./media-frame.ts";
 import { isShownAtOnce, type MediaRendering } from "./media-rule.ts";
@@ -24,6 +25,8 @@ const askedFor = new Set<string>();
 /** A picture, sound, video or other file in a text. Nothing is ever loaded from the internet. */
 export function Media({ attributes }: { attributes: Readonly<Record<string, unknown>> }) {
   const file = readMediaFile(attributes);
+  if (typeof attributes.target_uid === "string")
+    return <LinkedFile file={file} uid={attributes.target_uid} />;
   return file.remoteUrl ? <RemoteMedia file={file} url={file.remoteUrl} /> : <LocalMedia file={file} />;
 }
 

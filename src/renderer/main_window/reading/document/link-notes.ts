@@ -64,7 +64,8 @@ function linkOthers(content: AnnotatedContent, entities: readonly Fields[]): Ann
     movedBy += text.length - written.length;
   }
   const marks = content.marks.map((mark) => moveMark(leadOn(mark as Fields, targets), edits));
-  return { text: applyEdits(content.text, edits), blocks, marks: [...marks, ...links] };
+  const shown = blocks.map((block) => showFile(block as Fields, targets));
+  return { text: applyEdits(content.text, edits), blocks: shown, marks: [...marks, ...links] };
 }
 
 /** What a link is called in its text. Behind the name of a picture stands how wide it is. */
@@ -79,10 +80,11 @@ const toPlainLink = (link: string): string => link.replace(/\\$/, "").trim();
 function readTargets(entities: readonly Fields[]): ReadonlyMap<unknown, Target> {
   const targets = new Map<unknown, Target>();
   for (const { entity_subtype, entity_properties, relationship } of entities) {
-    const { asset_uri: link, target_uid: uid, ...file } = (entity_properties ?? {}) as Fields;
+    const { asset_uri: link, ...file } = (entity_properties ?? {}) as Fields;
+    const { target_uid: uid, resource_uri } = file;
     if (entity_subtype === "markdown-note") {
       targets.set(link, uid === undefined ? {} : { address: addressOfNote(String(uid), String(link)) });
-    } else if (relationship === "embedded" && link && file.resource_uri) {
+    } else if (relationship === "embedded" && link && (resource_uri || uid)) {
       targets.set(link, { file });
     }
   }
@@ -117,6 +119,13 @@ function leadOn(mark: Fields, targets: ReadonlyMap<unknown, Target>): Fields {
   const attributes = (mark.attributes ?? {}) as Fields;
   const address = mark.type === "link" ? targets.get(attributes.url)?.address : undefined;
   return address ? { ...mark, attributes: { ...attributes, url: address } } : mark;
+}
+
+/** Pictures in the form of markdown are known by their links. Where the vault has a copy, that is told already. */
+function showFile(block: Fields, targets: ReadonlyMap<unknown, Target>): Fields {
+  const attributes = (block.attributes ?? {}) as Fields;
+  const file = block.type === "media" ? targets.get(attributes.src)?.file : undefined;
+  return file?.target_uid ? { ...block, attributes: { ...attributes, ...file } } : block;
 }
 
 function moveMark(mark: Fields, edits: readonly Edit[]): Fields {

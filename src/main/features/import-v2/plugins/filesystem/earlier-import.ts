@@ -5,7 +5,7 @@ import type { BlockMetadata } from "../../framework/block-metadata.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { joinStoredFiles, STORED_FILE_NAME } from "../../packages/join-stored-files.ts";
 import { StoredAttachments } from "../../packages/stored-attachments.ts";
-import { DOCUMENT_VERSION } from "../../shared/documents/document-version.ts";
+import { type ComponentEntity, componentEntitiesOf } from "../../parsing/component-entity.ts";
 import { UNREADABLE_FONT } from "../../shared/pdf/warn-of-unreadable-font.ts";
 import type { KnownContent } from "./walk/walk.ts";
 import type { WalkedEntry, WalkedStat } from "./walk/walked-entry.ts";
@@ -36,6 +36,7 @@ export interface EarlierDocument {
 interface EarlierBlocks {
   readonly findNode: (uid: string) => EarlierNode | undefined;
   readonly findProcessedData: (uid: string) => EarlierDocument["processedData"];
+  readonly findLinks: (uid: string) => readonly ComponentEntity[];
   /** Nothing when all documents are to be read again. */
   readonly recallDocument?: (uid: string) => Promise<EarlierDocument | undefined>;
 }
@@ -62,6 +63,8 @@ const FIND_PARTS = `
     SELECT block._id FROM part CROSS JOIN block ON block.container = part.id
   )`;
 const HAS_PARTS = `${FIND_PARTS} SELECT 1 FROM part LIMIT 1`;
+const FIND_LINKS = `${FIND_PARTS}
+  SELECT metadata FROM part CROSS JOIN block ON block._id = part.id WHERE instr(metadata, '"asset_uri"')`;
 const FIND_FILES = `${FIND_PARTS}
   SELECT DISTINCT ${STORED_FILE_NAME} FROM part CROSS JOIN block ON block._id = part.id
   ${joinStoredFiles("block.metadata")}`;
@@ -93,6 +96,11 @@ export class EarlierImport {
     return this.#blocks.findProcessedData(uid);
   }
 
+  /** What the texts of a document refer to, as far as the vault knows. */
+  recallLinks(uid: string): readonly ComponentEntity[] {
+    return this.#blocks.findLinks(uid);
+  }
+
   /** The entry with the times that it had before, unless its content is another. */
   withKnownTimes(entry: WalkedEntry, uid: string): WalkedEntry {
     const node = this.#blocks.findNode(uid);
@@ -106,9 +114,13 @@ export class EarlierImport {
   }
 
   /** Nothing for a document that has to be read: the vault lacks it, or has it as it was before. */
-  async recallDocument(entry: WalkedEntry, uid: string): Promise<EarlierDocument | undefined> {
+  async recallDocument(
+    entry: WalkedEntry,
+    uid: string,
+    version: number | undefined,
+  ): Promise<EarlierDocument | undefined> {
     const node = this.#blocks.findNode(uid);
-    if (node?.documentVersion !== DOCUMENT_VERSION || !hasSameContent(entry, node)) return undefined;
+    if (!node || node.documentVersion !== version || !hasSameContent(entry, node)) return undefined;
     if (node.documentFailure === null) return this.#blocks.recallDocument?.(uid);
     // Another attempt may go well, but isn't worth a download. With the same font it ends alike.
     const isFinal = node.documentFailure === UNREADABLE_FONT || entry.onDemand === "spared";
@@ -144,9 +156,12 @@ export function findEarlierImport(
   const findNode = raw.prepare<[number, string], EarlierNode>(FIND_NODE);
   const processedData = raw.prepare<[number, string], string | null>(FIND_PROCESSED_DATA).pluck();
   const findProcessedData = (uid: string) => parseRecord(processedData.get(datastoreId, uid)) ?? {};
+  const findLinks = raw.prepare<[number, string], string>(FIND_LINKS).pluck();
   return new EarlierImport(root.uid, {
     findNode: (uid) => findNode.get(datastoreId, uid),
     findProcessedData,
+    findLinks: (uid) =>
+      findLinks.all(datastoreId, uid).flatMap((metadata) => componentEntitiesOf(parseRecord(metadata))),
     ...(isEarlierTextSound(context) && {
       recallDocument: documentsOf(datastoreId, context, raw, findProcessedData),
     }),

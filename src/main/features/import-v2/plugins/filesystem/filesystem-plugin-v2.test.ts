@@ -135,6 +135,7 @@ it("fails when the folder is gone, and keeps what was known of one that is sudde
   const earlierImport = new EarlierImport("filesystem:/first/place", {
     findNode: () => undefined,
     findProcessedData: () => ({}),
+    findLinks: () => [],
   });
   await new FilesystemPluginV2().execute(inputWith({}), { ...context, earlierImport });
   expect(unread).toEqual([{ uid: "filesystem:/first/place" }]);

@@ -93,7 +93,11 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
     const { files, otherFiles, sourcePath } = notes;
     const { cancellationToken, emitProgress, logger } = context;
     const state = this.#state;
-    const references = new NoteReferences(new FolderIndex(files, otherFiles), sourcePath);
+    const references = new NoteReferences(
+      new FolderIndex([...files.map(({ relativePath }) => relativePath), ...otherFiles.keys()]),
+      otherFiles,
+      sourcePath,
+    );
     state.references = references;
     emitProgress(0, `Processing ${files.length} markdown files`);
     for (const entry of files) {

@@ -81,7 +81,7 @@ export function footnotesOf(metadata: PlainRecord | undefined): readonly UsedFoo
 /** For importers that name the blocks otherwise than they were when the text was cut. */
 export function renameFootnotes(
   metadata: PlainRecord | undefined,
-  names: ReadonlyMap<string, string>,
+  names: Pick<ReadonlyMap<string, string>, "get">,
 ): { readonly footnotes?: readonly UsedFootnote[] } {
   const footnotes = footnotesOf(metadata).map(({ name, target_uid: uid }) => ({
     ...{ name, target_uid: names.get(uid) ?? uid },

@@ -18,6 +18,8 @@ export interface PreScanOptions
   > {
   /** How many entries are counted at most. */
   readonly ceiling?: number | undefined;
+  /** Hears of each file, by its path from the folder down. */
+  readonly onFile?: (relativePath: string) => void;
 }
 
 export interface TopLevelFolder {
@@ -83,7 +85,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2.plugins.
 
 /** Counts what a folder holds. Never fails: trouble stands in the result. */
 export async function preScan(rootPath: string, options: PreScanOptions = {}): Promise<PreScanResult> {
-  const { ceiling = DEFAULT_PRE_SCAN_CEILING, ...which } = options;
+  const { ceiling = DEFAULT_PRE_SCAN_CEILING, onFile, ...which } = options;
   const tally = new Tally();
   const { counts } = tally;
   let truncation: Pick<PreScanResult, "truncationReason" | "walkErrorMessage"> = {};
@@ -99,6 +101,7 @@ export async function preScan(rootPath: string, options: PreScanOptions = {}): P
     });
     for await (const entry of entries) {
       tally.add(entry);
+      if (entry.kind === "file") onFile?.(entry.relativePath);
       if (counts.totalEntries < ceiling) continue;
       truncation = { truncationReason: "ceiling-reached" };
       break;

@@ -1,55 +1,62 @@
 import { posix } from "node:path";
-import type { MarkdownFileEntry } from "../source/markdown-file-entry.ts";
 
-/** What a reference leads to: a note that was imported, or a file beside the notes. */
-export type ReferenceTarget = { readonly noteUid: string } | { readonly path: string };
-
-/** Finds what notes refer to, as the programs do that they are written with: whatever the case, and by name alone. */
+/**
+ * Finds what notes refer to among the files of their folder, as the programs do that they are written with: whatever the
+ * case, and by name alone. All paths begin in the folder, and nothing outside of it can be found.
+ */
 export class FolderIndex {
-  readonly #targets = new Map<string, ReferenceTarget>();
+  /** As their files are called. */
+  readonly #paths = new Map<string, string>();
   /** By the last part. */
-  readonly #paths = new Map<string, string[]>();
+  readonly #keys = new Map<string, string[]>();
+  /** Many notes refer to the same few by name, of which a folder may hold thousands: "README". */
+  readonly #nearest = new Map<string, string | undefined>();
 
-  constructor(notes: readonly MarkdownFileEntry[], otherFiles: ReadonlyMap<string, string>) {
-    for (const { relativePath } of notes) this.#add(relativePath, { noteUid: relativePath });
-    for (const [relativePath, path] of otherFiles) this.#add(relativePath, { path });
+  /** Where two paths differ only by the case, the first one is found. */
+  constructor(paths: Iterable<string>) {
+    for (const path of paths) this.#add(path);
   }
 
-  find(link: string, notePath: string): ReferenceTarget | undefined {
+  find(link: string, notePath: string): string | undefined {
     const folder = posix.dirname(toKey(notePath));
     for (const written of readingsOf(link)) {
-      if (written === "") return { noteUid: notePath };
+      if (written === "") return notePath;
       const wanted = toKey(written);
       const fromTop = posix.join("/", wanted).slice(1);
-      const target = this.#at(posix.join(folder, wanted)) ?? this.#at(fromTop) ?? this.#findByEnd(fromTop);
-      if (target) return target;
+      const path = this.#at(posix.join(folder, wanted)) ?? this.#at(fromTop) ?? this.#findNearest(fromTop);
+      if (path !== undefined) return path;
     }
     return undefined;
   }
 
-  #add(relativePath: string, target: ReferenceTarget): void {
-    const key = toKey(relativePath);
-    if (this.#targets.has(key)) return;
-    this.#targets.set(key, target);
+  #add(path: string): void {
+    const key = toKey(path);
+    if (this.#paths.has(key)) return;
+    this.#paths.set(key, path);
     const name = posix.basename(key);
-    const paths = this.#paths.get(name);
-    if (paths) paths.push(key);
-    else this.#paths.set(name, [key]);
+    const keys = this.#keys.get(name);
+    if (keys) keys.push(key);
+    else this.#keys.set(name, [key]);
   }
 
   /** Links to notes mostly leave out how their files end. */
-  #at(key: string): ReferenceTarget | undefined {
-    return this.#targets.get(key) ?? this.#targets.get(`${key}.md`) ?? this.#targets.get(`${key}.markdown`);
+  #at(key: string): string | undefined {
+    return this.#paths.get(key) ?? this.#paths.get(`${key}.md`) ?? this.#paths.get(`${key}.markdown`);
+  }
+
+  #findNearest(wanted: string): string | undefined {
+    if (!this.#nearest.has(wanted)) this.#nearest.set(wanted, this.#findByEnd(wanted));
+    return this.#nearest.get(wanted);
   }
 
   /** The nearest to the top whose path ends so. */
-  #findByEnd(wanted: string): ReferenceTarget | undefined {
+  #findByEnd(wanted: string): string | undefined {
     const name = posix.basename(wanted);
     const [nearest] = [name, `${name}.md`, `${name}.markdown`]
-      .flatMap((each) => this.#paths.get(each) ?? [])
-      .filter((path) => `/${withoutEnding(path)}`.endsWith(`/${withoutEnding(wanted)}`))
+      .flatMap((each) => this.#keys.get(each) ?? [])
+      .filter((key) => `/${withoutEnding(key)}`.endsWith(`/${withoutEnding(wanted)}`))
       .sort((one, other) => one.length - other.length);
-    return nearest === undefined ? undefined : this.#targets.get(nearest);
+    return nearest === undefined ? undefined : this.#paths.get(nearest);
   }
 }
 

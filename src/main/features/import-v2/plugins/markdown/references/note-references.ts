@@ -4,12 +4,10 @@ import type { PluginContext } from "../../../framework/plugin-context.ts";
 import type { ResourceReference } from "../../../framework/resource-reference.ts";
 import type { ComponentEntity } from "../../../parsing/component-entity.ts";
 import { StoredPictures } from "../../../shared/documents/stored-pictures.ts";
-import { withDefinitions } from "../../../shared/markdown/used-definitions.ts";
-import { writtenTextOf } from "../../../shared/markdown/written-text-of.ts";
-import { EntityType } from "../../../shared/vocabulary/entity-type.ts";
 import { extractExtension } from "../../../shared/vocabulary/extract-extension.ts";
 import type { MarkdownFileEntry } from "../source/markdown-file-entry.ts";
 import type { FolderIndex } from "./folder-index.ts";
+import { toNoteEntity } from "./note-entity.ts";
 import { type Reference, referencesIn } from "./references-in.ts";
 
 interface FileReference extends Reference {
@@ -21,13 +19,16 @@ const MOST_NAMED = 5;
 /** Learns what the notes of an import refer to. The files among it are stored, each once. */
 export class NoteReferences {
   readonly #index: FolderIndex;
+  readonly #otherFiles: ReadonlyMap<string, string>;
   readonly #folder: string;
   readonly #files = new StoredPictures();
   #missingCount = 0;
   readonly #missing = new Set<string>();
 
-  constructor(index: FolderIndex, folder: string) {
+  /** `otherFiles` are those beside the notes, by their paths from the folder down. */
+  constructor(index: FolderIndex, otherFiles: ReadonlyMap<string, string>, folder: string) {
     this.#index = index;
+    this.#otherFiles = otherFiles;
     this.#folder = folder;
   }
 
@@ -46,12 +47,12 @@ export class NoteReferences {
     for (const block of blocks) {
       const entities: ComponentEntity[] = [];
       const files: FileReference[] = [];
-      const text = withDefinitions(writtenTextOf(block), block.metadata);
-      for (const reference of block.metadata?.blockType === "code" ? [] : referencesIn(text)) {
+      for (const reference of referencesIn(block)) {
         const target = this.#index.find(reference.link, relativePath);
-        if (target && "path" in target) files.push({ ...reference, path: target.path });
-        else if (target || reference.isByName) entities.push(toNoteEntity(reference, target?.noteUid));
-        if (!target) this.#noteMissing(reference);
+        const path = target === undefined ? undefined : this.#otherFiles.get(target);
+        if (path !== undefined) files.push({ ...reference, path });
+        else if (target !== undefined || reference.isByName) entities.push(toNoteEntity(reference, target));
+        if (target === undefined) this.#noteMissing(reference);
       }
       if (files.length > 0) entities.push(...(await this.#store(files, block, relativePath, context)));
       described.push(entities.length > 0 ? withEntities(block, entities) : block);
@@ -97,16 +98,6 @@ export class NoteReferences {
     this.#missingCount += 1;
     if (this.#missing.size < MOST_NAMED) this.#missing.add(link);
   }
-}
-
-function toNoteEntity({ link }: Reference, noteUid: string | undefined): ComponentEntity {
-  return {
-    component_id: `note-${link}`,
-    entity_type: EntityType.Reference,
-    entity_subtype: "markdown-note",
-    entity_properties: { asset_uri: link, ...(noteUid !== undefined && { target_uid: noteUid }) },
-    ...{ relationship: "reference", source: "content", placement: "inline", role: "reference" },
-  };
 }
 
 function toFileEntity(entity: ComponentEntity, { path, link, ...reference }: FileReference): ComponentEntity {

@@ -1,6 +1,9 @@
 import { hasTooMuchMarkup } from "../../../../../../../shared/markdown/has-too-much-markup.ts";
+import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import { isLinkToFile } from "../../../shared/documents/find-linked-file.ts";
 import { linksIn } from "../../../shared/markdown/links-in.ts";
+import { withDefinitions } from "../../../shared/markdown/used-definitions.ts";
+import { writtenTextOf } from "../../../shared/markdown/written-text-of.ts";
 
 export interface Reference {
   /** As the text has it, without its alias: "Kyoto#Temples" or "../photos/sea%20view.png". */
@@ -16,8 +19,10 @@ const CODE = /`[^`\n]+`/g;
 /** Behind a text in brackets, or behind the name that stands for it. */
 const FILE_LINK = /\](?:\(\s*|:\s+)<?(?![a-z][a-z\d+.-]+:|\/\/|#)[^\s)]|<img\s/i;
 
-/** What a text refers to in the folder that it lies in, each once. */
-export function referencesIn(text: string): Iterable<Reference> {
+/** What a block of a note refers to in the folder that the note lies in, each once. */
+export function referencesIn(block: PluginBlockOutput): Iterable<Reference> {
+  if (block.metadata?.blockType === "code") return [];
+  const text = withDefinitions(writtenTextOf(block), block.metadata);
   const found = new Map<string, Reference>();
   const add = (reference: Reference) => {
     const known = found.get(reference.link);
