@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { SourceSelectorSchema } from "../context-packages/source-selector.ts";
 import { exportOptionsSchema } from "./export-options.ts";
 import { exportSelectionSchema } from "./export-selection.ts";
 
@@ -58,10 +59,13 @@ export const reconstructionProbeSchema = z.object({
 });
 export type ReconstructionProbe = z.infer<typeof reconstructionProbeSchema>;
 
-/** Of the whole datastore, or of some blocks with all that lies in them. */
-export const measureFilesSchema = exportStartRequestSchema
-  .pick({ datastoreId: true })
-  .extend({ blockIds: z.array(z.int()).optional() });
+/** Of a whole datastore, of some blocks with all that lies in them, or of what was picked from several datastores. */
+export const measureFilesSchema = z.union([
+  exportStartRequestSchema
+    .pick({ datastoreId: true })
+    .extend({ blockIds: z.array(z.int()).readonly().optional() }),
+  z.object({ selectors: z.array(SourceSelectorSchema) }),
+]);
 export type MeasureFilesRequest = z.infer<typeof measureFilesSchema>;
 
 export const measuredFilesSchema = z.object({ bytes: z.number() });

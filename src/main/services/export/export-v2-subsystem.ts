@@ -261,9 +261,10 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
     this.#answer(channels.CAN_RECONSTRUCT, exportStartRequestSchema.pick({ datastoreId: true }), (request) =>
       this.handleCanReconstruct(request),
     );
-    this.#answer(channels.MEASURE_FILES, measureFilesSchema, async (request) =>
-      this.#parts.readers.read((await this.#openVault()).databasePath, "filesInPlace", request),
-    );
+    this.#answer(channels.MEASURE_FILES, measureFilesSchema, async (request) => {
+      const { id: vaultId, databasePath } = await this.#openVault();
+      return this.#parts.readers.read(databasePath, "filesInPlace", { ...request, vaultId });
+    });
     this.#answer(channels.START_EXPORT, exportStartRequestSchema, (request) =>
       this.handleStartExport(request),
     );

@@ -1,6 +1,8 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
+import type { MeasureFilesRequest } from "../../../../shared/exports/export-requests.ts";
+import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import { writeFiles } from "../../features/import-v2/framework/testing/write-files.ts";
 import {
   createTestVault,
@@ -84,10 +86,20 @@ it.each<[string, Partial<ExportInput>]>([
 it("tells how large the files are that come along", async () => {
   const { vault, datastoreGuid } = await openPapers();
   const { db } = vault.client;
-  const [trips] = db.all<{ id: number }>("SELECT _id AS id FROM block WHERE content = 'Trips'");
-  const measure = (blockIds?: number[]) =>
-    measureFilesInPlace(db, { datastoreId: datastoreGuid!, ...(blockIds && { blockIds }) }).bytes;
+  const [trips] = db.all<{ id: number; uid: string }>(
+    "SELECT _id AS id, source_uid AS uid FROM block WHERE content = 'Trips'",
+  );
+  const datastoreId = datastoreGuid!;
+  const measure = (request: MeasureFilesRequest) =>
+    measureFilesInPlace(db, { vaultId: "vault-1", ...request }).bytes;
   const { "Deck.key/index.apxl": _, ...files } = PAPERS;
-  expect(measure()).toBe(Object.values(files).join("").length);
-  expect(measure([trips!.id])).toBe(PAPERS["Trips/Ferry.txt"].length);
+  expect(measure({ datastoreId })).toBe(Object.values(files).join("").length);
+  const ofTrips = PAPERS["Trips/Ferry.txt"].length;
+  expect(measure({ datastoreId, blockIds: [trips!.id] })).toBe(ofTrips);
+
+  const collection = addRow(db, "vault_collection", { guid: "summer" });
+  const item = { block_source_uid: trips!.uid, position: 0, state: "live" };
+  addRow(db, "vault_collection_item", { collection_id: collection, ...item });
+  const selector = { type: "collection", collectionGuid: "summer", includeTombstones: true } as const;
+  expect(measure({ selectors: [selector] })).toBe(ofTrips);
 });

@@ -2,10 +2,12 @@ import { useQuery } from "@tanstack/react-query";
 import { CalendarClock, FolderOutput } from "lucide-react";
 import { useState } from "react";
 import { ExportIpcChannel } from "../../../../shared/channels/export.ts";
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
 import type {
   ChosenFolder,
   MeasuredFiles,
+  MeasureFilesRequest,
   ReconstructionProbe,
 } from "../../../../shared/exports/export-requests.ts";
 import { formatBytes } from "../../../../shared/format-bytes.ts";
@@ -26,14 +28,8 @@ import { FolderField } from "../vaults/folder-field.tsx";
 import { explainNoSource } from "./explain-no-source.ts";
 import { FORMAT_DESCRIPTIONS, type FormatChoice, WITHOUT_FILES, WRITTEN_LOOSE } from "./export-formats.ts";
 import { type ExportSubject, exportRequest } from "./export-request.ts";
-import { planExport } from "./plan-export.ts";
-import {
-  type ChosenOutput,
-  exportSeveral,
-  type OfOneSource,
-  scheduleExport,
-  startExport,
-} from "./start-export.ts";
+import { type ExportPlan, planExport } from "./plan-export.ts";
+import { type ChosenOutput, exportSeveral, scheduleExport, startExport } from "./start-export.ts";
 
 const FORMATS = Object.keys(FORMAT_DESCRIPTIONS) as FormatChoice[];
 
@@ -74,8 +70,8 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
   });
   const files = useQuery({
     queryKey: ["export-files", vaultId, choice],
-    queryFn: () => measureFiles(source!),
-    enabled: source?.datastore.datasourceName === FILESYSTEM.id,
+    queryFn: () => measureFiles(plan!),
+    enabled: (source ? [source.datastore] : plan && datastores)?.some(isOfFiles) === true,
     gcTime: 0,
   });
   const name = nameOf(subject);
@@ -192,9 +188,16 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
   );
 }
 
-function measureFiles({ datastore, selection }: OfOneSource): Promise<MeasuredFiles> {
-  const blockIds = selection?.type === "block-ids" ? selection.blockIds : undefined;
-  return ask(ExportIpcChannel.MEASURE_FILES, { datastoreId: datastore.guid, ...(blockIds && { blockIds }) });
+const isOfFiles = ({ datasourceName }: UiDatastore): boolean => datasourceName === FILESYSTEM.id;
+
+const measureFiles = (plan: ExportPlan): Promise<MeasuredFiles> =>
+  ask(ExportIpcChannel.MEASURE_FILES, whatToMeasure(plan));
+
+function whatToMeasure(plan: ExportPlan): MeasureFilesRequest {
+  if (!("datastore" in plan)) return { selectors: plan.selectors };
+  const { datastore, selection } = plan;
+  const blockIds = selection?.type === "block-ids" && selection.blockIds;
+  return { datastoreId: datastore.guid, ...(blockIds && { blockIds }) };
 }
 
 function nameOf(subject: ExportSubject): string {

@@ -23,7 +23,7 @@ const FOR_PEOPLE: ExportOptions = {
   markdownProjection: { frontmatter: { mode: "short" } },
 };
 
-export type OfOneSource = Extract<ExportPlan, { datastore: unknown }>;
+type OfOneSource = Extract<ExportPlan, { datastore: unknown }>;
 type OfSeveral = Exclude<ExportPlan, OfOneSource>;
 
 /** Answers once the export runs. */

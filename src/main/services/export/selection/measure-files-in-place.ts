@@ -1,5 +1,9 @@
+import type { SourceInventoryItem } from "../../../../../shared/context-packages/source-inventory.ts";
+import type { SourceSelector } from "../../../../../shared/context-packages/source-selector.ts";
 import type { MeasuredFiles, MeasureFilesRequest } from "../../../../../shared/exports/export-requests.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { READS_EVERYTHING } from "../../reading-scope/reading-scope.ts";
+import { resolveSelection } from "../../source-selection/queries/resolve-selection.ts";
 
 /** What the system shows as one file but is a folder is not exported. */
 const SIZES = `
@@ -14,10 +18,20 @@ const OF_BLOCKS = `
 /** How large the files are that an import has left in their place, as of then. To be done in a thread. */
 export function measureFilesInPlace(
   vault: QueryConnection,
-  { datastoreId, blockIds }: MeasureFilesRequest,
+  { vaultId, ...request }: MeasureFilesRequest & { readonly vaultId: string },
 ): MeasuredFiles {
-  const found = blockIds
-    ? vault.get<MeasuredFiles>(OF_BLOCKS, JSON.stringify(blockIds))
-    : vault.get<MeasuredFiles>(OF_DATASTORE, datastoreId);
-  return found!;
+  const ofBlocks = (ids: readonly number[]) => vault.get<MeasuredFiles>(OF_BLOCKS, JSON.stringify(ids))!;
+  if ("selectors" in request) return ofBlocks(findPicked(vault, vaultId, request.selectors));
+  const { datastoreId, blockIds } = request;
+  return blockIds ? ofBlocks(blockIds) : vault.get<MeasuredFiles>(OF_DATASTORE, datastoreId)!;
+}
+
+function findPicked(
+  vault: QueryConnection,
+  vaultId: string,
+  selectors: readonly SourceSelector[],
+): number[] {
+  const { inventoryJson } = resolveSelection(vault, { vaultId, selectors, reader: READS_EVERYTHING });
+  const inventory: SourceInventoryItem[] = JSON.parse(inventoryJson);
+  return inventory.flatMap(({ status, blockId }) => (status === "included" ? blockId! : []));
 }
