@@ -67,6 +67,8 @@ export interface ToolUsageEntry {
   readonly callCount: number;
   readonly avgDurationMs: number;
   readonly successRate: number;
+  /** Calls that the person or a rule did not allow. They count as no success. */
+  readonly notAllowedCount: number;
 }
 
 export interface ThreadToolMetrics {

@@ -44,6 +44,11 @@ it.each<[string, string, Record<string, unknown>]>([
     { "kestrune.run.error_step_count": 2, "kestrune.run.tool_failure_count": 1 },
   ],
   [
+    "Ada — completed with 1 refused step",
+    "agent.execution.completed",
+    { ...run, "kestrune.run.tool_failure_count": 1, "kestrune.run.tool_not_allowed_count": 1 },
+  ],
+  [
     "Letters — 1 note → 1,234 blocks",
     "import.completed",
     { datastoreName: "Letters", statistics: { datastore: { rootBlockCount: 1, blockCount: 1234 } } },

@@ -101,10 +101,12 @@ function summarizeContextAssembly(data: PlainRecord): string {
 
 function summarizeCompletedRun(data: PlainRecord): string {
   const errorSteps = numberOf(data["kestrune.run.error_step_count"]);
-  const failingTools = numberOf(data["kestrune.run.tool_failure_count"]);
+  const refusedCalls = numberOf(data["kestrune.run.tool_not_allowed_count"]);
+  const failingTools = numberOf(data["kestrune.run.tool_failure_count"]) - refusedCalls;
   const troubles = [
     ...(errorSteps > 0 ? [count(errorSteps, "error step")] : []),
     ...(failingTools > 0 ? [count(failingTools, "failing tool")] : []),
+    ...(refusedCalls > 0 ? [count(refusedCalls, "refused step")] : []),
   ];
   return join(labelOfAgent(data), troubles.length > 0 && `completed with ${troubles.join(", ")}`);
 }

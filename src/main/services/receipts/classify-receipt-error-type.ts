@@ -8,6 +8,18 @@ export type ReceiptErrorType =
   | "provider-error"
   | `policy-denied-${PolicyGate | "unknown"}`;
 
+/** Of calls that somebody or a rule did not allow: nothing has failed there. */
+export const NOT_ALLOWED: readonly string[] = [
+  "hitl-denied",
+  "hitl-timeout",
+  "hitl-no-modal",
+  "cost-preview-denied",
+  "policy-denied-surface",
+  "policy-denied-tier",
+  "policy-denied-hitl",
+  "policy-denied-vault-scope",
+] satisfies ReceiptErrorType[];
+
 export function classifyReceiptErrorType({
   error,
   gate,

@@ -70,6 +70,7 @@ describe("a run's record", () => {
     expect(dataOf("agent.execution.completed")).toMatchObject([
       {
         "kestrune.run.tool_failure_count": 3,
+        "kestrune.run.tool_not_allowed_count": 1,
         "kestrune.run.tool_failure_types": ["hitl-denied", "provider-error"],
         "kestrune.run.had_error_steps": true,
         "kestrune.run.outcome_detail": "budget_exhausted_slow",

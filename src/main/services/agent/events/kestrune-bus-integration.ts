@@ -5,6 +5,7 @@ import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { EnrichedToolResult, RunPublisher } from "../../action-registry/run-publishers.ts";
 import { redactToolCallContent } from "../../event-store/redact-tool-call-content.ts";
+import { NOT_ALLOWED } from "../../receipts/classify-receipt-error-type.ts";
 import type { CostWarning } from "../budgets/compute-cost-warnings.ts";
 import { agentEventMetadata } from "./agent-event-metadata.ts";
 import type { RunRefs } from "./agent-version-info.ts";
@@ -66,6 +67,7 @@ export class KestruneBusIntegration implements RunPublisher {
   readonly #toolFailureTypes = new Set<string>();
   readonly #nearlySpent = new Set<CostWarning["scope"]>();
   #toolFailureCount = 0;
+  #notAllowedCount = 0;
   #end: string | undefined;
 
   constructor(options: RunPublisherOptions) {
@@ -191,6 +193,7 @@ export class KestruneBusIntegration implements RunPublisher {
     if (!success) {
       this.#toolFailureCount += 1;
       if (errorType !== null) this.#toolFailureTypes.add(errorType);
+      if (errorType !== null && NOT_ALLOWED.includes(errorType)) this.#notAllowedCount += 1;
     }
     this.publish(AgentRunEventType.TOOL_RESULT, {
       ...toolAttributes(call),
@@ -221,6 +224,7 @@ export class KestruneBusIntegration implements RunPublisher {
       ...describeCompletion(run),
       "kestrune.run.tool_failure_count": this.#toolFailureCount,
       "kestrune.run.tool_failure_types": [...this.#toolFailureTypes].sort(),
+      ...(this.#notAllowedCount > 0 && { "kestrune.run.tool_not_allowed_count": this.#notAllowedCount }),
       "kestrune.run.had_error_steps": hadModelErrorSteps || this.#toolFailureCount > 0,
     });
     const answer = { content: finalText ?? "", finalText, usage, finishReason, stopCondition };

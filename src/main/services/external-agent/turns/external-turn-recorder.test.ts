@@ -30,6 +30,8 @@ function record(...steps: readonly Step[]) {
   return turns.filter((turn) => turn !== undefined);
 }
 
+const REFUSED = { content: [{ type: "text", text: "This call was denied." }] };
+
 it("makes one turn of what a program tells, in its order", () => {
   const source = { sourceHandle: "S1", blockId: "1", uri: "kestrune://block/1", rank: 0 };
   const turns = record(
@@ -45,6 +47,7 @@ it("makes one turn of what a program tells, in its order", () => {
       },
     ],
     [TOOL_COMPLETED, { toolName: "read", toolCallId: "2", error: "No such file" }],
+    [TOOL_COMPLETED, { toolName: "write", toolCallId: "3", isError: true, result: REFUSED }],
     [CONTENT_DELTA, { delta: "Two do" }],
     [CONTENT_DELTA, { delta: "Two cats.", replacedLength: 6 }],
     [TURN_COMPLETED, { vendorTurnId: "turn-9" }],
@@ -58,6 +61,7 @@ it("makes one turn of what a program tells, in its order", () => {
     tools: [
       { toolCallId: "1", status: "completed", success: true, output: "Two cats" },
       { toolCallId: "2", status: "completed", error: "No such file" },
+      { toolCallId: "3", status: "completed", success: false },
     ],
   });
   expect(turn?.tools[0]?.privateMeta).toEqual({ citationMap: { S1: source } });
@@ -66,7 +70,8 @@ it("makes one turn of what a program tells, in its order", () => {
     { kind: "text", text: "I look. " },
     { kind: "tool_call", toolCallId: "1", args: { text: "cats" } },
     { kind: "tool_result", toolCallId: "1", success: true },
-    { kind: "tool_result", toolCallId: "2", success: false },
+    { kind: "tool_result", toolCallId: "2", success: false, error: "No such file" },
+    { kind: "tool_result", toolCallId: "3", success: false, error: "This call was denied." },
     { kind: "text", text: "Two cats." },
   ]);
 });

@@ -157,7 +157,9 @@ export class LiveExternalTurn {
     const { toolCallId, toolName } = this.#tools[index] ?? result;
     const tool = { ...this.#tools[index], ...result, toolCallId, toolName };
     this.#tools.splice(index < 0 ? this.#tools.length : index, 1, tool);
-    this.#parts.toolResult(toolCallId, result.success ?? result.error === undefined, result.error);
+    const isDone = result.success ?? result.error === undefined;
+    const reason = result.error ?? (typeof output === "string" ? output : undefined);
+    this.#parts.toolResult(toolCallId, isDone, isDone ? undefined : reason);
   }
 
   #readToolCall(payload: Payload, defaultStatus: string): ExternalRuntimeTool {

@@ -5,9 +5,9 @@ import { toPercentPrecision } from "./rounding.ts";
 export function buildToolMetricsFromRows(threadId: string, breakdown: readonly ToolUse[]): ThreadToolMetrics {
   return {
     threadId,
-    toolCalls: breakdown.map(({ toolName, callCount, successCount, avgDurationMs }) => ({
-      ...{ toolId: toolName, displayName: toolName, callCount, avgDurationMs },
-      successRate: toPercentPrecision((successCount / callCount) * 100),
+    toolCalls: breakdown.map(({ toolName, successCount, ...counts }) => ({
+      ...{ toolId: toolName, displayName: toolName, ...counts },
+      successRate: toPercentPrecision((successCount / counts.callCount) * 100),
     })),
     totalToolCalls: queryToolCallCount(breakdown),
     uniqueToolsUsed: breakdown.length,

@@ -1,11 +1,13 @@
 import type Database from "better-sqlite3";
 import { messageOf } from "../../../libs/message-of.ts";
+import { NOT_ALLOWED } from "../../receipts/classify-receipt-error-type.ts";
 import type { MetricsDatabases } from "./metrics-databases.ts";
 
 export interface ToolUse {
   readonly toolName: string;
   readonly callCount: number;
   readonly successCount: number;
+  readonly notAllowedCount: number;
   readonly avgDurationMs: number;
 }
 
@@ -13,13 +15,15 @@ export interface ToolUse {
 const CALLS_OF_RECEIPTS = `
   SELECT coalesce(nullif(action_id, ''), 'unknown') AS toolName,
     error_type IS NULL AND commit_status IS NOT 'rolled_back' AS isSuccess,
+    error_type IS NOT NULL AND error_type IN (SELECT value FROM json_each(@notAllowed)) AS isNotAllowed,
     coalesce(duration_ms, 0) AS durationMs, NULL AS calledAt
   FROM agent_runs JOIN receipts.action_invocations USING (run_id)
   WHERE thread_id = @threadId AND action_id IS NOT 'model.respond'`;
 
 const CALLS_OF_JOURNAL = `
   SELECT coalesce(call.value ->> 'toolName', 'unknown') AS toolName,
-    coalesce(call.value ->> 'error', '') = '' AS isSuccess, NULL AS durationMs,
+    coalesce(call.value ->> 'error', '') = '' AS isSuccess,
+    coalesce(call.value ->> 'error', '') LIKE 'HITL approval %' AS isNotAllowed, NULL AS durationMs,
     printf('%s %06d', timestamp, call.key) AS calledAt
   FROM agent_runs AS run JOIN agent_steps AS step USING (run_id)
     JOIN json_each(
@@ -58,7 +62,7 @@ export function queryToolCallCount(breakdown: readonly ToolUse[]): number {
 function groupByTool(db: Database.Database, calls: string, threadId: string): ToolUse[] {
   const sql = `
     SELECT toolName, count(*) AS callCount, sum(isSuccess) AS successCount,
-      CAST(round(coalesce(avg(durationMs), 0)) AS INTEGER) AS avgDurationMs
+      sum(isNotAllowed) AS notAllowedCount, CAST(round(coalesce(avg(durationMs), 0)) AS INTEGER) AS avgDurationMs
     FROM (${calls}) GROUP BY toolName ORDER BY callCount DESC, min(calledAt), toolName`;
-  return db.prepare<object, ToolUse>(sql).all({ threadId });
+  return db.prepare<object, ToolUse>(sql).all({ threadId, notAllowed: JSON.stringify(NOT_ALLOWED) });
 }

@@ -93,6 +93,20 @@ it.each([
   });
 });
 
+it.each([true, false])(
+  "tells calls that were not allowed from those that failed, with receipts: %s",
+  async (leavesReceipt) => {
+    const { addRun, paths, receipts } = await openThreadRecords();
+    const refused = "HITL approval rejected for action 'open'";
+    await addRun("asked", { leavesReceipt, calls: [{ tools: { open: refused, tidy: "gone" } }] });
+    receipts.run("UPDATE action_invocations SET error_type = 'hitl-denied' WHERE action_id = 'open'");
+    expect(openMetrics(paths).getDashboard("t").tools.toolCalls).toMatchObject([
+      { toolId: "open", successRate: 0, notAllowedCount: 1 },
+      { toolId: "tidy", successRate: 0, notAllowedCount: 0 },
+    ]);
+  },
+);
+
 it("keeps its answer until somebody writes, and lets go of its files", async () => {
   const { addRun, paths, receipts } = await openThreadRecords();
   await addRun("asked", { calls: [{ cost: 0.5 }] });

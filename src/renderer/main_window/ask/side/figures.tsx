@@ -4,6 +4,7 @@ import type {
   ThreadDashboard,
   ThreadLatencyMetrics,
   ThreadToolMetrics,
+  ToolUsageEntry,
 } from "../../../../../shared/observability/thread-dashboard.ts";
 import { useTools } from "../../agents/use-tools.ts";
 import { formatCount, formatDollars, formatShare } from "../../formats/numbers.ts";
@@ -98,20 +99,26 @@ function ToolUse({ tools: { toolCalls } }: { readonly tools: ThreadToolMetrics }
   return (
     <SideSection title="Tools it used">
       <Rows>
-        {toolCalls.map(({ toolId, callCount, successRate }) => {
-          const failed = Math.round(callCount * (1 - successRate / 100));
-          const times = `${formatCount(callCount)}×`;
-          return (
-            <Row
-              key={toolId}
-              name={describeStep({ toolName: toolId, args: {} }, tools).name}
-              value={failed > 0 ? `${times}, ${formatCount(failed)} didn’t work` : times}
-            />
-          );
-        })}
+        {toolCalls.map((use) => (
+          <Row
+            key={use.toolId}
+            name={describeStep({ toolName: use.toolId, args: {} }, tools).name}
+            value={describeUse(use)}
+          />
+        ))}
       </Rows>
     </SideSection>
   );
+}
+
+/** "5×, 1 not allowed, 2 didn’t work". */
+function describeUse({ callCount, successRate, notAllowedCount }: ToolUsageEntry): string {
+  const failedCount = Math.round(callCount * (1 - successRate / 100)) - notAllowedCount;
+  return [
+    `${formatCount(callCount)}×`,
+    ...(notAllowedCount > 0 ? [`${formatCount(notAllowedCount)} not allowed`] : []),
+    ...(failedCount > 0 ? [`${formatCount(failedCount)} didn’t work`] : []),
+  ].join(", ");
 }
 
 function Context({ budget }: { readonly budget: ThreadContextBudget }) {

@@ -14,7 +14,11 @@ type StepsProps = Pick<Extract<AnswerPiece, { kind: "steps" }>, "steps"> & {
   readonly isGrowing: boolean;
 };
 
-const REFUSALS = { refused: "you refused it", unanswered: "nobody answered in time" } as const;
+const REFUSALS = {
+  refused: "you refused it",
+  unanswered: "nobody answered in time",
+  forbidden: "not allowed",
+} as const;
 
 /** More would push the answer out of sight. */
 const LISTED_STEPS = 4;
