@@ -26,11 +26,7 @@ export function measureFilesInPlace(
   return blockIds ? ofBlocks(blockIds) : vault.get<MeasuredFiles>(OF_DATASTORE, datastoreId)!;
 }
 
-function findPicked(
-  vault: QueryConnection,
-  vaultId: string,
-  selectors: readonly SourceSelector[],
-): number[] {
+function findPicked(vault: QueryConnection, vaultId: string, selectors: readonly SourceSelector[]): number[] {
   const { inventoryJson } = resolveSelection(vault, { vaultId, selectors, reader: READS_EVERYTHING });
   const inventory: SourceInventoryItem[] = JSON.parse(inventoryJson);
   return inventory.flatMap(({ status, blockId }) => (status === "included" ? blockId! : []));
