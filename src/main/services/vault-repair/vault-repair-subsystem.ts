@@ -22,6 +22,7 @@ import type { VaultService } from "../../filesystem/vaults/vault-service.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { RebuildPlan, VaultPlaces } from "../vault/rehydration/plan-rebuild.ts";
+import { REBUILD_WORKER, type RebuildTask } from "../vault/rehydration/rebuild-thread.ts";
 import {
   type RebuildableVault,
   type VaultCondition,
@@ -38,7 +39,6 @@ export interface VaultRepairParts {
 
 const IDLE_TIMEOUT_MS = 10_000;
 const CHECK_WORKER = locateWorkerScript("vault-check-worker.ts");
-const PLAN_WORKER = locateWorkerScript("rebuild-plan-worker.ts");
 /** More than a new vault has, and read within milliseconds. */
 const CHECKED_AT_ONCE_BYTES = 4 * 1024 * 1024;
 
@@ -146,7 +146,8 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
 
   async #planRebuild(places: VaultPlaces): Promise<RebuildPlan> {
     if (!isSmall(places.databasePath)) {
-      return (await this.#thread.run(places, { filename: PLAN_WORKER })) as RebuildPlan;
+      const task: RebuildTask = { step: "planRebuild", input: places };
+      return (await this.#thread.run(task, { filename: REBUILD_WORKER })) as RebuildPlan;
     }
     const { planRebuild } = await import("../vault/rehydration/plan-rebuild.ts");
     return planRebuild(places);

@@ -2,11 +2,9 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { lstat, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { setImmediate as letOthersAct } from "node:timers/promises";
 import type { RecordCount } from "../../../../../shared/vaults/written-records.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
-import { ThreadPool } from "../../../core/workers/thread-pool.ts";
 import { listDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
 import { vaultDatabaseName } from "../../../database/vault-names.ts";
 import { eventDataDir, listEventSequences } from "../../../features/import-v2/packages/event-folders.ts";
@@ -21,16 +19,18 @@ import { pathExists } from "../../../libs/path-exists.ts";
 import { readExistingManifest } from "../manifest/derive-vault-manifest.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
 import type { RehydratableDatastore } from "./find-rehydratable-datastores.ts";
-import { listImportedFiles } from "./imported-files.ts";
-import { type DatastoreOrigin, type DatastoreRecords, NewVaultDatabase } from "./new-vault-database.ts";
+import { type ImportedFile, listImportedFiles } from "./imported-files.ts";
+import { NewVaultDatabase } from "./new-vault-database.ts";
+import type { DatastoreOrigin, DatastoreRecords } from "./new-vault-rows.ts";
 import type { RebuildPlan } from "./plan-rebuild.ts";
+import { RebuildThread } from "./rebuild-thread.ts";
 import {
   RehydrationCancelledError,
   type RehydrationError,
   type RehydrationResult,
 } from "./rehydration-result.ts";
 import { runRehydrateWorker } from "./run-rehydrate-worker.ts";
-import type { DatabasePair, TakeOver } from "./take-over-from-old-database.ts";
+import type { TakeOver } from "./take-over-from-old-database.ts";
 import type { TakenSource } from "./take-over-sources.ts";
 import { whileVaultIsClosed } from "./while-vault-is-closed.ts";
 
@@ -60,9 +60,6 @@ export type OnRehydrationProgress = (
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.vault.rehydration");
 const WORKER = locateWorkerScript("rehydrate-worker.ts");
-const PLAN_WORKER = locateWorkerScript("rebuild-plan-worker.ts");
-const COMPLETION_WORKER = locateWorkerScript("vault-completion-worker.ts");
-const TAKEOVER_WORKER = locateWorkerScript("vault-takeover-worker.ts");
 
 /**
  * Builds a vault's database anew from the event packages in its data folder. Whatever database the vault has stays in
@@ -89,6 +86,7 @@ class Rehydration {
   readonly #signal: AbortSignal;
   readonly #oldDatabasePath: string;
   readonly #database: NewVaultDatabase;
+  readonly #thread = new RebuildThread();
   readonly #startedAt = performance.now();
   #errors: RehydrationError[] = [];
   #succeeded = 0;
@@ -111,12 +109,20 @@ class Rehydration {
   }
 
   async run(): Promise<RehydrationResult> {
+    try {
+      return await this.#rebuild();
+    } finally {
+      await this.#thread.end();
+    }
+  }
+
+  async #rebuild(): Promise<RehydrationResult> {
     const vaultId = this.#vaultId;
     logger.info("Starting vault rehydration", { vaultId, dataFolder: this.#dataFolder });
     await requireFolder(this.#dataFolder);
     const manifest = await readExistingManifest(this.#dataFolder);
     const places = { dataFolder: this.#dataFolder, databasePath: this.#oldDatabasePath };
-    const plan = await this.#runInThread<RebuildPlan>(PLAN_WORKER, places);
+    const plan = await this.#thread.run("planRebuild", places, this.#signal);
     const guids = plan.datastores.map(({ guid }) => guid);
     const hasRecords = plan.records.some(({ count }) => count !== null && count > 0);
     if (guids.length === 0 && plan.unpackaged.length === 0 && !hasRecords) {
@@ -137,10 +143,9 @@ class Rehydration {
 
   async #build(plan: RebuildPlan, vaultName: string): Promise<RehydrationResult> {
     const { datastores } = plan;
-    await this.#database.create();
-    logger.info("Created vault database", { path: this.#database.path });
-    await letOthersAct();
-    const records = this.#database.addRecords(plan);
+    const { path } = this.#database;
+    const records = await this.#thread.run("createNewDatabase", { path, plan });
+    logger.info("Created vault database", { path });
     logger.info("Created datasource/datastore/event records", { count: records.size });
     for (const [index, datastore] of datastores.entries()) {
       this.#throwIfCancelled(index);
@@ -151,7 +156,7 @@ class Rehydration {
     this.#throwIfCancelled(datastores.length);
     const lastGuid = datastores.at(-1)?.guid ?? "";
     this.#onProgress(datastores.length - 1, datastores.length, lastGuid, "finishing", 100);
-    await this.#runInThread(COMPLETION_WORKER, this.#database.path);
+    await this.#thread.run("completeVaultDatabase", path, this.#signal);
     return this.#takePlace(plan, records, vaultName);
   }
 
@@ -165,7 +170,8 @@ class Rehydration {
     try {
       const result = await this.#runWorker(datastore, records, (percent) => tell("loading", percent));
       if (!result.success) throw new Error(result.error?.message ?? "Unknown worker error");
-      this.#database.activate(records, result, await this.#findOrigin(datastore));
+      const origin = await this.#findOrigin(datastore);
+      await this.#thread.run("activateDatastore", { path: this.#database.path, records, result, origin });
       this.#totalBlocks += result.blockCount;
       this.#succeeded += 1;
       tell("completed", 100);
@@ -213,15 +219,6 @@ class Rehydration {
     }
   }
 
-  async #runInThread<Result>(script: string, task: unknown): Promise<Result> {
-    const thread = new ThreadPool<unknown, Result>();
-    try {
-      return await thread.run(task, { filename: script, signal: this.#signal });
-    } finally {
-      await thread.destroy();
-    }
-  }
-
   async #takePlace(
     plan: RebuildPlan,
     records: ReadonlyMap<string, DatastoreRecords>,
@@ -234,15 +231,13 @@ class Rehydration {
     this.#throwIfCancelled(datastoreCount);
     return whileVaultIsClosed(this.#oldDatabasePath, async () => {
       await closeOldDatabase?.(vaultId);
-      const { sources, leftBehind } = await this.#takeOver(plan);
+      const { sources, leftBehind, importedFiles } = await this.#takeOver(plan);
       await this.#activateTaken(plan, records, sources);
-      this.#database.keepFolders(folders);
-      await letOthersAct();
       // An empty vault is no better than the one that is there.
       if (this.#succeeded === 0 && this.#errors[0]) throw new Error(this.#errors[0].error);
       const result = this.#summarize(leftBehind);
-      this.#database.recordRehydration(result, vaultName);
-      await this.#database.flush();
+      const { path } = this.#database;
+      await this.#thread.run("finishNewDatabase", { path, result, vaultName, folders, importedFiles });
       this.#throwIfCancelled(datastoreCount);
       await forgetOldRows?.(vaultId);
       const keptPath = this.#database.takePlace();
@@ -251,18 +246,20 @@ class Rehydration {
     });
   }
 
-  async #takeOver(plan: RebuildPlan): Promise<TakeOver> {
-    const databases: DatabasePair = { path: this.#database.path, oldPath: this.#oldDatabasePath };
-    const takeOver = existsSync(this.#oldDatabasePath)
-      ? await this.#runInThread<TakeOver>(TAKEOVER_WORKER, databases)
+  async #takeOver(
+    plan: RebuildPlan,
+  ): Promise<TakeOver & { readonly importedFiles: readonly ImportedFile[] }> {
+    const databases = { path: this.#database.path, oldPath: this.#oldDatabasePath };
+    const takeOver = existsSync(databases.oldPath)
+      ? await this.#thread.run("takeOverFromOldDatabase", databases, this.#signal)
       : undefined;
     const leftBehind = takeOver?.leftBehind ?? [];
     if (leftBehind.length > 0) {
       logger.warn("Not everything could be read in the vault's old database", { leftBehind });
     }
     const knowsInbox = takeOver && !leftBehind.some(({ record }) => record === "inboxFiles");
-    if (!knowsInbox) await this.#findImportedFiles(plan);
-    return takeOver ?? { sources: [], leftBehind };
+    const importedFiles = knowsInbox ? [] : await this.#findImportedFiles(plan);
+    return { sources: takeOver?.sources ?? [], leftBehind, importedFiles };
   }
 
   /** For sources that came from the old database, as their packages could not be read. */
@@ -271,17 +268,16 @@ class Rehydration {
     records: ReadonlyMap<string, DatastoreRecords>,
     taken: readonly TakenSource[],
   ): Promise<void> {
+    const { path } = this.#database;
     const guids = [...datastores, ...unpackaged].map(({ guid }) => guid);
     for (const source of taken) {
       const { datastoreGuid: guid, blockCount } = source;
-      this.#database.activate(records.get(guid)!, source);
+      await this.#thread.run("activateDatastore", { path, records: records.get(guid)!, result: source });
       this.#errors = this.#errors.filter(({ datastoreGuid }) => datastoreGuid !== guid);
       this.#totalBlocks += blockCount;
       this.#succeeded += 1;
       this.#onProgress(guids.indexOf(guid), guids.length, guid, "completed", 100);
       logger.info("Datastore taken from the old database", { guid, blockCount });
-      // There may be many, and each waits for the disk.
-      await letOthersAct();
     }
     const isTaken = (guid: string) => taken.some(({ datastoreGuid }) => datastoreGuid === guid);
     for (const { guid } of unpackaged) {
@@ -289,11 +285,11 @@ class Rehydration {
     }
   }
 
-  async #findImportedFiles({ datastores, notes }: RebuildPlan): Promise<void> {
+  async #findImportedFiles({ datastores, notes }: RebuildPlan): Promise<ImportedFile[]> {
     const inbox = await this.#places.findInbox?.(this.#vaultId, this.#dataFolder);
-    if (inbox === undefined) return;
+    if (inbox === undefined) return [];
     const sources = datastores.flatMap(({ guid }) => notes.get(guid) ?? []);
-    this.#database.addImportedFiles(await listImportedFiles(inbox, sources));
+    return listImportedFiles(inbox, sources);
   }
 
   /** A vault that is registered stays as its record says. */

@@ -1,3 +1,0 @@
-import { completeVaultDatabase } from "../main/services/vault/rehydration/complete-vault-database.ts";
-
-export default completeVaultDatabase;
