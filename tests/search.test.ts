@@ -40,18 +40,19 @@ it("What is imported is found by word at once, and by meaning as soon as it is e
     const { data, meta } = await request<HybridSearchResponse>(EmbeddingIpcChannel.HYBRID_SEARCH, payload);
     return { texts: data.map(({ content }) => content), limitations: meta.limitations };
   };
-  const switchOn = (flag: string) =>
-    request(SettingsIpcChannel.SET_FEATURE_FLAG, { userId, flag, value: true });
+  const setFlag = (flag: string, value: boolean) =>
+    request(SettingsIpcChannel.SET_FEATURE_FLAG, { userId, flag, value });
 
-  await switchOn("embedding-enabled");
-  expect(await search("noon")).toEqual({
-    ...{ texts: ["It leaves at noon."], limitations: ["semantic-search-nothing-embedded"] },
-  });
-  await switchOn("local-embedding-enabled");
+  await setFlag("embedding-enabled", true);
+  const byWord = { texts: ["It leaves at noon."], limitations: ["semantic-search-nothing-embedded"] };
+  expect(await search("noon")).toEqual(byWord);
+  await setFlag("local-embedding-enabled", true);
   // No text holds both words.
   await until(async () => (await search("leaves early")).texts.length > 0, 30_000);
   const { texts, limitations } = await search("leaves early");
   expect([texts[0], limitations]).toEqual(["It leaves at noon.", undefined]);
+  await setFlag("local-embedding-enabled", false);
+  expect(await search("noon")).toEqual(byWord);
 
   await request(SearchIpcChannel.TRACK_SEARCH, { query: "leaves early", vaultId: vault.id });
   const recent = await request(SearchIpcChannel.GET_RECENT_SEARCHES, {});

@@ -70,7 +70,7 @@ export class LazyQueryEmbedding implements QueryEmbeddings {
       ...parts,
       ...embeddingSecretAccess(),
       retryHandler: new RetryHandler(RETRIES, OTelLoggerFactory.getLogger("kestrune.startup")),
-      maySend: (modelKey) => choice.isWanted(modelKey),
+      isWanted: (modelKey) => choice.isWanted(modelKey),
       announceSending: (provider) => findService(ServiceTokens.EmbeddingSubsystem)?.announceSending(provider),
       resolveLocalLlamaModelPath: () =>
         local.resolveLocalEmbeddingModelPath(settingsStorage, getFlagCache().getCurrentUserId()),

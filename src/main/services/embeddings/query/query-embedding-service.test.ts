@@ -100,7 +100,7 @@ describe("A search", () => {
       { secretStore: { retrieveSecret: () => null } },
       "API key not configured for provider 'openai'",
     ],
-    ["a change of mind", { maySend: async () => false }, "not to be sent to 'openai'"],
+    ["a change of mind", { isWanted: async () => false }, "not to go to 'openai'"],
     ["a missing store", { secretStore: undefined }, "SecretStore not available for provider 'openai'"],
   ])("tells %s from other obstacles", async (_case, services, failure) => {
     const announceSending = vi.fn();

@@ -40,8 +40,8 @@ export interface QueryEmbeddingServices extends EmbeddingSecretAccess {
   readonly workerPool?: Pick<WorkerPoolSubsystem, "runTask"> | undefined;
   readonly migrationManager?: Pick<MigrationManager, "migrate"> | undefined;
   readonly resolveLocalLlamaModelPath?: (() => MaybePromise<string | undefined>) | undefined;
-  /** Is asked before a search goes to a service on the internet, with "provider:model". */
-  readonly maySend?: ((modelKey: string) => Promise<boolean>) | undefined;
+  /** Whether the user still wants texts to be compared with this model, "provider:model". */
+  readonly isWanted?: ((modelKey: string) => Promise<boolean>) | undefined;
   /** Hears of each search that goes to a service on the internet. */
   readonly announceSending?: ((provider: string) => void) | undefined;
 }
@@ -89,9 +89,9 @@ export class QueryEmbeddingService {
     const info = await this.resolveCollectionInfo(vaultId, collectionKey);
     const { model_key: modelKey, embedding_dim: dimensions } = info;
     const model = parseEmbeddingModelKey(modelKey);
-    // The vault may still have the vectors of a service that the user has given up.
-    if (isCloudModel(model) && (await this.#services.maySend?.(modelKey)) === false) {
-      throw new Error(`Searches are not to be sent to '${model.provider}' any more`);
+    // The vault keeps the vectors of a model that the user has given up until the next one can take over.
+    if ((await this.#services.isWanted?.(`${model.provider}:${model.model}`)) === false) {
+      throw new NothingEmbeddedError(`Searches are not to go to '${model.provider}' any more`);
     }
     const apiKey = await resolveEmbeddingApiKey(model.provider, this.#services);
     if (isCloudModel(model)) this.#services.announceSending?.(model.provider);
