@@ -15,7 +15,9 @@ const holdsFile = (node: ContentNode): boolean =>
 
 /** A click on the picture is for the picture. Where its link leads stands below. */
 export function LinkedPicture({ url, children }: { readonly url: string; readonly children: ReactNode }) {
-  const { id, heading: page = id } = readInternalAddress(url) ?? {};
+  const { kind, id, heading } = readInternalAddress(url) ?? {};
+  // The id of a note in a folder is its path.
+  const page = heading ?? (kind === "block" ? id?.replace(/^.*\//s, "") : id);
   if (!page && !canOpenAddress(url)) return children;
   return (
     <div className="content-linked-picture">

@@ -49,9 +49,9 @@ export interface FileInPlaceProps {
 
 /** A file that an import has left where it lies on this computer. It is read when somebody wants to see it. */
 export function FileInPlace({ blockId, properties, isText, importerId, isInNote }: FileInPlaceProps) {
-  const file = readMediaFile(properties);
   const datasourceName = isInNote ? MARKDOWN.id : FILESYSTEM.id;
   const vaultId = useContentScope()?.vaultId ?? "";
+  const file = { ...readMediaFile(properties), key: `${vaultId}/${blockId}` };
   const rendering = useAccount().settings.datasourceMediaRendering as MediaRendering | undefined;
   const { sizeBytes = 0 } = file;
   const isShort = isText && file.kind === "file" && sizeBytes <= MOST_TEXT_BYTES;
@@ -79,7 +79,11 @@ export function FileInPlace({ blockId, properties, isText, importerId, isInNote 
   );
   if (!isWanted) return card;
   return (
-    <Content {...{ blockId, vaultId, file, isText: isShort, actions }} onClose={() => setAskedFor(false)}>
+    <Content
+      {...{ blockId, vaultId, file, isText: isShort, actions }}
+      isPartOfNote={isInNote && isAskedFor === undefined}
+      onClose={() => setAskedFor(false)}
+    >
       {card}
     </Content>
   );
@@ -90,13 +94,15 @@ interface ContentProps {
   readonly vaultId: string;
   readonly file: MediaFile;
   readonly isText: boolean;
+  /** Nobody has asked for it by itself: its room is kept, and when it can't be read, no more is said than its name. */
+  readonly isPartOfNote: boolean | undefined;
   readonly actions: MenuGroups;
   readonly onClose: () => void;
   /** Stands for the file as long as it can't be shown. */
   readonly children: ReactNode;
 }
 
-function Content({ blockId, vaultId, file, isText, actions, onClose, children }: ContentProps) {
+function Content({ blockId, vaultId, file, isText, isPartOfNote, actions, onClose, children }: ContentProps) {
   const {
     data: bytes,
     error,
@@ -114,6 +120,7 @@ function Content({ blockId, vaultId, file, isText, actions, onClose, children }:
     retry: false,
   });
   const address = useAddress(bytes, file.mimeType);
+  if (error && isPartOfNote) return children;
   if (error) {
     return (
       <>
@@ -126,7 +133,8 @@ function Content({ blockId, vaultId, file, isText, actions, onClose, children }:
       </>
     );
   }
-  if (!bytes || !address) return children;
+  const Shown = SHOWN[file.kind];
+  if (!bytes || !address) return isPartOfNote && Shown ? <Shown file={file} actions={actions} /> : children;
   if (isText) {
     return (
       <>
@@ -148,7 +156,6 @@ function Content({ blockId, vaultId, file, isText, actions, onClose, children }:
       </>
     );
   }
-  const Shown = SHOWN[file.kind];
   if (!Shown) return children;
   return <Shown file={file} address={address} actions={actions} onUnreadable={onClose} />;
 }

@@ -5,6 +5,7 @@ import { useContentScope } from "../content-scope.ts";
 import { FileCard } from "./file-card.tsx";
 import { FileInPlace } from "./file-in-place.tsx";
 import type { MediaFile } from "./media-file.ts";
+import { Picture } from "./picture.tsx";
 
 /** A picture or another file that a note shows, and that the import has left where it lies: a block stands for it. */
 export function LinkedFile({ file, uid }: { readonly file: MediaFile; readonly uid: string }) {
@@ -19,6 +20,7 @@ export function LinkedFile({ file, uid }: { readonly file: MediaFile; readonly u
       return (await findFirst(vaultId, "blocks", filters)) ?? null;
     },
   });
+  if (isPending && file.kind === "picture") return <Picture file={file} actions={[]} />;
   if (!block) return <FileCard file={file} isMissing={!isPending} />;
   return (
     <FileInPlace blockId={block._id} properties={propertiesOf(block.metadata)} isText={false} isInNote />

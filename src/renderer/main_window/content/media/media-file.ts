@@ -12,6 +12,8 @@ export interface MediaFile {
   readonly remoteUrl?: string;
   /** The picture itself, as an address. */
   readonly data?: string;
+  /** Where its address is another each time: what it is known by as long as the window is open. */
+  readonly key?: string;
   readonly name: string;
   readonly mimeType: string;
   readonly sizeBytes?: number;

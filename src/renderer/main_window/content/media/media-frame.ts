@@ -20,9 +20,10 @@ const UNKNOWN_SIZE: Size = { width: 420, height: 260 };
 const learntSizes = new Map<string, Size>();
 
 /** The room that a picture or video takes, before it is there, too. The text around says how high it may be. */
-export function useFrame({ dimensions }: MediaFile, address = "") {
+export function useFrame({ dimensions, key: knownAs }: MediaFile, address = "") {
+  const key = knownAs ?? address;
   const [learnt, setLearnt] = useState<Size>();
-  const { width, height } = dimensions ?? learnt ?? learntSizes.get(address) ?? UNKNOWN_SIZE;
+  const { width, height } = dimensions ?? learnt ?? learntSizes.get(key) ?? UNKNOWN_SIZE;
   const frame: CSSProperties = {
     width: `min(${width}px, var(--media-height) * ${width / height})`,
     aspectRatio: `${width} / ${height}`,
@@ -33,7 +34,7 @@ export function useFrame({ dimensions }: MediaFile, address = "") {
         ? { width: shown.videoWidth, height: shown.videoHeight }
         : { width: shown.naturalWidth, height: shown.naturalHeight };
     if (dimensions || !size.width || !size.height) return;
-    learntSizes.set(address, size);
+    learntSizes.set(key, size);
     setLearnt(size);
   };
   return { frame, learn };
