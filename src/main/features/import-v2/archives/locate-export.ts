@@ -1,6 +1,7 @@
 import { readdir, stat } from "node:fs/promises";
 import { basename, join, relative, sep } from "node:path";
 import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
+import { isOfType } from "../recognition/is-of-type.ts";
 import { readsSingleFiles } from "./needs-file.ts";
 import type { UnpackedSource } from "./unpacked-source.ts";
 import { ZipExtractionError } from "./zip-extraction-error.ts";
@@ -24,7 +25,7 @@ export async function locateExport(folder: string, plugin: string, member = ""):
     return { type: "directory", path: findCommonFolder(mains.map(({ parentPath }) => parentPath)) ?? folder };
   }
   const paths = entries
-    .filter((entry) => entry.isFile() && supportedTypes.some((type) => endsWith(entry.name, type)))
+    .filter((entry) => entry.isFile() && isOfType(entry.name, supportedTypes))
     .map(({ parentPath, name }) => join(parentPath, name));
   const [path, ...others] = paths;
   if (path === undefined) throw new ZipExtractionError(`No file for "${plugin}" was found`);
@@ -46,5 +47,3 @@ function findCommonFolder([first, ...others]: readonly string[]): string | undef
     return join(common, ...steps.filter((step) => step === ".."));
   }, first);
 }
-
-const endsWith = (name: string, type: string) => name.toLowerCase().endsWith(`.${type}`);

@@ -1,6 +1,7 @@
 import { basename } from "node:path";
 import type { ImporterDescriptor } from "../../../../../shared/datasources/datasource-descriptor.ts";
 import { RECORD_SET_CANDIDATE_EXTENSIONS } from "../plugins/filesystem/classification/sniff-record-set.ts";
+import { isOfType } from "../recognition/is-of-type.ts";
 
 type Reader = Pick<ImporterDescriptor, "supportedTypes" | "supportsDirectory" | "guide">;
 
@@ -12,6 +13,6 @@ export const readsSingleFiles = ({ supportedTypes, supportsDirectory }: Reader):
 export function needsFile(name: string, importer: Reader): boolean {
   if (!readsSingleFiles(importer)) return true;
   const { supportedTypes, guide } = importer;
-  const isOfType = supportedTypes.some((type) => name.toLowerCase().endsWith(`.${type}`));
-  return isOfType || guide.mainFile?.pattern.test(basename(name)) === true;
+  const fileName = basename(name);
+  return isOfType(fileName, supportedTypes) || guide.mainFile?.pattern.test(fileName) === true;
 }

@@ -9,6 +9,7 @@ import type {
 import { needsFile, readsSingleFiles } from "../archives/needs-file.ts";
 import { type ExportNode, listBelow } from "./export-node.ts";
 import type { Proof } from "./identify.ts";
+import { isOfType } from "./is-of-type.ts";
 import { MOST_ENTRIES } from "./look-at-path.ts";
 
 /** Of one account, the older ones are no longer wanted. */
@@ -186,7 +187,7 @@ class ExportRecogniser {
     const { supportedTypes } = this.#importer;
     if (supportedTypes.length === 0) return true;
     if (this.#proofs.has(file.path)) return this.#isProven(file);
-    return supportedTypes.some((type) => endsWith(file.name, type));
+    return isOfType(file.name, supportedTypes);
   }
 
   #isProven({ path }: Pick<ExportNode, "path">): boolean {
@@ -234,7 +235,7 @@ class ExportRecogniser {
   }
 
   #listTypes(): string {
-    return this.#importer.supportedTypes.map((type) => `.${type}`).join(" or ");
+    return this.#importer.supportedTypes.map((type) => (type.includes(".") ? type : `.${type}`)).join(" or ");
   }
 }
 
@@ -252,7 +253,7 @@ export function findRefusal(chosen: readonly ExportNode[], proofs: Proofs): stri
 
 /** Archives that can't be opened here; within another archive, no archive can. */
 export const isPackedOtherwise = (name: string, isInArchive = false): boolean =>
-  /\.(rar|7z|tar|t?gz|bz2|xz)$/i.test(name) || (isInArchive && endsWith(name, "zip"));
+  /\.(rar|7z|tar|t?gz|bz2|xz)$/i.test(name) || (isInArchive && /\.zip$/i.test(name));
 
 export const explainPacked = (name: string): string =>
   `“${name}” is packed in a way that Kestrune can't open. Unpack it, and choose what you get.`;
@@ -277,6 +278,3 @@ function sumUp(files: readonly PathNode[]): ExportContents {
     documentCount: count(({ name }) => DOCUMENT.test(name)),
   };
 }
-
-const endsWith = (name: string, type: string) =>
-  name.toLowerCase().endsWith(`.${type.replace(/^\./, "").toLowerCase()}`);

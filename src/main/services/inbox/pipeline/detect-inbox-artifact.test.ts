@@ -19,6 +19,7 @@ vi.mock("../../../../../shared/datasources/datasources.ts", async (importOrigina
 it.each([
   ["Letter.DOCX", { plugin: "word" }],
   ["2024.habits.json", { plugin: "habits" }],
+  ["Habits.json", { plugin: "habits" }],
   ["conversations.json", { reason: expect.stringMatching(/incomplete export/) }],
   ["table.csv", { reason: 'unsupported extension ".csv"' }],
   ["chat.db", { reason: 'unsupported extension ".db"' }],

@@ -4,24 +4,24 @@ import type { ImportableDatasource } from "../../../../../shared/datasources/dat
 import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { SniffedZip } from "../../../features/import-v2/archives/sniff-zip.ts";
+import { isOfType } from "../../../features/import-v2/recognition/is-of-type.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { InboxDetection } from "./inbox-artifact.ts";
 
 /** Files that may be a part of an export, or hold several. */
-const UNTELLING_ENDINGS = [".json", ".zip"];
+const UNTELLING_TYPES = ["json", "zip"];
 
 const readsWholeFiles = ({ importer: { supportsDirectory, guide } }: ImportableDatasource): boolean =>
   supportsDirectory !== true && (!guide.mainFile || guide.mainFile.isWhole === true);
 
-/** The endings that only one importer reads. The longest come first. */
-const ENDINGS: readonly { readonly ending: string; readonly plugin: string }[] =
-  IMPORTABLE_DATASOURCES.filter(readsWholeFiles)
-    .flatMap(({ id, importer }) =>
-      importer.supportedTypes.map((type) => ({ ending: `.${type}`, plugin: id })),
-    )
-    .filter(({ ending }) => !UNTELLING_ENDINGS.includes(ending))
-    .filter(({ ending }, _, all) => all.filter((other) => other.ending === ending).length === 1)
-    .toSorted((one, other) => other.ending.length - one.ending.length);
+/** The types that only one importer reads. The longest come first. */
+const TYPES: readonly { readonly type: string; readonly plugin: string }[] = IMPORTABLE_DATASOURCES.filter(
+  readsWholeFiles,
+)
+  .flatMap(({ id, importer }) => importer.supportedTypes.map((type) => ({ type, plugin: id })))
+  .filter(({ type }) => !UNTELLING_TYPES.includes(type))
+  .filter(({ type }, _, all) => all.filter((other) => other.type === type).length === 1)
+  .toSorted((one, other) => other.type.length - one.type.length);
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.inbox.detection");
 
@@ -43,7 +43,7 @@ export async function detectInboxArtifact(path: string, sniffZip: SniffZip): Pro
   }
   const name = basename(path).toLowerCase();
   // A name that begins with its only dot has no ending.
-  const known = ENDINGS.find(({ ending }) => name.length > ending.length && name.endsWith(ending));
+  const known = TYPES.find(({ type }) => name !== `.${type}` && isOfType(name, [type]));
   if (known) return { kind: "file", plugin: known.plugin, path };
   const extension = extname(name);
   if (extension === ".json") {
