@@ -218,9 +218,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
               isPerFile={perFileNames !== undefined}
             />
           )}
-          {found && !found.isPacked && importer.countsExports && (
-            <CountedExport kind={importer.id} found={found} />
-          )}
+          {found && importer.countsExports && <CountedExport kind={importer.id} found={found} />}
         </div>
         {found && (
           <>

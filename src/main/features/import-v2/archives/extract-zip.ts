@@ -21,6 +21,8 @@ const SPARED_BYTES = GB;
 interface ExtractionOptions {
   /** By the names of the files. Without it, all are unpacked. */
   readonly isWanted?: (name: string) => boolean;
+  /** An archive of which more would be unpacked is refused. */
+  readonly mostBytes?: number | undefined;
   readonly tellProgress?: (done: number, total: number) => void;
 }
 
@@ -28,7 +30,7 @@ interface ExtractionOptions {
 export async function extractZip(
   zipPath: string,
   folder: string,
-  { isWanted = () => true, tellProgress }: ExtractionOptions = {},
+  { isWanted = () => true, mostBytes = Number.POSITIVE_INFINITY, tellProgress }: ExtractionOptions = {},
 ): Promise<string> {
   // Importers call the folder by its name when something is wrong with it, and people know that of the file.
   const destination = join(folder, basename(zipPath));
@@ -41,7 +43,7 @@ export async function extractZip(
       throw new ZipExtractionError(`Archive "${zipPath}" contained no extractable files`);
     await rm(folder, { recursive: true, force: true });
     await mkdir(destination, { recursive: true });
-    await requireRoom(files, destination, zipPath);
+    await requireRoom(files, { destination, zipPath, mostBytes });
     for (const [index, file] of files.entries()) {
       tellProgress?.(index, files.length);
       await extract(archive, file, { destination, zipPath });
@@ -71,8 +73,12 @@ function requireSafeNames(files: readonly ZipEntry[], destination: string, zipPa
 }
 
 /** Reading an entry fails as soon as it turns out larger than it says. */
-async function requireRoom(files: readonly ZipEntry[], destination: string, zipPath: string): Promise<void> {
+async function requireRoom(
+  files: readonly ZipEntry[],
+  { destination, zipPath, mostBytes }: Record<"destination" | "zipPath", string> & { mostBytes: number },
+): Promise<void> {
   const neededBytes = files.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0);
+  if (neededBytes > mostBytes) throw new ZipExtractionError(`Archive "${zipPath}" is too large`);
   const { size } = await stat(zipPath);
   if (neededBytes > HARMLESS_BYTES && neededBytes > size * MOST_GROWTH) {
     throw new ZipExtractionError(`Archive "${zipPath}" would grow beyond all measure`);

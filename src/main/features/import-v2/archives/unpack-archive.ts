@@ -21,6 +21,8 @@ export interface UnpackArchiveTask {
   /** What is unpacked lies there until the import is over. */
   readonly folder: string;
   readonly plugin: string;
+  /** More than that is refused. */
+  readonly mostBytes?: number;
   /** Room for two whole numbers: how many files are unpacked, and how many there are. */
   readonly progress?: SharedArrayBuffer;
 }
@@ -31,6 +33,7 @@ export function unpackArchive({
   member,
   folder,
   plugin,
+  mostBytes,
   progress,
 }: UnpackArchiveTask): Promise<Unpacked> {
   const counts = progress && new Int32Array(progress);
@@ -39,6 +42,7 @@ export function unpackArchive({
   return answerUnpacked(zipPath, { plugin, member }, () =>
     extractZip(zipPath, folder, {
       isWanted: (name) => name === member || (isWithin(name, member) && isNeeded(name)),
+      mostBytes,
       tellProgress: (...told) => counts?.set(told),
     }),
   );

@@ -10,8 +10,8 @@ const log = OTelLoggerFactory.getLogger("kestrune.import-v2.import-folders");
 /** What importers unpack is as private as the source. */
 const USER_ONLY = 0o700;
 
-/** Those of imports, and of the copies of archived sources that they read. The number is that of the process. */
-const FOLDER_NAME = /^(?:import|reprocess)-.+\.(\d+)$/;
+/** Those of imports, of the copies of archived sources that they read, and of archives that are counted. The number is that of the process. */
+const FOLDER_NAME = /^(?:import|reprocess|count)-.+\.(\d+)$/;
 
 /**
  * Gives each running import a temporary folder for itself alone. It lies on the volume of the vault, so that an archive
