@@ -15,7 +15,10 @@ export interface BlockMetadata {
     readonly type: string;
     readonly subtype?: string;
     readonly variant?: string;
-    /** Searches find every text in them, tags for instance. The `location` leads to a file, the names of senders and authors are shown. */
+    /**
+     * Searches find every text in them. The window shows the `tags` of notes and the names of senders and authors; the
+     * `location` leads to a file.
+     */
     readonly properties?: Readonly<Record<string, unknown>>;
   };
   /** Whether it holds pictures, links and the like, for filters. */

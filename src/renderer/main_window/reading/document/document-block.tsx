@@ -42,12 +42,7 @@ export function DocumentBlock(props: DocumentBlockProps) {
     return <EventCard row={row} event={row.event} newMonth={place.newMonth} isMarked={props.isMarked} />;
   }
   if (row.work) return <CitedWorkTitle row={row} work={row.work} />;
-  const isTitle =
-    place.hasChildren ||
-    row.isContainer ||
-    row.fileInPlace !== null ||
-    row.noteFacts !== null ||
-    row.isOutlinePage;
+  const isTitle = place.hasChildren || row.isContainer || row.fileInPlace !== null || row.isOutlinePage;
   if (row.depth === 0 && isTitle) return <Title place={place} />;
   if (!row.isPost) return <TextBlock {...props} />;
   return (

@@ -1,5 +1,8 @@
 type Fields = Readonly<Record<string, unknown>>;
 
+/** Of these, the tags stand in the text. */
+const TAGGED_IN_TEXT: readonly unknown[] = ["apple-notes-note", "roam-page", "roam-block"];
+
 /** What a program for notes keeps beside a note. */
 export interface NoteFacts {
   readonly tags: readonly string[];
@@ -11,14 +14,11 @@ export interface NoteFacts {
 }
 
 export function readNoteFacts({ type, subtype, properties }: Fields): NoteFacts | null {
-  const fields = (properties ?? {}) as Fields;
-  const isEvernote = fields.platform === "evernote";
-  if (type !== "Note" || (!isEvernote && subtype !== "apple-notes-note")) return null;
-  const { tags, source_url, place_name, reminder_time, reminder_done_time } = fields;
+  if (type !== "Note") return null;
+  const { tags, source_url, place_name, reminder_time, reminder_done_time } = (properties ?? {}) as Fields;
   const time = textOf(reminder_time);
   return {
-    // Those of Apple Notes stand in the text.
-    tags: isEvernote && Array.isArray(tags) ? tags.map(String) : [],
+    tags: Array.isArray(tags) && !TAGGED_IN_TEXT.includes(subtype) ? tags.map(String) : [],
     address: textOf(source_url),
     place: textOf(place_name),
     reminder: time ? { time, isDone: textOf(reminder_done_time) !== "" } : null,
