@@ -180,6 +180,12 @@ export class ImportV2Subsystem
       .map(({ input }) => input.datastoreName);
   }
 
+  /** Those that are still to tell how they end. Their changes may be recorded by then. */
+  listUnfinishedIds(): readonly string[] {
+    const imports = this.#parts?.imports.list() ?? [];
+    return imports.filter(({ failed }) => !failed).map(({ importId }) => importId);
+  }
+
   /** Gives the id of the one that changes the datastore, or is going to. What has failed changes nothing any more. */
   findImportInto(datastoreGuid: string): string | undefined {
     const imports = this.#parts?.imports.list() ?? [];

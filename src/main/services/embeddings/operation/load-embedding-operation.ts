@@ -2,6 +2,7 @@ import { z } from "zod";
 import { AugmentationEventType } from "../../../../../shared/channels/augmentation.ts";
 import { DatastoreEventType } from "../../../../../shared/channels/datastore.ts";
 import { EmbeddingEventType } from "../../../../../shared/channels/embeddings.ts";
+import { ImportV2EventType } from "../../../../../shared/channels/import.ts";
 import { SecretEventType } from "../../../../../shared/channels/secrets.ts";
 import { SettingsEventType } from "../../../../../shared/channels/settings.ts";
 import { VaultEventType } from "../../../../../shared/channels/vault.ts";
@@ -38,6 +39,9 @@ const OCCASIONS = [
   DatastoreEventType.DATASOURCE_AI_ACCESS_UPDATED,
 ];
 
+/** What such an import has changed by then gets no job of its own. */
+const FAILURES = [ImportV2EventType.OPERATION_FAILED, ImportV2EventType.UPDATE_OPERATION_FAILED];
+
 /** Each time, all that was derived is gone through. */
 const DERIVED_TEXTS_PAUSE_MS = 60_000;
 
@@ -72,10 +76,12 @@ export async function loadEmbeddingOperation(
     ...{ getSettingsStorage, getUserId },
     forgetModels: () => findService(ServiceTokens.QueryEmbeddingService)?.forgetModels(),
     getActiveVaultId: findActiveVaultId,
+    listUnfinishedImports: () => findService(ServiceTokens.ImportV2Subsystem)?.listUnfinishedIds() ?? [],
   });
 
   const eventBus = container.resolve(ServiceTokens.CentralEventBus);
   const subscriptions = OCCASIONS.map((type) => eventBus.subscribe(type, () => embedder.begin()));
+  for (const type of FAILURES) subscriptions.push(eventBus.subscribe(type, () => embedder.catchUp()));
   subscriptions.push(
     eventBus.subscribe(SecretEventType.STORED, ({ data }) =>
       embedder.onKeyEntered(StoredSecretSchema.parse(data).service),

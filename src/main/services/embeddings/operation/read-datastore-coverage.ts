@@ -52,6 +52,9 @@ const COVERAGE = `
     JOIN event ON event.guid = consumer.import_id JOIN changed ON changed.event_id = event._id
     WHERE consumer.consumer = 'embedding' AND consumer.state = 'registered'
     UNION ALL
+    SELECT changed.datastore_guid FROM event JOIN changed ON changed.event_id = event._id
+    WHERE event.guid IN (SELECT value FROM json_each(?))
+    UNION ALL
     SELECT datastore_guid FROM augmentation_jobs
     WHERE augmentation_type = 'embedding' AND status IN ('pending', 'running', 'paused', 'pending_resume')
   ),
@@ -91,6 +94,8 @@ export interface OwedDatastoreQuery extends CoverageQuery {
   /** Whether texts leave this computer, which the user may have ruled out for some. */
   readonly isCloud: boolean;
   readonly excludedGuids: readonly string[];
+  /** By id. They still tidy up after their changes are recorded, and get their own jobs at their very end. */
+  readonly unfinishedImports?: readonly string[];
 }
 
 /**
@@ -99,7 +104,7 @@ export interface OwedDatastoreQuery extends CoverageQuery {
  */
 export async function findOwedDatastore(
   vault: QueryConnection,
-  { isCloud, excludedGuids, ...query }: OwedDatastoreQuery,
+  { isCloud, excludedGuids, unfinishedImports, ...query }: OwedDatastoreQuery,
 ): Promise<Pick<DatastoreCoverage, "datastoreId" | "datastoreGuid"> | undefined> {
   const [datastore] = await readInThread<DatastoreCoverage>(
     vault,
@@ -107,7 +112,7 @@ export async function findOwedDatastore(
       WHERE isOwed AND NOT isWaiting AND (isOpenToAi OR ?)
         AND datastoreGuid NOT IN (SELECT value FROM json_each(?))
       ORDER BY datastoreId LIMIT 1`,
-    ...[...toParameters(query), isCloud ? 0 : 1, JSON.stringify(excludedGuids)],
+    ...[...toParameters(query, unfinishedImports), isCloud ? 0 : 1, JSON.stringify(excludedGuids)],
   );
   return datastore;
 }
@@ -133,6 +138,10 @@ export function readDatastoreCoverage(
   );
 }
 
-function toParameters({ modelKey, vectorsSince }: CoverageQuery): unknown[] {
-  return [modelKey, vectorsSince, NO_MODEL.modelKey, DERIVED_DATASOURCE];
+function toParameters(
+  { modelKey, vectorsSince }: CoverageQuery,
+  unfinishedImports: readonly string[] = [],
+): unknown[] {
+  const importIds = JSON.stringify(unfinishedImports);
+  return [modelKey, vectorsSince, importIds, NO_MODEL.modelKey, DERIVED_DATASOURCE];
 }

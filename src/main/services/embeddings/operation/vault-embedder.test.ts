@@ -60,14 +60,14 @@ it.each([
   expect(sent).not.toContain("noon");
 });
 
-it("leaves an import to its own job, which comes a moment after its texts", async () => {
+it("leaves an import to its own job, however long it tidies up after its texts are there", async () => {
   await using _ = await startEmbeddingServices();
   const vault = await openEmbeddedVault();
   await vault.choose(ON, OPENAI);
   await vault.application.start();
   await vault.importNotes({ train: "It leaves at noon." }, async () => {
     await vault.choose(ON, OPENAI);
-    await new Promise((resolve) => setTimeout(resolve, 1000));
+    await new Promise((resolve) => setTimeout(resolve, 3000));
   });
   await vault.waitForJobs("completed");
   expect(vault.listJobs()).toMatchObject([{ sourceType: "import" }]);

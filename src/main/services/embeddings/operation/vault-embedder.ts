@@ -55,6 +55,8 @@ export interface VaultEmbedderParts {
   /** Searches remember for a while which model a vault has. */
   readonly forgetModels: () => void;
   readonly getActiveVaultId: () => string | undefined;
+  /** The ids of those that are still to tell how they end. */
+  readonly listUnfinishedImports: () => readonly string[];
 }
 
 /** Changes come in groups. */
@@ -109,7 +111,7 @@ export class VaultEmbedder {
     this.begin();
   }
 
-  /** To be called when an import could not be embedded. */
+  /** To be called when an import has failed, or could not be embedded. */
   catchUp(): void {
     this.#attempted.clear();
     this.#failureCount = 0;
@@ -333,6 +335,7 @@ export class VaultEmbedder {
       vectorsSince: await this.#parts.vectors.findVectorsSince(vaultId),
       isCloud: isCloudModel(model),
       excludedGuids: [...this.#attempted, ...(await this.#parts.leftOut.list())],
+      unfinishedImports: this.#parts.listUnfinishedImports(),
     });
     if (!next) return;
     const { datastoreId: wholeDatastore, datastoreGuid } = next;

@@ -35,6 +35,8 @@ export class EmbeddingApplication {
   /** Of whichever service. */
   key: string | null = "secret";
   isKeyringOpen = true;
+  /** By id. */
+  unfinishedImports: readonly string[] = [];
   readonly #workerPool: WorkerPoolSubsystem;
   readonly #stops: (() => Promise<void>)[] = [];
 
@@ -68,6 +70,7 @@ export class EmbeddingApplication {
     bind(ServiceTokens.VectorInfrastructure, this.vectorInfra);
     bind(ServiceTokens.AugmentationSubsystem, this.augmentation);
     bind(ServiceTokens.SettingsSubsystem, { getStorage: () => this.settings });
+    bind(ServiceTokens.ImportV2Subsystem, { listUnfinishedIds: () => this.unfinishedImports });
     bind(ServiceTokens.SecretStore, { retrieveSecret: () => this.key });
     bind(ServiceTokens.EncryptionService, {
       isEncryptionAvailable: () => this.isKeyringOpen,

@@ -113,16 +113,18 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
       const vault = { client, folder: dataPath, dbPath };
       const result = await importInThread(vault, "markdown", source, datastoreId);
       datastoreId = result.datastoreGuid!;
+      const importId = basename(result.tempDbPath, ".sqlite");
+      application.unfinishedImports = [importId];
       await beforeNotice?.();
       const completion: ImportCompleted = {
-        importId: basename(result.tempDbPath, ".sqlite"),
-        ...{ vaultId: VAULT_ID, datastoreId, datastoreGuid: datastoreId, isUpdate },
+        ...{ importId, vaultId: VAULT_ID, datastoreId, datastoreGuid: datastoreId, isUpdate },
         ...{ datastoreName: "Notes", datasourceName: "markdown", statistics: result.statistics },
         ...{ tempDbPath: result.tempDbPath, durationMs: 1, timestamp: Date.now() },
         correlation: { triggeredBy: "user" },
       };
       const { OPERATION_COMPLETED, UPDATE_OPERATION_COMPLETED } = ImportV2EventType;
       publish(isUpdate ? UPDATE_OPERATION_COMPLETED : OPERATION_COMPLETED, completion);
+      application.unfinishedImports = [];
     },
     /** Of one block each, which an earlier process has embedded. Where their vectors are is up to the caller. */
     addEmbeddedSources(...guids: readonly string[]): void {
