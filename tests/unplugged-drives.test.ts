@@ -63,7 +63,11 @@ it("A vault that is deleted while its drive is unplugged leaves nothing on it, n
   ada = new Person(await startApplication({ userDataFolder, environment }).mainPage());
   await ada.find("button", "Vault: My Vault");
   await expect.poll(() => readdirSync(folder)).toEqual(["mine.txt"]);
-  const history = join(userDataFolder, "config/database/eventstore.db");
-  const readHistory = () => readFileSync(history, "latin1") + readFileSync(`${history}-wal`, "latin1");
-  await expect.poll(readHistory, { timeout: 20_000 }).not.toContain("exportquokka");
+  const findTraces = () =>
+    readdirSync(join(userDataFolder, "config"), { recursive: true, withFileTypes: true })
+      // For a week, this log tells which folders were chosen, for whatever.
+      .filter((entry) => entry.isFile() && !entry.name.startsWith("audit-"))
+      .map(({ parentPath, name }) => join(parentPath, name))
+      .filter((path) => readFileSync(path).includes("exportquokka"));
+  await expect.poll(findTraces, { timeout: 20_000 }).toEqual([]);
 });

@@ -66,7 +66,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
   readonly #deletionsInFlight = new Set<string>();
   readonly #deletionNotes: DeletionNotes;
   readonly #leftFiles: LeftFiles;
-  readonly #activities = new VaultActivities(() => this.#resolve("DatabaseInfra")?.connectionManager);
+  readonly #activities: VaultActivities;
   readonly #databases: VaultDatabases;
   readonly #activeVault: ActiveVault;
   readonly #dashboard: VaultDashboard;
@@ -84,6 +84,10 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     this.#vaultsBasePath = join(appDataPath, "config", "vaults");
     this.#vaultsDataPath = join(appDataPath, "vaults-data");
     this.#deletionNotes = new DeletionNotes(appDataPath);
+    this.#activities = new VaultActivities(
+      () => this.#resolve("DatabaseInfra")?.connectionManager,
+      join(appDataPath, "config", "logs"),
+    );
     this.#leftFiles = new LeftFiles(vaultService, this.#logger);
     this.#databases = new VaultDatabases({
       vaults: vaultService,

@@ -45,6 +45,11 @@ const RECEIPTS_OF_OUTSIDE_RUN = `
   WHERE surface = 'mcp' AND run_id IS NULL AND run_execution_id IS NULL
     AND started_at BETWEEN @startedAt AND @completedAt AND actor_id = @agentId`;
 
+const RECEIPTS_OF_VAULT = `
+  SELECT rowid AS id FROM action_invocations WHERE vault_id = @vaultId
+  UNION SELECT rowid FROM action_invocations
+    WHERE action_id GLOB 'vault.*' AND (instr(inputs, @vaultId) > 0 OR instr(outputs, @vaultId) > 0)`;
+
 const FORGET_RECEIPT = `
   UPDATE action_invocations SET inputs = @inputs, outputs = @outputs, policy_decisions = NULL,
     error_type = coalesce(error_type, @errorType), target_path = NULL, content_hash_prefix = NULL,
@@ -55,9 +60,10 @@ const FORGET_RECEIPT = `
       .join(", ")}
   WHERE rowid = @id`;
 
-const FORGET_RUNS = `
-  UPDATE agent_run_receipts SET inputs = NULL
-  WHERE run_id IN (SELECT value FROM json_each(?)) AND inputs IS NOT NULL`;
+const forgetRuns = (condition: string) =>
+  `UPDATE agent_run_receipts SET inputs = NULL WHERE ${condition} AND inputs IS NOT NULL`;
+const FORGET_RUNS = forgetRuns("run_id IN (SELECT value FROM json_each(?))");
+const FORGET_RUNS_IN_VAULT = forgetRuns("vault_id = ?");
 
 // Long work that was called for goes on, and has told nothing yet.
 const FORGET_WORK = [
@@ -83,15 +89,34 @@ export async function eraseReceipts(
   const ids = [
     ...connect().all<{ id: number }>(RECEIPTS, forgotten),
     ...outsideRuns.flatMap((run) => connect().all<{ id: number }>(RECEIPTS_OF_OUTSIDE_RUN, run)),
-  ].map(({ id }) => id);
-  for (let start = 0; start < ids.length; start += RECEIPTS_AT_ONCE) {
-    const some = ids.slice(start, start + RECEIPTS_AT_ONCE);
+  ];
+  await forgetReceipts(connect, ids, isReading);
+  await writeWithoutStalling(connect, (connection) => connection.run(FORGET_RUNS, forgotten.runIds));
+}
+
+/** The same for whatever was done in a vault that is gone, also without a conversation. */
+export async function eraseReceiptsOfVault(
+  connect: () => QueryConnection,
+  vaultId: string,
+  isReading: ReadingCheck,
+): Promise<void> {
+  const ids = connect().all<{ id: number }>(RECEIPTS_OF_VAULT, { vaultId });
+  await forgetReceipts(connect, ids, isReading);
+  await writeWithoutStalling(connect, (connection) => connection.run(FORGET_RUNS_IN_VAULT, vaultId));
+}
+
+async function forgetReceipts(
+  connect: () => QueryConnection,
+  receipts: readonly { readonly id: number }[],
+  isReading: ReadingCheck,
+): Promise<void> {
+  for (let start = 0; start < receipts.length; start += RECEIPTS_AT_ONCE) {
+    const some = receipts.slice(start, start + RECEIPTS_AT_ONCE);
     await writeWithoutStalling(connect, (connection) => {
-      for (const id of some) forgetReceipt(connection, id, isReading);
+      for (const { id } of some) forgetReceipt(connection, id, isReading);
     });
     await letOthersWork();
   }
-  await writeWithoutStalling(connect, (connection) => connection.run(FORGET_RUNS, forgotten.runIds));
 }
 
 function forgetReceipt(connection: QueryConnection, id: number, isReading: ReadingCheck): void {

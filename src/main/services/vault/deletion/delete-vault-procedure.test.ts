@@ -1,4 +1,6 @@
+import { randomUUID } from "node:crypto";
 import {
+  appendFileSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -299,11 +301,16 @@ describe("the start after a kill", () => {
   });
 });
 
-it("leaves nothing in the history that names a source of the vault, at the latest at the next start", async () => {
-  const { api, create, scheduler, start, subsystem } = await startVaults();
+it("leaves nothing that names the vault or a source of it, at the latest at the next start", async () => {
+  const { api, appDataPath, create, scheduler, start, subsystem } = await startVaults();
   const { connectionManager, migrationManager } = api.infra;
-  expect(await migrationManager.migrate("eventstore.db", "eventstore")).toMatchObject({ success: true });
-  const history = connectionManager.getConnection("eventstore.db");
+  const open = async (name: string) => {
+    expect(await migrationManager.migrate(`${name}.db`, name)).toMatchObject({ success: true });
+    return connectionManager.getConnection(`${name}.db`);
+  };
+  const [history, receipts] = [await open("eventstore"), await open("agent-receipts")];
+  const log = join(appDataPath, "config/logs/application-2026-01-01.log");
+  mkdirSync(dirname(log), { recursive: true });
   const tell = (vaultId: string, source: string) => {
     const ofVault = { vault_id: vaultId, data: JSON.stringify({ datastoreName: source }) };
     const ofSchedule = { data: JSON.stringify({ taskId: `task of ${vaultId}`, name: source }) };
@@ -313,11 +320,23 @@ it("leaves nothing in the history that names a source of the vault, at the lates
     })) {
       addRow(history, "events", { seq: null, id: `${type} ${vaultId} ${source}`, type, ...event });
     }
-    addRow(history, "operations", { correlation: `${vaultId} ${source}`, type: "import", ...ofVault });
+    const importId = randomUUID();
+    addRow(history, "operations", { correlation: importId, type: "import", ...ofVault });
+    const inputs = JSON.stringify({ vaultId, name: source });
+    const others = { action_id: "vault.create", vault_id: "another", inputs };
+    for (const receipt of [{ action_id: "collections.create", vault_id: vaultId, inputs }, others]) {
+      const done = { step_index: 0, invocation_id: randomUUID(), commit_status: "committed" };
+      addRow(receipts, "action_invocations", { ...done, ...receipt });
+    }
+    appendFileSync(log, `${JSON.stringify({ importId, source })}\n${JSON.stringify({ vaultId, source })}\n`);
   };
-  const read = (ending: string) => readFileSync(history.raw.name + ending, "latin1");
-  const findNames = () => [...new Set((read("") + read("-wal")).match(/\w+quokka/g))].sort();
-  const [kept, removed, gone] = [await create("One"), await create("Two"), await create("Three")];
+  const databases = dirname(history.raw.name);
+  const findNames = () => {
+    const files = [log, ...readdirSync(databases).map((name) => join(databases, name))];
+    const texts = files.map((path) => readFileSync(path, "latin1")).join();
+    return [...new Set(texts.match(/\w+quokka/g))].sort();
+  };
+  const [kept, removed, gone] = [await create("One"), await create("Two"), await create("threequokka")];
   tell(kept.id, "keptquokka");
   tell(removed.id, "removedquokka");
   tell(gone.id, "gonequokka");

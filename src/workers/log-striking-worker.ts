@@ -1,0 +1,3 @@
+import { strikeLogLines } from "../main/core/logging/strike-log-lines.ts";
+
+export default strikeLogLines;
