@@ -70,7 +70,7 @@ itForAda(
 itForAda("Notes among other files lead on, too, and show their pictures where these lie", async ({ ada }) => {
   const folder = join(tempFolder(), "Garden");
   writeFiles(folder, {
-    "Home.md":
+    "Sowing.md":
       "Sow [[Rye#Harvest|the rye]] or [oats](grain/Oats.md), see [the bill](bill.txt).\n\n![The ear](pictures/ear.png)\n\n![[field.png]]",
     "grain/Rye.md": `Rye is hardy.\n\n${"One more day.\n\n".repeat(60)}\n## Harvest\n\nIn July.`,
     ...{ "grain/Oats.md": "Oats like rain.", "bill.txt": "Twelve for seeds" },
@@ -82,13 +82,13 @@ itForAda("Notes among other files lead on, too, and show their pictures where th
   await ada.click("button", "Import");
   await ada.read("Added 6 files");
 
-  await ada.press("Control+3");
+  await ada.click("link", /^Garden/);
   const follow = async (link: string, text: string) => {
-    await ada.click("treeitem", /^Home/);
+    await ada.click("treeitem", /^Sowing/);
     await ada.click("button", link);
     await ada.see(text);
   };
-  await ada.click("treeitem", /^Home/);
+  await ada.click("treeitem", /^Sowing/);
   await ada.find("button", "Show ear.png large");
   await ada.find("button", "Show field.png large");
   await follow("oats", "Oats like rain.");
