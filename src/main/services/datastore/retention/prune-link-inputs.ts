@@ -3,6 +3,10 @@ import { join } from "node:path";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { eventPackageDir } from "../../../features/import-v2/packages/event-folders.ts";
 import { BLOCKS_CSV_FILENAME } from "../../../features/import-v2/packages/event-package.ts";
+import {
+  type FormerEvent,
+  listFormerEvents,
+} from "../../../features/import-v2/packages/history/former-events.ts";
 import { queryDatastoreHistory } from "../../../features/import-v2/packages/history/query-datastore-history.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { mapConcurrently } from "../../../libs/map-concurrently.ts";
@@ -24,18 +28,15 @@ export interface StoredRewind {
   readonly sourceTipSequence: number;
 }
 
-interface SequencedEvent {
-  readonly sequence: number;
-  readonly freshlyVerified: boolean;
-}
+type SequencedEvent = Pick<FormerEvent, "eventSequence" | "eventType" | "verdict" | "verdictFresh">;
 
-/** What there is to know of each event that has a number, the newest first. */
-export async function buildPruneLinkInputs({
-  vaultDb,
-  datastoreGuid,
-  datastoreDir,
-}: PrunedDatastore): Promise<PruneLinkInput[]> {
-  const events = [...listSequencedEvents(vaultDb, datastoreGuid)];
+/** What there is to know of each event that has a number, the newest first, also from before the vault was rebuilt. */
+export async function buildPruneLinkInputs(datastore: PrunedDatastore): Promise<PruneLinkInput[]> {
+  const { vaultDb, datastoreGuid, datastoreDir } = datastore;
+  const events = (await listSequencedEvents(datastore)).map(({ eventSequence, ...event }) => ({
+    sequence: eventSequence,
+    freshlyVerified: event.verdictFresh && event.verdict === "v2-invertibility",
+  }));
   const tip = events.reduce((highest, { sequence }) => Math.max(highest, sequence), Number.NEGATIVE_INFINITY);
   const targets = new Set(listRewinds(vaultDb, datastoreGuid).map(({ targetSequence }) => targetSequence));
   return mapConcurrently(events, FILES_AT_ONCE, async ({ sequence, freshlyVerified }) => {
@@ -74,14 +75,17 @@ export async function measureSnapshot(datastoreDir: string, sequence: number): P
   }
 }
 
-function* listSequencedEvents(vaultDb: QueryConnection, datastoreGuid: string): Iterable<SequencedEvent> {
+/** The newest first. */
+export async function listSequencedEvents(datastore: PrunedDatastore): Promise<SequencedEvent[]> {
+  const { vaultDb, datastoreGuid } = datastore;
+  const events: SequencedEvent[] = [];
   let cursor: string | undefined;
   do {
     const page = queryDatastoreHistory(vaultDb, datastoreGuid, HISTORY_PAGE_ROWS, cursor);
-    for (const { eventSequence: sequence, verdict, verdictFresh } of page.rows) {
-      if (sequence === null) continue;
-      yield { sequence, freshlyVerified: verdictFresh && verdict === "v2-invertibility" };
+    for (const { eventSequence, ...event } of page.rows) {
+      if (eventSequence !== null) events.push({ ...event, eventSequence });
     }
     cursor = page.nextCursor;
   } while (cursor !== undefined);
+  return [...events, ...(await listFormerEvents(datastore))];
 }

@@ -9,11 +9,14 @@ import {
   eventResourcesFolder,
   listEventSequences,
 } from "../../../features/import-v2/packages/event-folders.ts";
-import { queryDatastoreHistory } from "../../../features/import-v2/packages/history/query-datastore-history.ts";
 import { directorySizeBytes } from "../../../features/import-v2/packages/reclaim-data-archive.ts";
 import { resolveDatasourceArchivePolicy } from "../../../features/import-v2/pipeline/v2-plugin-registry.ts";
 import { assembleOrphanedTailPlanInput, planOrphanedTailPrune } from "../retention/orphaned-tail-plan.ts";
-import { buildPruneLinkInputs, type PrunedDatastore } from "../retention/prune-link-inputs.ts";
+import {
+  buildPruneLinkInputs,
+  listSequencedEvents,
+  type PrunedDatastore,
+} from "../retention/prune-link-inputs.ts";
 import { evaluatePrunePlan } from "../retention/prune-plan.ts";
 import type { RetentionTask } from "../retention/run-retention-task.ts";
 import { previewTailPrunePlan, type TailPruneRequest } from "../retention/tail-prune-plan.ts";
@@ -22,7 +25,6 @@ import type { MeasuredDatastore, StorageUse } from "./storage-records.ts";
 
 const BUSY_TIMEOUT_MS = 30_000;
 const AUTO_VACUUM_OFF = 0;
-const HISTORY_PAGE_ROWS = 100;
 
 /** What the folder holds is all of the vault's databases. */
 export async function measureDatabases(
@@ -86,7 +88,7 @@ async function measureSpareSnapshots(datastore: PrunedDatastore) {
   const totalBytes = links.reduce((total, { reclaimBytes }) => total + reclaimBytes, 0);
   // Whether the user agrees to more is asked when the space is wanted.
   const options = { manifestOnly: false, manifestOnlyOptIn: false };
-  const needed = listNeededSnapshots(datastore);
+  const needed = await listNeededSnapshots(datastore);
   const hoped = links.map((link) => ({
     ...link,
     freshlyVerified: link.freshlyVerified || !needed.has(link.sequence),
@@ -97,17 +99,13 @@ async function measureSpareSnapshots(datastore: PrunedDatastore) {
 }
 
 /** Rewinds are never verified, and of others it is known that nothing later tells the same. */
-function listNeededSnapshots({ vaultDb, datastoreGuid }: PrunedDatastore): ReadonlySet<number | null> {
-  const needed = new Set<number | null>();
-  for (let cursor: string | undefined, hasMore = true; hasMore; ) {
-    const page = queryDatastoreHistory(vaultDb, datastoreGuid, HISTORY_PAGE_ROWS, cursor);
-    for (const { eventSequence, eventType, verdict, verdictFresh } of page.rows) {
-      const isRefused = verdictFresh && verdict !== "v2-invertibility";
-      if (isRefused || eventType === "rewind") needed.add(eventSequence);
-    }
-    ({ hasMore, nextCursor: cursor } = page);
-  }
-  return needed;
+async function listNeededSnapshots(datastore: PrunedDatastore): Promise<ReadonlySet<number>> {
+  const events = await listSequencedEvents(datastore);
+  const needed = events.filter(
+    ({ eventType, verdict, verdictFresh }) =>
+      eventType === "rewind" || (verdictFresh && verdict !== "v2-invertibility"),
+  );
+  return new Set(needed.map(({ eventSequence }) => eventSequence));
 }
 
 type MeasuredTail = Omit<TailPruneRequest, "requestedRewindTipSequence">;

@@ -7,6 +7,7 @@ import { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import { ImportFolders } from "../../../features/import-v2/framework/import-folders.ts";
 import { TempDbManager } from "../../../features/import-v2/framework/temp-db-manager.ts";
 import { backfillVerifyChain } from "../../../features/import-v2/packages/history/backfill-verify-chain.ts";
+import { listFormerEvents } from "../../../features/import-v2/packages/history/former-events.ts";
 import { queryDatastoreHistory } from "../../../features/import-v2/packages/history/query-datastore-history.ts";
 import { readWorkSignal } from "../maintenance/work-signal.ts";
 import { isPrunedMarkerDurable } from "../retention/pruned-marker.ts";
@@ -47,11 +48,19 @@ export async function verifyDatastoreChain({
   await vault.connect();
   const vaultDb = vault.db;
   try {
+    const former = await listFormerEvents({ ...datastore, vaultDb });
+    const formerEvents = former.map(({ eventSequence }) => eventSequence);
     const { summary } = await backfillVerifyChain(
-      { ...datastore, vaultDb, tempDbManager, onlyUnverified: true, signal: { throwIfAborted } },
+      {
+        ...{ ...datastore, vaultDb, tempDbManager, formerEvents },
+        ...{ onlyUnverified: true, signal: { throwIfAborted } },
+      },
       {
         logger,
-        listChain: (cursor) => queryDatastoreHistory(vaultDb, datastoreGuid, PAGE_ROWS, cursor),
+        listChain: (cursor) => {
+          const page = queryDatastoreHistory(vaultDb, datastoreGuid, PAGE_ROWS, cursor);
+          return page.hasMore ? page : { ...page, rows: [...page.rows, ...former] };
+        },
         isPruned: (sequence) => isPrunedMarkerDurable(datastoreDir, sequence),
         revalidatePrunedSpan: (sequence) => revalidatePrunedSpan(datastoreDir, sequence),
       },

@@ -29,7 +29,7 @@ import {
   type VerificationMarker,
   VerificationMarkerSchema,
 } from "./verification-marker.ts";
-import { writeVerificationMarker } from "./write-verification-marker.ts";
+import { writeMetadataVerificationMarker, writeVerificationMarker } from "./write-verification-marker.ts";
 
 /** A datastore whose history is verified, and what the work needs. */
 export interface ChainOfDatastore {
@@ -41,6 +41,8 @@ export interface ChainOfDatastore {
   readonly tempDbManager: TempDbManager;
   readonly pageSize?: number;
   readonly signal?: Cancellation;
+  /** From before the vault was rebuilt, which knows nothing of them. The latest comes first. */
+  readonly formerEvents?: readonly number[];
 }
 
 /** An event can't be verified at all. */
@@ -89,7 +91,7 @@ export class ChainWalk {
 
   /** Stamps the event unless its snapshot differs from the rebuilt state. Of several events, the latest comes first. */
   async verify(sequence: number): Promise<LinkVerification> {
-    const { datastoreGuid, pageSize = RECOMMENDED_BATCH_SIZE, vaultDb } = this.#chain;
+    const { datastoreDir, datastoreGuid, pageSize = RECOMMENDED_BATCH_SIZE, vaultDb } = this.#chain;
     const verifiedAt = Date.now();
     const events = await this.#listEventsAfter(sequence);
     const kind = this.#isLegacy ? "legacy" : "v2";
@@ -101,7 +103,11 @@ export class ChainWalk {
     const verification = { ...found, verifiedAt, verifierVersion: VERIFIER_VERSION };
     if (!found.match) return verification;
     this.#proven.add(sequence);
-    await writeVerificationMarker(vaultDb, this.#chain, sequence, verification);
+    if (this.#chain.formerEvents?.includes(sequence)) {
+      await writeMetadataVerificationMarker(datastoreDir, sequence, verification);
+    } else {
+      await writeVerificationMarker(vaultDb, this.#chain, sequence, verification);
+    }
     return verification;
   }
 
@@ -208,7 +214,7 @@ export class ChainWalk {
     try {
       const digests = await BlockDigests.create(tempDb, pageSize, signal);
       // An import that has ended meanwhile has left a newer snapshot to begin with.
-      const isNewest = findReconstructableTip(vaultDb, datastoreGuid) === this.#tip;
+      const isNewest = (findReconstructableTip(vaultDb, datastoreGuid) ?? this.#tip) === this.#tip;
       const isLoaded = isNewest && (await hasSnapshot(datastoreDir, this.#tip));
       const loadedFrom = isLoaded ? this.#snapshotPath(this.#tip) : undefined;
       return { tempDb, digests, drift: await SnapshotDrift.create(tempDb, loadedFrom, signal) };

@@ -96,6 +96,12 @@ export function queryDatastoreHistory(
   return { rows, hasMore, ...(hasMore && { nextCursor: String(rows.at(-1)!.eventId) }) };
 }
 
+/** Null where nothing is known to have happened to it. */
+export function findNewestEventTime(vaultDb: QueryConnection, guid: string): number | null {
+  return vaultDb.get<{ ctime: number | null }>(`SELECT max(ctime) AS ctime FROM (${EVENT_TIMES})`, { guid })!
+    .ctime;
+}
+
 function selectEvents(
   vaultDb: QueryConnection,
   guid: string,

@@ -30,6 +30,8 @@ export interface ReconstructionOptions {
   /** Limits what is taken from the vault, when the newest event has no snapshot. */
   readonly regionScope?: RegionScope;
   readonly signal?: Cancellation;
+  /** From before the vault was rebuilt, which knows nothing of them. The latest comes first. */
+  readonly formerEvents?: readonly number[];
 }
 
 const log = OTelLoggerFactory.getLogger("kestrune.datastore.reconstruction");
@@ -62,10 +64,11 @@ export async function reconstructBlockState(options: ReconstructionOptions): Pro
 function findTip({
   datastoreGuid,
   eventStoreReader,
+  formerEvents,
   targetSequence,
   vaultDb,
 }: ReconstructionOptions): number {
-  const tip = findReconstructableTip(vaultDb, datastoreGuid, eventStoreReader);
+  const tip = findReconstructableTip(vaultDb, datastoreGuid, eventStoreReader) ?? formerEvents?.[0] ?? null;
   if (tip === null) {
     throw new BlockStateReconstructionError(
       `No reconstructable tip for datastore '${datastoreGuid}': no event with an on-disk package.`,
