@@ -1,7 +1,7 @@
 import type { ImportGuide } from "./import-guide.ts";
 import type { PluginManifest } from "./plugin-manifest.ts";
 
-/** The icons of data sources. The window draws them. */
+/** The icons of data sources. A new one also goes into the window's `datasource-icons.ts`. */
 export type DatasourceIcon =
   | "audio-lines"
   | "book-open"
@@ -91,11 +91,16 @@ export interface ImporterDescriptor {
   /** Its name in lists and logs, where that is not the source's. */
   readonly name?: string;
   /**
-   * The endings of the files that it reads, without the dot before them: "md" or "habits.json". None when the whole folder or
-   * a service is read. Of mere "json", only what the guide's `mainFile` names is taken for its own.
+   * The endings of the files that it reads, without the dot before them: "md", or "habits.json" for a file that is called so
+   * or "2024.habits.json". None when the whole folder or a service is read. Of mere "json", only what the guide's `mainFile`
+   * names is taken for its own.
    */
   readonly supportedTypes: readonly string[];
-  /** What may be chosen: with false a file, with true only a folder, with "both" either. */
+  /**
+   * What it reads: with false a file, with true only a folder, with "both" either. A file is also found in the folder or
+   * archive that a service hands out: for an export with one file that matters, take false, and name it both as type and as
+   * `mainFile`.
+   */
   readonly supportsDirectory: boolean | "both";
   /** Whether several files may be chosen together. */
   readonly supportsMultipleFiles?: boolean;

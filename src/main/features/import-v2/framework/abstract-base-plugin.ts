@@ -36,6 +36,8 @@ const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
  * - All else that is known of the source stands in its descriptor (`shared/datasources/sources/`).
  * - The names of blocks (`source_uid`) come from the source, never from a counter or a clock. An update compares blocks
  *   by them: a new name deletes one block and adds another, with all that refers to it. No two may share one.
+ * - It compares the `sequence`, too. Texts are numbered within their entry, but entries stay 0, or a new one on top would
+ *   change all others. Nobody is told of such changes; in the statistics of an import they are the `blocksTouched`.
  * - A datastore can be read again from the copy that `getSourceArchive` describes. It lies in another folder, and its
  *   files have their old age and the names of the archive. So names of blocks hold no absolute path; those of chosen
  *   files are made of their archive names, which `ensureUniqueSourceArchiveFiles` gives.
@@ -56,6 +58,46 @@ const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
  * - A large source is written piece by piece with `flushBlocksToTempDb`; `transform` then returns no blocks.
  * - `importMarkdownDocument` makes a whole document of markdown with pictures. Other files that a block shows stand in its
  *   `component_entities`, with an address from `resourceUriOf`.
+ *
+ * ```ts
+ * export class DiaryPlugin extends AbstractBasePlugin<string, Day[]> {
+ *   readonly id = "diary";
+ *   #path = "";
+ *
+ *   async extract({ importInput: { source } }: PluginInput, { fsApi }: PluginContext) {
+ *     if (source.type !== "file") throw new Error("Diary plugin requires a file");
+ *     this.#path = source.path;
+ *     return fsApi.readFile(source.path);
+ *   }
+ *
+ *   async load(text: string) {
+ *     return readDays(text);
+ *   }
+ *
+ *   async transform(days: Day[]) {
+ *     return days.flatMap(({ id, title, date, text, tags }) => {
+ *       const dates = { ctime: date, mtime: date };
+ *       const entity = { type: EntityType.Note, properties: { tags } };
+ *       const metadata = { entity, shape: DocumentShapes.container.note() };
+ *       const paragraph = { metadata: { shape: DocumentShapes.item.paragraph() }, container: id };
+ *       return [
+ *         this.createBlock(id, title, { ...dates, metadata, is_boundary: true }),
+ *         this.createBlock(`${id}//text`, text, { ...dates, ...paragraph }),
+ *       ];
+ *     });
+ *   }
+ *
+ *   async finalize() {
+ *     return {};
+ *   }
+ *
+ *   override async getSourceArchive({ fsApi }: PluginContext) {
+ *     const { size: sizeBytes } = await fsApi.stat(this.#path);
+ *     const file = { name: "diary.json", sourcePath: this.#path, sizeBytes };
+ *     return { type: "file", file, containsEmbeddedMedia: false } as const;
+ *   }
+ * }
+ * ```
  */
 export abstract class AbstractBasePlugin<
   Extracted = unknown,
@@ -81,7 +123,8 @@ export abstract class AbstractBasePlugin<
 
   /**
    * How much has been chosen, for the person who may import it. Asked of an instance that never imports, if the descriptor
-   * says `countsExports`. It takes a moment: where that isn't enough, only a part is counted.
+   * says `countsExports`. It takes a moment: where that isn't enough, only a part is counted. A small archive is unpacked
+   * for it, and nothing is counted in a large one.
    */
   countExport?(source: ImportSource, fsApi: PluginContext["fsApi"]): Promise<ExportCounts>;
 
