@@ -122,7 +122,7 @@ it.each([
   ],
   [
     "that links lead on which did not",
-    facts({}, { component_entities: [{ entity_properties: { target_uid: "a.md" } }] }),
+    facts({}, { component_entities: [{ entity_properties: { asset_uri: "a", target_uid: "a.md" } }] }),
   ],
   [
     "links that stand elsewhere in the text",

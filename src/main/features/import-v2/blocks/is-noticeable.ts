@@ -70,7 +70,7 @@ function readMetadata(json: unknown): BlockMetadata | undefined {
   const entities = componentEntitiesOf(metadata);
   const others = entities.filter(
     ({ entity_subtype, entity_properties }) =>
-      entity_subtype !== "markdown-note" && entity_properties?.target_uid === undefined,
+      entity_subtype !== "markdown-note" && !(entity_properties?.asset_uri && entity_properties.target_uid),
   );
   if (others.length === entities.length) return metadata;
   return { ...metadata, component_entities: others.length > 0 ? others : undefined };

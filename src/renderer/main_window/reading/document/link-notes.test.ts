@@ -22,6 +22,14 @@ it("leads to the headings that links name, in other notes and in the same one", 
   );
 });
 
+it("leads to the places in a Word document that its links name", () => {
+  const link = (url: string) => ({ type: "link", range: "[0..1)", attributes: { url } });
+  const properties = { url: "#price", target_uid: "word:book#cell:1" };
+  const entity = { entity_subtype: "worddoc-link", entity_properties: properties };
+  const { marks } = linkNotes({ text: "x", blocks: [], marks: [link("#price"), link("#x")] }, [entity]);
+  expect(marks).toEqual(["kestrune://internal/0/block/word%3Abook%23cell%3A1", "#x"].map(link));
+});
+
 it("puts links and pictures in the place of their names, and leaves the formatting around them where it was", () => {
   const written = "Go to [[Kyoto|the city]], ![[sea.png|300]] or [[Nowhere#Inn]]; [[1, 2]] is bold.";
   const bold = written.indexOf("bold") + 1;

@@ -81,9 +81,11 @@ function readTargets(entities: readonly Fields[]): ReadonlyMap<unknown, Target> 
   const targets = new Map<unknown, Target>();
   for (const { entity_subtype, entity_properties, relationship } of entities) {
     const { asset_uri: link, ...file } = (entity_properties ?? {}) as Fields;
-    const { target_uid: uid, resource_uri } = file;
+    const { target_uid: uid, resource_uri, url } = file;
     if (entity_subtype === "markdown-note") {
       targets.set(link, uid === undefined ? {} : { address: addressOfNote(String(uid), String(link)) });
+    } else if (entity_subtype === "worddoc-link" && uid) {
+      targets.set(url, { address: addressOfNote(String(uid), "") });
     } else if (relationship === "embedded" && link && (resource_uri || uid)) {
       targets.set(link, { file });
     }

@@ -86,6 +86,34 @@ it("tells of a document what a reader, a filter and an update need", async () =>
   expect(resources).toEqual(["word:offer#cell:body.3.r0.c0"]);
 });
 
+it("knows the places in a document to which its links lead, wherever these are", async () => {
+  const folder = tempFolder();
+  const { context } = await createPluginContext(folder);
+  const path = join(folder, "book.docx");
+  const bookmark = (name: string) => `<w:bookmarkStart w:id="1" w:name="${name}"/>`;
+  const link = (name: string) => `<w:hyperlink w:anchor="${name}">${run(name)}</w:hyperlink>`;
+  await writeDocx(
+    path,
+    [
+      ...[
+        paragraph(["end", "price", "next", "gone"].map(link).join("")),
+        bookmark("next"),
+        paragraph("Next"),
+      ],
+      ...[table([`${bookmark("price")}${run("2")}`]), paragraph(`${bookmark("end")}${run("End")}`)],
+    ].join(""),
+  );
+  const { find } = await runPlugin(new WordPluginV2(), path, context);
+  const links: { entity_properties: object }[] = find("word:book#paragraph:body.0")!.metadata
+    .component_entities;
+  expect(links.map(({ entity_properties }) => entity_properties)).toEqual([
+    { url: "#end", title: "end", target_uid: "word:book#paragraph:body.4" },
+    { url: "#price", title: "price", target_uid: "word:book#cell:body.3.r0.c0" },
+    { url: "#next", title: "next", target_uid: "word:book#paragraph:body.2" },
+    { url: "#gone", title: "gone" },
+  ]);
+});
+
 it("names the blocks of chosen files by their archive, wherever they lie", async () => {
   const folder = tempFolder();
   const { context } = await createPluginContext(folder);

@@ -87,6 +87,8 @@ class WordBlockifier {
   readonly #ast: WordDocumentAst;
   readonly #options: WordBlockifyOptions;
   readonly #rootUid: string;
+  /** Links lead also to what comes later. */
+  readonly #uidsByBookmark: ReadonlyMap<string, string>;
   /** Of the whole document: most of its blocks have nothing to add. */
   readonly #diagnosticsSummary: ReturnType<typeof summarizeDiagnostics>;
 
@@ -95,6 +97,7 @@ class WordBlockifier {
     this.#options = options;
     this.#rootUid = wordRootSourceUid(options.documentId);
     this.#diagnosticsSummary = summarizeDiagnostics(ast.diagnostics);
+    this.#uidsByBookmark = new Map(this.#findBookmarks());
   }
 
   *blocks(): Generator<WordBlock> {
@@ -116,6 +119,23 @@ class WordBlockifier {
       yield this.#blockifyNote(note, sequence);
       sequence += 1;
     }
+  }
+
+  *#findBookmarks(): Generator<[name: string, uid: string]> {
+    const find = function* (
+      paragraphs: readonly WordParagraphNode[],
+      uid: string,
+    ): Generator<[string, string]> {
+      for (const { bookmarks = [] } of paragraphs) for (const name of bookmarks) yield [name, uid];
+    };
+    for (const node of this.#ast.body) {
+      if (node.type === "wordParagraph") yield* find([node], this.#uidOf(node, "paragraph"));
+      if (node.type !== "wordTable") continue;
+      for (const cell of node.rows.flatMap(({ cells }) => cells)) {
+        yield* find(cell.paragraphs, this.#uidOf(cell, "cell"));
+      }
+    }
+    for (const note of this.#ast.notes) yield* find(note.paragraphs, this.#uidOf(note, "note"));
   }
 
   #blockifyRoot(): WordBlock {
@@ -216,7 +236,9 @@ class WordBlockifier {
   #create(draft: BlockDraft): WordBlock {
     const { uid, content, container, sequence, paragraphs = [] } = draft;
     const { createdAt, modifiedAt, media } = this.#options;
-    const components = paragraphs.flatMap((paragraph) => paragraphComponentEntities(paragraph, media));
+    const components = paragraphs.flatMap((paragraph) =>
+      paragraphComponentEntities(paragraph, media, this.#uidsByBookmark),
+    );
     const isRoot = container === null;
     return {
       block: {

@@ -57,7 +57,10 @@ const compactWordCell = (cell: WordTableCellNode, surroundings: CompactSurroundi
   paragraphs: compactAll(cell.paragraphs, surroundings),
 });
 
-const compactWordParagraph = (paragraph: WordParagraphNode, surroundings: CompactSurroundings) => ({
+const compactWordParagraph = (
+  { bookmarks: _, ...paragraph }: WordParagraphNode,
+  surroundings: CompactSurroundings,
+) => ({
   ...paragraph,
   runs: paragraph.runs.map((run) => compactRun(run, surroundings)),
 });

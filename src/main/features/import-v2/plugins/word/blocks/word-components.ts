@@ -12,6 +12,7 @@ import { createContentAddressedComponentEntity } from "./content-addressed-entit
 export function paragraphComponentEntities(
   { runs, path, index }: WordParagraphNode,
   media: WordMediaResources,
+  uidsByBookmark: ReadonlyMap<string, string>,
 ): ComponentEntity[] {
   const links = runs.filter(isLinked);
   const pictures = runs.flatMap((run) => {
@@ -19,16 +20,17 @@ export function paragraphComponentEntities(
     return resource && run.type === "media" ? { resource, id: run.media.relationshipId } : [];
   });
   return [
-    ...links.map(({ text, formatting: { url } }, number) =>
-      linkComponentEntity(text || url, url, path, number, index),
-    ),
+    ...links.map(({ text, formatting: { url } }, number) => {
+      const target_uid = url.startsWith("#") ? uidsByBookmark.get(url.slice(1)) : undefined;
+      const properties = { url, title: text || url, ...(target_uid !== undefined && { target_uid }) };
+      return linkComponentEntity(properties, path, number, index);
+    }),
     ...pictures.map(({ resource, id }, number) => mediaComponentEntity(resource, id, number, index)),
   ];
 }
 
 function linkComponentEntity(
-  title: string,
-  url: string,
+  properties: { readonly url: string; readonly title: string; readonly target_uid?: string },
   path: string,
   number: number,
   position: number,
@@ -37,7 +39,7 @@ function linkComponentEntity(
     component_id: toComponentId("word_link", path, number),
     entity_type: EntityType.Bookmark,
     entity_subtype: "worddoc-link",
-    entity_properties: { url, title } as ComponentEntity["entity_properties"],
+    entity_properties: properties,
     relationship: "embedded",
     source: "content",
     position_in_content: position,

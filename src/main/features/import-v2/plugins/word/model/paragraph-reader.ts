@@ -41,6 +41,8 @@ const NOTE_KINDS = {
   endnoteReference: "endnote",
   commentReference: "comment",
 } as const;
+/** Where a place begins that has a name. */
+export const BOOKMARK = "bookmarkStart";
 const NO_DIAGNOSTICS: readonly WordDiagnostic[] = Object.freeze([]);
 
 export function parseParagraph(
@@ -51,7 +53,7 @@ export function parseParagraph(
 ): ReadParagraph {
   const reader = new ParagraphReader(surroundings);
   reader.readInline(element, { url: "" });
-  const { runs, diagnostics, textBoxes } = reader;
+  const { runs, diagnostics, textBoxes, bookmarks } = reader;
   const properties = childOf(element, "pPr");
   const styleId = settingOf(properties, "pStyle");
   const style = surroundings.styles.get(styleId);
@@ -66,6 +68,7 @@ export function parseParagraph(
     ...(headingLevel && { headingLevel }),
     ...(list && { list }),
     ...(alignment && { alignment }),
+    ...(bookmarks.length > 0 && { bookmarks }),
     isEmpty: text.trim() === "" && runs.every(({ type }) => type === "text"),
     diagnostics: diagnostics.length > 0 ? diagnostics : NO_DIAGNOSTICS,
   };
@@ -76,6 +79,7 @@ class ParagraphReader {
   readonly runs: WordRun[] = [];
   readonly diagnostics: WordDiagnostic[] = [];
   readonly textBoxes: XmlElement[] = [];
+  readonly bookmarks: string[] = [];
   readonly #surroundings: ParagraphSurroundings;
   readonly #fields: OpenField[] = [];
 
@@ -102,6 +106,9 @@ class ParagraphReader {
         break;
       case "fldSimple":
         this.readInline(element, { ...scope, url: addressIn(element.attributes.instr) || scope.url });
+        break;
+      case BOOKMARK:
+        if (element.attributes.name) this.bookmarks.push(element.attributes.name);
         break;
       case "ins":
         this.#readChange(element, { trackedChange: "inserted", ...scope }, "insert", "insertion");

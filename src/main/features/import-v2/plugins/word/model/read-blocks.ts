@@ -2,7 +2,7 @@ import { contentOfWrapper, unwrappedElements } from "../xml/unwrap.ts";
 import { childOf, elementsOf, settingOf, type XmlElement } from "../xml/xml-element.ts";
 import { isDropCap, joinDropCap, withDropCaps } from "./drop-cap.ts";
 import { wholeNumber } from "./numbering.ts";
-import { type ParagraphSurroundings, parseParagraph } from "./paragraph-reader.ts";
+import { BOOKMARK, type ParagraphSurroundings, parseParagraph } from "./paragraph-reader.ts";
 import type {
   WordBodyNode,
   WordParagraphNode,
@@ -28,6 +28,8 @@ export class BodyReader {
   #paragraphs = 0;
   #tables = 0;
   #dropCap: DropCap | undefined;
+  /** They stand between two paragraphs, and lead to the second. */
+  #bookmarks: XmlElement[] = [];
 
   constructor(surroundings: ParagraphSurroundings) {
     this.#surroundings = surroundings;
@@ -36,9 +38,10 @@ export class BodyReader {
   read(element: XmlElement, path: string): void {
     const content = contentOfWrapper(element);
     if (content) this.#readAll(content, path);
-    else if (element.name === "p") this.#readParagraph(element, path);
+    else if (element.name === "p") this.#readParagraph(this.#withBookmarks(element), path);
     else if (element.name === "tbl") this.#readTable(element, path);
     else if (!PROPERTIES.includes(element.name)) this.#noteUnsupported(element, path);
+    if (element.name === BOOKMARK) this.#bookmarks.push(element);
   }
 
   /** To be called behind the last element. */
@@ -55,6 +58,13 @@ export class BodyReader {
       this.read(element, `${path}.${position}`);
       position += 1;
     }
+  }
+
+  #withBookmarks(paragraph: XmlElement): XmlElement {
+    if (this.#bookmarks.length === 0) return paragraph;
+    const children = [...this.#bookmarks, ...paragraph.children];
+    this.#bookmarks = [];
+    return { ...paragraph, children };
   }
 
   #readParagraph(element: XmlElement, path: string): void {

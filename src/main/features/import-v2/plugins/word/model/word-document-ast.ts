@@ -73,6 +73,8 @@ export interface WordParagraphNode {
   readonly headingLevel?: number;
   readonly list?: WordListInfo;
   readonly alignment?: string;
+  /** The names by which links in the document lead to it. */
+  readonly bookmarks?: readonly string[];
   readonly isEmpty: boolean;
   readonly diagnostics: readonly WordDiagnostic[];
 }
