@@ -11,7 +11,10 @@ vi.mock("../../../../../shared/datasources/datasources.ts", async (importOrigina
   }>();
   const habits = {
     id: "habits",
-    importer: { supportedTypes: ["habits.json"], supportsDirectory: false, guide: {} },
+    importer: {
+      ...{ supportedTypes: ["habits.json"], supportsDirectory: false },
+      guide: { mainFile: { name: "habits.json", pattern: /^habits\.json$/, holds: "Habits" } },
+    },
   };
   return { IMPORTABLE_DATASOURCES: [...IMPORTABLE_DATASOURCES, habits] };
 });

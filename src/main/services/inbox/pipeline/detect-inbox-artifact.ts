@@ -11,8 +11,12 @@ import type { InboxDetection } from "./inbox-artifact.ts";
 /** Files that may be a part of an export, or hold several. */
 const UNTELLING_TYPES = ["json", "zip"];
 
-const readsWholeFiles = ({ importer: { supportsDirectory, guide } }: ImportableDatasource): boolean =>
-  supportsDirectory !== true && (!guide.mainFile || guide.mainFile.isWhole === true);
+/** Where a folder can be an export as well, its main file alone is only a part of it. */
+function readsWholeFiles({ importer: { supportsDirectory, guide } }: ImportableDatasource): boolean {
+  const { mainFile } = guide;
+  if (supportsDirectory === false) return !mainFile?.isInUse;
+  return supportsDirectory === "both" && (!mainFile || mainFile.isWhole === true);
+}
 
 /** The types that only one importer reads. The longest come first. */
 const TYPES: readonly { readonly type: string; readonly plugin: string }[] = IMPORTABLE_DATASOURCES.filter(
