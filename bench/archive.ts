@@ -1,20 +1,11 @@
 // An archive of X with 200,000 posts, read by its importer, beside a bare parse of them and a bare insert of their rows.
 // The saved articles of a reading service follow, which can be run alone, too.
-import {
-  closeSync,
-  createReadStream,
-  mkdirSync,
-  mkdtempSync,
-  openSync,
-  rmSync,
-  writeFileSync,
-  writeSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { closeSync, createReadStream, mkdirSync, openSync, rmSync, writeFileSync, writeSync } from "node:fs";
 import { join } from "node:path";
 import { readJsonList } from "../src/main/features/import-v2/plugins/ai-conversations/read-json-list.ts";
 import { XTwitterPluginV2 } from "../src/main/features/import-v2/plugins/x-twitter/x-twitter-plugin-v2.ts";
 import { benchImporter } from "./support/importer-bench.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 import { seededRandom, ZipfText } from "./support/zipf-text.ts";
 
 const POSTS = Number(process.argv[2] ?? 200_000);
@@ -25,7 +16,7 @@ const SECOND_MS = 1000;
 
 const words = new ZipfText(seededRandom(1));
 
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 mkdirSync(join(folder, "data"));
 const file = join(folder, "data", "tweets.js");
 writePosts();

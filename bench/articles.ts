@@ -1,8 +1,6 @@
 // 20,000 saved articles of 100 kB, fetched from a local server, beside a bare parse of them and a bare insert of their rows.
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { rmSync } from "node:fs";
 import { Worker } from "node:worker_threads";
 import { fromHtml } from "hast-util-from-html";
 import { RateLimiterService } from "../src/main/core/errors/rate-limit/rate-limiter-service.ts";
@@ -11,6 +9,7 @@ import { HttpClient } from "../src/main/features/import-v2/pipeline/http-client.
 import { StaticCredentialProvider } from "../src/main/features/import-v2/pipeline/static-credential-provider.ts";
 import { describeArticle, writeArticles } from "./support/article-pages.ts";
 import { benchImporter } from "./support/importer-bench.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 
 const ARTICLES = Number(process.argv[2] ?? 20_000);
 const MAX_RATIO = 2.5;
@@ -22,7 +21,7 @@ const { ReadwiseReaderRemotePlugin } = await import(
   "../src/main/features/import-v2/plugins/readwise/api/reader/readwise-reader-remote-plugin.ts"
 );
 
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 await benchImporter({
   plugin: new ReadwiseReaderRemotePlugin(),
   source: { type: "directory", path: folder, recursive: true },

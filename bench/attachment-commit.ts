@@ -2,17 +2,17 @@
 // bare copy of their folder does neither. The next import takes them over.
 import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { ResourceReference } from "../src/main/features/import-v2/framework/resource-reference.ts";
 import { resourceImport } from "../src/main/features/import-v2/packages/testing/resource-import.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 
 const ATTACHMENTS = Number(process.argv[2] ?? 50_000);
 const RUNS = 3;
 const MAX_RATIO = 4;
 
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const sourceDir = join(folder, "source");
 try {
   const references = createSource();

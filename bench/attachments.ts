@@ -1,13 +1,13 @@
 // The index of a datastore with a hundred thousand attachments was lost. The application finds one of them and writes
 // the index anew, and a bare loop reads the same manifests and writes the same entries. The main thread must not stall.
 import { createHash } from "node:crypto";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
 import type { ResourceManifest } from "../src/main/features/import-v2/packages/resource-manifest.ts";
 import { PackageWorker } from "../src/main/services/datastore/packages/package-worker.ts";
 import { StoredResources } from "../src/main/services/datastore/packages/stored-resources.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 
 const ATTACHMENTS = Number(process.argv[2] ?? 100_000);
 const EVENTS = 10;
@@ -15,7 +15,7 @@ const MAX_STALL_MS = 50;
 const TICK_MS = 5;
 const MAX_RATIO = 5;
 
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const datastoreDir = join(folder, "mail");
 try {
   const filename = createEvents();

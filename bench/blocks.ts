@@ -1,7 +1,6 @@
 // A million small blocks of a new datastore: written by an import's block writer, and by a bare loop that inserts the
 // same rows into a vault of its own. They take turns page by page, so whatever else the machine does slows both.
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
@@ -11,6 +10,7 @@ import { WorkerDbClient } from "../src/main/database/worker/worker-db-client.ts"
 import { BlockWriter } from "../src/main/features/import-v2/blocks/block-writer.ts";
 import type { WriteBlockRow } from "../src/main/features/import-v2/framework/write-block-row.ts";
 import { createFilledVault } from "./support/million-blocks.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 import { seededRandom, ZipfText } from "./support/zipf-text.ts";
 
 const BLOCKS = Number(process.argv[2] ?? 1_000_000);
@@ -33,7 +33,7 @@ const TEXTS = Array.from({ length: 50_000 }, () => text.words(1 + Math.floor(ran
 setFlagsFromString("--expose-gc");
 const collectGarbage: () => void = runInNewContext("gc");
 
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const bare = openBareVault();
 const dbClient = await openVaultOfWriter();
 const heapMiB: number[] = [];

@@ -1,8 +1,7 @@
 // An AI program's call of a tool that does next to nothing: through the bridge's program, the socket and all gates, and
 // bare. Then how long a program that was just started takes to its first answers.
 import { spawn } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { z } from "zod";
@@ -16,6 +15,7 @@ import { createUserExecutionContext } from "../src/main/database/context/permiss
 import { initializeDatabaseInfrastructure } from "../src/main/database/initialize-database-infrastructure.ts";
 import { ActionRegistry } from "../src/main/services/action-registry/action-registry.ts";
 import { MCPBridgeSubsystem } from "../src/main/services/mcp-bridge/mcp-bridge-subsystem.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 
 /** Fewer than a program may make within a minute. */
 const CALLS = 250;
@@ -26,7 +26,7 @@ const LONGEST_START_MS = 300;
 
 process.env.TEST_HARNESS = "true";
 OTelLoggerFactory.setLogLevel("error");
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const dbInfra = initializeDatabaseInfrastructure({ appDataPath: folder, vaultsBasePath: folder });
 const bus = new CentralEventBus();
 const user = createUserExecutionContext(new InMemoryContextPersistence(), bus, {

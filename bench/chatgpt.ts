@@ -1,9 +1,9 @@
 // A ChatGPT export of 1 GB in one file, read by its importer, beside the bare parts of that work.
-import { mkdtempSync, rmSync, statSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { ChatGPTPluginV2 } from "../src/main/features/import-v2/plugins/chatgpt/chatgpt-plugin-v2.ts";
 import { benchImporter, writeAnswer, writeConversations } from "./support/importer-bench.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 import { seededRandom, ZipfText } from "./support/zipf-text.ts";
 
 interface WrittenMessage {
@@ -24,7 +24,7 @@ const FIRST_TIME = 1_600_000_000;
 const words = new ZipfText(seededRandom(1));
 const TEXTS = Array.from({ length: 2000 }, () => writeAnswer(words));
 
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const path = join(folder, "conversations.json");
 writeConversations(path, CONVERSATIONS, makeConversation);
 await benchImporter({

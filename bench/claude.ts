@@ -1,9 +1,9 @@
 // A Claude export of 1 GB, read by its importer, beside the bare parts of that work.
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { ClaudePluginV2 } from "../src/main/features/import-v2/plugins/claude/claude-plugin-v2.ts";
 import { benchImporter, writeAnswer, writeConversations } from "./support/importer-bench.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 import { seededRandom, ZipfText } from "./support/zipf-text.ts";
 
 interface WrittenConversation {
@@ -22,7 +22,7 @@ const FIRST_TIME = Date.UTC(2024, 0);
 const words = new ZipfText(seededRandom(1));
 const TEXTS = Array.from({ length: 2000 }, () => writeAnswer(words));
 
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const file = join(folder, "conversations.json");
 writeConversations(file, CONVERSATIONS, makeConversation);
 writeFileSync(join(folder, "users.json"), JSON.stringify([{ uuid: "user", full_name: "Ann" }]));

@@ -1,17 +1,16 @@
 // A datastore of a million blocks is deleted out of a vault of more than two million, with all that hangs on it: by the
 // application, and by one bare transaction that does the same. Meanwhile the window's thread searches and writes.
-import { closeSync, copyFileSync, fsyncSync, mkdirSync, mkdtempSync, openSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { closeSync, copyFileSync, fsyncSync, mkdirSync, openSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { setFlagsFromString } from "node:v8";
-import { runInNewContext } from "node:vm";
 import Database from "better-sqlite3";
 import type { DatabaseAPI } from "../src/main/database/database-api.ts";
 import { readInThread } from "../src/main/database/queries/read-in-thread.ts";
 import type { DatastoreService } from "../src/main/services/datastore/datastore-service.ts";
 import { openDeletions, VAULT } from "../src/main/services/datastore/deletion/testing/open-deletions.ts";
 import { prepareVault } from "./support/prepared-vault.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
+import { tidyMemory } from "./support/tidy-memory.ts";
 import { wordOf } from "./support/zipf-text.ts";
 
 const BLOCKS = Number(process.argv[2] ?? 1_000_000);
@@ -51,7 +50,7 @@ const BARE_DELETION = `
   DELETE FROM block WHERE datastore = ${MAIL};
   DELETE FROM datastore WHERE _id = ${MAIL}`;
 
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const vaultPath = join(folder, VAULT, `${VAULT}.db`);
 try {
   mkdirSync(join(folder, VAULT));
@@ -108,12 +107,6 @@ async function deleteAsTheApplicationDoes() {
   await close();
   if (error) throw new Error(error);
   return { deletionMs, blocksDeleted, idleStall, ...measured };
-}
-
-/** What creating the vault has left would otherwise be collected in the middle of the deletion. */
-function tidyMemory(): void {
-  setFlagsFromString("--expose-gc");
-  runInNewContext("gc")();
 }
 
 /** Measures how long the thread does not answer, the longest times first. */

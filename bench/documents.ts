@@ -1,7 +1,6 @@
 // A folder of Word documents, read by its importer, beside the bare parts of that work.
 import { createHash } from "node:crypto";
-import { createWriteStream, mkdirSync, mkdtempSync, rmSync, statSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { createWriteStream, mkdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { finished } from "node:stream/promises";
 import { setFlagsFromString } from "node:v8";
@@ -15,6 +14,7 @@ import type { TempDbBlock } from "../src/main/features/import-v2/framework/temp-
 import { WordPluginV2 } from "../src/main/features/import-v2/plugins/word/word-plugin-v2.ts";
 import { createImporterContext } from "./support/importer-context.ts";
 import { openBareTable } from "./support/open-bare-table.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 import { seededRandom, ZipfText } from "./support/zipf-text.ts";
 
 const DOCUMENTS = Number(process.argv[2] ?? 2000);
@@ -22,7 +22,7 @@ const MAX_RATIO = 2.5;
 const PICTURE_BYTES = 30_000;
 
 const words = new ZipfText(seededRandom(1));
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const source = join(folder, "documents");
 const paths = await writeDocuments();
 await run();

@@ -1,12 +1,12 @@
 // Leads blocks from their import to the vector store, and searches among many vectors.
 //   npm run bench embeddings [BLOCKS WRITTEN] [BLOCKS SEARCHED]
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { connect, type Table } from "@lancedb/lancedb";
 import { collectionSchema } from "../src/main/services/vectors/lancedb/collection-rows.ts";
 import { lanceQuery } from "../src/main/services/vectors/workers/lance-operations.ts";
 import { measureRoad } from "./support/embedding-road.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 
 const WRITTEN = Number(process.argv[2] ?? 100_000);
 const SEARCHED = Number(process.argv[3] ?? 1_000_000);
@@ -19,7 +19,7 @@ const COLLECTION = `v-${VAULT}-blocks`;
 const logger = { debug() {}, info() {}, warn: console.warn, error: console.error };
 const vectors = Array.from({ length: BARE_SLICE }, randomVector);
 
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 try {
   await measureRoad(folder, WRITTEN);
   await compareSearches();

@@ -1,8 +1,6 @@
 // A burst of 100,000 events: what it costs on a bus that stores them, on a bare bus, and how long the main thread is
 // held up in one piece until all of them are stored.
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { rmSync } from "node:fs";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { ImportRunEventType } from "../shared/channels/import.ts";
 import { createBusEvent } from "../src/main/core/event-bus/bus-event.ts";
@@ -15,6 +13,7 @@ import { BUILTIN_PERSISTABLE_EVENTS } from "../src/main/services/event-store/bui
 import { EventStoreRouter } from "../src/main/services/event-store/event-store-router.ts";
 import { EventStoreWriter } from "../src/main/services/event-store/event-store-writer.ts";
 import { PersistableEventRegistry } from "../src/main/services/event-store/persistable-event-registry.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 
 const EVENTS = 100_000;
 const MAX_STALL_MS = 50;
@@ -22,7 +21,7 @@ const BARE_TURN_MS = 8;
 const BARE_TURNS_MS = 10_000;
 
 OTelLoggerFactory.setLogLevel("error");
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const { connectionManager, migrationManager, quotaEnforcer } = initializeDatabaseInfrastructure({
   appDataPath: folder,
   vaultsBasePath: folder,

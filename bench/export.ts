@@ -1,10 +1,8 @@
 // A million blocks, 50,000 notes of 20 blocks each, written as Markdown; beside it a bare loop that reads the same rows
 // in order and writes the same bytes into files of the same names.
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { setFlagsFromString } from "node:v8";
-import { runInNewContext } from "node:vm";
 import Database from "better-sqlite3";
 import { QueryConnection } from "../src/main/database/connection/query-connection.ts";
 import {
@@ -13,6 +11,7 @@ import {
 } from "../src/main/database/vault/schema/create-vault-schema.ts";
 import { ExportService } from "../src/main/services/export/export-service.ts";
 import { type Measurement, measure } from "./support/measure.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 import { seededRandom, ZipfText } from "./support/zipf-text.ts";
 
 const BLOCKS = Number(process.argv[2] ?? 1_000_000);
@@ -24,7 +23,7 @@ const GUID = "notes";
 // As in the application, threads find their scripts compiled from the second run on.
 process.env.NODE_COMPILE_CACHE ||= join(tmpdir(), "node-compile-cache");
 
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const dbPath = join(folder, "vault.db");
 try {
   fillVault();
@@ -35,7 +34,6 @@ try {
     ...{ dbPath, vaultPath: folder, vaultId: "vault-1", tempDir },
     createLogger: () => silent,
   });
-  collectGarbage();
   const exported = await measure(() =>
     service.export({
       ...{
@@ -91,11 +89,6 @@ function fillVault(): void {
 }
 
 /** What is left of filling the vault would else be collected during the export, and count as its pause. */
-function collectGarbage(): void {
-  setFlagsFromString("--expose-gc");
-  runInNewContext("gc")();
-}
-
 function readAndWrite(names: readonly string[], contents: readonly Buffer[]): void {
   const output = join(folder, "bare");
   mkdirSync(output);

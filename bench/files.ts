@@ -1,9 +1,8 @@
 // Folders of 100,000 files listed, 1 GB copied and 10,000 files hashed: through the virtual file system with its
 // checks and events, and by node:fs with the same number of operations under way at once.
 import { createHash } from "node:crypto";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { copyFile, open, readdir, readFile, rm, stat } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { CentralEventBus } from "../src/main/core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
@@ -18,6 +17,7 @@ import { QuotaTracker } from "../src/main/filesystem/quota/quota-tracker.ts";
 import { VFS } from "../src/main/filesystem/registry/vfs.ts";
 import { mapConcurrently } from "../src/main/libs/map-concurrently.ts";
 import { type Measurement, measure } from "./support/measure.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 
 const LISTED_FILES = 100_000;
 const HASHED_FILES = 10_000;
@@ -30,7 +30,7 @@ const HASHES_AT_ONCE = 16;
 
 OTelLoggerFactory.setLogLevel("error");
 
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const eventBus = new CentralEventBus();
 const vfs = new VFS();
 vfs.registerProvider("app", new AppStorageAdapter(folder));

@@ -1,7 +1,6 @@
 // A folder with 100,000 small files, imported beside a bare walk that reads and hashes each and inserts the same rows.
 import { hash } from "node:crypto";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
 import type { PluginInput } from "../src/main/features/import-v2/framework/plugin-context.ts";
@@ -10,13 +9,14 @@ import type { TempDbBlock } from "../src/main/features/import-v2/framework/temp-
 import { FilesystemPluginV2 } from "../src/main/features/import-v2/plugins/filesystem/filesystem-plugin-v2.ts";
 import { createImporterContext } from "./support/importer-context.ts";
 import { openBareTable } from "./support/open-bare-table.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 
 const FILES = Number(process.argv[2] ?? 100_000);
 const FILES_PER_FOLDER = 100;
 const MAX_RATIO = 2.5;
 
 OTelLoggerFactory.setLogLevel("error");
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const source = join(folder, "files");
 try {
   writeSource();

@@ -1,8 +1,7 @@
 // The history of a chat export that was imported fifty times: verifying all of it, against only reading and hashing the
 // same files. Then ten events of another datastore are taken back, against an import that writes the same changes.
 import { createHash } from "node:crypto";
-import { createReadStream, mkdtempSync, readdirSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { createReadStream, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
 import { TempDbManager } from "../src/main/features/import-v2/framework/temp-db-manager.ts";
@@ -12,13 +11,14 @@ import { measureRebuild } from "./support/history-rebuild.ts";
 import { measureRewind } from "./support/history-rewind.ts";
 import { measure } from "./support/measure.ts";
 import { createPackagedDatastore, type PackagedDatastore } from "./support/packaged-datastore.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 
 const BLOCKS = Number(process.argv[2] ?? 500_000);
 const EVENTS = Number(process.argv[3] ?? 50);
 const MAX_VERIFICATION_RATIO = 2;
 
 OTelLoggerFactory.setLogLevel("error");
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 try {
   await measureVerification();
   await measureRewind();

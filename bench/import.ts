@@ -1,8 +1,7 @@
 // A million small blocks in 10,000 trees, imported into a vault as the application does it, then once more unchanged.
 // Beside it, a bare loop that inserts the rows of that vault into another one.
 import { randomUUID } from "node:crypto";
-import { mkdtempSync, rmSync, statSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
@@ -12,6 +11,7 @@ import { insertBare } from "./support/insert-bare.ts";
 import { measure } from "./support/measure.ts";
 import { createFilledVault } from "./support/million-blocks.ts";
 import { writeSourceTrees } from "./support/source-trees.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 
 const BLOCKS = Number(process.argv[2] ?? 1_000_000);
 const BLOCKS_PER_TREE = 100;
@@ -21,7 +21,7 @@ setFlagsFromString("--expose-gc");
 const collectGarbage: (options: object) => void = runInNewContext("gc");
 
 OTelLoggerFactory.setLogLevel("error");
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const sourcePath = join(folder, "trees.jsonl");
 const vaultPath = join(folder, "vault.db");
 const executor = new ImportWorkerExecutor(

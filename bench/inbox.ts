@@ -1,9 +1,8 @@
 // Thousands of files wait in an inbox when it is switched on: how long it takes until each is on its way to be imported,
 // beside bare hashing of the same files. The imports themselves are left out.
 import { createHash, randomUUID } from "node:crypto";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { CentralEventBus } from "../src/main/core/event-bus/central-event-bus.ts";
@@ -23,6 +22,7 @@ import { InboxSlotGate } from "../src/main/services/inbox/pipeline/inbox-slot-ga
 import { compareSourceScan } from "./support/compare-source-scan.ts";
 import { type Measurement, measure } from "./support/measure.ts";
 import { createFilledVault } from "./support/million-blocks.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 
 const WAITING_FILES = 5000;
 const FILE_KB = 256;
@@ -31,7 +31,7 @@ const SEARCHED_FILES = 200_000;
 const MOST_RATIO = 2;
 
 OTelLoggerFactory.setLogLevel("error");
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 
 try {
   await measureInbox();

@@ -1,19 +1,19 @@
 // An inventory of 200,000 files and folders in this thread, and bare looks at the same entries by node:fs. Also tells for
 // how long the thread could do nothing else.
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { mapConcurrently } from "../src/main/libs/map-concurrently.ts";
 import { getFolderInventory } from "../src/main/window/inventory/get-folder-inventory.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 
 const FOLDERS = 1000;
 const FILES_PER_FOLDER = 199;
 const ROUNDS = 3;
 const LOOKS_AT_ONCE = 32;
 
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 process.env.TEST_HARNESS = "true";
 process.env.TEST_DATA_PATH = join(folder, "data");
 // The inventory tells its progress.

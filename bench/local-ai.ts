@@ -1,13 +1,13 @@
 // The home of a coding assistant with 5,000 sessions of 1 GB, synchronised as the application does it: the first time, then
 // unchanged, then with one session that has grown. The first time is the baseline of the others.
 import { randomUUID } from "node:crypto";
-import { appendFileSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { appendFileSync, mkdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
 import { ImportWorkerExecutor } from "../src/main/features/import-v2/orchestration/import-worker-executor.ts";
 import { measure } from "./support/measure.ts";
 import { createFilledVault } from "./support/million-blocks.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 import { seededRandom, ZipfText } from "./support/zipf-text.ts";
 
 const SESSIONS = Number(process.argv[2] ?? 5000);
@@ -29,7 +29,7 @@ const OUTPUTS = Array.from({ length: 500 }, () =>
 );
 
 OTelLoggerFactory.setLogLevel("error");
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const home = join(folder, "home");
 const vaultPath = join(folder, "vault.db");
 const executor = new ImportWorkerExecutor(1);

@@ -1,8 +1,7 @@
 // A mail archive of 1 GB, read by its importer. Beside it, on the same mails, the bare parts of that work: the mail
 // parser, one parse of each HTML body, and an insert of the same rows. They take turns, so whatever else the machine does
 // slows both.
-import { closeSync, mkdtempSync, openSync, rmSync, statSync, writeSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { closeSync, openSync, rmSync, statSync, writeSync } from "node:fs";
 import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
@@ -14,6 +13,7 @@ import type { TempDbBlock } from "../src/main/features/import-v2/framework/temp-
 import { MboxPluginV2 } from "../src/main/features/import-v2/plugins/mail/mbox/mbox-plugin-v2.ts";
 import { createImporterContext } from "./support/importer-context.ts";
 import { openBareTable } from "./support/open-bare-table.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 import { seededRandom, ZipfText } from "./support/zipf-text.ts";
 
 const MAILS = Number(process.argv[2] ?? 50_000);
@@ -27,7 +27,7 @@ const collectGarbage: () => void = runInNewContext("gc");
 
 const text = new ZipfText(seededRandom(1));
 const bodies = Array.from({ length: BODIES }, writeBody);
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const path = join(folder, "mails.mbox");
 writeArchive();
 

@@ -2,8 +2,7 @@
 // run, on the same data, the bare parts of that work: reading the rows and files, decoding the texts with their library, and
 // an insert of the same blocks. They take turns, so whatever else the machine does slows both.
 import { createHash } from "node:crypto";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
@@ -23,6 +22,7 @@ import {
 } from "../src/main/features/import-v2/plugins/imessage/testing/write-messages.ts";
 import { createImporterContext } from "./support/importer-context.ts";
 import { openBareTable } from "./support/open-bare-table.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 import { seededRandom, ZipfText } from "./support/zipf-text.ts";
 
 const MESSAGES = Number(process.argv[2] ?? 1_000_000);
@@ -38,7 +38,7 @@ const NANOSECONDS_BETWEEN_MESSAGES = 4e11;
 setFlagsFromString("--expose-gc");
 const collectGarbage: () => void = runInNewContext("gc");
 
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const path = join(folder, "chat.db");
 writeSource();
 

@@ -1,7 +1,6 @@
 // A folder of Markdown notes, read by its importer. Beside it, on the same notes, the bare parts of that work: one parse
 // of each text and an insert of the same rows. They take turns, so whatever else the machine does slows both.
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
@@ -14,6 +13,7 @@ import type { TempDbBlock } from "../src/main/features/import-v2/framework/temp-
 import { MarkdownPluginV2 } from "../src/main/features/import-v2/plugins/markdown/markdown-plugin-v2.ts";
 import { createImporterContext } from "./support/importer-context.ts";
 import { openBareTable } from "./support/open-bare-table.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 import { writeNotes } from "./support/write-notes.ts";
 import { seededRandom, ZipfText } from "./support/zipf-text.ts";
 
@@ -23,7 +23,7 @@ const MAX_RATIO = 2.5;
 setFlagsFromString("--expose-gc");
 const collectGarbage: () => void = runInNewContext("gc");
 
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const notesFolder = join(folder, "notes");
 writeNotes(notesFolder, NOTES, new ZipfText(seededRandom(1)));
 const tempDb = new TempDatabase({ importId: "bench", dbPath: join(folder, "import.db") });

@@ -2,8 +2,7 @@
 // source. Then the blocks are multiplied to a million and counted, beside a bare loop that reads each row and parses its
 // metadata once.
 import { randomUUID } from "node:crypto";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { rmSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
@@ -13,6 +12,7 @@ import { readNativeCounters } from "../src/main/services/fidelity/counters/read-
 import { runAnalysisThread } from "../src/main/services/fidelity/run-analysis-thread.ts";
 import { type Measurement, measure } from "./support/measure.ts";
 import { createFilledVault } from "./support/million-blocks.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 import { writeNotes } from "./support/write-notes.ts";
 import { seededRandom, ZipfText } from "./support/zipf-text.ts";
 
@@ -23,7 +23,7 @@ const LIMITS = { countingRatio: 2, importShare: 0.5, pauseMs: 50 };
 const MANY = "many-notes";
 
 OTelLoggerFactory.setLogLevel("error");
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const notesFolder = join(folder, "notes");
 const vaultDatabasePath = join(folder, "vault.db");
 const executor = new ImportWorkerExecutor(1, locateWorkerScript("import-worker.ts"));

@@ -1,8 +1,7 @@
 // A ChatGPT export of 200,000 messages, imported into a vault as the application does it, and then read anew from the
 // copy that the vault has kept. The first import is the baseline.
 import { randomUUID } from "node:crypto";
-import { closeSync, mkdtempSync, openSync, rmSync, statSync, writeSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { closeSync, openSync, rmSync, statSync, writeSync } from "node:fs";
 import { basename, join } from "node:path";
 import Database from "better-sqlite3";
 import type { ImportSource } from "../shared/imports/import-input.ts";
@@ -13,6 +12,7 @@ import { extractReprocessSource } from "../src/main/features/import-v2/orchestra
 import { resolveReprocessSource } from "../src/main/features/import-v2/orchestration/reprocess/resolve-reprocess-source.ts";
 import { measure } from "./support/measure.ts";
 import { createFilledVault } from "./support/million-blocks.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 import { seededRandom, ZipfText } from "./support/zipf-text.ts";
 
 const MESSAGES = Number(process.argv[2] ?? 200_000);
@@ -21,7 +21,7 @@ const MESSAGES_PER_CONVERSATION = 40;
 const FIRST_TIME = 1_600_000_000;
 
 OTelLoggerFactory.setLogLevel("error");
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const exportPath = join(folder, "conversations.json");
 const databasePath = join(folder, "vault.db");
 const executor = new ImportWorkerExecutor(1);

@@ -1,7 +1,6 @@
 // What a page and the main part tell each other, one after another: requests that a subsystem answers, and events
 // that it publishes. Both go through all that lies between, and are compared with a bare binding of the same page.
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { CDPSession } from "puppeteer-core";
 import { z } from "zod";
@@ -21,6 +20,7 @@ import { OriginServer } from "../src/shell/browser/origin-server.ts";
 import { Schemes } from "../src/shell/browser/schemes.ts";
 import { BrowserWindows } from "../src/shell/windows/browser-windows.ts";
 import { Requests } from "../src/shell/windows/requests.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 
 const ROUNDS = 15;
 const MESSAGES = 300;
@@ -30,7 +30,7 @@ const TOLD = "bench:told";
 
 delete process.env.DISPLAY;
 OTelLoggerFactory.setLogLevel("error");
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 mkdirSync(join(folder, "pages"));
 writeFileSync(join(folder, "pages/index.html"), "<!doctype html><title>bench</title>");
 

@@ -3,11 +3,8 @@
 // same while other texts are being embedded.
 //   npm run bench search [BLOCKS] [QUESTIONS]
 import { once } from "node:events";
-import { linkSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
-import { setFlagsFromString } from "node:v8";
-import { runInNewContext } from "node:vm";
+import { linkSync, mkdirSync, rmSync } from "node:fs";
+import { dirname } from "node:path";
 import { Worker } from "node:worker_threads";
 import { connect, type Table } from "@lancedb/lancedb";
 import Database from "better-sqlite3";
@@ -30,6 +27,8 @@ import { resolveLanceDbRootPath } from "../src/main/services/vectors/resolve-lan
 import { createVectorInfrastructure } from "../src/main/services/vectors/vector-infrastructure.ts";
 import type { Shell } from "../src/shell/api/shell.ts";
 import { prepareVault } from "./support/prepared-vault.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
+import { tidyMemory } from "./support/tidy-memory.ts";
 import { seededRandom, wordOf } from "./support/zipf-text.ts";
 
 const BLOCKS = Number(process.argv[2] ?? 1_000_000);
@@ -57,7 +56,7 @@ interface Round {
 }
 
 const prepared = prepareVault("search", BLOCKS, "");
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const random = seededRandom(7);
 const vectors = Array.from({ length: 1000 }, () => Array.from({ length: DIMENSION }, () => random() - 0.5));
 const upTo = (end: number) => Math.floor(random() * end);
@@ -84,9 +83,7 @@ try {
   await workerPool.initialize();
   const questions = listQuestions();
   const table = await embedBlocks();
-  // Else the main thread would sweep up after that during a search.
-  setFlagsFromString("--expose-gc");
-  runInNewContext("gc")();
+  tidyMemory();
   const ask = createAsker(table);
   for (const { query } of questions.slice(0, 5)) await ask("first", query);
   await report("Nothing else goes on", questions, ask);

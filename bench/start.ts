@@ -2,8 +2,7 @@
 //   npm run bench start [VAULTS]
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Page } from "puppeteer-core";
@@ -14,6 +13,7 @@ import { findBrowser } from "../src/shell/browser/find-browser.ts";
 import { Application } from "../tests/support/application.ts";
 import { connectBrowser, forgetPort } from "../tests/support/connect-browser.ts";
 import { Display } from "../tests/support/display.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 
 const VAULTS = Number(process.argv[2] ?? 1);
 const ROUNDS = 9;
@@ -22,7 +22,7 @@ const PARTS_SHOWN = 15;
 const PAINTED_WITHIN_MS = 3_000;
 const FLAGS_OF_SHELL = ["--remote-debugging-pipe", "--no-startup-window"];
 
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const userDataFolder = join(folder, "user-data");
 const profile = join(folder, "profile");
 const display = Display.isInstalled ? await Display.start() : undefined;

@@ -1,9 +1,9 @@
 // An export of a million Telegram messages, read by its importer, beside the bare parts of that work.
-import { closeSync, mkdtempSync, openSync, rmSync, writeSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { closeSync, openSync, rmSync, writeSync } from "node:fs";
 import { join } from "node:path";
 import { TelegramPluginV2 } from "../src/main/features/import-v2/plugins/telegram/telegram-plugin-v2.ts";
 import { benchImporter } from "./support/importer-bench.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 import { seededRandom, ZipfText } from "./support/zipf-text.ts";
 
 const MESSAGES = Number(process.argv[2] ?? 1_000_000);
@@ -19,7 +19,7 @@ const MESSAGE_ENDS = Array.from({ length: 2000 }, (_, index) => {
 });
 const writeMessage = (index: number) => `{"id":${index},${MESSAGE_ENDS[index % MESSAGE_ENDS.length]}`;
 
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const file = join(folder, "result.json");
 writeExport();
 await benchImporter({

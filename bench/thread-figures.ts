@@ -1,8 +1,6 @@
 // A conversation with a thousand answers, whose records hold forty megabytes. Its figures must be there at once, and asking
 // again while nothing has changed must cost next to nothing.
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { rmSync } from "node:fs";
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
 import { initializeDatabaseInfrastructure } from "../src/main/database/initialize-database-infrastructure.ts";
 import type { AgentStep } from "../src/main/services/agent/memory/journal/agent-step.ts";
@@ -13,6 +11,7 @@ import { buildRunReceipt } from "../src/main/services/receipts/build-run-receipt
 import { ReceiptStore } from "../src/main/services/receipts/receipt-store.ts";
 import { fixedReceiptDatabase } from "../src/main/services/receipts/testing/fixed-receipt-database.ts";
 import { reportAgainstGoal } from "./support/report-against-goal.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 
 const RUNS = 1_000;
 const STEPS = 4;
@@ -21,7 +20,7 @@ const GOAL_MS = 100;
 const GOAL_AGAIN_MS = 1;
 
 OTelLoggerFactory.setLogLevel("error");
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const infrastructure = initializeDatabaseInfrastructure({ appDataPath: folder, vaultsBasePath: folder });
 const { connectionManager, migrationManager } = infrastructure;
 for (const type of ["memory", "agent-receipts", "eventstore"])

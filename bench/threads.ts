@@ -1,9 +1,7 @@
 // A vault with two thousand conversations, one of which has twenty thousand messages. Listing the conversations, opening the
 // newest page of the long one and preparing what a model is sent of it must each be done at once, and take no longer than
 // with a short one.
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { rmSync } from "node:fs";
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
 import { initializeDatabaseInfrastructure } from "../src/main/database/initialize-database-infrastructure.ts";
 import { SummaryCheckpointStore } from "../src/main/services/agent/memory/history/checkpoints/summary-checkpoint-store.ts";
@@ -13,6 +11,7 @@ import { TurnPartsBuilder } from "../src/main/services/agent/memory/parts/turn-p
 import { buildCitationMap } from "../src/main/services/vault-query/citations/citation-map.ts";
 import { projectCitationSidecarPublic } from "../src/main/services/vault-query/citations/citation-sidecar.ts";
 import { validateCitations } from "../src/main/services/vault-query/citations/validate-citations.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 
 const THREADS = 2_000;
 const LONG_THREAD_MESSAGES = 20_000;
@@ -28,7 +27,7 @@ const AGENT = "archivist";
 const DATABASE = "memory.db";
 
 OTelLoggerFactory.setLogLevel("error");
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const infrastructure = initializeDatabaseInfrastructure({ appDataPath: folder, vaultsBasePath: folder });
 await infrastructure.migrationManager.migrate(DATABASE, "memory");
 const connection = infrastructure.connectionManager.getConnection(DATABASE);

@@ -1,13 +1,13 @@
 // The dashboard and the activity feed of a vault with a million blocks and years of activity, against the bare
 // statements that count the same. Each answer has 100 ms.
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
 import { QueryConnection } from "../src/main/database/connection/query-connection.ts";
 import { VaultDashboard } from "../src/main/services/vault/dashboard/vault-dashboard.ts";
 import { createFilledVault } from "./support/million-blocks.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 
 const BLOCKS = Number(process.argv[2] ?? 1_000_000);
 const EVENTS = 20_000;
@@ -22,7 +22,7 @@ const UPDATE_EVENT = `
   FROM datastore ORDER BY _id LIMIT 1 OFFSET ?`;
 
 OTelLoggerFactory.setLogLevel("error");
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 try {
   mkdirSync(join(folder, "vault-1a"));
   const path = join(folder, "vault-1a", "vault-1a.db");

@@ -1,7 +1,6 @@
 // A vault of a million blocks is brought from version 31 to the newest by the migration worker, and by the bare
 // statements.
-import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { copyFileSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { Piscina } from "piscina";
@@ -21,6 +20,7 @@ import {
 import { createBlockFts } from "../src/main/database/vault/schema/create-vault-schema.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../src/main/database/vault/schema/vault-schema-version.ts";
 import { addBlocks } from "./support/million-blocks.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 
 const BLOCKS = Number(process.argv[2] ?? 1_000_000);
 const OLD_VERSION = 31;
@@ -30,7 +30,7 @@ const WORKER = join(import.meta.dirname, "../src/workers/vault-migration-worker.
 
 OTelLoggerFactory.setLogLevel("error");
 console.info = () => {}; // Each step of building the old vault is reported there.
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const original = join(folder, "original.db");
 const vaultPath = join(folder, VAULT, `${VAULT}.db`);
 try {

@@ -3,8 +3,7 @@
 // way in the same window, tells what the machine can do.
 // It takes the window as `npm start` has built it last.
 //   npm run bench window [BLOCKS]
-import { constants, copyFileSync, globSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { constants, copyFileSync, globSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import Database from "better-sqlite3";
@@ -14,6 +13,7 @@ import { provideTestShell } from "../src/main/startup/bootstrap/testing/test-she
 import { Application } from "../tests/support/application.ts";
 import { Display } from "../tests/support/display.ts";
 import { prepareVault } from "./support/prepared-vault.ts";
+import { makeTemporaryFolder } from "./support/temporary-folder.ts";
 
 const BLOCKS = Number(process.argv[2] ?? 1_000_000);
 const ROUNDS = 3;
@@ -49,7 +49,7 @@ interface Frames {
   readonly longestMs: number;
 }
 
-const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const folder = makeTemporaryFolder();
 const userDataFolder = join(folder, "user-data");
 const display = Display.isInstalled ? await Display.start() : undefined;
 let application: Application | undefined;

@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdirSync, mkdtempSync, rmSync, statSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { OTelLoggerFactory } from "../../src/main/core/logging/otel-logger-factory.ts";
@@ -11,6 +10,7 @@ import { insertBare } from "./insert-bare.ts";
 import { measure } from "./measure.ts";
 import { createFilledVault } from "./million-blocks.ts";
 import { writeSourceTrees } from "./source-trees.ts";
+import { makeTemporaryFolder } from "./temporary-folder.ts";
 
 const BLOCKS_PER_TREE = 100;
 const MAX_RATIO = 2;
@@ -19,7 +19,7 @@ const VAULT_ID = "vault-1";
 /** Rebuilds a vault from its folder. Inserting the same rows, and parsing each text once, is the baseline. */
 export async function measureRebuild(blocks = 200_000): Promise<void> {
   OTelLoggerFactory.setLogLevel("error");
-  const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+  const folder = makeTemporaryFolder();
   const databaseFolder = join(folder, "config", VAULT_ID);
   const databasePath = join(databaseFolder, `${VAULT_ID}.db`);
   try {

@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { cpSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { OTelLoggerFactory } from "../../src/main/core/logging/otel-logger-factory.ts";
 import type { UserVault } from "../../src/main/database/vault/open-user-vault.ts";
@@ -12,6 +11,7 @@ import { RewindThreads } from "../../src/main/services/datastore/rewind/rewind-t
 import { measure } from "./measure.ts";
 import { createFilledVault } from "./million-blocks.ts";
 import { type SourceTree, writeSourceTrees } from "./source-trees.ts";
+import { makeTemporaryFolder } from "./temporary-folder.ts";
 
 const EVENTS = 10;
 const BLOCKS_PER_TREE = 100;
@@ -19,7 +19,7 @@ const MAX_RATIO = 1.5;
 
 /** Goes back over ten events that each changed a tenth of the blocks. The import of the first state is the baseline. */
 export async function measureRewind(blocks = 100_000): Promise<void> {
-  const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+  const folder = makeTemporaryFolder();
   const sourcePath = join(folder, "trees.jsonl");
   const imports = new Imports(sourcePath);
   const logger = OTelLoggerFactory.getLogger("bench");

@@ -1,4 +1,5 @@
 import { monitorEventLoopDelay } from "node:perf_hooks";
+import { tidyMemory } from "./tidy-memory.ts";
 
 const MB = 1024 ** 2;
 
@@ -13,6 +14,7 @@ export interface Measurement {
 export async function measure<Result>(
   work: () => Promise<Result>,
 ): Promise<Measurement & { readonly result: Result }> {
+  tidyMemory();
   const delay = monitorEventLoopDelay({ resolution: 5 });
   const before = process.memoryUsage.rss();
   let most = before;

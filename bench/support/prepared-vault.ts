@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { createFilledVault } from "./million-blocks.ts";
+import { makeTemporaryFolder } from "./temporary-folder.ts";
 
 /**
  * A vault database of about so many blocks, to which `complete` has added what a benchmark needs. It stays in the
@@ -19,22 +20,25 @@ export function prepareVault(benchmark: string, blockCount: number, complete: st
     rmSync(join(folder, outdated));
   }
   console.log("The vault is being filled. This takes some minutes, once.");
-  const unfinished = join(folder, `unfinished-${process.pid}.db`);
+  const unfinishedFolder = makeTemporaryFolder();
+  const unfinished = join(unfinishedFolder, "vault.db");
   createFilledVault(unfinished, blockCount);
   const vault = new Database(unfinished);
   vault.exec(complete);
   vault.close();
   renameSync(unfinished, path);
+  rmSync(unfinishedFolder, { recursive: true });
   return path;
 }
 
 function hashSchema(complete: string): string {
-  const empty = join(tmpdir(), `kestrune-bench-empty-${process.pid}.db`);
+  const folder = makeTemporaryFolder();
+  const empty = join(folder, "vault.db");
   createFilledVault(empty, 0);
   const vault = new Database(empty);
   const statements = vault.prepare("SELECT sql FROM sqlite_schema").pluck().all();
   vault.close();
-  rmSync(empty);
+  rmSync(folder, { recursive: true });
   return createHash("sha256")
     .update(JSON.stringify([statements, complete]))
     .digest("hex")

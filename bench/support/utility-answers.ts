@@ -1,5 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { LlamaChatSession, QwenChatWrapper } from "node-llama-cpp";
 import { CentralEventBus } from "../../src/main/core/event-bus/central-event-bus.ts";
@@ -14,6 +13,7 @@ import type { LocalUtilityRequest } from "../../src/main/services/local-models/u
 import { WorkerPoolUtilityGenerator } from "../../src/main/services/local-models/utility/worker-pool-utility-generator.ts";
 import type { Shell } from "../../src/shell/api/shell.ts";
 import { writeChatModel } from "../../tests/support/tiny-models/write-chat-model.ts";
+import { makeTemporaryFolder } from "./temporary-folder.ts";
 
 const ROUNDS = 15;
 const LIMIT_RATIO = 1.1;
@@ -30,7 +30,7 @@ const REQUEST: LocalUtilityRequest = {
 /** A whole answer of the small model, as callers get it, against the same library called in this thread. */
 export async function measureUtilityAnswers(): Promise<void> {
   process.env.LOCAL_LLAMA_THREADS ??= "1";
-  const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+  const folder = makeTemporaryFolder();
   const modelPath = join(folder, "tiny.gguf");
   writeChatModel(modelPath, { family: "qwen3", replies: [{ text: "and so on" }], endless: true });
   providePlatformShell({ requests: new FakeRequestHub() } as unknown as Shell);

@@ -3,18 +3,17 @@ import {
   closeSync,
   createReadStream,
   mkdirSync,
-  mkdtempSync,
   openSync,
   rmSync,
   statSync,
   writeFileSync,
   writeSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { SAXParser } from "sax";
 import { EvernotePluginV2 } from "../../../src/main/features/import-v2/plugins/evernote/evernote-plugin-v2.ts";
 import { benchImporter } from "../importer-bench.ts";
+import { makeTemporaryFolder } from "../temporary-folder.ts";
 import { seededRandom, ZipfText } from "../zipf-text.ts";
 
 const NOTES = 20_000;
@@ -27,7 +26,7 @@ const MAX_RATIO = 2.5;
  * be done with attachments: their bytes are decoded, get both digests and are written to files.
  */
 export async function benchEvernote(noteCount = NOTES): Promise<void> {
-  const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+  const folder = makeTemporaryFolder();
   const file = join(folder, "notes.enex");
   writeExport(file, noteCount);
   await benchImporter({

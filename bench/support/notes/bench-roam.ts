@@ -1,9 +1,9 @@
-import { closeSync, mkdtempSync, openSync, readSync, rmSync, writeSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { closeSync, openSync, readSync, rmSync, writeSync } from "node:fs";
 import { join } from "node:path";
 import { pack, unpack } from "msgpackr";
 import { RoamResearchPluginV2 } from "../../../src/main/features/import-v2/plugins/roam-research/roam-research-plugin-v2.ts";
 import { benchImporter } from "../importer-bench.ts";
+import { makeTemporaryFolder } from "../temporary-folder.ts";
 import { seededRandom, ZipfText } from "../zipf-text.ts";
 
 const BLOCKS = 500_000;
@@ -30,7 +30,7 @@ export async function benchRoam(blockCount = BLOCKS): Promise<void> {
   );
   const pageCount = Math.ceil(blockCount / BLOCKS_PER_PAGE);
   for (const format of ["msgpack", "edn"] as const) {
-    const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+    const folder = makeTemporaryFolder();
     const file = join(folder, `graph.${format}`);
     const pages = function* () {
       for (let page = 0; page < pageCount; page += 1) yield writePage(page, texts);
