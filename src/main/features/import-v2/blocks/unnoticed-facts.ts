@@ -10,7 +10,8 @@ type Facts = Readonly<Record<string, readonly string[]>>;
 
 /** Where something stands in its source, and its number there. What stands before it moves it on. */
 const POSITIONS: Facts = {
-  "": ["idPath", "gapBefore", "hashes.structure", "attributedBody.rowid"],
+  "": ["idPath", "gapBefore", "footnoteNumber", "hashes.structure", "attributedBody.rowid"],
+  "footnotes.*": ["number"],
   content: ["paragraphIndex", "listNumber"],
   "component_entities.*": ["component_id", "position_in_content"],
   "entity.properties": [

@@ -58,7 +58,8 @@ export const ContentParser = {
     const config = getDatasourceParseConfig(datasource);
     const text = config.preprocess?.(content) ?? content;
     const passes = config.markup?.test(text) === false ? [] : config.markdownPasses;
-    const markdownPasses = metadata?.footnotes ? [...passes, footnotePass(metadata)] : passes;
+    const markdownPasses =
+      metadata?.footnotes || metadata?.footnoteNumber ? [...passes, footnotePass(metadata)] : passes;
     const source = withDefinitions(text, metadata);
     const parsing = parseOrFallBack(text, metadata, `${datasource} content as ${config.astType}`, () => {
       const tree = config.buildTree?.(source, metadata, markdownPasses);

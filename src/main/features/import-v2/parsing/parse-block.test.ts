@@ -101,6 +101,16 @@ describe("the parsing of a block", () => {
     });
   });
 
+  it("counts the footnotes that have names, which exports still write", () => {
+    const metadata = { footnotes: [{ name: "rye", target_uid: "n", number: 2 }] };
+    const { text, marks } = kestruneBlockParser("See[^rye].", "markdown", metadata);
+    expect(text).toBe("\uFFFCSee2.");
+    expect(marks).toMatchObject([{ type: "superscript", attributes: { footnote: "rye" } }, { type: "link" }]);
+    expect(kestruneBlockParser("[^rye]: Grass", "markdown", { footnoteNumber: 2 })).toMatchObject({
+      blocks: [{ type: "list_item", attributes: { label: "2", footnote: "rye" } }, { type: "paragraph" }],
+    });
+  });
+
   it("knows links and pictures by the names that are explained elsewhere", () => {
     const metadata = { definitions: ['[r]: <a.png> "T"'] };
     const { blocks, marks } = kestruneBlockParser("[x][r] ![y][r] [z][q]", "claude", metadata);

@@ -35,20 +35,25 @@ export function resolveReferences(tree: Root): void {
   });
 }
 
-/** Has the signs of footnotes lead to the blocks that hold these. */
+/** Has the signs of footnotes lead to the blocks that hold these, and numbers both. */
 export function footnotePass(metadata: PlainRecord | undefined): MarkdownPass {
-  const uids = new Map(footnotesOf(metadata).map(({ name, target_uid }) => [name, target_uid]));
+  const used = new Map(footnotesOf(metadata).map((footnote) => [footnote.name, footnote]));
   return (tree) => {
-    if (uids.size === 0) return;
+    const [note] = tree.children;
+    const ownNumber = metadata?.footnoteNumber;
+    if (ownNumber && note?.type === "footnoteDefinition")
+      tree.children[0] = toLabelledItem(note, `${ownNumber}`);
+    if (used.size === 0) return;
     // They were only added for the parser to know the signs.
     tree.children = tree.children.filter(
-      (node) => node.type !== "footnoteDefinition" || node.children.length > 0 || !uids.has(node.identifier),
+      (node) => node.type !== "footnoteDefinition" || node.children.length > 0 || !used.has(node.identifier),
     );
     visit(tree, "footnoteReference", (node, index, parent) => {
-      const uid = uids.get(node.identifier);
-      if (!parent || index === undefined || uid === undefined) return;
+      const footnote = used.get(node.identifier);
+      if (!parent || index === undefined || !footnote) return;
+      const { target_uid: uid, number } = footnote;
       const url = buildInternalUri(metadata?.datastoreId, "block", uid);
-      parent.children[index] = raise(node, { type: "link", url, children: [textOf(node)] });
+      parent.children[index] = raise(node, { type: "link", url, children: [textOf(node, number)] });
     });
   };
 }
@@ -57,13 +62,15 @@ type Footnote = FootnoteReference | FootnoteDefinition;
 
 const nameOf = ({ label, identifier }: Footnote): string => label ?? identifier;
 
-const textOf = (footnote: Footnote): Text => ({ type: "text", value: nameOf(footnote) });
+const textOf = (footnote: Footnote, sign: number | string = nameOf(footnote)): Text => ({
+  type: "text",
+  value: String(sign),
+});
 
 const raise = (footnote: Footnote, child: PhrasingContent): PhrasingContent =>
   Object.assign({ type: "superscript" as const, children: [child] }, { footnote: nameOf(footnote) });
 
-function toLabelledItem(footnote: FootnoteDefinition): ListItem {
-  const name = nameOf(footnote);
+function toLabelledItem(footnote: FootnoteDefinition, label = nameOf(footnote)): ListItem {
   const item = { type: "listItem" as const, children: footnote.children };
-  return Object.assign(item, { ordered: true, label: name, footnote: name });
+  return Object.assign(item, { ordered: true, label, footnote: nameOf(footnote) });
 }

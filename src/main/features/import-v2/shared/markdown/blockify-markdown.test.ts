@@ -187,7 +187,9 @@ it("keeps beside each text what stands elsewhere and is needed to read it", asyn
   const options = { ...OPTIONS, includeDefinitions: true };
   const { blocks } = await blockifyMarkdown(text.join("\n"), "Tea", "tea.md", options);
   const definitions = ['[x]: <a b.png> "T"'];
-  const footnotes = [{ name: "n", target_uid: blocks.at(-1)!.source_uid }];
+  const [note] = blocks.slice(-1);
+  const footnotes = [{ name: "n", target_uid: note!.source_uid, number: 1 }];
+  expect(note!.metadata.footnoteNumber).toBe(1);
   const kept = blocks.map(({ metadata }) => [metadata.definitions, metadata.footnotes]);
   expect(kept).toEqual(
     [[definitions, footnotes], [definitions], [], [], [definitions]].map(([a, b]) => [a, b]),

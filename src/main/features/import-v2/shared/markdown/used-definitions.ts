@@ -7,6 +7,8 @@ import type { MarkdownBlock } from "./markdown-walk.ts";
 export interface UsedFootnote {
   readonly name: string;
   readonly target_uid: string;
+  /** Its sign, where that is not its name: as in a book, they are counted in the order in which the text refers to them. */
+  readonly number?: number;
 }
 
 interface Use {
@@ -23,7 +25,7 @@ const MAY_DEFINE = "]:";
  */
 export class UsedDefinitions {
   readonly #definitions = new Map<string, string>();
-  readonly #noteUids = new Map<string, string>();
+  readonly #notes = new Map<string, MarkdownBlock>();
   readonly #uses: Use[] = [];
   readonly #isNeeded: boolean;
 
@@ -36,8 +38,8 @@ export class UsedDefinitions {
     });
   }
 
-  noteFootnote(name: string, { source_uid }: MarkdownBlock): void {
-    if (!this.#noteUids.has(name)) this.#noteUids.set(name, source_uid);
+  noteFootnote(name: string, block: MarkdownBlock): void {
+    if (!this.#notes.has(name)) this.#notes.set(name, block);
   }
 
   noteUses(block: MarkdownBlock, written: Node): void {
@@ -52,17 +54,32 @@ export class UsedDefinitions {
 
   /** Writes them beside the texts, once all blocks are there. */
   keep(): void {
+    const numbers = this.#countNotes();
     for (const { block, names, notes } of this.#uses) {
       const definitions = Array.from(names, (name) => this.#definitions.get(name)).filter(
         (definition) => definition !== undefined,
       );
       const footnotes = Array.from(notes).flatMap((name): UsedFootnote[] => {
-        const target_uid = this.#noteUids.get(name);
-        return target_uid === undefined ? [] : [{ name, target_uid }];
+        const note = this.#notes.get(name);
+        return note ? [{ name, target_uid: note.source_uid, ...numbers.get(name) }] : [];
       });
       if (definitions.length > 0) block.metadata.definitions = definitions;
       if (footnotes.length > 0) block.metadata.footnotes = footnotes;
     }
+  }
+
+  /** Most are called by their numbers already. */
+  #countNotes(): ReadonlyMap<string, { readonly number?: number }> {
+    const numbers = new Map<string, { readonly number?: number }>();
+    for (const name of this.#uses.flatMap(({ notes }) => [...notes])) {
+      const note = this.#notes.get(name);
+      if (!note || numbers.has(name)) continue;
+      const number = numbers.size + 1;
+      const isCalledSo = name === String(number);
+      numbers.set(name, isCalledSo ? {} : { number });
+      if (!isCalledSo) note.metadata.footnoteNumber = number;
+    }
+    return numbers;
   }
 }
 
@@ -83,8 +100,9 @@ export function renameFootnotes(
   metadata: PlainRecord | undefined,
   names: Pick<ReadonlyMap<string, string>, "get">,
 ): { readonly footnotes?: readonly UsedFootnote[] } {
-  const footnotes = footnotesOf(metadata).map(({ name, target_uid: uid }) => ({
-    ...{ name, target_uid: names.get(uid) ?? uid },
+  const footnotes = footnotesOf(metadata).map((footnote) => ({
+    ...footnote,
+    target_uid: names.get(footnote.target_uid) ?? footnote.target_uid,
   }));
   return footnotes.length > 0 ? { footnotes } : {};
 }
