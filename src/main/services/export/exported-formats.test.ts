@@ -127,6 +127,26 @@ it.each(["markdown", "html", "enex", "roam-json"])("counts the pictures that %s 
   expect({ success, ...statistics }).toMatchObject({ success: true, filesCreated: 1, missingFiles: 1 });
 });
 
+it.each(["html", "enex", "roam-json"])("leaves lines out of %s that only explain links", async (format) => {
+  const { add, run } = await openVault("markdown");
+  add(1, null, "Cats", {});
+  const lines = [
+    "See [them][x]",
+    '[x]: https://a.org/b "T"',
+    "[y]: <c d.md>",
+    "[Bob]: Hi",
+    "[z]: a.b is no link",
+  ];
+  for (const [index, line] of lines.entries()) {
+    add(index + 2, 1, line, { blockType: "paragraph", ...(index === 0 && { definitions: [lines[1]] }) });
+  }
+  const { outputPath } = await run(format);
+  const name = readdirSync(outputPath).find((file) => file.startsWith("Cats"))!;
+  const text = readFileSync(join(outputPath, name), "utf8");
+  expect(text).toMatch(/https:\/\/a\.org\/b/);
+  expect(text.match(/\[\w+\]:/g)).toEqual(["[Bob]:", "[z]:"]);
+});
+
 it("writes a table of all blocks", async () => {
   const { text } = await exportConversation("csv", { csvVariant: "raw" });
   const rows: Record<string, string>[] = parseCsv(text, { columns: true });

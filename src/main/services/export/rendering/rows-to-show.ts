@@ -1,5 +1,6 @@
 import type { ExportedTree } from "./exported-tree.ts";
 import { keepTablesWhole } from "./keep-tables-whole.ts";
+import { leaveOutDefinitions } from "./leave-out-definitions.ts";
 import { nameThoughts } from "./name-thoughts.ts";
 import { nameTurns } from "./name-turns.ts";
 import { openQuotes, type QuotedRow } from "./open-quotes.ts";
@@ -11,6 +12,7 @@ export function rowsToShow(
   tree: ExportedTree,
   toText?: (lines: readonly string[]) => string,
 ): Iterable<QuotedRow> {
-  const rows = writeDetails(writeEnvelopes(keepTablesWhole(nameThoughts(tree.rows)), toText), toText);
+  const texts = leaveOutDefinitions(tree.rows);
+  const rows = writeDetails(writeEnvelopes(keepTablesWhole(nameThoughts(texts)), toText), toText);
   return openQuotes(nameTurns({ ...tree, rows }));
 }
