@@ -18,6 +18,7 @@ class WaitingChanges {
   #isLocked = true;
   /** When the database was free, or it was known who locked it. */
   #explainedAt = performance.now();
+  #nextTry = new AbortController();
 
   constructor(path: string) {
     this.#path = path;
@@ -27,7 +28,9 @@ class WaitingChanges {
     return this.#count === 0;
   }
 
-  get whenWritten(): Promise<unknown> {
+  /** For whoever has the database free now. */
+  writeNow(): Promise<unknown> {
+    this.#nextTry.abort();
     return this.#last;
   }
 
@@ -63,9 +66,15 @@ class WaitingChanges {
 
   async #waitForOthers(): Promise<void> {
     const running = findLongWrite(this.#path);
-    if (!running) return wait(RETRY_MS);
+    if (!running) return this.#waitForNextTry();
     await running.ended;
     this.#explainedAt = performance.now();
+  }
+
+  async #waitForNextTry(): Promise<void> {
+    this.#nextTry = new AbortController();
+    const { signal } = this.#nextTry;
+    await wait(RETRY_MS, undefined, { signal }).catch(() => {});
   }
 }
 
@@ -86,7 +95,7 @@ export async function changeInTurn<Result>(databasePath: string, change: () => R
   }
 }
 
-/** For whoever closes the database. */
+/** For whoever closes the database, or writes to it step by step and lets others in between. */
 export async function finishWaitingChanges(databasePath: string): Promise<void> {
-  await byDatabase.get(databasePath)?.whenWritten;
+  await byDatabase.get(databasePath)?.writeNow();
 }

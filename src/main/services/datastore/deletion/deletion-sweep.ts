@@ -12,6 +12,7 @@ import {
   recordDatastoreDeletion,
 } from "../../../database/storage/datastore-lifecycle.ts";
 import { toVaultId, vaultDatabaseName } from "../../../database/vault-names.ts";
+import { finishWaitingChanges } from "../../../database/waiting-changes.ts";
 import type { RunInVault, VaultWorker } from "../../../database/worker/vault-worker.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
@@ -234,6 +235,7 @@ export class DeletionSweep {
     const datastoreId = this.#target.datastore._id;
     let batchSize = FIRST_BATCH_BLOCKS;
     const gate = getVaultCommitGate();
+    const databasePath = this.#api.vault(vaultId).raw.name;
     this.#logger.debug("[DatastoreService] Starting chunked block sweep", {
       ...this.#names,
       total,
@@ -241,7 +243,10 @@ export class DeletionSweep {
     });
     return runChunkedBlockSweep(
       {
-        acquireGate: () => gate.acquire(vaultId, "auto"),
+        async acquireGate() {
+          await finishWaitingChanges(databasePath);
+          await gate.acquire(vaultId, "auto");
+        },
         releaseGate: () => gate.release(vaultId),
         async deleteBatch() {
           const batch = { datastoreId, batchSize };
