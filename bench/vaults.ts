@@ -3,8 +3,8 @@
 import { copyFileSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
-import { Piscina } from "piscina";
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
+import { ThreadPool } from "../src/main/core/workers/thread-pool.ts";
 import { QueryConnection } from "../src/main/database/connection/query-connection.ts";
 import { createWorkerDatabaseApiShim } from "../src/main/database/vault/migrations/migrate-vault-batch.ts";
 import type {
@@ -98,11 +98,7 @@ function runBare(statements: readonly string[]): void {
 }
 
 async function runWorker(): Promise<number> {
-  const pool = new Piscina<MigrationPipelinePayload, MigrationPipelineResult>({
-    filename: WORKER,
-    maxThreads: 1,
-    minThreads: 0,
-  });
+  const pool = new ThreadPool<MigrationPipelinePayload, MigrationPipelineResult>({ filename: WORKER });
   const write = process.stderr.write;
   let reports = 0;
   process.stderr.write = (text: string | Uint8Array) => {

@@ -1,5 +1,6 @@
 // A thousand tasks of one millisecond each: through the worker pool, and through bare worker threads.
 import { join } from "node:path";
+// biome-ignore lint/style/noRestrictedImports: the bare pool that ours is compared with.
 import { Piscina } from "piscina";
 import { CentralEventBus } from "../src/main/core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";

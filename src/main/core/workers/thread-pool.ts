@@ -1,4 +1,5 @@
 import { basename } from "node:path";
+// biome-ignore lint/style/noRestrictedImports: the pool that all others are made of.
 import { Piscina } from "piscina";
 import { OTelLoggerFactory } from "../logging/otel-logger-factory.ts";
 
