@@ -58,7 +58,12 @@ export type ActionDataScopePolicy =
       readonly stripProjectPredicate?: boolean;
     }
   /** It sees to that itself. Whoever may read no datastore at all is refused, unless the action reads none. */
-  | { readonly kind: "custom"; readonly readsNoDatastore?: boolean };
+  | {
+      readonly kind: "custom";
+      readonly readsNoDatastore?: boolean;
+      /** Refuses agents without a scope: who may read everything calls it with one of all that is open to the AI. */
+      readonly needsScope?: boolean;
+    };
 
 /** Which callers must name the datastores that they search, in the input's `scope`. */
 export interface ActionScopePolicy {

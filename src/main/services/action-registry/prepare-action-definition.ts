@@ -68,7 +68,7 @@ export const DeclaredFieldsSchema = z.object({
         field: z.enum(["scope", "filter"]),
         stripProjectPredicate: Flag,
       }),
-      z.object({ kind: z.literal("custom"), readsNoDatastore: Flag }),
+      z.object({ kind: z.literal("custom"), readsNoDatastore: Flag, needsScope: Flag }),
     ])
     .optional(),
   scopePolicy: z.object({ requiredOnMcp: Flag, requiredOnAgentActor: Flag }).optional(),

@@ -79,10 +79,12 @@ export class ExternalAgentFacade {
     if (!isAllowed(actionId)) {
       return toErrorResult(`Tool '${name}' is not available to this external agent runtime.`);
     }
-    const result = await this.#adapter.dispatch(name, args, scopeToOpenSources(actionId, context), options);
+    const action = this.#parts.registry.get(actionId);
+    const scoped = scopeToOpenSources(action?.dataScope, context);
+    const result = await this.#adapter.dispatch(name, args, scoped, options);
     const privateMeta = extractToolPrivateMeta(result);
     const { _meta, ...visible } = result;
-    const readAs = this.#parts.registry.get(actionId)?.forModels?.readAs;
+    const readAs = action?.forModels?.readAs;
     return { ...visible, ...(privateMeta && { privateMeta }), ...(readAs && { readAs }) };
   }
 

@@ -55,7 +55,7 @@ const CAPABILITIES = {
   ...MCP_READ_PRESET,
   vaultScoped: true,
   requiresApproval: false,
-  dataScope: { kind: "custom" },
+  dataScope: { kind: "custom", needsScope: true },
 } as const;
 const BLOCK_TAGS = ["block", "resolve", "audit", "r41", "read", "filesystem", "resource"];
 

@@ -83,7 +83,7 @@ export class BridgedToolCaller {
   async #answer(asked: Call): Promise<Answer> {
     const { datastoreScope } = this.#context.capabilities.data;
     const { action, input, startedAt } = asked;
-    const scoped = datastoreScope && narrowBridgedInputToDatastoreScope(action.id, input, datastoreScope);
+    const scoped = datastoreScope && narrowBridgedInputToDatastoreScope(action, input, datastoreScope);
     const call = scoped?.allowed ? { ...asked, input: scoped.input } : asked;
     const result =
       scoped?.allowed === false
@@ -102,7 +102,7 @@ export class BridgedToolCaller {
   }
 
   #invoke({ action, input, abortSignal }: Call): Promise<ActionResult> {
-    return this.#registry.invoke(action.id, input, scopeToOpenSources(action.id, this.#context), {
+    return this.#registry.invoke(action.id, input, scopeToOpenSources(action.dataScope, this.#context), {
       surface: SURFACE,
       ...(this.#runExecutionId && { runExecutionId: this.#runExecutionId }),
       ...(abortSignal && { abortSignal }),

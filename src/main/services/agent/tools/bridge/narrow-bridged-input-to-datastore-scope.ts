@@ -1,30 +1,22 @@
 import type { DatastoreScope } from "../../../../database/context/datastore-scope.ts";
 import { isRecord } from "../../../../libs/parse-record.ts";
+import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
 import {
   type DataScopeVerdict,
   narrowToDatastores,
 } from "../../../action-registry/gates/enforce-action-data-scope.ts";
 
 /**
- * Which field of an action's input names the datastores that it reads. Here a model learns at once that it asks for the
- * wrong ones; the registry keeps every action to them, by its `dataScope`.
+ * Keeps what a model asks for to the datastores of its run. The registry does so with every caller; here, a model learns
+ * at once that it asks for the wrong ones.
  */
-export const BRIDGE_DATASTORE_PREDICATE_FIELDS: Readonly<Record<string, "scope" | "filter">> = {
-  "vault.search.lexical": "scope",
-  "vault.query.filter": "filter",
-  "vault.query.count": "filter",
-  "vault.aggregate.temporal": "filter",
-  "vault.aggregate.dimension": "filter",
-};
-
-/** Keeps what a model asks for to the datastores of its run. */
 export function narrowBridgedInputToDatastoreScope(
-  actionId: string,
+  { dataScope }: Pick<ActionDefinition, "dataScope">,
   input: unknown,
   scope: Pick<DatastoreScope, "datastoreIds" | "searchRuleIds">,
 ): DataScopeVerdict {
-  const field = BRIDGE_DATASTORE_PREDICATE_FIELDS[actionId];
+  const isNarrowed = dataScope?.kind === "datastore-predicate" && isRecord(input);
   // An empty scope is refused by the gates of the action.
-  if (!field || !isRecord(input) || scope.datastoreIds.length === 0) return { allowed: true, input };
-  return narrowToDatastores(input, { field, stripProjectPredicate: field === "scope" }, scope);
+  if (!isNarrowed || scope.datastoreIds.length === 0) return { allowed: true, input };
+  return narrowToDatastores(input, dataScope, scope);
 }
