@@ -1,5 +1,6 @@
 import type { Cancellable, Subscribe } from "./notice.ts";
 import type { ShellImage } from "./shell.ts";
+import type { ShellWindow } from "./window.ts";
 
 export const SHELL_PATH_NAMES = [
   "home",
@@ -26,6 +27,8 @@ export interface ApplicationNotices {
   /** The user asked for the application again without a document (a click on its dock icon). */
   activation: undefined;
   "last-window-closed": undefined;
+  /** The user wants to quit, in this window; cancelled, nothing begins, and whoever cancelled may quit later. */
+  "quit-wish": Cancellable & { readonly window: ShellWindow };
   /** Quitting begins; cancelled, nothing closes. */
   "quit-request": Cancellable;
   /** All windows are closed; cancelled, the process lives on without them. */

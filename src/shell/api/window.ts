@@ -92,6 +92,8 @@ export interface ShellWindow {
 export interface WindowsNotices {
   /** A listed window has closed; its own listeners have been told, and it is no longer in the list. */
   closed: { readonly window: ShellWindow };
+  /** The user presses the key that quits applications, where the desktop has one. */
+  "quit-wish": { readonly window: ShellWindow };
 }
 
 export interface ShellWindows {

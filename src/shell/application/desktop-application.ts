@@ -150,6 +150,11 @@ export class DesktopApplication implements ShellApplication {
       if (screen.windows.all().length > 0 || this.#quitSequence.isClosingWindows) return;
       this.#notices.emit("last-window-closed", undefined);
     });
+    screen.windows.on("quit-wish", ({ window }) => {
+      const wish = cancellable({ window });
+      this.#notices.emit("quit-wish", wish);
+      if (!wish.cancelled) this.quit();
+    });
   }
 
   /** The system's wish to end the application, at logout for one, is a quit like the user's own. */

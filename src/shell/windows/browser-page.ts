@@ -33,6 +33,8 @@ export interface BrowserPageOptions {
 export interface PageReports {
   painted: undefined;
   "focus-changed": undefined;
+  /** The user wants to quit the application. */
+  "quit-wish": undefined;
   command: { readonly command: "back" | "forward" };
   /** The user closes the window; it is still open. */
   "close-wish": undefined;

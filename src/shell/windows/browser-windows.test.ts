@@ -3,7 +3,8 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import type { CDPSession } from "puppeteer-core";
+import { afterAll, afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { BridgeChannel } from "../../../shared/channels/bridge.ts";
 import { EncodedAnswer } from "../../../shared/encoded-answer.ts";
 import { toPageAddress } from "../../../shared/page-address.ts";
@@ -106,10 +107,14 @@ async function open(address: string, page: PageOptions = APPLICATION): Promise<B
 async function pressCloseButton(window: BrowserWindow): Promise<void> {
   // The page answers once an earlier question about its closing is over: until then the button does nothing.
   await window.page.run("0");
-  const target = { targetId: window.page.frameId, flatten: true };
-  const { sessionId } = await browser.session.send("Target.attachToTarget", target);
-  const session = browser.session.connection()!.session(sessionId)!;
+  const session = await attach(window);
   session.send("Page.close").catch(() => {});
+}
+
+async function attach({ page }: BrowserWindow): Promise<CDPSession> {
+  const target = { targetId: page.frameId, flatten: true };
+  const { sessionId } = await browser.session.send("Target.attachToTarget", target);
+  return browser.session.connection()!.session(sessionId)!;
 }
 
 /** As the user does it with the mouse. */
@@ -330,6 +335,24 @@ it("Keys, menus and drops that mean something to the browser only reach the page
     events.map((event) => document.body.dispatchEvent(event) ? "left alone" : "cancelled")`);
   expect(reached).toEqual(["cancelled", "cancelled", "left alone", "cancelled", "cancelled"]);
   expect(await page.run("heard")).toBe(5);
+});
+
+it("The key that quits a Mac's application is told, and doesn't end the browser", async () => {
+  const window = await windows.create({ width: 600, height: 400, page: APPLICATION });
+  const session = await attach(window);
+  await session.send("Emulation.setUserAgentOverride", { userAgent: "Mozilla/5.0", platform: "MacIntel" });
+  await window.page.load(addressOf("pages/index.html"));
+  const told = Promise.withResolvers<unknown>();
+  onTestFinished(windows.on("quit-wish", told.resolve));
+  const isPrevented = window.page.run(
+    `new Promise((tell) => addEventListener("keydown", (event) => tell(event.defaultPrevented)))`,
+  );
+  const [COMMAND, Q] = [4, 81];
+  const key = { key: "q", code: "KeyQ", windowsVirtualKeyCode: Q, modifiers: COMMAND };
+  await session.send("Page.bringToFront");
+  await session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...key });
+  expect(await isPrevented).toBe(true);
+  expect(await told.promise).toEqual({ window });
 });
 
 it("Dropped files and folders have paths, and what a script has made has none", async () => {

@@ -221,6 +221,7 @@ export class BrowserWindows implements ShellWindows {
 
   #register(target: Target, window: BrowserWindow, { listed, modal, parent }: WindowOptions): void {
     this.#windows.set(target, window);
+    window.page.reports.on("quit-wish", () => this.#notices.emit("quit-wish", { window }));
     if (listed === false) this.#unlisted.add(window);
     else window.on("focus", () => this.#noteFocused(window));
     if (modal && parent instanceof BrowserWindow) this.#keepInFront(window, parent);

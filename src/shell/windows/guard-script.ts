@@ -2,7 +2,7 @@ import type { OpenRequest } from "../api/page.ts";
 
 /** What a document's guard tells the main part. */
 export type GuardReport =
-  | { readonly kind: "painted" | "focus-changed" }
+  | { readonly kind: "painted" | "focus-changed" | "quit-wish" }
   | { readonly kind: "command"; readonly command: "back" | "forward" }
   /** A navigation that the browser would not have announced; it is already stopped. */
   | { readonly kind: "navigation"; readonly url: string }
@@ -59,11 +59,19 @@ function guardDocument(binding: string): void {
     if (event.isTrusted) report({ kind: "command", command });
   }
 
+  // There the key means the program that is in front: the browser would end itself.
+  function followQuitKey(event: KeyboardEvent): void {
+    if (!isMac || !event.metaKey || event.key.toLowerCase() !== "q") return;
+    event.preventDefault();
+    if (event.isTrusted && !event.repeat) report({ kind: "quit-wish" });
+  }
+
   // The page still hears of the keys; only the browser doesn't act on them.
   addEventListener(
     "keydown",
     (event) => {
       if (isBrowserShortcut(event)) event.preventDefault();
+      followQuitKey(event);
       followCommand(event);
     },
     true,

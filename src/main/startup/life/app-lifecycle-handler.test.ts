@@ -4,6 +4,7 @@ import { WindowEventType } from "../../../../shared/channels/window.ts";
 import type { ApplicationNotices } from "../../../shell/api/application.ts";
 import type { Cancellable } from "../../../shell/api/notice.ts";
 import type { Shell } from "../../../shell/api/shell.ts";
+import type { ShellWindow } from "../../../shell/api/window.ts";
 import { cancellable } from "../../../shell/notices/cancellable.ts";
 import { NoticeHub } from "../../../shell/notices/notice-hub.ts";
 import type { EventManager } from "../../core/events/event-manager.ts";
@@ -95,20 +96,41 @@ it("holds every quit back until all has stopped, and prepares once", async () =>
   expect(ask("quit-pending")).toBe(true);
 });
 
-describe.skipIf(process.platform === "darwin")("The last window that is closed", () => {
-  const [KEEP_RUNNING, QUIT] = [0, 1];
-  const bind = (started: Awaited<ReturnType<typeof start>>, names: readonly string[], vaults = {}) => {
-    const { container, ServiceTokens } = started;
-    const imports = { listUnfinishedNames: () => names };
-    container.bind(ServiceTokens.ImportV2Subsystem, imports as never, { type: "singleton" });
-    container.bind(ServiceTokens.VaultSubsystem, vaults as never, { type: "singleton" });
+const [KEEP_RUNNING, QUIT] = [0, 1];
+const noRebuild = { listRebuiltVaults: () => [] };
+
+function bind(started: Awaited<ReturnType<typeof start>>, names: readonly string[], vaults: object): void {
+  const { container, ServiceTokens } = started;
+  const imports = { listUnfinishedNames: () => names };
+  container.bind(ServiceTokens.ImportV2Subsystem, imports as never, { type: "singleton" });
+  container.bind(ServiceTokens.VaultSubsystem, vaults as never, { type: "singleton" });
+}
+
+it("quits at the user's key, once they agree where that cuts off work", async () => {
+  const names = ["Mail"];
+  bind(await start(), names, noRebuild);
+  const pressQuitKey = () => {
+    const wish = cancellable({ window: window as unknown as ShellWindow });
+    notices.emit("quit-wish", wish);
+    return !wish.cancelled;
   };
+  messageBox.mockResolvedValueOnce(KEEP_RUNNING).mockResolvedValueOnce(QUIT);
+  expect(pressQuitKey()).toBe(false);
+  await vi.waitFor(() => expect(messageBox).toHaveBeenCalledOnce());
+  await new Promise(setImmediate);
+  expect(quit).not.toHaveBeenCalled();
+  expect(pressQuitKey()).toBe(false);
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce());
+  names.pop();
+  expect(pressQuitKey()).toBe(true);
+});
+
+describe.skipIf(process.platform === "darwin")("The last window that is closed", () => {
   function close(): boolean {
     const notice = cancellable();
     window.on.mock.lastCall![1](notice);
     return !notice.cancelled;
   }
-  const noRebuild = { listRebuiltVaults: () => [] };
 
   it("stays until the user agrees that work is cut off, and asks once at a time", async () => {
     bind(await start(), ["Mail"], noRebuild);

@@ -1,5 +1,6 @@
 import { AppGlobalEvent } from "../../../../shared/channels/app-global.ts";
 import { WindowEventType } from "../../../../shared/channels/window.ts";
+import type { ApplicationNotices } from "../../../shell/api/application.ts";
 import type { Cancellable } from "../../../shell/api/notice.ts";
 import type { ShellWindow } from "../../../shell/api/window.ts";
 import { DIContainer, Injectable } from "../../core/container/di-container.ts";
@@ -54,6 +55,7 @@ export class AppLifecycleHandler {
       window.on("close", (notice) => this.#handleWindowClose(window, notice));
     });
     application.on("last-window-closed", () => this.#handleWindowAllClosed());
+    application.on("quit-wish", (wish) => this.#handleQuitWish(wish));
     application.on("quit-request", (notice) => this.#handleBeforeQuit(notice));
     application.on("quit-pending", (notice) => this.#handleWillQuit(notice));
     application.on("final-quit", () => this.#eventManager.emitGlobal(AppGlobalEvent.APP_QUIT));
@@ -125,7 +127,12 @@ export class AppLifecycleHandler {
 
   #handleWindowClose(window: ShellWindow, notice: Cancellable): void {
     const isLast = [...this.#windowManager.getAllWindows().values()].every((each) => each === window);
-    if (isLast && QUITS_WITHOUT_WINDOWS && !this.#isQuitting) this.#quitQuestion.holdBack(window, notice);
+    if (!isLast || !QUITS_WITHOUT_WINDOWS || this.#isQuitting) return;
+    this.#quitQuestion.holdBack(window, notice, () => window.close());
+  }
+
+  #handleQuitWish(wish: ApplicationNotices["quit-wish"]): void {
+    if (!this.#isQuitting) this.#quitQuestion.holdBack(wish.window, wish, () => this.#application.quit());
   }
 
   #handleWindowAllClosed(): void {

@@ -12,28 +12,28 @@ const ENDINGS = {
 
 const logger = OTelLoggerFactory.getLogger("kestrune.lifecycle");
 
-/** Asks before a closing window ends the application, if that would cut off work. */
+/** Asks before its user ends the application, if that would cut off work. */
 export class QuitQuestion {
   #isOpen = false;
-  #isClosingAgreed = false;
+  #isAgreed = false;
 
-  /** The window stays until the user has agreed to quit. */
-  holdBack(window: ShellWindow, notice: Cancellable): void {
-    if (this.#isClosingAgreed || listUnfinishedWork().length === 0) return;
+  /** Whatever ends the application waits until the user has agreed, and is done again then. */
+  holdBack(window: ShellWindow, notice: Cancellable, end: () => void): void {
+    if (this.#isAgreed || listUnfinishedWork().length === 0) return;
     notice.cancel();
     if (this.#isOpen) return;
     this.#isOpen = true;
-    void this.#ask(window).finally(() => {
+    void this.#ask(window, end).finally(() => {
       this.#isOpen = false;
     });
   }
 
-  async #ask(window: ShellWindow): Promise<void> {
+  async #ask(window: ShellWindow, end: () => void): Promise<void> {
     if (!(await isEndAgreed("quit", window))) return;
-    this.#isClosingAgreed = true;
-    window.close();
+    this.#isAgreed = true;
+    end();
     // Should another window have come meanwhile, the application goes on with that.
-    this.#isClosingAgreed = false;
+    this.#isAgreed = false;
   }
 }
 
