@@ -9,16 +9,20 @@ import { toNoteEntity } from "../markdown/references/note-entity.ts";
 import { type Reference, referencesIn } from "../markdown/references/references-in.ts";
 import { isMarkdownFile } from "../markdown/source/markdown-file-entry.ts";
 
+export interface ImportedFiles {
+  /** From the folder down. */
+  readonly paths: readonly string[];
+  /** What the block of a file is called. */
+  readonly uidOf: (path: string) => string;
+}
+
 /** Learns what the notes in a folder refer to. All of it has blocks of its own, which point at where it lies. */
 export class DocumentLinks {
-  readonly #paths: readonly string[];
-  readonly #uidOf: (path: string) => string;
+  readonly #files: ImportedFiles;
   #index: FolderIndex | undefined;
 
-  /** Takes the paths of all files from the folder down, and what tells the names of their blocks. */
-  constructor(paths: readonly string[], uidOf: (path: string) => string) {
-    this.#paths = paths;
-    this.#uidOf = uidOf;
+  constructor(files: ImportedFiles) {
+    this.#files = files;
   }
 
   /** Has the blocks of a note tell, beside their texts, what these refer to. */
@@ -39,7 +43,7 @@ export class DocumentLinks {
       const { asset_uri: link, target_uid: uid } = entity_properties ?? {};
       if (link === undefined) return false;
       const path = this.#find(link, notePath);
-      return uid !== (path === undefined ? undefined : this.#uidOf(path));
+      return uid !== (path === undefined ? undefined : this.#files.uidOf(path));
     });
   }
 
@@ -47,14 +51,14 @@ export class DocumentLinks {
     const path = this.#find(reference.link, notePath);
     // One that leads nowhere is kept, too: the next update finds out whether it still does.
     if (path === undefined) return toNoteEntity(reference, undefined);
-    const uid = this.#uidOf(path);
+    const uid = this.#files.uidOf(path);
     const isFile = reference.isEmbedded && !isMarkdownFile(path);
     return isFile ? toFileEntity(reference, path, uid) : toNoteEntity(reference, uid);
   }
 
-  /** Most folders hold no notes, or none with links. */
+  /** Most notes hold no links. */
   #find(link: string, notePath: string): string | undefined {
-    this.#index ??= new FolderIndex(this.#paths);
+    this.#index ??= new FolderIndex(this.#files.paths);
     return this.#index.find(link, notePath);
   }
 }

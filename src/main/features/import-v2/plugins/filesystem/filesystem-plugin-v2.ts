@@ -13,7 +13,6 @@ import { normalizeToForwardSlash } from "../../shared/vocabulary/normalize-to-fo
 import { BlockWindow } from "./block-window.ts";
 import { classifyFile } from "./classification/classify-file.ts";
 import { RECORD_SET_CANDIDATE_EXTENSIONS } from "./classification/sniff-record-set.ts";
-import { DocumentLinks } from "./document-links.ts";
 import { FilesystemStats } from "./filesystem-stats.ts";
 import { type DocumentContent, InlineDocuments } from "./inline-documents.ts";
 import { type ManifestEntry, toManifestEntry } from "./manifest-entry.ts";
@@ -128,8 +127,10 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
     if (!state) throw new Error("FilesystemPlugin: transform() called before extract()");
     const { entryCeiling, ...options } = state.options;
     const { cancellationToken, earlierImport, emitProgress, logger } = context;
-    const links = new DocumentLinks(this.#files, (path) => this.#uidOf(join(state.rootAbsolutePath, path)));
-    this.#documents = new InlineDocuments(context, links);
+    this.#documents = new InlineDocuments(context, {
+      paths: this.#files,
+      uidOf: (path) => this.#uidOf(join(state.rootAbsolutePath, path)),
+    });
     const window = new BlockWindow(async (blocks) => {
       await this.#write(blocks, context);
       const { length: entryCount } = this.#manifestEntries;
