@@ -24,6 +24,7 @@ import { type IdMarks, isOwnVersion, recallIds, rememberIds } from "./known-ids.
 import type { LanceFolder } from "./lance-folder.ts";
 import { loosenDeletedRows } from "./loosen-deleted-rows.ts";
 import { matchValues } from "./match-values.ts";
+import { removeUnfinishedFiles } from "./remove-unfinished-files.ts";
 import { takeTurns } from "./take-turns.ts";
 import { tidyTable } from "./tidy-table.ts";
 
@@ -151,10 +152,12 @@ export class LanceCollection {
   /** No text of a deleted row is left in the newest version of the table, however few they are. */
   optimize({ cleanupOlderThanMs, deleteUnverified }: VectorOptimizeOptions): Promise<VectorOptimizeStats> {
     const keptMs = cleanupOlderThanMs === undefined ? undefined : Date.now() - cleanupOlderThanMs;
+    // Nobody writes meanwhile: files that belong to no version are from writes that were cut off.
+    const deletesAll = deleteUnverified ?? keptMs !== undefined;
     const compact = (table: Table) =>
       table.optimize({
         ...(keptMs !== undefined && { cleanupOlderThan: new Date(Date.now() - keptMs) }),
-        ...(deleteUnverified !== undefined && { deleteUnverified }),
+        ...(deletesAll && { deleteUnverified: true }),
       });
     return this.#change(() =>
       this.read(NOTHING_OPTIMIZED, async (table) => {
@@ -162,6 +165,7 @@ export class LanceCollection {
         if (await loosenDeletedRows(table, this.#path)) runs.push(await compact(table));
         // A compaction leaves the version that it replaces to the next one.
         if (runs.at(-1)!.compaction.fragmentsRemoved > 0) runs.push(await compact(table));
+        await removeUnfinishedFiles(this.#path);
         return sumStats(runs);
       }),
     );
@@ -243,7 +247,7 @@ export class LanceCollection {
   // The vectors are stored by now. Whoever writes next tries again.
   async #tidy(table: Table): Promise<void> {
     try {
-      await tidyTable(table);
+      await tidyTable(table, this.#path);
     } catch (error) {
       this.#logger.warn("A vector collection could not be put in order", { collection: this.#name, error });
     }

@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, globSync, mkdirSync, readFileSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
 import { connect } from "@lancedb/lancedb";
@@ -127,11 +127,14 @@ describe("A collection", () => {
     await provider.upsert(BLOCKS, [...notes, record("letter", [1, 0], "letters")]);
     const compact = () => provider.optimize(BLOCKS, { cleanupOlderThanMs: Date.now() });
     await compact();
+    const data = join(rootPath, `${BLOCKS}.lance/data`);
+    const [written = ""] = readdirSync(data);
+    // As a write leaves them that was cut off.
+    for (const name of [`0${written}`, ".tmpQ7bX2c"]) copyFileSync(join(data, written), join(data, name));
     await provider.deleteByDatastoreId(BLOCKS, "letters");
     await compact();
-    const files = globSync("**/*.lance", { cwd: rootPath, withFileTypes: true }).filter((file) =>
-      file.isFile(),
-    );
+    const entries = readdirSync(rootPath, { recursive: true, withFileTypes: true });
+    const files = entries.filter((entry) => entry.isFile());
     const holdsText = (text: string) =>
       files.some(({ parentPath, name }) => readFileSync(join(parentPath, name)).includes(text));
     expect([holdsText("text note 99"), holdsText("text letter")]).toEqual([true, false]);
