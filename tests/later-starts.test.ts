@@ -1,4 +1,4 @@
-import { existsSync, globSync, renameSync, rmSync } from "node:fs";
+import { existsSync, globSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { expect, it } from "vitest";
@@ -45,6 +45,26 @@ it("What the user was told is saved is there after the application was killed", 
     success: true,
     data: { user: { displayName: "Ada" } },
   });
+});
+
+it("What a page has removed leaves the browser's files also when the application was killed", {
+  timeout: 120_000,
+}, async () => {
+  const killed = startApplication();
+  const page = await killed.mainPage();
+  await page.evaluate(() => localStorage.setItem("draft", "Where is my quokka?"));
+  const isInFiles = () =>
+    globSync(join(killed.userDataFolder, "browser/Default/Local Storage/leveldb/*")).some(
+      (file) => existsSync(file) && readFileSync(file).includes("quokka"),
+    );
+  await expect.poll(isInFiles, { timeout: 30_000 }).toBe(true);
+  await page.evaluate(() => localStorage.removeItem("draft"));
+  killed.process.kill("SIGKILL");
+  await killed.ended;
+  expect(isInFiles()).toBe(true);
+
+  await startApplication({ userDataFolder: killed.userDataFolder }).mainPage();
+  await expect.poll(isInFiles, { timeout: 30_000 }).toBe(false);
 });
 
 it("A vault whose drive is away is shown without it, and nothing is put in its place", async () => {

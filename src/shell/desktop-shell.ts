@@ -27,6 +27,9 @@ import { BrowserWindows } from "./windows/browser-windows.ts";
 import { EarlyWindows } from "./windows/early-windows.ts";
 import { Requests } from "./windows/requests.ts";
 
+/** Until then the first window needs the browser more. */
+const FORGETS_AFTER_START_MS = 10_000;
+
 export interface DesktopShellOptions {
   readonly logger?: NamedLogger;
   /** The last moment to choose another user-data folder. */
@@ -162,11 +165,14 @@ async function openScreen(options: ScreenOptions): Promise<Screen> {
     }),
     Displays.watch(helper),
   ]);
+  const forgetRemovedData = () => helper.forgetRemovedData(developmentOrigin);
+  // At the end of a session, the system ends the browser before we can ask it.
+  setTimeout(forgetRemovedData, FORGETS_AFTER_START_MS).unref();
   application.attachScreen({
     windows,
     setTheme: (source) => windows.setTheme(source),
     close: async () => {
-      await helper.forgetRemovedData();
+      await forgetRemovedData();
       await browser.close();
     },
   });

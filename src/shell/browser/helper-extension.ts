@@ -59,15 +59,16 @@ export class HelperExtension {
 
   /**
    * Drafts that were sent or deleted would stay in the browser's files. It writes these anew only when it clears the
-   * storage of all pages of all times; ours are the exception.
+   * storage of all pages of all times; ours are the exception, also those that a development server offers.
    */
-  async forgetRemovedData(): Promise<void> {
+  async forgetRemovedData(developmentOrigin = PAGE_ORIGIN): Promise<void> {
     const cleared = this.call(
-      (chrome, ours) =>
-        chrome.browsingData.remove({ since: 0, excludeOrigins: [ours] }, { localStorage: true }),
+      (chrome, ...ours) =>
+        chrome.browsingData.remove({ since: 0, excludeOrigins: ours }, { localStorage: true }),
       PAGE_ORIGIN,
+      developmentOrigin,
     );
-    // The next end does it when this one can't.
+    // When the browser is gone or hangs, the next start does it.
     await Promise.race([cleared.catch(() => {}), sleep(CLEARED_WITHIN_MS, undefined, { ref: false })]);
   }
 
