@@ -6,6 +6,7 @@ import {
   OperationEventType,
 } from "../../../../shared/channels/fidelity.ts";
 import { ImportV2EventType } from "../../../../shared/channels/import.ts";
+import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import type {
   FidelityResultsAnswer,
   FidelityResultsQuery,
@@ -66,6 +67,9 @@ export class FidelityAnalysisSubsystem extends SubSystemBaseClass<typeof fidelit
     for (const event of [OPERATION_COMPLETED, UPDATE_OPERATION_COMPLETED]) {
       this.subscribe(event, (payload) => this.#onCompletion(payload));
     }
+    this.subscribe<{ vaultId: string }>(VaultEventType.REHYDRATION_COMPLETED, ({ vaultId }) =>
+      this.#judgeRebuiltVault(vaultId),
+    );
     this.onIpcEvent(FidelityIpcChannel.GET_RESULTS, (query) => this.#answerWindow(query));
     const handleGetFidelityReport = (query: FidelityResultsQuery) => this.getFidelityResults(query);
     this.offerActions(createFidelityActions({ handleGetFidelityReport }, this.#parts.datastores));
@@ -106,6 +110,25 @@ export class FidelityAnalysisSubsystem extends SubSystemBaseClass<typeof fidelit
   /** Callers see to it that the vault is open to whoever asks them. */
   getFidelityResults(query: FidelityResultsQuery): FidelityResultsAnswer {
     return this.#results.getFidelityResults(query);
+  }
+
+  /** By what the imports have written about themselves. A source that had gone back is left to its next import. */
+  async #judgeRebuiltVault(vaultId: string): Promise<void> {
+    try {
+      const { loadEvaluationReport } = await import("./pipeline/load-evaluation-report.ts");
+      const vaultPath = await this.#parts.resolveVaultDataPath(vaultId);
+      for (const { eventPackagePath, ...origin } of this.#results.listUnjudgedOrigins(vaultId)) {
+        const report = await loadEvaluationReport({ vaultId, vaultPath, ...origin });
+        if (!report) continue;
+        const { importId, datasourceName } = report;
+        const { datastoreGuid: datastoreId, eventSequence } = origin;
+        const completed = { importId, vaultId, datastoreId, datasourceName, eventSequence };
+        await this.onImportCompleted({ ...completed, ...(eventPackagePath && { eventPackagePath }) });
+      }
+    } catch (error) {
+      const details = { vaultId, error: messageOf(error) };
+      this.#logger.warn("The sources of a rebuilt vault get no grades before their next imports", details);
+    }
   }
 
   /** The bus waits for nobody. */

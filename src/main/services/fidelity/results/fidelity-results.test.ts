@@ -55,6 +55,25 @@ it("finds the result of an import, or the newest of a datastore", async () => {
   expect(await results.persistResult("vault-gone", RESULT, [], 1)).toBe(false);
 });
 
+it("tells of a source that has gone back what was found out about the import to which it went", async () => {
+  const { results, vault } = await openResults();
+  const read = () => results.getFidelityResults({ vaultId: VAULT, datastoreGuid: "mails" }).result?.importId;
+  for (const sequence of [1, 2, 3]) {
+    await results.persistResult(VAULT, { ...RESULT, importId: `import-${sequence}` }, [], sequence);
+  }
+  const goBack = (event_sequence: number, target_sequence: number) => {
+    const event_id = addRow(vault, "event", { guid: `rewind-${event_sequence}` });
+    const sequences = { event_sequence, target_sequence, source_tip_sequence: event_sequence - 1 };
+    addRow(vault, "event_rewind", { event_id, datastore_guid: "mails", ...sequences });
+  };
+  goBack(4, 1);
+  expect(read()).toBe("import-1");
+  goBack(5, 2);
+  expect(read()).toBe("import-2");
+  await results.persistResult(VAULT, { ...RESULT, importId: "import-6" }, [], 6);
+  expect(read()).toBe("import-6");
+});
+
 it("looks past what earlier versions said of runs without a source, and drops it with the next result", async () => {
   const { results, vault } = await openResults();
   const read = () => results.getFidelityResults({ vaultId: VAULT, datastoreGuid: "mails" }).result?.importId;

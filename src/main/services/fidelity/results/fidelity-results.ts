@@ -12,6 +12,8 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { stripVaultPrefix, toVaultId, vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import type { StoredRewind } from "../../datastore/retention/prune-link-inputs.ts";
+import { traceReturns } from "../../datastore/rewind/trace-returns.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
 import { hasMovedOn } from "./has-moved-on.ts";
 import { serializeRawComparisonData } from "./native-import-quality-envelope.ts";
@@ -25,6 +27,30 @@ const NO_RESULT: FidelityResultsAnswer = { result: null };
 const REPARSES = "SELECT event.guid FROM event_reparse JOIN event ON event._id = event_id";
 /** Earlier versions have also judged what had no source, or none that had changed. */
 const IS_WITHOUT_SOURCE = `(event_sequence IS NULL OR correlation_id IN (${REPARSES}))`;
+
+/** What the vault holds of a source, once that has gone back, is not what these imports have left. */
+const WAS_TAKEN_BACK = `EXISTS (
+  SELECT 1 FROM json_each(@returns)
+  WHERE event_sequence > value ->> '$.targetSequence' AND event_sequence < value ->> '$.eventSequence')`;
+
+const SELECT_REWINDS = `
+  SELECT event_sequence AS eventSequence, target_sequence AS targetSequence,
+    source_tip_sequence AS sourceTipSequence
+  FROM event_rewind WHERE datastore_guid = ? ORDER BY event_sequence DESC`;
+
+const SELECT_UNJUDGED_ORIGINS = `
+  SELECT datastore_guid AS datastoreGuid, metadata ->> '$.rebuiltFrom' AS eventSequence,
+    event_package_path AS eventPackagePath
+  FROM event_import
+  WHERE no_package AND json_valid(metadata) AND metadata ->> '$.rebuiltFrom' IS NOT NULL
+    AND datastore_guid NOT IN (SELECT datastore_guid FROM import_quality)`;
+
+/** The package from which a rebuilt vault has a datastore. */
+export interface DatastoreOrigin {
+  readonly datastoreGuid: string;
+  readonly eventSequence: number;
+  readonly eventPackagePath: string | null;
+}
 
 /** Keeps one result for each import, in the vault that it went to. */
 export class FidelityResults {
@@ -62,6 +88,12 @@ export class FidelityResults {
     const vault = this.#open(vaultId);
     const isReparse = vault.get(`SELECT 1 WHERE ? IN (${REPARSES})`, importId) !== undefined;
     return !isReparse && !hasMovedOn(vault, datastoreGuid, eventSequence);
+  }
+
+  /** A rebuilt vault has lost what was known of its sources. */
+  listUnjudgedOrigins(vaultId: string): readonly DatastoreOrigin[] {
+    if (this.findVaultDatabase(vaultId) === undefined) return [];
+    return this.#open(vaultId).all<DatastoreOrigin>(SELECT_UNJUDGED_ORIGINS);
   }
 
   /** False when the result could not be kept. An earlier one of the same import goes. */
@@ -209,17 +241,23 @@ function findRow(
   vault: QueryConnection,
   { vaultId, operationCorrelationId, datastoreGuid }: FidelityResultsQuery,
 ): ImportQualityRow | undefined {
-  const [column, value] = operationCorrelationId
-    ? ["correlation_id", operationCorrelationId]
-    : ["datastore_guid", datastoreGuid];
-  if (!value) return undefined;
+  if (!operationCorrelationId && !datastoreGuid) return undefined;
+  const condition = operationCorrelationId
+    ? "correlation_id = @operationCorrelationId"
+    : `datastore_guid = @datastoreGuid AND NOT ${WAS_TAKEN_BACK}`;
   const id = toVaultId(vaultId);
-  // Older rows have the id without its prefix.
   return vault.get<ImportQualityRow>(
-    `SELECT * FROM import_quality WHERE vault_id IN (?, ?) AND ${column} = ?
+    `SELECT * FROM import_quality WHERE vault_id IN (@id, @olderId) AND ${condition}
      ORDER BY ${IS_WITHOUT_SOURCE}, analyzed_at DESC, id DESC LIMIT 1`,
-    id,
-    stripVaultPrefix(id),
-    value,
+    {
+      // Older rows have the id without its prefix.
+      ...{ id, olderId: stripVaultPrefix(id), operationCorrelationId, datastoreGuid },
+      returns: JSON.stringify(datastoreGuid ? listReturns(vault, datastoreGuid) : []),
+    },
   );
+}
+
+function listReturns(vault: QueryConnection, datastoreGuid: string): readonly StoredRewind[] {
+  const rewinds = vault.all<StoredRewind>(SELECT_REWINDS, datastoreGuid);
+  return traceReturns(rewinds, rewinds[0]?.eventSequence ?? 0);
 }

@@ -53,13 +53,13 @@ export async function startFidelity() {
     container.reset();
   });
 
-  const publishCompletion = (data: Record<string, unknown>) => {
-    const type = ImportV2EventType.OPERATION_COMPLETED;
+  const publish = (type: string, data: Record<string, unknown>) =>
     eventBus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data }));
-  };
+  const publishCompletion = (data: Record<string, unknown>) =>
+    publish(ImportV2EventType.OPERATION_COMPLETED, data);
   return {
     connectionManager: dbInfra.connectionManager,
-    ...{ actions, events, folder, subsystem, user, vault, publishCompletion },
+    ...{ actions, events, folder, subsystem, user, vault, publish, publishCompletion },
     /** Imports a folder with these files, and says what the import would announce. */
     async import(datasourceName: string, files: Readonly<Record<string, string>>) {
       const source = join(folder, "source");
