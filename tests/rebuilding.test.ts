@@ -50,6 +50,19 @@ it("A vault whose database is damaged is rebuilt from its folder", { timeout: 12
   await ada.read("is back");
   await ada.click("button", "Done");
   await ada.read("1,007 conversations from 1 source");
+  const [database] = globSync(join(userDataFolder, "config/vaults/*/vault-*.db"));
+  const rebuilt = new Database(database!);
+  const findGrade = () => rebuilt.prepare("SELECT overall_grade FROM import_quality").pluck().get();
+  await expect.poll(findGrade, { timeout: 20_000 }).toBeTruthy();
+  rebuilt.close();
+
+  await ada.click("link", "Settings");
+  await ada.click("link", "Your data");
+  await ada.read("Old databases of this vault");
+  await ada.click("button", "Delete them");
+  await ada.click("button", /^Delete \d/);
+  await ada.read("Freed");
+  expect(globSync(`${database}.damaged-*`)).toEqual([]);
 
   await spoilDatabase(second, (file) => rmSync(file, { force: true }));
   const [dataFolder] = globSync(join(userDataFolder, "vaults-data/vault-*"));

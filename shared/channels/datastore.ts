@@ -30,6 +30,7 @@ export const DatastoreIpcChannel = {
   STOP_PRUNE: "datastore:stop-prune",
   OPTIMIZE_STORAGE: "datastore:optimize-storage",
   DELETE_KEPT_FILES: "datastore:delete-kept-files",
+  DELETE_REPLACED_DATABASES: "datastore:delete-replaced-databases",
 } as const;
 
 /** What happens to datastores, as the bus tells it. The window hears of it under the same names. */

@@ -43,6 +43,13 @@ function nameSetAside(path: string): string {
   return `${path}${SET_ASIDE}${new Date().toISOString().replace(/[:.]/g, "-")}`;
 }
 
+/** From its name, in milliseconds since the epoch. Null where somebody has given it another one. */
+export function readTimeSetAside(path: string): number | null {
+  const [, day, time] = /\.damaged-([\d-]{10})T([\d-]{12})Z(?:-wal)?$/.exec(path) ?? [];
+  const text = time && `${day}T${time.replace("-", ":").replace("-", ":").replace("-", ".")}Z`;
+  return text ? Date.parse(text) || null : null;
+}
+
 /** Every file that was set aside for this database, with the logs beside them. The newest database comes last. */
 export function listSetAsideDatabases(path: string): string[] {
   return listFilesBeside(path, SET_ASIDE);

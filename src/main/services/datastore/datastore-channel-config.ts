@@ -64,6 +64,8 @@ import {
 import {
   DeleteKeptFilesRequestSchema,
   DeleteKeptFilesResponseSchema,
+  DeleteReplacedRequestSchema,
+  DeleteReplacedResponseSchema,
   MeasureStorageRequestSchema,
   MeasureStorageResponseSchema,
   OptimizeStorageRequestSchema,
@@ -218,6 +220,11 @@ export const datastoreChannelConfig = buildChannelConfig((channels) => {
       description: "Delete files that stayed when their datastores were deleted",
       requestSchema: DeleteKeptFilesRequestSchema,
       responseSchema: DeleteKeptFilesResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.DELETE_REPLACED_DATABASES, {
+      description: "Delete databases of a vault that others have replaced",
+      requestSchema: DeleteReplacedRequestSchema,
+      responseSchema: DeleteReplacedResponseSchema,
     })
     .withDirectResponseChannel(DatastoreIpcChannel.STOP_PRUNE, {
       description: "End the removal of old snapshots, and the check before it",

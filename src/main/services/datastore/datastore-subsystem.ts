@@ -325,6 +325,7 @@ export class DatastoreSubsystem
     let wanted = new AbortController();
     this.onIpcEvent(DatastoreIpcChannel.MEASURE_STORAGE, storageUses.measure);
     this.onIpcEvent(DatastoreIpcChannel.DELETE_KEPT_FILES, keptFiles.delete);
+    this.onIpcEvent(DatastoreIpcChannel.DELETE_REPLACED_DATABASES, keptFiles.deleteReplaced);
     this.onIpcEvent(DatastoreIpcChannel.OPTIMIZE_STORAGE, async () =>
       (await upkeep.load()).maintenance.optimizeStorage({}, wanted.signal),
     );

@@ -8,6 +8,7 @@ import { FreeCopiesDialog, FreeUndoneDialog } from "./free-dialogs.tsx";
 import { freeingStore } from "./freeing.ts";
 import { FreeingNotice } from "./freeing-notice.tsx";
 import { Offer } from "./offer.tsx";
+import { ReplacedDatabases } from "./replaced-databases.tsx";
 import { ShrinkDialog } from "./shrink-dialog.tsx";
 import {
   LEAST_OFFERED_BYTES,
@@ -38,9 +39,12 @@ export function SpaceOffers({ sources, vault }: SpaceOffersProps) {
   // However little they take: they tell where somebody has been.
   const { count: previewCount = 0, pictureBytes = 0 } = vault?.linkPreviews ?? {};
   const deletedSources = vault?.deletedDatastores ?? [];
+  const replaced = vault?.replacedDatabases ?? [];
   const shrinking = (vault?.shrinking?.spareBytes ?? 0) >= LEAST_SHRUNK_BYTES ? vault?.shrinking : null;
   const isAnyOffered =
-    copyBytes >= LEAST_OFFERED_BYTES || [...undone, ...deletedSources].length + previewCount > 0 || shrinking;
+    copyBytes >= LEAST_OFFERED_BYTES ||
+    [...undone, ...deletedSources, ...replaced].length + previewCount > 0 ||
+    shrinking;
   const isAllMeasured = !vault?.failedCount;
   return (
     <div className="flex flex-col gap-3">
@@ -75,6 +79,7 @@ export function SpaceOffers({ sources, vault }: SpaceOffersProps) {
         />
       )}
       {deletedSources.length > 0 && <DeletedSources sources={deletedSources} />}
+      {replaced.length > 0 && <ReplacedDatabases databases={replaced} />}
       {previewCount > 0 && (
         <Offer
           title="Previews of web pages"

@@ -8,6 +8,7 @@ const PARTS = {
   attachments: { label: "Pictures and other files", color: "bg-chart-info" },
   archives: { label: "Copies of what you imported", color: "bg-chart-accent" },
   history: { label: "History", color: "bg-chart-secondary" },
+  replaced: { label: "Old databases", color: "bg-text-tertiary" },
   deleted: { label: "Files of deleted sources", color: "bg-chart-purple" },
 };
 

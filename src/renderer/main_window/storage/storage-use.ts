@@ -13,6 +13,7 @@ export const HINT = "space-hint";
 export type MeasuredSource = StorageUse["datastores"][number];
 export type MeasuredVault = Omit<StorageUse, "datastores">;
 export type DeletedSource = StorageUse["deletedDatastores"][number];
+export type ReplacedDatabase = StorageUse["replacedDatabases"][number];
 export type Shrinking = NonNullable<StorageUse["shrinking"]>;
 
 /** What the vault takes on the disk, or one source of it. */

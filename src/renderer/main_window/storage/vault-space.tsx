@@ -26,6 +26,7 @@ export function VaultSpace() {
             attachments: sum(({ attachmentBytes }) => attachmentBytes),
             archives: sum(({ archiveBytes }) => archiveBytes),
             history: sum(({ historyBytes }) => historyBytes),
+            replaced: sumBytes(data.replacedDatabases),
             deleted: sumBytes(data.deletedDatastores),
           }}
         />

@@ -1,14 +1,22 @@
+import { unlinkWithRetry } from "../../../core/platform/delete-with-retry.ts";
+import { listSetAsideDatabases } from "../../../database/set-aside-database.ts";
 import {
   listDatastoreFolders,
   listDeletedDatastores,
   releaseDatastoreFolder,
 } from "../../../database/vault/kept-datastore-folders.ts";
 import { openUserVault } from "../../../database/vault/open-user-vault.ts";
+import { messageOf } from "../../../libs/message-of.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
 import type { ReconcilerAccess } from "../maintenance/reconciler-access.ts";
-import type { DeleteKeptFilesRequest, DeleteKeptFilesResponse } from "../storage/storage-records.ts";
+import type {
+  DeleteKeptFilesRequest,
+  DeleteKeptFilesResponse,
+  DeleteReplacedRequest,
+  DeleteReplacedResponse,
+} from "../storage/storage-records.ts";
 
-/** Files that have stayed when their datastores were deleted. */
+/** Files that have stayed when their datastores were deleted, or others took their places. Only the user lets them go. */
 export class KeptFiles {
   readonly #services: DatastoreServices;
   readonly #access: Pick<ReconcilerAccess, "deleteOrphanDatastoreDir">;
@@ -32,6 +40,26 @@ export class KeptFiles {
       const isGone = await this.#access.deleteOrphanDatastoreDir(vault.id, guid);
       if (isGone) await vault.write((connection) => releaseDatastoreFolder(connection, guid));
       else failedCount += 1;
+    }
+    return { failedCount };
+  };
+
+  /** Of the vault's own databases, those that others have replaced. */
+  readonly deleteReplaced = async ({
+    vaultId,
+    paths,
+  }: DeleteReplacedRequest): Promise<DeleteReplacedResponse> => {
+    const { databasePath } = await openUserVault(vaultId, this.#services);
+    let failedCount = 0;
+    for (const path of listSetAsideDatabases(databasePath)) {
+      if (!paths.includes(path)) continue;
+      try {
+        await unlinkWithRetry(path);
+      } catch (error) {
+        const details = { vaultId, path, error: messageOf(error) };
+        this.#services.logger.warn("A replaced database could not be deleted", details);
+        failedCount += 1;
+      }
     }
     return { failedCount };
   };

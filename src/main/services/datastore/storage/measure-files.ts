@@ -1,8 +1,10 @@
+import { statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import Database from "better-sqlite3";
 import { NO_REWIND } from "../../../../../shared/channels/datastore.ts";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { REBUILD_ROOM_FACTOR } from "../../../database/rebuild-room.ts";
+import { listSetAsideDatabases, readTimeSetAside } from "../../../database/set-aside-database.ts";
 import { readDatabase } from "../../../database/vault/probe-vault-database.ts";
 import {
   eventDataDir,
@@ -26,14 +28,19 @@ import type { MeasuredDatastore, StorageUse } from "./storage-records.ts";
 const BUSY_TIMEOUT_MS = 30_000;
 const AUTO_VACUUM_OFF = 0;
 
-/** What the folder holds is all of the vault's databases. */
+/** What the folder holds is all of the vault's databases, also those that others have replaced. */
 export async function measureDatabases(
   vaultDbPath: string,
-): Promise<Pick<StorageUse, "databaseBytes" | "vectorBytes" | "shrinking">> {
+): Promise<Pick<StorageUse, "databaseBytes" | "replacedDatabases" | "vectorBytes" | "shrinking">> {
   const folder = dirname(vaultDbPath);
   const vectorBytes = await directorySizeBytes(join(folder, "lancedb"));
-  const databaseBytes = (await directorySizeBytes(folder)) - vectorBytes;
-  return { databaseBytes, vectorBytes, shrinking: readDatabase(vaultDbPath, measureShrinking) };
+  const replacedDatabases = listSetAsideDatabases(vaultDbPath).map((path) => ({
+    ...{ path, bytes: statSync(path).size, replacedAt: readTimeSetAside(path) },
+  }));
+  const otherBytes = replacedDatabases.reduce((sum, { bytes }) => sum + bytes, vectorBytes);
+  const databaseBytes = Math.max((await directorySizeBytes(folder)) - otherBytes, 0);
+  const shrinking = readDatabase(vaultDbPath, measureShrinking);
+  return { databaseBytes, replacedDatabases, vectorBytes, shrinking };
 }
 
 function measureShrinking(vault: Database.Database): StorageUse["shrinking"] {

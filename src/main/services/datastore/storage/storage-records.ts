@@ -38,6 +38,8 @@ export const MeasureStorageResponseSchema = z.object({
    * that becomes smaller by itself.
    */
   shrinking: z.object({ spareBytes: Bytes, neededBytes: Bytes }).nullable(),
+  /** Files of databases that others have replaced, which aren't part of the vault's database. */
+  replacedDatabases: z.array(z.object({ path: z.string(), bytes: Bytes, replacedAt: z.number().nullable() })),
   /** Datastores that are gone, but for their files. */
   deletedDatastores: z.array(z.object({ guid: z.string(), name: z.string().nullable(), bytes: Bytes })),
   /** Of web pages, with the size of their pictures. */
@@ -57,6 +59,13 @@ export const DeleteKeptFilesResponseSchema = z.object({
   failedCount: Bytes,
 });
 export type DeleteKeptFilesResponse = z.infer<typeof DeleteKeptFilesResponseSchema>;
+
+export const DeleteReplacedRequestSchema = OfVaultSchema.extend({
+  paths: z.array(z.string()).describe("Of databases that others have replaced"),
+});
+export type DeleteReplacedRequest = z.infer<typeof DeleteReplacedRequestSchema>;
+export const DeleteReplacedResponseSchema = z.object({ failedCount: Bytes });
+export type DeleteReplacedResponse = z.infer<typeof DeleteReplacedResponseSchema>;
 
 export const OptimizeStorageRequestSchema = z.object({});
 

@@ -1,11 +1,12 @@
-import { readdirSync, renameSync } from "node:fs";
+import { existsSync, readdirSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
-import { expect, it, onTestFinished } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { DIContainer } from "../../../core/container/di-container.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { DatabaseAPI } from "../../../database/database-api.ts";
+import { setAsideDatabase } from "../../../database/set-aside-database.ts";
 import { tempInfrastructure } from "../../../database/testing/temp-infrastructure.ts";
 import { appContext, userContext } from "../../../database/testing/test-contexts.ts";
 import { initializeVaultDatabase } from "../../../database/vault/initialize-vault-database.ts";
@@ -24,6 +25,11 @@ import { measureDatabases } from "./measure-files.ts";
 import { StorageUses } from "./storage-uses.ts";
 
 const VAULT = "vault-1a";
+
+function write(path: string, content: string): string {
+  writeFileSync(path, content);
+  return path;
+}
 
 /** A vault with a datastore folder for each name, of as many bytes as the name has letters. */
 async function startVault(...names: readonly string[]) {
@@ -76,6 +82,28 @@ it("lists files that have stayed when their datastores were deleted, for whateve
   expect(await keptFiles.delete(request)).toEqual({ failedCount: 0 });
   expect(listFolders()).toEqual(["live", "lost", "notes"]);
   expect(listKeptDatastoreFolders(vault).sort()).toEqual(["lost", "unplugged"]);
+});
+
+it("counts databases that others have replaced by themselves, and deletes them only when they are named", async () => {
+  const { keptFiles, storageUses, vault } = await startVault();
+  const path = vault.raw.name;
+  const before = await storageUses.measure({ vaultId: VAULT });
+  expect(before.replacedDatabases).toEqual([]);
+  const now = Date.parse("2026-05-03T10:20:30.456Z");
+  vi.useFakeTimers({ now, toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const old = setAsideDatabase(path, write(`${path}.old`, "damaged"));
+  vi.setSystemTime(now + 1);
+  const unseen = setAsideDatabase(path, write(`${path}.old`, "later"));
+
+  const { databaseBytes, replacedDatabases } = await storageUses.measure({ vaultId: VAULT });
+  expect(databaseBytes).toBe(before.databaseBytes);
+  expect(replacedDatabases).toEqual([
+    { path: old, bytes: 7, replacedAt: now },
+    { path: unseen, bytes: 5, replacedAt: now + 1 },
+  ]);
+  expect(await keptFiles.deleteReplaced({ vaultId: VAULT, paths: [old, path] })).toEqual({ failedCount: 0 });
+  expect([path, old, unseen].map((file) => existsSync(file))).toEqual([true, false, true]);
 });
 
 it("knows of no datastore what it takes while the vault’s drive is away", async () => {
