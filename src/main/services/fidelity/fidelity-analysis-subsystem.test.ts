@@ -9,6 +9,7 @@ import {
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import type { FidelityResultsAnswer } from "../../../../shared/fidelity/fidelity-results-query.ts";
 import { agentContext } from "../../database/testing/test-contexts.ts";
+import { writeFiles } from "../../features/import-v2/framework/testing/write-files.ts";
 import { startFidelity, VAULT } from "./testing/start-fidelity.ts";
 
 const { ANALYSIS_STARTED, ANALYSIS_COMPLETED } = FidelityEventType;
@@ -53,20 +54,22 @@ it("gives a faultless import the best grade, and finds what is lost", WHILE_THRE
   expect(vault.all("SELECT vault_id FROM import_quality")).toEqual([{ vault_id: VAULT }]);
 });
 
-it(
-  "grades the sources of a rebuilt vault anew, by the imports that they come from",
-  WHILE_THREADS_RUN,
-  async () => {
-    const { import: importNotes, publish, subsystem, vault } = await startFidelity();
-    const { datastoreId: datastoreGuid } = await importNotes("markdown", NOTES);
-    const metadata = JSON.stringify({ rebuiltFrom: 1 });
-    vault.run("UPDATE event_import SET event_sequence = NULL, no_package = 1, metadata = ?", metadata);
-    publish(VaultEventType.REHYDRATION_COMPLETED, { vaultId: VAULT });
-    const read = () => subsystem.getFidelityResults({ vaultId: VAULT, datastoreGuid }).result;
-    await vi.waitUntil(read, { timeout: 20_000 });
-    expect(read()).toMatchObject({ analysisType: "full", overallGrade: "A" });
-  },
-);
+it("grades the sources of a rebuilt vault anew, by their last imports", WHILE_THREADS_RUN, async () => {
+  const { folder, import: importNotes, publish, subsystem, vault } = await startFidelity();
+  const { datastoreId: datastoreGuid } = await importNotes("markdown", NOTES);
+  // The last event has only parsed the texts anew.
+  writeFiles(join(folder, "datastores", datastoreGuid, "events/2"), {
+    "metadata.json": JSON.stringify({ importType: "reparse" }),
+  });
+  vault.run(
+    "UPDATE event_import SET event_sequence = NULL, no_package = 1, event_package_path = NULL, metadata = ?",
+    JSON.stringify({ rebuiltFrom: 2 }),
+  );
+  publish(VaultEventType.REHYDRATION_COMPLETED, { vaultId: VAULT });
+  const read = () => subsystem.getFidelityResults({ vaultId: VAULT, datastoreGuid }).result;
+  await vi.waitUntil(read, { timeout: 20_000 });
+  expect(read()).toMatchObject({ analysisType: "full", overallGrade: "A" });
+});
 
 it("leaves alone what belongs to a project", async () => {
   const { events, import: importNotes, subsystem, vault } = await startFidelity();

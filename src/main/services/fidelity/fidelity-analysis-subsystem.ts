@@ -112,18 +112,19 @@ export class FidelityAnalysisSubsystem extends SubSystemBaseClass<typeof fidelit
     return this.#results.getFidelityResults(query);
   }
 
-  /** By what the imports have written about themselves. A source that had gone back is left to its next import. */
+  /** As if the imports from which it has its sources had just ended. */
   async #judgeRebuiltVault(vaultId: string): Promise<void> {
     try {
-      const { loadEvaluationReport } = await import("./pipeline/load-evaluation-report.ts");
+      const { findImportBehind } = await import("./pipeline/find-import-behind.ts");
       const vaultPath = await this.#parts.resolveVaultDataPath(vaultId);
-      for (const { eventPackagePath, ...origin } of this.#results.listUnjudgedOrigins(vaultId)) {
-        const report = await loadEvaluationReport({ vaultId, vaultPath, ...origin });
-        if (!report) continue;
+      if (!vaultPath) return;
+      for (const origin of this.#results.listUnjudgedOrigins(vaultId)) {
+        const found = await findImportBehind({ vaultId, vaultPath, ...origin });
+        if (!found) continue;
+        const { report, ...event } = found;
         const { importId, datasourceName } = report;
-        const { datastoreGuid: datastoreId, eventSequence } = origin;
-        const completed = { importId, vaultId, datastoreId, datasourceName, eventSequence };
-        await this.onImportCompleted({ ...completed, ...(eventPackagePath && { eventPackagePath }) });
+        const datastoreId = origin.datastoreGuid;
+        await this.onImportCompleted({ importId, vaultId, datastoreId, datasourceName, ...event });
       }
     } catch (error) {
       const details = { vaultId, error: messageOf(error) };

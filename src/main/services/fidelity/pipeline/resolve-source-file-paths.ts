@@ -19,6 +19,8 @@ export interface ImportPlace {
   readonly vaultPath: string | null;
   readonly datastoreGuid: string;
   readonly eventSequence: number | null;
+  /** Where the vault itself doesn't know it any more. */
+  readonly eventPackagePath?: string | null;
 }
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.fidelity-analysis");
@@ -29,11 +31,11 @@ const logger = OTelLoggerFactory.getLogger("kestrune.features.fidelity-analysis"
  */
 export async function resolveSourceFilePaths(
   vault: Database.Database,
-  { vaultId, vaultPath, datastoreGuid, eventSequence }: ImportPlace,
+  { vaultId, vaultPath, datastoreGuid, eventSequence, eventPackagePath }: ImportPlace,
 ): Promise<string[]> {
   if (!vaultPath) return [];
   try {
-    const packagePath = findPackagePath(vault, datastoreGuid, eventSequence);
+    const packagePath = findPackagePath(vault, datastoreGuid, eventSequence) ?? eventPackagePath;
     return packagePath ? await resolveFilesFromEventPath(vaultPath, datastoreGuid, packagePath) : [];
   } catch (error) {
     const details = { vaultId, datastoreGuid, error: messageOf(error) };

@@ -39,9 +39,7 @@ const SELECT_REWINDS = `
   FROM event_rewind WHERE datastore_guid = ? ORDER BY event_sequence DESC`;
 
 const SELECT_UNJUDGED_ORIGINS = `
-  SELECT datastore_guid AS datastoreGuid, metadata ->> '$.rebuiltFrom' AS eventSequence,
-    event_package_path AS eventPackagePath
-  FROM event_import
+  SELECT datastore_guid AS datastoreGuid, metadata ->> '$.rebuiltFrom' AS eventSequence FROM event_import
   WHERE no_package AND json_valid(metadata) AND metadata ->> '$.rebuiltFrom' IS NOT NULL
     AND datastore_guid NOT IN (SELECT datastore_guid FROM import_quality)`;
 
@@ -49,7 +47,6 @@ const SELECT_UNJUDGED_ORIGINS = `
 export interface DatastoreOrigin {
   readonly datastoreGuid: string;
   readonly eventSequence: number;
-  readonly eventPackagePath: string | null;
 }
 
 /** Keeps one result for each import, in the vault that it went to. */
