@@ -74,6 +74,21 @@ it("exports the files of a folder that the vault only points at, and counts thos
   expect((await run("enex")).read("Papers/sea.enex")).toContain("<file-name>sea.png</file-name>");
 });
 
+it("brings the pictures that notes show, also those that nobody has chosen", async () => {
+  const { vault, datastoreGuid, folder, run } = await openPapers();
+  writeFiles(folder, { "Trips/Sea.md": "Look: ![Calm](../sea.png)" });
+  await importInThread(vault, "filesystem", folder, datastoreGuid);
+  const note = vault.client.db.get<{ id: number }>("SELECT _id AS id FROM block WHERE content = 'Sea.md'");
+  const selection = { type: "block-ids", blockIds: [note!.id] } as const;
+  const shown = /(?:!\[Calm\]\(|<img src=")(?:\.\.\/)*(resources\/[^)"]+)/;
+  for (const format of ["markdown", "html"]) {
+    const { read, files } = await run(format, { selection });
+    const [name, ...others] = files.filter((file) => /\.(?:md|html)$/.test(file));
+    expect(others).toEqual([]);
+    expect(read(shown.exec(read(name!))![1]!)).toBe("the sea");
+  }
+});
+
 it.each<[string, Partial<ExportInput>]>([
   ["schedules from before files came along", { caller: { type: "scheduler" }, options: {} }],
   ["a text that is wanted by itself", { isWithoutFiles: true }],

@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import type { Stats } from "node:fs";
 import { MARKDOWN } from "../../../../../shared/datasources/sources/markdown.ts";
 import { createPlaceFinder } from "../../../features/import-v2/files-in-place/create-place-finder.ts";
 import {
@@ -19,6 +20,7 @@ import { ExportError } from "../pipeline/export-error.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import { RESOURCES_MISSING } from "../pipeline/stage-problems.ts";
 import type { NewSourceBlock } from "../working-database/rows.ts";
+import { showFilesInPlace } from "./show-files-in-place.ts";
 
 interface FileRow {
   readonly _id: number;
@@ -35,6 +37,7 @@ const MOST_NAMED = 20;
 const FIND_LAST = "SELECT IFNULL(MAX(_id), 0) AS id FROM source_blocks";
 const NOTE_FILE = "INSERT OR IGNORE INTO files_in_place (name, path, bytes) VALUES (?, ?, ?)";
 const SUM_FILES = "SELECT IFNULL(SUM(bytes), 0) AS bytes FROM files_in_place";
+const FIND_FILE = "SELECT content, metadata FROM block WHERE datastore = ? AND source_uid = ?";
 const FIND_FILES = `
   SELECT _id, source_uid, content, metadata FROM source_blocks
   WHERE _id > ? AND _id <= ? AND instr(metadata, '"scheme":"system"') ORDER BY _id LIMIT ${PAGE_ROWS}`;
@@ -73,6 +76,7 @@ export async function addFilesInPlace(context: ExportStageContext, datastore: nu
     await write();
     rows = findFiles(context, rows.at(-1)!._id, lastId);
   }
+  showFilesInPlace(context, (uid) => bringFile(uid, datastore, findPlace, context));
   failWithoutRoom(context);
   if (added > 0) await tempDb.computeTreeMetadata();
   if (missing.length > 0) {
@@ -112,14 +116,44 @@ function readContent(
   if (!known) return undefined;
   if (!known.isReadable) throw new Error("It could not be read when it was imported");
   const path = findPlace(known.uri);
-  const { size, mtime } = measureFileInPlace(path);
-  if (size === 0) return undefined;
-  const text = readTextInPlace(path, known, size);
+  const stats = measureFileInPlace(path);
+  if (stats.size === 0) return undefined;
+  const text = readTextInPlace(path, known, stats.size);
   if (text !== undefined) return describeText(text, known);
+  return describeFile(known, noteFile(known, path, stats, source_uid, tempDb));
+}
+
+/** Has a file come along, and answers where the texts find it. */
+function noteFile(
+  known: FileInPlace,
+  path: string,
+  { size, mtime }: Stats,
+  uid: string,
+  tempDb: ExportStageContext["tempDb"],
+): string {
   const state = [size, mtime.toISOString()] as const;
-  const address = resourceUriOf(nameContent(known, state, source_uid), filename);
+  const address = resourceUriOf(nameContent(known, state, uid), known.filename);
   tempDb.execute(NOTE_FILE, [address.slice("res://".length), path, size]);
-  return describeFile(known, address);
+  return address;
+}
+
+/** A file that a note shows comes along also when nobody has chosen it. */
+function bringFile(
+  uid: string,
+  datastore: number,
+  findPlace: (uri: string) => string,
+  { vaultDb, tempDb, logger }: ExportStageContext,
+): string | undefined {
+  const file = vaultDb.db.get<Pick<FileRow, "content" | "metadata">>(FIND_FILE, datastore, uid);
+  const known = file && toFileInPlace(file.content, file.metadata);
+  if (!known) return undefined;
+  try {
+    const path = findPlace(known.uri);
+    return noteFile(known, path, measureFileInPlace(path), uid, tempDb);
+  } catch (error) {
+    logger.warn("Failed to read a file that a note shows", { file: uid, error: messageOf(error) });
+    return undefined;
+  }
 }
 
 /** Files of the same content share one. Of one that was changed since, the import's hash tells nothing. */
