@@ -71,6 +71,21 @@ describe("ConnectionManager", () => {
     expect(manager.hasConnection("notes.db")).toBe(false);
   });
 
+  it("leaves one file behind of a large database too, and what its queries are planned by", async () => {
+    const manager = openManager();
+    const raw = manager.getRawConnection("vault-1a.db");
+    raw.exec("CREATE TABLE note (size INTEGER, text BLOB); CREATE INDEX note_size ON note (size)");
+    raw.exec(`INSERT INTO note VALUES (1, zeroblob(${40 * 1024 * 1024}))`);
+    raw.pragma("wal_checkpoint");
+    await manager.closeConnection("vault-1a.db");
+    const path = manager.getDatabasePath("vault-1a.db");
+    expect(readdirSync(dirname(path))).toEqual(["vault-1a.db"]);
+    const file = new Database(path);
+    expect(file.prepare("SELECT idx FROM sqlite_stat1").pluck().all()).toEqual(["note_size"]);
+    file.close();
+    expect(console.warn).not.toHaveBeenCalled();
+  });
+
   it("closes and forgets a database that somebody else still reads", async () => {
     const manager = openManager();
     const raw = manager.getRawConnection("notes.db");

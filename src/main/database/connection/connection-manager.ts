@@ -5,6 +5,7 @@ import { messageOf } from "../../libs/message-of.ts";
 import { ConnectionError, DatabaseNotFoundError } from "../database-errors.ts";
 import type { DatabaseInfrastructureConfig } from "../database-infrastructure-config.ts";
 import { refuseClosedVault } from "../vault/upgrade/closed-vaults.ts";
+import { optimizeIfLarge } from "./optimize-if-large.ts";
 import type { AnyTables } from "./query-composer.ts";
 import { QueryConnection } from "./query-connection.ts";
 import { refuseForeignFile } from "./refuse-foreign-file.ts";
@@ -101,22 +102,13 @@ export class ConnectionManager {
   }
 
   async closeConnection(database: string): Promise<void> {
-    for (const release of this.#releases) await release(this.locateDatabase(database));
-    const entry = this.#entries.get(database);
-    if (!entry) return;
-    this.#entries.delete(database);
-    const { raw } = entry.connection;
-    if (!raw.open) return;
-    try {
-      leaveSingleFile(raw, database);
-      raw.close();
-    } catch (error) {
-      console.error("Error closing database connection", { database, error: messageOf(error) });
-    }
+    const isOptimized = await this.#optimizeIfLarge(database);
+    await this.#close(database, isOptimized);
   }
 
+  /** For the end of the application: nobody has to be able to go on meanwhile. */
   async closeAllConnections(): Promise<void> {
-    await Promise.all([...this.#entries.keys()].map((database) => this.closeConnection(database)));
+    await Promise.all([...this.#entries.keys()].map((database) => this.#close(database)));
   }
 
   getStats(): ConnectionStats {
@@ -129,6 +121,32 @@ export class ConnectionManager {
       idle_ms: now - last_used_at,
     }));
     return { totalConnections: connections.length, connections };
+  }
+
+  async #optimizeIfLarge(database: string): Promise<boolean> {
+    const entry = this.#entries.get(database);
+    if (!entry) return false;
+    try {
+      return await optimizeIfLarge(entry.path);
+    } catch (error) {
+      console.warn("Could not optimize a database in a thread", { database, error: messageOf(error) });
+      return false;
+    }
+  }
+
+  async #close(database: string, isOptimized = false): Promise<void> {
+    for (const release of this.#releases) await release(this.locateDatabase(database));
+    const entry = this.#entries.get(database);
+    if (!entry) return;
+    this.#entries.delete(database);
+    const { raw } = entry.connection;
+    if (!raw.open) return;
+    try {
+      leaveSingleFile(raw, database, isOptimized);
+      raw.close();
+    } catch (error) {
+      console.error("Error closing database connection", { database, error: messageOf(error) });
+    }
   }
 
   #open(database: string): ConnectionEntry {
@@ -184,10 +202,10 @@ function foldLogWhereFree(raw: Database.Database): void {
   }
 }
 
-function leaveSingleFile(raw: Database.Database, database: string): void {
+function leaveSingleFile(raw: Database.Database, database: string, isOptimized: boolean): void {
   try {
     raw.pragma("wal_checkpoint(TRUNCATE)");
-    raw.pragma("optimize");
+    if (!isOptimized) raw.pragma("optimize");
     raw.pragma("wal_checkpoint(RESTART)");
     raw.pragma("journal_mode = DELETE");
   } catch (error) {
