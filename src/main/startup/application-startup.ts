@@ -4,7 +4,7 @@ import type { EventManager } from "../core/events/event-manager.ts";
 import type { HandlerFamily } from "../core/events/handler-family.ts";
 import { createOperationTimer } from "../core/events/operation-timer.ts";
 import { OTelLoggerFactory } from "../core/logging/otel-logger-factory.ts";
-import { getCommonUserPath } from "../core/platform/common-user-path.ts";
+import { getCommonUserPath, getUserDataPath } from "../core/platform/common-user-path.ts";
 import { getPlatformShell } from "../core/platform/platform-shell.ts";
 import { removeForgottenFiles } from "../core/platform/remove-forgotten-files.ts";
 import { createTempDbGuard } from "../database/vault/awaited-temp-dbs.ts";
@@ -210,6 +210,14 @@ export class ApplicationStartup {
     return [
       { name: "Datastore schedules", delayMs: 5_000, run: () => {} },
       { name: "Discarded data", delayMs: 5_000, run: deleteDiscardedData },
+      {
+        name: "Vault schemas",
+        delayMs: 5_000,
+        run: async () => {
+          const { verifyVaultSchema } = await import("./migration/verify-vault-schema.ts");
+          await verifyVaultSchema({ appDataPath: getUserDataPath(), logger: this.#logger });
+        },
+      },
       { name: "Deleted conversations", delayMs: 10_000, run: () => void renewDatabases() },
       {
         name: "Forgotten temporary files",

@@ -13,7 +13,7 @@ export class ThreadPool<Task = unknown, Result = unknown> extends Piscina<Task, 
 
   /** Without a `filename`, each task has to name its script. */
   constructor({ filename = null, ...options }: PiscinaOptions = {}) {
-    super({ minThreads: 0, maxThreads: 1, ...options });
+    super({ minThreads: 0, maxThreads: 1, recordTiming: false, ...options });
     this.#script = filename;
     // No task tells of a thread that fails between two of them. Without a listener, it would end the application.
     this.on("error", (error) => {

@@ -1,7 +1,9 @@
+import { BridgeChannel } from "../../../../shared/channels/bridge.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { parseEnvBoolean } from "../../core/platform/environment-switches.ts";
+import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
 import { vaultDatabaseNames } from "../../database/vault-names.ts";
 import { messageOf } from "../../libs/message-of.ts";
@@ -39,12 +41,16 @@ export function registerAugmentationSubsystem({ connectionManager }: DatabaseInf
       logger: OTelLoggerFactory.getLogger("kestrune.augmentation.temp-dbs"),
     });
     container.rebind(ServiceTokens.TempDbConsumerRegistry, tempDbs, SINGLETON);
+    const pageReady = Promise.withResolvers<void>();
+    getPlatformShell().requests.once(BridgeChannel.PAGE_READY, () => pageReady.resolve());
     const isGraphEnabled = parseEnvBoolean(process.env.KESTRUNE_GRAPH_PROJECTION_ENABLED, false);
     const augmentation = new AugmentationSubsystem(container.resolve(ServiceTokens.CentralEventBus), {
       ...{ connectionManager, tempDbs },
       operations: isGraphEnabled ? [...OPERATIONS, loadGraph] : OPERATIONS,
       recovery: { allowGraphProjectionResume: isGraphEnabled },
-      whenReady: () => getMigrationReadinessBarrier().whenReady(),
+      whenReady: async () => {
+        await Promise.all([getMigrationReadinessBarrier().whenReady(), pageReady.promise]);
+      },
     });
     container.rebind(ServiceTokens.AugmentationSubsystem, augmentation, SINGLETON);
     augmentation

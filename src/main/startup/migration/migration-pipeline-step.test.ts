@@ -21,6 +21,7 @@ import { tempUserData } from "../bootstrap/testing/temp-user-data.ts";
 import { provideTestShell } from "../bootstrap/testing/test-shell.ts";
 import { MigrationPipelineStep } from "./migration-pipeline-step.ts";
 import { getMigrationReadinessBarrier } from "./migration-readiness-barrier.ts";
+import { verifyVaultSchema } from "./verify-vault-schema.ts";
 
 const logger = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() };
 
@@ -69,6 +70,7 @@ it("goes on after a vault that cannot be upgraded, keeps that closed, and upgrad
   await new MigrationPipelineStep(logger).run();
   expect(versionOf(second)).toBe(CURRENT_VAULT_SCHEMA_VERSION);
   expect(open()).toEqual([]);
+  await verifyVaultSchema({ appDataPath: folder, logger });
   expect(logger.info).toHaveBeenLastCalledWith("Vault schema verification complete", {
     vaultsChecked: 3,
     vaultsWithDrift: 0,

@@ -24,7 +24,6 @@ import {
 import { mayShowWindows } from "./may-show-windows.ts";
 import { getMigrationReadinessBarrier } from "./migration-readiness-barrier.ts";
 import { type MigrationOrchestratorResult, runVaultMigrations } from "./run-vault-migrations.ts";
-import { verifyVaultSchema } from "./verify-vault-schema.ts";
 
 type Plan = MigrationDetection["plan"];
 
@@ -54,7 +53,6 @@ export class MigrationPipelineStep implements StartupStep {
     this.#reportVaultsLeftAlone(detection);
     if (detection.plan.totalMigrations > 0) await this.#migrate(detection.plan, appDataPath);
     else this.#logger.info("MigrationPipelineStep: No pending migrations, skipping");
-    await verifyVaultSchema({ appDataPath, logger: this.#logger });
     const vaults = listVaults(appDataPath);
     this.#closeDamagedVaults(vaults);
     await this.#deleteFinishedBackups(vaults);

@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import Database from "better-sqlite3";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { QueryConnection } from "../../database/connection/query-connection.ts";
@@ -44,6 +45,8 @@ export async function verifyVaultSchema({
     const expected = readExpectedVaultSchema();
     let vaultsWithDrift = 0;
     for (const { vaultId, vaultName, dbPath } of vaults) {
+      // The windows are in use meanwhile.
+      await nextTurn();
       try {
         const drift = compareVaultSchema(expected, readDatabase(dbPath, readVaultSchema));
         if (!hasDrift(drift)) continue;

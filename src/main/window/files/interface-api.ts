@@ -1,5 +1,5 @@
 import { initializeAppFacade } from "../../core/platform/app-facade.ts";
-import type { InterfaceShell } from "../dialogs/interface-shell.ts";
+import { InterfaceShell } from "../dialogs/interface-shell.ts";
 import type { FileSystemInterface } from "./file-system-interface.ts";
 
 /** What the older handlers know of the application and work with. Empty until `initializeInterfaceApi` has run. */
@@ -18,7 +18,6 @@ export async function initializeInterfaceApi(fileSystem: FileSystemInterface): P
   if (isInitialized) return;
   isInitialized = true;
   const { app } = (await initializeAppFacade()).facade;
-  const { InterfaceShell } = await import("../dialogs/interface-shell.ts");
   interfaceApi.appInfo = { name: app.name, isPackaged: app.isPackaged, appPath: app.getAppPath() };
   interfaceApi.userSystemInfo = { platform: process.platform };
   interfaceApi.interfaces = { fileSystem, shell: new InterfaceShell() };
