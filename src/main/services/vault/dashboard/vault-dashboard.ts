@@ -12,8 +12,8 @@ import type {
 } from "./dashboard-records.ts";
 
 const MS_PER_DAY = 86_400_000;
-/** Counting the blocks among them takes a few milliseconds. */
-const IDS_AT_ONCE = 100_000;
+/** Counting the blocks among them takes a few milliseconds, also after a start, when they have to be read first. */
+const IDS_AT_ONCE = 25_000;
 
 const NO_STATS: VaultDashboardStats = {
   totalBlocks: 0,
@@ -31,7 +31,6 @@ type ActiveDatastore = Omit<DatastoreBreakdown["items"][number], "blockCount" | 
 };
 
 const COUNTERS = `SELECT
-  (SELECT count(*) FROM block) AS totalBlocks,
   (SELECT count(*) FROM datastore) AS totalDatastores,
   (SELECT count(*) FROM datasource) AS totalDatasources,
   (SELECT count(*) FROM event WHERE ctime >= ?) AS recentActivity,
@@ -92,10 +91,13 @@ export class VaultDashboard {
       if (!vault) return NO_STATS;
       const now = Date.now();
       const today = localMidnight(now).getTime();
-      const stats = vault.get<VaultDashboardStats>(COUNTERS, now - MS_PER_DAY, today, today);
+      type Counters = Omit<VaultDashboardStats, "totalBlocks">;
+      const counters = vault.get<Counters>(COUNTERS, now - MS_PER_DAY, today, today);
+      const blockCounts = await this.#countBlocks(vaultId, vault);
+      const totalBlocks = [...blockCounts.values()].reduce((sum, count) => sum + count, 0);
       const queryMs = watch.lap();
       this.#logger.debug("getDashboardStats timing", { vaultId, connMs, queryMs, totalMs: watch.total() });
-      return stats ?? NO_STATS;
+      return { ...NO_STATS, ...counters, totalBlocks };
     });
   }
 
