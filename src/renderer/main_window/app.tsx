@@ -5,6 +5,7 @@ import { announcePage } from "./bridge/announce-page.ts";
 import { Frame } from "./frame/frame.tsx";
 import { ScreenBoundary } from "./frame/screen-boundary.tsx";
 import { Toasts } from "./notifications/toasts.tsx";
+import { followSelectAll } from "./palette/select-text.ts";
 import { followShortcuts } from "./palette/shortcuts.ts";
 import { useAccount } from "./queries/account.ts";
 import { queryClient } from "./queries/query-client.ts";
@@ -19,6 +20,7 @@ export function App() {
   // Runs after the effects of its children, which subscribe to the pushed channels.
   useEffect(announcePage, []);
   useEffect(followShortcuts, []);
+  useEffect(followSelectAll, []);
   return (
     <QueryClientProvider client={queryClient}>
       <Tooltip.Provider delayDuration={TOOLTIP_DELAY_MS}>

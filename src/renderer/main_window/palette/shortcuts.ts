@@ -3,7 +3,7 @@ import { commandStore, listCommands } from "./commands.ts";
 const isMac = navigator.userAgent.includes("Mac");
 /** A sign such as "?" may need the shift key, depending on the keyboard. */
 const SIGN = /^[^\p{L}\p{N}\s]$/u;
-const FIELDS = "input, textarea, select, [contenteditable], [role=textbox]";
+export const FIELDS = "input, textarea, select, [contenteditable], [role=textbox]";
 /** What lies behind them waits. */
 const OVERLAYS = "[role=dialog], [role=alertdialog], [role=menu], [role=listbox]";
 

@@ -1,5 +1,5 @@
 import { Globe } from "lucide-react";
-import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useState } from "react";
+import { type ClipboardEvent, type KeyboardEvent, memo, useEffect, useLayoutEffect, useState } from "react";
 import { useStore } from "../../bridge/store.ts";
 import { RightClickMenu } from "../../primitives/menu.tsx";
 import { Skeleton } from "../../primitives/skeleton.tsx";
@@ -7,7 +7,9 @@ import { featureFlags } from "../../queries/feature-flags.ts";
 import { entryMenu } from "../entry-menu.ts";
 import { LinkPreviewDialog } from "../link-previews/link-preview-dialog.tsx";
 import { RestOfConversation } from "../mail/conversation.tsx";
+import { copyPart } from "./copy-part.ts";
 import { DocumentBlock } from "./document-block.tsx";
+import { isLong } from "./fetched-text.ts";
 import type { OpenDocument } from "./open-document.ts";
 import { useBranchCommands } from "./use-branch-commands.ts";
 
@@ -33,7 +35,12 @@ export function DocumentRows({ document, datastoreId, highlight, isMail }: Docum
   const hasPreviews = useStore(featureFlags)["link-previews-enabled"] === true;
   useBranchCommands(document);
   // biome-ignore lint/correctness/useExhaustiveDependencies: after each change of the rows
-  useLayoutEffect(view.follow, [rows]);
+  useLayoutEffect(() => {
+    view.follow();
+    // What comes belongs to it.
+    const text = findAllSelected();
+    if (text) getSelection()?.selectAllChildren(text);
+  }, [rows]);
   useEffect(() => {
     const { activeElement, body } = globalThis.document;
     // What led here may have gone, such as a list that has no room beside the text.
@@ -56,6 +63,14 @@ export function DocumentRows({ document, datastoreId, highlight, isMail }: Docum
       void document.goToEnd();
     }
   };
+  const isWhole =
+    above === 0 && below === 0 && rows.every(({ place }) => place !== undefined && !isLong(place.row));
+  const handleCopy = (event: ClipboardEvent) => {
+    // The browser has only what is drawn.
+    if (isWhole || findAllSelected() !== event.currentTarget) return;
+    event.preventDefault();
+    copyPart(document, rootId, "text");
+  };
   const part = target ?? rootId;
   const previewPage = {
     label: "Preview the page",
@@ -73,9 +88,11 @@ export function DocumentRows({ document, datastoreId, highlight, isMail }: Docum
         ref={view.attach}
         aria-label="Text"
         data-scrolls
+        data-text
         // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls
         tabIndex={0}
         onKeyDown={handleKey}
+        onCopy={handleCopy}
         onContextMenuCapture={(event) => {
           const element = event.target as Element;
           setLinkedPage(element.closest<HTMLAnchorElement>("a[href^=http][title]")?.title);
@@ -141,5 +158,13 @@ const TextToCome = ({ height }: { height: number }) => (
 /** Neither for a player, nor for what a part of the text has opened above the window. */
 const isForText = ({ currentTarget, target }: KeyboardEvent): boolean =>
   currentTarget.contains(target as Node) && !(target instanceof HTMLMediaElement);
+
+/** The text of which all is selected, if it is. */
+function findAllSelected(): Node | undefined {
+  const selection = getSelection();
+  const { startContainer, endContainer } = (selection?.rangeCount && selection.getRangeAt(0)) || {};
+  const isAll = startContainer === endContainer && startContainer instanceof HTMLElement;
+  return isAll && startContainer.dataset.text !== undefined ? startContainer : undefined;
+}
 
 const Block = memo(DocumentBlock);

@@ -31,6 +31,13 @@ export function changeRow(row: DocumentRow, change: Partial<DocumentRow>): Docum
 
 export const lengthOf = (row: DocumentRow): number => lengths.get(row) ?? row.content.text.length;
 
+/** Only its beginning is shown at first. */
+export const isLong = (row: DocumentRow): boolean =>
+  isLongerThan(row, FIRST_CHARS[row.aside ? "aside" : "text"]);
+
+/** Nobody wants to ask for a few words more. */
+export const isLongerThan = (row: DocumentRow, limit: number): boolean => lengthOf(row) > limit * 1.2;
+
 /** At least so much of a text, if it is that long. */
 export async function fetchText(
   vaultId: string,

@@ -7,7 +7,7 @@ import { notify } from "../../notifications/notify.ts";
 import { Button } from "../../primitives/button.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import type { DocumentRow } from "./document-row.ts";
-import { FIRST_CHARS, fetchText, lengthOf } from "./fetched-text.ts";
+import { FIRST_CHARS, fetchText, isLongerThan, lengthOf } from "./fetched-text.ts";
 
 const STEP_CHARS = 150_000;
 
@@ -27,13 +27,13 @@ export function LongContent({ row, highlight }: { row: DocumentRow; highlight: s
   const [chosen, setChosen] = useState<{ row: DocumentRow; part: ShownPart } | null>(null);
   const [isFetching, setFetching] = useState(false);
   const { content, limit } = (chosen?.row === row ? chosen.part : shownParts.get(row)) ?? firstPart;
-  const isCut = length > limit * 1.2;
+  const isCut = isLongerThan(row, limit);
   const shown = useMemo(
     () => (isCut ? { ...content, text: `${content.text.slice(0, limit)}…` } : content),
     [content, isCut, limit],
   );
   const next = limit + STEP_CHARS;
-  const isLastStep = length <= next * 1.2;
+  const isLastStep = !isLongerThan(row, next);
   const showMore = async () => {
     setFetching(true);
     try {

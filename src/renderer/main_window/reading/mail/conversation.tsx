@@ -55,7 +55,7 @@ export function OtherMails({ of, side }: OtherMailsProps) {
     <nav
       aria-label={isEarlier ? "Earlier in this conversation" : "Later in this conversation"}
       className={cx(
-        "flex flex-col divide-y divide-border-subtle border-border-subtle border-y text-sm",
+        "flex flex-col divide-y divide-border-subtle border-border-subtle border-y text-sm select-none",
         isEarlier ? "mt-4" : "mt-10",
       )}
     >

@@ -11,7 +11,7 @@ export function Correspondents({ mail: { sender, address, recipients, date } }: 
     <div className="mt-4 flex gap-3">
       <span
         aria-hidden
-        className="flex size-9 shrink-0 items-center justify-center rounded-full bg-surface-2 font-medium text-text-secondary"
+        className="flex size-9 shrink-0 items-center justify-center rounded-full bg-surface-2 font-medium text-text-secondary select-none"
       >
         {/\p{L}|\d/u.exec(sender)?.[0].toUpperCase() ?? "?"}
       </span>
