@@ -17,6 +17,7 @@ import { type Asides, isFoldable, type PlacedRow, showsText, sourcesBelow } from
 import { Bookmark } from "./bookmark.tsx";
 import { BranchStepper } from "./branch-stepper.tsx";
 import { CitedWorkTitle } from "./cited-work.tsx";
+import type { DocumentRow } from "./document-row.ts";
 import { indentationOf } from "./indentation.ts";
 import { LongContent } from "./long-content.tsx";
 import { SourceList } from "./source-list.tsx";
@@ -151,6 +152,12 @@ function FoldButton({ place, onToggle }: Pick<DocumentBlockProps, "place" | "onT
 const CURRENT =
   "rounded-xs outline-offset-2 outline-focus group-focus-visible/text:group-data-current/row:outline-2";
 
+/** "Jun 12, 2014", and when it was changed if that was on another day. */
+function describeDays({ time, changedAt }: DocumentRow): string {
+  const [written, changed] = [time, changedAt].map((each) => (each === null ? "" : formatDay(each)));
+  return [written, changed !== written && changed && `changed ${changed}`].filter(Boolean).join(", ");
+}
+
 function Title({ place: { row, hasChildren } }: { place: PlacedRow }) {
   return (
     <header className="pt-3 pb-1">
@@ -160,7 +167,7 @@ function Title({ place: { row, hasChildren } }: { place: PlacedRow }) {
           <CalendarSpan id={row.id} />
         </p>
       ) : (
-        row.time !== null && <p className="mt-1 text-sm text-text-tertiary">{formatDay(row.time)}</p>
+        <p className="mt-1 text-sm text-text-tertiary empty:hidden">{describeDays(row)}</p>
       )}
       {row.isEntry && <FolderLinks row={row} />}
       {row.noteFacts && <NoteFactsLine facts={row.noteFacts} />}

@@ -42,6 +42,8 @@ export interface DocumentRow {
   readonly source: string;
   /** Milliseconds since the epoch, where the source knows it. */
   readonly time: number | null;
+  /** When it was last changed, by which lists are ordered. */
+  readonly changedAt: number | null;
   /** What the text is, such as "heading", where its source tells. */
   readonly textType: string;
   /** Of a heading, or of an item in nested lists. */
@@ -185,6 +187,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
         ? withoutMarkers(content.text)
         : readSource(block.content, metadata),
     time: block.ctime ? toLocalDay(block.ctime) : null,
+    changedAt: block.mtime ? toLocalDay(block.mtime) : null,
     textType: textOf(metadata.blockType),
     level: Number(metadata.depth) || 0,
     isApart: metadata.gapBefore !== false && !isInOutline,
