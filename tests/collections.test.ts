@@ -89,7 +89,7 @@ itForAda("A person gathers entries, orders them, and prepares them for an AI", P
   await (await ada.find("tree", "Entries")).focus();
   await ada.press("Home", "Shift+ArrowDown", "Shift+ArrowDown", "Shift+F10");
   await addTo(ada, "Talks");
-  await ada.read("Added 3 entries to “Talks”");
+  await ada.read("Added 3 conversations to “Talks”");
 });
 
 itForAda("A collection of ten thousand entries stays quick", PATIENCE, async ({ ada }) => {

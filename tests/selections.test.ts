@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { it } from "vitest";
+import { expect, it } from "vitest";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { importNotes } from "./support/import-notes.ts";
 import { Person } from "./support/person.ts";
@@ -46,7 +46,18 @@ it("Several files are saved and several imports taken back at once, and a source
   await ada.click("button", "Delete source");
   await ada.read("No sources yet");
 
-  for (const name of ["Tea", "Jam"]) await importNotes(ada, name, { [`${name}.md`]: name });
+  for (const name of ["Tea", "Jam"]) await importNotes(ada, name, { [`${name}.md`]: `${name} is ready` });
+  await ada.click("link", "Browse");
+  await ada.click("treeitem", /^Tea/);
+  await ada.press("Control+A", "Shift+F10");
+  await ada.click("menuitem", "Add to a collection");
+  await ada.read("Add 2 notes to a collection");
+  await ada.press("Escape");
+  await ada.click("heading", "Tea");
+  await ada.press("Control+A");
+  const selected = await ada.page.evaluate(() => String(getSelection()));
+  expect(selected.trim().split(/\n+/)).toEqual(["Tea", "Tea is ready"]);
+
   await ada.click("link", "Sources");
   await ada.click("checkbox", "Select Tea");
   await ada.read("1 source selected");

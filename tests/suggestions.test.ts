@@ -60,7 +60,7 @@ it("A model on this computer suggests a title for chosen entries, once there is 
   await ada.find("combobox", /./);
   await ada.type("suggest a title");
   await ada.click("option", /Suggest a title and labels/);
-  await ada.read("For 2 entries");
+  await ada.read("For 2 notes");
   await ada.read(SUGGESTION.summary);
   await ada.press("Escape");
 

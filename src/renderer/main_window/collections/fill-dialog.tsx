@@ -17,6 +17,7 @@ import type { ChosenEntries } from "../reading/chosen-entries.ts";
 import { fetchChosen } from "../reading/fetch-chosen.ts";
 import { goTo } from "../routing/route.ts";
 import { walkList } from "../search/walk-list.ts";
+import { ANY_ENTRY, type DatasourceKind } from "../sources/datasource-kinds.ts";
 import { addToCollection, createCollection } from "./change-collection.ts";
 import { useCollections } from "./use-collections.ts";
 
@@ -47,7 +48,9 @@ export function FillDialog({ entries, onClose }: { entries: ChosenEntries; onClo
     const options = {
       action: { label: "Show", run: () => goTo(`/collections/${collection._id}`) },
     };
-    notify(addedCount > 0 ? "success" : "info", describe(addedCount, uids.length, target.name), options);
+    const { names = ANY_ENTRY } = entries;
+    const added = describeAdded({ addedCount, count: uids.length, names, collection: target.name });
+    notify(addedCount > 0 ? "success" : "info", added, options);
     const other = await findConfused(vaultId, entries);
     if (other) notify("warning", tellConfused(other, target.name), { ...options, duration: 10_000 });
   }, text);
@@ -168,10 +171,18 @@ function TargetLine({ id, target, isChosen, isBusy, onPoint, onChoose }: TargetL
   );
 }
 
-function describe(addedCount: number, count: number, name: string): string {
-  if (addedCount === 0)
-    return count === 1 ? `It is in “${name}” already` : `All of them are in “${name}” already`;
+interface Added {
+  readonly addedCount: number;
+  readonly count: number;
+  readonly names: DatasourceKind["entry"];
+  readonly collection: string;
+}
+
+function describeAdded({ addedCount, count, names, collection }: Added): string {
+  if (addedCount === 0) {
+    return count === 1 ? `It is in “${collection}” already` : `All of them are in “${collection}” already`;
+  }
   const known = count - addedCount;
   const rest = known > 0 ? `. ${countOf(known, "was", "were")} there already` : "";
-  return `Added ${countOf(addedCount, "entry", "entries")} to “${name}”${rest}`;
+  return `Added ${countOf(addedCount, ...names)} to “${collection}”${rest}`;
 }

@@ -20,6 +20,7 @@ import { SelectionBar } from "../primitives/selection-bar.tsx";
 import { selectableRows, useSelection } from "../primitives/use-selection.ts";
 import { walkRows } from "../reading/browse/walk-rows.ts";
 import { entryMenu, gatheringMenu } from "../reading/entry-menu.ts";
+import { ANY_ENTRY, nameTogether } from "../sources/datasource-kinds.ts";
 import type { MemberChanges } from "./member-changes.ts";
 import { MemberRow } from "./member-row.tsx";
 import { useMembers } from "./members.ts";
@@ -138,7 +139,8 @@ export function MemberList({ place, items, changes, openUid, onOpen }: MemberLis
     const uids = liveItems
       .filter((_, index) => isSelected(index))
       .map(({ blockSourceUid }) => blockSourceUid);
-    const entries = { what: countOf(uids.length, "entry", "entries"), readUids: async () => uids };
+    const names = nameTogether(uids.map((uid) => members.get(uid)?.names ?? ANY_ENTRY));
+    const entries = { what: countOf(uids.length, ...names), names, readUids: async () => uids };
     return [gatheringMenu(entries), [takeOut(liveItems.findIndex((_, index) => isSelected(index)))]];
   };
   const menuOf = (index: number): MenuGroups => {

@@ -4,7 +4,7 @@ import type { ChosenEntries } from "../reading/chosen-entries.ts";
 import { type ChosenIds, readChosenIds } from "../reading/fetch-chosen.ts";
 
 export interface PackageRequest {
-  /** "this entry", "12 rows". */
+  /** "this entry", "12 messages". */
   readonly what: string;
   readonly readIds: () => Promise<ChosenIds>;
   /** What the package may be called. */

@@ -53,6 +53,11 @@ export class Selection<Row extends Identified> {
     return this.#rows.readAll ? this.#picked.size : this.#listPresent().length;
   }
 
+  /** The rows that are selected, as long as that isn't everything but some. */
+  get picked(): readonly Row[] | undefined {
+    return this.#isAllBut ? undefined : [...this.#picked.values()].map(({ row }) => row);
+  }
+
   /** Also rows that have not come are selected with all. */
   has(id: RowId | undefined): boolean {
     return id === undefined ? this.#isAllBut : this.#picked.has(id) !== this.#isAllBut;

@@ -1,6 +1,7 @@
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { findFirst } from "../queries/find-first.ts";
 import { activeVaultId } from "../queries/vaults.ts";
+import type { DatasourceKind } from "../sources/datasource-kinds.ts";
 import type { OpenDocument } from "./document/open-document.ts";
 
 /** An entry, or a part of one, as far as the place that shows it knows it. */
@@ -14,8 +15,10 @@ export interface AnyEntry extends Pick<UiBlock, "_id" | "datastoreId"> {
 
 /** Entries, or parts of some, with which somebody wants to do something. */
 export interface ChosenEntries {
-  /** "this entry", "12 rows". */
+  /** "this entry", "12 messages". */
   readonly what: string;
+  /** "message", "messages", where they have a common name. */
+  readonly names?: DatasourceKind["entry"];
   /** The ids that they have in their sources, in the order of their list. */
   readonly readUids: () => Promise<readonly string[]>;
   /** The vault's own ids, where they are known: two sources can have entries of the same id. */

@@ -12,6 +12,8 @@ import { writeWhenAndWhere } from "../reading/calendar/event-time.ts";
 import { isToldByEvent, readEvent } from "../reading/calendar/read-event.ts";
 import { nameLinkedNotes } from "../reading/document/link-notes.ts";
 import { senderOf } from "../reading/sender-of.ts";
+import type { DatasourceKind } from "../sources/datasource-kinds.ts";
+import { nameEntry } from "../sources/name-entry.ts";
 import { nameSource } from "../sources/name-source.ts";
 import { markMatches, type Piece, takeExcerpt } from "./excerpt.ts";
 
@@ -24,6 +26,8 @@ export interface Hit {
   readonly datastoreId: number;
   readonly datasourceName: string;
   readonly sourceName: string;
+  /** What it is called: "message", "messages". */
+  readonly names: DatasourceKind["entry"];
   /** The conversation, note or file that it belongs to. */
   readonly document: {
     readonly _id: number;
@@ -75,6 +79,7 @@ export function toHits(
       datastoreId: row.datastoreId,
       datasourceName: row.datasourceName,
       sourceName: nameSource(row.datastoreName),
+      names: nameEntry(row),
       document: {
         ...{ _id: document._id, sourceUid: document.sourceUid },
         title: markMatches(title, search),

@@ -6,6 +6,7 @@ import { scaled } from "../primitives/scaled.ts";
 import { SelectionBar } from "../primitives/selection-bar.tsx";
 import { chooseSelected } from "../reading/choose-selected.ts";
 import { entryMenu, gatheringMenu } from "../reading/entry-menu.ts";
+import { nameTogether } from "../sources/datasource-kinds.ts";
 import { ResultLine } from "./result-line.tsx";
 import { type ResultRow, subjectOf } from "./result-rows.ts";
 import type { SelectedHits } from "./selected-hits.ts";
@@ -93,9 +94,11 @@ export function ResultList({
 
   const [clicked, setClicked] = useState<ResultRow>();
   const readSelected = selected.hold();
-  const menuOfSelected = (): MenuGroups => [
-    gatheringMenu(chooseSelected(selected.count, async () => (await readSelected()).map(({ hit }) => hit))),
-  ];
+  const menuOfSelected = (): MenuGroups => {
+    const names = nameTogether((selected.picked ?? []).map(({ hit }) => hit.names));
+    const readHits = async () => (await readSelected()).map(({ hit }) => hit);
+    return [gatheringMenu(chooseSelected(selected.count, names, readHits))];
+  };
   const menu = selected.covers(clicked?.id)
     ? menuOfSelected()
     : entryMenu(clicked?.kind === "hit" ? subjectOf(clicked) : undefined);

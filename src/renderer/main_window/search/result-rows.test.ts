@@ -11,6 +11,7 @@ const hit = (_id: number, documentId: number, more: Partial<Hit> = {}): Hit => (
     datastoreId: 1,
     datasourceName: "",
     sourceName: "",
+    names: ["entry", "entries"],
   },
   ...{ document: { _id: documentId, sourceUid: "", title: [] }, isTitle: _id === documentId, properties: [] },
   excerpt: [{ text: `${_id}`, isMatch: false }],

@@ -20,8 +20,13 @@ const KINDS: ReadonlyMap<string, DatasourceKind> = new Map(
 export const ANY_ENTRY: DatasourceKind["entry"] = ["entry", "entries"];
 
 /** What the entries of these kinds are called together: "messages", or "entries" where the kinds have other words. */
-export function nameEntries(datasourceNames: readonly string[]): DatasourceKind["entry"] {
-  const [first, ...others] = datasourceNames.map((name) => kindOf(name).entry);
+export const nameEntries = (datasourceNames: readonly string[]): DatasourceKind["entry"] =>
+  nameTogether(datasourceNames.map((name) => kindOf(name).entry));
+
+export function nameTogether([
+  first,
+  ...others
+]: readonly DatasourceKind["entry"][]): DatasourceKind["entry"] {
   return first && others.every(([, many]) => many === first[1]) ? first : ANY_ENTRY;
 }
 

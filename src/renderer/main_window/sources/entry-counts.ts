@@ -4,38 +4,19 @@ import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { QueryGroupsRequest } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { UiFilter } from "../../../../shared/data-grid/ui-records.ts";
-import { CLAUDE_CODE_LOCAL } from "../../../../shared/datasources/sources/claude-code-local.ts";
-import { CODEX_LOCAL } from "../../../../shared/datasources/sources/codex-local.ts";
-import { ICS_CALENDAR } from "../../../../shared/datasources/sources/ics-calendar.ts";
-import { OUTLOOK_PST } from "../../../../shared/datasources/sources/outlook-pst.ts";
 import { ask } from "../bridge/ask.ts";
 import { datastoresOf, useDatastores } from "../queries/datastores.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { describeEntries, type EntryCounts } from "./describe-entries.ts";
+import { CALENDARS, OTHERS, type OtherEntries } from "./other-entries.ts";
 
 interface Groups {
   readonly groups: readonly { readonly value: number; readonly count: number }[];
 }
 
 type Counts = ReadonlyMap<number, number>;
-
-/** Kinds of sources, and what finds some of their entries. */
-type Part = readonly [kinds: readonly string[], ...filters: readonly UiFilter[]];
-
-/** They are entries themselves, beside the events that people count. */
-const CALENDARS: Part = [[ICS_CALENDAR.id], { field: "container", operator: "isNull" }];
-
-const OTHERS: readonly Part[] = [
-  // Instructions, settings and the like.
-  [
-    [CLAUDE_CODE_LOCAL.id, CODEX_LOCAL.id],
-    { field: "metadata", operator: "contains", value: '"blockType":"artifact_file"' },
-  ],
-  // Appointments and contacts. An index finds them by their names, without a look at each mail.
-  [[OUTLOOK_PST.id], { field: "sourceUid", operator: "between", value: ["pst:calendar:", "pst:contact;"] }],
-];
 
 /** How many conversations, notes or the like each source holds, by its `_id`. */
 export const useEntryCounts = (): EntryCounts | undefined => useQuery(entryCountsOf(useVault().id)).data;
@@ -74,11 +55,11 @@ async function countEntries(database: string, filters: readonly UiFilter[] = [])
 async function countPart(
   database: string,
   datastores: readonly UiDatastore[],
-  [kinds, ...filters]: Part,
+  { kinds, filter }: OtherEntries,
 ): Promise<Counts> {
   const ids = datastores.filter(({ datasourceName }) => kinds.includes(datasourceName)).map(({ _id }) => _id);
   if (ids.length === 0) return new Map();
-  return countEntries(database, [{ field: "datastoreId", operator: "in", value: ids }, ...filters]);
+  return countEntries(database, [{ field: "datastoreId", operator: "in", value: ids }, filter]);
 }
 
 /** Tells what an import brought to a source in its entries. */

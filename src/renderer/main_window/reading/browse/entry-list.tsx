@@ -43,6 +43,7 @@ import { useHandedOnFocus } from "./use-handed-on-focus.ts";
 import { useRowChanges, versionOf } from "./use-row-changes.ts";
 import { type ShownList, STALE, useRowTree } from "./use-row-tree.ts";
 import { useRowWindow } from "./use-row-window.ts";
+import { useSelectedNames } from "./use-selected-names.ts";
 import { walkRows } from "./walk-rows.ts";
 
 const ROW_HEIGHT = scaled(48);
@@ -216,10 +217,12 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
       event.stopPropagation();
     }
   };
-  const menuOfSelected = (): MenuGroups => [gatheringMenu(chooseSelected(selection.count, selection.hold()))];
-
   const hasBranches = useRef(false);
   hasBranches.current ||= [...tree.loadedRoots()].some(([, row]) => row.treeHasChildren);
+  const names = useSelectedNames(selection, route, () => [...tree.loadedRoots()].map(([, row]) => row));
+  const menuOfSelected = (): MenuGroups => [
+    gatheringMenu(chooseSelected(selection.count, names, selection.hold())),
+  ];
   return (
     <div className={cx("relative h-full", isStale && STALE)} aria-busy={isStale} onKeyDownCapture={keepKeys}>
       <RightClickMenu groups={selection.covers(clicked?._id) ? menuOfSelected() : entryMenu(clicked)}>

@@ -14,7 +14,7 @@ import { goTo, useRoute } from "../../routing/route.ts";
 import { SMALL_TASKS_FIELD } from "../../settings/models/local-utility-gguf-picker.tsx";
 import { askForSuggestion, type Suggestion } from "./ask-for-suggestion.ts";
 import { explainRefusal } from "./explain-refusal.ts";
-import { dropSuggestion, type SuggestionSubject, suggestionRequest } from "./suggestion-request.ts";
+import { dropSuggestion, type SuggestionRequest, suggestionRequest } from "./suggestion-request.ts";
 
 /** Stands over the list where it was asked for. Who leaves that to choose a model finds it again. */
 export default function SuggestionDialog() {
@@ -24,10 +24,10 @@ export default function SuggestionDialog() {
   useEffect(() => {
     if (!isAtOrigin && !isChoosingModel) dropSuggestion();
   }, [isAtOrigin, isChoosingModel]);
-  return request && isAtOrigin && <SuggestionFor subjects={request.subjects} />;
+  return request && isAtOrigin && <SuggestionFor {...request} />;
 }
 
-function SuggestionFor({ subjects }: { subjects: readonly SuggestionSubject[] }) {
+function SuggestionFor({ subjects, names }: Pick<SuggestionRequest, "subjects" | "names">) {
   const { id: database } = useVault();
   const { data, error, isFetching, refetch } = useQuery({
     queryKey: ["suggestion", database, subjects],
@@ -37,7 +37,7 @@ function SuggestionFor({ subjects }: { subjects: readonly SuggestionSubject[] })
   return (
     <Dialog
       title="Suggested title and labels"
-      description={`For ${countOf(subjects.length, "entry", "entries")}, by a model on this computer. Nothing of it is saved.`}
+      description={`For ${countOf(subjects.length, ...names)}, by a model on this computer. Nothing of it is saved.`}
       onClose={dropSuggestion}
       actions={
         <>

@@ -4,6 +4,7 @@ import { notify } from "../../notifications/notify.ts";
 import { onceFocusReturned } from "../../primitives/once-focus-returned.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { activeVaultId } from "../../queries/vaults.ts";
+import { ANY_ENTRY, type DatasourceKind } from "../../sources/datasource-kinds.ts";
 import type { ChosenEntries } from "../chosen-entries.ts";
 import { fetchChosen, readChosenIds } from "../fetch-chosen.ts";
 
@@ -13,8 +14,10 @@ export interface SuggestionSubject {
   readonly sourceUid: string;
 }
 
-interface SuggestionRequest {
+export interface SuggestionRequest {
   readonly subjects: readonly SuggestionSubject[];
+  /** What they are called: "message", "messages". */
+  readonly names: DatasourceKind["entry"];
   /** The address of the list where they were chosen. */
   readonly origin: string;
 }
@@ -34,7 +37,8 @@ export async function suggestFor(entries: ChosenEntries): Promise<void> {
       _id,
       sourceUid,
     }));
-    if (subjects.length > 0) onceFocusReturned(() => suggestionRequest.set({ subjects, origin }));
+    if (subjects.length > 0)
+      onceFocusReturned(() => suggestionRequest.set({ subjects, names: entries.names ?? ANY_ENTRY, origin }));
   } catch (error) {
     notify("error", `What you have chosen could not be read. ${explainBriefly(error)}`);
   }

@@ -21,6 +21,7 @@ import { explainProblem } from "../../problems/explain-problem.ts";
 import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
 import { useRoute } from "../../routing/route.ts";
+import { ANY_ENTRY, type DatasourceKind } from "../../sources/datasource-kinds.ts";
 import type { ChosenEntries } from "../chosen-entries.ts";
 import { MissingWriter } from "./missing-writer.tsx";
 import { type TextTaskId, textRequest } from "./text-request.ts";
@@ -106,7 +107,13 @@ function TextsFor({ entries, task }: TextsForProps) {
         <div className="flex flex-col gap-4 pb-1">
           <Segments label="What is written" value={task} options={TASKS} onChange={chooseTask} />
           {plan && <WriterChoice writer={plan.writer} onChange={() => void planning.refetch()} />}
-          {plan && <Destination task={task} plan={plan} onChange={() => void planning.refetch()} />}
+          {plan && (
+            <Destination
+              {...{ task, plan }}
+              names={entries.names ?? ANY_ENTRY}
+              onChange={() => void planning.refetch()}
+            />
+          )}
           {planning.error && <Problem what="The entries can’t be read." error={planning.error} />}
           {writing.isPending && <Progress label="The model reads" />}
           {writing.isError && <Problem what="Nothing was written." error={writing.error} />}
@@ -119,12 +126,14 @@ function TextsFor({ entries, task }: TextsForProps) {
 interface DestinationProps {
   readonly task: TextTaskId;
   readonly plan: TextPlan;
+  readonly names: DatasourceKind["entry"];
   readonly onChange: () => void;
 }
 
-function Destination({ task, plan: { blockIds, chars, isShortened, writer }, onChange }: DestinationProps) {
+function Destination({ task, plan, names, onChange }: DestinationProps) {
+  const { blockIds, chars, isShortened, writer } = plan;
   const isFull = blockIds.length === MOST_ENTRIES_AT_ONCE;
-  const entries = `${isFull ? "The first " : ""}${countOf(blockIds.length, "entry", "entries")}`;
+  const entries = `${isFull ? "The first " : ""}${countOf(blockIds.length, ...names)}`;
   const amount = `${entries} with ${countOf(chars, "character")}`;
   const limit = isShortened && " Of long entries, only the beginning is read.";
   if (writer.kind === "remote") {

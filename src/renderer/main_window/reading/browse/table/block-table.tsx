@@ -32,6 +32,7 @@ import { useActiveRow } from "../use-active-row.ts";
 import { useHandedOnFocus } from "../use-handed-on-focus.ts";
 import { type ShownList, STALE, useRowTree } from "../use-row-tree.ts";
 import { useRowWindow } from "../use-row-window.ts";
+import { useSelectedNames } from "../use-selected-names.ts";
 import { walkRows } from "../walk-rows.ts";
 import { type BlockColumn, GROUP_FIELDS } from "./block-columns.ts";
 import { blockColumn, type ColumnTable } from "./table-columns.ts";
@@ -214,7 +215,8 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
     { id: "browse-open", label: "Open in its document", icon: CornerDownRight, run: () => open(active) },
     { id: "browse-copy", label: copyLabel, icon: Copy, run: () => void copy() },
   ];
-  const menuOfSelected = [gatheringMenu(chooseSelected(selection.count, readSelected))];
+  const names = useSelectedNames(selection, route, () => [...tree.loadedRoots()].map(([, row]) => row));
+  const menuOfSelected = [gatheringMenu(chooseSelected(selection.count, names, readSelected))];
   const menu = selection.covers(activeRow?._id) ? menuOfSelected : entryMenu(entry);
   const deeds = menu.flat().map(({ onSelect, ...item }) => ({ ...item, id: item.label, run: onSelect }));
   useCommands(
