@@ -9,3 +9,7 @@ it.each([
   const block = { content: "AT&amp;T https://t.co/a", metadata: { processed_data: { datasource } } };
   expect(titleOf({ ...block, offsetContent: { text } })).toBe(title);
 });
+
+it("calls the parts of a mailbox as people do", () => {
+  expect(titleOf({ sourceUid: "pst:root:emails", content: "emails" })).toBe("Mail");
+});

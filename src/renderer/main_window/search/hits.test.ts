@@ -63,7 +63,7 @@ it("shows a clause with its number, by which it can be found", () => {
 it("tells of an appointment in a mailbox as people read it", () => {
   const entry = {
     ...{ _id: 1, sourceUid: "a", datastoreId: 1, datastoreName: "", idPath: [], isEntry: true },
-    ...{ content: "Weekly meeting", offsetContent: { text: "Weekly meeting" } },
+    ...{ content: "Weekly meeting", offsetContent: { text: "Weekly meeting" }, createdTime: new Date(5) },
     metadata: {
       entity: {
         properties: { startDate: "2011-06-22T05:30:00.000Z", endDate: null, location: "Room 5" },
@@ -74,7 +74,7 @@ it("tells of an appointment in a mailbox as people read it", () => {
   const content = "Start: 2011-06-22T05:30:00.000Z\nLocation: Room 5\nRequired: Ann Lee";
   const row = {
     ...{ ...entry, _id: 2, sourceUid: "a:details", idPath: ["a"], isEntry: false },
-    ...{ content, offsetContent: { text: content } },
+    ...{ content, offsetContent: { text: content }, createdTime: new Date(0) },
     metadata: { processed_data: { blockType: "calendar-details" } },
   };
   const found = [{ row, matchedColumns: ["content"], propertyMatches: [] }];
@@ -82,6 +82,7 @@ it("tells of an appointment in a mailbox as people read it", () => {
   const [hit] = toHits(found as unknown as Found, [entry as unknown as Found[number]["row"]], "room");
   expect(textOf(hit!.excerpt)).toMatch(/2011.* · Room 5 · Ann Lee · Calendar$/);
   expect(hit!.excerpt).toContainEqual({ text: "Room", isMatch: true });
+  expect(hit!.time).toBe(5);
   // Shown where the title was found.
   expect(hit!.document.appointment).toMatch(/2011.* · Room 5$/);
 });

@@ -89,7 +89,8 @@ export function toHits(
       excerpt,
       ...(search !== typed && { spelling: search }),
       speaker: speaker && textOf(excerpt).startsWith(speaker) ? undefined : speaker,
-      time: toLocalDay(Number(row.createdTime)) || undefined,
+      // A part often has no time of its own, such as a file of a mail.
+      time: toLocalDay(Number(row.createdTime) || Number(document.createdTime)) || undefined,
       properties: isInText
         ? []
         : propertyMatches.map(({ key, value }) => ({ key, value: takeExcerpt(value, search) })),

@@ -60,7 +60,7 @@ function Photo({ name, uri }: { readonly name: string; readonly uri: string | un
   const { data: stored } = useStoredFile(uri);
   if (!stored || isUnreadable) {
     return (
-      <span aria-hidden className={cx(ROUND, "text-2xl font-medium text-text-secondary")}>
+      <span aria-hidden className={cx(ROUND, "text-2xl font-medium text-text-secondary select-none")}>
         {/\p{L}|\d/u.exec(name)?.[0].toUpperCase() ?? "?"}
       </span>
     );
