@@ -4,6 +4,7 @@ import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { parseEnvBoolean } from "../../core/platform/environment-switches.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
+import { ImportActions } from "../../features/import-v2/actions/import-actions.ts";
 import type { AgentSubSystem } from "../../services/agent/agent-subsystem.ts";
 import { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
 import { CollectionSubsystem } from "../../services/collections/collection-subsystem.ts";
@@ -36,6 +37,7 @@ const bus = () => resolve(ServiceTokens.CentralEventBus);
 
 /** Those that the first window appears without: they are loaded and started once its page runs. */
 export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
+  { name: "ImportActions", create: () => new ImportActions(resolve(ServiceTokens.ImportV2Subsystem)) },
   { name: "OAuthService", create: () => new OAuthService(bus(), resolve(ServiceTokens.SecretStore)) },
   { name: "ShellSubsystem", token: ServiceTokens.ShellSubsystem, create: () => new ShellSubsystem(bus()) },
   {

@@ -6,7 +6,6 @@ import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { SettingsStorage } from "../../database/storage/settings-storage.ts";
-import { ImportActions } from "../../features/import-v2/actions/import-actions.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem.ts";
 import type { EventRecorder } from "../../services/event-store/event-recorder.ts";
@@ -217,7 +216,6 @@ async function startImports(): Promise<void> {
   try {
     await imports.initialize();
     logger.info("ImportV2Subsystem initialized");
-    await start({ name: "ImportActions", create: () => new ImportActions(imports) });
   } catch (error) {
     logger.error("Failed to initialize ImportV2Subsystem", { error });
   }
