@@ -14,6 +14,7 @@ import { makeTemporaryFolder } from "./temporary-folder.ts";
 
 const BLOCKS_PER_TREE = 100;
 const MAX_RATIO = 2;
+const MAX_PAUSE_MS = 50;
 const VAULT_ID = "vault-1";
 
 /** Rebuilds a vault from its folder. Inserting the same rows, and parsing each text once, is the baseline. */
@@ -37,7 +38,8 @@ export async function measureRebuild(blocks = 200_000): Promise<void> {
     console.log(`${totalBlocks} blocks rebuilt in ${rebuildTime}; insert ${insertTime}, parse ${parseTime}`);
     console.log(`ratio ${(rebuild.ms / (insertMs + parseMs)).toFixed(2)} (at most ${MAX_RATIO})`);
     console.log(`sources that failed: ${datastoresFailed} (at most 0)`);
-    console.log(`longest pause of the main thread ${rebuild.longestPauseMs.toFixed(0)} ms`);
+    const pause = rebuild.longestPauseMs.toFixed(0);
+    console.log(`longest pause of the main thread ${pause} ms (at most ${MAX_PAUSE_MS})`);
   } finally {
     rmSync(folder, { recursive: true });
   }
