@@ -1,9 +1,12 @@
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
+import { MBOX } from "../../../../shared/datasources/sources/mbox.ts";
+import { OUTLOOK_PST } from "../../../../shared/datasources/sources/outlook-pst.ts";
 
-type Entry = Pick<UiBlock, "metadata" | "createdTime" | "editedTime">;
+type Entry = Pick<UiBlock, "datasourceName" | "createdTime" | "editedTime">;
 
-/** When an entry was last written. Mail programs note that a mail was changed when it was only read or moved. */
-export function writtenTime({ metadata, createdTime, editedTime }: Entry): Date {
-  const { entity } = metadata as { entity?: { type?: unknown } };
-  return entity?.type === "Email" ? createdTime : editedTime;
-}
+export const isMailbox = (datasourceName: string): boolean =>
+  datasourceName === MBOX.id || datasourceName === OUTLOOK_PST.id;
+
+/** When an entry was last written. Mail programs note a change also when something was only read or moved. */
+export const writtenTime = ({ datasourceName, createdTime, editedTime }: Entry): Date =>
+  isMailbox(datasourceName) ? createdTime : editedTime;

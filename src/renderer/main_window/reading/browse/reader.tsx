@@ -10,6 +10,7 @@ import { IconButton } from "../../primitives/icon-button.tsx";
 import { useListInstead } from "../../routing/places.ts";
 import { kindOf } from "../../sources/datasource-kinds.ts";
 import { DocumentView } from "../document/document-view.tsx";
+import { isMailbox } from "../written-time.ts";
 import { useBlockPath } from "./block-path.ts";
 import { type BrowseRoute, changeView, closeEntry } from "./browse-route.ts";
 import { EntryList } from "./entry-list.tsx";
@@ -24,8 +25,6 @@ interface ReaderProps {
   /** None: all sources. */
   readonly datastore: UiDatastore | undefined;
 }
-
-const MAILS: readonly string[] = ["mbox", "outlook-pst"];
 
 /** The list, and beside it the open document. Where there is no room for both, they take turns. */
 export function Reader({ route, datastore }: ReaderProps) {
@@ -80,7 +79,7 @@ export function Reader({ route, datastore }: ReaderProps) {
             route={route}
             order={order}
             openPath={openPath}
-            isOfMails={!route.isAll && MAILS.includes(datastore?.datasourceName ?? "")}
+            isOfMails={!route.isAll && isMailbox(datastore?.datasourceName ?? "")}
           />
         </div>
       </section>
