@@ -1,22 +1,11 @@
 import { resolveToolCallStatuses, type TurnPart } from "../../../../../shared/agent/turn-parts.ts";
+import { findRefusal, type Refusal } from "../../agents/find-refusal.ts";
 
 type Thought = Extract<TurnPart, { kind: "reasoning" }>;
-
-/** Why nothing was done: what the person said when asked, or a rule. */
-type Refusal = "refused" | "unanswered" | "forbidden";
 
 export type ToolCall = Extract<TurnPart, { kind: "tool_call" }> & { readonly refusal?: Refusal };
 
 type Step = Thought | ToolCall;
-
-/** How the results of such calls begin. Assistants outside aren't told who refused. */
-const REFUSALS: readonly (readonly [RegExp, Refusal])[] = [
-  [/^HITL approval rejected/, "refused"],
-  [/^HITL approval timed out/, "unanswered"],
-  [/^(?:This call was denied\.|Vault access denied|Actor \S+ does not have access)/, "forbidden"],
-  [/^(?:Action|Tool) \S+ (?:is blocked|is not available|can't be used in|reaches beyond)/, "forbidden"],
-  [/^Action \S+ (?:was asked for datastores|denied by)/, "forbidden"],
-];
 
 /** A text of the answer, or all that the assistant did before it went on writing. */
 export type AnswerPiece =
@@ -46,9 +35,8 @@ function findRefusals(parts: readonly TurnPart[]): ReadonlyMap<string, Refusal> 
   const refusals = new Map<string, Refusal>();
   for (const part of parts) {
     if (part.kind !== "tool_result") continue;
-    const { error = "" } = part;
-    const found = REFUSALS.find(([beginning]) => beginning.test(error));
-    if (found) refusals.set(part.toolCallId, found[1]);
+    const refusal = findRefusal(part.error ?? "");
+    if (refusal) refusals.set(part.toolCallId, refusal);
   }
   return refusals;
 }

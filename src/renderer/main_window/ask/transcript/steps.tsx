@@ -1,5 +1,6 @@
 import { ChevronRight, CircleAlert, Lightbulb } from "lucide-react";
 import { memo, type ReactNode, useState } from "react";
+import { REFUSALS } from "../../agents/find-refusal.ts";
 import { useTools } from "../../agents/use-tools.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { cx } from "../../primitives/cx.ts";
@@ -13,12 +14,6 @@ type StepsProps = Pick<Extract<AnswerPiece, { kind: "steps" }>, "steps"> & {
   /** Whether the last of them may still go on. */
   readonly isGrowing: boolean;
 };
-
-const REFUSALS = {
-  refused: "you refused it",
-  unanswered: "nobody answered in time",
-  forbidden: "not allowed",
-} as const;
 
 /** More would push the answer out of sight. */
 const LISTED_STEPS = 4;

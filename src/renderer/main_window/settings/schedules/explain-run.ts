@@ -1,9 +1,18 @@
 import { INTERRUPTED_RUN } from "../../../../../shared/scheduler/interrupted-run.ts";
+import { findRefusal, REFUSALS } from "../../agents/find-refusal.ts";
 import { MOST_IS_GONE } from "../../imports/describe-end.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 
-/** Why a run of a task failed, in plain words. */
+/** How a run ended that hasn't done its work. */
+export function nameEnd(reason: string | undefined): "Interrupted" | "Refused" | "Failed" {
+  if (reason === INTERRUPTED_RUN) return "Interrupted";
+  return findRefusal(reason ?? "") ? "Refused" : "Failed";
+}
+
+/** Why that was, in plain words. */
 export function explainRun(reason: string): string {
+  const refusal = findRefusal(reason);
+  if (refusal) return `${REFUSALS[refusal].replace(/^./, (letter) => letter.toUpperCase())}.`;
   if (reason === INTERRUPTED_RUN) return "Kestrune was closed before it was done.";
   if (/^Import \S+ timed out/.test(reason)) {
     return "It took long, and went on by itself. How it ended stands under Imports.";

@@ -4,7 +4,7 @@ import { formatDuration, formatMoment } from "../../formats/times.ts";
 import { Dialog } from "../../primitives/dialog.tsx";
 import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
-import { explainRun } from "./explain-run.ts";
+import { explainRun, nameEnd } from "./explain-run.ts";
 import { type Task, useTaskRuns } from "./tasks.ts";
 
 interface RunsDialogProps {
@@ -29,7 +29,7 @@ export function RunsDialog({ task, name, onClose }: RunsDialogProps) {
                 <CircleCheck aria-label="Done" className="mt-0.5 size-4 shrink-0 text-accent-success" />
               ) : (
                 <CircleAlert
-                  aria-label={reason === INTERRUPTED_RUN ? "Interrupted" : "Failed"}
+                  aria-label={nameEnd(reason)}
                   className="mt-0.5 size-4 shrink-0 text-error-foreground"
                 />
               )}

@@ -2,7 +2,6 @@ import { useMutation } from "@tanstack/react-query";
 import { CalendarClock, CalendarX, Download, Ellipsis, History, Pause, Play } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { SchedulerIpcChannel } from "../../../../../shared/channels/scheduler.ts";
-import { INTERRUPTED_RUN } from "../../../../../shared/scheduler/interrupted-run.ts";
 import { askToDo } from "../../bridge/ask.ts";
 import { formatAgo, formatMoment } from "../../formats/times.ts";
 import { updateByHand } from "../../imports/import-runs.ts";
@@ -18,7 +17,7 @@ import { SettingRow } from "../setting-list.tsx";
 import { KEYS_ARE_LOCKED } from "../tokens/keys-are-locked.ts";
 import { UnlockButton } from "../tokens/unlock-button.tsx";
 import { requireSecrets } from "../tokens/unlock-secrets.ts";
-import { explainRun } from "./explain-run.ts";
+import { explainRun, nameEnd } from "./explain-run.ts";
 import { nextRunOf } from "./next-run-of.ts";
 import { RunsDialog } from "./runs-dialog.tsx";
 import { describeSchedule } from "./schedule.ts";
@@ -66,12 +65,11 @@ export function TaskRow({ task, name, label }: TaskRowProps) {
             {label ?? rhythm}
             {!enabled && <Badge>Paused</Badge>}
             {isLocked && <Badge tone="warning">Needs you</Badge>}
-            {lastRun?.success === false &&
-              (lastRun.error === INTERRUPTED_RUN ? (
-                <Badge tone="warning">Interrupted</Badge>
-              ) : (
-                <Badge tone="danger">Failed</Badge>
-              ))}
+            {lastRun?.success === false && (
+              <Badge tone={nameEnd(lastRun.error) === "Failed" ? "danger" : "warning"}>
+                {nameEnd(lastRun.error)}
+              </Badge>
+            )}
           </span>
         }
         hint={

@@ -1,0 +1,12 @@
+import { expect, it } from "vitest";
+import { INTERRUPTED_RUN } from "../../../../../shared/scheduler/interrupted-run.ts";
+import { explainRun, nameEnd } from "./explain-run.ts";
+
+it.each([
+  ["HITL approval rejected for action 'note.tidy'", "Refused", "You refused it."],
+  ["HITL approval timed out for action 'note.tidy'", "Refused", "Nobody answered in time."],
+  [INTERRUPTED_RUN, "Interrupted", "Kestrune was closed before it was done."],
+  ["Import 7 timed out", "Failed", "It took long, and went on by itself. How it ended stands under Imports."],
+])("tells how a run ended: %s", (reason, end, explanation) => {
+  expect([nameEnd(reason), explainRun(reason)]).toEqual([end, explanation]);
+});
