@@ -1,4 +1,5 @@
 import { forwardLogs } from "../main/core/workers/forward-logs.ts";
+import { returningMemory } from "../main/core/workers/returning-memory.ts";
 import {
   PACKAGE_TASKS,
   type PackageTaskInput,
@@ -22,11 +23,10 @@ export type PackageTaskAnswer =
 
 forwardLogs("kestrune.worker.datastore-package");
 
+export default returningMemory(datastorePackageWorker);
+
 /** Keeps the folder of a datastore in order. */
-export default async function datastorePackageWorker({
-  name,
-  input,
-}: PackageTask): Promise<PackageTaskAnswer> {
+async function datastorePackageWorker({ name, input }: PackageTask): Promise<PackageTaskAnswer> {
   try {
     const work = PACKAGE_TASKS[name] as (input: unknown) => Promise<PackageTaskResult<PackageTaskName>>;
     return { result: await work(input) };
