@@ -25,7 +25,8 @@ const log = OTelLoggerFactory.getLogger("kestrune.datastore.rewind-vector-clear"
 /** Few enough for a page to stay unnoticed on the main thread. */
 const PAGE_ROWS = 500;
 const SELECT_PAGE = `
-  SELECT source_uid, block_id FROM removed_source_uids WHERE block_id > ? ORDER BY block_id LIMIT ${PAGE_ROWS}`;
+  SELECT rowid AS id, source_uid AS sourceUid FROM removed_source_uids
+  WHERE rowid > ? ORDER BY rowid LIMIT ${PAGE_ROWS}`;
 
 /** Takes the blocks that a rewind removed out of the search by meaning. Doing so again does no harm. */
 export async function clearRewindRemovedVectors({
@@ -62,9 +63,9 @@ export async function clearRewindRemovedVectors({
 function* removedPages(sidecarPath: string): Generator<readonly string[]> {
   const sidecar = new Database(sidecarPath, { readonly: true });
   try {
-    const statement = sidecar.prepare<[number], { source_uid: string; block_id: number }>(SELECT_PAGE);
-    for (let page = statement.all(0); page.length > 0; page = statement.all(page.at(-1)!.block_id)) {
-      yield page.map(({ source_uid }) => source_uid).filter(Boolean);
+    const statement = sidecar.prepare<[number], { id: number; sourceUid: string }>(SELECT_PAGE);
+    for (let page = statement.all(0); page.length > 0; page = statement.all(page.at(-1)!.id)) {
+      yield page.map(({ sourceUid }) => sourceUid).filter(Boolean);
       if (page.length < PAGE_ROWS) return;
     }
   } finally {
