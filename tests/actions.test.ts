@@ -1,9 +1,11 @@
+import { join } from "node:path";
 import { expect, it } from "vitest";
 import type { ActionAnswer } from "../shared/actions/action-request.ts";
 import { ActionRegistryIpcChannel } from "../shared/channels/actions.ts";
 import { DataGridIpcChannel } from "../shared/channels/data-grid.ts";
 import { V2TestIpcChannel } from "../shared/channels/import.ts";
 import type { DatabasesResponse, DataGridQueryResponse } from "../shared/data-grid/data-grid-requests.ts";
+import { BRIDGE_DATASTORE_PREDICATE_FIELDS } from "../src/main/services/agent/tools/bridge/narrow-bridged-input-to-datastore-scope.ts";
 import { ask } from "./support/ask.ts";
 import { startApplication } from "./support/start.ts";
 import { until } from "./support/until.ts";
@@ -40,4 +42,20 @@ it("A page finds its way from a block to what surrounds it", async () => {
     success: false,
     error: { type: "renderer-allowlist-denied" },
   });
+});
+
+it("The assistant knows of every action which field of its input names the datastores", async () => {
+  const application = startApplication({
+    entry: join(import.meta.dirname, "support/telling-data-scopes.ts"),
+  });
+  await application.mainPage();
+  application.process.kill("SIGUSR2");
+  const [, told = ""] = await until(() => /^NARROWED: (.+)$/m.exec(application.output));
+  const known = Object.entries(BRIDGE_DATASTORE_PREDICATE_FIELDS).map(([id, field]) => [
+    id,
+    { kind: "datastore-predicate", field, ...(field === "scope" && { stripProjectPredicate: true }) },
+  ]);
+  const explanation =
+    "BRIDGE_DATASTORE_PREDICATE_FIELDS has to say the same as the `dataScope` of the actions";
+  expect(JSON.parse(told), explanation).toEqual(Object.fromEntries(known));
 });

@@ -83,7 +83,7 @@ export class BridgedToolCaller {
   async #answer(asked: Call): Promise<Answer> {
     const { datastoreScope } = this.#context.capabilities.data;
     const { action, input, startedAt } = asked;
-    const scoped = datastoreScope && narrowBridgedInputToDatastoreScope(action, input, datastoreScope);
+    const scoped = datastoreScope && narrowBridgedInputToDatastoreScope(action.id, input, datastoreScope);
     const call = scoped?.allowed ? { ...asked, input: scoped.input } : asked;
     const result =
       scoped?.allowed === false
