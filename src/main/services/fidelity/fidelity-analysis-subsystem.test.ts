@@ -9,6 +9,7 @@ import {
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import type { FidelityResultsAnswer } from "../../../../shared/fidelity/fidelity-results-query.ts";
 import { agentContext } from "../../database/testing/test-contexts.ts";
+import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import { writeFiles } from "../../features/import-v2/framework/testing/write-files.ts";
 import { startFidelity, VAULT } from "./testing/start-fidelity.ts";
 
@@ -54,18 +55,27 @@ it("gives a faultless import the best grade, and finds what is lost", WHILE_THRE
   expect(vault.all("SELECT vault_id FROM import_quality")).toEqual([{ vault_id: VAULT }]);
 });
 
-it("grades the sources of a rebuilt vault anew, by their last imports", WHILE_THREADS_RUN, async () => {
+it.each([
+  ["once it is rebuilt", true],
+  ["once somebody asks, where the application ended before", false],
+])("grades the sources of a rebuilt vault by their last imports %s", WHILE_THREADS_RUN, async (_, isTold) => {
   const { folder, import: importNotes, publish, subsystem, vault } = await startFidelity();
   const { datastoreId: datastoreGuid } = await importNotes("markdown", NOTES);
   // The last event has only parsed the texts anew.
   writeFiles(join(folder, "datastores", datastoreGuid, "events/2"), {
     "metadata.json": JSON.stringify({ importType: "reparse" }),
   });
+  writeFiles(join(folder, "datastores/damaged/events/1"), { "metadata.json": "{" });
+  addRow(vault, "datastore", { guid: "damaged", datasource: 1 });
+  addRow(vault, "event_import", {
+    event_id: addRow(vault, "event", { guid: "lost" }),
+    datastore_guid: "damaged",
+  });
   vault.run(
     "UPDATE event_import SET event_sequence = NULL, no_package = 1, event_package_path = NULL, metadata = ?",
     JSON.stringify({ rebuiltFrom: 2 }),
   );
-  publish(VaultEventType.REHYDRATION_COMPLETED, { vaultId: VAULT });
+  if (isTold) publish(VaultEventType.REHYDRATION_COMPLETED, { vaultId: VAULT });
   const read = () => subsystem.getFidelityResults({ vaultId: VAULT, datastoreGuid }).result;
   await vi.waitUntil(read, { timeout: 20_000 });
   expect(read()).toMatchObject({ analysisType: "full", overallGrade: "A" });

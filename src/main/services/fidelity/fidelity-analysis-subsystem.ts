@@ -16,6 +16,7 @@ import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts"
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { AsyncSemaphore } from "../../core/workers/async-semaphore.ts";
 import { openUserVault, type VaultDoors } from "../../database/vault/open-user-vault.ts";
+import { toVaultId } from "../../database/vault-names.ts";
 import { buildArtifactsReadyNotice } from "../../features/import-v2/actions/build-artifacts-ready-notice.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
@@ -24,7 +25,7 @@ import { analyseImport } from "./analyse-import.ts";
 import { createFidelityActions } from "./create-fidelity-actions.ts";
 import { fidelityChannelConfig } from "./fidelity-channel-config.ts";
 import type { FidelityPipelineOutcome } from "./pipeline/fidelity-pipeline-outcome.ts";
-import { FidelityResults } from "./results/fidelity-results.ts";
+import { type DatastoreOrigin, FidelityResults } from "./results/fidelity-results.ts";
 import { whileDatabaseStays } from "./while-database-stays.ts";
 
 const ImportOperationCompletedSchema = ImportCompletedSchema.pick({
@@ -50,6 +51,8 @@ export class FidelityAnalysisSubsystem extends SubSystemBaseClass<typeof fidelit
   readonly #end = new AbortController();
   /** One analysis at a time: after many imports in a row, the machine stays with its user. */
   readonly #turns = new AsyncSemaphore(1);
+  /** The vaults whose sources were looked through for those that a rebuild has left without a grade. */
+  readonly #caughtUp = new Set<string>();
 
   constructor(eventBus: CentralEventBus, parts: FidelityParts) {
     super(eventBus, {
@@ -109,26 +112,42 @@ export class FidelityAnalysisSubsystem extends SubSystemBaseClass<typeof fidelit
 
   /** Callers see to it that the vault is open to whoever asks them. */
   getFidelityResults(query: FidelityResultsQuery): FidelityResultsAnswer {
-    return this.#results.getFidelityResults(query);
+    const answer = this.#results.getFidelityResults(query);
+    const vaultId = toVaultId(query.vaultId);
+    // After a rebuild, the application may have ended before all sources had their grades.
+    if (!answer.result && !this.#caughtUp.has(vaultId)) void this.#judgeRebuiltVault(vaultId);
+    return answer;
   }
 
   /** As if the imports from which it has its sources had just ended. */
   async #judgeRebuiltVault(vaultId: string): Promise<void> {
+    this.#caughtUp.add(vaultId);
+    const tried = new Set<string>();
     try {
-      const { findImportBehind } = await import("./pipeline/find-import-behind.ts");
-      const vaultPath = await this.#parts.resolveVaultDataPath(vaultId);
-      if (!vaultPath) return;
-      for (const origin of this.#results.listUnjudgedOrigins(vaultId)) {
-        const found = await findImportBehind({ vaultId, vaultPath, ...origin });
-        if (!found) continue;
-        const { report, ...event } = found;
-        const { importId, datasourceName } = report;
-        const datastoreId = origin.datastoreGuid;
-        await this.onImportCompleted({ importId, vaultId, datastoreId, datasourceName, ...event });
+      for (;;) {
+        // Asked anew each time: meanwhile the vault can be deleted, or a source imported again.
+        const origins = this.#end.signal.aborted ? [] : this.#results.listUnjudgedOrigins(vaultId);
+        const origin = origins.find(({ datastoreGuid }) => !tried.has(datastoreGuid));
+        if (!origin) return;
+        tried.add(origin.datastoreGuid);
+        await this.#judgeOrigin(vaultId, origin);
       }
     } catch (error) {
       const details = { vaultId, error: messageOf(error) };
-      this.#logger.warn("The sources of a rebuilt vault get no grades before their next imports", details);
+      this.#logger.warn("The sources of a rebuilt vault get no grades for now", details);
+    }
+  }
+
+  async #judgeOrigin(vaultId: string, origin: DatastoreOrigin): Promise<void> {
+    const { datastoreGuid: datastoreId } = origin;
+    try {
+      const { findImportBehind } = await import("./pipeline/find-import-behind.ts");
+      const vaultPath = await this.#parts.resolveVaultDataPath(vaultId);
+      const found = vaultPath && (await findImportBehind(vaultPath, origin));
+      if (found) await this.onImportCompleted({ vaultId, datastoreId, ...found });
+    } catch (error) {
+      const details = { vaultId, datastoreId, error: messageOf(error) };
+      this.#logger.warn("A source of a rebuilt vault gets no grade before its next import", details);
     }
   }
 

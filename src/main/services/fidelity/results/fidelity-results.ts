@@ -41,6 +41,7 @@ const SELECT_REWINDS = `
 const SELECT_UNJUDGED_ORIGINS = `
   SELECT datastore_guid AS datastoreGuid, metadata ->> '$.rebuiltFrom' AS eventSequence FROM event_import
   WHERE no_package AND json_valid(metadata) AND metadata ->> '$.rebuiltFrom' IS NOT NULL
+    AND datastore_guid IN (SELECT guid FROM datastore)
     AND datastore_guid NOT IN (SELECT datastore_guid FROM import_quality)`;
 
 /** The package from which a rebuilt vault has a datastore. */
