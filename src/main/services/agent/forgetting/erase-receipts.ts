@@ -1,9 +1,11 @@
 import { setImmediate as letOthersWork } from "node:timers/promises";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { readInThread } from "../../../database/queries/read-in-thread.ts";
 import {
   INPUT_THREAD_ID,
   TELLS_OF_RUNS,
 } from "../../../database/schemas/agent-receipts/receipts-of-threads.ts";
+import { stripVaultPrefix } from "../../../database/vault-names.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
 import type { ForgottenThread } from "../memory/threads/forgotten-threads.ts";
@@ -45,10 +47,15 @@ const RECEIPTS_OF_OUTSIDE_RUN = `
   WHERE surface = 'mcp' AND run_id IS NULL AND run_execution_id IS NULL
     AND started_at BETWEEN @startedAt AND @completedAt AND actor_id = @agentId`;
 
+const IS_VAULT = "IN (@vaultId, @olderId)";
+
+// A step without a vault has that of its run. What is done to a vault can be called for in another one.
 const RECEIPTS_OF_VAULT = `
-  SELECT rowid AS id FROM action_invocations WHERE vault_id = @vaultId
-  UNION SELECT rowid FROM action_invocations
-    WHERE action_id GLOB 'vault.*' AND (instr(inputs, @vaultId) > 0 OR instr(outputs, @vaultId) > 0)`;
+  SELECT step.rowid AS id
+  FROM action_invocations AS step LEFT JOIN agent_run_receipts AS run ON run.run_id = step.run_id
+  WHERE coalesce(step.vault_id, run.vault_id) ${IS_VAULT}
+    OR CASE WHEN json_valid(step.inputs) THEN step.inputs ->> '$.vaultId' END ${IS_VAULT}
+    OR (step.action_id GLOB 'vault.*' AND instr(step.outputs, @vaultId) > 0)`;
 
 const FORGET_RECEIPT = `
   UPDATE action_invocations SET inputs = @inputs, outputs = @outputs, policy_decisions = NULL,
@@ -63,14 +70,19 @@ const FORGET_RECEIPT = `
 const forgetRuns = (condition: string) =>
   `UPDATE agent_run_receipts SET inputs = NULL WHERE ${condition} AND inputs IS NOT NULL`;
 const FORGET_RUNS = forgetRuns("run_id IN (SELECT value FROM json_each(?))");
-const FORGET_RUNS_IN_VAULT = forgetRuns("vault_id = ?");
 
-// Long work that was called for goes on, and has told nothing yet.
-const FORGET_WORK = [
+const forgetWork = (condition: string) => [
   `UPDATE action_work_results SET payload_json = NULL
-   WHERE job_id IN (SELECT job_id FROM action_work_jobs WHERE invocation_id = ? AND completed_at IS NOT NULL)`,
+   WHERE job_id IN (SELECT job_id FROM action_work_jobs WHERE ${condition})`,
   `UPDATE action_work_jobs SET result_json = NULL, error_message = NULL, progress_message = NULL
-   WHERE invocation_id = ? AND completed_at IS NOT NULL`,
+   WHERE ${condition}`,
+];
+// Long work that was called for goes on, and has told nothing yet.
+const FORGET_WORK = forgetWork("invocation_id = ? AND completed_at IS NOT NULL");
+
+const FORGET_RUNS_AND_WORK_OF_VAULT = [
+  forgetRuns(`vault_id ${IS_VAULT}`),
+  ...forgetWork(`vault_id ${IS_VAULT}`),
 ];
 
 /**
@@ -100,9 +112,12 @@ export async function eraseReceiptsOfVault(
   vaultId: string,
   isReading: ReadingCheck,
 ): Promise<void> {
-  const ids = connect().all<{ id: number }>(RECEIPTS_OF_VAULT, { vaultId });
-  await forgetReceipts(connect, ids, isReading);
-  await writeWithoutStalling(connect, (connection) => connection.run(FORGET_RUNS_IN_VAULT, vaultId));
+  // Some older rows have the id without its prefix.
+  const ids = { vaultId, olderId: stripVaultPrefix(vaultId) };
+  await forgetReceipts(connect, await readInThread(connect(), RECEIPTS_OF_VAULT, ids), isReading);
+  await writeWithoutStalling(connect, (connection) => {
+    for (const sql of FORGET_RUNS_AND_WORK_OF_VAULT) connection.run(sql, ids);
+  });
 }
 
 async function forgetReceipts(

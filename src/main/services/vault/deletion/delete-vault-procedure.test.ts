@@ -17,6 +17,7 @@ import { VaultEventType, VaultIpcChannel } from "../../../../../shared/channels/
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { keepDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
+import { stripVaultPrefix } from "../../../database/vault-names.ts";
 import { SystemStorageAdapter } from "../../../filesystem/adapters/system-storage-adapter.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { updateVaultManifest } from "../manifest/derive-vault-manifest.ts";
@@ -322,12 +323,18 @@ it("leaves nothing that names the vault or a source of it, at the latest at the 
     }
     const importId = randomUUID();
     addRow(history, "operations", { correlation: importId, type: "import", ...ofVault });
-    const inputs = JSON.stringify({ vaultId, name: source });
-    const others = { action_id: "vault.create", vault_id: "another", inputs };
-    for (const receipt of [{ action_id: "collections.create", vault_id: vaultId, inputs }, others]) {
+    const told = JSON.stringify({ vaultId, name: source });
+    const run_id = randomUUID();
+    addRow(receipts, "agent_run_receipts", { run_id, vault_id: stripVaultPrefix(vaultId), inputs: told });
+    for (const receipt of [
+      { run_id, action_id: "collections.create", inputs: told },
+      { vault_id: "another", action_id: "import.start", inputs: told },
+      { vault_id: "another", action_id: "vault.create", outputs: told },
+    ]) {
       const done = { step_index: 0, invocation_id: randomUUID(), commit_status: "committed" };
       addRow(receipts, "action_invocations", { ...done, ...receipt });
     }
+    addRow(receipts, "action_work_jobs", { job_id: randomUUID(), vault_id: vaultId, result_json: told });
     appendFileSync(log, `${JSON.stringify({ importId, source })}\n${JSON.stringify({ vaultId, source })}\n`);
   };
   const databases = dirname(history.raw.name);
