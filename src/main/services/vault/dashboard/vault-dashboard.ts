@@ -1,6 +1,6 @@
-import { setImmediate as letOthersWork } from "node:timers/promises";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { readInThread } from "../../../database/queries/read-in-thread.ts";
 import type {
   ActivityFeed,
   ActivityFeedRequest,
@@ -12,8 +12,8 @@ import type {
 } from "./dashboard-records.ts";
 
 const MS_PER_DAY = 86_400_000;
-/** Counting the blocks among them takes a few milliseconds, also after a start, when they have to be read first. */
-const IDS_AT_ONCE = 25_000;
+/** So many are counted before a thread has started, even when they have to be read from the disk first. */
+const FEW_BLOCKS = 50_000;
 
 const NO_STATS: VaultDashboardStats = {
   totalBlocks: 0,
@@ -25,6 +25,7 @@ const NO_STATS: VaultDashboardStats = {
 };
 const NO_ACTIVITY = { added: 0, updated: 0, deleted: 0 };
 
+type BlockCount = { readonly datastore: number; readonly count: number };
 type TrendRow = Pick<ActivityTrendPoint, "date" | "added" | "updated" | "deleted">;
 type ActiveDatastore = Omit<DatastoreBreakdown["items"][number], "blockCount" | "lastModified"> & {
   readonly lastModified: number | null;
@@ -44,18 +45,10 @@ const ACTIVE_DATASTORES = `
     (SELECT max(mtime) FROM block WHERE block.datastore = datastore._id) AS lastModified
   FROM datastore WHERE status = 'active' ORDER BY _id`;
 
-interface BlockRange {
-  readonly datastore: number;
-  readonly firstId: number;
-  readonly lastId: number;
-}
-
-const BLOCK_RANGES = `
-  SELECT _id AS datastore,
-    coalesce((SELECT min(_id) FROM block WHERE block.datastore = datastore._id), 0) AS firstId,
-    coalesce((SELECT max(_id) FROM block WHERE block.datastore = datastore._id), -1) AS lastId
-  FROM datastore`;
-const COUNT_PORTION = "SELECT count(*) AS count FROM block WHERE datastore = ? AND _id >= ? AND _id < ?";
+/** There can't be more blocks than that. */
+const ID_RANGE = `
+  SELECT coalesce((SELECT max(_id) FROM block) - (SELECT min(_id) FROM block) + 1, 0) AS length`;
+const BLOCKS_PER_DATASTORE = "SELECT datastore, count(*) AS count FROM block GROUP BY datastore";
 
 const BLOCKS_PER_DAY = `
   SELECT strftime('%Y-%m-%d', event.ctime / 1000, 'unixepoch', 'localtime') AS date,
@@ -214,21 +207,12 @@ export class VaultDashboard {
   }
 }
 
-/**
- * Counts in portions, so that the main thread is never held up for long. A thread started for one question would take
- * longer to start than the whole count.
- */
 async function countBlocksPerDatastore(vault: QueryConnection): Promise<ReadonlyMap<number, number>> {
-  const counts = new Map<number, number>();
-  for (const { datastore, firstId, lastId } of vault.all<BlockRange>(BLOCK_RANGES)) {
-    let total = 0;
-    for (let id = firstId; id <= lastId; id += IDS_AT_ONCE) {
-      total += vault.get<{ count: number }>(COUNT_PORTION, datastore, id, id + IDS_AT_ONCE)!.count;
-      await letOthersWork();
-    }
-    counts.set(datastore, total);
-  }
-  return counts;
+  const hasFew = vault.get<{ length: number }>(ID_RANGE)!.length <= FEW_BLOCKS;
+  const rows = hasFew
+    ? vault.all<BlockCount>(BLOCKS_PER_DATASTORE)
+    : await readInThread<BlockCount>(vault, BLOCKS_PER_DATASTORE);
+  return new Map(rows.map(({ datastore, count }) => [datastore, count]));
 }
 
 function toBreakdown<Item extends { readonly blockCount: number }>(items: readonly Item[]) {
