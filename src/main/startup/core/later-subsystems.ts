@@ -37,7 +37,11 @@ const bus = () => resolve(ServiceTokens.CentralEventBus);
 
 /** Those that the first window appears without: they are loaded and started once its page runs. */
 export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
-  { name: "ImportActions", create: () => new ImportActions(resolve(ServiceTokens.ImportV2Subsystem)) },
+  {
+    name: "ImportActions",
+    needs: ServiceTokens.ImportV2Subsystem,
+    create: () => new ImportActions(resolve(ServiceTokens.ImportV2Subsystem)),
+  },
   { name: "OAuthService", create: () => new OAuthService(bus(), resolve(ServiceTokens.SecretStore)) },
   { name: "ShellSubsystem", token: ServiceTokens.ShellSubsystem, create: () => new ShellSubsystem(bus()) },
   {
@@ -153,6 +157,7 @@ export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
   },
   {
     name: "SourceDiscoverySubsystem",
+    needs: ServiceTokens.ImportV2Subsystem,
     create: () =>
       new SourceDiscoverySubsystem(bus(), {
         contextService: resolve(ServiceTokens.ContextInfra).contextService,

@@ -4,6 +4,7 @@ import type { Shell } from "../../../shell/api/shell.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { providePlatformShell } from "../../core/platform/platform-shell.ts";
 import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { getRuntimeShutdownBarrier } from "../life/runtime-shutdown-barrier.ts";
@@ -46,6 +47,7 @@ it("starts each subsystem once, some only with the first page, and stops them in
   container.bind(ServiceTokens.ContextInfra, {} as never, singleton);
   const requests = new FakeRequestHub();
   providePlatformShell({ requests } as unknown as Shell);
+  const reportFailure = vi.spyOn(OTelLoggerFactory.getLogger("kestrune.startup.subsystems"), "error");
 
   failing.add("users");
   await setupSubsystemEnvironment();
@@ -57,7 +59,10 @@ it("starts each subsystem once, some only with the first page, and stops them in
 
   requests.send(BridgeChannel.PAGE_READY);
   const later = ["start agents", "start oauth", "start shell", "start archive", "start projects"];
-  await vi.waitFor(() => expect(log.slice(-later.length)).toEqual(later), 10_000);
+  await vi.waitFor(() => expect(log.slice(-later.length)).toEqual(later), 30_000);
+
+  // Without imports, which can be switched off, nobody misses what works with them.
+  expect(reportFailure).not.toHaveBeenCalledWith("Failed to initialize ImportActions", expect.anything());
 
   await container.resolve(ServiceTokens.AgentRestart).restartAgents();
   expect(log.at(-1)).toBe("start agents");

@@ -123,6 +123,7 @@ async function startAll(lines: readonly SubsystemLine[]): Promise<void> {
     // The browser starts meanwhile, and each of its answers would wait until all of them run.
     await hearBrowser();
     if (isStopping()) return;
+    if (line.needs && !container.hasBinding(line.needs)) continue;
     if (!running.has(line.name)) await start(line);
     await line.afterwards?.();
   }

@@ -9,6 +9,8 @@ export interface SubsystemLine {
   readonly name: string;
   /** Where others find it once it runs. */
   readonly token?: ServiceToken;
+  /** What it can't do without, where that may be switched off. */
+  readonly needs?: ServiceToken;
   readonly create: () => Subsystem;
   /** What the lines below it rely on. */
   readonly afterwards?: () => Promise<void>;
