@@ -218,13 +218,13 @@ export class ApplicationStartup {
           await verifyVaultSchema({ appDataPath: getUserDataPath(), logger: this.#logger });
         },
       },
-      { name: "Deleted conversations", delayMs: 10_000, run: () => void renewDatabases() },
+      { name: "Deleted conversations", delayMs: 10_000, run: renewDatabases },
       {
         name: "Forgotten temporary files",
         delayMs: 5_000,
         run: () => {
           const { connectionManager } = DIContainer.getInstance().resolve(ServiceTokens.DatabaseInfra);
-          void removeForgottenFiles(getCommonUserPath("temp"), createTempDbGuard(connectionManager));
+          return removeForgottenFiles(getCommonUserPath("temp"), createTempDbGuard(connectionManager));
         },
       },
     ];

@@ -3,7 +3,7 @@ import type { NamedLogger } from "../../core/logging/named-logger.ts";
 export interface BackgroundTask {
   readonly name: string;
   readonly delayMs: number;
-  run(): void;
+  run(): void | Promise<void>;
 }
 
 /** Starts what can wait until the start is over. */
@@ -19,7 +19,7 @@ export class BackgroundTaskScheduler {
     for (const task of tasks) {
       const timer = setTimeout(() => {
         this.#timers.delete(timer);
-        this.#start(task);
+        void this.#start(task);
       }, task.delayMs);
       this.#timers.add(timer);
     }
@@ -30,10 +30,11 @@ export class BackgroundTaskScheduler {
     this.#timers.clear();
   }
 
-  #start(task: BackgroundTask): void {
+  async #start(task: BackgroundTask): Promise<void> {
     try {
-      task.run();
+      const work = task.run();
       this.#logger.info("Background task started", { task: task.name });
+      await work;
     } catch (error) {
       this.#logger.error("Background task failed", { task: task.name, error });
     }
