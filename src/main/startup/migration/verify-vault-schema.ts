@@ -10,7 +10,11 @@ import {
   createVaultTables,
   createVaultViews,
 } from "../../database/vault/schema/create-vault-schema.ts";
-import { isCurrent, scanVaultDatabases } from "../../database/vault/upgrade/scan-vault-databases.ts";
+import {
+  isCurrent,
+  listRegisteredVaults,
+  scanVaultDatabase,
+} from "../../database/vault/upgrade/scan-vault-databases.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { actorsDatabasePath } from "./detect-vault-migrations.ts";
 
@@ -40,13 +44,17 @@ export async function verifyVaultSchema({
   try {
     const actorsDbPath = actorsDatabasePath(appDataPath);
     if (!existsSync(actorsDbPath)) return;
-    const vaults = scanVaultDatabases(appDataPath, actorsDbPath).vaults.filter(isCurrent);
-    if (vaults.length === 0) return;
-    const expected = readExpectedVaultSchema();
+    let expected: ExpectedVaultSchema | undefined;
+    let vaultsChecked = 0;
     let vaultsWithDrift = 0;
-    for (const { vaultId, vaultName, dbPath } of vaults) {
+    for (const vault of listRegisteredVaults(actorsDbPath)) {
       // The windows are in use meanwhile.
       await nextTurn();
+      const scan = scanVaultDatabase(appDataPath, vault);
+      if (!isCurrent(scan)) continue;
+      const { vaultId, vaultName, dbPath } = scan;
+      vaultsChecked += 1;
+      expected ??= readExpectedVaultSchema();
       try {
         const drift = compareVaultSchema(expected, readDatabase(dbPath, readVaultSchema));
         if (!hasDrift(drift)) continue;
@@ -60,7 +68,8 @@ export async function verifyVaultSchema({
         logger.warn("Vault schema verification skipped a vault (open/read failed)", { vaultId, message });
       }
     }
-    logger.info("Vault schema verification complete", { vaultsChecked: vaults.length, vaultsWithDrift });
+    if (vaultsChecked === 0) return;
+    logger.info("Vault schema verification complete", { vaultsChecked, vaultsWithDrift });
   } catch (error) {
     logger.warn("Vault schema verification step failed (skipped)", { message: messageOf(error) });
   }

@@ -32,10 +32,7 @@ export interface RegisteredVault {
 }
 
 export function scanVaultDatabases(appDataPath: string, actorsDbPath: string): VaultScan {
-  const registered = readDatabase(actorsDbPath, (actors) =>
-    actors.prepare<[], RegisteredVault>("SELECT id, name FROM vaults ORDER BY created_at, id").all(),
-  );
-  const vaults = registered.map((vault) => scanVaultDatabase(appDataPath, vault));
+  const vaults = listRegisteredVaults(actorsDbPath).map((vault) => scanVaultDatabase(appDataPath, vault));
   return {
     vaults,
     vaultsNeedingMigration: vaults.filter(({ needsMigration }) => needsMigration),
@@ -43,6 +40,13 @@ export function scanVaultDatabases(appDataPath: string, actorsDbPath: string): V
     uninitializedVaults: vaults.filter(({ uninitialized }) => uninitialized),
     corruptedVaults: vaults.filter(({ corrupted }) => corrupted),
   };
+}
+
+/** In the order of their creation. */
+export function listRegisteredVaults(actorsDbPath: string): readonly RegisteredVault[] {
+  return readDatabase(actorsDbPath, (actors) =>
+    actors.prepare<[], RegisteredVault>("SELECT id, name FROM vaults ORDER BY created_at, id").all(),
+  );
 }
 
 export function scanVaultDatabase(appDataPath: string, { id, name }: RegisteredVault): VaultScanResult {
