@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import type { MeasureFilesRequest } from "../../../../shared/exports/export-requests.ts";
@@ -77,7 +77,10 @@ it("exports the files of a folder that the vault only points at, and counts thos
 it("brings the pictures that notes show, also those that nobody has chosen", async () => {
   const { vault, datastoreGuid, folder, run } = await openPapers();
   writeFiles(folder, { "Trips/Sea.md": "Look: ![Calm](../sea.png)" });
-  await importInThread(vault, "filesystem", folder, datastoreGuid);
+  // The blocks keep the names that they had there.
+  const moved = join(vault.folder, "Moved");
+  renameSync(folder, moved);
+  await importInThread(vault, "filesystem", moved, datastoreGuid);
   const note = vault.client.db.get<{ id: number }>("SELECT _id AS id FROM block WHERE content = 'Sea.md'");
   const selection = { type: "block-ids", blockIds: [note!.id] } as const;
   const shown = /(?:!\[Calm\]\(|<img src=")(?:\.\.\/)*(resources\/[^)"]+)/;

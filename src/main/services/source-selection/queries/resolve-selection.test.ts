@@ -143,7 +143,7 @@ it("tells when a datastore has more than is taken", () => {
 it("reads text files that an import has left in their place, and tells which it can't read", () => {
   const folder = tempFolder();
   writeFiles(folder, { "sum.py": "def f():\n  return 1", "sea.png": "pixels" });
-  addBlock(`filesystem:${folder}`, { container: null, datastore: MAILS });
+  vault.run("UPDATE datastore SET source_uri = ? WHERE _id = ?", folder, MAILS);
   const blockIds = ["sum.py", "sea.png", "lost.txt"].map((relativePath) => {
     const stat = { size: 1, mtime: null, ctime: null };
     const place = { absolutePath: join(folder, relativePath), relativePath, depth: 1 };
