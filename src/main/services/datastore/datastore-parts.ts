@@ -76,7 +76,7 @@ export function assembleDatastoreParts(
   return {
     service,
     deletions,
-    keptFiles: new KeptFiles(services, access),
+    keptFiles: new KeptFiles(services, access, packageWorker),
     rewinds: new DatastoreRewinds({
       ...{ ...services, publish: channels.publish, datastores: service, guard: deletions },
       coordinator: new RewindCoordinator({ threads: rewindThreads, logger: services.logger }),

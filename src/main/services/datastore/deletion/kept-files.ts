@@ -9,6 +9,7 @@ import { openUserVault } from "../../../database/vault/open-user-vault.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
 import type { ReconcilerAccess } from "../maintenance/reconciler-access.ts";
+import type { PackageWorker } from "../packages/package-worker.ts";
 import type {
   DeleteKeptFilesRequest,
   DeleteKeptFilesResponse,
@@ -20,10 +21,16 @@ import type {
 export class KeptFiles {
   readonly #services: DatastoreServices;
   readonly #access: Pick<ReconcilerAccess, "deleteOrphanDatastoreDir">;
+  readonly #worker: PackageWorker;
 
-  constructor(services: DatastoreServices, access: Pick<ReconcilerAccess, "deleteOrphanDatastoreDir">) {
+  constructor(
+    services: DatastoreServices,
+    access: Pick<ReconcilerAccess, "deleteOrphanDatastoreDir">,
+    worker: PackageWorker,
+  ) {
     this.#services = services;
     this.#access = access;
+    this.#worker = worker;
   }
 
   /** Whatever else the request names stays. */
@@ -44,12 +51,17 @@ export class KeptFiles {
     return { failedCount };
   };
 
-  /** Of the vault's own databases, those that others have replaced. */
+  /** Of the vault's own databases, those that others have replaced. As long as the present one is damaged, all stay. */
   readonly deleteReplaced = async ({
     vaultId,
     paths,
   }: DeleteReplacedRequest): Promise<DeleteReplacedResponse> => {
     const { databasePath } = await openUserVault(vaultId, this.#services);
+    if ((await this.#worker.run("examineVaultFile", databasePath)) !== "sound") {
+      throw new Error(
+        "The database that the vault uses now is damaged as well. The old ones may still help.",
+      );
+    }
     let failedCount = 0;
     for (const path of listSetAsideDatabases(databasePath)) {
       if (!paths.includes(path)) continue;
