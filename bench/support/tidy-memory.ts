@@ -1,4 +1,3 @@
-import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { setEngineFlags } from "../../src/main/startup/set-engine-flags.ts";
 
@@ -6,6 +5,5 @@ import { setEngineFlags } from "../../src/main/startup/set-engine-flags.ts";
 export function tidyMemory(): void {
   // The engine gives memory back some seconds later: as it does in the application.
   setEngineFlags();
-  setFlagsFromString("--expose-gc");
   runInNewContext("gc")();
 }

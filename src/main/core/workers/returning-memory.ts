@@ -1,5 +1,4 @@
-import { getHeapStatistics, setFlagsFromString } from "node:v8";
-import { runInNewContext } from "node:vm";
+import { getHeapStatistics } from "node:v8";
 
 const WORTHWHILE_BYTES = 64 * 1024 * 1024;
 
@@ -19,7 +18,7 @@ export function returningMemory<Task, Result>(
   };
 }
 
+/** The application lets its threads call the collector. Elsewhere, as in tests, there is no window to stop. */
 function returnMemory(): void {
-  setFlagsFromString("--expose-gc");
-  runInNewContext("gc")({ type: "major", flavor: "last-resort" });
+  globalThis.gc?.({ type: "major", flavor: "last-resort" });
 }
