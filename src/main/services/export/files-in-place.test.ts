@@ -76,16 +76,23 @@ it("exports the files of a folder that the vault only points at, and counts thos
 
 it("brings the pictures that notes show, also those that nobody has chosen", async () => {
   const { vault, datastoreGuid, folder, run } = await openPapers();
-  writeFiles(folder, { "Trips/Sea.md": "Look: ![Calm](../sea.png)" });
+  const text = "Look: ![Calm](../sea.png) ![](../lost.png)";
+  writeFiles(folder, { "Trips/Sea.md": text });
   // The blocks keep the names that they had there.
   const moved = join(vault.folder, "Moved");
   renameSync(folder, moved);
   await importInThread(vault, "filesystem", moved, datastoreGuid);
   const note = vault.client.db.get<{ id: number }>("SELECT _id AS id FROM block WHERE content = 'Sea.md'");
-  const selection = { type: "block-ids", blockIds: [note!.id] } as const;
+  const blockIds = [note!.id];
+  const request = { vaultId: "vault-1", datastoreId: datastoreGuid!, blockIds };
+  const { bytes } = measureFilesInPlace(vault.client.db, request);
+  expect(bytes).toBe(`${text}the sea${PAPERS["lost.png"]}`.length);
+  rmSync(join(moved, "lost.png"));
+  const selection = { type: "block-ids", blockIds } as const;
   const shown = /(?:!\[Calm\]\(|<img src=")(?:\.\.\/)*(resources\/[^)"]+)/;
   for (const format of ["markdown", "html"]) {
-    const { read, files } = await run(format, { selection });
+    const { result, read, files } = await run(format, { selection });
+    expect(result.warnings).toMatchObject([{ details: { missing: 1, filenames: ["lost.png"] } }]);
     const [name, ...others] = files.filter((file) => /\.(?:md|html)$/.test(file));
     expect(others).toEqual([]);
     expect(read(shown.exec(read(name!))![1]!)).toBe("the sea");

@@ -29,6 +29,8 @@ interface FileRow {
   readonly metadata: string;
 }
 
+type ShownFile = Pick<FileRow, "content" | "metadata">;
+
 const PAGE_ROWS = 500;
 /** Texts are held in memory until so much of them can be written at once. */
 const HELD_CHARS = 4_000_000;
@@ -50,7 +52,12 @@ export async function addFilesInPlace(context: ExportStageContext, datastore: nu
   const { tempDb, cancellationToken, logger } = context;
   const findPlace = createPlaceFinder(context.vaultDb.db, datastore);
   const lastId = tempDb.execute<{ id: number }>(FIND_LAST)[0]!.id;
-  const missing: string[] = [];
+  /** Their names, by those of their blocks. */
+  const missing = new Map<string, string>();
+  const noteMissing = (uid: string, name: string, error: unknown) => {
+    logger.warn("Failed to read a file", { file: uid, error: messageOf(error) });
+    missing.set(uid, name);
+  };
   let [added, heldChars] = [0, 0];
   let blocks: NewSourceBlock[] = [];
   const write = async () => {
@@ -68,25 +75,39 @@ export async function addFilesInPlace(context: ExportStageContext, datastore: nu
         blocks.push(toBlock(content, row, lastId + added));
         heldChars += content.content.length;
       } catch (error) {
-        logger.warn("Failed to read a file", { file: row.source_uid, error: messageOf(error) });
-        missing.push(row.content);
+        noteMissing(row.source_uid, row.content, error);
       }
       if (heldChars > HELD_CHARS) await write();
     }
     await write();
     rows = findFiles(context, rows.at(-1)!._id, lastId);
   }
-  showFilesInPlace(context, (uid) => bringFile(uid, datastore, findPlace, context));
+  // What a note shows comes along also when nobody has chosen it.
+  showFilesInPlace(context, (uid) => {
+    const file = context.vaultDb.db.get<ShownFile>(FIND_FILE, datastore, uid);
+    const known = file && toFileInPlace(file.content, file.metadata);
+    if (!known) return undefined;
+    try {
+      const path = findPlace(known.uri);
+      return noteFile(known, path, measureFileInPlace(path), uid, tempDb);
+    } catch (error) {
+      noteMissing(uid, known.filename, error);
+      return undefined;
+    }
+  });
   failWithoutRoom(context);
   if (added > 0) await tempDb.computeTreeMetadata();
-  if (missing.length > 0) {
-    context.pushWarning({
-      ...{ stage: "source-selection", code: RESOURCES_MISSING },
-      message: `${missing.length} file(s) could not be read where they lie`,
-      details: { missing: missing.length, filenames: missing.slice(0, MOST_NAMED) },
-    });
-  }
+  warnOfMissing([...missing.values()], context);
   return added;
+}
+
+function warnOfMissing(filenames: readonly string[], context: ExportStageContext): void {
+  if (filenames.length === 0) return;
+  context.pushWarning({
+    ...{ stage: "source-selection", code: RESOURCES_MISSING },
+    message: `${filenames.length} file(s) could not be read where they lie`,
+    details: { missing: filenames.length, filenames: filenames.slice(0, MOST_NAMED) },
+  });
 }
 
 /** Copying would end only once the drive is full, perhaps hours later. */
@@ -135,25 +156,6 @@ function noteFile(
   const address = resourceUriOf(nameContent(known, state, uid), known.filename);
   tempDb.execute(NOTE_FILE, [address.slice("res://".length), path, size]);
   return address;
-}
-
-/** A file that a note shows comes along also when nobody has chosen it. */
-function bringFile(
-  uid: string,
-  datastore: number,
-  findPlace: (uri: string) => string,
-  { vaultDb, tempDb, logger }: ExportStageContext,
-): string | undefined {
-  const file = vaultDb.db.get<Pick<FileRow, "content" | "metadata">>(FIND_FILE, datastore, uid);
-  const known = file && toFileInPlace(file.content, file.metadata);
-  if (!known) return undefined;
-  try {
-    const path = findPlace(known.uri);
-    return noteFile(known, path, measureFileInPlace(path), uid, tempDb);
-  } catch (error) {
-    logger.warn("Failed to read a file that a note shows", { file: uid, error: messageOf(error) });
-    return undefined;
-  }
 }
 
 /** Files of the same content share one. Of one that was changed since, the import's hash tells nothing. */

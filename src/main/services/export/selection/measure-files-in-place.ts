@@ -10,10 +10,17 @@ const SIZES = `
   SELECT IFNULL(SUM(metadata ->> '$.entity.properties.size_bytes'), 0) AS bytes FROM block
   WHERE is_entry = 1 AND instr(metadata, '"scheme":"system"') AND metadata ->> '$.isPackageBundle' IS NULL`;
 const OF_DATASTORE = `${SIZES} AND datastore = (SELECT _id FROM datastore WHERE guid = ?)`;
+/** Notes bring along what they show. */
 const OF_BLOCKS = `
   WITH RECURSIVE chosen (id) AS (
     SELECT value FROM json_each(?) UNION SELECT _id FROM chosen JOIN block ON block.container = chosen.id
-  ) ${SIZES} AND _id IN chosen`;
+  ), shown (id) AS (
+    SELECT file._id FROM chosen CROSS JOIN block AS note ON note._id = chosen.id AND instr(note.metadata, '"target_uid"')
+    CROSS JOIN json_each(note.metadata, '$.component_entities') AS entity
+    CROSS JOIN block AS file ON file.datastore = note.datastore
+      AND file.source_uid = entity.value ->> '$.entity_properties.target_uid'
+    WHERE entity.value ->> '$.relationship' = 'embedded'
+  ) ${SIZES} AND _id IN (SELECT id FROM chosen UNION SELECT id FROM shown)`;
 
 /** How large the files are that an import has left in their place, as of then. To be done in a thread. */
 export function measureFilesInPlace(
