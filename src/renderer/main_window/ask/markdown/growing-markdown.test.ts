@@ -64,3 +64,11 @@ it("leads to the entries that a text cites and names", () => {
     ...[{ handle: "S1" }, { handle: "N2" }, { blockId: "7" }, { blockId: "8" }],
   ]);
 });
+
+it("counts footnotes as in a book, whatever they are called", () => {
+  const text = "Sail[^wind], row[^arms], sail[^wind].\n\n[^arms]: Slow\n[^wind]: Fast";
+  const sections = new GrowingMarkdown().read(text, false);
+  expect(textsOf(sections)).toEqual(["Sail1, row2, sail1.", "Slow", "Fast"]);
+  const notes = sections.slice(1).flatMap(([note]) => (typeof note === "object" ? note.attributes : []));
+  expect(notes).toEqual([{ order: 2 }, { order: 1 }]);
+});

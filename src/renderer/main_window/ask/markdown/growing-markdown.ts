@@ -2,6 +2,7 @@ import type { Definition, Root, RootContent } from "mdast";
 import { fromMarkdown, type Options } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm } from "micromark-extension-gfm";
+import { visit } from "unist-util-visit";
 import { formulaPass, protectFormulas } from "../../../../../shared/markdown/formulas.ts";
 import { hasTooMuchMarkup } from "../../../../../shared/markdown/has-too-much-markup.ts";
 import type { ContentNode } from "../../content/content-tree.ts";
@@ -29,8 +30,9 @@ export class GrowingMarkdown {
     }
     const rest = text.slice(this.#finishedText.length);
     if (hasTooMuchMarkup(rest)) return [...this.#finished, [rest]];
-    const { children } = parse(isGrowing ? closeOpenMarks(rest) : rest);
-    const definitions = findDefinitions(children);
+    const tree = parse(isGrowing ? closeOpenMarks(rest) : rest);
+    const { children } = tree;
+    const definitions = findDefinitions(tree);
     const sections = children.map((node) => toContent([node], definitions));
     if (!isGrowing) return [...this.#finished, ...sections];
     const all = [...this.#finished, ...sections];
@@ -54,7 +56,14 @@ function parse(text: string): Root {
 const startOfLine = (text: string, { position }: RootContent): number =>
   text.lastIndexOf("\n", (position?.start.offset ?? 0) - 1) + 1;
 
-function findDefinitions(nodes: readonly RootContent[]): Definitions {
-  const definitions = nodes.filter((node): node is Definition => node.type === "definition");
-  return new Map(definitions.map((definition) => [definition.identifier, definition]));
+function findDefinitions(tree: Root): Definitions {
+  const links = new Map<string, Definition>();
+  const footnotes = new Map<string, number>();
+  visit(tree, (node) => {
+    // As in markdown, the first one holds.
+    if (node.type === "definition" && !links.has(node.identifier)) links.set(node.identifier, node);
+    if (node.type === "footnoteReference" && !footnotes.has(node.identifier))
+      footnotes.set(node.identifier, footnotes.size + 1);
+  });
+  return { links, footnotes };
 }

@@ -2,7 +2,12 @@ import type { Definition, Nodes, PhrasingContent, RootContent } from "mdast";
 import { BLOCK_TOKEN, CITATIONS, handlesIn } from "../../../../../shared/agent/citations.ts";
 import type { ContentElement, ContentNode } from "../../content/content-tree.ts";
 
-export type Definitions = ReadonlyMap<string, Definition>;
+/** What a text refers to by names. */
+export interface Definitions {
+  readonly links: ReadonlyMap<string, Definition>;
+  /** As in a book, footnotes are counted in the order in which the text refers to them. */
+  readonly footnotes: ReadonlyMap<string, number>;
+}
 
 const BLOCK_LINK = /^kestrune:\/\/(?:vault\/[^/]+\/)?block\/(\d+)$/;
 const LINE_BREAK = /^<br\s*\/?>$/i;
@@ -55,7 +60,7 @@ function toContentNodes(node: RootContent | PhrasingContent, definitions: Defini
     case "link":
       return [toLink(node.url, inside())];
     case "linkReference": {
-      const url = definitions.get(node.identifier)?.url;
+      const url = definitions.links.get(node.identifier)?.url;
       return url ? [toLink(url, inside())] : inside();
     }
     case "image":
@@ -64,9 +69,11 @@ function toContentNodes(node: RootContent | PhrasingContent, definitions: Defini
     case "html":
       return [LINE_BREAK.test(node.value) ? "\n" : node.value];
     case "footnoteReference":
-      return [mark("superscript", {}, [node.label ?? node.identifier])];
-    case "footnoteDefinition":
-      return inside();
+      return [mark("superscript", {}, [`${definitions.footnotes.get(node.identifier)}`])];
+    case "footnoteDefinition": {
+      const order = definitions.footnotes.get(node.identifier);
+      return order ? [block("ordered_list", { order }, [block("list_item", {}, inside())])] : inside();
+    }
     default:
       return [];
   }
