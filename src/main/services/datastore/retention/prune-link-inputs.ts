@@ -28,12 +28,15 @@ export interface StoredRewind {
   readonly sourceTipSequence: number;
 }
 
-type SequencedEvent = Pick<FormerEvent, "eventSequence" | "eventType" | "verdict" | "verdictFresh">;
+export type SequencedEvent = Pick<FormerEvent, "eventSequence" | "eventType" | "verdict" | "verdictFresh">;
 
 /** What there is to know of each event that has a number, the newest first, also from before the vault was rebuilt. */
-export async function buildPruneLinkInputs(datastore: PrunedDatastore): Promise<PruneLinkInput[]> {
+export async function buildPruneLinkInputs(
+  datastore: PrunedDatastore,
+  listed?: readonly SequencedEvent[],
+): Promise<PruneLinkInput[]> {
   const { vaultDb, datastoreGuid, datastoreDir } = datastore;
-  const events = (await listSequencedEvents(datastore)).map(({ eventSequence, ...event }) => ({
+  const events = (listed ?? (await listSequencedEvents(datastore))).map(({ eventSequence, ...event }) => ({
     sequence: eventSequence,
     freshlyVerified: event.verdictFresh && event.verdict === "v2-invertibility",
   }));

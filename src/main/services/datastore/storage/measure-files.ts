@@ -18,6 +18,7 @@ import {
   buildPruneLinkInputs,
   listSequencedEvents,
   type PrunedDatastore,
+  type SequencedEvent,
 } from "../retention/prune-link-inputs.ts";
 import { evaluatePrunePlan } from "../retention/prune-plan.ts";
 import type { RetentionTask } from "../retention/run-retention-task.ts";
@@ -91,11 +92,12 @@ async function measureEvents(datastoreDir: string) {
 
 /** Of all snapshots, of those that may go as soon as somebody wants it, and of those about which nobody knows yet. */
 async function measureSpareSnapshots(datastore: PrunedDatastore) {
-  const links = await buildPruneLinkInputs(datastore);
+  const events = await listSequencedEvents(datastore);
+  const links = await buildPruneLinkInputs(datastore, events);
   const totalBytes = links.reduce((total, { reclaimBytes }) => total + reclaimBytes, 0);
   // Whether the user agrees to more is asked when the space is wanted.
   const options = { manifestOnly: false, manifestOnlyOptIn: false };
-  const needed = await listNeededSnapshots(datastore);
+  const needed = new Set(events.filter(isNeeded).map(({ eventSequence }) => eventSequence));
   const hoped = links.map((link) => ({
     ...link,
     freshlyVerified: link.freshlyVerified || !needed.has(link.sequence),
@@ -106,14 +108,8 @@ async function measureSpareSnapshots(datastore: PrunedDatastore) {
 }
 
 /** Rewinds are never verified, and of others it is known that nothing later tells the same. */
-async function listNeededSnapshots(datastore: PrunedDatastore): Promise<ReadonlySet<number>> {
-  const events = await listSequencedEvents(datastore);
-  const needed = events.filter(
-    ({ eventType, verdict, verdictFresh }) =>
-      eventType === "rewind" || (verdictFresh && verdict !== "v2-invertibility"),
-  );
-  return new Set(needed.map(({ eventSequence }) => eventSequence));
-}
+const isNeeded = ({ eventType, verdict, verdictFresh }: SequencedEvent): boolean =>
+  eventType === "rewind" || (verdictFresh && verdict !== "v2-invertibility");
 
 type MeasuredTail = Omit<TailPruneRequest, "requestedRewindTipSequence">;
 
