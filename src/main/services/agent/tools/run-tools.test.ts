@@ -93,6 +93,9 @@ describe("the tools of a run", () => {
     tools.load(["weather.station12", "weather.station10"]);
     const latest = tools.compilePlan({ eagerToolCount: 0, loadedToolCount: 2 });
     expect(latest.loadedActionIds).toEqual(["weather.station12", "weather.station10"]);
+    tools.noteCalls(["weather_station11", "vault_search_lexical"]);
+    const inUse = tools.compilePlan({ eagerToolCount: 0, loadedToolCount: 2 });
+    expect(inUse.loadedActionIds).toEqual(["weather.station11", "weather.station12"]);
   });
 
   it("let a model search the vault and answer from what it reads", async () => {

@@ -15,7 +15,7 @@ export class RunTools {
   readonly resolvedTools: Readonly<ToolSet>;
   readonly catalog: ToolCatalogIndex;
   readonly #input: Omit<ToolSearchPlanInput, "runtimeState">;
-  /** What each search has found, the best first. */
+  /** What each search has found, the best first, and what of it was called since. */
   readonly #searches: (readonly string[])[] = [];
 
   constructor(input: Omit<ToolSearchPlanInput, "runtimeState"> & { readonly toolCatalog: ToolCatalogIndex }) {
@@ -47,6 +47,13 @@ export class RunTools {
   /** What a search has found stays with the model for the rest of the run, as long as there is room. */
   load(actionIds: readonly string[]): void {
     this.#searches.push(actionIds);
+  }
+
+  /** Of the tools that were found, those that the model is using are the last to make room. */
+  noteCalls(toolNames: readonly string[]): void {
+    const found = new Set(this.#searches.flat());
+    const called = toolNames.flatMap((name) => this.catalog.getActionIdForProviderName(name) ?? []);
+    this.load(called.filter((actionId) => found.has(actionId)));
   }
 
   #listLoaded(count = Number.POSITIVE_INFINITY): string[] {

@@ -31,6 +31,7 @@ export async function answerProposedCalls(proposed: ProposedCalls): Promise<Step
       buildToolSearchResultEvent(toolPlan, call, toolResult, loadedActionIds, stepNumber),
     );
   }
+  tools.noteCalls(calls.map(({ toolName }) => toolName));
   const caller = new StepToolCaller({ ...proposed, catalog: tools.catalog });
   const called = await caller.callAll(calls.filter((call) => !isMeta(call)));
   const results = new Map([...found, ...called.map((result) => [result.toolCallId, result] as const)]);
