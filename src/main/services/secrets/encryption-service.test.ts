@@ -119,6 +119,7 @@ describe("EncryptionService", () => {
 
   it("serves the credentials of execution contexts", () => {
     providePlatformShell({ secureStorage: new FakeSecureStorage() } as unknown as Shell);
+    onTestFinished(() => DIContainer.getInstance().reset());
     DIContainer.getInstance().bind(ServiceTokens.EncryptionService, EncryptionService, { type: "singleton" });
     const credentials = new CredentialStorage();
     credentials.setCredential("context-1", "token", "s3cret");

@@ -36,41 +36,48 @@ vi.mock("../../services/archive/archive-subsystem.ts", () => ({ ArchiveSubsystem
 vi.mock("../../services/projects/project-subsystem.ts", () => ({ ProjectSubsystem: fake("projects") }));
 vi.mock("../../services/receipts/initialize-receipt-stores.ts", () => ({ initializeReceiptStores: vi.fn() }));
 
-it("starts each subsystem once, some only with the first page, and stops them in the opposite order", async () => {
-  const container = DIContainer.getInstance();
-  const singleton = { type: "singleton" };
-  container.bind(ServiceTokens.CentralEventBus, new CentralEventBus(), singleton);
-  container.bind(ServiceTokens.SchedulerSubsystem, { isInitialized: true } as never, singleton);
-  container.bind(ServiceTokens.SecretStore, {} as never, singleton);
-  container.bind(ServiceTokens.DatabaseInfra, {} as never, singleton);
+// What it starts is there once in a process: another attempt would fail with that, and hide the cause.
+const ONCE = { retry: 0 };
 
-  container.bind(ServiceTokens.ContextInfra, {} as never, singleton);
-  const requests = new FakeRequestHub();
-  providePlatformShell({ requests } as unknown as Shell);
-  const reportFailure = vi.spyOn(OTelLoggerFactory.getLogger("kestrune.startup.subsystems"), "error");
+it(
+  "starts each subsystem once, some only with the first page, and stops them in the opposite order",
+  ONCE,
+  async () => {
+    const container = DIContainer.getInstance();
+    const singleton = { type: "singleton" };
+    container.bind(ServiceTokens.CentralEventBus, new CentralEventBus(), singleton);
+    container.bind(ServiceTokens.SchedulerSubsystem, { isInitialized: true } as never, singleton);
+    container.bind(ServiceTokens.SecretStore, {} as never, singleton);
+    container.bind(ServiceTokens.DatabaseInfra, {} as never, singleton);
 
-  failing.add("users");
-  await setupSubsystemEnvironment();
-  expect(log.filter((entry) => entry.startsWith("start"))).toEqual(["start settings"]);
-  expect(container.hasBinding(ServiceTokens.UserService)).toBe(false);
-  await setupSubsystemEnvironment();
-  expect(log.filter((entry) => entry.startsWith("start"))).toEqual(["start settings", "start users"]);
-  expect(container.hasBinding(ServiceTokens.UserService)).toBe(true);
+    container.bind(ServiceTokens.ContextInfra, {} as never, singleton);
+    const requests = new FakeRequestHub();
+    providePlatformShell({ requests } as unknown as Shell);
+    const reportFailure = vi.spyOn(OTelLoggerFactory.getLogger("kestrune.startup.subsystems"), "error");
 
-  requests.send(BridgeChannel.PAGE_READY);
-  const later = ["start agents", "start oauth", "start shell", "start archive", "start projects"];
-  await vi.waitFor(() => expect(log.slice(-later.length)).toEqual(later), 30_000);
+    failing.add("users");
+    await setupSubsystemEnvironment();
+    expect(log.filter((entry) => entry.startsWith("start"))).toEqual(["start settings"]);
+    expect(container.hasBinding(ServiceTokens.UserService)).toBe(false);
+    await setupSubsystemEnvironment();
+    expect(log.filter((entry) => entry.startsWith("start"))).toEqual(["start settings", "start users"]);
+    expect(container.hasBinding(ServiceTokens.UserService)).toBe(true);
 
-  // Without imports, which can be switched off, nobody misses what works with them.
-  expect(reportFailure).not.toHaveBeenCalledWith("Failed to initialize ImportActions", expect.anything());
+    requests.send(BridgeChannel.PAGE_READY);
+    const later = ["start agents", "start oauth", "start shell", "start archive", "start projects"];
+    await vi.waitFor(() => expect(log.slice(-later.length)).toEqual(later), 30_000);
 
-  await container.resolve(ServiceTokens.AgentRestart).restartAgents();
-  expect(log.at(-1)).toBe("start agents");
+    // Without imports, which can be switched off, nobody misses what works with them.
+    expect(reportFailure).not.toHaveBeenCalledWith("Failed to initialize ImportActions", expect.anything());
 
-  log.length = 0;
-  container.removeBinding(ServiceTokens.DatabaseInfra);
-  await getRuntimeShutdownBarrier().run();
-  expect(log).toEqual(
-    ["projects", "archive", "shell", "oauth", "agents", "users", "settings"].map((name) => `stop ${name}`),
-  );
-});
+    await container.resolve(ServiceTokens.AgentRestart).restartAgents();
+    expect(log.at(-1)).toBe("start agents");
+
+    log.length = 0;
+    container.removeBinding(ServiceTokens.DatabaseInfra);
+    await getRuntimeShutdownBarrier().run();
+    expect(log).toEqual(
+      ["projects", "archive", "shell", "oauth", "agents", "users", "settings"].map((name) => `stop ${name}`),
+    );
+  },
+);
