@@ -26,6 +26,8 @@ interface EarlierNode {
 
 /** What the vault has of a document below the node of its file. */
 export interface EarlierDocument {
+  /** By which it was cut into texts. */
+  readonly version?: number | undefined;
   readonly hasText: boolean;
   /** Why it could not be read. */
   readonly failure?: string;
@@ -114,18 +116,18 @@ export class EarlierImport {
   }
 
   /** Nothing for a document that has to be read: the vault lacks it, or has it as it was before. */
-  async recallDocument(
-    entry: WalkedEntry,
-    uid: string,
-    version: number | undefined,
-  ): Promise<EarlierDocument | undefined> {
+  async recallDocument(entry: WalkedEntry, uid: string): Promise<EarlierDocument | undefined> {
     const node = this.#blocks.findNode(uid);
-    if (!node || node.documentVersion !== version || !hasSameContent(entry, node)) return undefined;
-    if (node.documentFailure === null) return this.#blocks.recallDocument?.(uid);
+    if (!node || !hasSameContent(entry, node)) return undefined;
+    const version = node.documentVersion ?? undefined;
+    if (node.documentFailure === null) {
+      const document = await this.#blocks.recallDocument?.(uid);
+      return document && { ...document, version };
+    }
     // Another attempt may go well, but isn't worth a download. With the same font it ends alike.
     const isFinal = node.documentFailure === UNREADABLE_FONT || entry.onDemand === "spared";
     if (!isFinal || !this.#blocks.recallDocument) return undefined;
-    return { hasText: false, failure: node.documentFailure, processedData: {} };
+    return { version, hasText: false, failure: node.documentFailure, processedData: {} };
   }
 }
 

@@ -170,6 +170,36 @@ it("keeps what was known of what may not be read, names documents, and fails for
   await expect(new FilesystemPluginV2().execute(inputWith({}), context)).rejects.toThrow("may not read");
 });
 
+it("keeps the text of a note that its cloud service can't bring now, and reads it the next time", async () => {
+  const folder = join(root, "Dropbox");
+  writeFiles(folder, { "a.md": "A [[b]]" });
+  const { context, unread, warnings } = await createPluginContext(root);
+  const { size, mtimeMs } = fs.statSync(join(folder, "a.md"));
+  const times = { ctime: 0, mtime: Math.trunc(mtimeMs), fileTime: null };
+  const earlierImport = new EarlierImport(`filesystem:${folder}`, {
+    findNode: () => ({ ...times, size, hash: "a", target: null, documentVersion: 2, documentFailure: null }),
+    findProcessedData: () => ({}),
+    findLinks: () => [],
+    recallDocument: async () => ({ hasText: true, processedData: {} }),
+  });
+  const { readFile } = fs.promises;
+  fs.promises.readFile = () => Promise.reject(new Error("offline"));
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    fs.promises.readFile = readFile;
+    syncBuiltinESMExports();
+  });
+  const { find } = await runPlugin(new FilesystemPluginV2(), folder, { ...context, earlierImport });
+  const { metadata } = find(`filesystem:${folder}/a.md`)!;
+  expect(metadata).toMatchObject({
+    documentVersion: 2,
+    processed_data: { previewRenderers: ["base", "blockified", "metadata"] },
+  });
+  expect(metadata.documentFailure).toBeUndefined();
+  expect(unread).toEqual([{ uid: `filesystem:${folder}/a.md`, isUnchanged: true }]);
+  expect(warnings.filter(({ leftOutFiles }) => leftOutFiles)).toEqual([]);
+});
+
 it("hands the tree of a project's folder over as a whole, if it isn't too large", async () => {
   writeFiles(root, { ".a.txt": "", ".DS_Store": "" });
   mkdirSync(join(root, "b.tmp"));

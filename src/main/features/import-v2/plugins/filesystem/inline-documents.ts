@@ -28,7 +28,7 @@ export interface DocumentContent {
   readonly hasText: boolean;
   readonly documentStats?: BlockifierResult["documentStats"];
   /** Nothing when it was left out. */
-  readonly documentVersion?: number;
+  readonly documentVersion?: number | undefined;
   /** Why it could not be read to its end. The next update tries again, unless that would take a download. */
   readonly documentFailure?: string;
 }
@@ -69,8 +69,7 @@ export class InlineDocuments {
     const blockify = await getBlockifier(blockifierKey);
     if (!blockify) return NOTHING;
     if ((entry.stat.size ?? 0) > MAX_BLOCKIFY_BYTES) return this.#skipLarge(entry, node);
-    const content = await this.#read(blockify, entry, node, blockifierKey);
-    return { ...content, documentVersion: DOCUMENT_VERSIONS[blockifierKey]! };
+    return this.#recallOrRead(blockify, entry, node, blockifierKey);
   }
 
   /** For a file that may not be opened. */
@@ -79,36 +78,52 @@ export class InlineDocuments {
     if (treatment === "blockify") this.#tellOfFailed(entry, "The file may not be opened");
   }
 
+  async #recallOrRead(
+    blockify: InlineBlockifier,
+    entry: WalkedEntry,
+    node: PluginBlockOutput,
+    blockifierKey: string,
+  ): Promise<DocumentContent> {
+    const documentVersion = DOCUMENT_VERSIONS[blockifierKey]!;
+    const known = await this.#context.earlierImport?.recallDocument(entry, node.source_uid);
+    const isCurrent = known?.version === documentVersion;
+    if (isCurrent && !(await this.#leadsElsewhere(known, entry, node, blockifierKey))) {
+      return { ...this.#keepKnown(known, entry, node, blockifierKey), documentVersion };
+    }
+    try {
+      return { ...(await this.#read(blockify, entry, node, blockifierKey)), documentVersion };
+    } catch (error) {
+      this.#throwIfHopeless(error);
+      if (known?.hasText && entry.onDemand === "spared") {
+        // Its cloud service can't be reached. The vault has the text, and the next update tries again.
+        return { ...this.#keepKnown(known, entry, node, blockifierKey), documentVersion: known.version };
+      }
+      return { ...this.#giveUp(error, entry, node, blockifierKey), documentVersion };
+    }
+  }
+
   async #read(
     blockify: InlineBlockifier,
     entry: WalkedEntry,
     node: PluginBlockOutput,
     blockifierKey: string,
   ): Promise<DocumentContent> {
-    const known = await this.#recall(entry, node, blockifierKey);
-    if (known) return this.#keepKnown(known, entry, node, blockifierKey);
-    try {
-      const result = await this.#run(blockify, entry, node);
-      if (blockifierKey !== NOTE) return this.#take(result, entry, node);
-      const blocks = (await this.#loadLinks()).describe(result.blocks, entry.relativePath);
-      return this.#take({ ...result, blocks }, entry, node);
-    } catch (error) {
-      return this.#giveUp(error, entry, node, blockifierKey);
-    }
+    const result = await this.#run(blockify, entry, node);
+    if (blockifierKey !== NOTE) return this.#take(result, entry, node);
+    const blocks = (await this.#loadLinks()).describe(result.blocks, entry.relativePath);
+    return this.#take({ ...result, blocks }, entry, node);
   }
 
-  /** Nothing for a document that has to be read. */
-  async #recall(
-    entry: WalkedEntry,
+  /** Only a note tells what it refers to, which may have come, gone or been moved. */
+  async #leadsElsewhere(
+    { hasText }: EarlierDocument,
+    { relativePath }: WalkedEntry,
     { source_uid: uid }: PluginBlockOutput,
     blockifierKey: string,
-  ): Promise<EarlierDocument | undefined> {
-    const { earlierImport } = this.#context;
-    const known = await earlierImport?.recallDocument(entry, uid, DOCUMENT_VERSIONS[blockifierKey]);
-    if (!known?.hasText || blockifierKey !== NOTE) return known;
-    const entities = earlierImport!.recallLinks(uid);
-    if (entities.length === 0) return known;
-    return (await this.#loadLinks()).haveChanged(entities, entry.relativePath) ? undefined : known;
+  ): Promise<boolean> {
+    if (!hasText || blockifierKey !== NOTE) return false;
+    const entities = this.#context.earlierImport!.recallLinks(uid);
+    return entities.length > 0 && (await this.#loadLinks()).haveChanged(entities, relativePath);
   }
 
   /** Most folders hold no notes, and a parser comes with it. */
@@ -196,19 +211,21 @@ export class InlineDocuments {
     return NOTHING;
   }
 
+  #throwIfHopeless(error: unknown): void {
+    this.#context.cancellationToken.throwIfCancelled();
+    // No further document would fit either.
+    if (hasErrorCode(error, "ENOSPC", "EDQUOT")) throw error;
+  }
+
   #giveUp(
     error: unknown,
     entry: WalkedEntry,
     node: PluginBlockOutput,
     blockifierKey: string,
   ): DocumentContent {
-    const { cancellationToken, logger } = this.#context;
-    cancellationToken.throwIfCancelled();
-    // No further document would fit either.
-    if (hasErrorCode(error, "ENOSPC", "EDQUOT")) throw error;
     const message = messageOf(error);
     const details = { relativePath: entry.relativePath, blockifierKey, error: message };
-    logger.warn("[Filesystem] blockify failed; falling back to reference", details);
+    this.#context.logger.warn("[Filesystem] blockify failed; falling back to reference", details);
     return this.#keepUnread(message, entry, node);
   }
 
