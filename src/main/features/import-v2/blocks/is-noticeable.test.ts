@@ -124,6 +124,7 @@ it.each([
     "that links lead on which did not",
     facts({}, { component_entities: [{ entity_properties: { asset_uri: "a", target_uid: "a.md" } }] }),
   ],
+  ["the properties of a note beside its text", facts({}, { parsed: { tags: ["a"] } })],
   [
     "links that stand elsewhere in the text",
     facts(

@@ -94,7 +94,8 @@ const MARKS: Facts = {
  * nobody sees anything.
  */
 const SUMS: Facts = {
-  "": ["display_metadata.summary", "propertyFlags"],
+  // The properties of a note stand in its text.
+  "": ["display_metadata.summary", "parsed", "propertyFlags"],
   "entity.properties": [
     ...["char_count", "character_count", "child_count", "contact_count", "entry_count", "event_count"],
     ...["file_count", "item_count", "media_count", "message_count", "page_count", "paragraph_count"],

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../libs/parse-record.ts";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
 import { sourceTimeOrEpoch } from "../../../framework/source-time-or-epoch.ts";
@@ -9,9 +9,9 @@ import { writtenTextOf } from "../../../shared/markdown/written-text-of.ts";
 import { mapBlockTypeToShape } from "../../../shared/vocabulary/map-block-type-to-shape.ts";
 import { computeChildPropertyFlags } from "../../../shared/vocabulary/markdown-property-flags.ts";
 import type { PropertyFlags } from "../../../shared/vocabulary/property-flags.ts";
-import { parseFrontmatter } from "../../local-ai/reading/parse-frontmatter.ts";
 import type { MarkdownFileEntry } from "../source/markdown-file-entry.ts";
 import { parseNoteDate } from "../source/parse-note-date.ts";
+import { readFrontmatter } from "../source/read-frontmatter.ts";
 import { readTextPieces, readWholeText, WHOLE_TEXT_BYTES } from "../source/read-text-pieces.ts";
 import { scanPictures } from "../source/scan-pictures.ts";
 import { withoutCode } from "../source/without-code.ts";
@@ -70,9 +70,9 @@ export async function* blockifyNote(
 }
 
 function describeText(text: string, title: string): NoteText {
-  const { frontmatter, markdown: body } = parseFrontmatter(text);
+  const { frontmatter, markdown: body } = readFrontmatter(text);
   const statistics = analyzeMarkdownContent(body);
-  return { title, body, bodyLength: body.length, frontmatter: toStorable(frontmatter), statistics };
+  return { title, body, bodyLength: body.length, frontmatter, statistics };
 }
 
 const addPiece = (note: NoteText, piece: string): NoteText => ({
@@ -80,16 +80,6 @@ const addPiece = (note: NoteText, piece: string): NoteText => ({
   bodyLength: note.bodyLength + piece.length,
   statistics: addStatistics(note.statistics, piece),
 });
-
-/** YAML can hold itself. */
-function toStorable(frontmatter: PlainRecord | null): PlainRecord | null {
-  try {
-    const stored: unknown = JSON.parse(JSON.stringify(frontmatter));
-    return isRecord(stored) ? stored : null;
-  } catch {
-    return null;
-  }
-}
 
 function addStatistics(statistics: ContentStatistics, piece: string): ContentStatistics {
   const added = analyzeMarkdownContent(piece);

@@ -59,6 +59,11 @@ it.each([
   }
 });
 
+it("tells the properties of a note one by one", async () => {
+  const { blocks } = await blockify("markdown", "---\ntags: [rye, oats]\n---\nText");
+  expect(blocks[0]!.metadata).toMatchObject({ blockType: "frontmatter", parsed: { tags: ["rye", "oats"] } });
+});
+
 it.each([
   ["pdf", tinyPdf([""]), { skippedNoTextLayer: 1 }],
   ["csv", ROWS(5001), { skippedTooManyRows: 1, rowCount: 5001 }],
