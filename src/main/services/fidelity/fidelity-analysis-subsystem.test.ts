@@ -81,6 +81,35 @@ it.each([
   expect(read()).toMatchObject({ analysisType: "full", overallGrade: "A" });
 });
 
+it(
+  "grades no more sources of a rebuilt vault once it is closed, until it is open again",
+  WHILE_THREADS_RUN,
+  async () => {
+    const {
+      connectionManager,
+      events,
+      import: importNotes,
+      publish,
+      subsystem,
+      vault,
+    } = await startFidelity();
+    const sources = [await importNotes("markdown", NOTES), await importNotes("markdown", NOTES)];
+    vault.run(
+      "UPDATE event_import SET event_sequence = NULL, no_package = 1, metadata = ?",
+      JSON.stringify({ rebuiltFrom: 1 }),
+    );
+    const countStarted = () => events.filter(([type]) => type === ANALYSIS_STARTED).length;
+    publish(VaultEventType.REHYDRATION_COMPLETED, { vaultId: VAULT });
+    await vi.waitUntil(countStarted, { timeout: 20_000 });
+    await connectionManager.closeConnection(`${VAULT}.db`);
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    expect(countStarted()).toBe(1);
+    const isGraded = ({ datastoreId: datastoreGuid }: (typeof sources)[number]) =>
+      subsystem.getFidelityResults({ vaultId: VAULT, datastoreGuid }).result !== null;
+    await vi.waitUntil(() => sources.every(isGraded), { timeout: 20_000 });
+  },
+);
+
 it("leaves alone what belongs to a project", async () => {
   const { events, import: importNotes, subsystem, vault } = await startFidelity();
   const completed = await importNotes("markdown", NOTES);

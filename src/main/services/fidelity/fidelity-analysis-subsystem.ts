@@ -86,7 +86,7 @@ export class FidelityAnalysisSubsystem extends SubSystemBaseClass<typeof fidelit
   }
 
   /** Never fails. */
-  async onImportCompleted(completed: ImportOperationCompleted): Promise<void> {
+  async onImportCompleted(completed: ImportOperationCompleted, signal = this.#end.signal): Promise<void> {
     const { importId, vaultId, datastoreId, eventSequence } = completed;
     if (!datastoreId) {
       const details = { importId, vaultId };
@@ -97,7 +97,7 @@ export class FidelityAnalysisSubsystem extends SubSystemBaseClass<typeof fidelit
     if (eventSequence === undefined) return;
     await this.#turns.acquire();
     try {
-      if (this.#end.signal.aborted || this.#results.isOfProject(vaultId, datastoreId)) return;
+      if (signal.aborted || this.#results.isOfProject(vaultId, datastoreId)) return;
       if (!this.#results.isJudgeable(vaultId, datastoreId, importId, eventSequence)) {
         this.#logger.info("The vault has moved on since this import, which gets no grade", { importId });
         return;
@@ -119,32 +119,35 @@ export class FidelityAnalysisSubsystem extends SubSystemBaseClass<typeof fidelit
     return answer;
   }
 
-  /** As if the imports from which it has its sources had just ended. */
+  /** As if the imports from which it has its sources had just ended. What is left when it closes is done another time. */
   async #judgeRebuiltVault(vaultId: string): Promise<void> {
     this.#caughtUp.add(vaultId);
-    const tried = new Set<string>();
+    const databasePath = this.#results.findVaultDatabase(vaultId);
+    const closing = new AbortController();
+    const stopListening = this.#parts.dbInfra.connectionManager.beforeClosing(async (path) => {
+      if (path === databasePath) closing.abort();
+    });
+    const signal = AbortSignal.any([this.#end.signal, closing.signal]);
     try {
-      for (;;) {
-        // Asked anew each time: meanwhile the vault can be deleted, or a source imported again.
-        const origins = this.#end.signal.aborted ? [] : this.#results.listUnjudgedOrigins(vaultId);
-        const origin = origins.find(({ datastoreGuid }) => !tried.has(datastoreGuid));
-        if (!origin) return;
-        tried.add(origin.datastoreGuid);
-        await this.#judgeOrigin(vaultId, origin);
+      for (const origin of this.#results.listUnjudgedOrigins(vaultId)) {
+        if (!signal.aborted) await this.#judgeOrigin(vaultId, origin, signal);
       }
+      if (signal.aborted) this.#caughtUp.delete(vaultId);
     } catch (error) {
       const details = { vaultId, error: messageOf(error) };
       this.#logger.warn("The sources of a rebuilt vault get no grades for now", details);
+    } finally {
+      stopListening();
     }
   }
 
-  async #judgeOrigin(vaultId: string, origin: DatastoreOrigin): Promise<void> {
+  async #judgeOrigin(vaultId: string, origin: DatastoreOrigin, signal: AbortSignal): Promise<void> {
     const { datastoreGuid: datastoreId } = origin;
     try {
       const { findImportBehind } = await import("./pipeline/find-import-behind.ts");
       const vaultPath = await this.#parts.resolveVaultDataPath(vaultId);
       const found = vaultPath && (await findImportBehind(vaultPath, origin));
-      if (found) await this.onImportCompleted({ vaultId, datastoreId, ...found });
+      if (found) await this.onImportCompleted({ vaultId, datastoreId, ...found }, signal);
     } catch (error) {
       const details = { vaultId, datastoreId, error: messageOf(error) };
       this.#logger.warn("A source of a rebuilt vault gets no grade before its next import", details);
