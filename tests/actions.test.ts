@@ -50,12 +50,12 @@ it("The assistant knows of every action which field of its input names the datas
   });
   await application.mainPage();
   application.process.kill("SIGUSR2");
-  const [, told = ""] = await until(() => /^NARROWED: (.+)$/m.exec(application.output));
+  const told = await until(() => /^NARROWED: (.+)\n/m.exec(application.output)?.[1]);
   const known = Object.entries(BRIDGE_DATASTORE_PREDICATE_FIELDS).map(([id, field]) => [
     id,
     { kind: "datastore-predicate", field, ...(field === "scope" && { stripProjectPredicate: true }) },
   ]);
   const explanation =
     "BRIDGE_DATASTORE_PREDICATE_FIELDS has to say the same as the `dataScope` of the actions";
-  expect(JSON.parse(told), explanation).toEqual(Object.fromEntries(known));
+  expect(JSON.parse(told!), explanation).toEqual(Object.fromEntries(known));
 });
