@@ -46,17 +46,26 @@ it("Several files are saved and several imports taken back at once, and a source
   await ada.click("button", "Delete source");
   await ada.read("No sources yet");
 
-  for (const name of ["Tea", "Jam"]) await importNotes(ada, name, { [`${name}.md`]: `${name} is ready` });
+  const verses = Array.from({ length: 100 }, (_, index) => `Verse ${index + 1}`);
+  await importNotes(ada, "Tea", { "Tea.md": verses.join("\n\n") });
+  await importNotes(ada, "Jam", { "Jam.md": "Jam is ready" });
   await ada.click("link", "Browse");
+  await ada.find("treeitem", /^Jam/);
   await ada.click("treeitem", /^Tea/);
   await ada.press("Control+A", "Shift+F10");
   await ada.click("menuitem", "Add to a collection");
   await ada.read("Add 2 notes to a collection");
   await ada.press("Escape");
   await ada.click("heading", "Tea");
-  await ada.press("Control+A");
-  const selected = await ada.page.evaluate(() => String(getSelection()));
-  expect(selected.trim().split(/\n+/)).toEqual(["Tea", "Tea is ready"]);
+  await ada.press("Control+A", "Control+C");
+  await ada.read("Copied the text");
+  const copied = await ada.page.evaluate(() => navigator.clipboard.readText());
+  expect(copied.split(/\n+/)).toEqual(["Tea", ...verses]);
+  const verse = await ada.page.$("[aria-label=Text] ::-p-text(Verse 2)");
+  await verse!.click({ count: 3 });
+  await ada.press("End");
+  await ada.see("Verse 100");
+  expect(await ada.page.evaluate(() => String(getSelection()).trim())).toBe("Verse 2");
 
   await ada.click("link", "Sources");
   await ada.click("checkbox", "Select Tea");

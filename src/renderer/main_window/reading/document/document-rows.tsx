@@ -162,7 +162,10 @@ const isForText = ({ currentTarget, target }: KeyboardEvent): boolean =>
 /** The text of which all is selected, if it is. */
 function findAllSelected(): Node | undefined {
   const selection = getSelection();
-  const { startContainer, endContainer } = (selection?.rangeCount && selection.getRangeAt(0)) || {};
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+  // Where selected rows were taken away, the selection lies between the others.
+  if (!range || range.collapsed || range.startOffset > 0) return undefined;
+  const { startContainer, endContainer } = range;
   const isAll = startContainer === endContainer && startContainer instanceof HTMLElement;
   return isAll && startContainer.dataset.text !== undefined ? startContainer : undefined;
 }

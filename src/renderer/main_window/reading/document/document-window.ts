@@ -24,6 +24,8 @@ export interface DrawnRows extends Range {
 /** How many screens are drawn above and below the visible one, and how near their ends may come. */
 const DRAWN_SCREENS = 1;
 const NEAR_SCREENS = 0.4;
+/** How far away rows may be that are drawn because the reader has selected them. */
+const SELECTED_SCREENS = 20;
 
 /** Whoever drags the scrollbar through a long document rests for so long where he wants to read. */
 const RESTING_MS = 60;
@@ -160,7 +162,7 @@ export class DocumentWindow {
   };
 
   #draw(): void {
-    const { first, last } = this.#rangeWith(DRAWN_SCREENS);
+    const { first, last } = this.#withSelected(this.#rangeWith(DRAWN_SCREENS));
     const { places, hidden } = this.#arrangement;
     const rows: DrawnRows["rows"][number][] = [];
     for (let index = first; index <= last && index < places.length; index += 1) {
@@ -169,6 +171,23 @@ export class DocumentWindow {
     const above = this.#heights.topOf(first);
     const below = this.#heights.total - this.#heights.topOf(last + 1);
     this.drawn.set({ first, last, rows, above, below });
+  }
+
+  /** The browser forgets that something is selected as soon as it has left the page, and copies only what is left. */
+  #withSelected({ first, last }: Range): Range {
+    const selection = getSelection();
+    if (!selection || selection.isCollapsed) return { first, last };
+    const near = this.#rangeWith(SELECTED_SCREENS);
+    const selected = [selection.anchorNode, selection.focusNode]
+      .map((node) => this.#indexOfRowWith(node))
+      .filter((index) => index >= near.first && index <= near.last);
+    return { first: Math.min(first, ...selected), last: Math.max(last, ...selected) };
+  }
+
+  #indexOfRowWith(node: Node | null): number {
+    if (!node || !this.#scroller?.contains(node)) return -1;
+    const element = node instanceof Element ? node : node.parentElement;
+    return Number(element?.closest<HTMLElement>("[data-index]")?.dataset.index ?? -1);
   }
 
   #rangeWith(screens: number): Range {
