@@ -8,15 +8,17 @@ interface Titled {
 const LONGEST_TITLE = 160;
 
 /** The parts of a mailbox, which importers name with words of their own. */
-const PARTS_OF_MAILBOX: Readonly<Record<string, string>> = {
-  "pst:root:emails": "Mail",
-  "pst:root:calendar": "Calendar",
-  "pst:root:contacts": "Contacts",
-};
+const PARTS_OF_MAILBOX: ReadonlyMap<string, string> = new Map([
+  ["pst:root:emails", "Mail"],
+  ["pst:root:calendar", "Calendar"],
+  ["pst:root:contacts", "Contacts"],
+]);
+
+export const nameMailboxPart = (sourceUid: string): string | undefined => PARTS_OF_MAILBOX.get(sourceUid);
 
 /** How an entry is called. Pages without a title are known by their address. */
 export function titleOf(block: Titled): string {
-  const part = block.sourceUid !== undefined && PARTS_OF_MAILBOX[block.sourceUid];
+  const part = nameMailboxPart(block.sourceUid ?? "");
   if (part) return part;
   const [line = ""] = (writtenTextOf(block).trim() || addressOf(block.metadata)).split("\n", 1);
   return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE)}…` : line || "Untitled";

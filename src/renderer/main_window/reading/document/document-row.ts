@@ -2,6 +2,7 @@ import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
 import { foldersOf } from "../../../../../shared/reading/folders-of.ts";
 import { type Mail, readMail } from "../../../../../shared/reading/mail.ts";
 import { readSpeaker, type Speaker } from "../../../../../shared/reading/speaker.ts";
+import { nameMailboxPart } from "../../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../../shared/reading/to-local-day.ts";
 import { type AnnotatedContent, BLOCK_MARKER, isAttachment } from "../../content/content-tree.ts";
 import type { FileInPlaceProps } from "../../content/media/file-in-place.tsx";
@@ -183,9 +184,10 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     page: Number(recordOf(metadata.processed_data).sourcePageStart) || null,
     sources: readWebSources(listOf(metadata.component_entities).map(recordOf)),
     source:
-      isReadBeside(metadata) || original.character_runs || moment
+      nameMailboxPart(block.source_uid) ??
+      (isReadBeside(metadata) || original.character_runs || moment
         ? withoutMarkers(content.text)
-        : readSource(block.content, metadata),
+        : readSource(block.content, metadata)),
     time: block.ctime ? toLocalDay(block.ctime) : null,
     changedAt: block.mtime ? toLocalDay(block.mtime) : null,
     textType: textOf(metadata.blockType),
