@@ -86,7 +86,7 @@ export type ToolGroupTitle =
 export interface WordsForPeople {
   /** "Open a web page". */
   readonly name?: string;
-  /** What it does, in one sentence without its full stop. */
+  /** What it does, in one sentence without its full stop. Who is asked whether it may be done reads this, too. */
   readonly purpose?: string;
   /** What it has done, before "by the assistant": "Renamed". With what, `find-changed-thing.ts` tells. */
   readonly deed?: string;
@@ -141,6 +141,10 @@ export interface ActionDefinition<Input = unknown, Output = unknown> extends Act
 interface ActionHooks<Input, Output> {
   execute(input: Input, invocation: ActionInvocationContext): Promise<Output>;
   buildPreviewPayload?(input: Input, invocation: ActionInvocationContext): Promise<PlanPreview>;
+  /**
+   * What the person who is asked reads of this call. It throws an `ImpossibleCallError` where nobody has to be asked,
+   * since what the input names isn't there, or is hidden from the caller.
+   */
   buildApprovalPayload?(
     input: Input,
     invocation: ActionInvocationContext,

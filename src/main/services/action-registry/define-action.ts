@@ -10,7 +10,8 @@ interface ReadingAction {
 }
 
 /**
- * Ties what an action takes and gives to its schemas, and its id to its domain, which has no capitals. A subsystem passes its actions to `offerActions`:
+ * Ties what an action takes and gives to its schemas, and its id to its domain, which has neither capitals nor hyphens. A
+ * subsystem passes its actions to `offerActions`:
  *
  * ```ts
  * defineAction({
@@ -18,11 +19,12 @@ interface ReadingAction {
  *   id: "notes.archive",
  *   name: "Archive Note",
  *   description: "Put a note away",
- *   forPeople: { deed: "Put away" },
+ *   forPeople: { purpose: "Put one of your notes away", deed: "Put away" },
  *   domain: "notes",
  *   inputSchema: z.object({ id: z.string() }),
  *   outputSchema: z.object({ success: z.boolean() }),
  *   hitl: { agent: "required" },
+ *   buildApprovalPayload: async ({ id }) => ({ action: "Put away", affects: await notes.findTitle(id) }),
  *   vaultScoped: true,
  *   execute: async ({ id }, { ctx }) => notes.archive(await openUserVault(ctx.environment.activeVaultId), id),
  * });

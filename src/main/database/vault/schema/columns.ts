@@ -15,7 +15,11 @@ export function textDefaultingTo(value: string): ColumnDefinition {
   return { type: "TEXT", notNull: true, default: value };
 }
 
-/** The row goes together with the one that it names. */
+/**
+ * The row goes together with the one that it names. A block also goes when an update no longer finds it, and returns
+ * without such rows when its source goes back to an earlier state. What has to outlast that names the block's
+ * `source_uid` instead, as the items of collections do, and is listed in `rename-blocks.ts`.
+ */
 export function ownedBy(table: string, column = "_id"): ColumnDefinition {
   return { ...REQUIRED_INTEGER, references: { table, column, onDelete: "CASCADE" } };
 }

@@ -70,7 +70,11 @@ const INERT_REQUESTS: RequestFacility = { handle() {}, removeHandler() {} };
  *
  * ```ts
  * const channelConfig = buildChannelConfig((channels) =>
- *   channels.withDirectResponseChannel(NotesIpcChannel.GET, { requestSchema: z.object({ id: z.string() }) }),
+ *   channels
+ *     .withEventChannel(NotesEventType.CHANGED, { makesStale: ["notes"] })
+ *     .withDirectResponseChannel(NotesIpcChannel.ARCHIVE, {
+ *       requestSchema: z.object({ vaultId: z.string(), id: z.int() }),
+ *     }),
  * );
  *
  * class NotesSubsystem extends SubSystemBaseClass<typeof channelConfig> {
@@ -80,7 +84,12 @@ const INERT_REQUESTS: RequestFacility = { handle() {}, removeHandler() {} };
  *
  *   override async initialize(): Promise<void> {
  *     await super.initialize();
- *     this.onIpcEvent(NotesIpcChannel.GET, ({ id }) => this.#notes.get(id));
+ *     this.onIpcEvent(NotesIpcChannel.ARCHIVE, async ({ vaultId, id }) => {
+ *       const vault = await openUserVault(vaultId);
+ *       await vault.write((connection) => archiveNote(connection, id));
+ *       this.publish(NotesEventType.CHANGED, { vaultId });
+ *     });
+ *     this.offerActions(createNoteActions());
  *   }
  * }
  * ```
