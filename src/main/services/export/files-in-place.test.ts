@@ -82,6 +82,11 @@ it("brings the pictures that notes show, also those that nobody has chosen", asy
   const moved = join(vault.folder, "Moved");
   renameSync(folder, moved);
   await importInThread(vault, "filesystem", moved, datastoreGuid);
+  // As after going back to what was before.
+  vault.client.db.run(
+    "UPDATE block SET metadata = replace(metadata, ?, ?) WHERE content = 'sea.png'",
+    ...[`system://${moved}/`, `system://${folder}/`],
+  );
   const note = vault.client.db.get<{ id: number }>("SELECT _id AS id FROM block WHERE content = 'Sea.md'");
   const blockIds = [note!.id];
   const request = { vaultId: "vault-1", datastoreId: datastoreGuid!, blockIds };

@@ -1,10 +1,12 @@
 import { realpathSync } from "node:fs";
-import { isAbsolute, resolve, sep } from "node:path";
+import { isAbsolute, join, resolve, sep } from "node:path";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { PathBlacklist } from "../../../filesystem/guards/path-blacklist.ts";
 import { decodeSystemPath } from "../actions/resolve/decode-system-path.ts";
+import { FIND_ROOT_UID } from "../plugins/filesystem/earlier-import.ts";
 
 const SCHEME = "system://";
+const UID_SCHEME = "filesystem:";
 const OUTSIDE = "The file lies outside of what was imported";
 const FIND_ROOT = "SELECT source_uri AS root FROM datastore WHERE _id = ?";
 
@@ -13,12 +15,18 @@ const FIND_ROOT = "SELECT source_uri AS root FROM datastore WHERE _id = ?";
  * nothing to which a link leads out of it. There can be very many, and the thread has nothing else to do.
  */
 export function createPlaceFinder(vault: QueryConnection, datastore: number) {
-  // Not by the names of the blocks: those stay when the folder is moved.
-  const root = vault.get<{ root: string | null }>(FIND_ROOT, datastore)?.root ?? "";
+  const source = vault.get<{ root: string | null }>(FIND_ROOT, datastore)?.root ?? "";
+  const root = isAbsolute(source) ? resolve(source) : undefined;
+  const firstUid = vault.get<{ uid: string }>(FIND_ROOT_UID, datastore)?.uid;
+  const firstRoot = firstUid && resolve(firstUid.slice(UID_SCHEME.length));
   let realRoot: string | undefined;
   return (uri: string): string => {
-    const path = resolve(decodeSystemPath(uri.slice(SCHEME.length)));
-    if (!isAbsolute(root) || !isWithin(path, resolve(root))) throw new Error(OUTSIDE);
+    let path = resolve(decodeSystemPath(uri.slice(SCHEME.length)));
+    if (root === undefined) throw new Error(OUTSIDE);
+    // Whoever goes back to a state from before the folder was moved has the paths from there.
+    if (firstRoot && !isWithin(path, root) && isWithin(path, firstRoot))
+      path = join(root, path.slice(firstRoot.length));
+    if (!isWithin(path, root)) throw new Error(OUTSIDE);
     const realPath = realpathSync(path);
     realRoot ??= realpathSync(root);
     if (!isWithin(realPath, realRoot)) throw new Error(OUTSIDE);

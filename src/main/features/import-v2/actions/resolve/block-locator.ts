@@ -8,7 +8,7 @@ import {
   buildDatastoreReaderForVault,
   buildDatastoreRootReaderForVault,
   buildPackageFolderReaderForVault,
-  findMovedFolder,
+  findMoved,
   type Invoker,
 } from "./vault-readers.ts";
 
@@ -45,9 +45,11 @@ export class BlockLocator {
       if (!sourceRoot) return this.#missRoot(blockId, datastoreId);
       const { targetPath, ...rest } = location;
       const { isDirectory } = location;
-      const path = isDirectory
-        ? findMovedFolder(vaultId, datastoreKey, { firstPath: targetPath, sourceRoot })
-        : targetPath;
+      // Folders bear their first paths, and so do files once somebody has gone back to a state from before the move.
+      const isCurrent = !isDirectory && `${targetPath}/`.startsWith(`${sourceRoot}/`);
+      const path = isCurrent
+        ? targetPath
+        : findMoved(vaultId, datastoreKey, { firstPath: targetPath, sourceRoot });
       const absolutePath = await followLinks(path);
       return { ...owner, ...rest, absolutePath, datastoreRoot: sourceRoot };
     }

@@ -102,6 +102,8 @@ it("tells where a file or folder lies without looking at it", async () => {
   vault.run("UPDATE datastore SET source_uri = ?", `${source}-moved`);
   const moved = { ...located, absolutePath: `${source}-moved` };
   expect(await ask("block.resolveFilePath", { blockId: folderUid })).toEqual(moved);
+  const movedFile = { ...path, absolutePath: file.replace(source, `${source}-moved`) };
+  expect(await ask("block.resolveFilePath", { blockId })).toEqual(movedFile);
 });
 
 it("hands out nothing that lies outside of what was imported, and writes an agent's attempt down", async () => {

@@ -49,8 +49,8 @@ export function buildBlockReaderForVault(vaultId: string): BlockReader {
   };
 }
 
-/** Where a folder lies now. Its block bears the path that it had at the first import. */
-export function findMovedFolder(
+/** Where a file or folder lies now that lay elsewhere at the first import. */
+export function findMoved(
   vaultId: string,
   datastore: number,
   { firstPath, sourceRoot }: { readonly firstPath: string; readonly sourceRoot: string },

@@ -58,7 +58,8 @@ export class DocumentLinks {
 
   /** Most notes hold no links. */
   #find(link: string, notePath: string): string | undefined {
-    this.#index ??= new FolderIndex(this.#files.paths);
+    // Each drive lists its files in an order of its own, and of two that a link may mean, the first one is found.
+    this.#index ??= new FolderIndex(this.#files.paths.toSorted());
     return this.#index.find(link, notePath);
   }
 }
