@@ -1,24 +1,13 @@
 import { z } from "zod";
 
-/** What is in a vault's database only, so that a rebuild takes it from the old one. */
-export const WRITTEN_RECORDS = [
-  "projects",
-  "paragraphs",
-  "collections",
-  "collectedEntries",
-  "packages",
-  "tags",
-  "derivedTexts",
-  "inboxFiles",
-  "foundFiles",
-  "linkPreviews",
-] as const;
-
-export type WrittenRecord = (typeof WRITTEN_RECORDS)[number];
-
+/** How much there is of something that only a vault's database holds, so that a rebuild takes it from the old one. */
 export const RecordCountSchema = z.object({
   /** "entries": of a source that only the old database holds. */
-  record: z.enum([...WRITTEN_RECORDS, "entries"]),
+  record: z.string(),
+  /** What people call one and many of them. */
+  names: z.tuple([z.string(), z.string()]).readonly(),
+  /** Whether it comes together with others, so that people only hear of it where it is lost. */
+  isPart: z.boolean(),
   /** Null where nobody can tell how many there are. */
   count: z.int().nullable(),
 });

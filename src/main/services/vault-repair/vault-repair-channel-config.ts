@@ -37,8 +37,8 @@ export const RebuildableVaultSchema = z.object({
   ),
   /** How many of them the vault's database lacks. */
   missingCount: z.int(),
-  /** What there is in the database, from which a rebuild takes it. */
-  records: z.array(RecordCountSchema),
+  /** What there is in the database, from which a rebuild takes it. Null where nothing of it can be read. */
+  records: z.array(RecordCountSchema).nullable(),
 });
 
 export type RebuildableVault = z.infer<typeof RebuildableVaultSchema>;

@@ -15,7 +15,6 @@ import { listLostDatastoreFolders } from "../../database/vault/kept-datastore-fo
 import { forgetDamage, isKnownToBeDamaged } from "../../database/vault/known-damage.ts";
 import { findOldestMigrationBackup, putBackupInPlace } from "../../database/vault/migration-backup-files.ts";
 import { type ClosedVault, findClosedVault } from "../../database/vault/upgrade/closed-vaults.ts";
-import { upgradeVaultNow } from "../../database/vault/upgrade/upgrade-vault-now.ts";
 import { vaultDatabaseNames } from "../../database/vault-names.ts";
 import { isValidVaultId } from "../../filesystem/paths/path-parser.ts";
 import type { VaultService } from "../../filesystem/vaults/vault-service.ts";
@@ -23,6 +22,7 @@ import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-ba
 import { messageOf } from "../../libs/message-of.ts";
 import type { RebuildPlan, VaultPlaces } from "../vault/rehydration/plan-rebuild.ts";
 import { REBUILD_WORKER, type RebuildTask } from "../vault/rehydration/rebuild-thread.ts";
+import { upgradeVaultNow } from "../vault/upgrade-vault-now.ts";
 import {
   type RebuildableVault,
   type VaultCondition,
@@ -112,7 +112,7 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     const sources = listRebuildableSources(plan);
     const known = this.#listKnownDatastores(vaultId);
     const missing = known ? sources.filter(({ guid }) => !known.has(guid)) : [];
-    return { sources, missingCount: missing.length, records: [...plan.records] };
+    return { sources, missingCount: missing.length, records: plan.records && [...plan.records] };
   }
 
   /** Nothing while a sound database has to stay closed. */

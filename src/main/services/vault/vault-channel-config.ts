@@ -169,7 +169,10 @@ export const vaultChannelConfig = buildChannelConfig((channels) =>
         datastoresFailed: z.int(),
         totalBlocks: z.int(),
         durationMs: z.number(),
-        leftBehind: z.array(RecordCountSchema).describe("What could not be read in the old database"),
+        leftBehind: z
+          .array(RecordCountSchema)
+          .nullable()
+          .describe("What could not be read in the old database, null where nothing could be"),
       }),
     })
     .withEventChannel(VaultEventType.REHYDRATION_FAILED, {

@@ -44,7 +44,8 @@ export function VaultWaysBack({ vaultId, condition, size }: VaultWaysBackProps) 
   const isClosed = state === "damaged" || state === "outdated";
   const canRebuild =
     rebuildable !== undefined &&
-    (rebuildable.sources.length > 0 || (isClosed && rebuildable.records.some(({ count }) => count)));
+    (rebuildable.sources.length > 0 ||
+      (isClosed && rebuildable.records?.some(({ count }) => count) === true));
   return (
     <div className="flex flex-wrap gap-2">
       {canUpgrade && (

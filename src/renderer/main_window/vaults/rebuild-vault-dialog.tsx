@@ -14,7 +14,6 @@ import { useRebuildableVault } from "../problems/vault-condition.ts";
 import { useAccount } from "../queries/account.ts";
 import { useActiveVault, useVaults } from "../queries/vaults.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
-import { describeRecords, isUnreadable } from "./describe-records.ts";
 import { switchVault } from "./switch-vault.ts";
 import { closeVaultDialog } from "./vault-dialog-state.ts";
 import {
@@ -96,7 +95,7 @@ function RebuildPlan({ vaultId, name, problem }: RebuildPlanProps) {
         )}
         {data && (
           <Part title="This does not come back">
-            {isUnreadable(data.records) && (
+            {data.records === null && (
               <Line icon={<Minus aria-hidden className="size-4 shrink-0 text-text-tertiary" />}>
                 Projects, collections, tags and kept summaries: they were in the old database, which can’t be
                 read
@@ -123,7 +122,12 @@ function InFolder({ sources }: { sources: Sources }) {
   );
 }
 
-function InOldDatabase({ sources, records }: Pick<RebuildableVault, "sources" | "records">) {
+interface InOldDatabaseProps {
+  readonly sources: Sources;
+  readonly records: readonly RecordCount[];
+}
+
+function InOldDatabase({ sources, records }: InOldDatabaseProps) {
   if (sources.length + records.length === 0) return null;
   return (
     <Part title="This comes back from the old database">
@@ -142,8 +146,12 @@ function InOldDatabase({ sources, records }: Pick<RebuildableVault, "sources" | 
 }
 
 /** Without what comes together with others. */
-const listReadable = (records: readonly RecordCount[]): RecordCount[] =>
-  records.filter(({ record, count }) => count && record !== "paragraphs" && record !== "collectedEntries");
+const listReadable = (records: RebuildableVault["records"]): RecordCount[] =>
+  records?.filter(({ count, isPart }) => count && !isPart) ?? [];
+
+/** "2 projects", or "some projects" where nobody can tell how many. */
+const describeRecords = ({ names: [one, many], count }: RecordCount): string =>
+  count === null ? `some ${many}` : countOf(count, one, many);
 
 const RecordLine = ({ children }: { children: ReactNode }) => (
   <Line icon={<Database aria-hidden className="size-4 shrink-0 text-text-secondary" />}>{children}</Line>
@@ -250,13 +258,11 @@ function FinishedRebuild({ rebuild, name }: { rebuild: VaultRebuild; name: strin
             </p>
           </Part>
         )}
-        {leftBehind.length > 0 && (
+        {leftBehind?.length !== 0 && (
           <Part title="This could not be read in the old database">
-            {isUnreadable(leftBehind) ? (
-              <RecordLine>Projects, collections, tags and kept summaries</RecordLine>
-            ) : (
-              leftBehind.map((count) => <RecordLine key={count.record}>{describeRecords(count)}</RecordLine>)
-            )}
+            {leftBehind?.map((count) => (
+              <RecordLine key={count.record}>{describeRecords(count)}</RecordLine>
+            )) ?? <RecordLine>Projects, collections, tags and kept summaries</RecordLine>}
             <p className="mt-1 text-text-secondary">The old database is kept beside the new one.</p>
           </Part>
         )}

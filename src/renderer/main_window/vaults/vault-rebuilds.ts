@@ -25,8 +25,8 @@ export interface VaultRebuild {
   readonly current?: number | undefined;
   /** Their GUIDs. */
   readonly broughtBack: readonly string[];
-  /** What could not be read in the old database. */
-  readonly leftBehind: readonly RecordCount[];
+  /** What could not be read in the old database. Null where nothing could be. */
+  readonly leftBehind: readonly RecordCount[] | null;
   readonly blockCount?: number;
   readonly problem?: string;
 }
@@ -97,7 +97,7 @@ export async function startRebuild(
 
 /** Whether something that was there has not come back. */
 export const isPartial = ({ sources, broughtBack, leftBehind }: VaultRebuild): boolean =>
-  leftBehind.length > 0 || sources.some(({ guid }) => !broughtBack.includes(guid));
+  leftBehind?.length !== 0 || sources.some(({ guid }) => !broughtBack.includes(guid));
 
 export async function cancelRebuild(vaultId: string): Promise<void> {
   rebuildStore.set((rebuilds) =>

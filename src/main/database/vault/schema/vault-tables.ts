@@ -1,3 +1,4 @@
+import type { RecordCount } from "../../../../../shared/vaults/written-records.ts";
 import type { TableDefinition } from "../../tables/table-definition.ts";
 import { augmentationJobs } from "./augmentation-tables.ts";
 import { vaultCollection, vaultCollectionItem, vaultCollectionProject } from "./collection-tables.ts";
@@ -44,29 +45,42 @@ export interface AddedTables {
   readonly version: number;
   readonly description: string;
   /**
-   * Whether people write what they hold. Then a rebuild of the vault's database copies it from the old one, and
-   * `WRITTEN_RECORDS` names it, so that people hear of what could not be read. All else comes back by itself.
+   * What people write in them. If there is any, a rebuild of the vault's database copies all these tables from the old
+   * one, and people hear how much came back and what was lost. All else comes back by itself.
    */
-  readonly areWritten: boolean;
+  readonly written: readonly WrittenRows[];
   /** Each after those that it refers to. */
   readonly tables: readonly TableDefinition[];
 }
 
+interface WrittenRows extends Pick<RecordCount, "names"> {
+  readonly table: TableDefinition;
+  /** Whether they come together with those of another table, so that people only hear of them where they are lost. */
+  readonly isPart?: boolean;
+}
+
 /**
- * New tables belong here: new vaults have them, and a migration gives them to those that exist. The next version is the
- * one after `CURRENT_VAULT_SCHEMA_VERSION`, not after the last one here: steps of other kinds have numbers in between.
+ * New tables belong here: new vaults have them, and a migration gives them to those that exist. Steps of other kinds have
+ * versions in between: if the next one is not the one you took, `migration-definition.test.ts` says which it is.
  */
 export const ADDED_TABLES: readonly AddedTables[] = [
   {
     version: 24,
     description: "Collections of blocks that outlive a new import",
-    areWritten: true,
+    written: [
+      { table: vaultCollection, names: ["collection", "collections"] },
+      {
+        table: vaultCollectionItem,
+        names: ["entry of a collection", "entries of collections"],
+        isPart: true,
+      },
+    ],
     tables: [vaultCollection, vaultCollectionItem, vaultCollectionProject],
   },
   {
     version: 36,
     description: "Context packages",
-    areWritten: true,
+    written: [{ table: vaultContextPackage, names: ["package", "packages"] }],
     tables: [
       vaultContextPackage,
       vaultContextPackageJob,

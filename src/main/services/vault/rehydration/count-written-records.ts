@@ -1,32 +1,66 @@
-import {
-  type RecordCount,
-  WRITTEN_RECORDS,
-  type WrittenRecord,
-} from "../../../../../shared/vaults/written-records.ts";
+import type { RecordCount } from "../../../../../shared/vaults/written-records.ts";
+import { ADDED_TABLES } from "../../../database/vault/schema/vault-tables.ts";
 import { DERIVED_DATASOURCE } from "../../augmentation/texts/derived-datasource.ts";
 import { LenientVaultReader } from "./lenient-vault-reader.ts";
 
-const PLACES: Readonly<Record<WrittenRecord, string>> = {
-  projects: "project",
-  paragraphs: "block WHERE datastore IN (SELECT datastore_id FROM project)",
-  collections: "vault_collection",
-  collectedEntries: "vault_collection_item",
-  packages: "vault_context_package",
-  tags: "tag",
-  derivedTexts: `block WHERE datastore IN (
-    SELECT datastore._id FROM datastore JOIN datasource ON datasource._id = datastore.datasource
-    WHERE datasource.name = '${DERIVED_DATASOURCE}' AND datastore.status <> 'deleting')`,
-  inboxFiles: "inbox_candidate",
-  foundFiles: "discovery_provenance",
-  linkPreviews: "link_preview",
-};
+interface CountedRecords extends Omit<RecordCount, "count"> {
+  /** What follows the FROM of a query. */
+  readonly place: string;
+}
 
-/** What the database holds beside the sources. Of a database that is gone, nobody can tell. */
-export function countWrittenRecords(databasePath: string): RecordCount[] {
+const IN_ADDED_TABLES = ADDED_TABLES.flatMap(({ written }) =>
+  written.map(({ table: { name }, names, isPart = false }) => ({ record: name, names, isPart, place: name })),
+);
+
+const WRITTEN_RECORDS: readonly CountedRecords[] = [
+  { record: "projects", names: ["project", "projects"], isPart: false, place: "project" },
+  {
+    record: "paragraphs",
+    names: ["paragraph written in a project", "paragraphs written in projects"],
+    isPart: true,
+    place: "block WHERE datastore IN (SELECT datastore_id FROM project)",
+  },
+  ...IN_ADDED_TABLES,
+  { record: "tags", names: ["tag", "tags"], isPart: false, place: "tag" },
+  {
+    record: "derivedTexts",
+    names: ["kept summary or translation", "kept summaries and translations"],
+    isPart: false,
+    place: `block WHERE datastore IN (
+      SELECT datastore._id FROM datastore JOIN datasource ON datasource._id = datastore.datasource
+      WHERE datasource.name = '${DERIVED_DATASOURCE}' AND datastore.status <> 'deleting')`,
+  },
+  {
+    record: "inboxFiles",
+    names: ["file that the inbox knows", "files that the inbox knows"],
+    isPart: false,
+    place: "inbox_candidate",
+  },
+  {
+    record: "foundFiles",
+    names: ["mark of a file found on this computer", "marks of files found on this computer"],
+    isPart: false,
+    place: "discovery_provenance",
+  },
+  {
+    record: "linkPreviews",
+    names: ["preview of a web page", "previews of web pages"],
+    isPart: false,
+    place: "link_preview",
+  },
+];
+
+/** What the database holds beside the sources. Null where it is gone, or nothing of it can be read. */
+export function countWrittenRecords(databasePath: string): RecordCount[] | null {
   const database = LenientVaultReader.open(databasePath);
+  if (!database) return null;
   try {
-    return WRITTEN_RECORDS.map((record) => ({ record, count: database?.count(PLACES[record]) ?? null }));
+    const counts = WRITTEN_RECORDS.map(({ place, ...record }) => ({
+      ...record,
+      count: database.count(place),
+    }));
+    return counts.every(({ count }) => count === null) ? null : counts;
   } finally {
-    database?.close();
+    database.close();
   }
 }

@@ -22,8 +22,8 @@ export interface RebuildPlan {
   readonly closedDatasources: ReadonlySet<string>;
   readonly deletions: readonly Deletion[];
   readonly numbers: OldNumbers;
-  /** What there is in the old database beside the sources. */
-  readonly records: readonly RecordCount[];
+  /** What there is in the old database beside the sources. Null where nothing of it can be read. */
+  readonly records: readonly RecordCount[] | null;
 }
 
 export interface VaultPlaces {

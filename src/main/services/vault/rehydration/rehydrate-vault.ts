@@ -2,7 +2,6 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { lstat, rm } from "node:fs/promises";
 import { join } from "node:path";
-import type { RecordCount } from "../../../../../shared/vaults/written-records.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
 import { listDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
@@ -124,7 +123,7 @@ class Rehydration {
     const places = { dataFolder: this.#dataFolder, databasePath: this.#oldDatabasePath };
     const plan = await this.#thread.run("planRebuild", places, this.#signal);
     const guids = plan.datastores.map(({ guid }) => guid);
-    const hasRecords = plan.records.some(({ count }) => count !== null && count > 0);
+    const hasRecords = plan.records?.some(({ count }) => count !== null && count > 0);
     if (guids.length === 0 && plan.unpackaged.length === 0 && !hasRecords) {
       throw new Error("No datastores found in vault-data directory");
     }
@@ -253,11 +252,11 @@ class Rehydration {
     const takeOver = existsSync(databases.oldPath)
       ? await this.#thread.run("takeOverFromOldDatabase", databases, this.#signal)
       : undefined;
-    const leftBehind = takeOver?.leftBehind ?? [];
-    if (leftBehind.length > 0) {
+    const leftBehind = takeOver ? takeOver.leftBehind : [];
+    if (leftBehind?.length !== 0) {
       logger.warn("Not everything could be read in the vault's old database", { leftBehind });
     }
-    const knowsInbox = takeOver && !leftBehind.some(({ record }) => record === "inboxFiles");
+    const knowsInbox = takeOver && leftBehind && !leftBehind.some(({ record }) => record === "inboxFiles");
     const importedFiles = knowsInbox ? [] : await this.#findImportedFiles(plan);
     return { sources: takeOver?.sources ?? [], leftBehind, importedFiles };
   }
@@ -303,7 +302,7 @@ class Rehydration {
     }
   }
 
-  #summarize(leftBehind: readonly RecordCount[]): RehydrationResult {
+  #summarize(leftBehind: RehydrationResult["leftBehind"]): RehydrationResult {
     return {
       vaultId: this.#vaultId,
       datastoresSucceeded: this.#succeeded,

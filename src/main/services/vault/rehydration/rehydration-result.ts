@@ -13,8 +13,8 @@ export interface RehydrationResult {
   readonly totalBlocks: number;
   readonly durationMs: number;
   readonly errors: readonly RehydrationError[];
-  /** What could not be read in the old database. */
-  readonly leftBehind: readonly RecordCount[];
+  /** What could not be read in the old database. Null where nothing could be. */
+  readonly leftBehind: readonly RecordCount[] | null;
 }
 
 /** Ends a rebuild that the user has stopped. The vault is as it was before. */

@@ -171,21 +171,19 @@ it("brings along every table in which people write", () => {
   expect(takeOver()).toEqual([]);
   const lost = listTables(fresh).filter((table) => !hasRows(fresh, table));
   const advice =
-    "A rebuilt vault lacks the rows of a table. If people write them, say so by `areWritten` in ADDED_TABLES " +
+    "A rebuilt vault lacks the rows of a table. If people write them, say so by `written` in ADDED_TABLES " +
     "(database/vault/schema/vault-tables.ts), otherwise say here how they come back";
   expect(lost.sort(), advice).toEqual(Object.values(NOT_TAKEN_OVER).flat().sort());
 });
 
-it.each(ADDED_TABLES.filter(({ areWritten }) => areWritten))(
+it.each(ADDED_TABLES.filter(({ written }) => written.length > 0))(
   "can say that $description stayed behind",
   ({ tables }) => {
     const { old, oldPath } = openVaults(CURRENT_VAULT_SCHEMA_VERSION);
     fillTables(old);
     const before = countWrittenRecords(oldPath);
     for (const { name } of tables.toReversed()) old.run(`DELETE FROM ${name}`);
-    const advice =
-      "WRITTEN_RECORDS (shared/vaults/written-records.ts) has to name what people write in these tables";
-    expect(countWrittenRecords(oldPath), advice).not.toEqual(before);
+    expect(countWrittenRecords(oldPath)).not.toEqual(before);
   },
 );
 
@@ -244,7 +242,7 @@ it("passes over damaged pages, and says what was on them", () => {
   }
   writeFileSync(oldPath, file);
 
-  const leftBehind = takeOver();
+  const leftBehind = takeOver()!;
   expect(leftBehind.map(({ record }) => record)).toEqual(["paragraphs", "tags"]);
   const kept = fresh.all<{ content: string }>("SELECT content FROM block WHERE container IS NOT NULL");
   expect(kept.length).toBeGreaterThan(50);
@@ -266,7 +264,7 @@ it("reads a file that lacks its end, and projects that have lost their own table
   old.raw.close();
   truncateSync(oldPath, statSync(oldPath).size - 5 * 4096);
 
-  expect(takeOver().map(({ record }) => record)).toEqual(["tags"]);
+  expect(takeOver()?.map(({ record }) => record)).toEqual(["tags"]);
   const project = fresh.get<{ id: number; name: string }>("SELECT _id AS id, name FROM project");
   expect(project?.name).toBe("Moving");
   const documents = listBlocks(fresh, findDocumentRoot(fresh, project!.id) as DocumentRoot);
@@ -276,7 +274,7 @@ it("reads a file that lacks its end, and projects that have lost their own table
 it("says that nothing can be read in a file that is no database", () => {
   const { oldPath, takeOver } = openVaults(CURRENT_VAULT_SCHEMA_VERSION);
   writeFileSync(oldPath, "no database any more ".repeat(500));
-  expect(takeOver()).toContainEqual({ record: "projects", count: null });
+  expect(takeOver()).toBe(null);
 });
 
 it("brings back what was written in a project of which other rows are lost", () => {

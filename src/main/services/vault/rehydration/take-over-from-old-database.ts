@@ -15,8 +15,8 @@ export interface DatabasePair {
 
 export interface TakeOver {
   readonly sources: readonly TakenSource[];
-  /** What could not be read. */
-  readonly leftBehind: readonly RecordCount[];
+  /** What could not be read. Null where nothing could be. */
+  readonly leftBehind: readonly RecordCount[] | null;
 }
 
 /**
@@ -26,7 +26,7 @@ export interface TakeOver {
 export function takeOverFromOldDatabase({ path, oldPath }: DatabasePair): TakeOver {
   const before = countWrittenRecords(oldPath);
   const old = LenientVaultReader.open(oldPath);
-  if (!old) return { sources: [], leftBehind: before };
+  if (!old) return { sources: [], leftBehind: null };
   const raw = new Database(path);
   let sources: readonly TakenSource[];
   try {
@@ -43,14 +43,17 @@ export function takeOverFromOldDatabase({ path, oldPath }: DatabasePair): TakeOv
     raw.close();
     old.close();
   }
-  const after = new Map(countWrittenRecords(path).map(({ record, count }) => [record, count ?? 0]));
-  const written = before.map(({ record, count }) => ({
-    ...{ record, count: count === null ? null : count - after.get(record)! },
+  if (!before) return { sources, leftBehind: null };
+  const after = new Map(countWrittenRecords(path)?.map(({ record, count }) => [record, count ?? 0]));
+  const written = before.map((counted) => ({
+    ...counted,
+    count: counted.count === null ? null : counted.count - (after.get(counted.record) ?? 0),
   }));
   const lostEntries = sources.reduce<number | null>(
     (sum, { lostCount }) => (sum === null || lostCount === null ? null : sum + lostCount),
     0,
   );
-  const leftBehind: RecordCount[] = [{ record: "entries", count: lostEntries }, ...written];
+  const entries = { record: "entries", names: ["entry", "entries"] as const, isPart: false };
+  const leftBehind = [{ ...entries, count: lostEntries }, ...written];
   return { sources, leftBehind: leftBehind.filter(({ count }) => count === null || count > 0) };
 }

@@ -11,7 +11,7 @@ import type { DatastoreCopy, RowCopier } from "./row-copier.ts";
 
 /**
  * Each after those that it refers to. None of them refers to blocks by their numbers. Saved searches run again. Later
- * tables say in `ADDED_TABLES` whether they are copied.
+ * tables say in `ADDED_TABLES` what people write in them.
  */
 const COPIED_TABLES = [
   "tag",
@@ -25,7 +25,7 @@ const COPIED_TABLES = [
   "inbox_candidate",
 ] as const;
 
-const WRITTEN_TABLES = ADDED_TABLES.flatMap(({ areWritten, tables }) => (areWritten ? tables : []));
+const WRITTEN_TABLES = ADDED_TABLES.flatMap(({ written, tables }) => (written.length > 0 ? tables : []));
 
 /** As old vaults call them that were upgraded. */
 const FORMER_NAMES: Readonly<Record<string, string>> = { project_member: "project_member_deprecated" };
