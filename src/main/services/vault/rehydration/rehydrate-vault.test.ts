@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { hash } from "node:crypto";
 import { once } from "node:events";
 import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -190,14 +191,16 @@ it("brings back what can be read, and says what can't", async () => {
 describe("the database that the vault has", () => {
   const placeDatabase = async (vault: TestVault) => {
     await vault.client.execute("VACUUM INTO ?", [join(makeFolder(databaseFolder(vault)), `${ID}.db`)]);
-    return readFileSync(join(databaseFolder(vault), `${ID}.db`));
+    return readDatabase(vault);
   };
   const spoilPageWith = (text: string, path: string) => {
     const file = readFileSync(path);
     const page = file.indexOf(text) & -4096;
     writeFileSync(path, file.fill(7, page, page + 4096));
   };
-  const readDatabase = (vault: TestVault) => readFileSync(join(databaseFolder(vault), `${ID}.db`));
+  // Comparing whole files takes minutes where they differ.
+  const readDatabase = (vault: TestVault, name = `${ID}.db`) =>
+    hash("sha256", readFileSync(join(databaseFolder(vault), name)));
 
   it("stays when a rebuild is cancelled, and is kept when one succeeds", async () => {
     const { vault } = await importSources();
@@ -214,7 +217,7 @@ describe("the database that the vault has", () => {
     await rehydrate(vault);
     const kept = readdirSync(databaseFolder(vault)).filter((name) => name.includes(".damaged-"));
     expect(kept).toHaveLength(1);
-    expect(readFileSync(join(databaseFolder(vault), kept[0]!))).toEqual(old);
+    expect(readDatabase(vault, kept[0])).toEqual(old);
   });
 
   it("hands on what was written in projects, collections, and the numbers by which others know its sources", async () => {
@@ -415,17 +418,12 @@ function makeFolder(path: string): string {
   return path;
 }
 
-/** Has a process of its own rebuild the vault, and ends it as soon as it tells of this step. */
+/** Has a process of its own rebuild the vault, which is killed at this step. */
 async function killAt({ folder }: TestVault, step: string): Promise<void> {
   const script = join(import.meta.dirname, "testing/doomed-rebuild.ts");
-  const child = spawn(process.execPath, [script, folder, join(folder, "config"), ID], {
-    stdio: ["ignore", "pipe", "inherit"],
-  });
-  let output = "";
-  child.stdout.on("data", (text) => {
-    output += text;
-    if (output.includes(`${step}\n`)) child.kill("SIGKILL");
+  const child = spawn(process.execPath, [script, folder, join(folder, "config"), ID, step], {
+    stdio: ["ignore", "ignore", "inherit"],
   });
   const [code, signal] = await once(child, "exit");
-  if (signal !== "SIGKILL") throw new Error(`The rebuild ended with ${code}: ${output}`);
+  if (signal !== "SIGKILL") throw new Error(`The rebuild ended with ${code}`);
 }

@@ -1,10 +1,10 @@
-// Started by tests as a process of its own, which is killed while it rebuilds a vault:
-//   node doomed-rebuild.ts DATA-FOLDER DATABASES-FOLDER VAULT-ID
-// It tells each step that it comes to.
+// Started by tests as a process of its own, which is killed while it rebuilds a vault. It does that itself, so that it
+// never gets further on a busy machine:
+//   node doomed-rebuild.ts DATA-FOLDER DATABASES-FOLDER VAULT-ID STEP
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { rehydrateVault } from "../rehydrate-vault.ts";
 
-const [path = "", vaultsBasePath = "", id = ""] = process.argv.slice(2);
+const [path = "", vaultsBasePath = "", id = "", step] = process.argv.slice(2);
 OTelLoggerFactory.setLogLevel("error");
 
 const places = {
@@ -14,7 +14,6 @@ const places = {
     claimVault: async () => ({ id, path, name: "Mine" }),
   },
 };
-await rehydrateVault(places, id, (index, _count, _guid, stage) =>
-  process.stdout.write(`${stage} ${index}\n`),
-);
-process.stdout.write("done\n");
+await rehydrateVault(places, id, (index, _count, _guid, stage) => {
+  if (`${stage} ${index}` === step) process.kill(process.pid, "SIGKILL");
+});
