@@ -14,6 +14,13 @@ export const itForAda = it
     const ada = new Person(await application.mainPage());
     await settleIn(ada);
     return ada;
+  })
+  // Who has lost the window can't try again, and would only hide why the first attempt failed.
+  .extend("hasWindow", { auto: true }, ({ ada: { page }, task }) => {
+    const hasWindow = !page.isClosed() && page.browser().connected;
+    const cause = task.result?.errors?.[0];
+    if (!hasWindow && cause) throw cause;
+    return hasWindow;
   });
 
 /** The quickest way through the welcome. */
