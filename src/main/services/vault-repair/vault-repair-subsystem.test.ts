@@ -15,6 +15,7 @@ import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import { closeVault } from "../../database/vault/upgrade/closed-vaults.ts";
 import { writeFiles } from "../../features/import-v2/framework/testing/write-files.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
+import { getVaultCommitGate } from "../vault/write-gate/get-vault-commit-gate.ts";
 import { VaultRepairSubsystem } from "./vault-repair-subsystem.ts";
 
 const VAULT_ID = "vault-1a";
@@ -124,7 +125,13 @@ it("upgrades a vault that had to stay closed, once nothing prevents it any more"
   expect(() => api.vault(VAULT_ID)).toThrow("stays closed");
 
   vault.run("DROP TABLE event_rewind");
-  expect(await ask(VaultRepairIpcChannel.UPGRADE)).toMatchObject({ state: "sound" });
+  const gate = getVaultCommitGate();
+  await gate.acquire(VAULT_ID, "manual");
+  const upgrade = ask(VaultRepairIpcChannel.UPGRADE);
+  // A rebuild, which must not find its old database changed.
+  await vi.waitFor(() => expect(gate.waitingCount(VAULT_ID)).toBe(1));
+  gate.release(VAULT_ID);
+  expect(await upgrade).toMatchObject({ state: "sound" });
   expect(api.vault(VAULT_ID).all("SELECT * FROM event_rewind")).toEqual([]);
 });
 

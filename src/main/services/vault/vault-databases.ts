@@ -15,11 +15,11 @@ import { isKnownToBeDamaged } from "../../database/vault/known-damage.ts";
 import { vaultNeedsMigration } from "../../database/vault/migrations/run-vault-migration-steps.ts";
 import { numberAfterAllEarlier } from "../../database/vault/number-after-all-earlier.ts";
 import { findClosedVault } from "../../database/vault/upgrade/closed-vaults.ts";
-import { upgradeVaultNow } from "../../database/vault/upgrade/upgrade-vault-now.ts";
 import { vaultDatabaseNames } from "../../database/vault-names.ts";
 import { withBusyTimeout } from "../../database/with-busy-timeout.ts";
 import { writeWithoutStalling } from "../../database/write-without-stalling.ts";
 import type { VaultService } from "../../filesystem/vaults/vault-service.ts";
+import { upgradeVaultNow } from "./upgrade-vault-now.ts";
 
 /** An event's own record follows its base row, so a young row without one may still be under way. */
 const UNFINISHED_EVENT_MS = 60_000;
