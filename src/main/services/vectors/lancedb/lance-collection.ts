@@ -149,22 +149,28 @@ export class LanceCollection {
     });
   }
 
-  /** No text of a deleted row is left in the newest version of the table, however few they are. */
-  optimize({ cleanupOlderThanMs, deleteUnverified }: VectorOptimizeOptions): Promise<VectorOptimizeStats> {
-    const keptMs = cleanupOlderThanMs === undefined ? undefined : Date.now() - cleanupOlderThanMs;
+  /**
+   * No text of a deleted row is left in the newest version of the table, however few they are. Whoever has older versions
+   * removed keeps none of those that are replaced on the way either.
+   */
+  optimize({
+    cleanupOlderThanMs,
     // Nobody writes meanwhile: files that belong to no version are from writes that were cut off.
-    const deletesAll = deleteUnverified ?? keptMs !== undefined;
-    const compact = (table: Table) =>
+    deleteUnverified = cleanupOlderThanMs !== undefined,
+  }: VectorOptimizeOptions): Promise<VectorOptimizeStats> {
+    const compact = (table: Table, olderThanMs: number | undefined) =>
       table.optimize({
-        ...(keptMs !== undefined && { cleanupOlderThan: new Date(Date.now() - keptMs) }),
-        ...(deletesAll && { deleteUnverified: true }),
+        ...(olderThanMs !== undefined && { cleanupOlderThan: new Date(olderThanMs) }),
+        ...(deleteUnverified && { deleteUnverified }),
       });
+    const compactAgain = (table: Table) =>
+      compact(table, cleanupOlderThanMs === undefined ? undefined : Date.now());
     return this.#change(() =>
       this.read(NOTHING_OPTIMIZED, async (table) => {
-        const runs = [await compact(table)];
-        if (await loosenDeletedRows(table, this.#path)) runs.push(await compact(table));
+        const runs = [await compact(table, cleanupOlderThanMs)];
+        if (await loosenDeletedRows(table, this.#path)) runs.push(await compactAgain(table));
         // A compaction leaves the version that it replaces to the next one.
-        if (runs.at(-1)!.compaction.fragmentsRemoved > 0) runs.push(await compact(table));
+        if (runs.at(-1)!.compaction.fragmentsRemoved > 0) runs.push(await compactAgain(table));
         await removeUnfinishedFiles(this.#path);
         return sumStats(runs);
       }),

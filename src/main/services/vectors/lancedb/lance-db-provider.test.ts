@@ -125,7 +125,8 @@ describe("A collection", () => {
   it("keeps no text of a deleted record after a compaction, however few were deleted", async () => {
     const notes = Array.from({ length: 100 }, (_, index) => record(`note ${index}`, [1, index], "notes"));
     await provider.upsert(BLOCKS, [...notes, record("letter", [1, 0], "letters")]);
-    const compact = () => provider.optimize(BLOCKS, { cleanupOlderThanMs: Date.now() });
+    // It takes a moment to come to it.
+    const compact = () => provider.optimize(BLOCKS, { cleanupOlderThanMs: Date.now() - 100 });
     await compact();
     const data = join(rootPath, `${BLOCKS}.lance/data`);
     const [written = ""] = readdirSync(data);

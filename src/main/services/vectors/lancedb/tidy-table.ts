@@ -2,8 +2,8 @@ import type { Table } from "@lancedb/lancedb";
 import { removeUnfinishedFiles } from "./remove-unfinished-files.ts";
 
 const MIN_FILES = 32;
-/** Counting the files takes a while too. Each write makes a version. */
-const LOOKED_AT_EVERY = 8;
+/** Counting the files takes a while too. Left to chance, since a table's writers come and go, and deletions come between. */
+const LOOKED_AT_ONE_IN = 8;
 /** Others may still read a version that has just been replaced. */
 const VERSION_KEPT_MS = 60_000;
 
@@ -13,7 +13,7 @@ const VERSION_KEPT_MS = 60_000;
  * help: to look up a batch of random ids takes longer in it than reading them all. Nobody else may write meanwhile.
  */
 export async function tidyTable(table: Table, path: string): Promise<void> {
-  if ((await table.version()) % LOOKED_AT_EVERY !== 0) return;
+  if (Math.random() * LOOKED_AT_ONE_IN >= 1) return;
   const { numRows, fragmentStats } = await table.stats();
   if (fragmentStats.numSmallFragments < Math.max(MIN_FILES, Math.sqrt(numRows) / 5)) return;
   await table.optimize({ cleanupOlderThan: new Date(Date.now() - VERSION_KEPT_MS), deleteUnverified: true });
