@@ -29,6 +29,9 @@ interface ReadingAction {
  *   execute: async ({ id }, { ctx }) => notes.archive(await openUserVault(ctx.environment.activeVaultId), id),
  * });
  * ```
+ *
+ * Tests call it as `USER`, `AGENT` or `agentOf(…)` from `block-navigation/testing/start-vault-actions.ts`. What the registry
+ * gets by `setHITLAdapter` answers for the person who is asked.
  */
 export function defineAction<
   Input,
