@@ -326,7 +326,7 @@ it("Keys, menus and drops that mean something to the browser only reach the page
     var heard = 0;
     const events = [
       new KeyboardEvent("keydown", { key: "F12", cancelable: true, bubbles: true }),
-      new KeyboardEvent("keydown", { key: "t", ctrlKey: true, cancelable: true, bubbles: true }),
+      new KeyboardEvent("keydown", { key: "е", code: "KeyT", ctrlKey: true, cancelable: true, bubbles: true }),
       new KeyboardEvent("keydown", { key: "c", ctrlKey: true, cancelable: true, bubbles: true }),
       new MouseEvent("contextmenu", { cancelable: true, bubbles: true }),
       new DragEvent("drop", { cancelable: true, bubbles: true }),
@@ -344,14 +344,14 @@ it("The key that quits a Mac's application is told, and doesn't end the browser"
   await window.page.load(addressOf("pages/index.html"));
   const told = Promise.withResolvers<unknown>();
   onTestFinished(windows.on("quit-wish", told.resolve));
-  const isPrevented = window.page.run(
-    `new Promise((tell) => addEventListener("keydown", (event) => tell(event.defaultPrevented)))`,
-  );
+  await window.page.run(`var isPrevented = new Promise((tell) => {
+    addEventListener("keydown", (event) => tell(event.defaultPrevented));
+  }); 0`);
   const [COMMAND, Q] = [4, 81];
   const key = { key: "q", code: "KeyQ", windowsVirtualKeyCode: Q, modifiers: COMMAND };
   await session.send("Page.bringToFront");
   await session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...key });
-  expect(await isPrevented).toBe(true);
+  expect(await window.page.run("isPrevented")).toBe(true);
   expect(await told.promise).toEqual({ window });
 });
 

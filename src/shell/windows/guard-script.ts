@@ -30,8 +30,14 @@ function guardDocument(binding: string): void {
   ]);
   const BROWSER_KEYS_WITH_CONTROL_AND_SHIFT = new Set([..."abcdegijkmnopqrstw", "delete", "tab"]);
 
+  /** Letters of other scripts mean to the browser the Latin one in their place. */
+  function keyOf({ key, code }: KeyboardEvent): string {
+    const isOfOtherScript = /^\p{L}$/u.test(key) && !/\p{Script=Latin}/u.test(key);
+    return (isOfOtherScript && code.startsWith("Key") ? code.slice("Key".length) : key).toLowerCase();
+  }
+
   function isBrowserShortcut(event: KeyboardEvent): boolean {
-    const key = event.key.toLowerCase();
+    const key = keyOf(event);
     if (isMac ? event.metaKey : event.ctrlKey) {
       const keys = event.shiftKey ? BROWSER_KEYS_WITH_CONTROL_AND_SHIFT : BROWSER_KEYS_WITH_CONTROL;
       const hidesApplication = isMac && key === "h";
@@ -61,7 +67,7 @@ function guardDocument(binding: string): void {
 
   // There the key means the program that is in front: the browser would end itself.
   function followQuitKey(event: KeyboardEvent): void {
-    if (!isMac || !event.metaKey || event.key.toLowerCase() !== "q") return;
+    if (!isMac || !event.metaKey || keyOf(event) !== "q") return;
     event.preventDefault();
     if (event.isTrusted && !event.repeat) report({ kind: "quit-wish" });
   }

@@ -1,3 +1,4 @@
+import { latinKey } from "../primitives/latin-key.ts";
 import { commandStore, listCommands } from "./commands.ts";
 
 const isMac = navigator.userAgent.includes("Mac");
@@ -8,7 +9,9 @@ export const FIELDS = "input, textarea, select, [contenteditable], [role=textbox
 const OVERLAYS = "[role=dialog], [role=alertdialog], [role=menu], [role=listbox]";
 
 /** "Mod+Shift+K" for a pressed combination. */
-export function describeKeys({ ctrlKey, metaKey, shiftKey, altKey, key }: KeyboardEvent): string {
+export function describeKeys(event: KeyboardEvent): string {
+  const { ctrlKey, metaKey, shiftKey, altKey } = event;
+  const key = latinKey(event);
   const isShifted = shiftKey && !SIGN.test(key);
   const modifiers = [(isMac ? metaKey : ctrlKey) && "Mod", isShifted && "Shift", altKey && "Alt"];
   return [...modifiers.filter(Boolean), key.length === 1 ? key.toUpperCase() : key].join("+");

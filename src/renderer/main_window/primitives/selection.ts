@@ -1,4 +1,5 @@
 import { Store } from "../bridge/store.ts";
+import { latinKey, type PressedKey } from "./latin-key.ts";
 
 export type RowId = number | string;
 
@@ -86,13 +87,14 @@ export class Selection<Row extends Identified> {
   }
 
   /** `to` is where the key leads from the active row. Answers whether the key has done all that it is for. */
-  press({ key, ...keys }: Keys & Pick<KeyboardEvent, "key">, active: number, to?: number): boolean {
-    const isFar = keys.ctrlKey || keys.metaKey;
-    if (isFar && key.toLowerCase() === "a") this.selectAll();
+  press(pressed: Keys & PressedKey, active: number, to?: number): boolean {
+    const { key, shiftKey } = pressed;
+    const isFar = pressed.ctrlKey || pressed.metaKey;
+    if (isFar && latinKey(pressed).toLowerCase() === "a") this.selectAll();
     else if (isFar && key === " ") this.toggle(active);
     else if (key === "Escape" && this.count > 0) this.clear();
     else {
-      if (to !== undefined && keys.shiftKey) {
+      if (to !== undefined && shiftKey) {
         this.#selectTo(to, this.#indexOf(this.#anchor) ?? active, false);
       } else if (to !== undefined) this.#anchor = undefined;
       return false;

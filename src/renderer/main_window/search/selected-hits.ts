@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect } from "react";
+import { latinKey } from "../primitives/latin-key.ts";
 import type { Selection } from "../primitives/selection.ts";
 import { selectableRows, useSelection } from "../primitives/use-selection.ts";
 import type { Hit } from "./hits.ts";
@@ -25,9 +26,9 @@ export function useSelectedHits(search: string, rows: readonly ResultRow[]): Sel
 }
 
 /** The field hears all keys. Those that select text select results once that can't be meant. */
-export function isForResults({ key, currentTarget, ...keys }: KeyboardEvent, chosen: number): boolean {
-  const isFar = keys.ctrlKey || keys.metaKey;
-  if (!(isFar && key.toLowerCase() === "a")) return chosen >= 0 || key === "Escape";
-  const { selectionStart, selectionEnd, value } = currentTarget as HTMLInputElement;
+export function isForResults(event: KeyboardEvent, chosen: number): boolean {
+  const isFar = event.ctrlKey || event.metaKey;
+  if (!(isFar && latinKey(event).toLowerCase() === "a")) return chosen >= 0 || event.key === "Escape";
+  const { selectionStart, selectionEnd, value } = event.currentTarget as HTMLInputElement;
   return selectionStart === 0 && selectionEnd === value.length;
 }

@@ -1,3 +1,4 @@
+import { latinKey } from "../../../primitives/latin-key.ts";
 import type { DocumentSession } from "../document-session.ts";
 import { selectAll, type Writing } from "../text/lines.ts";
 import { breakLine, indentItems, toggleBox, toggleMarks } from "../text/typing.ts";
@@ -9,7 +10,7 @@ const MARKS: Readonly<Record<string, string>> = { b: "**", i: "*", e: "`" };
 /** Does what a key stands for in a document. False for all others, which the browser or the window knows. */
 export function carryOutKey(event: KeyboardEvent, writing: Writing, session: DocumentSession): boolean {
   const { shiftKey } = event;
-  const key = event.key.toLowerCase();
+  const key = latinKey(event).toLowerCase();
   if (event.isComposing || event.altKey) return false;
   if (event.ctrlKey || event.metaKey) return carryOutShortcut(key, shiftKey, writing, session);
   if (key === "enter" && !shiftKey) return edit(session, breakLine(writing));

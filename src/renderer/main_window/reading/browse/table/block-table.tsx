@@ -7,6 +7,7 @@ import { useCommands } from "../../../palette/commands.ts";
 import { Button } from "../../../primitives/button.tsx";
 import { cx } from "../../../primitives/cx.ts";
 import { EmptyState } from "../../../primitives/empty-state.tsx";
+import { latinKey } from "../../../primitives/latin-key.ts";
 import { RightClickMenu } from "../../../primitives/menu.tsx";
 import { scaled } from "../../../primitives/scaled.ts";
 import { SelectionBar } from "../../../primitives/selection-bar.tsx";
@@ -173,7 +174,7 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
     else if (group && key === "ArrowRight" && !placed?.isOpen) void tree.open(group._id);
     else if (group && key === "ArrowLeft" && placed?.isOpen) close(group._id);
     else if (step) moveTo(active, activeColumn + step);
-    else if (isFar && key.toLowerCase() === "c") void copy();
+    else if (isFar && latinKey(event).toLowerCase() === "c") void copy();
     else return;
     event.preventDefault();
   };
