@@ -71,7 +71,8 @@ function describePath(path: readonly PathBlock[]): PlacedHit {
   const appointment = path.map(({ metadata }) => describeAppointment(metadata)).findLast(Boolean);
   const speaker = path.map(({ metadata }) => nameSpeaker(metadata) || senderOf(metadata)).findLast(Boolean);
   const folder = path.map(({ metadata }) => folderOfMail(metadata)).findLast(Boolean);
-  const date = appointment?.start ?? writeLocalTime(path.at(-1)!.ctime);
+  // A part often has no time of its own, such as a file of a mail.
+  const date = appointment?.start ?? writeLocalTime(path.at(-1)!.ctime || document.ctime);
   return {
     ...{ documentId: document._id, title: titleOf(document) },
     ...(speaker && { speaker }),

@@ -1,0 +1,18 @@
+import { expect, it } from "vitest";
+import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
+import { placeTexts } from "./place-texts.ts";
+
+it("dates what stands in a file of a mail by the mail", () => {
+  const vault = tempVault();
+  const datastore = addRow(vault, "datastore", { datasource: addRow(vault, "datasource", {}) });
+  const ctime = new Date(2024, 4, 1, 10, 30).getTime();
+  const mail = addRow(vault, "block", { datastore, content: "Plans", ctime, is_entry: 1, is_boundary: 1 });
+  const page = addRow(vault, "block", {
+    datastore,
+    container: mail,
+    content: "Page 1",
+    ctime: 0,
+    is_boundary: 0,
+  });
+  expect(placeTexts(vault, [page]).get(page)).toMatchObject({ title: "Plans", date: "2024-05-01 10:30" });
+});
