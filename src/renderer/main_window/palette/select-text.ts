@@ -22,3 +22,14 @@ const findText = (focused: Element): Element | null =>
   focused.closest(`${DIALOGS}, [data-scrolls]`) ??
   document.querySelector("main [data-scrolls][data-text]") ??
   document.querySelector("main");
+
+/** The text of which all is selected, if it is. */
+export function findAllSelected(): Node | undefined {
+  const selection = getSelection();
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+  // Where selected rows were taken away, the selection lies between the others.
+  if (!range || range.collapsed || range.startOffset > 0) return undefined;
+  const { startContainer, endContainer } = range;
+  const isAll = startContainer === endContainer && startContainer instanceof HTMLElement;
+  return isAll && startContainer.dataset.text !== undefined ? startContainer : undefined;
+}

@@ -1,7 +1,8 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { ArrowDown } from "lucide-react";
-import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import { type ClipboardEvent, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { useStore } from "../../bridge/store.ts";
+import { findAllSelected } from "../../palette/select-text.ts";
 import { Button } from "../../primitives/button.tsx";
 import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Spinner } from "../../primitives/spinner.tsx";
@@ -10,6 +11,7 @@ import { isAsLeft } from "../../routing/places.ts";
 import { useRoute } from "../../routing/route.ts";
 import { useAnswerStates } from "../live/use-live-answers.ts";
 import { refetchFigures } from "../side/use-figures.ts";
+import { copyConversation } from "./copy-conversation.ts";
 import { findLeftTurn, keepTurn } from "./left-turn.ts";
 import { listTurns, type Turn } from "./list-turns.ts";
 import { textOfMessage } from "./text-of-message.ts";
@@ -76,6 +78,7 @@ export function TranscriptView({ threadId, transcript }: TranscriptViewProps) {
         turns={turns}
         hasOlder={hasOlder}
         onTop={() => void transcript.readOlder()}
+        onCopyAll={() => void copyConversation(transcript)}
       />
     </ArtifactsContext>
   );
@@ -86,9 +89,10 @@ interface TurnsProps {
   readonly turns: readonly Turn[];
   readonly hasOlder: boolean;
   readonly onTop: () => void;
+  readonly onCopyAll: () => void;
 }
 
-function Turns({ threadId, turns, hasOlder, onTop }: TurnsProps) {
+function Turns({ threadId, turns, hasOlder, onTop, onCopyAll }: TurnsProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const { at, q } = useRoute().params;
   const [left] = useState(() => findLeftTurn(threadId));
@@ -143,6 +147,13 @@ function Turns({ threadId, turns, hasOlder, onTop }: TurnsProps) {
     setAtEnd(isNowAtEnd);
     keepTurn(threadId, turns, virtualizer, isNowAtEnd);
   };
+  const handleCopy = (event: ClipboardEvent) => {
+    const isWhole = !hasOlder && rows.length === turns.length;
+    // The browser has only what is drawn.
+    if (isWhole || findAllSelected() !== event.currentTarget) return;
+    event.preventDefault();
+    onCopyAll();
+  };
   return (
     <div className="relative min-h-0 flex-1">
       <div
@@ -154,6 +165,7 @@ function Turns({ threadId, turns, hasOlder, onTop }: TurnsProps) {
         aria-label="Conversation"
         aria-live="off"
         onScroll={onScroll}
+        onCopy={handleCopy}
         className="h-full overflow-y-auto outline-none [overflow-anchor:none] [scrollbar-gutter:stable_both-edges]"
       >
         <div className="relative mx-auto max-w-3xl" style={{ height }}>

@@ -54,6 +54,7 @@ it("keeps what was read further up when the latest messages are read anew", asyn
   all.push(say("m9", "user"));
   await transcript.refresh();
   expect(shown()).toEqual(["m3", "m4", "m5", "m6", "m7", "m8", "m9"]);
+  expect(await transcript.readWhole()).toEqual(all);
   await transcript.readOlder();
   expect(transcript.store.value).toMatchObject({ hasOlder: false });
 

@@ -59,6 +59,19 @@ export class Transcript {
     return this.#older;
   }
 
+  /** All that was said, for use elsewhere. */
+  async readWhole(): Promise<readonly HistoryMessage[]> {
+    const pages: (readonly HistoryMessage[])[] = [];
+    let before: string | undefined;
+    do {
+      const page = await this.#read({ threadId: this.#threadId, ...(before !== undefined && { before }) });
+      if (page.hasFailed) throw new Error("Failed to read the conversation");
+      pages.unshift(page.messages);
+      before = page.hasMore ? page.messages[0]?.id : undefined;
+    } while (before !== undefined);
+    return pages.flat();
+  }
+
   async #readOlder(): Promise<void> {
     const [oldest] = this.store.value.messages;
     if (!oldest || !this.store.value.hasOlder) return;

@@ -1,6 +1,7 @@
 import { Globe } from "lucide-react";
 import { type ClipboardEvent, type KeyboardEvent, memo, useEffect, useLayoutEffect, useState } from "react";
 import { useStore } from "../../bridge/store.ts";
+import { findAllSelected } from "../../palette/select-text.ts";
 import { RightClickMenu } from "../../primitives/menu.tsx";
 import { Skeleton } from "../../primitives/skeleton.tsx";
 import { featureFlags } from "../../queries/feature-flags.ts";
@@ -158,16 +159,5 @@ const TextToCome = ({ height }: { height: number }) => (
 /** Neither for a player, nor for what a part of the text has opened above the window. */
 const isForText = ({ currentTarget, target }: KeyboardEvent): boolean =>
   currentTarget.contains(target as Node) && !(target instanceof HTMLMediaElement);
-
-/** The text of which all is selected, if it is. */
-function findAllSelected(): Node | undefined {
-  const selection = getSelection();
-  const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
-  // Where selected rows were taken away, the selection lies between the others.
-  if (!range || range.collapsed || range.startOffset > 0) return undefined;
-  const { startContainer, endContainer } = range;
-  const isAll = startContainer === endContainer && startContainer instanceof HTMLElement;
-  return isAll && startContainer.dataset.text !== undefined ? startContainer : undefined;
-}
 
 const Block = memo(DocumentBlock);
