@@ -59,6 +59,7 @@ it("A person searches by word and by meaning, goes on from what is found, and fi
   const countEmbedded = async () =>
     (await request<{ totalItems: number }>(EmbeddingIpcChannel.GET_STATS, { vaultId: vault.id })).totalItems;
   await until(async () => (await countEmbedded()) >= Object.keys(NOTES).length + 1, 30_000);
+  await until(async () => !(await ada.examine("button", "Found by word alone")));
   await ada.press("Control+Shift+F", "Control+A");
   // No text holds any of these words.
   await ada.type("keepership countings");

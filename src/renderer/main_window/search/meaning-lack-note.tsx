@@ -1,4 +1,6 @@
 import { Info } from "lucide-react";
+import { useEffect } from "react";
+import { useCoverage } from "../meaning/use-coverage.ts";
 import { Popover } from "../primitives/popover.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { hrefTo, useRoute } from "../routing/route.ts";
@@ -15,25 +17,38 @@ const REASONS: Readonly<Record<MeaningLack, string>> = {
 };
 
 /** Says that only words were compared, and why. */
-export const MeaningLackNote = ({ lack }: { lack: MeaningLack }) => (
-  <Popover
-    label="Why by word alone"
-    align="start"
-    className="w-72"
-    trigger={
-      <button
-        type="button"
-        className="flex shrink-0 items-center gap-1 rounded text-text-tertiary hover:text-text-primary"
-      >
-        <Info aria-hidden className="size-3.5" />
-        Found by word alone
-      </button>
-    }
-  >
-    <p className="leading-6 text-pretty">{REASONS[lack]}</p>
-    {lack === "locked" ? <UnlockForMeaning /> : <MeaningSettingsLink />}
-  </Popover>
-);
+export function MeaningLackNote({ lack }: { lack: MeaningLack }) {
+  useSearchOnceReady(lack === "nothing-ready");
+  return (
+    <Popover
+      label="Why by word alone"
+      align="start"
+      className="w-72"
+      trigger={
+        <button
+          type="button"
+          className="flex shrink-0 items-center gap-1 rounded text-text-tertiary hover:text-text-primary"
+        >
+          <Info aria-hidden className="size-3.5" />
+          Found by word alone
+        </button>
+      }
+    >
+      <p className="leading-6 text-pretty">{REASONS[lack]}</p>
+      {lack === "locked" ? <UnlockForMeaning /> : <MeaningSettingsLink />}
+    </Popover>
+  );
+}
+
+/** Searches again with each source that can be found by meaning from now on. */
+function useSearchOnceReady(isAwaited: boolean) {
+  const { id: vaultId } = useVault();
+  const { sources = [] } = useCoverage({ enabled: isAwaited }).data ?? {};
+  const readyCount = sources.filter(({ state }) => state === "embedded").length;
+  useEffect(() => {
+    if (isAwaited && readyCount > 0) void searchAgainByMeaning(vaultId);
+  }, [isAwaited, readyCount, vaultId]);
+}
 
 function UnlockForMeaning() {
   const { id: vaultId } = useVault();

@@ -17,6 +17,7 @@ const KEPT_MS = 30 * 60_000;
 const TYPING_PAUSE_MS = 400;
 const FRESH_MS = 30_000;
 const VIEW = "search";
+const NEAR_VIEW = "search-near";
 const COUNT_VIEW = "search-count";
 const MEANING_VIEW = "search-by-meaning";
 
@@ -27,7 +28,7 @@ export function useSearch(search: Search) {
   const { id: database } = useVault();
   const queries = useQueryClient();
   const { near } = search;
-  const queryKey = [QueryFamily.CONTENT, database, "search", search];
+  const queryKey = [QueryFamily.CONTENT, database, near === undefined ? VIEW : NEAR_VIEW, search];
   const pages = useInfiniteQuery({
     queryKey,
     queryFn: ({ signal, pageParam: offset }) =>
@@ -66,8 +67,10 @@ export function useFindCount(search: Search, isWanted: boolean) {
 }
 
 /** Once what was in the way of the meaning is gone. */
-export const searchAgainByMeaning = (vaultId: string): Promise<void> =>
-  queryClient.invalidateQueries({ queryKey: [QueryFamily.CONTENT, vaultId, MEANING_VIEW] });
+export async function searchAgainByMeaning(vaultId: string): Promise<void> {
+  const searches = [MEANING_VIEW, NEAR_VIEW].map((view) => [QueryFamily.CONTENT, vaultId, view]);
+  await Promise.all(searches.map((queryKey) => queryClient.invalidateQueries({ queryKey })));
+}
 
 /** What is found by word and by meaning at once, which takes longer. Nothing for searches that are about words. */
 export function useJoinedAnswer(search: Search) {
