@@ -330,13 +330,16 @@ export class VaultEmbedder {
       for (const guid of listDerivedDatastores(this.#connect(vaultId))) this.#attempted.delete(guid);
       this.#hasNewTexts = false;
     }
+    const unfinishedImports = this.#parts.listUnfinishedImports();
     const next = await findOwedDatastore(this.#connect(vaultId), {
       modelKey: model.modelKey,
       vectorsSince: await this.#parts.vectors.findVectorsSince(vaultId),
       isCloud: isCloudModel(model),
       excludedGuids: [...this.#attempted, ...(await this.#parts.leftOut.list())],
-      unfinishedImports: this.#parts.listUnfinishedImports(),
+      unfinishedImports,
     });
+    // One of them may end without a job of its own, just when nobody looks.
+    if (unfinishedImports.length > 0) this.#wakeIn(RETRY_MS);
     if (!next) return;
     const { datastoreId: wholeDatastore, datastoreGuid } = next;
     const foundAt = candidate?.datastoreGuid === datastoreGuid ? candidate.foundAt : Date.now();
