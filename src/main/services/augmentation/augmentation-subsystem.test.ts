@@ -141,6 +141,25 @@ it("derives nothing more from a datastore that is deleted", async () => {
   expect(readdirSync(join(dataPath, "augmentation"))).toEqual([]);
 });
 
+it("stops whoever reads an import before that goes with its datastore", async () => {
+  const runner = new NotesRunner();
+  const { start, importNotes, addDatastore } = await openVaults(runner);
+  addDatastore("letters");
+  const { subsystem } = await start();
+  const listing = Promise.withResolvers<AbortSignal>();
+  runner.beforeListing = (_, signal) => {
+    listing.resolve(signal);
+    return new Promise((_resolve, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
+  };
+  const { tempDbPath } = importNotes("letters", ["a"]);
+  const signal = await listing.promise;
+  const wasThere = new Promise((resolve) =>
+    signal.addEventListener("abort", () => resolve(existsSync(tempDbPath))),
+  );
+  await subsystem.cancelJobsForDatastore(VAULT, "letters");
+  expect([await wasThere, existsSync(tempDbPath)]).toEqual([true, false]);
+});
+
 it("keeps a job paused that the user has paused, also after a restart", async () => {
   const runner = new NotesRunner();
   const { start, importNotes, addDatastore } = await openVaults(runner);

@@ -101,9 +101,11 @@ export class VaultAugmentation {
     excludeSourceType?: AugmentationSourceType,
   ): Promise<number> {
     const cancel = () => this.jobs.cancelJobsForDatastore(datastoreGuid, excludeSourceType);
-    // First, or the end of a job would bring about the next.
+    // Jobs may still be reading what goes with the imports: they are stopped before.
+    const cancelling = cancel();
+    // Not only once they have come to their end, which would bring about the next.
     await this.#imports.forget(datastoreGuid);
-    const cancelled = await cancel();
+    const cancelled = await cancelling;
     // Another may have been about to be created.
     return cancelled + (await this.#turns.run(datastoreGuid, cancel));
   }

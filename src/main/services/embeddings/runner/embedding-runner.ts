@@ -123,6 +123,8 @@ export class EmbeddingRunner implements AugmentationRunner {
       progress = step!.progress;
       const error = step!.extractionError;
       if (error === undefined) continue;
+      // Whoever cancels the job may delete what it reads.
+      abortController.signal.throwIfAborted();
       this.#logger.error("Failed to extract from TempDB", { tempDbPath: config.tempDbPath, error });
       // So that the job doesn't pass for having embedded all of the import.
       await registry.setErrorSummary(jobId, `Failed to extract from TempDB: ${error}`);
