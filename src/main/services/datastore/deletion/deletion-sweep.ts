@@ -216,10 +216,13 @@ export class DeletionSweep {
     return lone?.ids ?? [];
   }
 
-  /** An import may write for longer than anybody waits for a locked database. */
+  /**
+   * An import may write for longer than anybody waits for a locked database. Unlike the blocks, what follows them takes
+   * only moments, and doesn't let each import pass that the user has begun since.
+   */
   async #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const gate = getVaultCommitGate();
-    await gate.acquire(this.#vaultId, "auto");
+    await gate.acquire(this.#vaultId, "manual");
     try {
       return await work();
     } finally {
