@@ -102,3 +102,17 @@ it("finds the exports of one service in the folder of all downloads, packed or n
     obstacle: expect.stringMatching(/ChatGPT/),
   });
 });
+
+it("takes the folder of a program's sessions for all that the program keeps", async () => {
+  const files = [
+    "settings.json",
+    ".claude/settings.json",
+    "projects/tea/1.jsonl",
+    ".claude/projects/tea/1.jsonl",
+  ];
+  const home = write(Object.fromEntries(files.map((file) => [file, "{}"])));
+  const find = async (path: string) => (await sortOut([join(home, path)])).exports[0];
+  const whole = { paths: [join(home, ".claude")], kinds: ["claude-code-local"] };
+  expect(await find(".claude/projects")).toMatchObject(whole);
+  expect(await find("projects")).toMatchObject({ paths: [join(home, "projects")], kinds: ["filesystem"] });
+});

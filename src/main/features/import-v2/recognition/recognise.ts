@@ -6,6 +6,7 @@ import type {
 } from "../../../../../shared/imports/recognition.ts";
 import { findArchive } from "../archives/find-archive.ts";
 import type { ExportNode } from "./export-node.ts";
+import { findProgramFolder } from "./find-program-folder.ts";
 import type { Proof } from "./identify.ts";
 import { lookAtPath } from "./look-at-path.ts";
 import { proveFiles } from "./prove-files.ts";
@@ -26,7 +27,7 @@ const MOST_ARCHIVES = 25;
 export async function recognise({ paths, kind }: RecognitionRequest): Promise<Recognition> {
   const importer = IMPORTERS.find(({ id }) => id === kind);
   if (!importer) throw new Error(`Nothing here imports "${kind}"`);
-  const { chosen, damaged, proofs } = await lookAt(paths);
+  const { chosen, damaged, proofs } = await lookAt(paths.map((path) => findProgramFolder(path, [importer])));
   if (chosen.length === 0)
     return { exports: [], obstacle: damaged[0]?.reason ?? "There is nothing at this path." };
   const found = recogniseExport(chosen, importer, proofs);
@@ -41,7 +42,7 @@ export async function recognise({ paths, kind }: RecognitionRequest): Promise<Re
 
 /** Finds out what each of the paths is. For threads of their own, as well. */
 export async function sortOut(paths: readonly string[]): Promise<SortedExports> {
-  const { chosen, damaged, proofs } = await lookAt(paths);
+  const { chosen, damaged, proofs } = await lookAt(paths.map((path) => findProgramFolder(path, IMPORTERS)));
   const { exports, refused } = sortExports(chosen, IMPORTERS, proofs);
   return { exports, refused: [...refused, ...damaged] };
 }
