@@ -1,7 +1,11 @@
+import { toPlainName } from "../shared/to-plain-name.ts";
+
 /** Whether a file has one of an importer's `supportedTypes`. Those with a dot may also be its whole name. */
 export function isOfType(name: string, types: readonly string[]): boolean {
-  const lowerName = name.toLowerCase();
+  const [lowerName, plainName] = [name.toLowerCase(), toPlainName(name)];
   return types
     .map((type) => type.toLowerCase())
-    .some((type) => lowerName.endsWith(`.${type}`) || (lowerName === type && type.includes(".")));
+    .some((type) =>
+      type.includes(".") ? `.${plainName}`.endsWith(`.${type}`) : lowerName.endsWith(`.${type}`),
+    );
 }

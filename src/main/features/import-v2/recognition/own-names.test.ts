@@ -24,6 +24,7 @@ vi.mock("../../../../../shared/datasources/datasources.ts", async (importOrigina
 it.each([
   ["an ending of its own", "2024.habits.json", "habits"],
   ["that ending alone", "Habits.json", "habits"],
+  ["the same, downloaded once more", "habits (1).json", "habits"],
   ["its main file", "sleep.json", "sleep"],
 ])(
   "knows the records of an importer by %s, though their content tells nothing",
