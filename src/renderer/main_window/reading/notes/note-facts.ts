@@ -18,7 +18,7 @@ export function readNoteFacts({ type, subtype, properties }: Fields): NoteFacts 
   const { tags, source_url, place_name, reminder_time, reminder_done_time } = (properties ?? {}) as Fields;
   const time = textOf(reminder_time);
   return {
-    tags: Array.isArray(tags) && !TAGGED_IN_TEXT.includes(subtype) ? tags.map(String) : [],
+    tags: Array.isArray(tags) && !TAGGED_IN_TEXT.includes(subtype) ? [...new Set(tags.map(String))] : [],
     address: textOf(source_url),
     place: textOf(place_name),
     reminder: time ? { time, isDone: textOf(reminder_done_time) !== "" } : null,
