@@ -101,11 +101,9 @@ export class VaultAugmentation {
     excludeSourceType?: AugmentationSourceType,
   ): Promise<number> {
     const cancel = () => this.jobs.cancelJobsForDatastore(datastoreGuid, excludeSourceType);
-    // Jobs may still be reading what goes with the imports: they are stopped before.
-    const cancelling = cancel();
-    // Not only once they have come to their end, which would bring about the next.
-    await this.#imports.forget(datastoreGuid);
-    const cancelled = await cancelling;
+    // First the jobs, which may still be reading what goes with the imports. Their end would bring about the next, so nobody
+    // waits for it before the imports are forgotten.
+    const [cancelled] = await Promise.all([cancel(), this.#imports.forget(datastoreGuid)]);
     // Another may have been about to be created.
     return cancelled + (await this.#turns.run(datastoreGuid, cancel));
   }
