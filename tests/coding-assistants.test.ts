@@ -37,6 +37,7 @@ it("finds the sessions of an assistant on this computer, imports them, and bring
   await ada.read("Last update");
   await ada.read("1 conversation and 1 other entry");
   await ada.click("radio", "List");
+  await ada.find("tree", "Entries");
   await ada.press("ArrowRight");
   await ada.find("treeitem", /^Conversations/);
 });
