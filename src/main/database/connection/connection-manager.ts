@@ -130,7 +130,8 @@ export class ConnectionManager {
       return await optimizeIfLarge(entry.path);
     } catch (error) {
       console.warn("Could not optimize a database in a thread", { database, error: messageOf(error) });
-      return false;
+      // The main thread would only stand still while it fails at the same.
+      return true;
     }
   }
 
