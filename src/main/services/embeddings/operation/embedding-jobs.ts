@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import type { ConnectionManager } from "../../../database/connection/connection-manager.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
@@ -63,7 +64,7 @@ export class EmbeddingJobs {
     this.#parts = parts;
   }
 
-  /** Null when no job could be made. Fails where the datastore has one already. */
+  /** Null when no job could be made. Fails where the datastore has one already, or the import is gone. */
   async create({
     vaultId,
     isWhole,
@@ -92,6 +93,8 @@ export class EmbeddingJobs {
       ...{ modelKey, isWhole },
       ...(vectorStore && { isByDatastore: true }),
     };
+    // To load a model takes a while, in which the user may have deleted the datastore.
+    if (source.tempDbPath && !existsSync(source.tempDbPath)) throw new Error("What was imported is gone");
     // Jobs of the application itself would not go on after a restart.
     const actor = { actorType: "user", actorId: getUserId() ?? "unknown", vaultId };
     return host.createAndRunJob("embedding", config, JSON.stringify(actor), JSON.stringify(record));
