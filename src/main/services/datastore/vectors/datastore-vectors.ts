@@ -23,7 +23,7 @@ export type CompactionStats = NonNullable<EmbedTaskResult["optimizeStats"]>;
 export interface CollectionOptimization {
   /** In milliseconds since the Unix epoch: what only older states of the collection need is removed. */
   readonly cleanupOlderThanMs?: number;
-  /** Also removes files that a write may still need. */
+  /** Also removes what writes have left that were cut off. It goes with older states, unless this is false. */
   readonly deleteUnverified?: boolean;
 }
 
