@@ -4,14 +4,12 @@ import { formatBytes } from "../../../../shared/format-bytes.ts";
 import type { DeleteKeptFilesResponse } from "../../../main/services/datastore/storage/storage-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { listNames } from "../formats/list-names.ts";
-import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
-import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
-import { useVault } from "../queries/vault-context.ts";
 import { nameSource } from "../sources/name-source.ts";
 import { showSourceFolder } from "../sources/show-source-folder.ts";
+import { DeleteFilesDialog } from "./delete-files-dialog.tsx";
 import { Offer } from "./offer.tsx";
-import { type DeletedSource, remeasure, sumBytes } from "./storage-use.ts";
+import { type DeletedSource, sumBytes } from "./storage-use.ts";
 
 const SHOWN_AT_FIRST = 5;
 
@@ -25,6 +23,11 @@ const nameDeleted = ({ name }: DeletedSource) => (name ? nameSource(name) : "Sou
 export function DeletedSources({ sources }: DeletedSourcesProps) {
   const [isAsked, setAsked] = useState(false);
   const [isAll, setAll] = useState(false);
+  const deleteThem = (vaultId: string) =>
+    ask<DeleteKeptFilesResponse>(DatastoreIpcChannel.DELETE_KEPT_FILES, {
+      vaultId,
+      datastoreGuids: sources.map(({ guid }) => guid),
+    });
   const largestFirst = sources.toSorted((one, other) => other.bytes - one.bytes);
   const shown = isAll ? largestFirst : largestFirst.slice(0, SHOWN_AT_FIRST);
   return (
@@ -52,32 +55,16 @@ export function DeletedSources({ sources }: DeletedSourcesProps) {
           Show all
         </Button>
       )}
-      {isAsked && <DeleteFilesDialog sources={largestFirst} onClose={() => setAsked(false)} />}
+      {isAsked && (
+        <DeleteFilesDialog
+          title="Delete the files of deleted sources?"
+          consequence={`They are copies of what was imported into ${listNames(largestFirst.map(nameDeleted))}. The originals stay where they are. This can’t be undone.`}
+          failure="The files could not be deleted."
+          bytes={sumBytes(sources)}
+          onDelete={deleteThem}
+          onClose={() => setAsked(false)}
+        />
+      )}
     </Offer>
-  );
-}
-
-function DeleteFilesDialog({ sources, onClose }: DeletedSourcesProps & { readonly onClose: () => void }) {
-  const { id: vaultId } = useVault();
-  const bytes = sumBytes(sources);
-  const deleteFiles = async () => {
-    const request = { vaultId, datastoreGuids: sources.map(({ guid }) => guid) };
-    const { failedCount } = await ask<DeleteKeptFilesResponse>(
-      DatastoreIpcChannel.DELETE_KEPT_FILES,
-      request,
-    );
-    await remeasure(vaultId);
-    if (failedCount === 0) notify("success", `Freed ${formatBytes(bytes)}`);
-    else notify("warning", "Not everything could be deleted. Kestrune’s log says why.");
-  };
-  return (
-    <ConfirmDialog
-      title="Delete the files of deleted sources?"
-      consequence={`They are copies of what was imported into ${listNames(sources.map(nameDeleted))}. The originals stay where they are. This can’t be undone.`}
-      confirmLabel={`Delete ${formatBytes(bytes)}`}
-      failure="The files could not be deleted."
-      onConfirm={deleteFiles}
-      onClose={onClose}
-    />
   );
 }

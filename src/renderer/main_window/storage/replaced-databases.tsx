@@ -4,13 +4,11 @@ import { formatBytes } from "../../../../shared/format-bytes.ts";
 import type { DeleteReplacedResponse } from "../../../main/services/datastore/storage/storage-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { formatMoment } from "../formats/times.ts";
-import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
-import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
-import { useVault } from "../queries/vault-context.ts";
 import { showFile } from "../vaults/folders.ts";
+import { DeleteFilesDialog } from "./delete-files-dialog.tsx";
 import { Offer } from "./offer.tsx";
-import { type ReplacedDatabase, remeasure, sumBytes } from "./storage-use.ts";
+import { type ReplacedDatabase, sumBytes } from "./storage-use.ts";
 
 interface ReplacedDatabasesProps {
   readonly databases: readonly ReplacedDatabase[];
@@ -19,6 +17,11 @@ interface ReplacedDatabasesProps {
 /** Databases that new ones have replaced, and that are kept in case something is missing. */
 export function ReplacedDatabases({ databases }: ReplacedDatabasesProps) {
   const [isAsked, setAsked] = useState(false);
+  const deleteThem = (vaultId: string) =>
+    ask<DeleteReplacedResponse>(DatastoreIpcChannel.DELETE_REPLACED_DATABASES, {
+      vaultId,
+      paths: databases.map(({ path }) => path),
+    });
   const latest = databases.findLast(({ path }) => !path.endsWith("-wal"));
   return (
     <Offer
@@ -34,35 +37,16 @@ export function ReplacedDatabases({ databases }: ReplacedDatabasesProps) {
           Show in folder
         </Button>
       )}
-      {isAsked && <DeleteReplacedDialog databases={databases} onClose={() => setAsked(false)} />}
+      {isAsked && (
+        <DeleteFilesDialog
+          title="Delete the old databases of this vault?"
+          consequence="The vault doesn’t use them. But should anything be missing in it since then, these files may be the only place that still has it. This can’t be undone."
+          failure="The old databases could not be deleted."
+          bytes={sumBytes(databases)}
+          onDelete={deleteThem}
+          onClose={() => setAsked(false)}
+        />
+      )}
     </Offer>
-  );
-}
-
-function DeleteReplacedDialog({
-  databases,
-  onClose,
-}: ReplacedDatabasesProps & { readonly onClose: () => void }) {
-  const { id: vaultId } = useVault();
-  const bytes = sumBytes(databases);
-  const deleteThem = async () => {
-    const request = { vaultId, paths: databases.map(({ path }) => path) };
-    const { failedCount } = await ask<DeleteReplacedResponse>(
-      DatastoreIpcChannel.DELETE_REPLACED_DATABASES,
-      request,
-    );
-    await remeasure(vaultId);
-    if (failedCount === 0) notify("success", `Freed ${formatBytes(bytes)}`);
-    else notify("warning", "Not everything could be deleted. Kestrune’s log says why.");
-  };
-  return (
-    <ConfirmDialog
-      title="Delete the old databases of this vault?"
-      consequence="The vault doesn’t use them. But should anything be missing in it since then, these files may be the only place that still has it. This can’t be undone."
-      confirmLabel={`Delete ${formatBytes(bytes)}`}
-      failure="The old databases could not be deleted."
-      onConfirm={deleteThem}
-      onClose={onClose}
-    />
   );
 }
