@@ -23,6 +23,12 @@ const WRITTEN_RECORDS: readonly CountedRecords[] = [
   ...IN_ADDED_TABLES,
   { record: "tags", names: ["tag", "tags"], isPart: false, place: "tag" },
   {
+    record: "tagsOfEntries",
+    names: ["tag of an entry", "tags of entries"],
+    isPart: true,
+    place: "tag_item_block",
+  },
+  {
     record: "derivedTexts",
     names: ["kept summary or translation", "kept summaries and translations"],
     isPart: false,

@@ -234,6 +234,10 @@ it("passes over damaged pages, and says what was on them", () => {
   addProject(old, paragraphs);
   for (let index = 0; index < 300; index += 1)
     addRow(old, "tag", { description: `Tag ${index}. `.padEnd(100, "x") });
+  for (const text of [paragraphs[0], paragraphs[30]]) {
+    const block = old.get<{ id: number }>("SELECT _id AS id FROM block WHERE content = ?", text);
+    addRow(old, "tag_item_block", { tag_id: 1, block_id: block!.id });
+  }
   old.raw.close();
   const file = readFileSync(oldPath);
   for (const text of ["Paragraph 30. ", "Tag 150. "]) {
@@ -243,7 +247,8 @@ it("passes over damaged pages, and says what was on them", () => {
   writeFileSync(oldPath, file);
 
   const leftBehind = takeOver()!;
-  expect(leftBehind.map(({ record }) => record)).toEqual(["paragraphs", "tags"]);
+  expect(leftBehind.map(({ record }) => record)).toEqual(["paragraphs", "tags", "tagsOfEntries"]);
+  expect(leftBehind.at(-1)!.count).toBe(1);
   const kept = fresh.all<{ content: string }>("SELECT content FROM block WHERE container IS NOT NULL");
   expect(kept.length).toBeGreaterThan(50);
   expect(kept.length + leftBehind[0]!.count!).toBe(60);
