@@ -76,7 +76,7 @@ it("exports the files of a folder that the vault only points at, and counts thos
 
 it("brings the pictures that notes show, also those that nobody has chosen", async () => {
   const { vault, datastoreGuid, folder, run } = await openPapers();
-  const text = "Look: ![Calm](../sea.png) ![](../lost.png)";
+  const text = "Look: ![Calm](../sea.png) ![](../lost.png) ![[copy.png]]";
   writeFiles(folder, { "Trips/Sea.md": text });
   // The blocks keep the names that they had there.
   const moved = join(vault.folder, "Moved");
@@ -91,16 +91,19 @@ it("brings the pictures that notes show, also those that nobody has chosen", asy
   const blockIds = [note!.id];
   const request = { vaultId: "vault-1", datastoreId: datastoreGuid!, blockIds };
   const { bytes } = measureFilesInPlace(vault.client.db, request);
-  expect(bytes).toBe(`${text}the sea${PAPERS["lost.png"]}`.length);
+  expect(bytes).toBe(`${text}the sea${PAPERS["lost.png"]}the sea`.length);
   rmSync(join(moved, "lost.png"));
   const selection = { type: "block-ids", blockIds } as const;
-  const shown = /(?:!\[Calm\]\(|<img src=")(?:\.\.\/)*(resources\/[^)"]+)/;
-  for (const format of ["markdown", "html"]) {
+  const shown = {
+    markdown: [/!\[Calm\]\((?:\.\.\/)*(resources\/[^)]+)/, /!\[copy\.png\]\((?:\.\.\/)*(resources\/[^)]+)/],
+    html: [/<img src="(?:\.\.\/)*(resources\/[^"]+)/],
+  };
+  for (const [format, pictures] of Object.entries(shown)) {
     const { result, read, files } = await run(format, { selection });
     expect(result.warnings).toMatchObject([{ details: { missing: 1, filenames: ["lost.png"] } }]);
     const [name, ...others] = files.filter((file) => /\.(?:md|html)$/.test(file));
     expect(others).toEqual([]);
-    expect(read(shown.exec(read(name!))![1]!)).toBe("the sea");
+    for (const picture of pictures) expect(read(picture.exec(read(name!))![1]!)).toBe("the sea");
   }
 });
 

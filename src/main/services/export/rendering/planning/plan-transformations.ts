@@ -132,7 +132,9 @@ function transformWithRegistry(row: SourceBlockRow, { registry, contextFactory }
   return {
     rule_id: result.ruleId,
     rule_type: "annotation",
-    transformed_content: result.output,
+    // `![[sea.png]]` is mere text to the rules, and finds no file that has another name by now.
+    transformed_content:
+      context.targetFormat === "markdown" ? linkStoredFiles(result.output, metadata) : result.output,
     lossiness_level: result.lossinessLevel,
     lossiness_score: result.lossinessScore,
     reversibility_level: result.reversibility,
