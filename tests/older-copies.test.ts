@@ -47,6 +47,10 @@ itForAda(
       await expect.poll(() => countHaving("metadata.json"), { timeout: 20_000 }).toBe(update + 1);
     }
     database.close();
+    // An update is told as done a moment before it has put its files away.
+    await expect
+      .poll(() => ask(ada.page, DatastoreIpcChannel.VERIFY_CHAINS_NOW, {}), { timeout: 20_000 })
+      .toMatchObject({ data: { skippedBusy: false } });
     await ada.find("button", /^Run Update of .* now/);
     const copy = join(datastore!, "events/1/data/chat.db");
     truncateSync(copy, 6e9);

@@ -78,6 +78,7 @@ it.skipIf(process.platform === "win32")("a click opens what it says, and starts 
   await ada.read("Added 1 ");
   await ada.press("Control+3");
   await ada.click("treeitem", /^Walk/);
+  await ada.page.waitForSelector("img[alt='harbour.png']");
   // It is too small for a pointer.
   const picture = await ada.find("button", "Show harbour.png large");
   await picture.focus();
