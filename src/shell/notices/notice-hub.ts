@@ -24,7 +24,7 @@ export class NoticeHub<Notices> {
 
   /** Every listener hears of it, whatever the ones before it do. */
   emit<Name extends keyof Notices>(name: Name, notice: Notices[Name]): void {
-    for (const listener of [...(this.#listeners.get(name) ?? [])]) {
+    for (const listener of Array.from(this.#listeners.get(name) ?? [])) {
       try {
         listener(notice as never);
       } catch (error) {

@@ -107,7 +107,7 @@ function installBridge(
   }
 
   function publish(channel: string, payload: unknown): void {
-    for (const listener of [...(listeners.get(channel) ?? [])]) {
+    for (const listener of Array.from(listeners.get(channel) ?? [])) {
       try {
         listener(payload);
       } catch (error) {

@@ -125,7 +125,7 @@ export class BrowserWindows implements ShellWindows {
         .catch(() => {});
     });
     process.onLost(() => {
-      for (const window of [...this.#windows.values()]) window.hearOfEnd();
+      for (const window of Array.from(this.#windows.values())) window.hearOfEnd();
     });
     const pages = () => [...this.#windows.values()].map(({ page }) => page);
     const uninvited = await UninvitedPages.watch(process.session, async (frameId) => {

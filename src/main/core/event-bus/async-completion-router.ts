@@ -123,7 +123,7 @@ export class AsyncCompletionRouter implements EventRouter {
   /** Tells every window that still waits that its task timed out. */
   destroy(): void {
     clearInterval(this.#sweepTimer);
-    for (const { task } of [...this.#tasks.values()]) this.#timeOut(task);
+    for (const { task } of Array.from(this.#tasks.values())) this.#timeOut(task);
   }
 
   #timeoutOf(task: AsyncTaskRecord): number {
@@ -150,7 +150,7 @@ export class AsyncCompletionRouter implements EventRouter {
 
   // A task older than its time-out whose own timer has not fired yet: the machine slept.
   #dropExpiredTasks(): void {
-    for (const { task } of [...this.#tasks.values()]) {
+    for (const { task } of Array.from(this.#tasks.values())) {
       if (Date.now() - task.registeredAt > this.#timeoutOf(task)) this.unregisterTask(task.id);
     }
   }

@@ -31,7 +31,7 @@ export class CentralEventBus {
     const ofType = this.#byType.get(event.type);
     if (ofType) deliver(event, ofType);
     deliver(event, this.#everyEvent);
-    for (const router of [...this.#routers]) {
+    for (const router of Array.from(this.#routers)) {
       contain(event, () => (router.shouldRoute(event) ? router.route(event) : undefined));
     }
   }
@@ -62,7 +62,7 @@ function addTo(subscriptions: Subscriptions, handler: BusEventHandler): () => vo
 
 // A handler may subscribe or unsubscribe others: newcomers wait for the next event, leavers hear no more.
 function deliver(event: BusEvent, subscriptions: Subscriptions): void {
-  for (const subscription of [...subscriptions]) {
+  for (const subscription of Array.from(subscriptions)) {
     if (subscriptions.has(subscription)) contain(event, () => subscription.handler(event));
   }
 }

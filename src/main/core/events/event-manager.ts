@@ -67,7 +67,8 @@ export class EventManager {
 
   /** Calls the signal's listeners, then sends its arguments to the main window on a channel of the same name. */
   emitGlobal(name: string, ...args: unknown[]): void {
-    for (const listener of [...(this.#globalListeners.get(name) ?? [])]) this.#call(listener, name, args);
+    for (const listener of Array.from(this.#globalListeners.get(name) ?? []))
+      this.#call(listener, name, args);
     const window = this.#openWindow();
     if (window) window.page.send(name, args);
     else this.#logger.debug("No window available for global event emission", { name });

@@ -44,7 +44,7 @@ export class VaultConnectionManager {
   }
 
   closeAll(): void {
-    for (const dbPath of [...this.#connections.keys()]) this.closeConnection(dbPath);
+    for (const dbPath of Array.from(this.#connections.keys())) this.closeConnection(dbPath);
   }
 
   getStats(): { readonly total: number; readonly paths: readonly string[] } {

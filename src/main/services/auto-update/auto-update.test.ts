@@ -21,7 +21,7 @@ class ScriptedUpdater implements ShellUpdater {
   };
 
   say<Name extends keyof UpdaterNotices>(name: Name, notice: UpdaterNotices[Name]): void {
-    for (const listener of [...(this.#listeners.get(name) ?? [])]) listener(notice as never);
+    for (const listener of Array.from(this.#listeners.get(name) ?? [])) listener(notice as never);
   }
 }
 

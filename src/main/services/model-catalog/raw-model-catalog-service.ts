@@ -92,7 +92,7 @@ export class RawModelCatalogService {
 
   #makeCurrent(catalog: RawModelCatalog): void {
     this.#lastGood = catalog;
-    for (const listener of [...this.#listeners]) {
+    for (const listener of Array.from(this.#listeners)) {
       try {
         listener(catalog);
       } catch (error) {

@@ -3,7 +3,7 @@ import type { WindowManager } from "../../window/window-manager.ts";
 
 /** Ends an application in which everything has stopped: no window may hold that up. */
 export function closeWindowsAndQuit(windowManager: Pick<WindowManager, "getAllWindows">): void {
-  for (const window of [...windowManager.getAllWindows().values()]) {
+  for (const window of Array.from(windowManager.getAllWindows().values())) {
     window.dropCloseHandlers();
     window.close();
   }

@@ -31,7 +31,7 @@ export class EventBatches {
   }
 
   flushAll(): void {
-    for (const key of [...this.#batches.keys()]) this.#flush(key);
+    for (const key of Array.from(this.#batches.keys())) this.#flush(key);
   }
 
   #flush(key: string): void {

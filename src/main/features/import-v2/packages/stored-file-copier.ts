@@ -21,7 +21,7 @@ export class StoredFileCopier {
 
   /** Tells whether the copy has yet to be flushed to the disk. */
   async copy(source: string, target: string): Promise<boolean> {
-    for (const { copy, makesFile } of [...this.#ways]) {
+    for (const { copy, makesFile } of Array.from(this.#ways)) {
       try {
         await copy(source, target);
         return makesFile;

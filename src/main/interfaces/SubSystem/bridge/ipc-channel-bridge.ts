@@ -100,7 +100,7 @@ export class IpcChannelBridge {
   }
 
   destroy(): void {
-    for (const channel of [...this.#handlers.keys()]) this.unregisterHandler(channel);
+    for (const channel of Array.from(this.#handlers.keys())) this.unregisterHandler(channel);
   }
 
   async #answer(handler: RegisteredHandler, event: RequestEvent, args: unknown[]): Promise<unknown> {

@@ -17,7 +17,7 @@ export class PolicyEngine {
       this.#logger.warn("PolicyEngine has no registered policies — defaulting to deny");
       return { allowed: false, reason: "No security policies loaded" };
     }
-    for (const policy of [...this.#policies.values()]) {
+    for (const policy of Array.from(this.#policies.values())) {
       const result = await this.#ask(policy, toolId, input, context);
       if (!result.allowed) return result;
     }

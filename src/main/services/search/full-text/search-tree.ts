@@ -20,7 +20,9 @@ export function readSearchTree(expression: string): SearchTree {
   const shorten = (quoted: string) => {
     const text = quoted.replaceAll('""', '"');
     return text.length > letterCount
-      ? [...text.slice(0, 2 * letterCount)].slice(0, letterCount).join("")
+      ? Array.from(text.slice(0, 2 * letterCount))
+          .slice(0, letterCount)
+          .join("")
       : text;
   };
   let next = 0;

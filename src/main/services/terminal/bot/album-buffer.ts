@@ -37,7 +37,7 @@ export class AlbumBuffer {
   }
 
   flushAll(): void {
-    for (const mediaGroupId of [...this.#albums.keys()]) this.#release(mediaGroupId);
+    for (const mediaGroupId of Array.from(this.#albums.keys())) this.#release(mediaGroupId);
   }
 
   /** Drops the albums that are still incomplete. */

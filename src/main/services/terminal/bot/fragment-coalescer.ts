@@ -36,7 +36,7 @@ export class FragmentCoalescer {
   }
 
   flushAll(): void {
-    for (const sessionKey of [...this.#held.keys()]) this.#release(sessionKey);
+    for (const sessionKey of Array.from(this.#held.keys())) this.#release(sessionKey);
   }
 
   /** Drops what is held. */

@@ -43,7 +43,7 @@ export class TextDebounceBuffer {
   }
 
   flushAll(): void {
-    for (const sessionKey of [...this.#sessions.keys()]) this.flush(sessionKey);
+    for (const sessionKey of Array.from(this.#sessions.keys())) this.flush(sessionKey);
   }
 
   /** Drops what is pending. */

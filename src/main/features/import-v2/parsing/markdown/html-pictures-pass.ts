@@ -3,7 +3,13 @@ import { SKIP, visit } from "unist-util-visit";
 import { picturesInHtml, readHtmlWithPictures } from "../../shared/markdown/html-with-pictures.ts";
 
 const TEXT_PARENTS: ReadonlySet<string> = new Set<Parents["type"]>([
-  ...(["paragraph", "heading", "tableCell", "link", "strong", "emphasis", "delete"] as const),
+  "paragraph",
+  "heading",
+  "tableCell",
+  "link",
+  "strong",
+  "emphasis",
+  "delete",
 ]);
 
 /** In notes, `<img src="logo.png">` shows a picture. Elsewhere people may talk about HTML. */

@@ -46,7 +46,7 @@ export async function copyAddressBooks(
   const unreadableFolder = (path: string) =>
     problems.push(`The folder ${relative(source, path) || "itself"} could not be read`);
   // All are found before the first is copied: the target may lie within the source.
-  for (const { path, files } of [...walkDirectories(source, unreadableFolder)]) {
+  for (const { path, files } of Array.from(walkDirectories(source, unreadableFolder))) {
     for (const name of files.filter(isAddressBook)) {
       cancellationToken.throwIfCancelled();
       try {

@@ -50,5 +50,7 @@ export class TextAllowance {
 
 /** A character that takes two places stays whole. */
 function cut(text: string, characters: number): string {
-  return [...text.slice(0, 2 * characters)].slice(0, characters).join("");
+  return Array.from(text.slice(0, 2 * characters))
+    .slice(0, characters)
+    .join("");
 }
