@@ -63,10 +63,12 @@ async function compareSearches(): Promise<void> {
 async function addBare(table: Table, ids: readonly string[], slice = BARE_SLICE): Promise<void> {
   for (let start = 0; start < ids.length; start += slice) {
     await table.add(
-      ids.slice(start, start + slice).map((id, index) => ({
-        ...{ id, blockId: `block ${id}`, vaultId: VAULT, datastoreId: "mail", document: textOf(id) },
-        ...{ vector: vectors[index % BARE_SLICE], createdAt: 1, updatedAt: 1 },
-      })),
+      ids
+        .slice(start, start + slice)
+        .map((id, index) => ({
+          ...{ id, blockId: `block ${id}`, vaultId: VAULT, datastoreId: "mail", document: textOf(id) },
+          ...{ vector: vectors[index % BARE_SLICE], createdAt: 1, updatedAt: 1 },
+        })),
     );
   }
 }

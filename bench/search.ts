@@ -138,10 +138,19 @@ async function embedBlocks(): Promise<Table> {
   );
   const range = SLICE * EMBEDDED_SHARE;
   for (let start = 0; start < BLOCKS; start += range) {
-    const rows = read.all(start, Math.min(start + range, BLOCKS), EMBEDDED_SHARE).map(({ uid, text }) => ({
-      ...{ id: uid, blockId: uid, vaultId: VAULT_ID, datastoreId: "1", document: text, vector: anyVector() },
-      ...{ createdAt: 1, updatedAt: 1 },
-    }));
+    const rows = read
+      .all(start, Math.min(start + range, BLOCKS), EMBEDDED_SHARE)
+      .map(({ uid, text }) => ({
+        ...{
+          id: uid,
+          blockId: uid,
+          vaultId: VAULT_ID,
+          datastoreId: "1",
+          document: text,
+          vector: anyVector(),
+        },
+        ...{ createdAt: 1, updatedAt: 1 },
+      }));
     if (rows.length > 0) await table.add(rows);
   }
   vault.close();

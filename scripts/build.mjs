@@ -40,12 +40,7 @@ const PARTS = [
     config: "src/mcp-bridge/vite.config.ts",
     sources: ["src/mcp-bridge", "shared/mcp-bridge", "shared/logging"],
   },
-  {
-    name: "renderer",
-    title: "window",
-    config: "vite.config.ts",
-    sources: ["src/renderer", "shared"],
-  },
+  { name: "renderer", title: "window", config: "vite.config.ts", sources: ["src/renderer", "shared"] },
 ];
 const DIST = join(root, "dist");
 const TEST = /\.test\.tsx?$/;

@@ -26,9 +26,7 @@ declare const chrome: {
 
 itOnDisplay(
   "The system tells of a question while another program is in front, and a click leads there",
-  {
-    timeout: 120_000,
-  },
+  { timeout: 120_000 },
   async () => {
     const question = Promise.withResolvers<ModelReply>();
     const replies = [question.promise, { text: "I’ll remember it." }];

@@ -2,18 +2,10 @@
 export const ERROR_NOTIFICATION_EVENT = "agent:error:notification";
 
 /** An informational one tells what the assistant handles by itself; an actionable one needs the user. */
-export const ErrorNotificationType = {
-  INFORMATIONAL: "informational",
-  ACTIONABLE: "actionable",
-} as const;
+export const ErrorNotificationType = { INFORMATIONAL: "informational", ACTIONABLE: "actionable" } as const;
 export type ErrorNotificationType = (typeof ErrorNotificationType)[keyof typeof ErrorNotificationType];
 
-export const ErrorSeverity = {
-  INFO: "info",
-  WARNING: "warning",
-  ERROR: "error",
-  FATAL: "fatal",
-} as const;
+export const ErrorSeverity = { INFO: "info", WARNING: "warning", ERROR: "error", FATAL: "fatal" } as const;
 export type ErrorSeverity = (typeof ErrorSeverity)[keyof typeof ErrorSeverity];
 
 export const ErrorCategory = {

@@ -88,12 +88,7 @@ export type TextJob = TextJobs["jobs"][number];
 export const EgressConsentsSchema = z.object({
   consents: z
     .array(
-      z.object({
-        actionId: z.string(),
-        providerKind: z.string(),
-        modelId: z.string(),
-        grantedAt: z.int(),
-      }),
+      z.object({ actionId: z.string(), providerKind: z.string(), modelId: z.string(), grantedAt: z.int() }),
     )
     .readonly(),
 });

@@ -47,8 +47,5 @@ export const CollectionEventType = {
 } as const;
 
 /** What `CACHE_INVALIDATE` calls the matters of collections. */
-export const CollectionEntity = {
-  COLLECTIONS: "collections",
-  ITEMS: "collection-items",
-} as const;
+export const CollectionEntity = { COLLECTIONS: "collections", ITEMS: "collection-items" } as const;
 export type CollectionEntity = (typeof CollectionEntity)[keyof typeof CollectionEntity];

@@ -20,16 +20,10 @@ export const DocumentIpcChannel = {
   EXPORT: "document:export",
 } as const;
 
-export const BlockStackIpcChannel = {
-  GET_BLOCKS_BY_IDS: "block-stack:get-blocks-by-ids",
-} as const;
+export const BlockStackIpcChannel = { GET_BLOCKS_BY_IDS: "block-stack:get-blocks-by-ids" } as const;
 
 /** The event by which any subsystem has the window's tables read changed data again. */
-export const DataGridEventType = {
-  CACHE_INVALIDATE: "datagrid:cache:invalidate",
-} as const;
+export const DataGridEventType = { CACHE_INVALIDATE: "datagrid:cache:invalidate" } as const;
 
 /** Where the window hears which of its answers are stale. */
-export const DataGridRendererChannel = {
-  INVALIDATE: "datagrid:invalidate",
-} as const;
+export const DataGridRendererChannel = { INVALIDATE: "datagrid:invalidate" } as const;

@@ -12,9 +12,7 @@ export const ModelCatalogIpcChannel = {
   REFRESH: "model-catalog:refresh",
 } as const;
 
-export const ModelCatalogEventType = {
-  UPDATED: "model.catalog.updated",
-} as const;
+export const ModelCatalogEventType = { UPDATED: "model.catalog.updated" } as const;
 
 export const ModelCatalogRendererChannel = {
   /** Carries a `ModelCatalogUpdate`: the catalogue is to be asked for again. */

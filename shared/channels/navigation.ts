@@ -1,7 +1,5 @@
 /** What the main window asks for. */
-export const NavigationIpcChannel = {
-  FEEDBACK_OPEN: "feedback-open",
-} as const;
+export const NavigationIpcChannel = { FEEDBACK_OPEN: "feedback-open" } as const;
 
 /** Where the main window is sent. */
 export const NavigationRendererChannel = {

@@ -1,8 +1,5 @@
 /** What happens to stored secrets, on the bus. These events name a secret and never hold it. */
-export const SecretEventType = {
-  STORED: "secret:stored",
-  DELETED: "secret:deleted",
-} as const;
+export const SecretEventType = { STORED: "secret:stored", DELETED: "secret:deleted" } as const;
 
 export type SecretEventType = (typeof SecretEventType)[keyof typeof SecretEventType];
 

@@ -44,9 +44,5 @@ export interface TokenMetadata {
 export type SecureStorageStatus =
   | { readonly state: "not-attempted" }
   | { readonly state: "ready"; readonly preparedAt: number }
-  | {
-      readonly state: "plaintext-fallback-required";
-      readonly backend: "basic_text";
-      readonly error: string;
-    }
+  | { readonly state: "plaintext-fallback-required"; readonly backend: "basic_text"; readonly error: string }
   | { readonly state: "failed"; readonly error: string };

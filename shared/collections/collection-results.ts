@@ -48,10 +48,7 @@ export type GrownCollection = z.infer<typeof GrownCollectionSchema>;
 export const MarkedCollectionSchema = outcomeOf({ vanishedCount: z.int() });
 export type MarkedCollection = z.infer<typeof MarkedCollectionSchema>;
 
-export const SavedCollectionSchema = outcomeOf({
-  itemCount: z.int(),
-  collectionGuid: z.string().optional(),
-});
+export const SavedCollectionSchema = outcomeOf({ itemCount: z.int(), collectionGuid: z.string().optional() });
 export type SavedCollection = z.infer<typeof SavedCollectionSchema>;
 
 export const CollectionStatusChangeSchema = outcomeOf({ collectionGuid: z.string() });

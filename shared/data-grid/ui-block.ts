@@ -34,11 +34,7 @@ export const UiBlockSchema = z.object({
   isBoundary: z.boolean(),
   /** It can be browsed as an entry of its datastore. */
   isEntry: z.boolean(),
-  offsetContent: z.object({
-    text: z.string(),
-    blocks: z.array(z.unknown()),
-    marks: z.array(z.unknown()),
-  }),
+  offsetContent: z.object({ text: z.string(), blocks: z.array(z.unknown()), marks: z.array(z.unknown()) }),
   metadata: z.record(z.string(), z.unknown()),
   /** Milliseconds since the epoch by the name of the date. */
   dateFields: z.record(z.string(), z.number()),

@@ -3,11 +3,7 @@ import { PlannedDeletionSchema } from "./deletion-consent.ts";
 import type { ImportStatistics } from "./import-statistics.ts";
 
 /** What every event of an import says; `importId` ties the events of one import together. */
-const AnyImportEventSchema = z.object({
-  importId: z.string(),
-  vaultId: z.string(),
-  timestamp: z.number(),
-});
+const AnyImportEventSchema = z.object({ importId: z.string(), vaultId: z.string(), timestamp: z.number() });
 
 const DatastoreOfImportSchema = z.object({
   datastoreGuid: z.string().optional(),

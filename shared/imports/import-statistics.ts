@@ -7,12 +7,7 @@ export interface MissingParts {
 
 /** What an import did to its datastore, and how long it took. Durations are milliseconds. */
 export interface ImportStatistics {
-  datastore: {
-    rootBlockCount: number;
-    blockCount: number;
-    wordCount: number;
-    charCount: number;
-  };
+  datastore: { rootBlockCount: number; blockCount: number; wordCount: number; charCount: number };
   activity: {
     rootBlocksAdded: number;
     rootBlocksModified: number;
@@ -43,11 +38,7 @@ export interface ImportStatistics {
       databaseWrite: number;
       cleanup: number;
     };
-    workers: {
-      extractionWorker: number;
-      transformWorker: number;
-      dbWriteWorker: number;
-    };
+    workers: { extractionWorker: number; transformWorker: number; dbWriteWorker: number };
   };
   resources?: {
     total: number;

@@ -9,12 +9,7 @@ export const ScopeSummarySchema = z.object({
   totalBlockCount: z.int(),
   /** What each inclusion brings in. */
   ruleContributions: z.array(
-    z.object({
-      ruleId: z.int(),
-      ruleType: ScopeRuleTypeSchema,
-      targetId: z.string(),
-      blockCount: z.int(),
-    }),
+    z.object({ ruleId: z.int(), ruleType: ScopeRuleTypeSchema, targetId: z.string(), blockCount: z.int() }),
   ),
   /** When this was counted, in epoch milliseconds. */
   resolvedAt: z.number(),
@@ -44,9 +39,7 @@ const ScopeManifestItemSchema = z.object({
 export type ScopeManifestItem = z.infer<typeof ScopeManifestItemSchema>;
 
 /** The same, with where the datastores come from. */
-export const ScopeManifestPreviewSchema = CountsSchema.extend({
-  sample: z.array(ScopeManifestItemSchema),
-});
+export const ScopeManifestPreviewSchema = CountsSchema.extend({ sample: z.array(ScopeManifestItemSchema) });
 export type ScopeManifestPreview = z.infer<typeof ScopeManifestPreviewSchema>;
 
 /** What there is to search in a project, beside its own documents. */

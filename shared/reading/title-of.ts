@@ -32,9 +32,7 @@ export function writtenTextOf({ content, metadata, offsetContent }: Titled): str
 }
 
 function addressOf(metadata: unknown): string {
-  const { entity } = (metadata ?? {}) as {
-    entity?: { type?: string; properties?: { url?: unknown } };
-  };
+  const { entity } = (metadata ?? {}) as { entity?: { type?: string; properties?: { url?: unknown } } };
   const url = entity?.type === "Bookmark" && entity.properties?.url;
   return typeof url === "string" ? url : "";
 }

@@ -121,10 +121,7 @@ it("goes on after the application has started anew, with its new token", async (
     };
   };
   let quit = await startApplication();
-  const { program, ask } = startProgram({
-    KESTRUNE_SOCKET_PATH: socketPath,
-    KESTRUNE_TOKEN_PATH: tokenPath,
-  });
+  const { program, ask } = startProgram({ KESTRUNE_SOCKET_PATH: socketPath, KESTRUNE_TOKEN_PATH: tokenPath });
   onTestFinished(() => {
     program.kill();
     quit();

@@ -40,10 +40,7 @@ function start(argument: string, environment: NodeJS.ProcessEnv = {}) {
   const child: ChildProcess = spawn(
     process.execPath,
     ["--input-type=module", "-e", APPLICATION, "--", argument],
-    {
-      env: { ...headless, FOLDER: folder, ...environment },
-      stdio: ["ignore", "pipe", "inherit"],
-    },
+    { env: { ...headless, FOLDER: folder, ...environment }, stdio: ["ignore", "pipe", "inherit"] },
   );
   onTestFinished(() => void child.kill("SIGKILL"));
   const heard: string[] = [];

@@ -17,11 +17,7 @@ export const TELEGRAM: ImportableDatasource = {
         "Tick what you want to keep, and choose “Machine-readable JSON” as the format.",
         "When the export is complete, choose the folder that has “result.json” in it.",
       ],
-      mainFile: {
-        name: "result.json",
-        pattern: /^result\.json$/,
-        holds: "Chats and contacts",
-      },
+      mainFile: { name: "result.json", pattern: /^result\.json$/, holds: "Chats and contacts" },
     },
     manifest: {
       version: "5.0.0",

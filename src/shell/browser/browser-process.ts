@@ -12,10 +12,7 @@ export interface BrowserProcessOptions {
   /** The browser's profile is kept in a folder below. */
   readonly userDataFolder: string;
   /** Where our pages are served, to this browser only. */
-  readonly origin: {
-    readonly port: number;
-    readonly admit: OriginServer["admit"];
-  };
+  readonly origin: { readonly port: number; readonly admit: OriginServer["admit"] };
   /** Closes the door through which tests reach the browser. */
   readonly isPackaged: boolean;
   /** Called while the browser still starts, when there is nothing left to do but wait for it. */

@@ -6,22 +6,15 @@ export interface ChromeApi {
     update(windowId: number, changes: ChromeWindowUpdate): Promise<ChromeWindow>;
     remove(windowId: number): Promise<void>;
   };
-  readonly tabs: {
-    setZoom(tabId: number, factor: number): Promise<void>;
-  };
-  readonly system: {
-    readonly display: { getInfo(): Promise<ChromeDisplay[]> };
-  };
+  readonly tabs: { setZoom(tabId: number, factor: number): Promise<void> };
+  readonly system: { readonly display: { getInfo(): Promise<ChromeDisplay[]> } };
   readonly browsingData: {
     remove(
       options: { readonly since: number; readonly excludeOrigins: readonly string[] },
       kinds: { readonly localStorage: true },
     ): Promise<void>;
   };
-  readonly power: {
-    requestKeepAwake(level: "system" | "display"): void;
-    releaseKeepAwake(): void;
-  };
+  readonly power: { requestKeepAwake(level: "system" | "display"): void; releaseKeepAwake(): void };
   readonly notifications: {
     create(id: string, options: ChromeNotification): Promise<string>;
     clear(id: string): Promise<boolean>;

@@ -92,11 +92,7 @@ export class PageBridge {
 
   async #installScript(admission: BridgeSettings["admission"]): Promise<void> {
     const { session, ownScript } = this.#options;
-    const settings = {
-      binding: this.#binding,
-      receiver: this.#receiver,
-      admission,
-    };
+    const settings = { binding: this.#binding, receiver: this.#receiver, admission };
     const earlier = this.#scriptId;
     const [{ identifier }] = await Promise.all([
       session.send("Page.addScriptToEvaluateOnNewDocument", { source: bridgeScript(settings, ownScript) }),

@@ -59,10 +59,7 @@ export function writeChatModel(path: string, options: ChatModelOptions): void {
   const { family = "gemma4", endless = false, contextLength = 32_768 } = options;
   const { hidden, visible, ...traits } = FAMILIES[family];
   // Parsed, the markup of a turn is one token. A piece of it is only found where a caller passed it as plain text.
-  const unparsed = {
-    cue: hidden.at(-1)!.slice(1),
-    text: "The turn markup of this prompt was not parsed.",
-  };
+  const unparsed = { cue: hidden.at(-1)!.slice(1), text: "The turn markup of this prompt was not parsed." };
   const replies = [...options.replies, unparsed];
   const vocabulary = new Vocabulary([traits.start, traits.end, ...hidden], visible);
   const cues = replies.map(({ cue }) => cue && vocabulary.add(cue, TOKEN_KIND.visible));

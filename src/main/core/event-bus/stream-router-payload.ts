@@ -114,12 +114,7 @@ function readDiagnostic(data: Fields): StreamError | undefined {
   const code = readString(data.diagnosticCode);
   const message = readString(data.detail) ?? code;
   if (message === undefined) return undefined;
-  return {
-    message,
-    code,
-    retryable: readBoolean(data.recoverable),
-    nextAction: readString(data.nextAction),
-  };
+  return { message, code, retryable: readBoolean(data.recoverable), nextAction: readString(data.nextAction) };
 }
 
 function toolCallId(data: Fields, event: BusEvent, prefix: string): string {

@@ -54,11 +54,9 @@ export interface WorkerFacadeConfig {
 let cached: { readonly app: AppFacade } | undefined;
 
 /** Reads the desktop's folders once, before any service starts. A worker thread gets them from the main part. */
-export async function initializeAppFacade(workerConfig?: WorkerFacadeConfig): Promise<{
-  initialized: true;
-  facade: { readonly app: AppFacade };
-  source: "cache" | "main";
-}> {
+export async function initializeAppFacade(
+  workerConfig?: WorkerFacadeConfig,
+): Promise<{ initialized: true; facade: { readonly app: AppFacade }; source: "cache" | "main" }> {
   if (cached) return { initialized: true, facade: cached, source: "cache" };
   if (isWorkerThread()) {
     if (!workerConfig) throw new Error(FACADE_ERRORS.WORKER_NO_CONFIG);

@@ -16,10 +16,7 @@ export interface TaskFailure {
 }
 
 /** A worker may also answer with its bare result. */
-export function normalizeWorkerResult(answer: unknown): {
-  result: unknown;
-  logRecords: ReceivedLogRecord[];
-} {
+export function normalizeWorkerResult(answer: unknown): { result: unknown; logRecords: ReceivedLogRecord[] } {
   if (!isRecord(answer)) return { result: answer, logRecords: [] };
   const { _workerLogs } = answer;
   return {

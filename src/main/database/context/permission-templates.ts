@@ -173,11 +173,7 @@ export function createPluginExecutionContext(
     },
     capabilities: {
       filesystem: {
-        permissions: {
-          readable: allowedPaths,
-          writable: [`app://plugins/${pluginId}/cache`],
-          deletable: [],
-        },
+        permissions: { readable: allowedPaths, writable: [`app://plugins/${pluginId}/cache`], deletable: [] },
         quotas: { maxFileSize: 50 * MB, maxTotalSize: 500 * MB, maxOperationsPerMinute: 50 },
       },
       llm: { providers: [], quotas: NO_MODEL_CALLS },

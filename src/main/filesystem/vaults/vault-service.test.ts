@@ -12,9 +12,7 @@ async function vaultService() {
   addUser(api, "anna");
   addUser(api, "ben");
   const appDataPath = tempFolder();
-  const vaults = new VaultService(new VaultDatabaseSQLite(api.infra.connectionManager), {
-    appDataPath,
-  });
+  const vaults = new VaultService(new VaultDatabaseSQLite(api.infra.connectionManager), { appDataPath });
   return { vaults, appDataPath, resolver: new VaultPathResolver(vaults) };
 }
 

@@ -126,11 +126,13 @@ export class VaultAugmentation {
   }
 
   #inBackground(datastoreGuid: string, work: () => Promise<void>): void {
-    this.#turns.run(datastoreGuid, work).catch((error) =>
-      this.#services.logger.error("What a datastore is owed could not be derived", {
-        ...{ vaultId: this.vaultId, datastoreGuid },
-        error: messageOf(error),
-      }),
-    );
+    this.#turns
+      .run(datastoreGuid, work)
+      .catch((error) =>
+        this.#services.logger.error("What a datastore is owed could not be derived", {
+          ...{ vaultId: this.vaultId, datastoreGuid },
+          error: messageOf(error),
+        }),
+      );
   }
 }

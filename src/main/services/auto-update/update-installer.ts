@@ -8,10 +8,7 @@ const APPLY_UPDATE_RETRY_GUARD_MS = 30_000;
 export interface UpdateInstallerParts {
   readonly updater: ShellUpdater | undefined;
   /** What ends the application once everything has stopped, in place of the plain end. */
-  readonly quitIntent: {
-    set(intent: { readonly kind: string; resume(): void }): void;
-    clear(): void;
-  };
+  readonly quitIntent: { set(intent: { readonly kind: string; resume(): void }): void; clear(): void };
   /** Begins the end: everything is stopped first. */
   readonly quit: () => void;
   /** For when everything has stopped already. */

@@ -21,19 +21,11 @@ import {
 import { NearbyBlockSchema, ToldBlockSchema, toNearbyBlock } from "./to-nearby-block.ts";
 import type { VaultActionParts } from "./vault-action-parts.ts";
 
-const COMMON = {
-  ...MCP_READ_PRESET,
-  domain: "navigation",
-  vaultScoped: true,
-  dataScope: undefined,
-} as const;
+const COMMON = { ...MCP_READ_PRESET, domain: "navigation", vaultScoped: true, dataScope: undefined } as const;
 
 const BlockIdSchema = z.int().positive();
 
-const RootBlockSchema = ToldBlockSchema.extend({
-  hasParent: z.boolean(),
-  parentId: z.int().nullable(),
-});
+const RootBlockSchema = ToldBlockSchema.extend({ hasParent: z.boolean(), parentId: z.int().nullable() });
 
 const BlockDetailsSchema = z.object({
   blocks: z.array(

@@ -118,11 +118,7 @@ interface GuardedAction<Input extends Target, Output>
 const NOT_FOUND = { success: false, error: "Datastore not found" } as const;
 
 const READ = { tags: ["datastore", "read"], ...MCP_READ_PRESET };
-const CHANGE = {
-  hitl: { agent: "required" },
-  tags: ["datastore", "write"],
-  ...MCP_WRITE_PRESET,
-} as const;
+const CHANGE = { hitl: { agent: "required" }, tags: ["datastore", "write"], ...MCP_WRITE_PRESET } as const;
 const DESTRUCTION = {
   hitl: { agent: "required" },
   longRunning: true,

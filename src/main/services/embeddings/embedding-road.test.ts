@@ -357,10 +357,7 @@ it("embeds with a model on this computer, as soon as its file is there", async (
   await eventually(async () => expect((await vault.readCoverage()).trouble).toBe("model-unusable"));
   writeEmbeddingModel(modelPath);
   await vault.waitForJobs("completed");
-  expect(await vault.readVectors()).toMatchObject({
-    blocks: vault.blocks(),
-    model: "local-llama:tiny.gguf",
-  });
+  expect(await vault.readVectors()).toMatchObject({ blocks: vault.blocks(), model: "local-llama:tiny.gguf" });
   expect(services.requests).toEqual([]);
 
   // Another model, as far as anybody can tell.

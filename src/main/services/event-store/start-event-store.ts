@@ -60,11 +60,6 @@ function invalidateOperations(bus: CentralEventBus): void {
     category: "SYSTEM",
     severity: "info",
     correlationId: id,
-    data: {
-      database: "eventstore",
-      entities: ["eventstore-operations"],
-      operation: "update",
-      timestamp,
-    },
+    data: { database: "eventstore", entities: ["eventstore-operations"], operation: "update", timestamp },
   });
 }

@@ -128,11 +128,7 @@ export class GraphSubsystem {
     const known = this.#queries.get(id);
     if (known) return known;
     this.ensureGraphSchema(id);
-    const query = new GraphQuery({
-      vaultId: id,
-      threads: this.#parts.threads,
-      ...this.#config.graphQuery,
-    });
+    const query = new GraphQuery({ vaultId: id, threads: this.#parts.threads, ...this.#config.graphQuery });
     this.#queries.set(id, query);
     return query;
   }

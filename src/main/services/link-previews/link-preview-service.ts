@@ -226,8 +226,5 @@ function withEarlierPictures(preview: LinkPreview, earlier: LinkPreview | undefi
 }
 
 function datesFrom(now: Date, lifetimeMs: number): Pick<LinkPreview, "fetchedAt" | "expiresAt"> {
-  return {
-    fetchedAt: now.toISOString(),
-    expiresAt: new Date(now.getTime() + lifetimeMs).toISOString(),
-  };
+  return { fetchedAt: now.toISOString(), expiresAt: new Date(now.getTime() + lifetimeMs).toISOString() };
 }

@@ -224,9 +224,7 @@ it("gives parts of documents and reports on imports only of what is open to the 
   };
   const { addBlock, bridge } = await startBridge(() =>
     createFidelityActions(
-      {
-        handleGetFidelityReport: ({ datastoreGuid }) => ({ result: { ...report, datastoreGuid } }) as never,
-      },
+      { handleGetFidelityReport: ({ datastoreGuid }) => ({ result: { ...report, datastoreGuid } }) as never },
       datastores as never,
     ).map((action) => ({ ...action, outputSchema: z.any() })),
   );

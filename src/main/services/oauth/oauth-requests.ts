@@ -61,11 +61,13 @@ export function answerOAuthRequests(service: OAuthService): void {
   }));
   on(OAuthIpcChannel.LIST_PROVIDERS, async () => {
     const signedIn = await storage.listProviders();
-    const providers = service.listRegisteredProviders().map((provider) => ({
-      provider,
-      isConfigured: !!service.getProvider(provider)?.getConfig().clientId,
-      isAuthenticated: signedIn.includes(provider),
-    }));
+    const providers = service
+      .listRegisteredProviders()
+      .map((provider) => ({
+        provider,
+        isConfigured: !!service.getProvider(provider)?.getConfig().clientId,
+        isAuthenticated: signedIn.includes(provider),
+      }));
     return { providers };
   });
   on(OAuthIpcChannel.GET_PROVIDER_INFO, async ({ provider, userInitiated }) => ({

@@ -31,12 +31,7 @@ const FullDiskAccessSchema = z.object({
 
 const CapabilitiesSchema = z.object({
   fullDiskAccess: FullDiskAccessSchema,
-  platform: z.object({
-    os: z.string(),
-    isMacOS: z.boolean(),
-    isWindows: z.boolean(),
-    isLinux: z.boolean(),
-  }),
+  platform: z.object({ os: z.string(), isMacOS: z.boolean(), isWindows: z.boolean(), isLinux: z.boolean() }),
   imports: z.object({ imessage: z.boolean(), appleNotes: z.boolean(), iphoneBackup: z.boolean() }),
   checkedAt: z.number(),
 });

@@ -59,10 +59,7 @@ export const userServiceChannelConfig = buildChannelConfig((channels) =>
       priority: "low",
       description: "User service initialized",
     })
-    .withEventChannel(UserServiceEvent.SERVICE_ERROR, {
-      priority: "high",
-      description: "User service error",
-    })
+    .withEventChannel(UserServiceEvent.SERVICE_ERROR, { priority: "high", description: "User service error" })
     .withDirectResponseChannel(UserServiceIpcChannel.SELECT_PROFILE_IMAGE, {
       ...request(UserServiceIpcChannel.SELECT_PROFILE_IMAGE, "Select a profile image"),
       requestSchema: SelectProfileImageRequestSchema,

@@ -144,10 +144,7 @@ describe("a profile photo", () => {
     openDialog.mockResolvedValueOnce({ canceled: false, filePaths: [path] });
     expect(
       await requests.invoke(UserServiceIpcChannel.SELECT_PROFILE_IMAGE, { userId: "anna" }),
-    ).toMatchObject({
-      success: false,
-      error: { message: "File too large: 1048576.00MB (max: 10.00MB)" },
-    });
+    ).toMatchObject({ success: false, error: { message: "File too large: 1048576.00MB (max: 10.00MB)" } });
   });
 
   it("is not chosen when the dialog is cancelled or fails", async () => {

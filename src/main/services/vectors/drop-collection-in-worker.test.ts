@@ -19,10 +19,12 @@ const drop = () =>
 
 beforeEach(() => {
   provider = new LanceDBProvider({ rootPath: join(tempFolder(), "lancedb"), logger });
-  runTask.mockReset().mockImplementation(async ({ data }: WorkerPoolPayload<EmbedTaskData>) => ({
-    success: true,
-    result: await runEmbedTask(data, logger),
-  }));
+  runTask
+    .mockReset()
+    .mockImplementation(async ({ data }: WorkerPoolPayload<EmbedTaskData>) => ({
+      success: true,
+      result: await runEmbedTask(data, logger),
+    }));
 });
 
 it("removes a collection in a worker, and asks none where nothing was ever stored", async () => {

@@ -84,11 +84,7 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
         (error) => eventRecorder?.replaceIfDamaged(error),
       ),
   },
-  {
-    name: "SessionService",
-    token: ServiceTokens.SessionService,
-    create: () => new SessionService(bus()),
-  },
+  { name: "SessionService", token: ServiceTokens.SessionService, create: () => new SessionService(bus()) },
   {
     name: "SearchService",
     token: ServiceTokens.SearchService,

@@ -23,11 +23,7 @@ beforeEach(() => {
     updateActiveUserOnboarding: change,
   });
   desktop.bind(ServiceTokens.SettingsService, { saveSettings: change });
-  desktop.bind(ServiceTokens.SecretStore, {
-    saveSecret: change,
-    deleteSecret: change,
-    fetchSecret: change,
-  });
+  desktop.bind(ServiceTokens.SecretStore, { saveSecret: change, deleteSecret: change, fetchSecret: change });
   for (const family of [SystemHandlers, FilesystemHandlers, SettingsHandlers, ExternalServiceHandlers]) {
     desktop.start(family);
   }

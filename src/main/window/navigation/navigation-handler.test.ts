@@ -57,9 +57,7 @@ describe("NavigationHandler", () => {
     ["https://example.org/?popup", { children: ["https://example.org/?popup=&window-type=child-window"] }],
     [
       "http://127.0.0.1/external-content/1",
-      {
-        children: ["http://127.0.0.1/external-content/1?window-type=child-window"],
-      },
+      { children: ["http://127.0.0.1/external-content/1?window-type=child-window"] },
     ],
   ])("keeps the page and acts on a link or a wish for a window to %s", async (url, outcome) => {
     const expected = { system: [], children: [], ...outcome };

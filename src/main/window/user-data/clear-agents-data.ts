@@ -64,10 +64,7 @@ function deleteAgentsData(): Promise<ClearCategoryResult> {
     });
     if (errors.length > 0) return { success: false, error: errors.join("; ") };
     if (areAllGone) return { success: true };
-    return {
-      success: false,
-      error: "One or more agent database files were locked and could not be deleted",
-    };
+    return { success: false, error: "One or more agent database files were locked and could not be deleted" };
   });
 }
 

@@ -6,11 +6,7 @@ import { type ClearingDetails, clearWithDetails } from "./clearing-details.ts";
 import { shutDownIfBound } from "./shut-down-if-bound.ts";
 
 const DATABASE = "settings.db";
-const SERVICE = {
-  token: ServiceTokens.SettingsSubsystem,
-  name: "SettingsSubSystem",
-  key: "settingsService",
-};
+const SERVICE = { token: ServiceTokens.SettingsSubsystem, name: "SettingsSubSystem", key: "settingsService" };
 
 export function clearSettingsData(): Promise<ClearCategoryResult> {
   return clearWithDetails("settings data", async (details) => {

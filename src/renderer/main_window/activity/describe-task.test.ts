@@ -26,8 +26,5 @@ it.each([
   ["sweep", "sweep", "Background work", ""],
 ])("describes %s: %s", (operationType, summary, name, details) => {
   const operation = { operationType, summary, datastoreName: "ChatGPT" } as UiOperation;
-  expect(describeTask(operation, names)).toMatchObject({
-    name,
-    details,
-  });
+  expect(describeTask(operation, names)).toMatchObject({ name, details });
 });

@@ -45,9 +45,7 @@ export function FillDialog({ entries, onClose }: { entries: ChosenEntries; onClo
     const collection = isNew ? await createCollection(vaultId, { ...target, intent: null }, uids) : target;
     const addedCount = isNew ? uids.length : await addToCollection(vaultId, { _id: target._id! }, uids);
     onClose();
-    const options = {
-      action: { label: "Show", run: () => goTo(`/collections/${collection._id}`) },
-    };
+    const options = { action: { label: "Show", run: () => goTo(`/collections/${collection._id}`) } };
     const { names = ANY_ENTRY } = entries;
     const added = describeAdded({ addedCount, count: uids.length, names, collection: target.name });
     notify(addedCount > 0 ? "success" : "info", added, options);

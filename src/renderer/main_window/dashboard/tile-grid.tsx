@@ -18,11 +18,7 @@ export function TileGrid({ places, isNarrow }: { places: readonly TilePlace[]; i
   return (
     <div
       className="grid"
-      style={{
-        gap: GAP_PX,
-        gridTemplateColumns: `repeat(${COLUMNS}, minmax(0, 1fr))`,
-        gridAutoRows: ROW_PX,
-      }}
+      style={{ gap: GAP_PX, gridTemplateColumns: `repeat(${COLUMNS}, minmax(0, 1fr))`, gridAutoRows: ROW_PX }}
     >
       {places.map(({ i, x, y, w, h }) => (
         <div

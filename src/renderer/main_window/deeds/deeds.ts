@@ -88,12 +88,7 @@ const update = ({ _id }: Things["source"]): void => goTo("/imports/new", { sourc
  */
 export const DEEDS: readonly (readonly Deed[])[] = [
   [
-    {
-      label: "Open",
-      icon: BookOpen,
-      does: { source: goToEntries },
-      unless: { source: isBeingDeleted },
-    },
+    { label: "Open", icon: BookOpen, does: { source: goToEntries }, unless: { source: isBeingDeleted } },
     { label: "About", icon: Info, does: { source: goToAbout } },
     { label: "Show history", icon: History, does: { source: goToHistory } },
     { label: "Open in its program", icon: ExternalLink, does: { file: openInProgram } },
@@ -128,11 +123,7 @@ export const DEEDS: readonly (readonly Deed[])[] = [
         collection: isEmpty,
       },
     },
-    {
-      label: "Find similar",
-      icon: Blend,
-      does: { entry: ({ _id }) => goTo("/search", { near: _id }) },
-    },
+    { label: "Find similar", icon: Blend, does: { entry: ({ _id }) => goTo("/search", { near: _id }) } },
     { label: "Sum up or translate", icon: Languages, does: withEntries(writeAbout) },
     { label: "Suggest a title and labels", icon: Sparkles, does: withEntries(suggestFor) },
     {
@@ -198,11 +189,7 @@ export const DEEDS: readonly (readonly Deed[])[] = [
       does: { entry: (entry) => copyText(entry, "text"), answer: copyAnswer },
       unless: { answer: ({ text }) => text === "" },
     },
-    {
-      label: "Copy as Markdown",
-      icon: FileText,
-      does: { entry: (entry) => copyText(entry, "markdown") },
-    },
+    { label: "Copy as Markdown", icon: FileText, does: { entry: (entry) => copyText(entry, "markdown") } },
     { label: "Copy link", icon: Link, does: { entry: copyLink } },
     {
       label: "Copy",

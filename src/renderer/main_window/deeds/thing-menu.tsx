@@ -14,10 +14,12 @@ interface ThingMenuProps<Kind extends keyof Things> {
 export function ThingMenu<Kind extends keyof Things>({ kind, thing }: ThingMenuProps<Kind>) {
   const groups = menuOf(kind, thing);
   useCommands(
-    groups.flat().map(({ label, icon, onSelect }) => ({
-      ...{ id: `${kind} ${label}`, title: nameCommand(label, kind), group: `This ${kind}`, icon },
-      run: onSelect,
-    })),
+    groups
+      .flat()
+      .map(({ label, icon, onSelect }) => ({
+        ...{ id: `${kind} ${label}`, title: nameCommand(label, kind), group: `This ${kind}`, icon },
+        run: onSelect,
+      })),
   );
   return (
     <Menu groups={groups}>

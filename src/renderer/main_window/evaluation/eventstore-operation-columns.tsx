@@ -32,10 +32,7 @@ export const eventstoreOperationColumns: readonly OperationColumn[] = [
       </a>
     ),
   },
-  {
-    title: "When",
-    render: ({ startedAt }) => startedAt && <Moment at={startedAt} />,
-  },
+  { title: "When", render: ({ startedAt }) => startedAt && <Moment at={startedAt} /> },
   { title: "Outcome", render: ({ status, reason }) => ENDS[reason ?? status] ?? "Failed" },
   { title: "Took", render: ({ duration }) => duration !== null && formatDuration(duration) },
 ];

@@ -1,11 +1,6 @@
 import { SourceReport } from "./source-report.tsx";
 
-const POST_TYPES = {
-  original: "Own posts",
-  reply: "Replies",
-  retweet: "Reposts",
-  quote: "Quotes",
-};
+const POST_TYPES = { original: "Own posts", reply: "Replies", retweet: "Reposts", quote: "Quotes" };
 
 /** An archive of X. */
 export default function XTwitterEvalWidgets() {

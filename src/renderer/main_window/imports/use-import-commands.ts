@@ -33,13 +33,15 @@ export function useImportCommands(active: readonly ImportRun[]): void {
       keywords: `add source ${importer.guide.brings} ${importer.supportedTypes.join(" ")}`,
       run: () => goTo("/imports/new", { kind: importer.id }),
     })),
-    ...active.slice(0, CANCELLED_BY_NAME).map(({ importId, datastoreName, datasourceName }) => ({
-      id: `cancel-import-${importId}`,
-      title: `Cancel the import of “${datastoreName || kindOf(datasourceName).name}”`,
-      group: "Actions",
-      icon: CircleStop,
-      keywords: "stop abort",
-      run: () => void cancelImport(importId),
-    })),
+    ...active
+      .slice(0, CANCELLED_BY_NAME)
+      .map(({ importId, datastoreName, datasourceName }) => ({
+        id: `cancel-import-${importId}`,
+        title: `Cancel the import of “${datastoreName || kindOf(datasourceName).name}”`,
+        group: "Actions",
+        icon: CircleStop,
+        keywords: "stop abort",
+        run: () => void cancelImport(importId),
+      })),
   ]);
 }

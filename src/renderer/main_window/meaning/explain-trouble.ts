@@ -11,10 +11,7 @@ const EXPLANATIONS: Readonly<Record<EmbeddingTrouble, Explain>> = {
     reason: `${maker} doesn’t accept the key.`,
     remedy: "Check that all of it was copied, or get a new one.",
   }),
-  "keyring-locked": () => ({
-    reason: KEYS_ARE_LOCKED,
-    remedy: "Unlock them.",
-  }),
+  "keyring-locked": () => ({ reason: KEYS_ARE_LOCKED, remedy: "Unlock them." }),
   "quota-used-up": (maker) => ({
     reason: `Your account with ${maker} is used up.`,
     remedy: "Add credit there, or choose another service.",

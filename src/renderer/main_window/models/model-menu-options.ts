@@ -31,9 +31,11 @@ export function modelMenuOptions<Model extends CatalogModel>(
 ): readonly ModelMenuGroup<Model>[] {
   const byPlace = Map.groupBy(models, placeIdOf);
   return PLACES.flatMap((place) => {
-    const options = byPlace.get(place.id)?.map((model) => ({
-      ...{ value: model.key, label: model.displayName, hint: describeModel(model), model },
-    }));
+    const options = byPlace
+      .get(place.id)
+      ?.map((model) => ({
+        ...{ value: model.key, label: model.displayName, hint: describeModel(model), model },
+      }));
     return options ? { place, options } : [];
   });
 }

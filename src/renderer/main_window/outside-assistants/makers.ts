@@ -21,10 +21,7 @@ export const MAKERS: Readonly<Record<ProviderKind, Maker>> = {
   codex: {
     ...{ program: "Codex", name: "OpenAI", page: "https://developers.openai.com/codex/cli" },
     signIn: "codex login",
-    key: {
-      ...{ service: "openai_api_key", secretRef: "api-token:openai_api_key" },
-      page: KEY_PAGES.openai,
-    },
+    key: { ...{ service: "openai_api_key", secretRef: "api-token:openai_api_key" }, page: KEY_PAGES.openai },
   },
   claude: {
     ...{ program: "Claude Code", name: "Anthropic", page: "https://code.claude.com/docs" },

@@ -30,26 +30,30 @@ export function useSuggestions(): EntryGroup[] {
     ...here.map(toGroup),
     {
       title: "Recently read",
-      entries: documents.slice(0, SHOWN_RECENT).map(
-        (block): Entry => ({
-          id: `read ${block._id}`,
-          icon: <DatastoreIcon datastore={{ datasourceName: block.datasourceName, metadata: null }} />,
-          title: titleOf(block),
-          run: () => window.location.assign(placeOfBlock(block)),
-        }),
-      ),
+      entries: documents
+        .slice(0, SHOWN_RECENT)
+        .map(
+          (block): Entry => ({
+            id: `read ${block._id}`,
+            icon: <DatastoreIcon datastore={{ datasourceName: block.datasourceName, metadata: null }} />,
+            title: titleOf(block),
+            run: () => window.location.assign(placeOfBlock(block)),
+          }),
+        ),
     },
     {
       title: "Recent searches",
-      entries: searches.slice(0, SHOWN_RECENT).map(
-        (text): Entry => ({
-          id: `search ${text}`,
-          icon: <History aria-hidden className="size-4" />,
-          title: <bdi>{text}</bdi>,
-          run: () => goTo("/search", { q: text }),
-          onForget: () => void forgetSearches(vaultId, { text }),
-        }),
-      ),
+      entries: searches
+        .slice(0, SHOWN_RECENT)
+        .map(
+          (text): Entry => ({
+            id: `search ${text}`,
+            icon: <History aria-hidden className="size-4" />,
+            title: <bdi>{text}</bdi>,
+            run: () => goTo("/search", { q: text }),
+            onForget: () => void forgetSearches(vaultId, { text }),
+          }),
+        ),
     },
     ...everywhere.map(toGroup),
   ];

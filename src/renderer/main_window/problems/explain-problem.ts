@@ -51,10 +51,7 @@ const BY_MESSAGE: readonly (readonly [RegExp, Explanation])[] = [
   ],
   [
     /^[\w.-]+ ended with \d+\.$|^Command failed: /,
-    {
-      reason: "Your system found no program for it.",
-      remedy: "Choose one in its settings, then try again.",
-    },
+    { reason: "Your system found no program for it.", remedy: "Choose one in its settings, then try again." },
   ],
   [
     // Where there is no keyring, one is asked for consent instead.
@@ -86,10 +83,7 @@ const BY_MESSAGE: readonly (readonly [RegExp, Explanation])[] = [
   ],
   [
     /could not be brought up to date, so it stays closed/,
-    {
-      reason: "The vault could not be brought up to date.",
-      remedy: "Nothing in it was changed.",
-    },
+    { reason: "The vault could not be brought up to date.", remedy: "Nothing in it was changed." },
   ],
   [
     /the vault is being brought up to date/,

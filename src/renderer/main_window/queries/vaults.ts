@@ -22,10 +22,7 @@ export function activeVaultId(): string {
 }
 
 export const useVaults = (userId: string) =>
-  useQuery({
-    queryKey: [QueryFamily.VAULTS, "of-user", userId],
-    queryFn: () => fetchVaults(userId),
-  });
+  useQuery({ queryKey: [QueryFamily.VAULTS, "of-user", userId], queryFn: () => fetchVaults(userId) });
 
 /** Of all on the user's list. */
 export async function listVaultIds(): Promise<readonly string[]> {

@@ -65,9 +65,7 @@ it("tells of an appointment in a mailbox as people read it", () => {
     ...{ _id: 1, sourceUid: "a", datastoreId: 1, datastoreName: "", idPath: [], isEntry: true },
     ...{ content: "Weekly meeting", offsetContent: { text: "Weekly meeting" }, createdTime: new Date(5) },
     metadata: {
-      entity: {
-        properties: { startDate: "2011-06-22T05:30:00.000Z", endDate: null, location: "Room 5" },
-      },
+      entity: { properties: { startDate: "2011-06-22T05:30:00.000Z", endDate: null, location: "Room 5" } },
       original: { requiredAttendees: "Ann Lee", originalFolderPath: "Top of Personal Folders/Calendar" },
     },
   };

@@ -36,9 +36,7 @@ export function readSearch(text: string, params: SearchParams): Search {
     // Whoever types looks for something else.
     ...(near && !text.trim() && { near }),
     datastoreIds: readSources(params),
-    ...((start || end) && {
-      time: { start: start?.getTime() ?? 0, end: end ?? Number.MAX_SAFE_INTEGER },
-    }),
+    ...((start || end) && { time: { start: start?.getTime() ?? 0, end: end ?? Number.MAX_SAFE_INTEGER } }),
     isNewestFirst: params.sort === "newest",
   };
 }

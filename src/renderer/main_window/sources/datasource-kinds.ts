@@ -32,13 +32,7 @@ export function nameTogether([
 
 /** A kind that the window doesn't know yet is called by its own name. */
 export function kindOf(datasourceName: string): DatasourceKind {
-  return (
-    KINDS.get(datasourceName) ?? {
-      name: toWords(datasourceName),
-      icon: Database,
-      entry: ANY_ENTRY,
-    }
-  );
+  return KINDS.get(datasourceName) ?? { name: toWords(datasourceName), icon: Database, entry: ANY_ENTRY };
 }
 
 function toWords(name: string): string {

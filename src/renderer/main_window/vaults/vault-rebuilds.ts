@@ -82,11 +82,10 @@ export async function startRebuild(
     accepted,
     taskId,
     message = "",
-  } = await ask<{
-    accepted: boolean;
-    taskId?: string;
-    message?: string;
-  }>(VaultIpcChannel.REHYDRATE_START, { vaultId, userId });
+  } = await ask<{ accepted: boolean; taskId?: string; message?: string }>(VaultIpcChannel.REHYDRATE_START, {
+    vaultId,
+    userId,
+  });
   if (!accepted) throw new Error(message);
   const started: VaultRebuild = {
     ...{ vaultId, taskId, name, sources, state: "running", progress: 0 },

@@ -54,10 +54,7 @@ const CHANGES = counts(
   "deleted_root_blocks",
 );
 
-export const eventType: TableDefinition = {
-  name: "event_type",
-  columns: { _id: ROW_ID, type: UNIQUE_TEXT },
-};
+export const eventType: TableDefinition = { name: "event_type", columns: { _id: ROW_ID, type: UNIQUE_TEXT } };
 
 /** Stored rows refer to these numbers, so none of them may change. */
 export const EVENT_TYPE_IDS = {

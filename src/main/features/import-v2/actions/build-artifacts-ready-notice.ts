@@ -9,9 +9,7 @@ export interface ArtifactsReadyNotice {
 
 export type FinishedImport = Partial<
   Omit<ArtifactsReadyNotice, "artifacts" | "eventSequence"> & { readonly eventSequence: number | null }
-> & {
-  readonly artifactsReady?: readonly string[];
-};
+> & { readonly artifactsReady?: readonly string[] };
 
 export function buildArtifactsReadyNotice({
   vaultId,

@@ -44,9 +44,7 @@ it("offers what the import subsystem can do, until it stops", async () => {
   };
   expect(
     await registry.invoke("import.createRoamSchedule", request, userContext(VAULT), IN_APP),
-  ).toMatchObject({
-    data: { success: true, taskIds: ["task-1"] },
-  });
+  ).toMatchObject({ data: { success: true, taskIds: ["task-1"] } });
   expect(createSchedule).toHaveBeenCalledExactlyOnceWith("handleCreateRoamSchedule", request, VAULT);
   await actions.shutdown();
   expect(listIds()).toEqual([]);

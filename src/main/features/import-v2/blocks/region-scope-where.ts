@@ -8,8 +8,5 @@ export interface WhereFragment {
 /** What limits a query's WHERE condition on `block` to a region: its root and all blocks below it. */
 export function regionScopeWhere(scope?: RegionScope, alias = "b"): WhereFragment {
   if (!scope) return { clause: "", params: [] };
-  return {
-    clause: ` AND (${alias}._id = ? OR ${alias}.root_id = ?)`,
-    params: [scope.rootId, scope.rootId],
-  };
+  return { clause: ` AND (${alias}._id = ? OR ${alias}.root_id = ?)`, params: [scope.rootId, scope.rootId] };
 }

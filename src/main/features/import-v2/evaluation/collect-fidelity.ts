@@ -29,9 +29,6 @@ export function collectFidelity({ tempDb, pipelineContext }: EvaluationReportInp
       found: duplicates?.duplicatesFound ?? 0,
       resolved: duplicates?.duplicatesResolved ?? 0,
     },
-    annotationCoverage: {
-      annotated: parsing?.annotatedCount ?? 0,
-      total: parsing?.totalProcessed ?? blocks,
-    },
+    annotationCoverage: { annotated: parsing?.annotatedCount ?? 0, total: parsing?.totalProcessed ?? blocks },
   };
 }

@@ -26,11 +26,7 @@ export function buildImportSummary({ statistics = {}, ...run }: FinishedImport) 
     },
     timing: { totalDurationMs: timing?.totalDuration ?? 0, stages: { ...timing?.stages } },
     ...(resources && {
-      resources: {
-        total: resources.total,
-        copied: resources.copied,
-        deduplicated: resources.deduplicated,
-      },
+      resources: { total: resources.total, copied: resources.copied, deduplicated: resources.deduplicated },
     }),
     rate: { blocksPerSecond: seconds > 0 ? Math.round((blockCount / seconds) * 100) / 100 : 0 },
   };

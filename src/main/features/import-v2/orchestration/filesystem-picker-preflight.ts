@@ -61,11 +61,7 @@ export class FilesystemPickerPreflight {
     const { success, data, error } = RequestSchema.safeParse(request);
     if (!success) {
       const issues = error.issues.map(({ message }) => message).join(", ");
-      return {
-        ok: false,
-        code: "BAD_REQUEST",
-        message: `Filesystem preflight validation failed: ${issues}`,
-      };
+      return { ok: false, code: "BAD_REQUEST", message: `Filesystem preflight validation failed: ${issues}` };
     }
     try {
       return await this.#examine(data);

@@ -75,11 +75,7 @@ export class ImportPower {
     const { logger, announcer, listImports } = this.#parts;
     for (const active of listImports()) {
       const { importId } = active;
-      const details = {
-        metric: "power.suspend.while_importing",
-        platform: process.platform,
-        importId,
-      };
+      const details = { metric: "power.suspend.while_importing", platform: process.platform, importId };
       logger.warn("power:suspend_while_importing", details);
       this.#suspended.set(importId, active);
       announcer.suspended(active);

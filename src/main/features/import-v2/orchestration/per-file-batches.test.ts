@@ -68,10 +68,7 @@ it("drops the files that wait when the whole batch is cancelled", () => {
 
 it("leaves nothing behind when not even the first file can be imported", () => {
   refusedName = "A";
-  expect(start()).toMatchObject({
-    accepted: false,
-    message: "Batch import failed to start: No room",
-  });
+  expect(start()).toMatchObject({ accepted: false, message: "Batch import failed to start: No room" });
   batches.abandonAll();
   expect(logs.map(([message]) => message)).not.toContain("Per-file batch import: abandoned during shutdown");
 });

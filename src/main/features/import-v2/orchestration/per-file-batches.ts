@@ -45,12 +45,7 @@ export class PerFileBatches {
     }));
     if (!first) throw new Error("A batch needs at least one file");
     const counts = { totalFiles, completedCount: 0, failedCount: 0 };
-    this.#pendingBatches.set(batchId, {
-      queue,
-      activeChildImportId: first.importId,
-      ...counts,
-      input,
-    });
+    this.#pendingBatches.set(batchId, { queue, activeChildImportId: first.importId, ...counts, input });
     this.#childToBatchId.set(first.importId, batchId);
     this.#logger.info("Per-file batch import: starting sequential dispatch", {
       batchId,

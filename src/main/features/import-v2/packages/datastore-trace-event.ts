@@ -32,11 +32,7 @@ export const DatastoreTraceEventSchema = z.discriminatedUnion("type", [
   }),
   event("lock-acquired", { importId: ImportId, pid: Count, acquiredAt: z.string() }),
   event("lock-released", { importId: ImportId, pid: Count, heldForMs: Count }),
-  event("commit-phase-advanced", {
-    importId: ImportId,
-    phase: CommitPhaseSchema,
-    newEventSequence: Count,
-  }),
+  event("commit-phase-advanced", { importId: ImportId, phase: CommitPhaseSchema, newEventSequence: Count }),
   event("trace-trimmed", { trimmedAt: z.string(), droppedCount: Count, keptCount: Count }),
   event("lock-stale-broken", {
     brokenAt: z.string(),

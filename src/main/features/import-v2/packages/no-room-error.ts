@@ -16,9 +16,7 @@ export class NoRoomError extends Error {
       : "";
     super(
       `There is not enough room on the drive of “${folder}”${figures}. Make room on it, then try again.`,
-      {
-        cause,
-      },
+      { cause },
     );
   }
 }

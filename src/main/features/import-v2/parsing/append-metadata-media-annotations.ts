@@ -30,8 +30,5 @@ export function appendMetadataMediaAnnotations(
       { type: vendorAnnotationType(ANNOTATION_TYPES.MEDIA), start, end: start + 1, attributes },
     ];
   });
-  return {
-    content: content + BLOCK_MARKER.repeat(entities.length),
-    annotations: [...annotations, ...added],
-  };
+  return { content: content + BLOCK_MARKER.repeat(entities.length), annotations: [...annotations, ...added] };
 }

@@ -21,12 +21,14 @@ export function serializeAnnotations(content: string, annotations: readonly Anno
   return {
     text: writer.text,
     blocks: writer.blocks,
-    marks: marks.sort(inTextOrder).map(({ id, type, start, end, attributes }) => ({
-      id,
-      type,
-      range: `[${writer.offsetOf(start)}..${writer.offsetOf(end)})`,
-      attributes,
-    })),
+    marks: marks
+      .sort(inTextOrder)
+      .map(({ id, type, start, end, attributes }) => ({
+        id,
+        type,
+        range: `[${writer.offsetOf(start)}..${writer.offsetOf(end)})`,
+        attributes,
+      })),
   };
 }
 

@@ -12,10 +12,7 @@ export type ImportWorkerSuccess = Pick<
   | "memoryTelemetry"
   | "datastoreId"
   | "datastoreGuid"
-> & {
-  readonly success: true;
-  readonly tempDbPath: string;
-};
+> & { readonly success: true; readonly tempDbPath: string };
 
 export interface ImportWorkerFailure {
   readonly success: false;

@@ -25,12 +25,7 @@ export function watchForCrashes(): void {
     if (!running) return;
     const { logger, port, lastStage } = running;
     port.post({ type: "log-batch", records: logger.flush() });
-    port.post({
-      type: "crash-signal",
-      lastStage: lastStage(),
-      reason: origin,
-      error: serializeError(error),
-    });
+    port.post({ type: "crash-signal", lastStage: lastStage(), reason: origin, error: serializeError(error) });
   });
   process.on("unhandledRejection", (reason) => {
     throw toUnhandledWorkerRejectionError(reason);

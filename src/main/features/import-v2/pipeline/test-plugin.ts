@@ -80,11 +80,7 @@ export class TestPlugin extends AbstractBasePlugin<TestData, TestData> {
       index,
       kind,
       container = page.container,
-    }: {
-      readonly index: number;
-      readonly kind: "page" | "child";
-      readonly container?: string | null;
-    },
+    }: { readonly index: number; readonly kind: "page" | "child"; readonly container?: string | null },
   ): PluginBlockOutput {
     const sourceUid = page.id ?? page.sourceUid ?? page.source_uid;
     if (!sourceUid) {

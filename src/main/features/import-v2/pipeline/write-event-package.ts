@@ -46,10 +46,7 @@ export async function writeEventPackage(
   );
 
   const { diffStats, activity } = await writePackageCsvs(context, event, datastore);
-  const statistics = {
-    ...datastore.statistics,
-    activity: { ...datastore.statistics.activity, ...activity },
-  };
+  const statistics = { ...datastore.statistics, activity: { ...datastore.statistics.activity, ...activity } };
 
   context.emitProgress(60, "Writing evaluation report");
   const report = await buildEvaluationReport({

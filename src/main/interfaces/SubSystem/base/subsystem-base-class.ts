@@ -179,11 +179,7 @@ export class SubSystemBaseClass<
     throw this.createSubSystemError(
       SubSystemNotInitializedError,
       "SubSystem not initialized - call initialize() first",
-      {
-        subsystemName: this.getSubsystemName(),
-        requiredState: "initialized",
-        currentState: "uninitialized",
-      },
+      { subsystemName: this.getSubsystemName(), requiredState: "initialized", currentState: "uninitialized" },
     );
   }
 

@@ -1,10 +1,7 @@
 import type { ZodType } from "zod";
 import type { ChannelPriority, EventChannelConfig } from "./subsystem-channel-config.ts";
 
-const DEFAULT_EVENT_CHANNEL: Readonly<EventChannelConfig> = {
-  priority: "medium",
-  routingMode: "broadcast",
-};
+const DEFAULT_EVENT_CHANNEL: Readonly<EventChannelConfig> = { priority: "medium", routingMode: "broadcast" };
 
 /** For a subsystem that finds out step by step what an event channel is like. Others write its configuration down. */
 export class EventChannelConfigBuilder {

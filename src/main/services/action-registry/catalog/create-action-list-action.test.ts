@@ -39,9 +39,7 @@ describe("action.list", () => {
     const everywhere = ["action.list", "note.read", "vault.query.count"];
     const inApp = { ids: ["action.list", "note.read", "note.write", "vault.query.count"], count: 4 };
     expect(await list()).toMatchObject({ ...inApp, effectiveSurface: "in-app" });
-    expect(await list({ surface: "mcp" }, userContext(), "mcp")).toMatchObject({
-      ids: everywhere,
-    });
+    expect(await list({ surface: "mcp" }, userContext(), "mcp")).toMatchObject({ ids: everywhere });
     expect(await list({ domain: "note" })).toMatchObject({ ids: ["note.read", "note.write"] });
     const elsewhere = await list({ surface: "in-app" }, userContext(), "mcp");
     expect(elsewhere).toEqual({ actions: [], effectiveSurface: null, count: 0, ids: [] });

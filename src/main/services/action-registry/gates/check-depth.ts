@@ -17,10 +17,6 @@ export function checkDepth(
     },
     gate: "depth",
     reason: { kind: "depth-exceeded", details: { depth, maxDepth: MAX_DEPTH } },
-    log: {
-      level: "error",
-      message: `Max depth exceeded: ${actionId}`,
-      attributes: { executionId, depth },
-    },
+    log: { level: "error", message: `Max depth exceeded: ${actionId}`, attributes: { executionId, depth } },
   };
 }

@@ -16,12 +16,7 @@ export type CloudProviderType = Exclude<ProviderType, "local-server" | "local-ge
 export const PROVIDER_CREDENTIALS: readonly ProviderCredential[] = [
   { credentialProvider: "openai", providerId: "openai", type: "openai", modelProvider: "openai" },
   { credentialProvider: "gemini", providerId: "google", type: "google", modelProvider: "google" },
-  {
-    credentialProvider: "anthropic",
-    providerId: "anthropic",
-    type: "anthropic",
-    modelProvider: "anthropic",
-  },
+  { credentialProvider: "anthropic", providerId: "anthropic", type: "anthropic", modelProvider: "anthropic" },
   { credentialProvider: "xai", providerId: "xai", type: "xai", modelProvider: "xai" },
 ];
 

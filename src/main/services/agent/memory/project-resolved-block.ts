@@ -10,9 +10,7 @@ export function projectResolvedBlock<Block extends ResolvedBlock>({
   block,
 }: {
   readonly block: Block;
-}): {
-  readonly block: Pick<Block, keyof ResolvedBlock>;
-} {
+}): { readonly block: Pick<Block, keyof ResolvedBlock> } {
   const { _id, content, ctime, metadata } = block;
   return { block: { _id, content, ctime, metadata } };
 }

@@ -43,11 +43,7 @@ const CHECKS: Readonly<Record<CloudProviderType, KeyCheck>> = {
     // The key is looked at before the request, which asks for nothing and so costs nothing.
     request: (apiKey) => ({
       method: "POST",
-      headers: {
-        "content-type": "application/json",
-        "x-api-key": apiKey,
-        "anthropic-version": "2023-06-01",
-      },
+      headers: { "content-type": "application/json", "x-api-key": apiKey, "anthropic-version": "2023-06-01" },
       body: JSON.stringify({ model: "claude-sonnet-4-6", messages: [] }),
     }),
     invalid: [401, 403],

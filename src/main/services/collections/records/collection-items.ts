@@ -43,13 +43,15 @@ type PlacedItem = Pick<ItemRow, "_id" | "position">;
 /** In their order, the vanished ones among them. */
 export function readItems(vault: QueryConnection, collectionId: number): CollectionItem[] {
   const sql = "SELECT * FROM vault_collection_item WHERE collection_id = ? ORDER BY position, _id";
-  return vault.all<ItemRow>(sql, collectionId).map((row) => ({
-    _id: row._id,
-    collectionId: row.collection_id,
-    blockSourceUid: row.block_source_uid,
-    ...{ position: row.position, state: row.state, tombstonedAt: row.tombstoned_at },
-    ...{ addedAt: row.added_at, addedByActor: row.added_by_actor },
-  }));
+  return vault
+    .all<ItemRow>(sql, collectionId)
+    .map((row) => ({
+      _id: row._id,
+      collectionId: row.collection_id,
+      blockSourceUid: row.block_source_uid,
+      ...{ position: row.position, state: row.state, tombstonedAt: row.tombstoned_at },
+      ...{ addedAt: row.added_at, addedByActor: row.added_by_actor },
+    }));
 }
 
 /** Gives the blocks these places, from 0. */

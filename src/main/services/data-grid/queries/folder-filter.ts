@@ -35,10 +35,7 @@ export function findByFolder(
   const opposite = OPPOSITES.get(operator);
   const isWanted = buildTest(opposite ?? operator, value);
   return (
-    isWanted && {
-      ids: listEntriesInFolders(db, isWanted, datastore),
-      isOpposite: opposite !== undefined,
-    }
+    isWanted && { ids: listEntriesInFolders(db, isWanted, datastore), isOpposite: opposite !== undefined }
   );
 }
 

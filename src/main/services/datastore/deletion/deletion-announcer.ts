@@ -49,10 +49,7 @@ export class DeletionAnnouncer {
     work: (onProgress: (progress: DeletionProgress) => void) => Promise<Result>,
   ): Promise<Result> {
     const throttle = new ProgressThrottle<DeletionProgress>(PROGRESS_WINDOW_MS, (progress) =>
-      this.#publish(DatastoreEventType.DELETE_PROGRESS, {
-        ...progress,
-        percentage: percentageOf(progress),
-      }),
+      this.#publish(DatastoreEventType.DELETE_PROGRESS, { ...progress, percentage: percentageOf(progress) }),
     );
     try {
       return await work((progress) => throttle.report(progress));

@@ -26,11 +26,7 @@ export const ExecutePruneRequestSchema = OfVaultSchema.extend({
   manifestOnlyOptIn: z.boolean().optional(),
 });
 export type ExecutePruneRequest = z.infer<typeof ExecutePruneRequestSchema>;
-const ExecutePruneDatastoreSchema = z.object({
-  guid: z.string(),
-  prunedCount: Count,
-  reclaimedBytes: Count,
-});
+const ExecutePruneDatastoreSchema = z.object({ guid: z.string(), prunedCount: Count, reclaimedBytes: Count });
 export const ExecutePruneResponseSchema = z.object({
   success: z.boolean(),
   prunedCount: Count,

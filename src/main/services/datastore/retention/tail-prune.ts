@@ -137,12 +137,7 @@ async function reclaimEvent(
       reclaimedBytes += bytes;
     }
     await deps.deleteJournal(sequence);
-    return {
-      sequence,
-      snapshotPruned: pruneSnapshot,
-      dataArchivePruned: reclaimDataArchive,
-      reclaimedBytes,
-    };
+    return { sequence, snapshotPruned: pruneSnapshot, dataArchivePruned: reclaimDataArchive, reclaimedBytes };
   } catch (caught) {
     const error = messageOf(caught);
     const details = { sequence, error };

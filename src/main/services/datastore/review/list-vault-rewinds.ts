@@ -28,10 +28,12 @@ export function listVaultRewinds(
 ): RewindPage {
   const rows = vault.all<RewindRow>(SELECT_REWINDS, { datastoreId, since, limit: limit + 1, offset });
   return {
-    rewinds: rows.slice(0, limit).map(({ datastoreGuid, targetSequence, ...rewind }) => ({
-      ...rewind,
-      targetTime: findEventTime(vault, datastoreGuid, targetSequence),
-    })),
+    rewinds: rows
+      .slice(0, limit)
+      .map(({ datastoreGuid, targetSequence, ...rewind }) => ({
+        ...rewind,
+        targetTime: findEventTime(vault, datastoreGuid, targetSequence),
+      })),
     nextOffset: rows.length > limit ? offset + limit : null,
   };
 }

@@ -42,12 +42,7 @@ export function readTimeline(task: TimelineTask): Timeline {
         ...{ addedBlocks, changedBlocks, deletedBlocks, reparsedBlocks },
         ...{ state, standing: state === null ? "past" : standingOf(state) },
         rewoundTo:
-          target === undefined
-            ? null
-            : {
-                sequence: target,
-                ctime: findEventTime(vault, guid, target),
-              },
+          target === undefined ? null : { sequence: target, ctime: findEventTime(vault, guid, target) },
       };
     });
     return { events, nextCursor, hasInterruptedChanges };

@@ -102,9 +102,7 @@ async function withEarlierState<Result>(
     ...{
       vaultDb: vault.db,
       datastoreDir: datastoreDirOf(task),
-      signal: {
-        throwIfAborted: () => cancellationToken.throwIfCancelled(),
-      },
+      signal: { throwIfAborted: () => cancellationToken.throwIfCancelled() },
     },
     ...(regionScope && { regionScope }),
   });

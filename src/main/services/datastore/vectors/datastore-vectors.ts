@@ -155,10 +155,7 @@ export class DatastoreVectors {
     if (!dbInfra) {
       this.#services.logger.warn(
         "[DatastoreService] Skipping semantic cleanup; database infrastructure unavailable",
-        {
-          guid,
-          blockGuids: blockGuids.length,
-        },
+        { guid, blockGuids: blockGuids.length },
       );
       return;
     }
@@ -211,10 +208,7 @@ export class DatastoreVectors {
     if (obstacle === "rootPathUnknown") {
       this.#services.logger.warn(
         "[DatastoreService] Vector maintenance task skipped; could not resolve root path",
-        {
-          collection,
-          ...details,
-        },
+        { collection, ...details },
       );
     } else if (obstacle === "failed") {
       this.#services.logger.warn("[DatastoreService] Vector maintenance worker failed", {

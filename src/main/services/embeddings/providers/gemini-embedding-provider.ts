@@ -54,11 +54,9 @@ export class GeminiEmbeddingProvider extends CloudEmbeddingProvider {
     const client = await this.#client();
     const google = { outputDimensionality: this.dimensions, ...(taskType && { taskType }) };
     try {
-      const { embeddings } = await client.embeddingModel(this.model).doEmbed({
-        values: [...texts],
-        providerOptions: { google },
-        ...this.callOptions,
-      });
+      const { embeddings } = await client
+        .embeddingModel(this.model)
+        .doEmbed({ values: [...texts], providerOptions: { google }, ...this.callOptions });
       return embeddings;
     } catch (error) {
       return readSparseAnswer(error);

@@ -77,11 +77,13 @@ export class OpenAIEmbeddingProvider extends CloudEmbeddingProvider {
 
   protected override async request(texts: readonly string[]): Promise<number[][]> {
     const client = await this.#client();
-    const { embeddings, response } = await client.embeddingModel(this.model).doEmbed({
-      values: [...texts],
-      providerOptions: { openai: { dimensions: this.dimensions } },
-      ...this.callOptions,
-    });
+    const { embeddings, response } = await client
+      .embeddingModel(this.model)
+      .doEmbed({
+        values: [...texts],
+        providerOptions: { openai: { dimensions: this.dimensions } },
+        ...this.callOptions,
+      });
     const { data } = Positions.parse(response?.body);
     return embeddings
       .map((vector, position) => ({ vector, index: data[position]!.index }))

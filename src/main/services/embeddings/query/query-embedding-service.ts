@@ -200,10 +200,7 @@ export class QueryEmbeddingService {
         `No collection '${collectionKey}' found in semantic DB for vault '${vaultId}'`,
       );
     }
-    return {
-      model_key: readStoredModelKey(collection.model_key),
-      embedding_dim: collection.embedding_dim,
-    };
+    return { model_key: readStoredModelKey(collection.model_key), embedding_dim: collection.embedding_dim };
   }
 
   #resolveSemanticDbPath(vaultId: string): string {

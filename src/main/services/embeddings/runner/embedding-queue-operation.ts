@@ -31,9 +31,7 @@ export function extendEmbeddingQueue(_vault: unknown, params: unknown): QueueSte
   try {
     const source = openSource(config);
     try {
-      return {
-        progress: fillEmbeddingQueue(config, source, queue, progress, performance.now() + STEP_MS),
-      };
+      return { progress: fillEmbeddingQueue(config, source, queue, progress, performance.now() + STEP_MS) };
     } finally {
       source.close();
     }

@@ -32,10 +32,7 @@ export interface PackageSidecar {
     readonly wireFormatVersion?: string;
     readonly emitterVersion: string;
     readonly lossinessNotes: readonly ReconstructionLossinessNote[];
-    readonly byteFidelity: {
-      readonly filesMatchingSourceArchive: number;
-      readonly filesRegenerated: number;
-    };
+    readonly byteFidelity: { readonly filesMatchingSourceArchive: number; readonly filesRegenerated: number };
   };
 }
 

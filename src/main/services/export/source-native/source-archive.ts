@@ -11,10 +11,7 @@ import { isInside } from "../../../filesystem/guards/is-inside.ts";
 import type { ReconstructionEligibility } from "./source-native-emitter.ts";
 
 /** The vault that is active at this moment. */
-export type GetVaultInfra = () => Promise<{
-  readonly vaultDb: QueryConnection;
-  readonly vaultPath: string;
-}>;
+export type GetVaultInfra = () => Promise<{ readonly vaultDb: QueryConnection; readonly vaultPath: string }>;
 
 type ArchivedFile = NonNullable<SourceManifest["archive"]["file"]>;
 type Ineligible = Extract<ReconstructionEligibility, { eligible: false }>;

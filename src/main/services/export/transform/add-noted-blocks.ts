@@ -77,10 +77,7 @@ const toBlock = (
   type: string,
   attributes: PlainRecord = {},
   parents: readonly string[] = [],
-): PlainRecord => ({
-  ...{ type, attributes, parents },
-  selfClosing: false,
-});
+): PlainRecord => ({ ...{ type, attributes, parents }, selfClosing: false });
 
 function toCode({ text }: AnnotatedText, { blockType, toolName }: PlainRecord): AnnotatedText {
   const code = text.split(BLOCK_MARKER).filter(Boolean).join("\n");

@@ -70,10 +70,12 @@ export class TurnLauncher {
     const approvalBridge = await this.#openApprovalBridge(request, instance, executionContext, run);
     signal.throwIfAborted();
     const toolBridge = this.#createToolBridge(instance, request, executionContext, run);
-    await this.#parts.adapters.get(instance.providerKind).startTurn({
-      ...{ runId, executionId, instance, request, scope, executionContext },
-      ...{ toolBridge, approvalBridge, emit },
-    });
+    await this.#parts.adapters
+      .get(instance.providerKind)
+      .startTurn({
+        ...{ runId, executionId, instance, request, scope, executionContext },
+        ...{ toolBridge, approvalBridge, emit },
+      });
   }
 
   async #requireReady({ id }: ProviderInstance): Promise<void> {

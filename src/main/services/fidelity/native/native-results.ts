@@ -58,11 +58,7 @@ export function listNativeEvidenceSources(provenance: EvidenceProvenance): Nativ
       label: isSelfReport ? "Plugin self-report counters" : "Plugin source analysis",
       provenance,
     },
-    {
-      id: "normalized-output",
-      label: "Normalized block output",
-      provenance: "normalized_output",
-    },
+    { id: "normalized-output", label: "Normalized block output", provenance: "normalized_output" },
   ];
 }
 

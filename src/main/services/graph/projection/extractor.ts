@@ -1,5 +1,2 @@
 /** Who makes the assertions that come from blocks' metadata. */
-export const METADATA_EXTRACTOR = {
-  extractorId: "metadata-projector",
-  extractorVersion: "1.0.0",
-} as const;
+export const METADATA_EXTRACTOR = { extractorId: "metadata-projector", extractorVersion: "1.0.0" } as const;

@@ -36,10 +36,7 @@ const AUTHOR: FieldMapping = { otherKind: "Author", ...from("WRITTEN_BY") };
 /** By the type of the block's entity, then by the property's name. */
 export const FIELD_MAPPINGS: ReadonlyMap<string, Readonly<Record<string, FieldMapping>>> = new Map(
   Object.entries<Record<string, FieldMapping>>({
-    Bookmark: {
-      domain: { otherKind: "Website", ...from("ON_SITE") },
-      tags: TOPICS,
-    },
+    Bookmark: { domain: { otherKind: "Website", ...from("ON_SITE") }, tags: TOPICS },
     Citation: { author: AUTHOR, tags: TOPICS },
     Contact: {
       emails: { ...mailbox("REACHED_AT"), ...several },
@@ -64,9 +61,7 @@ export const FIELD_MAPPINGS: ReadonlyMap<string, Readonly<Record<string, FieldMa
       participant_handle: account("handle", "CONCERNS"),
     },
     Highlight: { source_author: AUTHOR, tags: TOPICS },
-    Message: {
-      sender: { ...account("handle", "SENT_BY"), namedBy: "sender_name", identifies: isSomebody },
-    },
+    Message: { sender: { ...account("handle", "SENT_BY"), namedBy: "sender_name", identifies: isSomebody } },
     Note: { bookAuthor: AUTHOR, tags: TOPICS },
     Post: {
       author_handle: { ...account("handle", "WRITTEN_BY"), namedBy: "author_name" },

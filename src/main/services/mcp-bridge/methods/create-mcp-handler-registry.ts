@@ -31,10 +31,7 @@ const InitializeSchema = z.object({
   clientInfo: z.object({ name: z.string(), version: z.string() }),
 });
 
-const ToolCallSchema = z.object({
-  name: z.string(),
-  arguments: z.record(z.string(), z.unknown()).nullish(),
-});
+const ToolCallSchema = z.object({ name: z.string(), arguments: z.record(z.string(), z.unknown()).nullish() });
 
 const logger = OTelLoggerFactory.getLogger("kestrune.mcp-bridge.lifecycle");
 

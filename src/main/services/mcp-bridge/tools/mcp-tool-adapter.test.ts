@@ -48,11 +48,7 @@ it("lists what AI programs may call, with the input that they have to send", asy
       properties: { code: { ...text, pattern: "^\\p{L}+$" } },
       required: ["code"],
     },
-    note_link: {
-      type: "object",
-      properties: { link: { ...text, pattern: "^res:.*" } },
-      required: ["link"],
-    },
+    note_link: { type: "object", properties: { link: { ...text, pattern: "^res:.*" } }, required: ["link"] },
     note_read: { type: "object", properties: { id: text }, required: ["id"] },
   });
 });

@@ -15,9 +15,7 @@ const raw = [
 const custom = (
   runtime: "internal-cloud" | "external-codex" | "external-claude",
   providerModelId: string,
-) => ({
-  customModels: [{ runtime, providerModelId }],
-});
+) => ({ customModels: [{ runtime, providerModelId }] });
 
 it.each<[string, Partial<ModelCatalogCuration>, string[]]>([
   ["nothing", {}, ["openai:a"]],

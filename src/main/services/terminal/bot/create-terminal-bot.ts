@@ -74,10 +74,5 @@ export function createTerminalBot(options: TerminalBotOptions): TerminalBot {
     logger.error("Bot error", { error: messageOf(error), updateId: ctx.update.update_id }),
   );
   const dispatch = keepMessagesInOrder((action) => dispatchOutboundAction(action, bot.api));
-  return {
-    bot,
-    start: () => polling.start(),
-    stop: () => polling.stop(),
-    createDispatcher: () => dispatch,
-  };
+  return { bot, start: () => polling.start(), stop: () => polling.stop(), createDispatcher: () => dispatch };
 }

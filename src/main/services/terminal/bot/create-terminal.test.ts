@@ -246,9 +246,7 @@ describe("how answers arrive", () => {
   });
 
   test("a failure of the agent is told, without its reason", async () => {
-    const { server, texts } = await startBot({
-      answer: () => Promise.reject(new Error("secret detail")),
-    });
+    const { server, texts } = await startBot({ answer: () => Promise.reject(new Error("secret detail")) });
     server.write(OWNER, "Go");
     await until(() =>
       expect(texts()).toEqual([

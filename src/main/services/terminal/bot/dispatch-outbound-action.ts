@@ -8,10 +8,7 @@ import type { OutboundAction, OutboundMedia, OutboundText } from "./outbound-act
 export const MAX_MESSAGE_LENGTH = 4_096;
 
 interface MessageExtras {
-  readonly reply_parameters?: {
-    readonly message_id: number;
-    readonly allow_sending_without_reply: true;
-  };
+  readonly reply_parameters?: { readonly message_id: number; readonly allow_sending_without_reply: true };
   readonly reply_markup?: InlineKeyboardMarkup;
 }
 

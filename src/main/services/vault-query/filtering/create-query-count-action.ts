@@ -86,11 +86,7 @@ async function countBlocks(
     return limitation ? { ...answer, limitations: [limitation] } : answer;
   }
   const grouped = await askVault(
-    {
-      ...question,
-      failureMessage: `Group query failed for ${ACTION_ID}`,
-      failureDetails: { groupBy },
-    },
+    { ...question, failureMessage: `Group query failed for ${ACTION_ID}`, failureDetails: { groupBy } },
     (vault, reader) => vault.read("dimensionBuckets", { predicates, column: "datastore", reader }),
   );
   if ("limitation" in grouped) return { ...answer, limitations: ["datastore-breakdown-failed"] };

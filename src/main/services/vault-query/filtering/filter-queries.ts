@@ -31,11 +31,7 @@ export interface FilteredBlocks {
 export interface BlockCountRequest extends Pick<FilteredBlocksRequest, "filters" | "reader"> {}
 
 /** What the actions that filter and count ask of a vault. Each runs in the vault's thread. */
-export const FILTER_QUERIES = {
-  filteredBlocks,
-  blockCount,
-  projectInternalDatastores,
-};
+export const FILTER_QUERIES = { filteredBlocks, blockCount, projectInternalDatastores };
 
 /** Those that the reader may know of. */
 function projectInternalDatastores(

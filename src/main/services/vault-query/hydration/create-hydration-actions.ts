@@ -48,11 +48,7 @@ const MEANING: HydrateActionSpec = {
   forPeople: { name: "See the tags and projects of entries" },
   tags: ["block", "hydrate", "meaning", "tags", "projects", "read"],
   baseLimitations: ["tags-and-projects-of-ancestors-not-included"],
-  hitExtension: {
-    tags: NamedRowsSchema,
-    projects: NamedRowsSchema,
-    structureType: z.string(),
-  },
+  hitExtension: { tags: NamedRowsSchema, projects: NamedRowsSchema, structureType: z.string() },
   query: "hydrateMeaning",
   forModels: plainHits(({ hits }) => `Tags and projects of ${hits.length} block(s).`),
 };

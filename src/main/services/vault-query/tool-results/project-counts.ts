@@ -4,10 +4,7 @@ import { escapeSourceText } from "../projections/escape-source-text.ts";
 import type { ProjectedToolResult } from "./projected-tool-result.ts";
 
 const CountsSchema = z.array(
-  z.object({
-    key: z.union([z.string(), z.number()]).nullish(),
-    count: z.number().catch(0),
-  }),
+  z.object({ key: z.union([z.string(), z.number()]).nullish(), count: z.number().catch(0) }),
 );
 const CountEnvelopeSchema = VaultQueryEnvelopeSchema.extend({
   summary: z.object({ total: z.number().catch(0), breakdown: CountsSchema.optional() }),

@@ -124,11 +124,13 @@ export class VaultDashboard {
       const vault = await this.#connect(vaultId);
       if (!vault) return nothing;
       const blockCounts = await this.#countBlocks(vaultId, vault);
-      const items = vault.all<ActiveDatastore>(ACTIVE_DATASTORES).map((datastore) => ({
-        ...datastore,
-        blockCount: blockCounts.get(datastore.datastoreId) ?? 0,
-        lastModified: datastore.lastModified ?? Date.now(),
-      }));
+      const items = vault
+        .all<ActiveDatastore>(ACTIVE_DATASTORES)
+        .map((datastore) => ({
+          ...datastore,
+          blockCount: blockCounts.get(datastore.datastoreId) ?? 0,
+          lastModified: datastore.lastModified ?? Date.now(),
+        }));
       return toBreakdown(items);
     });
   }

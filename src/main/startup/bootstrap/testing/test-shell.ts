@@ -20,9 +20,5 @@ export function provideTestShell(appDataPath: string, parts: Partial<Shell> = {}
   };
   const system = { freeBytes: async () => Number.MAX_SAFE_INTEGER };
   providePlatformShell({ application, system, ...parts } as unknown as Shell);
-  return {
-    appDataPath,
-    shellEnv: createAppEnvironment(application),
-    eventBus: new CentralEventBus(),
-  };
+  return { appDataPath, shellEnv: createAppEnvironment(application), eventBus: new CentralEventBus() };
 }

@@ -120,14 +120,16 @@ export class LocalModelFiles {
   /** The open vault is embedded anew with it. */
   #announceEmbeddingModel(): void {
     if (!this.#container.hasBinding(ServiceTokens.CentralEventBus)) return;
-    this.#container.resolve(ServiceTokens.CentralEventBus).publish(
-      createBusEvent({
-        type: EmbeddingEventType.MODEL_CHOSEN,
-        category: "SYSTEM",
-        severity: "info",
-        data: { timestamp: Date.now() },
-      }),
-    );
+    this.#container
+      .resolve(ServiceTokens.CentralEventBus)
+      .publish(
+        createBusEvent({
+          type: EmbeddingEventType.MODEL_CHOSEN,
+          category: "SYSTEM",
+          severity: "info",
+          data: { timestamp: Date.now() },
+        }),
+      );
   }
 
   async #selectAndSave(runtime: ModelRuntime, payload: unknown): Promise<ModelFileAnswer> {

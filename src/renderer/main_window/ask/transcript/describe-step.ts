@@ -31,11 +31,7 @@ export function describeStep(
   const id = toolName.replaceAll("_", ".");
   const [icon] = ICONS.flatMap(([pattern, found]) => (pattern.test(id) ? [found] : []));
   const words = toolName.split(/[._]/).join(" ");
-  return {
-    icon: icon ?? Wrench,
-    name: nameTool(tools, id, words),
-    subject: findSubject(args),
-  };
+  return { icon: icon ?? Wrench, name: nameTool(tools, id, words), subject: findSubject(args) };
 }
 
 function findSubject(args: ToolCall["args"]): string | undefined {

@@ -8,10 +8,12 @@ let asked: number[] = [];
 vi.mock("../../bridge/ask.ts", () => ({
   ask: async (_channel: string, { offset = 0, limit = 0 }: GetDocumentRequest) => {
     asked.push(offset / PAGE_SIZE);
-    const blocks = stored.slice(offset, offset + limit).map((_id) => ({
-      ...{ _id, depth: 1, sort_path: `0:${_id}`, content: `Block ${_id}`, metadata: null },
-      ...{ annotations_text: "", annotations_blocks: "[]", annotations_marks: "[]" },
-    }));
+    const blocks = stored
+      .slice(offset, offset + limit)
+      .map((_id) => ({
+        ...{ _id, depth: 1, sort_path: `0:${_id}`, content: `Block ${_id}`, metadata: null },
+        ...{ annotations_text: "", annotations_blocks: "[]", annotations_marks: "[]" },
+      }));
     const nextOffset = offset + limit < stored.length ? offset + limit : null;
     return { blocks, totalCount: stored.length, nextOffset };
   },

@@ -50,7 +50,5 @@ it("puts links and pictures in the place of their names, and leaves the formatti
     ["strong", "bold"],
     ".",
   ]);
-  expect(children[1]).toMatchObject({
-    attributes: { url: "kestrune://internal/0/block/places%2FKyoto.md" },
-  });
+  expect(children[1]).toMatchObject({ attributes: { url: "kestrune://internal/0/block/places%2FKyoto.md" } });
 });

@@ -30,10 +30,7 @@ const ODD_ANSWER: Refusal = {
   isUpToModel: true,
   canRetry: true,
 };
-const TOO_LONG: Refusal = {
-  what: "These entries are too long together",
-  remedy: "Choose fewer of them.",
-};
+const TOO_LONG: Refusal = { what: "These entries are too long together", remedy: "Choose fewer of them." };
 
 const REFUSALS: Readonly<Record<string, Refusal>> = {
   "feature-disabled": NO_MODEL,

@@ -4,10 +4,7 @@ import type { ActionDefinition } from "../../../../services/action-registry/acti
 import type { ImportStarter } from "../../orchestration/import-v2-subsystem.ts";
 import type { PromoteRequest, PromoteResult } from "./run-promote-reference.ts";
 
-const PromoteRequestSchema = z.object({
-  blockId: z.string().min(1),
-  datasource: z.string().optional(),
-});
+const PromoteRequestSchema = z.object({ blockId: z.string().min(1), datasource: z.string().optional() });
 
 const PromoteResultSchema = z.discriminatedUnion("accepted", [
   z.object({
@@ -18,12 +15,7 @@ const PromoteResultSchema = z.discriminatedUnion("accepted", [
     uri: z.string(),
     datasource: z.string(),
   }),
-  z.object({
-    accepted: z.literal(false),
-    importId: z.string(),
-    message: z.string(),
-    errorCode: z.string(),
-  }),
+  z.object({ accepted: z.literal(false), importId: z.string(), message: z.string(), errorCode: z.string() }),
 ]);
 
 export const PROMOTE_REFERENCE_ACTION_ID = "filesystem.promoteReference";

@@ -68,9 +68,7 @@ describe("browser profiles", () => {
     write(join(data, "vivaldi"));
     const candidates = listBrowserCandidates(localSourceFiles(started.home), "linux");
     const { profiles, searchedRoots, errors } =
-      await started.discovery.chromiumBookmarkDiscoveryService.discoverProfiles({
-        candidates,
-      });
+      await started.discovery.chromiumBookmarkDiscoveryService.discoverProfiles({ candidates });
     expect(profiles).toMatchObject([
       {
         ...{ browserId: "chrome", profileName: "Default", status: "encrypted-only", encryptedOnly: true },

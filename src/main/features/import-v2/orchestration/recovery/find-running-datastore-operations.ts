@@ -50,10 +50,7 @@ export function findRunningDatastoreOperations(
            AND (:vaults IS NULL OR ${VAULT_OF_OPERATION} IN (SELECT value FROM json_each(:vaults)))
          ORDER BY started_at DESC`,
       )
-      .all({
-        types: JSON.stringify(operationTypes),
-        vaults: vaultIds && JSON.stringify(vaultIds),
-      });
+      .all({ types: JSON.stringify(operationTypes), vaults: vaultIds && JSON.stringify(vaultIds) });
     return { available: true, conflicts: rows.map(toRunningOperation) };
   } catch (error) {
     return { available: false, conflicts: [], error: messageOf(error) };

@@ -28,10 +28,9 @@ export async function validateScheduleDatastoreDatasourceBinding({
   datastoreId,
   expectedDatasourceName,
   scheduleKind,
-}: ScheduleBinding & {
-  readonly expectedDatasourceName: string;
-  readonly scheduleKind: string;
-}): Promise<string | undefined> {
+}: ScheduleBinding & { readonly expectedDatasourceName: string; readonly scheduleKind: string }): Promise<
+  string | undefined
+> {
   if (!datastoreId) return undefined;
   const datastore = await getDatastoreDatasourceBinding(vaultId, datastoreId);
   const { valid, message } = checkDatastoreDatasourceBinding({

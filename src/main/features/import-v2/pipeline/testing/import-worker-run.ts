@@ -95,10 +95,7 @@ export async function runInThread(
   input: Partial<ImportInput>,
   answer: (message: ImportWorkerMessage, port: MessagePort) => void = () => {},
 ): Promise<{ readonly result: ImportWorkerResult; readonly messages: ImportWorkerMessage[] }> {
-  threads ??= new ThreadPool<ImportWorkerTask, ImportWorkerResult>({
-    filename: SCRIPT,
-    minThreads: 1,
-  });
+  threads ??= new ThreadPool<ImportWorkerTask, ImportWorkerResult>({ filename: SCRIPT, minThreads: 1 });
   const { port1, port2 } = new MessageChannel();
   const messages: ImportWorkerMessage[] = [];
   port1.on("message", (message: ImportWorkerMessage) => {

@@ -70,11 +70,7 @@ export function buildContactBlocks(
     metadata: {
       ...extractAppleContactEntity(contact, "apple"),
       original,
-      normalized: {
-        ...facts,
-        createdAt: createdAt?.toISOString(),
-        modifiedAt: modifiedAt?.toISOString(),
-      },
+      normalized: { ...facts, createdAt: createdAt?.toISOString(), modifiedAt: modifiedAt?.toISOString() },
       processed_data: {
         ...{ blockType: "apple_contact", datasource: "abbu", dbFlavor, sourceId: contact.sourceId },
       },

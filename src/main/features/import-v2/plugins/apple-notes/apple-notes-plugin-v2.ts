@@ -110,9 +110,11 @@ export class AppleNotesPluginV2 extends AbstractBasePlugin<NotesDatabase, NotesD
     logger.info("[Apple Notes] getResources called", {
       count: resources.length,
       resourcesWithNoteRef: new Set(resources.map(({ sha256 }) => sha256)).size,
-      first: resources.slice(0, MOST_LOGGED).map(({ sourcePath, originalName, referencedBy, sha256 }) => ({
-        ...{ sourcePath, originalName, referencedBy, sha256: `${sha256?.slice(0, 16)}...` },
-      })),
+      first: resources
+        .slice(0, MOST_LOGGED)
+        .map(({ sourcePath, originalName, referencedBy, sha256 }) => ({
+          ...{ sourcePath, originalName, referencedBy, sha256: `${sha256?.slice(0, 16)}...` },
+        })),
     });
     return resources;
   }

@@ -14,25 +14,27 @@ interface FoundCode {
 /** The code itself stays in the text of the block. */
 export function extractChatGptCodeEntities({ content, create_time }: ChatGptMessage): EmbeddedEntity[] {
   const created_at = exportTime(create_time).toISOString();
-  return (content.parts ?? []).flatMap(findCode).map(({ language, isExecutable, position }, index) => ({
-    component_id: `code-${index}`,
-    entity_type: EntityType.Snippet,
-    entity_subtype: "markdown-code-block",
-    entity_properties: {
-      language,
-      created_at,
-      tags: [isExecutable ? "executable" : "markdown", "chatgpt"],
-      description: isExecutable
-        ? `Executable ${language} code from ChatGPT`
-        : `${language} code block from ChatGPT`,
-      is_executable: isExecutable,
-    },
-    relationship: "code_block",
-    placement: "inline",
-    role: "code",
-    position_in_content: position,
-    source: "content",
-  }));
+  return (content.parts ?? [])
+    .flatMap(findCode)
+    .map(({ language, isExecutable, position }, index) => ({
+      component_id: `code-${index}`,
+      entity_type: EntityType.Snippet,
+      entity_subtype: "markdown-code-block",
+      entity_properties: {
+        language,
+        created_at,
+        tags: [isExecutable ? "executable" : "markdown", "chatgpt"],
+        description: isExecutable
+          ? `Executable ${language} code from ChatGPT`
+          : `${language} code block from ChatGPT`,
+        is_executable: isExecutable,
+      },
+      relationship: "code_block",
+      placement: "inline",
+      role: "code",
+      position_in_content: position,
+      source: "content",
+    }));
 }
 
 function findCode(part: MessagePart): FoundCode[] {

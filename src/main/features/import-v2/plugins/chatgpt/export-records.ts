@@ -59,10 +59,7 @@ const MessageMetadataSchema = z.looseObject({
   search_model_queries: z.unknown().optional(),
   is_user_system_message: z.unknown().optional(),
   is_visually_hidden_from_conversation: z.unknown().optional(),
-  search_result_groups: listOf({
-    entries: listOf(searchResultFields),
-    results: listOf(searchResultFields),
-  }),
+  search_result_groups: listOf({ entries: listOf(searchResultFields), results: listOf(searchResultFields) }),
   content_references: listOf({
     ...webPageFields,
     matched_text: text,

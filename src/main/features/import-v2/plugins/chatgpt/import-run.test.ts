@@ -23,11 +23,7 @@ it("brings an export into the vault, and finds nothing new in it the next time",
   expect(readFileSync(join(vault.folder, image!), "utf8")).toBe("pixels");
 
   const second = await importInThread(vault, "chatgpt", path, first.datastoreGuid);
-  expect(second.statistics.activity).toMatchObject({
-    blocksAdded: 0,
-    blocksModified: 0,
-    blocksUnchanged: 5,
-  });
+  expect(second.statistics.activity).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksUnchanged: 5 });
 });
 
 it("shows a picture that comes with a later export", async () => {

@@ -146,11 +146,7 @@ export class ProjectBlocks {
     return this.#createBlock(`${container}_content`, text, {
       ...{ ctime, mtime, container },
       metadata: {
-        processed_data: {
-          blockType: "project_document_content",
-          datasource: "claude",
-          contentType: "raw",
-        },
+        processed_data: { blockType: "project_document_content", datasource: "claude", contentType: "raw" },
       },
     });
   }

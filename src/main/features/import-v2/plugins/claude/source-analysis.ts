@@ -15,11 +15,7 @@ export interface ClaudeSourceAnalysis {
     conversationFileCount: number;
     totalFileSizeBytes: number;
   };
-  temporal: TimeBounds & {
-    dateSpanDays: number;
-    conversationsByYear: Tally;
-    conversationsByMonth: Tally;
-  };
+  temporal: TimeBounds & { dateSpanDays: number; conversationsByYear: Tally; conversationsByMonth: Tally };
   conversationStructure: {
     messageCountStats: DistributionStats;
     sizeDistribution: Tally;

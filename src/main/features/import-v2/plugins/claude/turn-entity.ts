@@ -29,10 +29,7 @@ export function extractClaudeTurnEntity(
       type: EntityType.Turn,
       subtype: isUser ? "user" : "assistant",
       variant,
-      properties: {
-        ...buildClaudeTurnProperties(message, conversationId, messageIndex),
-        variant,
-      },
+      properties: { ...buildClaudeTurnProperties(message, conversationId, messageIndex), variant },
     },
     component_entities: extractClaudeComponentEntities(message),
     shape: isUser ? ChatShapes.turn.message.user() : ChatShapes.turn.message.assistant(tagsOf(variant)),

@@ -109,10 +109,12 @@ export class EnexImporter {
 
   /** One that is shown again later is named again. */
   async #storeAttachments({ index: importFileIndex }: EnexFile): Promise<void> {
-    const resources = this.#blockifier.getAttachmentReferences().map((attachment) => ({
-      importFileIndex,
-      reference: createResourceReference(attachment.sourcePath, attachment.referencedBy, attachment),
-    }));
+    const resources = this.#blockifier
+      .getAttachmentReferences()
+      .map((attachment) => ({
+        importFileIndex,
+        reference: createResourceReference(attachment.sourcePath, attachment.referencedBy, attachment),
+      }));
     await this.#context.tempDb.insertResources(resources);
     this.stats.totalResources += resources.length;
     this.#blockifier.getResourceWriter().reset();

@@ -28,9 +28,11 @@ export async function readValidationReport(tempDb: PluginContext["tempDb"]): Pro
     (["error", "fatal", "warning"] as const).map((severity) => tempDb.countValidationEntries(severity)),
   );
   return {
-    errors: errors.slice(0, VALIDATION_ERROR_SAMPLE_LIMIT).map(({ noteTitle, message, severity }) => ({
-      ...{ noteTitle, error: message, severity: severity === "fatal" ? "fatal" : "error" },
-    })),
+    errors: errors
+      .slice(0, VALIDATION_ERROR_SAMPLE_LIMIT)
+      .map(({ noteTitle, message, severity }) => ({
+        ...{ noteTitle, error: message, severity: severity === "fatal" ? "fatal" : "error" },
+      })),
     warnings: (await sample("warning")).map(({ noteTitle, message: issue }) => ({
       ...{ noteTitle, issue, severity: "warning" },
     })),

@@ -128,10 +128,7 @@ it("opens no file in the folder of a cloud service again that is as before", asy
   rewrite("fake.ics", "BEGIN:VCALENDAR");
   rewrite("note.md", "Next");
   rewrite("new.txt", "Now");
-  expect(await update()).toMatchObject({
-    activity: { ...UNCHANGED, blocksModified: 1 },
-    leftOutFiles: 1,
-  });
+  expect(await update()).toMatchObject({ activity: { ...UNCHANGED, blocksModified: 1 }, leftOutFiles: 1 });
   vault.client.db.run("UPDATE block SET metadata = json_remove(metadata, '$.documentVersion')");
   await update();
   expect(vault.client.db.all("SELECT 1 FROM block WHERE content = 'Next'")).toHaveLength(1);

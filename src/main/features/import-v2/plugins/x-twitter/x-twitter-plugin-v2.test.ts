@@ -160,9 +160,7 @@ it.each([
   expect(find("2")).toMatchObject({
     content: `${escaped(START)}and the end: https://t.co/2 #Late @dee`,
     metadata: {
-      entity: {
-        properties: { urls: ["https://a.example"], hashtags: ["late"], mentions: ["bob", "dee"] },
-      },
+      entity: { properties: { urls: ["https://a.example"], hashtags: ["late"], mentions: ["bob", "dee"] } },
     },
   });
   expect(["1", "3"].map((uid) => find(uid)?.content)).toEqual(["R&amp;D", beginning]);

@@ -43,10 +43,7 @@ export class MarkdownSource {
       linePrefix: noteIndentation,
     };
     const text = protectFormulas(this.#text);
-    this.tree = fromMarkdown(text, {
-      extensions: SYNTAX,
-      mdastExtensions: [...TREE_EXTENSIONS, { enter }],
-    });
+    this.tree = fromMarkdown(text, { extensions: SYNTAX, mdastExtensions: [...TREE_EXTENSIONS, { enter }] });
     if (text !== this.#text) unprotectPass(this.tree, unprotectFormulas);
   }
 

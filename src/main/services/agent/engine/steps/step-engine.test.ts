@@ -561,11 +561,7 @@ describe("a run that fails", () => {
     const restored: unknown[] = [];
     const receipts: RunRecord[] = [];
     const actions: Partial<ActionDefinition>[] = [
-      {
-        id: "note.remove",
-        sideEffectClass: "destructive",
-        compensation: "note.restore",
-      },
+      { id: "note.remove", sideEffectClass: "destructive", compensation: "note.restore" },
       {
         ...{
           id: "note.restore",

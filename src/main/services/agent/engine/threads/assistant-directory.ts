@@ -64,10 +64,12 @@ export class AssistantDirectory {
     return this.#orNothing("Failed to get workflows", { workflows: [] }, () => {
       const { workflows } = this.#parts;
       return {
-        workflows: workflows.list().map((id) => ({
-          ...{ id, name: workflows.get(id)?.id || id },
-          ...(includeDetails && { description: `Pipeline: ${id}` }),
-        })),
+        workflows: workflows
+          .list()
+          .map((id) => ({
+            ...{ id, name: workflows.get(id)?.id || id },
+            ...(includeDetails && { description: `Pipeline: ${id}` }),
+          })),
       };
     });
   }

@@ -49,9 +49,11 @@ export class ThreadList {
   }
 
   /** All conversations of a vault that say something, also those that were put away. */
-  async findSaid({ vaultId = "", query, limit = FOUND_CONVERSATIONS }: FindSaidRequest): Promise<{
-    conversations: FoundConversation[];
-  }> {
+  async findSaid({
+    vaultId = "",
+    query,
+    limit = FOUND_CONVERSATIONS,
+  }: FindSaidRequest): Promise<{ conversations: FoundConversation[] }> {
     const passages = await findSaid(this.#parts.connection, vaultId, query, limit);
     const conversations = passages.map(async ({ threadId, saidAt, ...passage }) => {
       const thread = await this.getThread(threadId);

@@ -32,11 +32,7 @@ export function buildExternalRuntimeStep(
       text: isCompleted ? text : null,
       toolCalls: tools.map((tool) => ({
         ...{ toolCallId: tool.toolCallId, toolName: tool.toolName },
-        args: {
-          externalRuntimeProvider: providerKind,
-          externalRuntimeInstanceId,
-          ...readVendorRefs(tool),
-        },
+        args: { externalRuntimeProvider: providerKind, externalRuntimeInstanceId, ...readVendorRefs(tool) },
       })),
       usage: NO_USAGE,
       finishReason: input.terminalReason,

@@ -82,10 +82,7 @@ it("keeps neither keys nor files that a tool was called with or answered", async
   await journal.appendStep(
     "run-1",
     step(1, {
-      modelResponse: {
-        ...step(1).modelResponse,
-        toolCalls: [{ ...call, args: { apiKey: "hunter2" } }],
-      },
+      modelResponse: { ...step(1).modelResponse, toolCalls: [{ ...call, args: { apiKey: "hunter2" } }] },
       toolResults: [
         { ...call, result: { password: "hunter2", bytes: Buffer.alloc(5) }, error: null, durationMs: 1 },
       ],

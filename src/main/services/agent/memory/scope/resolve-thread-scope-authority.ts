@@ -137,8 +137,5 @@ async function resolveSelection(
   if (allowed.length === 0) return locked;
   const datastoreIds = normalizeScopeIdList(allowed);
   const lockSource = existingLock ? "thread-lock" : "request";
-  return {
-    ...locked,
-    datastoreScope: { source: "request", vaultId, threadId, datastoreIds, lockSource },
-  };
+  return { ...locked, datastoreScope: { source: "request", vaultId, threadId, datastoreIds, lockSource } };
 }

@@ -39,10 +39,6 @@ function describeCall({ name, input }: SpokenReply["calls"][number]): object {
 function describeUsage({ modelId, usage: { input, output } }: SpokenReply): object {
   return {
     modelVersion: modelId,
-    usageMetadata: {
-      promptTokenCount: input,
-      candidatesTokenCount: output,
-      totalTokenCount: input + output,
-    },
+    usageMetadata: { promptTokenCount: input, candidatesTokenCount: output, totalTokenCount: input + output },
   };
 }

@@ -60,12 +60,7 @@ export const ENEX_RULES: readonly TransformRule[] = [
   rule("citation_marker", (text, attributes) =>
     writeLink(text || escapeXmlText(textIn(attributes, "title") ?? ""), textIn(attributes, "url")),
   ),
-  createAttributeRule({
-    ...ruleFor("media", ENEX),
-    ...SMALL_LOSS,
-    groups: ["media"],
-    render: writeMedia,
-  }),
+  createAttributeRule({ ...ruleFor("media", ENEX), ...SMALL_LOSS, groups: ["media"], render: writeMedia }),
   rule("callout", writeTitled),
   rule("artifact", writeTitled),
   rule("tool_use", (text, attributes) => {

@@ -58,10 +58,7 @@ export async function analyzeWordSource(sourcePath: string, versionInput: unknow
 async function buildDocxFileRecord(path: string) {
   const wordPackage = await openPackage(path);
   const { documentXml, stylesXml, footnotesXml, endnotesXml, commentsXml, relationships } = wordPackage;
-  const body = {
-    name: "document" as const,
-    ...readWordText(documentXml, relationships.document, stylesXml),
-  };
+  const body = { name: "document" as const, ...readWordText(documentXml, relationships.document, stylesXml) };
   const notes = [
     ["footnotes", footnotesXml],
     ["endnotes", endnotesXml],

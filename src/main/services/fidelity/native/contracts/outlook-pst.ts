@@ -15,11 +15,7 @@ function findPstSource(reported: PlainRecord): NativeSource | null {
   }
   if (readFirstCount(reported, RUN_COUNTERS) === null) return null;
   const { emailsProcessed, contactsProcessed, calendarProcessed, attachmentsExtracted } = reported;
-  const items = {
-    emails: emailsProcessed,
-    contacts: contactsProcessed,
-    calendarEvents: calendarProcessed,
-  };
+  const items = { emails: emailsProcessed, contacts: contactsProcessed, calendarEvents: calendarProcessed };
   const dataQuality = { skipped: reported.skippedCount, parseErrors: reported.parseErrors };
   const analysis = { items, resources: { attachments: attachmentsExtracted }, dataQuality };
   return { analysis, provenance: "plugin_self_report" };

@@ -13,12 +13,7 @@ const InputSchema = z.object({
 const OutputSchema = z.object({
   ok: z.boolean(),
   target: z
-    .object({
-      database: z.string(),
-      blockIds: z.array(z.string()),
-      blockCount: z.int(),
-      inputChars: z.int(),
-    })
+    .object({ database: z.string(), blockIds: z.array(z.string()), blockCount: z.int(), inputChars: z.int() })
     .optional(),
   preview: BlockAiMetadataPreviewSchema.optional(),
   diagnostics: z.record(z.string(), z.unknown()).optional(),

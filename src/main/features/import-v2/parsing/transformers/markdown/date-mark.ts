@@ -32,10 +32,6 @@ export class Date_Mark extends inlineAnnotation({
   },
   forUI: (node) => ({
     value: node.dateString || node.value || "",
-    metadata: {
-      format: node.format,
-      parsed: node.parsed,
-      isReference: node.data?.platform?.isReference,
-    },
+    metadata: { format: node.format, parsed: node.parsed, isReference: node.data?.platform?.isReference },
   }),
 }) {}

@@ -28,11 +28,7 @@ function mergeGroup(group: readonly NoteParagraph[]): NoteParagraph {
   let start = 0;
   for (const { text, characterRuns: runs } of group) {
     for (const run of runs) {
-      characterRuns.push({
-        ...run,
-        startOffset: run.startOffset + start,
-        endOffset: run.endOffset + start,
-      });
+      characterRuns.push({ ...run, startOffset: run.startOffset + start, endOffset: run.endOffset + start });
     }
     start += text.length + 1;
   }

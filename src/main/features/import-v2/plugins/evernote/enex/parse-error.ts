@@ -1,11 +1,6 @@
 import type { ParsePosition } from "./parse-position.ts";
 
-export const ErrorSeverity = {
-  FATAL: "fatal",
-  ERROR: "error",
-  WARNING: "warning",
-  INFO: "info",
-} as const;
+export const ErrorSeverity = { FATAL: "fatal", ERROR: "error", WARNING: "warning", INFO: "info" } as const;
 export type ErrorSeverity = (typeof ErrorSeverity)[keyof typeof ErrorSeverity];
 
 export interface ErrorDefinition {

@@ -111,12 +111,7 @@ export function createEnmlElement(
   children: EnmlNode[] = [],
   attributes: Readonly<Record<string, string>> = {},
 ): EnmlElement {
-  return {
-    type: "enmlElement",
-    name,
-    ...(Object.keys(attributes).length > 0 && { attributes }),
-    children,
-  };
+  return { type: "enmlElement", name, ...(Object.keys(attributes).length > 0 && { attributes }), children };
 }
 
 export const createEnmlText = (value: string): EnmlText => ({ type: "enmlText", value });

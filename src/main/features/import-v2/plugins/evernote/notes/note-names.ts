@@ -51,10 +51,7 @@ export class NoteNames {
       const metadata = this.#knownBlocks.metadataOf(this.#ids.generateRootBlockId(id));
       if (!metadata) return copies;
       const { sourceFile } = metadata;
-      copies.push({
-        id,
-        sourceFile: typeof sourceFile === "string" ? toPlainName(sourceFile) : undefined,
-      });
+      copies.push({ id, sourceFile: typeof sourceFile === "string" ? toPlainName(sourceFile) : undefined });
     }
   }
 

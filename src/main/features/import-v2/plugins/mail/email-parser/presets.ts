@@ -10,13 +10,7 @@ import { removePreviewText } from "./plugins/remove-preview-text.ts";
 import { sanitizeOutput } from "./plugins/sanitize-output.ts";
 import { securityHardening } from "./plugins/security-hardening.ts";
 
-const PRESETS = {
-  basic,
-  full,
-  "ml-ready": mlReady,
-  security,
-  "mbox-archive": mboxArchive,
-};
+const PRESETS = { basic, full, "ml-ready": mlReady, security, "mbox-archive": mboxArchive };
 
 export type PresetName = keyof typeof PRESETS;
 

@@ -24,10 +24,7 @@ it.each([
   ],
   [
     "- ~~~md\n  ![a](a.png)\n~~~\n> ```\n> x\n![b](b.png)\n`![c](c.png)`\n<!--\n# d\n-->\n![e][f]\n\n[F]: f.png",
-    {
-      contentFeatures: { totalImages: 2, totalLinks: 0 },
-      contentStructure: { maxHeadingDepth: 0 },
-    },
+    { contentFeatures: { totalImages: 2, totalLinks: 0 }, contentStructure: { maxHeadingDepth: 0 } },
   ],
   ["- x\n\n    ![a](a.png)\n\nText:\n\n    ![b](b.png)\n", { contentFeatures: { totalImages: 1 } }],
   ["<pre>\n# a\n</pre>\nA <pre>\n# b", { contentStructure: { headingsByLevel: { 1: 1 } } }],

@@ -22,10 +22,7 @@ export function analyzeMarkdownContent(body: string) {
 }
 
 function extractMarkdownLinks(text: string): { readonly links: number; readonly images: number } {
-  return {
-    links: [...scanLinks(text, { kind: "link" })].length,
-    images: [...scanPictures(text)].length,
-  };
+  return { links: [...scanLinks(text, { kind: "link" })].length, images: [...scanPictures(text)].length };
 }
 
 /** One that nothing closes counts, too. */

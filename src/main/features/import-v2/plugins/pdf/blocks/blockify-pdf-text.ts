@@ -59,10 +59,12 @@ function linesOf({
 }: PdfExtractedPage): readonly PdfTextLine[] {
   if (lines.length > 0 || !hasText) return lines;
   const pieces = text.split(/\n+/).map((piece) => piece.trim());
-  return pieces.filter(Boolean).map((piece) => ({
-    ...{ pageNumber, text: piece, textItemCount },
-    ...{ characterCount: piece.length, wordCount: countWords(piece) },
-  }));
+  return pieces
+    .filter(Boolean)
+    .map((piece) => ({
+      ...{ pageNumber, text: piece, textItemCount },
+      ...{ characterCount: piece.length, wordCount: countWords(piece) },
+    }));
 }
 
 function dropPageNumberArtifacts(lines: readonly PdfTextLine[]): PdfTextLine[] {

@@ -20,10 +20,7 @@ export function createPdfRootBlock(pdf: PdfFileExtraction): PluginBlockOutput {
     ...{ structure_type: "sequence", is_boundary: true, is_entry: true },
     sequence: importFileIndex,
     metadata: {
-      entity: {
-        ...{ type: EntityType.Document, subtype: "pdf" },
-        properties: mapPdfDocumentProperties(pdf),
-      },
+      entity: { ...{ type: EntityType.Document, subtype: "pdf" }, properties: mapPdfDocumentProperties(pdf) },
       shape: DocumentShapes.container.file(),
       propertyFlags: { ...DEFAULT_PROPERTY_FLAGS, hasDocument: true, hasAttachments: true },
       component_entities: [extractPdfComponentEntity(pdf)],

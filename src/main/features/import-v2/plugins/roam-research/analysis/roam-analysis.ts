@@ -138,10 +138,7 @@ export function describeSpans(created: TimeSpan, edited: TimeSpan) {
 
 const startCounts = () => ({
   ...{ totalRows: 0, totalPages: 0, totalBlocks: 0 },
-  temporal: {
-    createdByMonth: {} as Tally,
-    ...{ missingCreateTimeCount: 0, missingEditTimeCount: 0 },
-  },
+  temporal: { createdByMonth: {} as Tally, ...{ missingCreateTimeCount: 0, missingEditTimeCount: 0 } },
   pageStructure: {
     ...{ dailyNoteCount: 0, namespacePageCount: 0, regularPageCount: 0 },
     ...{ perPageTitleLengths: [] as number[], namespacePrefixes: {} as Tally },

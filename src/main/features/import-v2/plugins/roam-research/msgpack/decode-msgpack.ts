@@ -5,10 +5,7 @@ import { findList, findMap, findValueEnd, type MsgpackContainer } from "./msgpac
 /** A graph's backup. */
 export interface RoamDocument {
   readonly [key: string]: unknown;
-  readonly db: {
-    readonly [key: string]: unknown;
-    readonly eavt: Datoms;
-  };
+  readonly db: { readonly [key: string]: unknown; readonly eavt: Datoms };
 }
 
 /** A part of a backup that is read in its own way, with the place behind it. */

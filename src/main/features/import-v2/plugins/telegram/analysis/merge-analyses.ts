@@ -37,10 +37,7 @@ function mergeTwo(left: TelegramSourceAnalysis, right: TelegramSourceAnalysis): 
         [...left.chatStructure.perChatParticipantCounts, ...right.chatStructure.perChatParticipantCounts],
       ),
     },
-    authorship: {
-      ...sums.authorship,
-      uniqueSenderCount: Object.keys(sums.authorship.bySenderId).length,
-    },
+    authorship: { ...sums.authorship, uniqueSenderCount: Object.keys(sums.authorship.bySenderId).length },
     contentStructure: {
       ...sums.contentStructure,
       ...summarizeTextLengths([

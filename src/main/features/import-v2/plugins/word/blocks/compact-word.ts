@@ -60,10 +60,7 @@ const compactWordCell = (cell: WordTableCellNode, surroundings: CompactSurroundi
 const compactWordParagraph = (
   { bookmarks: _, ...paragraph }: WordParagraphNode,
   surroundings: CompactSurroundings,
-) => ({
-  ...paragraph,
-  runs: paragraph.runs.map((run) => compactRun(run, surroundings)),
-});
+) => ({ ...paragraph, runs: paragraph.runs.map((run) => compactRun(run, surroundings)) });
 
 const compactAll = (paragraphs: readonly WordParagraphNode[], surroundings: CompactSurroundings) =>
   paragraphs.map((paragraph) => compactWordParagraph(paragraph, surroundings));

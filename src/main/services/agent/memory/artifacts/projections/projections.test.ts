@@ -50,10 +50,7 @@ it.each<[string, Partial<HITLRequest>, object]>([
   [
     "that nobody answered in time",
     { type: "selection", status: "expired", expiresAt: 4000, selectionData: { options: ["a", "b"] } },
-    {
-      updatedAt: "1970-01-01T00:00:04.000Z",
-      details: { requestData: { multiple: false, optionCount: 2 } },
-    },
+    { updatedAt: "1970-01-01T00:00:04.000Z", details: { requestData: { multiple: false, optionCount: 2 } } },
   ],
 ])("shows a question %s", (_, request, expected) => {
   const question: HITLRequest = {

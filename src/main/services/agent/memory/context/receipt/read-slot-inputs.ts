@@ -44,10 +44,7 @@ export function readDerivedSlotInput(
 ): DerivedSlotReading {
   if (!input) return { ...ABSENT, factCounts: NO_FACTS };
   const { factCounts = NO_FACTS } = input;
-  return {
-    ...readOwned("derived", { reason: DerivedSelectionReason.NO_FACTS, ...input }, run),
-    factCounts,
-  };
+  return { ...readOwned("derived", { reason: DerivedSelectionReason.NO_FACTS, ...input }, run), factCounts };
 }
 
 /** Blocks that are gone count as left out. */

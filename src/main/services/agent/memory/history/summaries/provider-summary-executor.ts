@@ -66,11 +66,7 @@ export class ProviderSummaryExecutor implements SummaryModelExecutor {
       cachedTokens: usage.inputTokenDetails.cacheReadTokens ?? 0,
     });
     if (CUT_OFF.has(finishReason)) throw new Error("The summary broke off before its end");
-    return {
-      text,
-      usage: { promptTokens: inputTokens, completionTokens, totalTokens },
-      costUsd,
-    };
+    return { text, usage: { promptTokens: inputTokens, completionTokens, totalTokens }, costUsd };
   }
 
   #begin(model: ModelInfo, expectedUsage: PricedTokens): AdmittedModelCall {

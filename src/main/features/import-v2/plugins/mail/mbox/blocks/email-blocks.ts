@@ -76,8 +76,5 @@ function cutWhenLong(paragraph: string, { isMarkdown }: EmailBody): string[] {
 
 const describeParagraph = ({ isMarkdown }: EmailBody): BlockMetadata => ({
   shape: DocumentShapes.item.paragraph(),
-  processed_data: {
-    ...{ blockType: "email-body", datasource: DATASOURCE },
-    ...(!isMarkdown && RAW),
-  },
+  processed_data: { ...{ blockType: "email-body", datasource: DATASOURCE }, ...(!isMarkdown && RAW) },
 });
