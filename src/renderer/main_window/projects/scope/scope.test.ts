@@ -24,7 +24,7 @@ const chats = [talks, work, plans];
 const toRules = (draft: ScopeDraft): ScopeRuleResponse[] =>
   draft.map((rule, index) => ({
     ...{ _id: index + 1, projectId: 7, priority: 0, createdAt: 0, metadata: null },
-    ...(rule as Pick<ScopeRuleResponse, "ruleType" | "action" | "targetId" | "metadata">),
+    ...(rule as Pick<ScopeRuleResponse, "ruleType" | "action" | "targetId">),
   }));
 
 it("says in plain words what is chosen", () => {

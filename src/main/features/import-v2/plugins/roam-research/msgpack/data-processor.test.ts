@@ -90,8 +90,11 @@ it("tells who wrote a block, and keeps all that the graph says of it", () => {
     [3, ":block/refs", { type: "ref", value: 2 }],
   ]);
   expect(find("page-2")).toMatchObject({
-    ...{ mtime: new Date("2024-01-15"), metadata: { original: { ":page/sidebar": 1 } } },
-    metadata: { entity: { properties: { author: "Ann", child_count: 1, variant: "page" } } },
+    mtime: new Date("2024-01-15"),
+    metadata: {
+      original: { ":page/sidebar": 1 },
+      entity: { properties: { author: "Ann", child_count: 1, variant: "page" } },
+    },
   });
   expect(find("block-3")).toMatchObject({
     sequence: 2,
