@@ -76,8 +76,11 @@ async function openConversation(registry: AgentRegistry): Promise<() => Promise<
   const { threadManager, messageStore } = stores;
   const { id: threadId } = await threadManager.create({ agentId: DEFAULT_AGENT_ID, vaultId: VAULT.id });
   const messages = Array.from({ length: MESSAGES }, (_, index) => ({
-    ...{ id: `message-${index}`, role: index % 2 ? ("assistant" as const) : ("user" as const), stepIndex: 0 },
-    ...{ content: "What was said about the invoice. ".repeat(20), tokenCount: MESSAGE_TOKENS },
+    id: `message-${index}`,
+    role: index % 2 ? ("assistant" as const) : ("user" as const),
+    stepIndex: 0,
+    content: "What was said about the invoice. ".repeat(20),
+    tokenCount: MESSAGE_TOKENS,
     createdAt: new Date(Date.UTC(2026, 0, 2) + index * 1000).toISOString(),
   }));
   await messageStore.append(threadId, messages);
@@ -86,13 +89,20 @@ async function openConversation(registry: AgentRegistry): Promise<() => Promise<
   const persistence = new InMemoryContextPersistence();
   const user = createUserExecutionContext(persistence, eventBus, { userId: "user-1", vaults: [VAULT] });
   const agent = createAgentExecutionContext(persistence, eventBus, {
-    ...{ agentId: DEFAULT_AGENT_ID, agentName: "Assistant", trustLevel: "trusted", ownerId: "user-1" },
+    agentId: DEFAULT_AGENT_ID,
+    agentName: "Assistant",
+    trustLevel: "trusted",
+    ownerId: "user-1",
     ownerVaults: [VAULT],
   });
   const runner = new ChatRunner({
-    ...{ eventBus, runMode: "live", registry, actionRegistry: createActions() },
+    eventBus,
+    runMode: "live",
+    registry,
+    actionRegistry: createActions(),
     publisher: new BusPublisher({ eventBus, registry, runMode: "live" }),
-    ...{ stores, answers: { getParts: () => [] } },
+    stores,
+    answers: { getParts: () => [] },
     threads: new ThreadAuthority({ threadManager, registry, storage: { getAgent: async () => null } }),
     database: new DatabaseAPI(user, infrastructure),
     stepEngine: new StepEngine(),
@@ -118,12 +128,10 @@ function createActions(): ActionRegistry {
   const actions = new ActionRegistry();
   for (let number = 0; number < ACTIONS; number += 1) {
     actions.register({
-      ...{
-        id: `records.part${number}.update`,
-        name: `Update ${number}`,
-        domain: "records",
-        vaultScoped: true,
-      },
+      id: `records.part${number}.update`,
+      name: `Update ${number}`,
+      domain: "records",
+      vaultScoped: true,
       description: `Changes what is known about part ${number} of the records, and tells what it was before`,
       inputSchema: z.object({ vaultId: z.string(), ids: z.array(z.int()).describe("Row keys") }),
       outputSchema: z.object({}),

@@ -42,12 +42,16 @@ let bareMs = 0;
 let sourceMs = 0;
 
 const writer = new BlockWriter({
-  ...{ dbClient, datastoreId: DATASTORE, batchSize: 100, existingMappings: [] },
+  dbClient,
+  datastoreId: DATASTORE,
+  batchSize: 100,
+  existingMappings: [],
   transactionMode: "per-batch",
 });
 const startedAt = performance.now();
 const { written } = writer.writeBlocksByLevel({
-  ...{ maxLevel: 3, totalBlockCount: BLOCKS },
+  maxLevel: 3,
+  totalBlockCount: BLOCKS,
   getBlocksForLevel: writeBareAndYieldPages,
   getDeletesForLevel: () => [],
 });
@@ -87,10 +91,23 @@ function makeBlock(level: number, index: number): WriteBlockRow {
   const marks = index % 4 === 0 ? [{ id: "m1", type: "bold", range: "[1..4)", attributes: {} }] : [];
   const blocks = [{ id: "b1", type: "paragraph", parents: [], selfClosing: false, attributes: {} }];
   return {
-    ...{ id: 0, source_uid: uidOf(level, index), content, ctime: TIME, mtime: TIME + index },
-    ...{ structure_type: "sequence", is_boundary: level < 3, is_entry: isNote, sequence: index },
-    ...{ annotations_text: "", annotations_blocks: "[]", annotations_marks: "[]" },
-    ...{ container: ancestors.at(-1) ?? null, id_path: ancestors, level, diff_type: "added", changes: [] },
+    id: 0,
+    source_uid: uidOf(level, index),
+    content,
+    ctime: TIME,
+    mtime: TIME + index,
+    structure_type: "sequence",
+    is_boundary: level < 3,
+    is_entry: isNote,
+    sequence: index,
+    annotations_text: "",
+    annotations_blocks: "[]",
+    annotations_marks: "[]",
+    container: ancestors.at(-1) ?? null,
+    id_path: ancestors,
+    level,
+    diff_type: "added",
+    changes: [],
     additional_dates: isNote ? JSON.stringify({ edited: TIME }) : "{}",
     metadata: JSON.stringify(metadata),
     offset_content: { text: `\uFFFC${content}`, blocks, marks },
@@ -120,11 +137,23 @@ function toBareRow(block: WriteBlockRow, index: number): BareRow {
   const isNote = block.level === 2;
   return {
     block: [
-      ...[block.source_uid, block.content, isNote ? block.content : "", block.sequence, block.ctime],
-      ...[block.mtime, DATASTORE, block.structure_type, Number(block.is_boundary), Number(block.is_entry)],
-      ...[ancestors.at(-1) ?? null, ancestors[0] ?? null],
-      ...[annotated, JSON.stringify(blocks), JSON.stringify(marks)],
-      ...[JSON.stringify(block.id_path), block.metadata],
+      block.source_uid,
+      block.content,
+      isNote ? block.content : "",
+      block.sequence,
+      block.ctime,
+      block.mtime,
+      DATASTORE,
+      block.structure_type,
+      Number(block.is_boundary),
+      Number(block.is_entry),
+      ancestors.at(-1) ?? null,
+      ancestors[0] ?? null,
+      annotated,
+      JSON.stringify(blocks),
+      JSON.stringify(marks),
+      JSON.stringify(block.id_path),
+      block.metadata,
     ],
     isBold: marks.length > 0,
     date: isNote ? TIME : undefined,

@@ -47,7 +47,9 @@ registry.register({
 });
 DIContainer.getInstance().bind(ServiceTokens.ActionRegistry, registry, { type: "singleton" });
 const bridge = new MCPBridgeSubsystem(bus, {
-  ...{ contextService: { getActiveUserContext: async () => user }, dbInfra, userDataFolder: folder },
+  contextService: { getActiveUserContext: async () => user },
+  dbInfra,
+  userDataFolder: folder,
   resourceFolder: join(import.meta.dirname, "../src/main/external"),
   application: { name: "Kestrune", version: "1.0.0" },
 });

@@ -51,7 +51,10 @@ function makeConversation(index: number) {
       create_time: FIRST_TIME + place,
       update_time: null,
       content: { content_type: "text", parts: [TEXTS[place % TEXTS.length]!] },
-      ...{ status: "finished_successfully", end_turn: true, weight: 1, recipient: "all" },
+      status: "finished_successfully",
+      end_turn: true,
+      weight: 1,
+      recipient: "all",
       metadata: { model_slug: "model", timestamp_: "absolute", citations: [], content_references: [] },
     };
     const parent = position === 0 ? "root" : `message-${place - 1}`;
@@ -60,12 +63,10 @@ function makeConversation(index: number) {
   });
   const root = { id: "root", message: null, parent: null, children: [nodes[0]![0]] };
   return {
-    ...{
-      id: `conversation-${index}`,
-      title: words.words(5),
-      create_time: FIRST_TIME + index,
-      update_time: null,
-    },
+    id: `conversation-${index}`,
+    title: words.words(5),
+    create_time: FIRST_TIME + index,
+    update_time: null,
     mapping: { root, ...Object.fromEntries(nodes) },
   };
 }

@@ -43,7 +43,10 @@ rmSync(folder, { recursive: true });
 function makeConversation(index: number) {
   const created_at = isoTime(index);
   return {
-    ...{ uuid: `conversation-${index}`, name: words.words(5), created_at, updated_at: created_at },
+    uuid: `conversation-${index}`,
+    name: words.words(5),
+    created_at,
+    updated_at: created_at,
     chat_messages: Array.from({ length: MESSAGES_PER_CONVERSATION }, (_, position) =>
       makeMessage(index * MESSAGES_PER_CONVERSATION + position),
     ),
@@ -64,8 +67,13 @@ function makeMessage(place: number) {
     },
   ];
   return {
-    ...{ uuid: `message-${place}`, sender: place % 2 === 0 ? "human" : "assistant", text: "" },
-    ...{ created_at, updated_at: created_at, attachments: [], files: [] },
+    uuid: `message-${place}`,
+    sender: place % 2 === 0 ? "human" : "assistant",
+    text: "",
+    created_at,
+    updated_at: created_at,
+    attachments: [],
+    files: [],
     content: [...(place % 4 === 3 ? preparations : []), { type: "text", text, citations: [] }],
   };
 }

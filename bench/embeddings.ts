@@ -66,8 +66,14 @@ async function addBare(table: Table, ids: readonly string[], slice = BARE_SLICE)
       ids
         .slice(start, start + slice)
         .map((id, index) => ({
-          ...{ id, blockId: `block ${id}`, vaultId: VAULT, datastoreId: "mail", document: textOf(id) },
-          ...{ vector: vectors[index % BARE_SLICE], createdAt: 1, updatedAt: 1 },
+          id,
+          blockId: `block ${id}`,
+          vaultId: VAULT,
+          datastoreId: "mail",
+          document: textOf(id),
+          vector: vectors[index % BARE_SLICE],
+          createdAt: 1,
+          updatedAt: 1,
         })),
     );
   }

@@ -31,18 +31,20 @@ try {
   const tempDir = join(folder, "temp");
   mkdirSync(join(folder, "output"));
   const service = new ExportService({
-    ...{ dbPath, vaultPath: folder, vaultId: "vault-1", tempDir },
+    dbPath,
+    vaultPath: folder,
+    vaultId: "vault-1",
+    tempDir,
     createLogger: () => silent,
   });
   const exported = await measure(() =>
     service.export({
-      ...{
-        caller: { type: "internal" },
-        datastoreId: GUID,
-        datastoreName: "Notes",
-        targetFormat: "markdown",
-      },
-      ...{ outputPath: join(folder, "output"), options: { includeMetadata: true } },
+      caller: { type: "internal" },
+      datastoreId: GUID,
+      datastoreName: "Notes",
+      targetFormat: "markdown",
+      outputPath: join(folder, "output"),
+      options: { includeMetadata: true },
     }),
   );
   const { success, errors, outputPath, statistics, timing } = exported.result;

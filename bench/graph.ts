@@ -60,7 +60,8 @@ function fillVault(path: string): void {
         `INSERT INTO block (source_uid, content, property_text, sequence, ctime, mtime, is_boundary, is_entry,
            datastore, annotations_text, annotations_blocks, annotations_marks, metadata, id_path)
          VALUES (?, 'See you at eight', '', ?, 1, 1, 0, 0, 100, '', '[]', '[]', ?, '[]')`,
-        ...[uidOf(message), message],
+        uidOf(message),
+        message,
         JSON.stringify({ entity: { type: "Message", subtype: "direct", properties } }),
       );
     }

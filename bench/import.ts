@@ -60,16 +60,29 @@ async function runImport(datastoreId?: string) {
   const importId = randomUUID();
   const tempDbPath = join(folder, `${importId}.db`);
   const result = await executor.execute({
-    ...{ importId, tempDbPath, vaultId: "vault", vaultPath: folder, debug: false },
+    importId,
+    tempDbPath,
+    vaultId: "vault",
+    vaultPath: folder,
+    debug: false,
     importInput: {
-      ...{ datasourceName: "trees", datastoreName: "Notes", datastoreDescription: "", importType: "auto" },
+      datasourceName: "trees",
+      datastoreName: "Notes",
+      datastoreDescription: "",
+      importType: "auto",
       source: { type: "file", path: sourcePath, name: "trees.jsonl", size: statSync(sourcePath).size },
       ...(datastoreId && { datastoreId }),
     },
     executionContext: {
-      ...{ userId: "ann", vaultId: "vault", vaultPath: folder, dbPath: vaultPath, tempDir: folder },
-      ...{ readablePaths: [folder], writablePaths: [folder] },
-      ...{ importSourcePath: sourcePath, externalResourcesPath: "" },
+      userId: "ann",
+      vaultId: "vault",
+      vaultPath: folder,
+      dbPath: vaultPath,
+      tempDir: folder,
+      readablePaths: [folder],
+      writablePaths: [folder],
+      importSourcePath: sourcePath,
+      externalResourcesPath: "",
     },
     onGateRequest: (port) => port.postMessage({ type: "commit-gate-proceed" }),
   });

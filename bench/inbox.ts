@@ -96,7 +96,10 @@ function openVault() {
   const connection = new QueryConnection(raw);
   const connect = () => connection;
   return {
-    ...{ id: "vault-1", path: folder, connect, close: () => raw.close() },
+    id: "vault-1",
+    path: folder,
+    connect,
+    close: () => raw.close(),
     write: <Result>(work: (vault: QueryConnection) => Result) => writeWithoutStalling(connect, work),
   };
 }

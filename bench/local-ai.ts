@@ -67,20 +67,29 @@ async function runImport(datastoreId?: string) {
   const importId = randomUUID();
   const tempDbPath = join(folder, `${importId}.db`);
   const result = await executor.execute({
-    ...{ importId, tempDbPath, vaultId: "vault", vaultPath: folder, debug: false },
+    importId,
+    tempDbPath,
+    vaultId: "vault",
+    vaultPath: folder,
+    debug: false,
     importInput: {
-      ...{ datasourceName: "claude-code-local", datastoreName: "Sessions", datastoreDescription: "" },
-      ...{ importType: "auto", source: { type: "directory", path: home } },
+      datasourceName: "claude-code-local",
+      datastoreName: "Sessions",
+      datastoreDescription: "",
+      importType: "auto",
+      source: { type: "directory", path: home },
       ...(datastoreId && { datastoreId }),
     },
     executionContext: {
-      ...{ userId: "ann", vaultId: "vault", vaultPath: folder, dbPath: vaultPath, tempDir: folder },
-      ...{
-        readablePaths: [folder],
-        writablePaths: [folder],
-        importSourcePath: home,
-        externalResourcesPath: "",
-      },
+      userId: "ann",
+      vaultId: "vault",
+      vaultPath: folder,
+      dbPath: vaultPath,
+      tempDir: folder,
+      readablePaths: [folder],
+      writablePaths: [folder],
+      importSourcePath: home,
+      externalResourcesPath: "",
     },
     onGateRequest: (port) => port.postMessage({ type: "commit-gate-proceed" }),
   });
@@ -106,14 +115,14 @@ function writeExchange(sessionId: string, time: number): string {
   const pick = (texts: readonly string[], salt: number) => texts[(time / 60_000 + salt) % texts.length]!;
   const record = (type: "user" | "assistant", content: unknown, position: number) =>
     JSON.stringify({
-      ...{
-        parentUuid: null,
-        isSidechain: false,
-        cwd: "/home/ann/project",
-        version: "2.0.0",
-        gitBranch: "main",
-      },
-      ...{ sessionId, type, uuid: `${sessionId}-${time}-${position}` },
+      parentUuid: null,
+      isSidechain: false,
+      cwd: "/home/ann/project",
+      version: "2.0.0",
+      gitBranch: "main",
+      sessionId,
+      type,
+      uuid: `${sessionId}-${time}-${position}`,
       message: { role: type, model: type === "assistant" ? "model" : undefined, content },
       timestamp: new Date(time + position * 1000).toISOString(),
     });

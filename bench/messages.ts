@@ -85,7 +85,9 @@ function recallBlocks(): KnownBlocks {
   const find = (uid: string) =>
     tempDb.get<{ metadata: string }>("SELECT metadata FROM new_state WHERE source_uid = ?", uid);
   return {
-    ...{ find: () => undefined, childrenOf: () => [], rootsFrom: () => [] },
+    find: () => undefined,
+    childrenOf: () => [],
+    rootsFrom: () => [],
     countChildren: (uid) =>
       tempDb.get<{ count: number }>("SELECT COUNT(*) AS count FROM new_state WHERE container = ?", uid)!
         .count,
@@ -121,13 +123,11 @@ function writeSource(): void {
   const text = new ZipfText(random);
   const texts = Array.from({ length: 2000 }, () => archiveText(text.words(1 + Math.floor(random() * 30))));
   const chats = Array.from({ length: CHATS }, (_, index) => ({
-    ...{
-      ROWID: index + 1,
-      guid: `chat ${index}`,
-      style: 45,
-      last_read_message_timestamp: FIRST_TIME,
-      handles: [index + 1],
-    },
+    ROWID: index + 1,
+    guid: `chat ${index}`,
+    style: 45,
+    last_read_message_timestamp: FIRST_TIME,
+    handles: [index + 1],
   }));
   const handles = chats.map(({ ROWID }) => ({ ROWID, id: `+1650${5550000 + ROWID}`, service: "iMessage" }));
   const database = writeMessages(path, { chats, handles, messages: [] });
@@ -149,19 +149,18 @@ function writeSource(): void {
     const chat = 1 + Math.floor(random() ** 3 * CHATS);
     const hasAttachment = index % (MESSAGES / ATTACHMENTS) === 0;
     const message = {
-      ...{
-        ROWID,
-        chat,
-        guid: `message ${index}`,
-        handle_id: chat,
-        is_from_me: index % 2,
-        service: "iMessage",
-      },
-      ...{
-        date: FIRST_TIME + index * NANOSECONDS_BETWEEN_MESSAGES,
-        attributedBody: texts[index % texts.length],
-      },
-      ...{ is_read: 1, is_delivered: 1, item_type: 0, cache_has_attachments: Number(hasAttachment) },
+      ROWID,
+      chat,
+      guid: `message ${index}`,
+      handle_id: chat,
+      is_from_me: index % 2,
+      service: "iMessage",
+      date: FIRST_TIME + index * NANOSECONDS_BETWEEN_MESSAGES,
+      attributedBody: texts[index % texts.length],
+      is_read: 1,
+      is_delivered: 1,
+      item_type: 0,
+      cache_has_attachments: Number(hasAttachment),
     };
     if (!hasAttachment) return { message };
     const name = `${index}.jpg`;

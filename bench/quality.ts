@@ -54,16 +54,28 @@ try {
 function runImport() {
   const importId = randomUUID();
   return executor.execute({
-    ...{ importId, tempDbPath: join(folder, `${importId}.db`) },
-    ...{ vaultId: "vault-1", vaultPath: folder, debug: false },
+    importId,
+    tempDbPath: join(folder, `${importId}.db`),
+    vaultId: "vault-1",
+    vaultPath: folder,
+    debug: false,
     importInput: {
-      ...{ datasourceName: "markdown", datastoreName: "Notes", datastoreDescription: "", importType: "auto" },
+      datasourceName: "markdown",
+      datastoreName: "Notes",
+      datastoreDescription: "",
+      importType: "auto",
       source: { type: "directory", path: notesFolder },
     },
     executionContext: {
-      ...{ userId: "ann", vaultId: "vault-1", vaultPath: folder, dbPath: vaultDatabasePath, tempDir: folder },
-      ...{ readablePaths: [folder], writablePaths: [folder] },
-      ...{ importSourcePath: notesFolder, externalResourcesPath: "" },
+      userId: "ann",
+      vaultId: "vault-1",
+      vaultPath: folder,
+      dbPath: vaultDatabasePath,
+      tempDir: folder,
+      readablePaths: [folder],
+      writablePaths: [folder],
+      importSourcePath: notesFolder,
+      externalResourcesPath: "",
     },
     onGateRequest: (port) => port.postMessage({ type: "commit-gate-proceed" }),
   });
@@ -71,8 +83,14 @@ function runImport() {
 
 function analyse(datastoreGuid: string, eventSequence: number | null) {
   const task = {
-    ...{ datasourceName: "markdown", datastoreGuid, vaultId: "vault-1", correlationId: "bench" },
-    ...{ eventSequence, eventPackagePath: null, vaultDatabasePath, vaultPath: folder },
+    datasourceName: "markdown",
+    datastoreGuid,
+    vaultId: "vault-1",
+    correlationId: "bench",
+    eventSequence,
+    eventPackagePath: null,
+    vaultDatabasePath,
+    vaultPath: folder,
   };
   return runAnalysisThread(task, new AbortController().signal);
 }

@@ -67,21 +67,29 @@ async function runImport(source: ImportSource, datastoreId?: string) {
   const importId = randomUUID();
   const tempDbPath = join(folder, `${importId}.db`);
   const result = await executor.execute({
-    ...{ importId, tempDbPath, vaultId: "vault", vaultPath: folder, debug: false },
+    importId,
+    tempDbPath,
+    vaultId: "vault",
+    vaultPath: folder,
+    debug: false,
     importInput: {
-      ...{
-        datasourceName: "chatgpt",
-        datastoreName: "Chats",
-        datastoreDescription: "",
-        importType: "manual",
-      },
+      datasourceName: "chatgpt",
+      datastoreName: "Chats",
+      datastoreDescription: "",
+      importType: "manual",
       source,
       ...(datastoreId && { datastoreId }),
     },
     executionContext: {
-      ...{ userId: "ann", vaultId: "vault", vaultPath: folder, dbPath: databasePath, tempDir: folder },
-      ...{ readablePaths: [folder], writablePaths: [folder] },
-      ...{ importSourcePath: exportPath, externalResourcesPath: "" },
+      userId: "ann",
+      vaultId: "vault",
+      vaultPath: folder,
+      dbPath: databasePath,
+      tempDir: folder,
+      readablePaths: [folder],
+      writablePaths: [folder],
+      importSourcePath: exportPath,
+      externalResourcesPath: "",
     },
     onGateRequest: (port) => port.postMessage({ type: "commit-gate-proceed" }),
   });
@@ -112,7 +120,9 @@ function makeConversation(first: number, title: string, texts: readonly string[]
     const message = {
       id: idOf(place),
       author: { role: position % 2 === 0 ? "user" : "assistant", name: null, metadata: {} },
-      ...{ create_time: FIRST_TIME + place, update_time: null, status: "finished_successfully" },
+      create_time: FIRST_TIME + place,
+      update_time: null,
+      status: "finished_successfully",
       content: { content_type: "text", parts: [texts[place % texts.length]] },
       metadata: { model_slug: "model" },
     };
@@ -122,7 +132,10 @@ function makeConversation(first: number, title: string, texts: readonly string[]
   });
   const root = { id: "root", message: null, parent: null, children: [idOf(first)] };
   return {
-    ...{ id: `conversation-${first}`, title, create_time: FIRST_TIME + first, update_time: null },
+    id: `conversation-${first}`,
+    title,
+    create_time: FIRST_TIME + first,
+    update_time: null,
     mapping: { root, ...Object.fromEntries(nodes) },
   };
 }

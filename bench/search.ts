@@ -141,15 +141,14 @@ async function embedBlocks(): Promise<Table> {
     const rows = read
       .all(start, Math.min(start + range, BLOCKS), EMBEDDED_SHARE)
       .map(({ uid, text }) => ({
-        ...{
-          id: uid,
-          blockId: uid,
-          vaultId: VAULT_ID,
-          datastoreId: "1",
-          document: text,
-          vector: anyVector(),
-        },
-        ...{ createdAt: 1, updatedAt: 1 },
+        id: uid,
+        blockId: uid,
+        vaultId: VAULT_ID,
+        datastoreId: "1",
+        document: text,
+        vector: anyVector(),
+        createdAt: 1,
+        updatedAt: 1,
       }));
     if (rows.length > 0) await table.add(rows);
   }
@@ -165,7 +164,11 @@ function createAsker(table: Table) {
   let embedding = anyVector();
   const embedQuery = async () => ({ embedding, modelKey: "openai:small", dimensions: DIMENSION });
   const service = new HybridSearchService({
-    ...{ dbInfra, vectorInfra, workerPool, readers, queryEmbeddingService: { embedQuery } },
+    dbInfra,
+    vectorInfra,
+    workerPool,
+    readers,
+    queryEmbeddingService: { embedQuery },
     publishClusterEvent: () => {},
   });
   const columns = ["id", "blockId", "vaultId", "document", "_distance"];
@@ -237,22 +240,28 @@ function startEmbedding() {
       const records = Array.from({ length: TEXTS_PER_TASK }, (_, index) => {
         const id = `${job}-${count}-${index}`;
         return {
-          ...{ itemGuid: id, canonicalGuid: id, canonicalTable: "blocks", representation: "composed" },
-          ...{ collectionKey: `blocks.text.${DIMENSION}`, contentText: `A new text ${id}. `.repeat(10) },
+          itemGuid: id,
+          canonicalGuid: id,
+          canonicalTable: "blocks",
+          representation: "composed",
+          collectionKey: `blocks.text.${DIMENSION}`,
+          contentText: `A new text ${id}. `.repeat(10),
         };
       });
       const rootPath = resolveLanceDbRootPath(connectionManager, VAULT);
       const data: EmbedRecordsTask = {
-        ...{ provider: "openai", model: "small", modelKey: "openai:small", dimensions: DIMENSION },
-        ...{ apiKey: "key", records },
+        provider: "openai",
+        model: "small",
+        modelKey: "openai:small",
+        dimensions: DIMENSION,
+        apiKey: "key",
+        records,
         vectorStore: {
-          ...{
-            provider: "lancedb",
-            rootPath,
-            collectionName: COLLECTION,
-            vaultId: VAULT_ID,
-            datastoreId: "1",
-          },
+          provider: "lancedb",
+          rootPath,
+          collectionName: COLLECTION,
+          vaultId: VAULT_ID,
+          datastoreId: "1",
         },
       };
       const payload = WorkerPayloadFactory.createForTest("embed", data);

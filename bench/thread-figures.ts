@@ -33,17 +33,29 @@ const stepJournalStore = new StepJournalStore(memory!);
 const receiptStore = new ReceiptStore(fixedReceiptDatabase(receipts!));
 
 const step = (stepNumber: number, startedAt: number): AgentStep => ({
-  ...{ stepNumber, timestamp: new Date(startedAt + stepNumber).toISOString(), approvals: {} },
+  stepNumber,
+  timestamp: new Date(startedAt + stepNumber).toISOString(),
+  approvals: {},
   modelRequest: {
-    ...{ model: "gpt-5.5", provider: "openai", messageCount: 3, toolsAvailable: [], systemPromptHash: "" },
+    model: "gpt-5.5",
+    provider: "openai",
+    messageCount: 3,
+    toolsAvailable: [],
+    systemPromptHash: "",
   },
   modelResponse: {
-    ...{ text: "What the notes say. ".repeat(STEP_CHARS / 20), toolCalls: [], finishReason: "stop" },
-    ...{ usage: { promptTokens: 900, completionTokens: 100, totalTokens: 1000 }, latencyMs: 800 },
+    text: "What the notes say. ".repeat(STEP_CHARS / 20),
+    toolCalls: [],
+    finishReason: "stop",
+    usage: { promptTokens: 900, completionTokens: 100, totalTokens: 1000 },
+    latencyMs: 800,
   },
   toolResults: [
     {
-      ...{ toolCallId: `c${stepNumber}`, toolName: "vault.search.lexical", error: null, durationMs: 5 },
+      toolCallId: `c${stepNumber}`,
+      toolName: "vault.search.lexical",
+      error: null,
+      durationMs: 5,
       result: "found ".repeat(STEP_CHARS / 6),
     },
   ],
@@ -56,8 +68,16 @@ try {
     const [runId, startedAt] = [`run-${number}`, Date.UTC(2026, 0, 1) + number * 60_000];
     const steps = Array.from({ length: STEPS }, (_, index) => step(index + 1, startedAt));
     await stepJournalStore.createRun({
-      ...{ runId, agentId: "archivist", threadId, vaultId: "v", outcome: "completed", budgetConfig: {} },
-      ...{ startedAt, completedAt: startedAt + 5000, totalSteps: 0, totalCost: 0.01 },
+      runId,
+      agentId: "archivist",
+      threadId,
+      vaultId: "v",
+      outcome: "completed",
+      budgetConfig: {},
+      startedAt,
+      completedAt: startedAt + 5000,
+      totalSteps: 0,
+      totalCost: 0.01,
     });
     for (const each of steps) await stepJournalStore.appendStep(runId, each);
     const state = { startedAt, accumulatedCost: 0.01 };

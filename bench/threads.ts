@@ -60,15 +60,20 @@ async function converse(messageCount: number): Promise<string> {
   const citationMap = buildCitationMap([1, 2, 3].map((blockId) => ({ blockId, title: `Source ${blockId}` })));
   const text = `${"What the sources say about it. ".repeat(40)}[S1] [S2]`;
   const promptProjection = projectCitationSidecarPublic({
-    ...{ citationMap, validation: validateCitations(text, citationMap) },
+    citationMap,
+    validation: validateCitations(text, citationMap),
   });
   const messages = Array.from({ length: messageCount }, (_, number) => {
     const createdAt = new Date(Date.UTC(2026, 0, 1) + number * 1000).toISOString();
     const common = { id: `${id}-${number}`, stepIndex: 0, tokenCount: null, createdAt };
     if (number % 2 === 0) return { ...common, role: "user" as const, content: "What do my notes say?" };
     return {
-      ...{ ...common, role: "assistant" as const, content: text, executionId: `${id}-job-${number}` },
-      ...{ ir: { version: 1 as const, nodes: [{ kind: "text" as const, content: text }] }, promptProjection },
+      ...common,
+      role: "assistant" as const,
+      content: text,
+      executionId: `${id}-job-${number}`,
+      ir: { version: 1 as const, nodes: [{ kind: "text" as const, content: text }] },
+      promptProjection,
     };
   });
   await stores.messageStore.append(id, messages);

@@ -17,21 +17,30 @@ const LIMIT_PER_CALL_MS = 2;
 OTelLoggerFactory.setLogLevel("error");
 
 const messages = Array.from({ length: 20 }, (_, id) => ({
-  ...{ id, from: "ada@example.org", sentAt: "2024-01-02T03:04:05.000Z" },
+  id,
+  from: "ada@example.org",
+  sentAt: "2024-01-02T03:04:05.000Z",
   text: "What was said about the invoice. ".repeat(15),
 }));
 const list = async () => ({ messages });
 
 const registry = new ActionRegistry();
 registry.register({
-  ...{ id: "mail.list", name: "List", description: "Lists messages", domain: "mail", vaultScoped: true },
+  id: "mail.list",
+  name: "List",
+  description: "Lists messages",
+  domain: "mail",
+  vaultScoped: true,
   inputSchema: z.object({ vaultId: z.string(), sender: z.string() }),
   outputSchema: z.object({ messages: z.array(z.looseObject({ id: z.int(), text: z.string() })) }),
   execute: list,
 });
 for (let number = 1; number < ACTIONS; number += 1) {
   registry.register({
-    ...{ id: `records.part${number}.update`, name: `Update ${number}`, domain: "records", vaultScoped: true },
+    id: `records.part${number}.update`,
+    name: `Update ${number}`,
+    domain: "records",
+    vaultScoped: true,
     description: `Changes what is known about part ${number} of the records, and tells what it was before`,
     inputSchema: z.object({
       vaultId: z.string(),
@@ -48,7 +57,10 @@ const context = createAgentExecutionContext(
   new InMemoryContextPersistence(),
   { publish: () => {} },
   {
-    ...{ agentId: "agent-1", agentName: "Archivist", trustLevel: "trusted", ownerId: "user-1" },
+    agentId: "agent-1",
+    agentName: "Archivist",
+    trustLevel: "trusted",
+    ownerId: "user-1",
     ownerVaults: [{ id: "vault-1", name: "Home", path: "/vaults/home" }],
   },
 );
@@ -56,7 +68,10 @@ const context = createAgentExecutionContext(
 async function prepare() {
   const tools = await prepareRunTools(registry, {
     agent: { config: { toolIds: [], searchableToolIds: [] }, tools: {}, searchableTools: {} },
-    ...{ context, runExecutionId: "run-1", provider: "google", modelId: "gemini-3-pro" },
+    context,
+    runExecutionId: "run-1",
+    provider: "google",
+    modelId: "gemini-3-pro",
   });
   return tools.compilePlan();
 }

@@ -140,7 +140,11 @@ async function turnWheel(page: Page, scroller: string): Promise<void> {
   const { x, y } = await findPlace(page, scroller);
   const session = await page.createCDPSession();
   await session.send("Input.synthesizeScrollGesture", {
-    ...{ x, y, yDistance: -WHEEL_PX, speed: WHEEL_PX_PER_SECOND, gestureSourceType: "mouse" },
+    x,
+    y,
+    yDistance: -WHEEL_PX,
+    speed: WHEEL_PX_PER_SECOND,
+    gestureSourceType: "mouse",
   });
   await session.detach();
 }

@@ -6,7 +6,10 @@ import { runTool } from "./run-tool.mjs";
 const folders = process.argv.slice(2);
 const filter = ["--preprocessor", join(import.meta.dirname, "keep-named-folders.mjs")];
 const { status } = runTool("knip", [
-  ...["--production", "--cache", "--no-progress", "--treat-tag-hints-as-errors"],
+  "--production",
+  "--cache",
+  "--no-progress",
+  "--treat-tag-hints-as-errors",
   ...(folders.length > 0 ? [...filter, "--preprocessor-options", JSON.stringify(folders)] : []),
 ]);
 if (status === 1) {

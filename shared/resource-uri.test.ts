@@ -16,14 +16,20 @@ it.each([
   [
     "kestrune://vault/v%201/context-package/my%20package/manifest",
     {
-      ...{ type: "context-package", id: "my package", identifier: "guid", vaultGuid: "v 1" },
+      type: "context-package",
+      id: "my package",
+      identifier: "guid",
+      vaultGuid: "v 1",
       contextPackagePart: { kind: "manifest" },
     },
   ],
   [
     "kestrune://vault/v1/context-package/p1/chunk/a%2Fb",
     {
-      ...{ type: "context-package", id: "p1", identifier: "guid", vaultGuid: "v1" },
+      type: "context-package",
+      id: "p1",
+      identifier: "guid",
+      vaultGuid: "v1",
       contextPackagePart: { kind: "chunk", chunkId: "a/b" },
     },
   ],

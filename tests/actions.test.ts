@@ -16,7 +16,10 @@ it("A page finds its way from a block to what surrounds it", async () => {
     ((await ask(page, channel, request)) as { data: Data }).data;
   const { databases } = await read<DatabasesResponse>(DataGridIpcChannel.GET_DATABASES);
   await read(V2TestIpcChannel.START_IMPORT, {
-    ...{ datasourceName: "test", datastoreName: "Notes", datastoreDescription: "", importType: "manual" },
+    datasourceName: "test",
+    datastoreName: "Notes",
+    datastoreDescription: "",
+    importType: "manual",
     source: { type: "data", data: { pages: [{ id: "plan", title: "Plan" }] } },
   });
   const query = {

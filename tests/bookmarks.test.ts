@@ -53,8 +53,13 @@ it("fetches the bookmarks that a service has, and again what is new there", asyn
   await service.start();
   onTestFinished(() => service.stop());
   const bookmark = (_id: number, title: string) => ({
-    ...{ _id, title, link: "https://bread.example/", created: "2024-05-01T08:00:00Z" },
-    ...{ note: "With caraway", excerpt: "All about rye", collection: { $id: 1 } },
+    _id,
+    title,
+    link: "https://bread.example/",
+    created: "2024-05-01T08:00:00Z",
+    note: "With caraway",
+    excerpt: "All about rye",
+    collection: { $id: 1 },
     highlights: [{ _id: `h${_id}`, text: "Bake it for an hour", note: "Or longer" }],
   });
   service.collections = [{ _id: 1, title: "Recipes" }];

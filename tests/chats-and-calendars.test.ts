@@ -7,21 +7,23 @@ import { itForAda } from "./support/settled-in.ts";
 const at = (minute: number) => ({ date_unixtime: String(Date.UTC(2024, 4, 1, 10, minute) / 1000) });
 
 const CHAT = {
-  ...{ name: "Choir", type: "private_group", id: 5 },
+  name: "Choir",
+  type: "private_group",
+  id: 5,
   messages: [
     { id: 1, type: "message", ...at(0), from: "Ann", from_id: "user1", text: "Who brings the cake?" },
     { id: 2, type: "service", ...at(1), actor: "Cy", actor_id: "user3", action: "group_call", text: "" },
     {
-      ...{
-        id: 3,
-        type: "message",
-        ...at(2),
-        from: "Bob",
-        from_id: "user2",
-        text: "I do!",
-        photo: "photos/a.gif",
-      },
-      ...{ reply_to_message_id: 1, edited_unixtime: "1714557900", edited: "2024-05-01T12:05:00" },
+      id: 3,
+      type: "message",
+      ...at(2),
+      from: "Bob",
+      from_id: "user2",
+      text: "I do!",
+      photo: "photos/a.gif",
+      reply_to_message_id: 1,
+      edited_unixtime: "1714557900",
+      edited: "2024-05-01T12:05:00",
       reactions: [{ type: "emoji", count: 2, emoji: "🎂", recent: [{ from: "Ann", from_id: "user1" }] }],
     },
   ],
@@ -54,17 +56,21 @@ itForAda("A chat is read with its replies, pictures and reactions", async ({ app
 itForAda("An event says when and where it is, and how often", async ({ application, ada }) => {
   const file = join(application.userDataFolder, "Family.ics");
   const lines = [
-    ...["BEGIN:VCALENDAR", "VERSION:2.0", "BEGIN:VEVENT", "UID:a", "SUMMARY:Choir", "LOCATION:Town hall"],
-    ...["DTSTART;TZID=Asia/Tokyo:20240301T100000", "DTEND;TZID=Asia/Tokyo:20240301T113000"],
-    ...[
-      "RRULE:FREQ=WEEKLY;BYDAY=FR",
-      "DESCRIPTION:Please<br>bring <b>the</b> scores.",
-      "ATTACH;FILENAME=Agenda:https://example.org/agenda",
-      `ATTACH;VALUE=BINARY;ENCODING=BASE64;X-FILENAME=map.gif:${PIXEL.toString("base64")}`,
-      "END:VEVENT",
-      "END:VCALENDAR",
-      "",
-    ],
+    "BEGIN:VCALENDAR",
+    "VERSION:2.0",
+    "BEGIN:VEVENT",
+    "UID:a",
+    "SUMMARY:Choir",
+    "LOCATION:Town hall",
+    "DTSTART;TZID=Asia/Tokyo:20240301T100000",
+    "DTEND;TZID=Asia/Tokyo:20240301T113000",
+    "RRULE:FREQ=WEEKLY;BYDAY=FR",
+    "DESCRIPTION:Please<br>bring <b>the</b> scores.",
+    "ATTACH;FILENAME=Agenda:https://example.org/agenda",
+    `ATTACH;VALUE=BINARY;ENCODING=BASE64;X-FILENAME=map.gif:${PIXEL.toString("base64")}`,
+    "END:VEVENT",
+    "END:VCALENDAR",
+    "",
   ];
   writeFiles(application.userDataFolder, { "Family.ics": lines.join("\r\n") });
   await beginImport(ada, "ics-calendar");

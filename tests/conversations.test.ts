@@ -25,7 +25,8 @@ it("A long conversation is compacted with the model that there is", async () => 
   const page = await application.mainPage();
   const compact = (threadId: string) =>
     ask(page, ActionRegistryIpcChannel.INVOKE, {
-      ...{ actionId: "agent.context.compact", input: { threadId } },
+      actionId: "agent.context.compact",
+      input: { threadId },
     }) as Promise<ActionAnswer>;
   expect(await compact("gone")).toMatchObject({
     error: { message: expect.stringContaining("Thread gone not found") },
@@ -38,7 +39,11 @@ it("A long conversation is compacted with the model that there is", async () => 
   await new MessageStore(connection).append(
     id,
     [1, 2, 3, 4].map((number) => ({
-      ...{ id: `m${number}`, role: "user", content: `Message ${number}`, stepIndex: 0, tokenCount: 1000 },
+      id: `m${number}`,
+      role: "user",
+      content: `Message ${number}`,
+      stepIndex: 0,
+      tokenCount: 1000,
       createdAt: `2026-01-02T03:04:0${number}.000Z`,
     })),
   );

@@ -16,7 +16,11 @@ it("The tables answer while an import writes, and hear when it is done", async (
   const database = databases[0]!.id;
   const list = (entity: string) =>
     read<DataGridQueryResponse>(DataGridIpcChannel.QUERY, {
-      ...{ database, entity, filters: [], sorts: [], pagination: { limit: 20 } },
+      database,
+      entity,
+      filters: [],
+      sorts: [],
+      pagination: { limit: 20 },
     });
   const isStale = page.evaluate(
     (channel) =>
@@ -31,7 +35,10 @@ it("The tables answer while an import writes, and hear when it is done", async (
 
   const pages = Array.from({ length: 5000 }, (_, id) => ({ id: `page-${id}`, title: `Page ${id}` }));
   await read(V2TestIpcChannel.START_IMPORT, {
-    ...{ datasourceName: "test", datastoreName: "Notes", datastoreDescription: "", importType: "manual" },
+    datasourceName: "test",
+    datastoreName: "Notes",
+    datastoreDescription: "",
+    importType: "manual",
     source: { type: "data", data: { pages } },
   });
   let isDone = false;

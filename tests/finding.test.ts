@@ -46,11 +46,13 @@ itForAda("What was written here is found where it stands", async ({ application,
     ((await ask(ada.page, channel, payload)) as { readonly data: Data }).data;
   const { vault } = await request<{ vault: { id: string } }>(VaultIpcChannel.GET_ACTIVE_VAULT, {});
   const { project } = await request<{ project: { _id: number } }>(ProjectIpcChannel.CREATE, {
-    ...{ vaultId: vault.id, name: "Garden" },
+    vaultId: vault.id,
+    name: "Garden",
   });
   const rows = Array.from({ length: 120 }, (_, index) => ({ content: `Row ${index}`, markdown: "" }));
   await request(ProjectIpcChannel.REPLACE_DOCUMENT_CONTENT, {
-    ...{ vaultId: vault.id, projectId: project._id },
+    vaultId: vault.id,
+    projectId: project._id,
     rows: rows.with(90, { content: "Trade quince for honey.", markdown: "Trade **quince** for honey." }),
   });
   const { id: threadId } = await request<{ id: string }>(AgentIpcChannel.CREATE_THREAD, { title: "Pests" });

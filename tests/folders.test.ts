@@ -8,8 +8,10 @@ import { itForAda } from "./support/settled-in.ts";
 itForAda("A folder is looked into, imported and kept up to date", async ({ ada }) => {
   const folder = join(tempFolder(), "Papers");
   writeFiles(folder, {
-    ...{ "letters/dear.md": "# Dear Bob\n\nThe **boat** is yours.", "letters/2024/rent.txt": "Rent" },
-    ...{ "photos/sea.png": "", ".hidden": "" },
+    "letters/dear.md": "# Dear Bob\n\nThe **boat** is yours.",
+    "letters/2024/rent.txt": "Rent",
+    "photos/sea.png": "",
+    ".hidden": "",
   });
   await beginImport(ada, "filesystem");
   await ada.find("heading", /^Import from/);

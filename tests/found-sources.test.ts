@@ -9,15 +9,17 @@ import { startApplication } from "./support/start.ts";
 
 const meeting = (name: string) =>
   [
-    ...["BEGIN:VCALENDAR", "VERSION:2.0", "PRODID:test", "BEGIN:VEVENT", `UID:${name}`],
-    ...[
-      `SUMMARY:${name}`,
-      "DTSTART:20250102T100000Z",
-      "DTEND:20250102T110000Z",
-      "END:VEVENT",
-      "END:VCALENDAR",
-      "",
-    ],
+    "BEGIN:VCALENDAR",
+    "VERSION:2.0",
+    "PRODID:test",
+    "BEGIN:VEVENT",
+    `UID:${name}`,
+    `SUMMARY:${name}`,
+    "DTSTART:20250102T100000Z",
+    "DTEND:20250102T110000Z",
+    "END:VEVENT",
+    "END:VCALENDAR",
+    "",
   ].join("\r\n");
 
 it("answers what there is on this computer, and imports what is chosen of it", async () => {

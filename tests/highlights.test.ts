@@ -13,7 +13,11 @@ const DAY = "2024-05-01T08:00:00Z";
 const DATES = { highlighted_at: DAY, created_at: DAY, updated_at: DAY };
 
 const BOOK = {
-  ...{ user_book_id: 1, title: "The Rye Book", author: "Ann", category: "books", document_note: "From Bo" },
+  user_book_id: 1,
+  title: "The Rye Book",
+  author: "Ann",
+  category: "books",
+  document_note: "From Bo",
   highlights: [
     {
       id: 11,
@@ -26,7 +30,13 @@ const BOOK = {
   ],
 };
 const ARTICLE = {
-  ...{ id: "a", parent_id: null, category: "article", title: "On caraway", author: "Bo", tags: {}, ...DATES },
+  id: "a",
+  parent_id: null,
+  category: "article",
+  title: "On caraway",
+  author: "Bo",
+  tags: {},
+  ...DATES,
   source_url: "https://bread.example/caraway",
   html_content:
     '<article><h2>Taste</h2><p>It is <b>warm</b> &amp; sharp.</p><ul><li>In bread</li><li>In soup</li></ul><p><img src="https://bread.example/a.png" alt="Seeds"></p></article>',

@@ -46,7 +46,10 @@ it.each(["SIGKILL", "SIGTERM"] as const)(
     const read = async <Data>(channel: string, request?: object) =>
       ((await ask(page, channel, request)) as { data: Data }).data;
     await read(V2TestIpcChannel.START_IMPORT, {
-      ...{ datasourceName: "test", datastoreName: "Notes", datastoreDescription: "", importType: "manual" },
+      datasourceName: "test",
+      datastoreName: "Notes",
+      datastoreDescription: "",
+      importType: "manual",
       source: { type: "data", data: { pages: PAGES.map((title) => ({ id: title, title })) } },
     });
     const { databases } = await read<DatabasesResponse>(DataGridIpcChannel.GET_DATABASES);

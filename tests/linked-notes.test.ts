@@ -73,8 +73,10 @@ itForAda("Notes among other files lead on, too, and show their pictures where th
     "Sowing.md":
       "Sow [[Rye#Harvest|the rye]] or [oats](grain/Oats.md), see [the bill](bill.txt).\n\n![The ear](pictures/ear.png)\n\n![[field.png]]",
     "grain/Rye.md": `Rye is hardy.\n\n${"One more day.\n\n".repeat(60)}\n## Harvest\n\nIn July.`,
-    ...{ "grain/Oats.md": "Oats like rain.", "bill.txt": "Twelve for seeds" },
-    ...{ "pictures/ear.png": PIXEL, "pictures/field.png": PIXEL },
+    "grain/Oats.md": "Oats like rain.",
+    "bill.txt": "Twelve for seeds",
+    "pictures/ear.png": PIXEL,
+    "pictures/field.png": PIXEL,
   });
   await beginImport(ada, "filesystem");
   await ada.find("heading", /^Import from/);

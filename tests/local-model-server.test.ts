@@ -24,12 +24,15 @@ it("The models of a server on this computer can be picked, until the user switch
   };
 
   expect(await read(AgentIpcChannel.REFRESH_LOCAL_SERVER)).toMatchObject({
-    ...{ success: true, reachable: true, modelIds: ["qwen3-8b"] },
+    success: true,
+    reachable: true,
+    modelIds: ["qwen3-8b"],
   });
   await until(async () => (await listIds()).includes("qwen3-8b"));
 
   expect(await read(AgentIpcChannel.SET_LOCAL_SERVER_CONFIG, { enabled: false })).toMatchObject({
-    ...{ enabled: false, reachability: { reachable: false } },
+    enabled: false,
+    reachability: { reachable: false },
   });
   await until(async () => (await listIds()).length === 0);
   expect(await read(AgentIpcChannel.GET_LOCAL_SERVER_CONFIG)).toMatchObject({ enabled: false });

@@ -14,7 +14,10 @@ import { until } from "./support/until.ts";
 const DAY = "2024-05-01T08:00:00Z";
 const DATES = { highlighted_at: DAY, created_at: DAY, updated_at: DAY };
 const bookOf = (id: number, title: string, text: string) => ({
-  ...{ user_book_id: id, title, author: "Ann", category: "books" },
+  user_book_id: id,
+  title,
+  author: "Ann",
+  category: "books",
   highlights: [{ id: 10 * id, text, tags: [], ...DATES }],
 });
 const EVERY_SECOND = "* * * * * *";

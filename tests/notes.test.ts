@@ -26,14 +26,24 @@ itForAda("Apple notes are read as on the Mac, and kept up to date", async ({ app
     { is: "ICAccount", Z_PK: 1, ZIDENTIFIER: "Mac", ZNAME: "On My Mac" },
     { is: "ICFolder", Z_PK: 2, ZIDENTIFIER: "T", ZTITLE2: "Travel", ZACCOUNT7: 1 },
     {
-      ...{ is: "ICNote", Z_PK: 3, ZIDENTIFIER: "R", ZTITLE1: "Rome", ...WRITTEN },
+      is: "ICNote",
+      Z_PK: 3,
+      ZIDENTIFIER: "R",
+      ZTITLE1: "Rome",
+      ...WRITTEN,
       body: encodeBody(["Rome\n", TITLE], ["Book the train\n", { paragraphStyle: { style: 103 } }], PHOTO),
     },
     { is: "ICAttachment", Z_PK: 4, ZIDENTIFIER: "P", ZNOTE: 3, ZTYPEUTI: "com.compuserve.gif", ZMEDIA: 5 },
     { is: "ICMedia", Z_PK: 5, ZIDENTIFIER: "M", ZFILENAME: "sea.gif" },
     {
-      ...{ is: "ICNote", Z_PK: 6, ZIDENTIFIER: "D", ZTITLE1: "Diary", ZISPASSWORDPROTECTED: 1, ...WRITTEN },
-      ...{ body: encodeBody(["Secret"]), isEncrypted: true },
+      is: "ICNote",
+      Z_PK: 6,
+      ZIDENTIFIER: "D",
+      ZTITLE1: "Diary",
+      ZISPASSWORDPROTECTED: 1,
+      ...WRITTEN,
+      body: encodeBody(["Secret"]),
+      isEncrypted: true,
     },
   ]);
   await beginImport(ada, "apple-notes");
@@ -51,7 +61,11 @@ itForAda("Apple notes are read as on the Mac, and kept up to date", async ({ app
   await ada.see("This was locked");
 
   addRow(database, {
-    ...{ is: "ICNote", Z_PK: 7, ZIDENTIFIER: "P", ZTITLE1: "Packing", ...WRITTEN },
+    is: "ICNote",
+    Z_PK: 7,
+    ZIDENTIFIER: "P",
+    ZTITLE1: "Packing",
+    ...WRITTEN,
     body: encodeBody(["Packing\n", TITLE], ["Socks"]),
   });
   await beginImport(ada, "apple-notes");

@@ -14,7 +14,11 @@ import { itForAda } from "./support/settled-in.ts";
 const UPDATES = 3;
 
 const makeMessage = (ROWID: number, text: string) => ({
-  ...{ ROWID, chat: 1, guid: `m${ROWID}`, handle_id: 1, date: ROWID * 1e12 },
+  ROWID,
+  chat: 1,
+  guid: `m${ROWID}`,
+  handle_id: 1,
+  date: ROWID * 1e12,
   attributedBody: archiveText(text),
 });
 

@@ -7,8 +7,12 @@ import { itForAda } from "./support/settled-in.ts";
 itForAda("People choose what of a folder is imported, and later updates keep to it", async ({ ada }) => {
   const folder = join(tempFolder(), "Papers");
   writeFiles(folder, {
-    ...{ "dear.md": "Dear Bob", ".plan": "Boat", "disk.iso": "", "drafts/old.md": "Old" },
-    ...{ "letters/2024/rent.txt": "Rent", "letters/2024/may/tax.txt": "Tax" },
+    "dear.md": "Dear Bob",
+    ".plan": "Boat",
+    "disk.iso": "",
+    "drafts/old.md": "Old",
+    "letters/2024/rent.txt": "Rent",
+    "letters/2024/may/tax.txt": "Tax",
   });
   await beginImport(ada, "filesystem");
   await ada.find("heading", /^Import from/);

@@ -78,9 +78,15 @@ itWithChats("A link from outside opens its screen", async ({ application, reader
 
 /** What lies behind the screens' first pages. */
 const FURTHER_PAGES = [
-  ...["/browse/1/1", "/browse?view=table", "/search?q=lighthouse", "/imports/new", "/sources/1"],
+  "/browse/1/1",
+  "/browse?view=table",
+  "/search?q=lighthouse",
+  "/imports/new",
+  "/sources/1",
   ...SETTINGS_SECTIONS.map(({ id }) => `/settings/${id}`),
-  ...["/sources/99", "/imports/unknown", "/nowhere"],
+  "/sources/99",
+  "/imports/unknown",
+  "/nowhere",
 ];
 
 itWithChats("Every screen fits a small window, has one title and names its controls", async ({ reader }) => {

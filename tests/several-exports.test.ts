@@ -7,8 +7,13 @@ import { itForAda } from "./support/settled-in.ts";
 
 const MAIL = [
   "From ann@example.org Mon Jan  1 10:00:00 2024",
-  ...["From: Ann <ann@example.org>", "To: ada@example.org", "Subject: Regatta"],
-  ...["Date: Mon, 1 Jan 2024 10:00:00 +0000", "", "Bring the boat.", ""],
+  "From: Ann <ann@example.org>",
+  "To: ada@example.org",
+  "Subject: Regatta",
+  "Date: Mon, 1 Jan 2024 10:00:00 +0000",
+  "",
+  "Bring the boat.",
+  "",
 ].join("\n");
 const GRAPH = `#datascript/DB {:schema {:block/uid {:db/unique :db.unique/identity}, :block/children
   {:db/cardinality :db.cardinality/many, :db/valueType :db.type/ref}},

@@ -27,7 +27,10 @@ it("A small model that the user picked describes and translates entries for the 
     ((await ask(page, channel, request)) as { data: Data }).data;
   const { databases } = await read<DatabasesResponse>(DataGridIpcChannel.GET_DATABASES);
   await read(V2TestIpcChannel.START_IMPORT, {
-    ...{ datasourceName: "test", datastoreName: "Notes", datastoreDescription: "", importType: "manual" },
+    datasourceName: "test",
+    datastoreName: "Notes",
+    datastoreDescription: "",
+    importType: "manual",
     source: { type: "data", data: { pages: [{ id: "plan", title: "Plan" }] } },
   });
   const query = { database: databases[0]!.id, entity: "blocks", filters: [], sorts: [] };
@@ -55,7 +58,8 @@ it("A small model that the user picked describes and translates entries for the 
   });
 
   const translated = await ask(page, ActionRegistryIpcChannel.INVOKE, {
-    ...{ actionId: "augment.translate", input: { blockIds: [block!._id] } },
+    actionId: "augment.translate",
+    input: { blockIds: [block!._id] },
   });
   expect(translated).toMatchObject({ success: true, data: { jobId: expect.any(String) } });
   await until(async () => {

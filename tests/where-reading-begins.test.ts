@@ -8,8 +8,11 @@ itForAda(
   async ({ application, ada }) => {
     const folder = join(application.userDataFolder, "LongChat");
     const messages = Array.from({ length: 300 }, (_, index) => ({
-      ...{ id: index + 1, type: "message", date_unixtime: String(1_714_557_600 + index * 60) },
-      ...{ from: "Ann", from_id: "user1" },
+      id: index + 1,
+      type: "message",
+      date_unixtime: String(1_714_557_600 + index * 60),
+      from: "Ann",
+      from_id: "user1",
       text: `Verse ${index + 1}`,
     }));
     writeFiles(folder, { "result.json": { name: "Poems", type: "private_group", id: 6, messages } });

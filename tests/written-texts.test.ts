@@ -25,10 +25,7 @@ it("A person has an entry summed up on this computer, and translated by a servic
   const [dialogs, path] = [join(folder, "dialogs.json"), join(folder, "tiny.gguf")];
   writeFileSync(dialogs, JSON.stringify({ "Select Utility GGUF Model": [path] }));
   writeChatModel(path, { family: "qwen3", replies: [{ text: "Ships are counted." }] });
-  const environment = {
-    ...services.environment,
-    ...{ KESTRUNE_E2E_DIALOGS: dialogs, LOCAL_LLAMA_THREADS: "1" },
-  };
+  const environment = { ...services.environment, KESTRUNE_E2E_DIALOGS: dialogs, LOCAL_LLAMA_THREADS: "1" };
   const ada = new Person(await startApplication({ environment }).mainPage());
   await settleIn(ada);
   writeFiles(folder, { "Notes/keeper.md": "Der Wärter zählt Schiffe." });

@@ -25,8 +25,13 @@ export function writeArticles(): readonly string[] {
 }
 
 export const describeArticle = (index: number, articles: readonly string[]) => ({
-  ...{ id: `article-${index}`, parent_id: null, category: "article", title: `Article ${index}`, tags: {} },
-  ...{ created_at: "2024-05-01T08:00:00Z", updated_at: "2024-05-01T08:00:00Z" },
+  id: `article-${index}`,
+  parent_id: null,
+  category: "article",
+  title: `Article ${index}`,
+  tags: {},
+  created_at: "2024-05-01T08:00:00Z",
+  updated_at: "2024-05-01T08:00:00Z",
   html_content: articles[index % DIFFERENT_ARTICLES],
 });
 

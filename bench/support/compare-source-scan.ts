@@ -38,8 +38,14 @@ export async function compareSourceScan(folder: string, files: number): Promise<
 /** Without a vault to write to: what is measured grows with the files, not with the sources. */
 async function scan(folder: string): Promise<number> {
   const { foundCount } = await runDiscoveryScan({
-    ...{ scanId: 1, vaultId: "vault-bench", roots: [folder], cancelToken: { cancelled: false } },
-    ...{ walk, probe: probeSourceChange, detect: detectSource, reader: createScanGrantReader([folder]) },
+    scanId: 1,
+    vaultId: "vault-bench",
+    roots: [folder],
+    cancelToken: { cancelled: false },
+    walk,
+    probe: probeSourceChange,
+    detect: detectSource,
+    reader: createScanGrantReader([folder]),
     ledger: {
       getProvenanceFastPath: async () => null,
       upsertFinding: async () => {},

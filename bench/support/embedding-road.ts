@@ -59,8 +59,14 @@ async function writeBare(folder: string, blocks: number) {
     const answeredAt = performance.now();
     await table.add(
       ids.map((id, index) => ({
-        ...{ id: `${id}`, blockId: `block ${id}`, vaultId: VAULT, datastoreId: DATASTORE },
-        ...{ document: textOf(id), vector: embeddings[index], createdAt: 1, updatedAt: 1 },
+        id: `${id}`,
+        blockId: `block ${id}`,
+        vaultId: VAULT,
+        datastoreId: DATASTORE,
+        document: textOf(id),
+        vector: embeddings[index],
+        createdAt: 1,
+        updatedAt: 1,
       })),
     );
     times.serviceMs += answeredAt - startedAt;
@@ -121,12 +127,15 @@ async function writeImport(folder: string, blocks: number): Promise<string> {
       tempDb.run(
         `INSERT INTO new_state (id, source_uid, content, ctime, mtime, structure_type, is_boundary, is_entry, sequence)
           VALUES (?, ?, ?, 1, 1, 'sequence', 0, 0, 0)`,
-        ...[id, uid, textOf(id)],
+        id,
+        uid,
+        textOf(id),
       );
       tempDb.run("INSERT INTO diff_result (source_uid, diff_type) VALUES (?, 'added')", uid);
       tempDb.run(
         "INSERT INTO hierarchy (source_uid, level, new_state_id, sequence) VALUES (?, 1, ?, 0)",
-        ...[uid, id],
+        uid,
+        id,
       );
     }
   });
@@ -136,9 +145,17 @@ async function writeImport(folder: string, blocks: number): Promise<string> {
 
 function describeImport(tempDbPath: string, blocks: number) {
   const data = {
-    ...{ importId: "import", vaultId: VAULT, datastoreId: DATASTORE, datastoreGuid: DATASTORE },
-    ...{ datastoreName: "Mail", datasourceName: "mail", isUpdate: false, durationMs: 1 },
-    ...{ timestamp: Date.now(), correlation: { triggeredBy: "user" }, tempDbPath },
+    importId: "import",
+    vaultId: VAULT,
+    datastoreId: DATASTORE,
+    datastoreGuid: DATASTORE,
+    datastoreName: "Mail",
+    datasourceName: "mail",
+    isUpdate: false,
+    durationMs: 1,
+    timestamp: Date.now(),
+    correlation: { triggeredBy: "user" },
+    tempDbPath,
     statistics: { blocksAdded: blocks },
   };
   const type = ImportV2EventType.OPERATION_COMPLETED;

@@ -53,15 +53,28 @@ async function importTrees(folder: string, databasePath: string, trees: number):
   const tempDbPath = join(folder, `${importId}.db`);
   try {
     await executor.execute({
-      ...{ importId, tempDbPath, vaultId: VAULT_ID, vaultPath: folder, debug: false },
+      importId,
+      tempDbPath,
+      vaultId: VAULT_ID,
+      vaultPath: folder,
+      debug: false,
       importInput: {
-        ...{ datasourceName: "trees", datastoreName: "Notes", datastoreDescription: "", importType: "auto" },
+        datasourceName: "trees",
+        datastoreName: "Notes",
+        datastoreDescription: "",
+        importType: "auto",
         source: { type: "file", path, name: "trees.jsonl", size: statSync(path).size },
       },
       executionContext: {
-        ...{ userId: "ann", vaultId: VAULT_ID, vaultPath: folder, dbPath: databasePath, tempDir: folder },
-        ...{ readablePaths: [folder], writablePaths: [folder] },
-        ...{ importSourcePath: path, externalResourcesPath: "" },
+        userId: "ann",
+        vaultId: VAULT_ID,
+        vaultPath: folder,
+        dbPath: databasePath,
+        tempDir: folder,
+        readablePaths: [folder],
+        writablePaths: [folder],
+        importSourcePath: path,
+        externalResourcesPath: "",
       },
       onGateRequest: (port) => port.postMessage({ type: "commit-gate-proceed" }),
     });

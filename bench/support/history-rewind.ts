@@ -89,16 +89,29 @@ class Imports {
     const tempDbPath = join(vaultPath, `${importId}.db`);
     const path = this.#sourcePath;
     const { datastoreGuid } = await this.#executor.execute({
-      ...{ importId, tempDbPath, vaultId: "vault", vaultPath, debug: false },
+      importId,
+      tempDbPath,
+      vaultId: "vault",
+      vaultPath,
+      debug: false,
       importInput: {
-        ...{ datasourceName: "trees", datastoreName: "Notes", datastoreDescription: "", importType: "auto" },
+        datasourceName: "trees",
+        datastoreName: "Notes",
+        datastoreDescription: "",
+        importType: "auto",
         source: { type: "file", path, name: "trees.jsonl", size: statSync(path).size },
         ...(datastoreId && { datastoreId }),
       },
       executionContext: {
-        ...{ userId: "ann", vaultId: "vault", vaultPath, dbPath: databaseOf(vaultPath), tempDir: vaultPath },
-        ...{ readablePaths: [vaultPath, path], writablePaths: [vaultPath] },
-        ...{ importSourcePath: path, externalResourcesPath: "" },
+        userId: "ann",
+        vaultId: "vault",
+        vaultPath,
+        dbPath: databaseOf(vaultPath),
+        tempDir: vaultPath,
+        readablePaths: [vaultPath, path],
+        writablePaths: [vaultPath],
+        importSourcePath: path,
+        externalResourcesPath: "",
       },
       onGateRequest: (port) => port.postMessage({ type: "commit-gate-proceed" }),
     });

@@ -135,7 +135,10 @@ export function writeAnswer(words: ZipfText): string {
   const item = (_: unknown, index: number) => `${index + 1}. ${words.words(20)}`;
   const code = Array.from({ length: 10 }, () => `   const ${words.words(1)} = "${words.words(4)}";`);
   return [
-    ...[paragraph(), `## ${words.words(4)}`, paragraph(), paragraph()],
+    paragraph(),
+    `## ${words.words(4)}`,
+    paragraph(),
+    paragraph(),
     `${Array.from({ length: 6 }, item).join("\n")}\n\n   \`\`\`js\n${code.join("\n")}\n   \`\`\``,
     `| ${words.words(1)} | ${words.words(1)} |\n| --- | --- |\n| ${words.words(5)} | ${words.words(5)} |`,
     paragraph(),

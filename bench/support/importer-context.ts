@@ -11,8 +11,15 @@ export function createImporterContext(
 ): PluginContext {
   const ignore = () => {};
   const executionContext = {
-    ...{ userId: "", vaultId: "", vaultPath: "", dbPath: "", tempDir: join(folder, "temporary") },
-    ...{ readablePaths: [folder], writablePaths: [folder], importSourcePath: "", externalResourcesPath: "" },
+    userId: "",
+    vaultId: "",
+    vaultPath: "",
+    dbPath: "",
+    tempDir: join(folder, "temporary"),
+    readablePaths: [folder],
+    writablePaths: [folder],
+    importSourcePath: "",
+    externalResourcesPath: "",
   };
   return {
     fsApi: new WorkerFsApi({ executionContext }),

@@ -12,8 +12,11 @@ const TABLES = {
   block_dates: "block",
 } as const;
 const LOOKUP_TABLES = [
-  ...["datasource", "datastore"],
-  ...["annotation_block_types", "annotation_mark_types", "block_date_types"],
+  "datasource",
+  "datastore",
+  "annotation_block_types",
+  "annotation_mark_types",
+  "block_date_types",
 ];
 
 /**

@@ -47,8 +47,10 @@ const addMail: AddItem = (store, top) => {
   const answered = `<${blockCount - (blockCount % BLOCKS_PER_CONVERSATION)}@example.org>`;
   const ids = { message_id: `${blockCount}@example.org`, thread_id: `thread_${blockCount}@example.org` };
   const properties = {
-    ...{ from: store.text.words(2), subject: store.text.words(5) },
-    ...{ ...ids, in_reply_to: answered },
+    from: store.text.words(2),
+    subject: store.text.words(5),
+    ...ids,
+    in_reply_to: answered,
   };
   const mail = store.add({ type: "Email", words: 8, properties, isBoundary: true, isEntry: true }, top);
   store.add({ words: 20 }, mail);

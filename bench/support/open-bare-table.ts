@@ -16,10 +16,20 @@ export function openBareTable(path: string) {
     insertAll: database.transaction((rows: readonly TempDbBlock[]) => {
       for (const row of rows) {
         insert.run(
-          ...[row.source_uid, row.content, row.ctime, row.mtime, row.structure_type],
-          ...[Number(row.is_boundary), Number(row.is_entry), row.container, row.sequence],
-          ...[row.annotations_text, row.annotations_blocks, row.annotations_marks],
-          ...[row.additional_dates, row.metadata],
+          row.source_uid,
+          row.content,
+          row.ctime,
+          row.mtime,
+          row.structure_type,
+          Number(row.is_boundary),
+          Number(row.is_entry),
+          row.container,
+          row.sequence,
+          row.annotations_text,
+          row.annotations_blocks,
+          row.annotations_marks,
+          row.additional_dates,
+          row.metadata,
         );
       }
     }),

@@ -126,11 +126,16 @@ class GrowingSource {
     return {
       source_uid: `chat-${index}`,
       content,
-      ...{ ctime: time, mtime: time, sequence: index - first, structure_type: "sequence" },
+      ctime: time,
+      mtime: time,
+      sequence: index - first,
+      structure_type: "sequence",
       container: isRoot ? null : `chat-${first}`,
       metadata: JSON.stringify({ version: 1, shape: ["communication"], entity: { type, properties } }),
-      ...{ is_boundary: Number(isRoot), is_entry: Number(isRoot) },
-      ...{ diff_type: fate, changes: JSON.stringify(changes) },
+      is_boundary: Number(isRoot),
+      is_entry: Number(isRoot),
+      diff_type: fate,
+      changes: JSON.stringify(changes),
     };
   };
 
@@ -205,7 +210,9 @@ async function writeChanges(
   { changed, toBlock }: GrowingSource,
 ): Promise<void> {
   const writer = createWriter(folder, path, {
-    ...{ streaming: true, includeIdentityColumns: true, schemaComment: BLOCKS_DIFF_CSV_SCHEMA_COMMENT },
+    streaming: true,
+    includeIdentityColumns: true,
+    schemaComment: BLOCKS_DIFF_CSV_SCHEMA_COMMENT,
   });
   await writer.initialize();
   for (let start = 0; start < changed.length; start += PAGE_ROWS) {
@@ -216,11 +223,20 @@ async function writeChanges(
 
 function createWriter(folder: string, outputPath: string, columns: Partial<CsvWriterConfig> = {}): CsvWriter {
   const executionContext = {
-    ...{ userId: "ann", vaultId: "vault-1", vaultPath: folder, dbPath: "", tempDir: folder },
-    ...{ readablePaths: [folder], writablePaths: [folder], importSourcePath: "", externalResourcesPath: "" },
+    userId: "ann",
+    vaultId: "vault-1",
+    vaultPath: folder,
+    dbPath: "",
+    tempDir: folder,
+    readablePaths: [folder],
+    writablePaths: [folder],
+    importSourcePath: "",
+    externalResourcesPath: "",
   };
   return new CsvWriter({
-    ...{ includeDiff: true, ...columns },
-    ...{ fsApi: new WorkerFsApi({ executionContext }), outputPath },
+    includeDiff: true,
+    ...columns,
+    fsApi: new WorkerFsApi({ executionContext }),
+    outputPath,
   });
 }

@@ -44,7 +44,10 @@ class TreesPlugin extends AbstractBasePlugin<string, string> {
       const parent = parentOf(index);
       const isNote = parent === undefined;
       return this.createBlock(`${uid}-${index}`, text, {
-        ...{ ctime: date, mtime: date, sequence: index, container: isNote ? null : `${uid}-${parent}` },
+        ctime: date,
+        mtime: date,
+        sequence: index,
+        container: isNote ? null : `${uid}-${parent}`,
         metadata: {
           entity: { type: isNote ? "Note" : "Paragraph", properties: isNote ? { title: text } : {} },
           processed_data: { parserDatasource: "markdown" },

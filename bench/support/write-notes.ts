@@ -21,7 +21,9 @@ function writeNote(count: number, text: ZipfText): string {
   return [
     `---\ntags: [${text.words(1)}, ${text.words(1)}]\ndate: 2024-03-0${1 + (text.words(1).length % 9)}\n---`,
     `# ${text.words(4)}`,
-    ...[paragraph(), paragraph(), `## ${text.words(3)}`],
+    paragraph(),
+    paragraph(),
+    `## ${text.words(3)}`,
     Array.from({ length: 6 }, () => `- ${text.words(8)}`).join("\n"),
     `- [ ] ${text.words(5)}`,
     `${text.words(30)} [${text.words(2)}](https://example.org/${text.words(1)}).`,

@@ -27,7 +27,8 @@ export function toMessageAttachment(ref: AttachmentRef): MessageAttachment {
   if (!upload) return { kind, name: display ?? "Attachment" };
   const { data, fileName, mimeType } = upload;
   return {
-    ...{ kind, name: display ?? fileName },
+    kind,
+    name: display ?? fileName,
     ...(mimeType && { mimeType }),
     ...(data && { sizeBytes: sizeOfBase64(data) }),
   };

@@ -16,14 +16,24 @@ export function toTurnPartEvent(
     case StreamRendererChannel.AGENT_TOOL_CALL:
       if (!toolCallId) return undefined;
       return {
-        ...{ kind: "tool_call", partId: partId ?? toolCallId, executionId, seq, toolCallId, toolName },
+        kind: "tool_call",
+        partId: partId ?? toolCallId,
+        executionId,
+        seq,
+        toolCallId,
+        toolName,
         args: isRecord(args) ? args : {},
       };
     case StreamRendererChannel.AGENT_TOOL_RESULT:
       // Its place doesn't matter: a turn shows it with its call.
       return toolCallId
         ? {
-            ...{ kind: "tool_result", partId: `result:${toolCallId}`, executionId, seq, toolCallId, success },
+            kind: "tool_result",
+            partId: `result:${toolCallId}`,
+            executionId,
+            seq,
+            toolCallId,
+            success,
             ...(error && { error: error.message }),
           }
         : undefined;

@@ -34,12 +34,10 @@ interface ChangedDate extends Pick<CalendarEvent, "start" | "isAllDay"> {
 }
 
 const ANSWERS: Readonly<Record<string, string>> = {
-  ...{
-    accepted: "comes",
-    declined: "doesn’t come",
-    tentative: "may come",
-    "needs-action": "hasn’t answered",
-  },
+  accepted: "comes",
+  declined: "doesn’t come",
+  tentative: "may come",
+  "needs-action": "hasn’t answered",
 };
 
 /** Null also for an appointment of a mailbox, which says all of this in its text. */
@@ -58,7 +56,8 @@ export function readCalendarEvent(properties: Fields, original: Fields): Calenda
       const { start, summary, datetype } = recordOf(changed);
       const isDay = datetype === "date";
       return {
-        ...{ start: readMoment(start, isDay), isAllDay: isDay },
+        start: readMoment(start, isDay),
+        isAllDay: isDay,
         title: textOf(recordOf(summary).val ?? summary),
       };
     }),

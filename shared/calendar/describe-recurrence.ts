@@ -1,18 +1,33 @@
 const dayFormat = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short", year: "numeric" });
 
 const UNITS: Readonly<Record<string, string>> = {
-  ...{ SECONDLY: "second", MINUTELY: "minute", HOURLY: "hour" },
-  ...{ DAILY: "day", WEEKLY: "week", MONTHLY: "month", YEARLY: "year" },
+  SECONDLY: "second",
+  MINUTELY: "minute",
+  HOURLY: "hour",
+  DAILY: "day",
+  WEEKLY: "week",
+  MONTHLY: "month",
+  YEARLY: "year",
 };
 
 const WEEKDAYS: Readonly<Record<string, string>> = {
-  ...{ MO: "Monday", TU: "Tuesday", WE: "Wednesday", TH: "Thursday" },
-  ...{ FR: "Friday", SA: "Saturday", SU: "Sunday" },
+  MO: "Monday",
+  TU: "Tuesday",
+  WE: "Wednesday",
+  TH: "Thursday",
+  FR: "Friday",
+  SA: "Saturday",
+  SU: "Sunday",
 };
 
 const ORDINALS: Readonly<Record<string, string>> = {
-  ...{ "1": "first", "2": "second", "3": "third", "4": "fourth", "5": "fifth" },
-  ...{ "-1": "last", "-2": "last but one" },
+  "1": "first",
+  "2": "second",
+  "3": "third",
+  "4": "fourth",
+  "5": "fifth",
+  "-1": "last",
+  "-2": "last but one",
 };
 
 /** "Every 2 weeks on Monday and Friday, until 1 Mar 2025", from the rule as calendars write it. */

@@ -69,7 +69,8 @@ it("passes on what it is asked, and says so when the application is gone", async
   });
   const introduction = { id: 0, method: "initialize", params: { clientInfo: { name: "Claude" } } };
   expect(await ask("nonsense", "", JSON.stringify(introduction))).toMatchObject({
-    ...{ jsonrpc: "2.0", id: 0 },
+    jsonrpc: "2.0",
+    id: 0,
     result: { protocolVersion: "2024-11-05", serverInfo: { name: "kestrune" } },
   });
   expect(requests).toEqual([]);

@@ -160,7 +160,12 @@ async function openScreen(options: ScreenOptions): Promise<Screen> {
   });
   const [windows, displays] = await Promise.all([
     BrowserWindows.open({
-      ...{ process: browser, helper, server, requests, logger, developmentOrigin },
+      process: browser,
+      helper,
+      server,
+      requests,
+      logger,
+      developmentOrigin,
       preparesFirst: true,
     }),
     Displays.watch(helper),

@@ -14,7 +14,10 @@ const cancelToken = new ScanCancelToken(cancelCell);
 const result = await runDiscoveryScan({
   ...task,
   ...askMainThread(port),
-  ...{ cancelToken, walk, probe: probeSourceChange, detect: detectSource },
+  cancelToken,
+  walk,
+  probe: probeSourceChange,
+  detect: detectSource,
   reader: createScanGrantReader(task.roots, cancelToken),
 });
 port.postMessage({ type: "result", result } satisfies ScanMessage);

@@ -20,10 +20,14 @@ export interface UtilityTask {
 }
 
 const OPERATIONS = {
-  ...{ walCheckpoint, compactDatabase, optimizeDatabase },
+  walCheckpoint,
+  compactDatabase,
+  optimizeDatabase,
   ...DATASTORE_DELETION_OPERATIONS,
   ...EMBEDDING_OPERATIONS,
-  ...{ readWorkspaceHistory, fillGraphQueue, findLonePreviews },
+  readWorkspaceHistory,
+  fillGraphQueue,
+  findLonePreviews,
 };
 const BY_NAME = new Map(Object.entries(OPERATIONS));
 

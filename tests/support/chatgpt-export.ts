@@ -77,8 +77,12 @@ function toConversation(title: string, exchanges: readonly Exchange[]) {
   }
   const childrenOf = (id: string) => nodes.filter(({ parent }) => parent === id).map((child) => child.id);
   return {
-    ...{ id: title, conversation_id: title, title, current_node: last },
-    ...{ create_time: FIRST_TIME_S, update_time: FIRST_TIME_S + nodes.length * 60 },
+    id: title,
+    conversation_id: title,
+    title,
+    current_node: last,
+    create_time: FIRST_TIME_S,
+    update_time: FIRST_TIME_S + nodes.length * 60,
     mapping: Object.fromEntries(nodes.map((node) => [node.id, { ...node, children: childrenOf(node.id) }])),
   };
 }
@@ -87,7 +91,11 @@ function toMessage(id: string, role: string, text: string, time: number) {
   const hasPhoto = text.includes(PHOTO_NAME);
   const photo = { content_type: "image_asset_pointer", asset_pointer: `file-service://${PHOTO_ID}` };
   return {
-    ...{ id, author: { role }, create_time: time, status: "finished_successfully", recipient: "all" },
+    id,
+    author: { role },
+    create_time: time,
+    status: "finished_successfully",
+    recipient: "all",
     end_turn: role === "assistant",
     content: hasPhoto
       ? { content_type: "multimodal_text", parts: [photo, text] }

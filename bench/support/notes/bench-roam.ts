@@ -15,9 +15,20 @@ const TIME_MS = 1_614_229_626_805;
 const MAX_RATIO = 2.5;
 
 const ATTRIBUTES = [
-  ...[":block/uid", ":node/title", ":block/string", ":block/order", ":block/open", ":block/page"],
-  ...[":block/parents", ":block/children", ":block/refs", ":create/time", ":create/user"],
-  ...[":edit/time", ":edit/user", ":edit/seen-by"],
+  ":block/uid",
+  ":node/title",
+  ":block/string",
+  ":block/order",
+  ":block/open",
+  ":block/page",
+  ":block/parents",
+  ":block/children",
+  ":block/refs",
+  ":create/time",
+  ":create/user",
+  ":edit/time",
+  ":edit/user",
+  ":edit/seen-by",
 ];
 
 type Fact = readonly [entityId: number, attribute: string, value: unknown];

@@ -7,8 +7,13 @@ export const APPLE_NOTES: ImportableDatasource = {
   entry: ["note", "notes"],
   aliases: ["applenotes"],
   keptSettings: [
-    ...["includeDeleted", "includeLocked", "includeAttachments", "preserveFormatting"],
-    ...["copyAttachmentFiles", "includeFallbackImages", "attachmentSizeLimit"],
+    "includeDeleted",
+    "includeLocked",
+    "includeAttachments",
+    "preserveFormatting",
+    "copyAttachmentFiles",
+    "includeFallbackImages",
+    "attachmentSizeLimit",
   ],
   textFormat: "plain",
   importer: {

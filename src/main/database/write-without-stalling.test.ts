@@ -19,7 +19,9 @@ function openLocked() {
   const other = new Database(path);
   other.exec("BEGIN IMMEDIATE");
   return {
-    ...{ connectionManager, notes, path },
+    connectionManager,
+    notes,
+    path,
     add: (text: string) =>
       writeWithoutStalling(
         () => connectionManager.getConnection("notes.db"),

@@ -41,7 +41,9 @@ function writeTime({ start, end, isAllDay, timeZone }: CalendarEvent): string {
   const zone = isTimeZone(timeZone) ? timeZone : "UTC";
   const format = new Intl.DateTimeFormat("en-GB", {
     ...DAY,
-    ...{ hour: "2-digit", minute: "2-digit", timeZone: zone },
+    hour: "2-digit",
+    minute: "2-digit",
+    timeZone: zone,
   });
   return `${format.formatRange(start, end && end > start ? end : start)} (${zone})`;
 }

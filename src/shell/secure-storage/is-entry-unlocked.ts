@@ -6,9 +6,13 @@ const ANSWERED_WITHIN_MS = 5_000;
 
 const ATTRIBUTES = Object.entries(KEYRING_ENTRY).flat().join(",");
 const SEARCH = [
-  ...["--session", "--print-reply", `--reply-timeout=${ANSWERED_WITHIN_MS}`],
-  ...["--dest=org.freedesktop.secrets", "/org/freedesktop/secrets"],
-  ...["org.freedesktop.Secret.Service.SearchItems", `dict:string:string:${ATTRIBUTES}`],
+  "--session",
+  "--print-reply",
+  `--reply-timeout=${ANSWERED_WITHIN_MS}`,
+  "--dest=org.freedesktop.secrets",
+  "/org/freedesktop/secrets",
+  "org.freedesktop.Secret.Service.SearchItems",
+  `dict:string:string:${ATTRIBUTES}`,
 ];
 
 /**

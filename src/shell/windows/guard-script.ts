@@ -26,7 +26,11 @@ function guardDocument(binding: string): void {
   const FUNCTION_KEYS = new Set(["F1", "F3", "F5", "F6", "F7", "F11", "F12"]);
   const BROWSER_KEYS_WITH_CONTROL = new Set([
     ..."defghjklnoprstuw123456789",
-    ...["tab", "pageup", "pagedown", "f4", "f5"],
+    "tab",
+    "pageup",
+    "pagedown",
+    "f4",
+    "f5",
   ]);
   const BROWSER_KEYS_WITH_CONTROL_AND_SHIFT = new Set([..."abcdegijkmnopqrstw", "delete", "tab"]);
 

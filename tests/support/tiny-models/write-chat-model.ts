@@ -116,7 +116,12 @@ export function writeChatModel(path: string, options: ChatModelOptions): void {
     Tensor.vector("blk.0.post_attention_norm", width, () => 0.25),
   ];
   writeModel(path, { ...traits, name: `Tiny ${family}`, vocabulary, width, contextLength }, [
-    ...[embedding, output, query, key, value, found],
+    embedding,
+    output,
+    query,
+    key,
+    value,
+    found,
     ...(isGemma ? gemmaNorms : []),
   ]);
 }

@@ -3,10 +3,7 @@ import { SearchEventType } from "../../../../shared/channels/sessions.ts";
 import type { BusEvent } from "./bus-event.ts";
 import { SSEventType } from "./ss-event-type.ts";
 
-const CONFIDENTIAL_FIELDS: ReadonlySet<string> = new Set([
-  ...["args", "result", "response"],
-  ...["query", "insights"],
-]);
+const CONFIDENTIAL_FIELDS: ReadonlySet<string> = new Set(["args", "result", "response", "query", "insights"]);
 
 /**
  * What the window sends and gets back, and what somebody searches for: keys, tokens and secrets travel in it, so it never

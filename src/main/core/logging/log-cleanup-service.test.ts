@@ -80,8 +80,12 @@ describe("LogCleanupService", () => {
 
   it("deletes files of every kind when asked to, but those that are still written", async () => {
     const transport = new RotatingFileTransport({
-      ...{ logsDirectory: logDir, name: "application", level: "info" },
-      ...{ retentionDays: 7, maxSizeMb: 1, compress: true },
+      logsDirectory: logDir,
+      name: "application",
+      level: "info",
+      retentionDays: 7,
+      maxSizeMb: 1,
+      compress: true,
     });
     const written = `application-${localDate(new Date())}.log`;
     await new Promise<void>((done) =>

@@ -20,7 +20,9 @@ async function openEvents() {
   const databasePath = connection.raw.name;
   const folder = dirname(databasePath);
   return {
-    ...{ connection, connectionManager, databasePath },
+    connection,
+    connectionManager,
+    databasePath,
     write() {
       for (let seq = 1; seq <= EVENTS; seq += 1) {
         const data = JSON.stringify({ text: seq % 10 ? `other ${seq.toString(36)}` : wordOf(seq) });

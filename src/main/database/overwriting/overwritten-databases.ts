@@ -5,7 +5,12 @@ import { basename } from "node:path";
  * in the files.
  */
 export const OVERWRITTEN_DATABASES: readonly string[] = [
-  ...["memory.db", "jobs.db", "eventstore.db", "agent-receipts.db", "agent-workspace.db", "actors.db"],
+  "memory.db",
+  "jobs.db",
+  "eventstore.db",
+  "agent-receipts.db",
+  "agent-workspace.db",
+  "actors.db",
 ];
 
 export const isOverwritten = (path: string): boolean => OVERWRITTEN_DATABASES.includes(basename(path));

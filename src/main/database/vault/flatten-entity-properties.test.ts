@@ -19,8 +19,12 @@ it.each<[string, unknown, string]>([
   [
     "of a message only whose it is",
     {
-      ...{ sender: "user5", sender_name: "Ann", channel: "telegram_chat_5", reply_to: "12" },
-      ...{ platform: "telegram", variant: "text" },
+      sender: "user5",
+      sender_name: "Ann",
+      channel: "telegram_chat_5",
+      reply_to: "12",
+      platform: "telegram",
+      variant: "text",
     },
     "Ann",
   ],

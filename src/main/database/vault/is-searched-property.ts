@@ -1,8 +1,21 @@
 /** What programs call a message, and by which ids they know it and its chat. */
 const UNSEARCHED_KEYS: ReadonlySet<string | undefined> = new Set([
-  ...["platform", "variant", "role", "source_event_kind", "send_effect"],
-  ...["channel", "conversation_id", "thread_id", "message_id", "in_reply_to", "references"],
-  ...["reply_to", "quote_of", "repost_of", "thread_originator", "thread_originator_part"],
+  "platform",
+  "variant",
+  "role",
+  "source_event_kind",
+  "send_effect",
+  "channel",
+  "conversation_id",
+  "thread_id",
+  "message_id",
+  "in_reply_to",
+  "references",
+  "reply_to",
+  "quote_of",
+  "repost_of",
+  "thread_originator",
+  "thread_originator_part",
 ]);
 const SENDER_KEYS: ReadonlySet<string | undefined> = new Set(["sender", "author", "participants"]);
 /** In place of a name or an address. */

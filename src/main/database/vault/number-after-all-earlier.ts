@@ -19,7 +19,8 @@ export function numberAfterAllEarlier(vault: QueryConnection, now = Date.now()):
     vault.run("DELETE FROM sqlite_sequence WHERE name = ?", table);
     vault.run(
       "INSERT INTO sqlite_sequence (name, seq) VALUES (?, CAST(? AS INTEGER))",
-      ...[table, Math.floor(now / 1000)],
+      table,
+      Math.floor(now / 1000),
     );
   }
 }

@@ -24,17 +24,26 @@ it("offers the actions of vaults and the assistant, and asks the user where it m
       .map(({ id }) => id);
   expect(listOwn()).toEqual(
     expect.arrayContaining([
-      ...[
-        "vault.refineSearch",
-        "vault.query.filter",
-        "vault.query.count",
-        "vault.get.byIds",
-        "vault.get.byUri",
-      ],
-      ...["vault.search.lexical", "vault.aggregate.temporal", "vault.aggregate.dimension", "vault.cite"],
-      ...["vault.reparseBlocks", "vault.revertReparse", "navigation.blockDetails", "block.hydrate.content"],
-      ...["agent.streamChat", "agent.executeWorkflow", "agent.cancelExecution", "agent.clearMemory"],
-      ...["agent.createThread", "agent.context.compact", "agent.threadArtifacts.list"],
+      "vault.refineSearch",
+      "vault.query.filter",
+      "vault.query.count",
+      "vault.get.byIds",
+      "vault.get.byUri",
+      "vault.search.lexical",
+      "vault.aggregate.temporal",
+      "vault.aggregate.dimension",
+      "vault.cite",
+      "vault.reparseBlocks",
+      "vault.revertReparse",
+      "navigation.blockDetails",
+      "block.hydrate.content",
+      "agent.streamChat",
+      "agent.executeWorkflow",
+      "agent.cancelExecution",
+      "agent.clearMemory",
+      "agent.createThread",
+      "agent.context.compact",
+      "agent.threadArtifacts.list",
     ]),
   );
 
@@ -82,7 +91,9 @@ it("forgets what was said about a vault when its records are deleted", async () 
   const end = (vaultId: string, areRecordsDeleted: boolean) =>
     eventBus.publish(
       createBusEvent({
-        ...{ type: VaultEventType.VAULT_DELETED, category: "SYSTEM", severity: "info" },
+        type: VaultEventType.VAULT_DELETED,
+        category: "SYSTEM",
+        severity: "info",
         data: { vaultId, areRecordsDeleted },
       }),
     );

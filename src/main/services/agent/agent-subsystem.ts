@@ -99,7 +99,8 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     this.#workspaces = new AgentWorkspaces({ dbInfra: parts.dbInfra, eventBus });
     this.#retention = new EventRetention(parts.dbInfra, this.logger);
     this.#approvals = new ApprovalService({
-      ...{ ...parts, eventBus },
+      ...parts,
+      eventBus,
       refreshAgent: (id) => this.#refreshAgent(id),
     });
     this.#former = new FormerConversations({
@@ -110,11 +111,16 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
         findService(ServiceTokens.ActionRegistry)?.get(actionId)?.sideEffectClass === "read",
     });
     this.engine = new AssistantHost({
-      ...{ ...parts, eventBus, threads: this.#threads, approvals: this.#approvals },
-      ...{ rateLimit: this.#rateLimit, runScopes: this.#runScopes },
+      ...parts,
+      eventBus,
+      threads: this.#threads,
+      approvals: this.#approvals,
+      rateLimit: this.#rateLimit,
+      runScopes: this.#runScopes,
       getRegistry: () => this.getAgentRegistry(),
       openAttachments: this.#openAttachments,
-      ...{ workspaces: this.#workspaces, traces: this.#former },
+      workspaces: this.#workspaces,
+      traces: this.#former,
     });
   }
 
@@ -124,9 +130,13 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     registerAgentEvents(this.logger);
     this.offerActions(
       listSubsystemActions({
-        ...{ ...this.#parts, eventBus: this.eventBus, threads: this.#threads, host: this.engine },
+        ...this.#parts,
+        eventBus: this.eventBus,
+        threads: this.#threads,
+        host: this.engine,
         attachments: { runScopes: this.#runScopes, openServices: this.#openAttachments },
-        ...{ workspaceActions: this.#workspaces.actions, traces: this.#former },
+        workspaceActions: this.#workspaces.actions,
+        traces: this.#former,
         getRegistry: () => this.getAgentRegistry(),
       }),
     );
@@ -334,7 +344,8 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
 
   get #forgetting() {
     return {
-      ...{ host: this.engine, workspaces: this.#workspaces },
+      host: this.engine,
+      workspaces: this.#workspaces,
       refreshAgent: (id: string) => this.#refreshAgent(id),
     };
   }

@@ -70,7 +70,10 @@ export const augmentationChannelConfig = buildChannelConfig((channels) =>
         "medium",
         "Augmentation job completed successfully",
         JobSchema.extend({
-          ...{ created: count, updated: count, skipped: count, failed: count },
+          created: count,
+          updated: count,
+          skipped: count,
+          failed: count,
           durationMs: z.number(),
         }),
       ),

@@ -141,7 +141,9 @@ export class AugmentationService implements AugmentationHost {
     } else if (!bound) {
       this.#logger.info("OPERATION_COMPLETED for a different vault — skipping augmentation", {
         event: "vault-mismatch-skip",
-        ...{ importId, payloadVaultId: vaultId, activeVaultId: this.#bound?.vaultId },
+        importId,
+        payloadVaultId: vaultId,
+        activeVaultId: this.#bound?.vaultId,
       });
     } else if (!event.tempDbPath) {
       this.#logger.info("Import completed without TempDB — nothing to augment", { importId });
@@ -261,7 +263,9 @@ export class AugmentationService implements AugmentationHost {
     await this.#active.settle(DRAIN_TIMEOUT_MS, vaultId);
     if (this.#isStopping) return;
     const vault = new VaultAugmentation({
-      ...{ vaultId, vaultDataDir, tempDbs },
+      vaultId,
+      vaultDataDir,
+      tempDbs,
       connect: () => connect(vaultId),
       services: {
         ...services,

@@ -328,7 +328,9 @@ export class AugmentationSubsystem
     const { AugmentationService } = await import("./augmentation-service.ts");
     const { tempDbs, operations, recovery = {} } = this.#parts;
     const service = new AugmentationService({
-      ...{ tempDbs, operations, findActiveVault },
+      tempDbs,
+      operations,
+      findActiveVault,
       connect: (vaultId) => this.#connect(vaultId),
       registerRunner: (type, runner) => this.registerRunner(type, runner),
       services: {
@@ -364,7 +366,8 @@ export class AugmentationSubsystem
     const services = createTextServices({
       connect: (vaultId) => this.#connect(vaultId),
       publishBlocksInvalidation: (vaultId) => this.#announceTexts(vaultId),
-      ...{ eventBus: this.eventBus, logger: this.logger },
+      eventBus: this.eventBus,
+      logger: this.logger,
     });
     return new DerivedTexts(services);
   }

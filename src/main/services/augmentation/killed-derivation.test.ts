@@ -40,9 +40,7 @@ async function importNotes(folder: string, vaultPath: string): Promise<void> {
   const datasource = addRow(vault.connection, "datasource", {});
   addRow(vault.connection, "datastore", { guid: "letters", name: "letters", status: "active", datasource });
   const eventId = addRow(vault.connection, "event", { guid: "import-1", type: EVENT_TYPE_IDS.import });
-  addRow(vault.connection, "event_import", {
-    ...{ event_id: eventId, datastore: null, datastore_guid: "letters" },
-  });
+  addRow(vault.connection, "event_import", { event_id: eventId, datastore: null, datastore_guid: "letters" });
   const tempDbs = new TempDbConsumerRegistry({ getVaultDatabase: () => vault.connection, logger: silent });
   await tempDbs.registerTempDb(VAULT, "import-1", tempDbPath, { consumers: ["embedding"] });
 }

@@ -45,7 +45,10 @@ export class VaultAugmentation {
     const lifetime = this.#lifetime.signal;
     const environment: JobEnvironment = {
       ...services,
-      ...{ vaultId, vaultDataDir, lifetime, registry: this.registry },
+      vaultId,
+      vaultDataDir,
+      lifetime,
+      registry: this.registry,
     };
     this.jobs = new VaultJobs(environment, {
       onCompleted: (job) => this.#rewinds.completeOwedLedgerForRewindJob(job),
@@ -130,7 +133,8 @@ export class VaultAugmentation {
       .run(datastoreGuid, work)
       .catch((error) =>
         this.#services.logger.error("What a datastore is owed could not be derived", {
-          ...{ vaultId: this.vaultId, datastoreGuid },
+          vaultId: this.vaultId,
+          datastoreGuid,
           error: messageOf(error),
         }),
       );

@@ -23,8 +23,13 @@ it("tells what blocks are, and nothing of those that the caller may not see", as
   expect(ofUser).toMatchObject({
     blocks: [
       {
-        ...{ id: long, content: "a".repeat(1999), datastoreName: "Notes", hasParent: false, parentId: null },
-        ...{ createdAt: "1970-01-01T00:00:00.000Z", modifiedAt: "1970-01-01T00:00:01.000Z" },
+        id: long,
+        content: "a".repeat(1999),
+        datastoreName: "Notes",
+        hasParent: false,
+        parentId: null,
+        createdAt: "1970-01-01T00:00:00.000Z",
+        modifiedAt: "1970-01-01T00:00:01.000Z",
         meta: { title: "Plan", component_entities: [1, 2], component_entities_total: 3 },
       },
       { id: secret },

@@ -51,7 +51,10 @@ export class CollectionHandlers {
       const { _id: collectionId, guid: collectionGuid } = collection;
       this.#announceCreation(vaultId, collection);
       this.#announcer.publish(CollectionEventType.COLLECTION_SAVED, {
-        ...{ collectionId, collectionGuid, vaultId, itemCount },
+        collectionId,
+        collectionGuid,
+        vaultId,
+        itemCount,
       });
       this.#announcer.announceChange(vaultId, [collectionId], "insert", COLLECTIONS, ITEMS);
     }

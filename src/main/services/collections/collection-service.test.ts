@@ -11,7 +11,8 @@ beforeEach(async () => {
 const tombstone = (uid: string, position: number) =>
   collections.vault.run(
     "UPDATE vault_collection_item SET state = 'tombstoned', tombstoned_at = 5, position = ? WHERE block_source_uid = ?",
-    ...[position, uid],
+    position,
+    uid,
   );
 const readMtime = (id: number) =>
   collections.vault.get<{ mtime: number }>("SELECT mtime FROM vault_collection WHERE _id = ?", id)?.mtime;
@@ -20,7 +21,8 @@ it("creates a collection with each block once, or not at all", async () => {
   const { service, vault } = collections;
   const created = await service.createWithItems(VAULT, { name: "Trip", orderedBlockUids: [..."abac"] });
   expect(created).toMatchObject({
-    ...{ success: true, itemCount: 3 },
+    success: true,
+    itemCount: 3,
     collection: { name: "Trip", status: "active", intent: null, createdByActor: "user-1", metadata: null },
   });
   const id = created.success ? created.collection._id : 0;
@@ -124,10 +126,14 @@ it("lists collections with what they hold", async () => {
   expect(await namesOf({ status: "draft" })).toEqual(["Untitled"]);
   expect(await namesOf({ status: "all", nameContains: "garden" })).toEqual(["Kitchen garden", "Garden"]);
   expect(await namesOf({ sorts: [{ field: "itemCount", direction: "asc" }] })).toEqual([
-    ...["Trip", "Kitchen garden", "Garden"],
+    "Trip",
+    "Kitchen garden",
+    "Garden",
   ]);
   expect(await namesOf({ sorts: [{ field: "name", direction: "asc" }] })).toEqual([
-    ...["Garden", "Kitchen garden", "Trip"],
+    "Garden",
+    "Kitchen garden",
+    "Trip",
   ]);
 });
 
@@ -172,7 +178,9 @@ it("makes a draft a collection, and sweeps away only those that nobody fills", a
   await service.graduate(VAULT, filled, { name: "Recipes" });
   const rows = vault.all("SELECT name, status FROM vault_collection ORDER BY _id");
   expect(rows.map(({ name, status }) => `${name} ${status}`)).toEqual([
-    ...["Reading active", "Untitled draft", "Recipes active"],
+    "Reading active",
+    "Untitled draft",
+    "Recipes active",
   ]);
   expect(collections.listPositions(filled)).toBe("a0");
 });

@@ -86,7 +86,9 @@ export class CollectionSubsystem extends SubSystemBaseClass<typeof collectionCha
     const unfinished = new UnfinishedFolders(this.#parts.unfinishedFolders, logger);
     void unfinished.deleteLeftovers();
     const materializeRunner = new MaterializeRunner({
-      ...{ threads, appVersion, logger },
+      threads,
+      appVersion,
+      logger,
       openVault: (vaultId) => openUserVault(vaultId, { contextService, dbInfra }),
       folderWriter: new MaterializeFolderWriter(unfinished),
     });
@@ -95,7 +97,8 @@ export class CollectionSubsystem extends SubSystemBaseClass<typeof collectionCha
       materializeRunner,
       createResolver: (vaultId, invocation) =>
         new SourceResolver({
-          ...{ threads, dbApi: new DatabaseAPI(invocation.ctx, dbInfra) },
+          threads,
+          dbApi: new DatabaseAPI(invocation.ctx, dbInfra),
           reader: readingScopeOf(invocation, vaultId),
         }),
     });

@@ -204,7 +204,10 @@ it("ends the jobs that a process left behind", PATIENCE, async () => {
     tombstoned: 0,
   };
   addRow(vault, "vault_context_package", {
-    ...{ ...times, ...running, profile: "full-content.v1", selectors_json: "[]" },
+    ...times,
+    ...running,
+    profile: "full-content.v1",
+    selectors_json: "[]",
     source_accounting_json: JSON.stringify(accounting),
   });
   const staging = join(packagesFolder, "staging/ctxpkg_2");

@@ -119,7 +119,9 @@ it("answers the window and the actions alike", async () => {
   expect(page).toMatchObject({ data: [{ name: "Letters", createdTime: expect.any(Date) }], totalCount: 1 });
   const byIds = { ids: ["unknown"], pagination: { offset: 3 } };
   expect(await ask(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, byIds)).toMatchObject({
-    ...{ data: [], queryOffset: 3, missingIds: ["unknown"] },
+    data: [],
+    queryOffset: 3,
+    missingIds: ["unknown"],
   });
   const result = await actions.get("datagrid.query")?.execute({ database: VAULT, ...request }, {} as never);
   expect(result).toEqual(page);
@@ -194,8 +196,16 @@ it("copies and saves all blocks of a document", async () => {
   const blocks = JSON.parse(text);
   expect(text).toBe(JSON.stringify(blocks, null, 2));
   expect(Object.keys(blocks[0])).toEqual([
-    ...["_id", "source_uid", "content", "container", "sequence", "depth"],
-    ...["annotations_text", "annotations_blocks", "annotations_marks", "metadata"],
+    "_id",
+    "source_uid",
+    "content",
+    "container",
+    "sequence",
+    "depth",
+    "annotations_text",
+    "annotations_blocks",
+    "annotations_marks",
+    "metadata",
   ]);
   expect(blocks).toHaveLength(1101);
   expect(blocks.at(-1)).toMatchObject({ content: "Line 0", depth: 1 });
@@ -237,7 +247,10 @@ it("saves a document as the export writes it, with its pictures beside it", asyn
     entity_properties: { asset_uri: `../${index}.png`, resource_uri: `res://${name}` },
   }));
   const note = addRow(vault, "block", {
-    ...{ source_uid: "trips/Kyoto.md", content: "![](../0.png) ![](../1.png)", container: null, datastore },
+    source_uid: "trips/Kyoto.md",
+    content: "![](../0.png) ![](../1.png)",
+    container: null,
+    datastore,
     metadata: JSON.stringify({ component_entities: entities }),
   });
   const stored = join(vaultFolder, "datastores/guid-of-notes/events/1/resources");
@@ -259,7 +272,10 @@ it("saves a document as the export writes it, with its pictures beside it", asyn
   ];
   const add = (content: string, container: number | null, shape: string[] | undefined) =>
     addRow(vault, "block", {
-      ...{ content, annotations_text: "", container, datastore: chats },
+      content,
+      annotations_text: "",
+      container,
+      datastore: chats,
       metadata: JSON.stringify({ shape }),
     });
   const chats = addRow(vault, "datastore", {

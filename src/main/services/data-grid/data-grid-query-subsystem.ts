@@ -289,7 +289,10 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
     const { filters, sorts, pagination } = request;
     const counts = { filters: filters.length, sorts: sorts.length };
     this.#logger.debug(`${TAG} Query requested`, {
-      ...{ database: request.database, entity: request.entity, ...counts, pagination },
+      database: request.database,
+      entity: request.entity,
+      ...counts,
+      pagination,
     });
     return this.#report("Query", request, async () => {
       const { database, entity, view } = request;

@@ -29,11 +29,17 @@ it("finds the blocks of several vaults by the ids of their sources", async () =>
   try {
     expect(await fetch({})).toEqual({
       contents: ["c of vault-2b", "b of vault-1a", "a of vault-1a"],
-      ...{ totalCount: 3, hasMore: false, queryOffset: 0, missingIds: ["x"] },
+      totalCount: 3,
+      hasMore: false,
+      queryOffset: 0,
+      missingIds: ["x"],
     });
     expect(await fetch({ pagination: { offset: 1, limit: 1 } })).toEqual({
       contents: ["b of vault-1a"],
-      ...{ totalCount: 3, hasMore: true, queryOffset: 1, missingIds: ["x"] },
+      totalCount: 3,
+      hasMore: true,
+      queryOffset: 1,
+      missingIds: ["x"],
     });
     expect(await fetch({ database: "vault-2b" })).toMatchObject({
       contents: ["c of vault-2b", "b of vault-2b"],

@@ -35,13 +35,20 @@ export async function writeMarkdownDocument(
   const datastore = vault.connect().get<{ guid: string }>(DATASTORE, rootId);
   if (!datastore) throw new Error("The document is no longer in the vault");
   const service = new ExportService({
-    ...{ dbPath: vault.databasePath, vaultPath: vault.path, vaultId: vault.id, tempDir: TEMP_FOLDER },
+    dbPath: vault.databasePath,
+    vaultPath: vault.path,
+    vaultId: vault.id,
+    tempDir: TEMP_FOLDER,
     createLogger: () => createStageLogger(logger, "export"),
   });
   const { success, errors, outputPath, statistics } = await service.export({
     caller: { type: "internal", reason: "document" },
-    ...{ datastoreId: datastore.guid, datastoreName: "document", targetFormat: "markdown" },
-    ...{ outputPath: folder, isSingleDocument: true, isWithoutFiles },
+    datastoreId: datastore.guid,
+    datastoreName: "document",
+    targetFormat: "markdown",
+    outputPath: folder,
+    isSingleDocument: true,
+    isWithoutFiles,
     options: { includeMetadata: false, referenceStrategy: "preserve", markdownHtmlPassthrough: true },
     selection: { type: "block-ids", blockIds: [rootId], hierarchy: { mode: "descendants" } },
   });

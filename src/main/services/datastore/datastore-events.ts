@@ -108,8 +108,10 @@ const EVENTS = {
   [DatastoreEventType.REWIND_COMPLETED]: [
     "Datastore taken back to an earlier state",
     TimedSchema.extend({
-      ...{ vaultId: z.string(), datastoreGuid: z.string() },
-      ...{ newEventSequence: z.int(), targetSequence: z.int() },
+      vaultId: z.string(),
+      datastoreGuid: z.string(),
+      newEventSequence: z.int(),
+      targetSequence: z.int(),
     }),
   ],
   [DatastoreEventType.PRUNE_STARTED]: [

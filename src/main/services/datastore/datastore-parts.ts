@@ -70,18 +70,30 @@ export function assembleDatastoreParts(
   const importDeferral = new ImportDeferral(services);
   const access = new ReconcilerAccess(services, toasts);
   const upkeep = new DatastoreUpkeep({
-    ...{ ...services, publish: channels.publish, datastores: service, deletions, rewindThreads },
-    ...{ storage, vectors, tallies, importDeferral, access },
+    ...services,
+    publish: channels.publish,
+    datastores: service,
+    deletions,
+    rewindThreads,
+    storage,
+    vectors,
+    tallies,
+    importDeferral,
+    access,
   });
   return {
     service,
     deletions,
     keptFiles: new KeptFiles(services, access, packageWorker),
     rewinds: new DatastoreRewinds({
-      ...{ ...services, publish: channels.publish, datastores: service, guard: deletions },
+      ...services,
+      publish: channels.publish,
+      datastores: service,
+      guard: deletions,
       coordinator: new RewindCoordinator({ threads: rewindThreads, logger: services.logger }),
     }),
-    ...{ rewindRecovery, rewindThreads },
+    rewindRecovery,
+    rewindThreads,
     vectors,
     storage,
     packageWorker,
@@ -90,6 +102,7 @@ export function assembleDatastoreParts(
     history: new HistoryInspection(services, service, packageWorker),
     reviews: new SourceReviews(services, packageWorker),
     storageUses: new StorageUses({ ...services, datastores: service, worker: packageWorker }),
-    ...{ importDeferral, upkeep },
+    importDeferral,
+    upkeep,
   };
 }

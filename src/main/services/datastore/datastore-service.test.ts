@@ -123,7 +123,10 @@ it("closes what was derived from a datastore to the AI in the same moment", asyn
   const id = addRow(vault, "block", { datastore: letters, source_uid: "letter", id_path: "[]" });
   const summary = {
     source: { id, sourceUid: "letter", datastoreGuid: "letters" },
-    ...{ content: "In short", entitySubtype: "summary", entityVariant: "", entityProperties: {} },
+    content: "In short",
+    entitySubtype: "summary",
+    entityVariant: "",
+    entityProperties: {},
     augmentationMetadata: { source_block_id: id },
   };
   const [written] = writeAugmentationBlocks(vault, [summary]);

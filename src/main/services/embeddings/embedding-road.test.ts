@@ -190,7 +190,9 @@ it("embeds what once shared its vector with another source, also if that is gone
     await lanceUpsertRecords({
       rootPath: resolveLanceDbRootPath(connectionManager, vault.vaultId),
       collectionName: vault.application.vectorInfra.collectionManager.resolve(vault.vaultId, "blocks"),
-      ...{ vaultId: vault.vaultId.replace("vault-", ""), datastoreId, modelKey: OPENAI_MODEL },
+      vaultId: vault.vaultId.replace("vault-", ""),
+      datastoreId,
+      modelKey: OPENAI_MODEL,
       records: [{ ...textRecord(uid), ...names, embedding: Array(768).fill(1) }],
     });
   };

@@ -231,8 +231,11 @@ export class EmbeddingSubsystem extends SubSystemBaseClass<typeof embeddingChann
     if (!this.#vectorInfra) throw new Error("There is no place for vectors");
     const { readEmbeddingCoverage } = await import("./operation/read-embedding-coverage.ts");
     return readEmbeddingCoverage(vaultId, {
-      ...{ workerPool: this.#workerPool, connectionManager: this.#connectionManager },
-      ...{ vectorInfra: this.#vectorInfra, settingsStorage: this.#settingsStorage, flags: getFlagCache() },
+      workerPool: this.#workerPool,
+      connectionManager: this.#connectionManager,
+      vectorInfra: this.#vectorInfra,
+      settingsStorage: this.#settingsStorage,
+      flags: getFlagCache(),
     });
   }
 

@@ -34,7 +34,9 @@ export async function tryEmbeddingModel(
     const modelPath = isLocal ? await findLocalModel() : undefined;
     if (isLocal && !modelPath) return { ok: false, trouble: "model-missing" };
     const provider = createEmbeddingProvider(model, {
-      ...{ workerPool: trialWorkerPool(workerPool), modelPath, abortSignal: AbortSignal.timeout(TIMEOUT_MS) },
+      workerPool: trialWorkerPool(workerPool),
+      modelPath,
+      abortSignal: AbortSignal.timeout(TIMEOUT_MS),
       apiKey: apiKey ?? (await requireEmbeddingApiKey(model, secrets)),
     });
     const vector = await provider.embedQuery(SENTENCE);

@@ -15,14 +15,20 @@ async function openVault(datasource = "outlook-pst") {
   const { vault, folder: vaultPath, dbPath, addBlock, context } = await openExport();
   vault.run("UPDATE datasource SET name = ?", datasource);
   const service = new ExportService({
-    ...{ dbPath, vaultPath, vaultId: "vault-1", tempDir: join(vaultPath, "exports") },
+    dbPath,
+    vaultPath,
+    vaultId: "vault-1",
+    tempDir: join(vaultPath, "exports"),
     createLogger: () => ({ debug() {}, info() {}, warn() {}, error() {} }),
   });
   const run = async (targetFormat: string, selection?: ExportSelection) => {
     const outputPath = join(vaultPath, `${targetFormat}-${Math.random()}`);
     mkdirSync(outputPath);
     const result = await service.export({
-      ...{ ...context.input, datastoreId: DATASTORE, targetFormat, outputPath },
+      ...context.input,
+      datastoreId: DATASTORE,
+      targetFormat,
+      outputPath,
       options: { documentPer: "entry", includeMetadata: false },
       ...(selection && { selection }),
     });
@@ -79,8 +85,13 @@ it.each([
   const run = await openFolders();
   expect((await run(format)).files).toEqual(
     [
-      ...["Files/Links", "Files/Loose words", "Files/Trip/plan", "Files/Trip/v1.5", "Files/trip-2/Chat"],
-      ...["Mail/Inbox/2024/Re- Ferries-", "Mail/Inbox/2024/re- ferries--2"],
+      "Files/Links",
+      "Files/Loose words",
+      "Files/Trip/plan",
+      "Files/Trip/v1.5",
+      "Files/trip-2/Chat",
+      "Mail/Inbox/2024/Re- Ferries-",
+      "Mail/Inbox/2024/re- ferries--2",
     ].map((name) => `${name}.${extension}`),
   );
 });

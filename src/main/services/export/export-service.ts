@@ -111,11 +111,18 @@ export class ExportService {
     const cancelSignal = createCooperativeCancelSignal();
     const forget = token.onCancel(() => requestCooperativeCancel(cancelSignal));
     const task = {
-      ...{ exportId, correlationId, input, cancelSignal, appVersion, debug },
+      exportId,
+      correlationId,
+      input,
+      cancelSignal,
+      appVersion,
+      debug,
       workingDatabasePath: folder.workingDatabasePath,
       executionContext: {
         userId: USER_ID,
-        ...{ vaultId, vaultPath, dbPath },
+        vaultId,
+        vaultPath,
+        dbPath,
         readablePaths: [vaultPath, input.outputPath, folder.path],
         writablePaths: [input.outputPath, folder.path],
         tempDir: folder.path,

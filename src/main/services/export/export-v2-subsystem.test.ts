@@ -87,7 +87,8 @@ it("makes a new folder only for those who can't choose one, and only when they b
   const { outputPathGrantId } = (await ask(SELECT_OUTPUT_DIRECTORY)) as ChosenFolder;
   const wish = { ...request, outputPath };
   expect(await ask(START_EXPORT, { ...wish, outputPathGrantId })).toMatchObject({
-    ...{ accepted: false, message: expect.stringContaining("is not there. If it is on another drive") },
+    accepted: false,
+    message: expect.stringContaining("is not there. If it is on another drive"),
   });
   expect(existsSync(outputPath)).toBe(false);
   const schedule = { name: "Daily", cronExpression: "0 3 * * *", enabled: true, exportConfig: wish };
@@ -123,18 +124,22 @@ it("tells of a cancelled export at once", { timeout: 30_000 }, async () => {
     message: `Export not found: ${exportId}`,
   });
   expect(await waitForEnd()).toMatchObject({
-    ...{ exportId, error: { code: "CANCELLED", message: "Cancelled by user" } },
+    exportId,
+    error: { code: "CANCELLED", message: "Cancelled by user" },
   });
 });
 
 it("says why a source can't be given back as it was", async () => {
   const { ask, request, subsystem, outputPath } = await startExports();
   expect(await ask(CAN_RECONSTRUCT, { datastoreId: NOTES })).toEqual({
-    ...{ eligible: false, reason: "no-emitter-for-datasource", datasource: "markdown" },
+    eligible: false,
+    reason: "no-emitter-for-datasource",
+    datasource: "markdown",
   });
   const order = { ...request, targetFormat: "source", caller: { type: "internal" } };
   expect(await subsystem.handleStartExportInternal(order)).toMatchObject({
-    ...{ accepted: false, unavailable: { reason: "reconstruction-not-available" } },
+    accepted: false,
+    unavailable: { reason: "reconstruction-not-available" },
   });
   expect(existsSync(join(outputPath, "Notes"))).toBe(false);
 });

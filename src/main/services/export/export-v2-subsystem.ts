@@ -77,11 +77,13 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
     const { appVersion, scheduler } = parts;
     const logger = this.#logger;
     this.#runs = new ExportRuns({
-      ...{ logger, appVersion },
+      logger,
+      appVersion,
       publish: (eventType, payload, options) => this.publish(eventType, payload, options),
     });
     this.#schedules = new ExportSchedules({
-      ...{ findScheduler: () => scheduler, logger },
+      findScheduler: () => scheduler,
+      logger,
       listVaultIds: () => this.#listVaultIds(),
     });
   }
@@ -182,7 +184,8 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
     readonly defaultPath?: string;
   } = {}): Promise<ChosenFolder> {
     const { canceled, filePaths } = await getPlatformShell().dialogs.open({
-      ...{ title, properties: ["openDirectory", "createDirectory"] },
+      title,
+      properties: ["openDirectory", "createDirectory"],
       ...(defaultPath && { defaultPath }),
     });
     const [path] = filePaths;
@@ -327,7 +330,9 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
     this.offerActions([
       ...createExportActions(handlers, this.#parts.datastores),
       createScheduledExportAction({
-        ...{ handleStartExport, eventBus: this.eventBus, logger: this.#logger },
+        handleStartExport,
+        eventBus: this.eventBus,
+        logger: this.#logger,
         findVault: schedules.findVault.bind(schedules),
         tellRefusal: (order, reason) => this.#tellRefusal(order, reason),
         recordExecution: schedules.recordExecution.bind(schedules),

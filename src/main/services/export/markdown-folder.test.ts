@@ -27,18 +27,19 @@ it("gives an untouched folder of notes back line for line", async () => {
   const outputPath = join(vault.folder, "output");
   mkdirSync(outputPath);
   const service = new ExportService({
-    ...{
-      dbPath: vault.dbPath,
-      vaultPath: vault.folder,
-      vaultId: "vault-1",
-      tempDir: join(vault.folder, "temp"),
-    },
+    dbPath: vault.dbPath,
+    vaultPath: vault.folder,
+    vaultId: "vault-1",
+    tempDir: join(vault.folder, "temp"),
     createLogger: () => ({ debug() {}, info() {}, warn() {}, error() {} }),
   });
   const result = await service.export({
     caller: { type: "internal" },
-    ...{ datastoreId: datastoreGuid!, datastoreName: "Notes", targetFormat: "markdown" },
-    ...{ outputPath, options: {} },
+    datastoreId: datastoreGuid!,
+    datastoreName: "Notes",
+    targetFormat: "markdown",
+    outputPath,
+    options: {},
   });
   expect(result).toMatchObject({ success: true, errors: [], warnings: [] });
   const read = (name: string) => readFileSync(join(result.outputPath, name), "utf8");

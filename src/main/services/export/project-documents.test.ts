@@ -52,14 +52,21 @@ async function openProject() {
   };
   const { guid } = vault.get<{ guid: string }>("SELECT guid FROM datastore WHERE source_domain = 'project'")!;
   const service = new ExportService({
-    ...{ dbPath, vaultPath, vaultId: "vault-1", tempDir: join(vaultPath, "exports") },
+    dbPath,
+    vaultPath,
+    vaultId: "vault-1",
+    tempDir: join(vaultPath, "exports"),
     createLogger: () => ({ debug() {}, info() {}, warn() {}, error() {} }),
   });
   const run = async (targetFormat: string, selection?: ExportSelection) => {
     const outputPath = join(vaultPath, `${targetFormat}-${Math.random()}`);
     mkdirSync(outputPath);
     const result = await service.export({
-      ...{ ...context.input, datastoreId: guid, datastoreName: "Garden", targetFormat, outputPath },
+      ...context.input,
+      datastoreId: guid,
+      datastoreName: "Garden",
+      targetFormat,
+      outputPath,
       options: { documentPer: "entry" },
       ...(selection && { selection }),
     });

@@ -17,15 +17,18 @@ import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/bu
 export const externalAgentChannelConfig = buildChannelConfig((channels) =>
   channels
     .withEventChannel(ExternalAgentEventType.CONTENT_DELTA, {
-      ...{ batching: false, priority: "high" },
+      batching: false,
+      priority: "high",
       description: "Live external agent content delta routed by StreamRouter",
     })
     .withEventChannel(ExternalAgentEventType.TURN_STARTED, {
-      ...{ rendererChannel: ExternalAgentRendererChannel.TURN_STARTED, batching: false },
+      rendererChannel: ExternalAgentRendererChannel.TURN_STARTED,
+      batching: false,
       description: "An external runtime has begun to answer",
     })
     .withEventChannel(ExternalAgentEventType.RUNTIME_PROBED, {
-      ...{ rendererChannel: ExternalAgentRendererChannel.RUNTIME_STATUS, batching: false },
+      rendererChannel: ExternalAgentRendererChannel.RUNTIME_STATUS,
+      batching: false,
       description: "External runtime probe result",
     })
     .withDirectResponseChannel(ExternalAgentIpcChannel.LIST_INSTANCES, {

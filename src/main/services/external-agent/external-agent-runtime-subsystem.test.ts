@@ -17,7 +17,9 @@ async function start(folder = tempFolder()) {
   const eventBus = new CentralEventBus();
   const adapter = new ScriptedAdapter();
   const subsystem = new ExternalAgentRuntimeSubsystem(eventBus, {
-    ...{ folder, actions: new ActionRegistry(), getAgent: vi.fn() },
+    folder,
+    actions: new ActionRegistry(),
+    getAgent: vi.fn(),
     openPrograms: () => openScriptedPrograms(adapter),
     contextService: { getActiveUserContext: async () => userContext("vault-1"), getAgentContext: vi.fn() },
   });
@@ -61,7 +63,9 @@ it("notes what the user agrees to, and tells of it", async () => {
     if (type.startsWith("agent.external.consent.")) told.push([type, data]);
   });
   const asked = {
-    ...{ externalRuntimeInstanceId: "default-codex", vaultId: "vault-1", threadId: "thread" },
+    externalRuntimeInstanceId: "default-codex",
+    vaultId: "vault-1",
+    threadId: "thread",
     consentVersion: "1",
   };
   const other = {

@@ -60,10 +60,8 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
       new ConsentReceiptFilePersistence(this.#locate("consents.json")),
     );
     this.#probes = new RuntimeProbes({
-      ...{
-        instances: this.#instances,
-        processIsolation: parts.processIsolation ?? describeProcessIsolation(),
-      },
+      instances: this.#instances,
+      processIsolation: parts.processIsolation ?? describeProcessIsolation(),
       openPrograms: () => this.#openPrograms(),
       publish: (probe) => this.publish(ExternalAgentEventType.RUNTIME_PROBED, probe),
     });
@@ -197,8 +195,12 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
       const { ExternalTurns } = await import("./turns/external-turns.ts");
       const { adapters } = await this.#openPrograms();
       return new ExternalTurns({
-        ...{ ...this.#parts, eventBus: this.eventBus, adapters },
-        ...{ instances: this.#instances, consents: this.#consents, probes: this.#probes },
+        ...this.#parts,
+        eventBus: this.eventBus,
+        adapters,
+        instances: this.#instances,
+        consents: this.#consents,
+        probes: this.#probes,
         publish: (type, data, executionId) =>
           this.publish(type, data, { correlationId: executionId, executionId }),
       });

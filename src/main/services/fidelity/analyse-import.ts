@@ -16,7 +16,8 @@ export async function analyseImport(
     signal.throwIfAborted();
     const earlierFailure = messageOf(error);
     logger.warn("The analysis broke down and goes on without the source", {
-      ...{ importId: task.correlationId, error: earlierFailure },
+      importId: task.correlationId,
+      error: earlierFailure,
     });
     return runAnalysisThread({ ...task, earlierFailure }, signal);
   }

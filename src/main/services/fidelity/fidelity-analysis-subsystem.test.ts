@@ -134,7 +134,8 @@ it("looks at the vault alone when the source can't be read", WHILE_THREADS_RUN, 
   expect(await analyse(completed)).toMatchObject({ analysisType: "fallback" });
   const { result } = subsystem.getFidelityResults({ vaultId: VAULT, operationCorrelationId: "import-1" });
   expect(result).toMatchObject({
-    ...{ fallbackStats: { warningCount: 1 }, nativeEvaluation: { datasourceName: "claude" } },
+    fallbackStats: { warningCount: 1 },
+    nativeEvaluation: { datasourceName: "claude" },
     telemetry: { comparison: { status: "failed" }, fallback: { details: { statsSource: "preflight" } } },
   });
   expect(result?.fallbackStats?.totalBlocks).toBeGreaterThan(0);

@@ -191,9 +191,14 @@ export class FidelityAnalysisSubsystem extends SubSystemBaseClass<typeof fidelit
     if (!vaultDatabasePath) throw new Error(`Could not get vault DB connection for vault ${vaultId}`);
     const vaultPath = await this.#parts.resolveVaultDataPath(vaultId).catch(() => null);
     const task = {
-      ...{ datasourceName, datastoreGuid: datastoreId, vaultId, correlationId: importId },
-      ...{ eventSequence: eventSequence ?? null, eventPackagePath: eventPackagePath ?? null },
-      ...{ vaultDatabasePath, vaultPath: vaultPath || dirname(vaultDatabasePath) },
+      datasourceName,
+      datastoreGuid: datastoreId,
+      vaultId,
+      correlationId: importId,
+      eventSequence: eventSequence ?? null,
+      eventPackagePath: eventPackagePath ?? null,
+      vaultDatabasePath,
+      vaultPath: vaultPath || dirname(vaultDatabasePath),
     };
     const { connectionManager } = this.#parts.dbInfra;
     return whileDatabaseStays(connectionManager, vaultDatabasePath, this.#end.signal, (signal) =>
@@ -210,7 +215,9 @@ export class FidelityAnalysisSubsystem extends SubSystemBaseClass<typeof fidelit
       eventSequence,
     } = completed;
     const notice = buildArtifactsReadyNotice({
-      ...{ vaultId, datastoreGuid, operationCorrelationId },
+      vaultId,
+      datastoreGuid,
+      operationCorrelationId,
       ...(eventSequence !== undefined && { eventSequence }),
       artifactsReady: ["fidelity-results"],
     });

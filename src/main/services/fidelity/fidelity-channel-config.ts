@@ -30,8 +30,11 @@ export const fidelityChannelConfig = buildChannelConfig((channels) =>
       rendererChannel: ANALYSIS_COMPLETED,
       description: "An import has been analysed",
       schema: z.object({
-        ...{ ...ofAnalysis, datasourceName: z.string(), analysisType: z.string() },
-        ...{ overallGrade: z.string().nullable(), durationMs: z.number() },
+        ...ofAnalysis,
+        datasourceName: z.string(),
+        analysisType: z.string(),
+        overallGrade: z.string().nullable(),
+        durationMs: z.number(),
       }),
     })
     .withEventChannel(ANALYSIS_FAILED, {

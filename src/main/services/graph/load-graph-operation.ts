@@ -25,7 +25,9 @@ export function loadGraphOperation(host: AugmentationHost): OfferedOperation {
       projected,
     }),
     runner: new GraphProjectionRunner({
-      ...{ connectionManager, projected, commitGate: getVaultCommitGate() },
+      connectionManager,
+      projected,
+      commitGate: getVaultCommitGate(),
       workerPool: container.resolve(ServiceTokens.WorkerPoolSubsystem),
       getGraph: () => container.resolve(ServiceTokens.GraphSubsystem),
     }),

@@ -9,7 +9,12 @@ it("tells agents of the inboxes of vaults that are open to them, and lets only p
   const unsupported = { path: "/inbox/a.xyz", datastoreGuid: null };
   const closed = { path: "/inbox/diary.md", datastoreGuid: "closed" };
   const entries = [unsupported, closed].map((entry, rowId) => ({
-    ...{ ...entry, rowId, status: "imported", reason: null, importId: null, at: 1 },
+    ...entry,
+    rowId,
+    status: "imported",
+    reason: null,
+    importId: null,
+    at: 1,
   }));
   const operations = {
     getConfig: () => ({ config }),

@@ -39,15 +39,13 @@ const ConfigSchema = z.object({ config: InboxConfigSchema.nullable() });
 export const UNKNOWN_INBOX: { readonly config: InboxConfig | null; readonly status: InboxStatus } = {
   config: null,
   status: {
-    ...{
-      enabled: false,
-      isWatching: false,
-      isUnreported: false,
-      folderPath: null,
-      hasOwnFolder: true,
-      problem: null,
-      entries: [],
-    },
+    enabled: false,
+    isWatching: false,
+    isUnreported: false,
+    folderPath: null,
+    hasOwnFolder: true,
+    problem: null,
+    entries: [],
     counts: { pending: 0, imported: 0, duplicate: 0, unsupported: 0, failed: 0 },
   },
 };

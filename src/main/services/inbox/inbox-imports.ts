@@ -62,7 +62,11 @@ export class InboxImports {
       launcher: new ImportLauncher(importStarter),
       ledger: this.ledger,
       completion: new InboxCompletionBridge(eventBus),
-      ...{ publishEvent: this.publishEvent, removeStaging, stagingRoot, room, afterFailure },
+      publishEvent: this.publishEvent,
+      removeStaging,
+      stagingRoot,
+      room,
+      afterFailure,
     });
   }
 

@@ -48,7 +48,9 @@ it("imports each content once, whatever becomes of its file", async () => {
   await start().setConfig(VAULT, {});
   expect(imports).toHaveLength(1);
   expect(imports[0]).toMatchObject({
-    ...{ vaultId: VAULT, datasourceName: "markdown", importType: "auto" },
+    vaultId: VAULT,
+    datasourceName: "markdown",
+    importType: "auto",
     metadata: { inboxDispatched: true },
   });
 });
@@ -77,9 +79,13 @@ it("unpacks an export for its import only, and again when that is tried again", 
   await settled(manager, { "ChatGPT.zip": "imported" });
   await until(() => readdirSync(join(deps.stagingRootBase, VAULT)).length === 0);
   expect(events.map(([type]) => type)).toEqual([
-    ...[InboxEventType.RUN_STARTED, InboxEventType.FILE_DETECTED, InboxEventType.IMPORT_QUEUED],
+    InboxEventType.RUN_STARTED,
+    InboxEventType.FILE_DETECTED,
+    InboxEventType.IMPORT_QUEUED,
     InboxEventType.IMPORT_FAILED,
-    ...[InboxEventType.RUN_STARTED, InboxEventType.FILE_DETECTED, InboxEventType.IMPORT_QUEUED],
+    InboxEventType.RUN_STARTED,
+    InboxEventType.FILE_DETECTED,
+    InboxEventType.IMPORT_QUEUED,
     InboxEventType.IMPORT_COMPLETED,
   ]);
 });
@@ -247,7 +253,8 @@ it("finds what nobody tells of, and reads nothing twice for it", async () => {
       const error = "System limit for number of file watchers reached";
       publish(SSEventType.FILESYSTEM_WATCHER_ERROR, { virtualPath, error, path: inbox });
     },
-    ...{ unwatch: async () => {}, close: async () => {} },
+    unwatch: async () => {},
+    close: async () => {},
   });
   const manager = start();
   await until(async () => (await manager.getStatus(VAULT)).isUnreported);

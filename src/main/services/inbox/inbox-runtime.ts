@@ -71,15 +71,21 @@ export class InboxRuntime {
     this.folderPath = locateInbox(vault, config);
     this.#lookIntervalMs = lookIntervalMs ?? LOOK_INTERVAL_MS;
     this.pipeline = new InboxPipeline({
-      ...{ ledger, dispatcher, room },
+      ledger,
+      dispatcher,
+      room,
       datastoreExists: (guid) => stateOfDatastore(guid) !== "missing",
       hashFile: (path) => threads.run("hashFile", path, signal),
       resolver: new ArtifactResolver({
         detect: (path) => detectInboxArtifact(path, (zipPath) => threads.run("sniffZip", zipPath, signal)),
         unpack: (task) => threads.run("unpackExport", task, signal),
-        ...{ stagingRoot, signal },
+        stagingRoot,
+        signal,
       }),
-      ...{ publishEvent, vaultId: vault.id, concurrency: INBOX_CONCURRENCY, signal },
+      publishEvent,
+      vaultId: vault.id,
+      concurrency: INBOX_CONCURRENCY,
+      signal,
     });
     this.#scanner = new InboxScanner(this.pipeline, (ms) => wait(ms, signal), stabilityMs);
     this.#fileWatcher = createFileWatcher();
@@ -87,7 +93,8 @@ export class InboxRuntime {
       folderPath: this.folderPath,
       virtualPath: config.folderPath === null ? `vault://${vault.id}/Inbox` : toSystemPath(this.folderPath),
       fileWatcher: this.#fileWatcher,
-      ...{ eventBus, pipeline: this.pipeline },
+      eventBus,
+      pipeline: this.pipeline,
     });
   }
 

@@ -7,7 +7,12 @@ it("lists the inbox's running tasks of a vault, however it is written, and those
   const { connection } = await openTestStore([]);
   const add = (correlation: string, vaultId: string | null, more: object = {}) =>
     addRow(connection, "operations", {
-      ...{ correlation, type: "inbox.run", status: "running", started_at: 1, vault_id: vaultId, ...more },
+      correlation,
+      type: "inbox.run",
+      status: "running",
+      started_at: 1,
+      vault_id: vaultId,
+      ...more,
     });
   add("short", "1a");
   add("long", "vault-1a");

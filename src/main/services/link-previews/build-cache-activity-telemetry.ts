@@ -27,7 +27,14 @@ export function buildCacheActivityTelemetry(
   const host = URL.parse(finalUrl)?.hostname ?? "";
   const result = isServed ? (isReady ? "served" : "served-failure") : isReady ? "generated" : "failed";
   return {
-    ...{ vaultId, timestamp: Date.now(), host, status, errorCode, cacheOutcome, result },
-    ...{ downloadImages, refresh },
+    vaultId,
+    timestamp: Date.now(),
+    host,
+    status,
+    errorCode,
+    cacheOutcome,
+    result,
+    downloadImages,
+    refresh,
   };
 }

@@ -18,7 +18,13 @@ async function startService() {
     fetchedAt,
     expiresAt,
   }: LinkPreview): Promise<LinkPreview> => ({
-    ...{ id, sourceUrl, finalUrl, fetchedAt, expiresAt, title: "A page", status: "ready" },
+    id,
+    sourceUrl,
+    finalUrl,
+    fetchedAt,
+    expiresAt,
+    title: "A page",
+    status: "ready",
     provenance: { extractionMethod: "html", parserVersion: "1" },
   });
   const service = new LinkPreviewService({ fetcher, parser: { parse: parse as never } });
@@ -48,7 +54,9 @@ it("tries a page that failed again only after its time, or when asked to", async
   const generate = (elapsedMs: number, refresh = false) =>
     service.generate(`${url}/gone`, { now: new Date(start + elapsedMs), refresh });
   expect(await generate(0)).toMatchObject({
-    ...{ status: "not_found", fetchedAt: "2026-01-01T00:00:00.000Z", expiresAt: "2026-01-01T01:00:00.000Z" },
+    status: "not_found",
+    fetchedAt: "2026-01-01T00:00:00.000Z",
+    expiresAt: "2026-01-01T01:00:00.000Z",
   });
   await generate(HOUR_MS - 1);
   expect(requests).toHaveLength(1);

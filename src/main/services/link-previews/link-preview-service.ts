@@ -175,7 +175,12 @@ export class LinkPreviewService {
   ): Promise<LinkPreview> {
     const { finalUrl, html } = await this.#fetcher.fetchHtml(url, policy);
     return this.#parser.parse({
-      ...{ id, sourceUrl, finalUrl, html, includeRawMetadata, policy },
+      id,
+      sourceUrl,
+      finalUrl,
+      html,
+      includeRawMetadata,
+      policy,
       ...datesFrom(now, policy.cacheSuccessTtlMs),
       resolveAddresses: (host) => this.#fetcher.resolveHostAddresses(host),
     });
@@ -203,7 +208,8 @@ export class LinkPreviewService {
       // The messages of refusals name hosts, which a log that is handed on must not tell.
       const reason = error instanceof LinkPreviewError ? error.code : messageOf(error);
       this.#logger.warn(`Failed to store link preview ${kind}`, {
-        ...{ sourceUrl: maskSecrets(sourceUrl), error: reason },
+        sourceUrl: maskSecrets(sourceUrl),
+        error: reason,
       });
       return undefined;
     }

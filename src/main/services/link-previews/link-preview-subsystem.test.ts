@@ -75,12 +75,10 @@ it("fetches a page once, and keeps what it is about with its picture", async () 
     previews.handleGenerate(request),
   ]);
   expect(preview).toMatchObject({
-    ...{
-      status: "ready",
-      title: "Rye bread",
-      finalUrl: `${url}/`,
-      favicon: { sourceUrl: `${url}/login.ico` },
-    },
+    status: "ready",
+    title: "Rye bread",
+    finalUrl: `${url}/`,
+    favicon: { sourceUrl: `${url}/login.ico` },
     image: { sourceUrl: `${url}/loaf.png`, localUri: expect.stringMatching(/^kestrune:\/\/local\/.+\.png$/) },
   });
   expect(other).toBe(preview);

@@ -30,7 +30,10 @@ const logger = OTelLoggerFactory.getLogger("kestrune.mcp-bridge.methods");
 export function createSocketMethods(parts: SocketMethodParts): Readonly<Record<string, BridgeHandler>> {
   const { appVersion, vaults, resources, rateLimiter, identities: identityStore, questions } = parts;
   const protocol = createMcpHandlerRegistry({
-    ...{ appVersion, rateLimiter, identityStore, questions },
+    appVersion,
+    rateLimiter,
+    identityStore,
+    questions,
     toolAdapter: createToolAdapter(parts),
     listResources: async (params) => toMcpResources(await vaults.handleResourceList(params)),
     readResource: async (params) => toMcpContents(await resources.handleResourceRead(params)),

@@ -78,7 +78,9 @@ export const mcpBridgeChannelConfig = buildChannelConfig((channels) => {
     for (const [event, priority, description, fields] of rows) {
       const schema = z.object({ ...fields, timestamp: z.int() });
       channels.withEventChannel(event, {
-        ...{ priority, description, schema },
+        priority,
+        description,
+        schema,
         ...(isForWindow && { rendererChannel: event }),
       });
     }

@@ -102,7 +102,10 @@ it("lets all AI programs together ask ten questions, and withdraws those of one 
   const sent: string[] = [];
   const send = defineAction({
     ...MCP_WRITE_PRESET,
-    ...{ id: "letter.send", name: "Send Letter", description: "Send a letter", domain: "letter" },
+    id: "letter.send",
+    name: "Send Letter",
+    description: "Send a letter",
+    domain: "letter",
     inputSchema: z.object({ to: z.string() }),
     outputSchema: z.object({}),
     hitl: { agent: "required" },
@@ -166,7 +169,10 @@ it("searches and lists one vault after the other", async () => {
       .vault(VAULT)
       .run(
         "INSERT INTO project (guid, name, status, datastore_id, ctime, mtime) VALUES (?, ?, ?, ?, 1, 1)",
-        ...[status, status, status, datastore],
+        status,
+        status,
+        status,
+        datastore,
       );
   }
   const titles: string[] = [];

@@ -151,8 +151,12 @@ export class MCPBridgeSubsystem extends SubSystemBaseClass<typeof mcpBridgeChann
     const server = this.#createServer(this.#token);
     this.#server = server;
     const methods = createSocketMethods({
-      ...{ users: this.#users, vaults: this.#vaults, resources: this.#resources },
-      ...{ rateLimiter: this.#rateLimiter, identities: this.#identities, questions: this.#questions },
+      users: this.#users,
+      vaults: this.#vaults,
+      resources: this.#resources,
+      rateLimiter: this.#rateLimiter,
+      identities: this.#identities,
+      questions: this.#questions,
       appVersion: this.#parts.application.version,
     });
     for (const [method, handler] of Object.entries(methods)) this.#register(server, method, handler);
@@ -193,7 +197,8 @@ export class MCPBridgeSubsystem extends SubSystemBaseClass<typeof mcpBridgeChann
   #createServer(token: string): SocketServer {
     const { CONNECTION_OPENED, CONNECTION_CLOSED, SERVER_STARTED, SERVER_STOPPED } = McpBridgeEventType;
     return new SocketServer({
-      ...{ socketPath: this.#socketPath, token },
+      socketPath: this.#socketPath,
+      token,
       tokenProvider: () => readBridgeToken(this.#tokenPath),
       onStart: () => {
         this.#serverStartedAt = Date.now();
@@ -222,7 +227,9 @@ export class MCPBridgeSubsystem extends SubSystemBaseClass<typeof mcpBridgeChann
         this.#tell(McpBridgeEventType.RESPONSE_SENT, { traceId, method, success, durationMs }),
       onError: (error, { traceId }) =>
         this.#tell(McpBridgeEventType.ERROR, {
-          ...{ traceId, code: "KESTRUNE_INTERNAL", message: messageOf(error) },
+          traceId,
+          code: "KESTRUNE_INTERNAL",
+          message: messageOf(error),
         }),
     });
   }

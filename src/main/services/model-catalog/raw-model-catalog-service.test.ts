@@ -16,7 +16,9 @@ it("keeps the models of all sources but those that fail or give something else",
   const failing = { enumerate: () => Promise.reject(new TypeError("key sk-1")) };
   const misfit = { ...entry("c"), runtime: "elsewhere" };
   const service = new RawModelCatalogService(() => [
-    ...[source("good", entry("a"), misfit), failing, source("bad", misfit, { ...entry("d"), extra: 1 })],
+    source("good", entry("a"), misfit),
+    failing,
+    source("bad", misfit, { ...entry("d"), extra: 1 }),
     source("last", entry("b")),
   ]);
   const catalog = await service.getRawCatalog();

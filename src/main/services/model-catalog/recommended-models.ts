@@ -8,10 +8,16 @@ type ExternalRuntime = Extract<CatalogRuntime, `external-${string}`>;
 
 const RECOMMENDED: Readonly<Partial<Record<CatalogRuntime, readonly string[]>>> = {
   "internal-cloud": [
-    ...["gpt-5.5", "gpt-5.4", "gpt-5.4-mini"],
-    ...["gemini-3-pro-preview", "gemini-3-flash-preview"],
-    ...["claude-sonnet-4-6", "claude-opus-4-6", "claude-haiku-4-5-20251001"],
-    ...["grok-4", "grok-4.1-fast"],
+    "gpt-5.5",
+    "gpt-5.4",
+    "gpt-5.4-mini",
+    "gemini-3-pro-preview",
+    "gemini-3-flash-preview",
+    "claude-sonnet-4-6",
+    "claude-opus-4-6",
+    "claude-haiku-4-5-20251001",
+    "grok-4",
+    "grok-4.1-fast",
   ],
   "external-codex": ["gpt-5.5", "gpt-5.4", "gpt-5.4-mini"],
   "external-claude": ["default", "sonnet", "opus", "haiku"],

@@ -76,7 +76,10 @@ it("A project's assistant works in its own project's documents, whatever it says
   const gardener = agentContext("trusted", VAULT);
   gardener.updatePath("actorId", `project:${VAULT}:${garden}`);
   gardener.updatePath("capabilities", "data", "datastoreScope", {
-    ...{ source: "project", vaultId: VAULT, datastoreIds: [String(datastoreId)], lockSource: "project-live" },
+    source: "project",
+    vaultId: VAULT,
+    datastoreIds: [String(datastoreId)],
+    lockSource: "project-live",
   });
   const invoke = async (verb: string, input: object = {}) => {
     const request = { vaultId: VAULT, ...input };
@@ -94,7 +97,8 @@ it("A project's assistant works in its own project's documents, whatever it says
   const rows = [{ sourceUid }, { markdown: "Wait for *spring*" }];
   expect(await invoke("replaceDocumentContent", { rows })).toEqual({ success: true });
   expect((await read()).map(({ markdown, content }) => markdown || content)).toEqual([
-    ...["Buy bulbs", "Wait for *spring*"],
+    "Buy bulbs",
+    "Wait for *spring*",
   ]);
   expect(requestApproval).toHaveBeenCalledTimes(4);
   expect(requestApproval.mock.lastCall?.[0].approvalData).toMatchObject({ affects: "Garden" });

@@ -20,7 +20,9 @@ async function startProject() {
   const { addBlock, addDatastore } = vault;
   const chats = addDatastore({ name: "Chats" });
   const spoken = (name: string, id: string) => ({
-    ...{ datastore: chats, source_uid: id, ctime: new Date(2024, 0, 5, 12).getTime() },
+    datastore: chats,
+    source_uid: id,
+    ctime: new Date(2024, 0, 5, 12).getTime(),
     metadata: JSON.stringify({
       shape: ["chat", "turn"],
       entity: { type: "Message", properties: { sender_name: name } },
@@ -45,8 +47,12 @@ async function startProject() {
 
   const ctx = agentContext("trusted", VAULT);
   ctx.updatePath("capabilities", "data", "datastoreScope", {
-    ...{ source: "project", vaultId: VAULT, projectId: String(project), lockSource: "project-live" },
-    ...{ datastoreIds: [String(own)], searchRuleIds: [String(rule)] },
+    source: "project",
+    vaultId: VAULT,
+    projectId: String(project),
+    lockSource: "project-live",
+    datastoreIds: [String(own)],
+    searchRuleIds: [String(rule)],
   });
   const agent: Caller = { ctx, surface: "in-app" };
   const ask = async (action: string, input: object = {}) =>

@@ -40,7 +40,10 @@ it("knows the callers that act for an AI, and their scopes", () => {
   expect(readingScopeOf({ ctx: userContext(VAULT), surface: "mcp" }, VAULT)).toEqual({ isForAi: true });
   expect(readingScopeOf({ ctx: agent }, VAULT)).toEqual({ isForAi: true });
   agent.updatePath("capabilities", "data", "datastoreScope", {
-    ...{ source: "project", vaultId: VAULT, datastoreIds: ["4", "notes"], lockSource: "project-live" },
+    source: "project",
+    vaultId: VAULT,
+    datastoreIds: ["4", "notes"],
+    lockSource: "project-live",
   });
   expect(readingScopeOf({ ctx: agent }, "1a")).toEqual({ isForAi: true, datastoreIds: [4] });
   expect(readingScopeOf({ ctx: agent }, "vault-2b")).toEqual({ isForAi: true, datastoreIds: [] });

@@ -7,7 +7,11 @@ import { toReceiptSummary } from "./receipt-summary.ts";
 const config = { runId: "run-1", agentId: "agent-1", vaultId: "vault-1" };
 
 const call = (toolCallId: string, details: Partial<JournalToolResult> = {}): JournalToolResult => ({
-  ...{ toolCallId, toolName: "note_add", result: { ok: true }, error: null, durationMs: 5 },
+  toolCallId,
+  toolName: "note_add",
+  result: { ok: true },
+  error: null,
+  durationMs: 5,
   ...details,
 });
 
@@ -20,15 +24,28 @@ const step = (details: Partial<JournalStep> = {}): JournalStep => ({
 
 const build = (journalSteps: readonly JournalStep[], details: Partial<RunReceiptResult> = {}) =>
   buildRunReceipt(config, {
-    ...{ outcome: "completed", state: { startedAt: 1_000, accumulatedCost: 0.04 }, journalSteps },
+    outcome: "completed",
+    state: { startedAt: 1_000, accumulatedCost: 0.04 },
+    journalSteps,
     ...details,
   });
 
 it("has a row for each tool call and each answer, whose costs add up", () => {
   const invocationReceipt: InvocationReceipt = {
-    ...{ invocationId: "i-1", runExecutionId: "run-1", actionId: "note.add", actorId: "agent-1" },
-    ...{ actorType: "agent", surface: "in-app", vaultId: null, startedAt: 1, completedAt: 6, durationMs: 5 },
-    ...{ costUsd: 0, commitStatus: "committed", inputs: { text: "[private]" }, targetPath: "/home/a" },
+    invocationId: "i-1",
+    runExecutionId: "run-1",
+    actionId: "note.add",
+    actorId: "agent-1",
+    actorType: "agent",
+    surface: "in-app",
+    vaultId: null,
+    startedAt: 1,
+    completedAt: 6,
+    durationMs: 5,
+    costUsd: 0,
+    commitStatus: "committed",
+    inputs: { text: "[private]" },
+    targetPath: "/home/a",
   };
   const tools = step({
     cost: 0.03,
@@ -61,7 +78,9 @@ it("has a row for each tool call and each answer, whose costs add up", () => {
 
 it("tells what was undone, and no change that was not kept", () => {
   const entry = (originalToolCallId: string, succeeded: boolean) => ({
-    ...{ originalStepNumber: 1, originalToolCallId, succeeded },
+    originalStepNumber: 1,
+    originalToolCallId,
+    succeeded,
   });
   const run = build([step({ commitStatus: "rolled_back", toolResults: [call("a")] })], {
     outcome: "budget_exhausted",

@@ -73,8 +73,12 @@ export class TaskExecutions {
   async #openRecord(taskId: string, startedAt: number): Promise<number | undefined> {
     try {
       const id = await addExecutionRecord(this.#options.database(), {
-        ...{ scheduled_task_id: taskId, executed_at: startedAt },
-        ...{ success: false, duration_ms: 0, error: INTERRUPTED_RUN, error_details: null },
+        scheduled_task_id: taskId,
+        executed_at: startedAt,
+        success: false,
+        duration_ms: 0,
+        error: INTERRUPTED_RUN,
+        error_details: null,
       });
       this.#openRecords.add(id);
       return id;

@@ -37,7 +37,8 @@ const update = (priority: ChannelPriority, description: string) => ({
   rendererChannel: SearchRendererChannel.SEARCH_UPDATES,
   routingMode: "broadcast" as const,
   batching: true,
-  ...{ priority, description },
+  priority,
+  description,
 });
 
 const request = <Config extends IpcChannelConfig>(channel: string, config: Config) => ({

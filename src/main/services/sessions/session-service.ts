@@ -77,7 +77,9 @@ export class SessionService extends SubSystemBaseClass<Channels> {
       else if (this.#options.autoStart) this.#start();
       const activeSessionId = this.#currentSession?.id ?? null;
       this.publish(SessionEventType.SERVICE_INITIALIZED, {
-        ...{ version: VERSION, activeSessionId, timestamp: Date.now() },
+        version: VERSION,
+        activeSessionId,
+        timestamp: Date.now(),
       });
     } catch (error) {
       reportFailedStart(this, SessionEventType.SERVICE_ERROR, error);
@@ -185,8 +187,11 @@ export class SessionService extends SubSystemBaseClass<Channels> {
     }
     const { startedAt, endedAt, totalSearches, totalActions } = session;
     this.publish(SessionEventType.SESSION_ENDED, {
-      ...{ sessionId, reason, duration: endedAt! - startedAt },
-      ...{ stats: { totalSearches, totalActions }, timestamp: Date.now() },
+      sessionId,
+      reason,
+      duration: endedAt! - startedAt,
+      stats: { totalSearches, totalActions },
+      timestamp: Date.now(),
     });
     return { success: true, session };
   }
@@ -197,7 +202,10 @@ export class SessionService extends SubSystemBaseClass<Channels> {
     const newEndTime = Date.now() + extendedBy;
     this.#armTimers(extendedBy);
     this.publish(SessionEventType.SESSION_EXTENDED, {
-      ...{ sessionId, extendedBy, newEndTime, timestamp: Date.now() },
+      sessionId,
+      extendedBy,
+      newEndTime,
+      timestamp: Date.now(),
     });
     return { success: true, newEndTime };
   }
@@ -219,7 +227,9 @@ export class SessionService extends SubSystemBaseClass<Channels> {
   #expire(): void {
     if (!this.#currentSession) return;
     this.publish(SessionEventType.SESSION_EXPIRED, {
-      ...{ sessionId: this.#currentSession.id, expiredAt: Date.now(), lastActivity: this.#lastActivityTime },
+      sessionId: this.#currentSession.id,
+      expiredAt: Date.now(),
+      lastActivity: this.#lastActivityTime,
     });
     this.#endCurrent("timeout");
     if (this.#options.autoStart) this.#start();

@@ -88,7 +88,8 @@ it("keeps a session open for longer than the system's timers can count", async (
   const { session } = (await ask(SessionIpcChannel.START_SESSION, { sessionType: "deep" })).data;
   const extend = { sessionId: session.id, extendBy: 60 * DAY_MS };
   expect((await ask(SessionIpcChannel.EXTEND_SESSION, extend)).data).toEqual({
-    ...{ success: true, newEndTime: Date.now() + 60 * DAY_MS },
+    success: true,
+    newEndTime: Date.now() + 60 * DAY_MS,
   });
   const other = { sessionId: "another" };
   expect((await ask(SessionIpcChannel.EXTEND_SESSION, other)).data).toEqual({ success: false });
@@ -110,7 +111,9 @@ it("ends stored sessions, and only the current one with its timers", async () =>
   const end = async (sessionId: string) =>
     (await ask(SessionIpcChannel.END_SESSION, { sessionId })).data.success;
   expect([await end(first.id), await end("another"), sessions.getCurrentSession()]).toEqual([
-    ...[true, false, second],
+    true,
+    false,
+    second,
   ]);
   expect(await end(second.id)).toBe(true);
   expect((await ask(SessionIpcChannel.GET_CURRENT_SESSION)).data).toEqual({ session: null });
@@ -142,7 +145,9 @@ it("remembers searches, and answers from the cache what it knows", async () => {
   expect(await ask(SearchIpcChannel.TRACK_SUCCESS, success)).toMatchObject({ type: "direct", success: true });
   expect((await ask(SearchIpcChannel.GET_RECENT_SEARCHES)).data.searches).toMatchObject([{ query: "Bread" }]);
   expect((await ask(SearchIpcChannel.GET_INSIGHTS)).data).toMatchObject({
-    ...{ successRate: 0.75, totalSearches: 1, topQueries: [{ query: "Bread", count: 1 }] },
+    successRate: 0.75,
+    totalSearches: 1,
+    topQueries: [{ query: "Bread", count: 1 }],
   });
   expect((await ask(SearchIpcChannel.CLEAR_CACHE)).data).toEqual({ cleared: 1 });
 });

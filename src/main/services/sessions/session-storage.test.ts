@@ -30,7 +30,9 @@ describe("sessions", () => {
   it("are kept, counted and listed", async () => {
     const { storage } = await openStorage();
     expect(storage.getSessionStats()).toMatchObject({
-      ...{ totalSessions: 0, averageSessionDuration: 0, sessionsByType: {} },
+      totalSessions: 0,
+      averageSessionDuration: 0,
+      sessionsByType: {},
     });
     const first = storage.createSession("normal", "ada", { from: "menu" });
     vi.advanceTimersByTime(MINUTE_MS);
@@ -45,8 +47,11 @@ describe("sessions", () => {
     expect([sessions.map(({ id }) => id), total]).toEqual([[second.id], 2]);
     expect(storage.getSessionHistory({ userId: "ada", endDate: START }).total).toBe(1);
     expect(storage.getSessionStats()).toEqual({
-      ...{ totalSessions: 2, activeSessions: 1, averageSessionDuration: MINUTE_MS },
-      ...{ averageSearchesPerSession: 0.5, averageActionsPerSession: 0 },
+      totalSessions: 2,
+      activeSessions: 1,
+      averageSessionDuration: MINUTE_MS,
+      averageSearchesPerSession: 0.5,
+      averageActionsPerSession: 0,
       sessionsByType: { normal: 1, deep: 1 },
     });
   });

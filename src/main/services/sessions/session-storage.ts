@@ -101,11 +101,20 @@ export class SessionStorage {
     this.#database.write((db) =>
       db.run(
         "INSERT INTO sessions (id, started_at, user_id, session_type, metadata) VALUES (?, ?, ?, ?, ?)",
-        ...[id, startedAt, userId ?? null, sessionType, metadata ? JSON.stringify(metadata) : null],
+        id,
+        startedAt,
+        userId ?? null,
+        sessionType,
+        metadata ? JSON.stringify(metadata) : null,
       ),
     );
     return {
-      ...{ id, startedAt, endedAt: null, sessionType, totalSearches: 0, totalActions: 0 },
+      id,
+      startedAt,
+      endedAt: null,
+      sessionType,
+      totalSearches: 0,
+      totalActions: 0,
       ...(userId !== undefined && { userId }),
       ...(metadata && { metadata }),
     };
@@ -150,8 +159,15 @@ export class SessionStorage {
         `INSERT INTO searches (id, query, normalized_query, query_hash, timestamp, session_id, vault_id, context_type,
           context_id, search_type, result_count, displayed_count, has_results, execution_time_ms, cache_hit)
         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 'standard', 0, 0, 0, 0, 0)`,
-        ...[id, query, normalized, hashQuery(normalized), now, sessionId, vaultId ?? null],
-        ...[context?.type || "global", context?.id ?? null],
+        id,
+        query,
+        normalized,
+        hashQuery(normalized),
+        now,
+        sessionId,
+        vaultId ?? null,
+        context?.type || "global",
+        context?.id ?? null,
       );
       addToSession(db, sessionId, 1, 0);
     });
@@ -230,8 +246,17 @@ export class SessionStorage {
   ): void {
     const [json, now] = [JSON.stringify(results), Date.now()];
     const row = [
-      ...[randomUUID(), generateCacheKey(query, context), query, context?.type || "global"],
-      ...[context?.id ?? null, json, results.length, now, now + ttlMs, now, Buffer.byteLength(json)],
+      randomUUID(),
+      generateCacheKey(query, context),
+      query,
+      context?.type || "global",
+      context?.id ?? null,
+      json,
+      results.length,
+      now,
+      now + ttlMs,
+      now,
+      Buffer.byteLength(json),
     ];
     this.#database.write((db) =>
       db.run(
@@ -283,6 +308,8 @@ function locate(fileName: string): string {
 function addToSession(db: QueryConnection, sessionId: string, searches: number, actions: number): void {
   db.run(
     "UPDATE sessions SET total_searches = total_searches + ?, total_actions = total_actions + ? WHERE id = ?",
-    ...[searches, actions, sessionId],
+    searches,
+    actions,
+    sessionId,
   );
 }

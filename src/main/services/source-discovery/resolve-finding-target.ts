@@ -29,7 +29,9 @@ export async function resolveFindingTarget(
     const importedSha256 = importedInto && provenance?.importedSha256;
     return {
       state: importedSha256 && importedSha256 !== contentSha256 ? "update" : "unchanged",
-      ...{ matchMethod: "path", confidence, targetDatastoreGuid: guid },
+      matchMethod: "path",
+      confidence,
+      targetDatastoreGuid: guid,
       ...(datastore && { targetDatastoreName: datastore.name }),
     };
   }

@@ -12,7 +12,9 @@ it("keeps apart the first scans of two vaults, which have the same number", asyn
   >();
   const finishScan = vi.fn(async () => {});
   const ledger = {
-    ...{ finishScan, failInterruptedScans: async () => 0, getUnsettledFindings: async () => [] },
+    finishScan,
+    failInterruptedScans: async () => 0,
+    getUnsettledFindings: async () => [],
     createScan: async () => ({ scanId }),
     getScan: async () => ({ root_paths: "[]" }),
   };

@@ -104,7 +104,12 @@ export class SourceDiscoveryService {
     const ledger = this.#ledger;
     const emit = (eventName: string, payload: object) => this.#parts.emit(eventName, payload, vaultId);
     void this.#executeScan({
-      ...{ scanId, vaultId, roots, options, cancelToken, emit },
+      scanId,
+      vaultId,
+      roots,
+      options,
+      cancelToken,
+      emit,
       resolve: (source) => resolveFindingTarget(source, resolveDeps),
       onPermissionDenied: () => {
         active.permissionDeniedCount += 1;
@@ -175,7 +180,11 @@ export class SourceDiscoveryService {
     // Somebody who asks twice wants everything once.
     const applied = this.#applying.then(() =>
       applyDiscoverySelection({
-        ...{ ...this.#describe(vaultId), scanId, selections, onDriftImportNew, boundary },
+        ...this.#describe(vaultId),
+        scanId,
+        selections,
+        onDriftImportNew,
+        boundary,
         givenNames: new Set(),
         isNameTaken: async (name) => (await this.#parts.isNameTaken?.(vaultId, name)) ?? false,
         resolveDatastore: (guid) => resolveDatastore(vaultId, guid),
@@ -227,7 +236,8 @@ export class SourceDiscoveryService {
     if (!datastore) throw new Error(`Source discovery: target datastore ${datastoreGuid} no longer exists`);
     const { guid, name } = datastore;
     await this.#ledger.setFindingTarget(vaultId, findingId, {
-      ...{ guid, name },
+      guid,
+      name,
       ...(state === "choose" && { state: "update" }),
     });
   }
@@ -312,7 +322,10 @@ export class SourceDiscoveryService {
 
   #describe(vaultId: string) {
     return {
-      ...{ vaultId, ledger: this.#ledger, logger: this.#logger, now: this.#now },
+      vaultId,
+      ledger: this.#ledger,
+      logger: this.#logger,
+      now: this.#now,
       emit: (eventName: string, payload: object) => this.#parts.emit(eventName, payload, vaultId),
     };
   }

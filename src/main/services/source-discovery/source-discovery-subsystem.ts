@@ -47,7 +47,8 @@ export class SourceDiscoverySubsystem extends SubSystemBaseClass<typeof sourceDi
     const { contextService, dbInfra, datastores, imports } = parts;
     this.#ledger = new SourceDiscoveryStore({ logger, contextService, dbInfra });
     this.#service = new SourceDiscoveryService({
-      ...{ logger, ledger: this.#ledger },
+      logger,
+      ledger: this.#ledger,
       createResolveDeps: (vaultId) => this.#createResolveDeps(vaultId),
       emit: (eventName, payload, vaultId) => this.publish(eventName, payload, { metadata: { vaultId } }),
       dispatchBoundary: createDispatchBoundary({ importStarter: imports.getImportStarter(), eventBus }),

@@ -25,7 +25,10 @@ export async function readOwnerSettings(vaults: BundleVaults): Promise<PlainReco
   const { featureFlags, preferences, createdAt, updatedAt } = settings;
   return {
     userId: `${ownerId.slice(0, SHOWN_ID_CHARS)}...`,
-    ...{ featureFlags, preferences, createdAt, updatedAt },
+    featureFlags,
+    preferences,
+    createdAt,
+    updatedAt,
   };
 }
 

@@ -15,7 +15,8 @@ export async function applyOwnerOnlyDirectoryPermissions(folder: string, logger:
     await chmod(folder, 0o700);
   } catch (error) {
     logger.warn("Failed to apply owner-only support bundle directory permissions", {
-      ...{ folder: basename(folder), error: messageOf(error) },
+      folder: basename(folder),
+      error: messageOf(error),
     });
   }
 }

@@ -20,7 +20,8 @@ export async function runInThread<Name extends keyof BundleWork>(
 ): Promise<ReturnType<BundleWork[Name]>> {
   threads ??= new ThreadPool({
     filename: locateWorkerScript("support-bundle-worker.ts"),
-    ...{ maxThreads: MAX_THREADS, idleTimeout: IDLE_TIMEOUT_MS },
+    maxThreads: MAX_THREADS,
+    idleTimeout: IDLE_TIMEOUT_MS,
   });
   const signal = AbortSignal.timeout(TIMEOUT_MS);
   try {

@@ -55,7 +55,11 @@ async function furnishVault() {
   const datasource = addRow(vault, "datasource", { name: "Mails" });
   const sourceUri = `/home/${KEPT_BACK.person}/mails.mbox`;
   const datastore = addRow(vault, "datastore", {
-    ...{ name: "Old mails", guid: "store-1", status: "ready", datasource, source_uri: sourceUri },
+    name: "Old mails",
+    guid: "store-1",
+    status: "ready",
+    datasource,
+    source_uri: sourceUri,
   });
   addRow(vault, "block", { datastore, content: KEPT_BACK.text });
   vault.raw.pragma("foreign_keys = OFF");
@@ -66,17 +70,29 @@ async function furnishVault() {
   await migrationManager.migrate("eventstore.db", "eventstore");
   const question = { prompt: KEPT_BACK.question, stepCount: 3, datastoreName: "Old mails" };
   addRow(connectionManager.getConnection("eventstore.db"), "operations", {
-    ...{ correlation: "run-1", type: "agent.execution", status: "running", started_at: 1 },
+    correlation: "run-1",
+    type: "agent.execution",
+    status: "running",
+    started_at: 1,
     data: JSON.stringify(question),
   });
   addRow(connectionManager.getConnection("eventstore.db"), "operations", {
-    ...{ correlation: "file-1", type: "inbox.run", status: "completed", summary: KEPT_BACK.inboxFile },
+    correlation: "file-1",
+    type: "inbox.run",
+    status: "completed",
+    summary: KEPT_BACK.inboxFile,
   });
 
   const dbPath = connectionManager.getDatabasePath(`${VAULT}.db`);
   const activeVault = {
-    ...{ id: VAULT, name: "Life", databasePath: dbPath, dataPath: `/Users/${KEPT_BACK.person}/Life` },
-    ...{ ownerId: OWNER, active: true, createdAt: 1, updatedAt: 2 },
+    id: VAULT,
+    name: "Life",
+    databasePath: dbPath,
+    dataPath: `/Users/${KEPT_BACK.person}/Life`,
+    ownerId: OWNER,
+    active: true,
+    createdAt: 1,
+    updatedAt: 2,
   };
   const bindServices = () => {
     container.bind(ServiceTokens.DatabaseInfra, dbInfra, { type: "singleton" });
@@ -121,11 +137,18 @@ it("tells all about an installation but secrets, private texts and the names of 
       attributes: { userQuery: question, found: [{ referencedBy: text }] },
     },
     {
-      ...{ level: "info", message: "Named", instrumentationScope: { name: "core" } },
+      level: "info",
+      message: "Named",
+      instrumentationScope: { name: "core" },
       attributes: {
-        ...{ name: KEPT_BACK.collection, newLabel: KEPT_BACK.project, names: [KEPT_BACK.project] },
-        ...{ project: { name: KEPT_BACK.project }, artifactName: KEPT_BACK.inboxFile },
-        ...{ toolName: "vault_search", datasourceName: "word", datastore: { name: "Letters" } },
+        name: KEPT_BACK.collection,
+        newLabel: KEPT_BACK.project,
+        names: [KEPT_BACK.project],
+        project: { name: KEPT_BACK.project },
+        artifactName: KEPT_BACK.inboxFile,
+        toolName: "vault_search",
+        datasourceName: "word",
+        datastore: { name: "Letters" },
         error: `No job for artifact "${KEPT_BACK.inboxFile}": can't open '/life/Inbox/${KEPT_BACK.inboxFile}'`,
         reason: `ENOENT: no such file or directory, rename '/scans/${KEPT_BACK.inboxFile}' -> '/a/config/temp/b'`,
       },
@@ -148,14 +171,15 @@ it("tells all about an installation but secrets, private texts and the names of 
   const parse = (name: string) => JSON.parse(files.get(name) ?? "null");
   expect(parse("manifest.json")).toMatchObject({ appVersion: "1.2.3", logsTailed: [], logRetentionDays: 7 });
   expect([...files.keys()]).toEqual([
-    ...[
-      "screenshot.png",
-      "system-info.json",
-      "manifest.json",
-      expect.stringMatching(/^logs\/audit/),
-      `logs/${log}`,
-    ],
-    ...["vault-metadata.json", "db-diagnostics.json", "settings-snapshot.json", "import-history.json"],
+    "screenshot.png",
+    "system-info.json",
+    "manifest.json",
+    expect.stringMatching(/^logs\/audit/),
+    `logs/${log}`,
+    "vault-metadata.json",
+    "db-diagnostics.json",
+    "settings-snapshot.json",
+    "import-history.json",
     ...ALWAYS_THERE,
   ]);
   expect(files.get(`logs/${log}`)).toContain(
@@ -173,7 +197,9 @@ it("tells all about an installation but secrets, private texts and the names of 
   }
   expect(parse("vault-metadata.json")).toMatchObject({ name: "Life", dataPath: "/Users/<user>/Life" });
   expect(parse("db-diagnostics.json")).toMatchObject({
-    ...{ integrityCheck: "ok", versionMatch: true, orphanedBlockCount: 1 },
+    integrityCheck: "ok",
+    versionMatch: true,
+    orphanedBlockCount: 1,
     datastoreSummary: [{ guid: "store-1", name: "Old mails", datasource_name: "Mails", block_count: 1 }],
   });
   expect(parse("settings-snapshot.json")).toMatchObject({
@@ -182,7 +208,8 @@ it("tells all about an installation but secrets, private texts and the names of 
   });
   expect(parse("import-history.json")).toMatchObject({
     imports: [{ guid: "event-1", added_blocks: 1, source_uri: "/home/<user>/mails.mbox" }],
-    ...{ updates: [], totalImportEvents: 1 },
+    updates: [],
+    totalImportEvents: 1,
   });
   expect(parse("recent-operations.json")).toMatchObject({
     available: true,
@@ -190,7 +217,10 @@ it("tells all about an installation but secrets, private texts and the names of 
   });
   expect(parse("lancedb-selftest.json")).toMatchObject({ ok: true });
   expect(parse("error-summary.json")).toMatchObject({
-    ...{ totalErrorCount: 1, totalWarnCount: 1, filesScanned: 2, linesSkipped: 1 },
+    totalErrorCount: 1,
+    totalWarnCount: 1,
+    filesScanned: 2,
+    linesSkipped: 1,
     recentErrors: [
       { timestamp: "2", level: "warn", message: "authorization: Bearer [redacted-token]", source: log },
       { timestamp: "1", message: "Sync with [redacted-token] and [redacted-secret] failed" },
@@ -211,14 +241,20 @@ it("comes about in an installation where hardly anything works", async () => {
   expect(await create()).toMatchObject({ outcome: "saved" });
   const files = unpack();
   expect(JSON.parse(files.get("manifest.json")!).filesIncluded).toEqual([
-    ...["system-info.json", "vault-metadata.json", "db-diagnostics.json", "import-history.json"],
+    "system-info.json",
+    "vault-metadata.json",
+    "db-diagnostics.json",
+    "import-history.json",
     ...ALWAYS_THERE,
   ]);
   expect(JSON.parse(files.get("db-diagnostics.json")!)).toMatchObject({
-    ...{ integrityCheck: "error: file is not a database", schemaVersion: null, tableCounts: {} },
+    integrityCheck: "error: file is not a database",
+    schemaVersion: null,
+    tableCounts: {},
   });
   expect(JSON.parse(files.get("recent-operations.json")!)).toMatchObject({
-    ...{ available: false, error: "eventstore.db raw connection is unavailable" },
+    available: false,
+    error: "eventstore.db raw connection is unavailable",
   });
 });
 

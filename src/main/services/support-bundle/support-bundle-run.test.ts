@@ -27,13 +27,11 @@ it("makes one bundle at a time and tells each of its stages", async () => {
   expect(messageBox).toHaveBeenCalledOnce();
   expect(events).toEqual([
     ...UNTIL_SAVED,
-    ...[
-      "stage-changed packaging",
-      "stage-changed save-dialog",
-      "stage-changed saving",
-      "completed",
-      "created",
-    ],
+    "stage-changed packaging",
+    "stage-changed save-dialog",
+    "stage-changed saving",
+    "completed",
+    "created",
   ]);
 });
 
@@ -45,7 +43,8 @@ it("leaves nothing behind when the user declines, saves nowhere, or can't save t
   expect(await create()).toMatchObject({ outcome: "cancelled", reason: "User cancelled save dialog" });
   save.mockResolvedValueOnce({ canceled: false, filePath: join(userData, "gone/help.zip") });
   expect(await create()).toMatchObject({
-    ...{ outcome: "failed", error: "Failed to save support bundle to help.zip" },
+    outcome: "failed",
+    error: "Failed to save support bundle to help.zip",
   });
   expect(listTemporaryFiles()).toEqual([]);
 });

@@ -122,7 +122,14 @@ export class SupportBundleService {
     const zipPath = join(temporaryFolder, bundleFileName);
     temporaryFiles.push(zipPath);
     const bundle = {
-      ...{ zipPath, timestamp, bundleFileName, screenshot, systemInfo, logFiles, diagnosticFiles, missing },
+      zipPath,
+      timestamp,
+      bundleFileName,
+      screenshot,
+      systemInfo,
+      logFiles,
+      diagnosticFiles,
+      missing,
     };
     await this.#writeArchive(bundle, listEntries(bundle), signal);
     return bundle;

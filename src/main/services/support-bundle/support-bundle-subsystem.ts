@@ -105,7 +105,11 @@ export class SupportBundleSubsystem extends SubSystemBaseClass<ChannelConfig> {
     const controller = new AbortController();
     const operationTimeout = new OperationTimeout(operationId, controller);
     const operation: SupportBundleOperation = {
-      ...{ operationId, controller, operationTimeout, stage: "choosing", terminal: false },
+      operationId,
+      controller,
+      operationTimeout,
+      stage: "choosing",
+      terminal: false,
     };
     this.#active = operation;
     try {
@@ -202,7 +206,8 @@ export class SupportBundleSubsystem extends SubSystemBaseClass<ChannelConfig> {
     run.catch((error) => {
       if (this.#active?.operationId === operationId) return;
       this.logger.warn("Support bundle service settled after operation release", {
-        ...{ operationId, error: messageOf(error) },
+        operationId,
+        error: messageOf(error),
       });
     });
   }

@@ -103,7 +103,10 @@ export class BotRunner {
     // Loaded with the first bot: most people have none.
     const { createTerminal } = await import("./bot/create-terminal.ts");
     const deps: TerminalDeps = {
-      ...{ agentEngine, models, threads, logger },
+      agentEngine,
+      models,
+      threads,
+      logger,
       get search() {
         return externalDeps.search ?? NO_SEARCH;
       },
@@ -139,7 +142,8 @@ export class BotRunner {
     }
     const dispatch = terminal.botInstance.createDispatcher();
     const bridge = new TerminalHITLBridge({
-      ...{ eventBus, logger },
+      eventBus,
+      logger,
       send: (message) => dispatch({ kind: "sendKeyboard", ...message }),
       respondToConnectionHITL: async (requestId, accepted) => {
         const agents = findAgents();

@@ -25,7 +25,8 @@ export function createTerminalSubsystem(container: DIContainer): KestruneTermina
   });
   const agentEngine = new TerminalEngineAdapter({ eventBus, logger, getAgentSubSystem: getAgents });
   const models = new TerminalModelSource({
-    ...{ logger, getAgents },
+    logger,
+    getAgents,
     getActiveUserId: () => getFlagCache().getCurrentUserId(),
     getCuratedModels: (userId) =>
       container.resolve(ServiceTokens.ModelCatalogSubsystem).getCuratedModels(userId),

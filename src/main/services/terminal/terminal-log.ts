@@ -21,7 +21,9 @@ export class TerminalLog {
     RETENTION_DAYS,
   );
   readonly #ownLogger = new OTelCoreLogger({
-    ...{ serviceName: LOGGER_NAME, level: "debug", transports: [this.#file] },
+    serviceName: LOGGER_NAME,
+    level: "debug",
+    transports: [this.#file],
   });
 
   constructor() {

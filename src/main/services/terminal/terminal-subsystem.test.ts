@@ -47,10 +47,15 @@ async function start({ settings = new Map<string, unknown>(), secrets = new Map<
   }));
   const terminal = new KestruneTerminalSubsystem(eventBus, {
     externalDeps: {
-      ...{ ...kept, logger },
+      ...kept,
+      logger,
       agentEngine: {
-        ...{ handlesTimeouts: true, chat, getOrCreateThread: async () => "thread-1" },
-        ...{ listOwedReplies: async () => [], resumeChat: vi.fn(), endReply: async () => {} },
+        handlesTimeouts: true,
+        chat,
+        getOrCreateThread: async () => "thread-1",
+        listOwedReplies: async () => [],
+        resumeChat: vi.fn(),
+        endReply: async () => {},
       },
       models: { getAvailableModels: async () => [] },
       threads: { clearThread: async () => {} },
@@ -93,7 +98,9 @@ async function startLinked() {
 it("finds the owner of a new bot with a code, and then answers the owner and nobody else", async () => {
   const { ask, chat, events, server, secrets, settings, terminal, told } = await start();
   expect(await ask(TerminalIpcChannel.VALIDATE_TOKEN, { token: TOKEN })).toEqual({
-    ...{ valid: true, botId: BOT.id, username: BOT.username },
+    valid: true,
+    botId: BOT.id,
+    username: BOT.username,
   });
   expect(secrets.size).toBe(0);
   await ask(TerminalIpcChannel.START_GATEKEEPER, { token: TOKEN, userInitiated: true });
@@ -152,7 +159,9 @@ it.each([
   server.write(OWNER, "Hello");
   await until(TerminalEvent.ERROR);
   expect(terminal.handleGetStatus()).toMatchObject({
-    ...{ status: "disconnected", problem: expect.stringContaining(problem), messageCount: 0 },
+    status: "disconnected",
+    problem: expect.stringContaining(problem),
+    messageCount: 0,
   });
   expect(events.at(-1)?.[1]).toMatchObject({ message: expect.stringContaining(problem) });
   expect(terminal.handleGetConfig().hasToken).toBe(false);
@@ -190,7 +199,8 @@ it("changes nothing for a token that Telegram refuses", async () => {
   const { ask, secrets, settings } = await start();
   const token = "12:revoked";
   expect(await ask(TerminalIpcChannel.VALIDATE_TOKEN, { token })).toMatchObject({
-    ...{ valid: false, error: expect.stringContaining("401") },
+    valid: false,
+    error: expect.stringContaining("401"),
   });
   const request = { token, userInitiated: true };
   expect(await ask(TerminalIpcChannel.START_GATEKEEPER, request)).toMatchObject({ started: false });
@@ -202,7 +212,8 @@ it("starts only when the user wants it, and only once", async () => {
   const settings = new Map<string, unknown>([["terminalSetupState", "linked"]]);
   const { actions, chat, events, server, terminal } = await start({ settings });
   expect(terminal.handleStartBot({ userInitiated: false as never })).toMatchObject({
-    ...{ accepted: false, message: "Secure storage access requires a user-initiated action" },
+    accepted: false,
+    message: "Secure storage access requires a user-initiated action",
   });
   await expect(terminal.startBot()).rejects.toThrow("No bot token configured");
   expect([terminal.handleGetStatus().status, server.calls, events]).toEqual(["disconnected", [], []]);
@@ -210,7 +221,9 @@ it("starts only when the user wants it, and only once", async () => {
 
   const request = { token: TOKEN, userInitiated: true } as const;
   expect(terminal.handleStartBot(request, { taskId: "task-1" })).toEqual({
-    ...{ accepted: true, taskId: "task-1", message: "Bot start initiated" },
+    accepted: true,
+    taskId: "task-1",
+    message: "Bot start initiated",
   });
   await vi.waitFor(() => expect(terminal.handleGetStatus().status).toBe("connected"), PATIENCE);
   expect(terminal.handleStartBot(request)).toMatchObject({ message: "Bot is already running" });

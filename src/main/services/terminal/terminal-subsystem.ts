@@ -58,7 +58,8 @@ export class KestruneTerminalSubsystem extends SubSystemBaseClass<typeof termina
     const shared = { externalDeps, client, publish, connection: this.#connection };
     this.#runner = new BotRunner({ ...shared, eventBus, findAgents });
     this.#setup = new TerminalSetup({
-      ...{ ...shared, runner: this.#runner },
+      ...shared,
+      runner: this.#runner,
       inTurn: (work) => this.#inTurn(work),
     });
     this.#notifications = new WindowNotifications(findWindow, externalDeps?.logger ?? this.logger);
@@ -141,12 +142,15 @@ export class KestruneTerminalSubsystem extends SubSystemBaseClass<typeof termina
     const { status, problem, isOffline } = this.#connection;
     const bot = this.#runner.terminal?.getBotState();
     return {
-      ...{ status, problem, isOffline },
+      status,
+      problem,
+      isOffline,
       setupState: externalDeps?.getSetupState() ?? "unconfigured",
       botUsername: externalDeps?.getBotIdentity()?.username,
       uptime: bot?.startedAt ? Date.now() - bot.startedAt : undefined,
       messageCount: bot?.totalMessageCount ?? 0,
-      ...{ currentModel: null, debugMode: false },
+      currentModel: null,
+      debugMode: false,
       activeSessions: bot?.sessions.size ?? 0,
     };
   }
@@ -158,7 +162,10 @@ export class KestruneTerminalSubsystem extends SubSystemBaseClass<typeof termina
     return {
       authorizedUserId: config?.authorizedUserId ?? null,
       hasToken: Boolean(config?.botToken),
-      ...{ pollingTimeout, debounceWindowMs, agentTimeoutMs, searchResultLimit },
+      pollingTimeout,
+      debounceWindowMs,
+      agentTimeoutMs,
+      searchResultLimit,
     };
   }
 
@@ -206,7 +213,8 @@ export class KestruneTerminalSubsystem extends SubSystemBaseClass<typeof termina
         outputSchema: StartBotResultSchema,
         sideEffectClass: "write",
         hitl: { agent: "required" },
-        ...{ vaultScoped: false, longRunning: true },
+        vaultScoped: false,
+        longRunning: true,
         tags: ["terminal", "external"],
         execute: async (request) => this.handleStartBot(request),
       }),

@@ -21,6 +21,7 @@ it("keeps what the window must hear until there is one, in order", () => {
   notifications.setRendererReady();
   expect(heard()).toEqual([1, 2, 3, 4]);
   expect(desktop.messages[0]).toEqual({
-    ...{ channel: "settings-updated", payload: { key: "terminalSetupState", value: 1 } },
+    channel: "settings-updated",
+    payload: { key: "terminalSetupState", value: 1 },
   });
 });

@@ -45,7 +45,8 @@ export class WindowNotifications {
       this.#isRendererReady = false;
       this.#queue(notification);
       this.#logger.warn("Failed to send terminal notification, renderer marked not ready", {
-        ...{ key, error: messageOf(error) },
+        key,
+        error: messageOf(error),
       });
     }
   }

@@ -84,7 +84,9 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     const backupTime = backupPath && statSync(backupPath).mtimeMs;
     const obstacle = closed?.failure?.message;
     return {
-      ...{ state, file: databasePath, folder },
+      state,
+      file: databasePath,
+      folder,
       ...(obstacle && { obstacle }),
       ...(backupTime && { backupTime }),
     };

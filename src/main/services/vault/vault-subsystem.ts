@@ -302,7 +302,9 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     const newActiveVaultId = this.#activeVault.id;
     if (success) {
       this.publish(VaultEventType.VAULT_DELETED, {
-        ...{ vaultId, newActiveVaultId, timestamp: Date.now() },
+        vaultId,
+        newActiveVaultId,
+        timestamp: Date.now(),
         areRecordsDeleted: deleteFiles,
       });
     }
@@ -564,7 +566,10 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     const scheduler = this.#resolve("SchedulerSubsystem");
     if (scheduler) {
       await endInterruptedDeletions({
-        ...{ vaults: this.#vaultService, leftFiles: this.#leftFiles, scheduler, logger: this.#logger },
+        vaults: this.#vaultService,
+        leftFiles: this.#leftFiles,
+        scheduler,
+        logger: this.#logger,
       });
     }
   }

@@ -45,7 +45,8 @@ export function registerAugmentationSubsystem({ connectionManager }: DatabaseInf
     getPlatformShell().requests.once(BridgeChannel.PAGE_READY, () => pageReady.resolve());
     const isGraphEnabled = parseEnvBoolean(process.env.KESTRUNE_GRAPH_PROJECTION_ENABLED, false);
     const augmentation = new AugmentationSubsystem(container.resolve(ServiceTokens.CentralEventBus), {
-      ...{ connectionManager, tempDbs },
+      connectionManager,
+      tempDbs,
       operations: isGraphEnabled ? [...OPERATIONS, loadGraph] : OPERATIONS,
       recovery: { allowGraphProjectionResume: isGraphEnabled },
       whenReady: async () => {

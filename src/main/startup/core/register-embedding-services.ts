@@ -28,12 +28,19 @@ export function registerEmbeddingServices(container: DIContainer, database: Data
     const settingsStorage =
       findService(ServiceTokens.SettingsSubsystem)?.getStorage() ?? new SettingsStorage(database);
     const queryEmbedding = new LazyQueryEmbedding({
-      ...{ connectionManager, migrationManager, vectorInfra, workerPool, settingsStorage },
+      connectionManager,
+      migrationManager,
+      vectorInfra,
+      workerPool,
+      settingsStorage,
     });
     container.rebind(ServiceTokens.QueryEmbeddingService, queryEmbedding, SINGLETON);
     container.rebind(ServiceTokens.LocalLlamaStatusStore, getLocalLlamaStatusStore(), SINGLETON);
     const hybridSearch = new LazyHybridSearch(() => ({
-      ...{ queryEmbeddingService: queryEmbedding, vectorInfra, dbInfra: database, workerPool },
+      queryEmbeddingService: queryEmbedding,
+      vectorInfra,
+      dbInfra: database,
+      workerPool,
       readers: container.resolve(ServiceTokens.DataGridQuerySubsystem).readers,
       publishClusterEvent: (payload) => publishClusterEvent(container, payload),
     }));

@@ -66,7 +66,10 @@ export async function runVaultMigrations(
     for (const batch of plan.batches) {
       const report = (step: UpgradeStep) =>
         window.updateProgress({
-          ...{ percent: 0, currentDb: batch.dbName, migrationIndex: 0, totalMigrations },
+          percent: 0,
+          currentDb: batch.dbName,
+          migrationIndex: 0,
+          totalMigrations,
           ...step,
         });
       batches.push(await upgradeVault(batch, { workers, backups, pipelineId, appDataPath, report }));

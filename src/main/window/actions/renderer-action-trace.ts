@@ -30,7 +30,10 @@ export class RendererActionTrace {
       tools: [{ id: actionId, schemaHash: "renderer-action-v1" }],
     });
     this.publisher = new KestruneBusIntegration({
-      ...{ eventBus, executionId: this.runId, runId: this.runId, agentId: config.displayName },
+      eventBus,
+      executionId: this.runId,
+      runId: this.runId,
+      agentId: config.displayName,
       refs: { runMode: "live", ...version },
       publishLegacyStreamEvents: false,
       toolResultsPublishedByBridge: true,
@@ -40,11 +43,18 @@ export class RendererActionTrace {
   start(input: unknown, startedAt: number): void {
     const toolName = this.#actionId;
     this.publisher.publishExecutionStarted({
-      ...{ model: this.#config.model, toolCount: 1, startedAt, systemPrompt: "", toolNames: [toolName] },
+      model: this.#config.model,
+      toolCount: 1,
+      startedAt,
+      systemPrompt: "",
+      toolNames: [toolName],
     });
     const args = isRecord(input) ? input : { value: input };
     this.publisher.publishToolInvoke({
-      ...{ stepNumber: STEP_NUMBER, toolName, toolCallId: this.#toolCallId, args },
+      stepNumber: STEP_NUMBER,
+      toolName,
+      toolCallId: this.#toolCallId,
+      args,
     });
   }
 
@@ -52,10 +62,17 @@ export class RendererActionTrace {
     const failure = domainError ?? (result.success ? undefined : { message: result.error.message });
     const summary = result.success ? this.#config.summarizeToolResult(result.data) : undefined;
     this.publisher.publishEnrichedToolResult({
-      ...{ stepNumber: STEP_NUMBER, toolName: this.#actionId, toolCallId: this.#toolCallId },
-      ...{ result: summary ?? null, success: !failure, empty: isEmpty(summary), durationMs },
-      ...{ resultSizeBytes: sizeOf(summary), externalRecordIds: null },
-      ...{ errorType: errorTypeOf(result, domainError), errorMessage: failure?.message ?? null },
+      stepNumber: STEP_NUMBER,
+      toolName: this.#actionId,
+      toolCallId: this.#toolCallId,
+      result: summary ?? null,
+      success: !failure,
+      empty: isEmpty(summary),
+      durationMs,
+      resultSizeBytes: sizeOf(summary),
+      externalRecordIds: null,
+      errorType: errorTypeOf(result, domainError),
+      errorMessage: failure?.message ?? null,
     });
     if (failure) {
       const stopCondition = "provider-error";
@@ -63,9 +80,16 @@ export class RendererActionTrace {
       return;
     }
     this.publisher.publishExecutionCompleted({
-      ...{ finalText: null, totalUsage: NO_USAGE, totalCostUsd: 0, stepCount: 1, durationMs },
-      ...{ finishReason: "stop", stopCondition: "done-tool", stepFinishReasons: ["stop"] },
-      ...{ hadModelErrorSteps: false, errorStepCount: 0 },
+      finalText: null,
+      totalUsage: NO_USAGE,
+      totalCostUsd: 0,
+      stepCount: 1,
+      durationMs,
+      finishReason: "stop",
+      stopCondition: "done-tool",
+      stepFinishReasons: ["stop"],
+      hadModelErrorSteps: false,
+      errorStepCount: 0,
     });
   }
 }

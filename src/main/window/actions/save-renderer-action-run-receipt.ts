@@ -38,11 +38,19 @@ export async function saveRendererActionRunReceipt(
   if (!step) return false;
   try {
     const saving = receiptStore.save({
-      ...{ runId, actor: { id, type: isActorType(type) ? type : "system" }, surface },
+      runId,
+      actor: { id, type: isActorType(type) ? type : "system" },
+      surface,
       vaultId: ctx.environment.activeVaultId ?? "unknown",
       status: succeeded ? "completed" : "failed-permanent",
-      ...{ cost: 0, duration: Math.max(0, completedAt - startedAt), stepCount: 1, startedAt, completedAt },
-      ...{ steps: [step], inputs: input, runMode: "live" },
+      cost: 0,
+      duration: Math.max(0, completedAt - startedAt),
+      stepCount: 1,
+      startedAt,
+      completedAt,
+      steps: [step],
+      inputs: input,
+      runMode: "live",
     });
     await withinTimeout(saving);
     return true;
@@ -66,7 +74,12 @@ function buildStep({ runId, result, ctx, surface, input, startedAt }: TracedRun)
     }
     logger.warn("Renderer action receipt construction failed", details);
     return {
-      ...{ stepIndex: 0, actionId, actorId, inputs: input, cost: 0, durationMs },
+      stepIndex: 0,
+      actionId,
+      actorId,
+      inputs: input,
+      cost: 0,
+      durationMs,
       ...(result.success && { outputs: result.data }),
       commitStatus: result.success ? "committed" : "rolled_back",
     };

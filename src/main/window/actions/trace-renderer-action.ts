@@ -44,7 +44,12 @@ export async function traceRendererAction(
   const domainError = result.success ? config.domainError(result.data) : undefined;
   trace.end(result, domainError, Math.max(0, completedAt - startedAt));
   const isSaved = await saveRendererActionRunReceipt(receiptStore, {
-    ...{ runId, ctx, surface, startedAt, completedAt, input },
+    runId,
+    ctx,
+    surface,
+    startedAt,
+    completedAt,
+    input,
     succeeded: result.success && !domainError,
     result: result.success ? { ...result, data: config.sanitizeOutput(result.data) } : result,
   });
@@ -80,8 +85,12 @@ async function invokeOrFail(
       error: { type: "execution", message, cause: new Error(message, { cause: thrown }) },
       gate: "execution",
       execution: {
-        ...{ executionId: randomUUID(), actionId, actorId: ctx.actorId, actorType: ctx.type },
-        ...{ durationMs: timestamp - startedAt, timestamp },
+        executionId: randomUUID(),
+        actionId,
+        actorId: ctx.actorId,
+        actorType: ctx.type,
+        durationMs: timestamp - startedAt,
+        timestamp,
       },
     };
   }

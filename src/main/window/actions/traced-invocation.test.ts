@@ -29,7 +29,9 @@ async function start(execute: () => Promise<unknown>, services: Partial<TraceSer
     invokeTracedRendererAction(
       { actionRegistry, eventBus, receiptStore, ...services },
       {
-        ...{ actionId: PREVIEW, ctx: userContext("vault-1"), surface: "in-app" },
+        actionId: PREVIEW,
+        ctx: userContext("vault-1"),
+        surface: "in-app",
         payload: { blockIds: ["a", 3], database: "vault-1", note: "private" },
       },
     );
@@ -43,7 +45,10 @@ it("records a preview as a run of one step", async () => {
   expect(result).toMatchObject({ success: true, data: answer });
   const record = (await receiptStore.get(trace!.runId))?.toRecord();
   expect(record).toMatchObject({
-    ...{ actor: { type: "user" }, vaultId: "vault-1", status: "completed", stepCount: 1 },
+    actor: { type: "user" },
+    vaultId: "vault-1",
+    status: "completed",
+    stepCount: 1,
     inputs: { blockIds: ["a"], blockCount: 2, database: "vault-1" },
     steps: [{ actionId: PREVIEW, invocationId: trace?.invocationId, runExecutionId: trace?.runId }],
   });

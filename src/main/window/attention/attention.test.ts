@@ -101,7 +101,9 @@ const ANSWER = {
   refs: { threadId: "thread-1" },
 };
 const TURN = {
-  ...{ executionId: "run-1", threadId: "thread-1", vaultId: "vault-1" },
+  executionId: "run-1",
+  threadId: "thread-1",
+  vaultId: "vault-1",
   externalRuntimeProvider: "codex",
 };
 const IMPORT = { importId: "import-1", vaultId: "vault-1", datastoreName: "Notes", datastoreGuid: "guid-1" };
@@ -111,19 +113,27 @@ const SOURCE = "kestrune://vault/vault-1/datastore/guid/guid-1";
 
 it.each([
   {
-    ...{ start: AgentRunEventType.EXECUTION_STARTED, end: AgentEventType.EXECUTION_COMPLETED, news: ANSWER },
+    start: AgentRunEventType.EXECUTION_STARTED,
+    end: AgentEventType.EXECUTION_COMPLETED,
+    news: ANSWER,
     told: ["Your answer is ready: Moving has answered.", CONVERSATION],
   },
   {
-    ...{ start: ExternalAgentEventType.TURN_STARTED, end: ExternalAgentEventType.TURN_COMPLETED, news: TURN },
+    start: ExternalAgentEventType.TURN_STARTED,
+    end: ExternalAgentEventType.TURN_COMPLETED,
+    news: TURN,
     told: ["Your answer is ready: Codex has answered.", CONVERSATION],
   },
   {
-    ...{ start: ImportRunEventType.UPDATE_STARTED, end: ImportRunEventType.UPDATE_COMPLETED, news: IMPORT },
+    start: ImportRunEventType.UPDATE_STARTED,
+    end: ImportRunEventType.UPDATE_COMPLETED,
+    news: IMPORT,
     told: ["The import has ended: Notes", SOURCE],
   },
   {
-    ...{ start: ImportRunEventType.IMPORT_STARTED, end: ImportRunEventType.IMPORT_FAILED, news: IMPORT },
+    start: ImportRunEventType.IMPORT_STARTED,
+    end: ImportRunEventType.IMPORT_FAILED,
+    news: IMPORT,
     told: ["The import has ended: Notes could not be imported.", "kestrune://app/imports"],
   },
 ])("tells of $end when it took more than a minute", async ({ start, end, news, told }) => {

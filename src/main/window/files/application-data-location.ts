@@ -4,9 +4,26 @@ import { getWindowsIPhoneBackupLocation } from "./windows-iphone-backup-location
 
 /** Sources whose data lies wherever the user has put it. */
 const SOURCES_WITHOUT_LOCATION = [
-  ...["imagefolders", "chatgpt", "imessage", "applenotes", "obsidian", "evernote", "readwise", "mbox"],
-  ...["otter", "inboxfolder", "csv", "ics", "filesysteminventory", "telegram", "claude", "twitter"],
-  ...["session", "word", "markdown", "textfolders"],
+  "imagefolders",
+  "chatgpt",
+  "imessage",
+  "applenotes",
+  "obsidian",
+  "evernote",
+  "readwise",
+  "mbox",
+  "otter",
+  "inboxfolder",
+  "csv",
+  "ics",
+  "filesysteminventory",
+  "telegram",
+  "claude",
+  "twitter",
+  "session",
+  "word",
+  "markdown",
+  "textfolders",
 ];
 
 /** Where the program that a datasource comes from keeps its data. */

@@ -34,7 +34,14 @@ afterEach(() => {
 });
 
 const ODD_PAYLOADS = [
-  ...[undefined, null, 0, "text", Number.NaN, [], [null], () => {}],
+  undefined,
+  null,
+  0,
+  "text",
+  Number.NaN,
+  [],
+  [null],
+  () => {},
   {
     path: 5,
     content: {},
@@ -55,10 +62,20 @@ const { SAVE_USER, SET_ONBOARDING, SAVE_SETTINGS, ...settings } = SettingsLegacy
 
 it.each([
   SystemIpcChannel.ALERT_DIALOGUE,
-  ...[SELECT_AND_SAVE_EMBEDDING_MODEL, VALIDATE_AND_SAVE_UTILITY_MODEL, files.SELECT_AND_SAVE_UTILITY_MODEL],
-  ...[files.VALIDATE_PATH, files.GET_FILE_METADATA, files.COPY_FILE, files.SAVE_FILE, files.WRITE_FILE],
-  ...[SAVE_USER, SET_ONBOARDING, SAVE_SETTINGS],
-  ...[settings.SET_TOKEN, settings.DELETE_TOKEN, settings.VERIFY_REMOTE_TOKEN],
+  SELECT_AND_SAVE_EMBEDDING_MODEL,
+  VALIDATE_AND_SAVE_UTILITY_MODEL,
+  files.SELECT_AND_SAVE_UTILITY_MODEL,
+  files.VALIDATE_PATH,
+  files.GET_FILE_METADATA,
+  files.COPY_FILE,
+  files.SAVE_FILE,
+  files.WRITE_FILE,
+  SAVE_USER,
+  SET_ONBOARDING,
+  SAVE_SETTINGS,
+  settings.SET_TOKEN,
+  settings.DELETE_TOKEN,
+  settings.VERIFY_REMOTE_TOKEN,
   ExternalServiceIpcChannel.FETCH_LINK_PREVIEW,
 ])("%s refuses requests of any other shape, and does nothing", async (channel) => {
   const before = readdirSync(desktop.userData);

@@ -58,20 +58,24 @@ export default function ActivityScreen() {
     goTo("/activity", { ...params, [name]: value === ALL ? undefined : value }, { replace: true });
   useCommands([
     {
-      ...{ id: "activity-history", title: "Show the vault's history", group: "Activity", icon: HistoryIcon },
+      id: "activity-history",
+      title: "Show the vault's history",
+      group: "Activity",
+      icon: HistoryIcon,
       run: () => goTo("/activity"),
     },
     {
-      ...{ id: "activity-tasks", title: "Show background tasks", group: "Activity", icon: ListChecks },
+      id: "activity-tasks",
+      title: "Show background tasks",
+      group: "Activity",
+      icon: ListChecks,
       run: () => goTo("/activity", { show: "tasks" }),
     },
     {
-      ...{
-        id: "activity-growth",
-        title: "Show how the vault has grown",
-        group: "Activity",
-        icon: ChartColumn,
-      },
+      id: "activity-growth",
+      title: "Show how the vault has grown",
+      group: "Activity",
+      icon: ChartColumn,
       run: () => goTo("/activity", { show: "growth" }),
     },
   ]);

@@ -60,7 +60,9 @@ export function describeRewind({
   targetTime,
 }: Rewind): Happening {
   return {
-    ...{ key: `rewind ${eventId}`, time: ctime, icon: History },
+    key: `rewind ${eventId}`,
+    time: ctime,
+    icon: History,
     subject: datastoreName ? nameSource(datastoreName) : "A source",
     text: targetTime ? `Went back to ${formatMoment(targetTime)}` : "Went back to an earlier state",
     ...(datastoreId !== null && { href: placeOfAbout(datastoreId) }),

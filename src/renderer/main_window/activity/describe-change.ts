@@ -25,7 +25,9 @@ export function describeChange(change: AgentChange, scheduledNames: ReadonlyMap<
   const { id, time, deed = "Changed", thing, thread, formerName, isFromOutside } = change;
   const href = findPlace(change);
   return {
-    ...{ key: `change ${id}`, time, icon: iconOf(isFromOutside) },
+    key: `change ${id}`,
+    time,
+    icon: iconOf(isFromOutside),
     subject: thing ? nameThing(thing, scheduledNames) : "Kestrune",
     text: `${deed} by ${nameActor(change)}${formerName ? `. It was “${showHidden(formerName)}”` : ""}`,
     ...(href && { href }),

@@ -13,7 +13,10 @@ export const STATUS_OF_EXPORT: Readonly<Record<ExportRun["state"], string>> = {
 };
 
 export const describeEndedExport = (run: ExportRun): Happening => ({
-  ...{ key: run.id, time: run.startedAt, icon: FolderOutput, subject: run.name },
+  key: run.id,
+  time: run.startedAt,
+  icon: FolderOutput,
+  subject: run.name,
   text: ["Export", run.state === "done" && describeYield(run)].filter(Boolean).join(" · "),
   note: tellExportEnd(run),
 });

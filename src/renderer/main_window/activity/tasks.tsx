@@ -261,7 +261,8 @@ function describeEndedJob(job: Job, datastores: readonly UiDatastore[] = []): Ha
   return {
     key: jobId,
     time: createdAt,
-    ...{ icon, subject: source?.name ?? name },
+    icon,
+    subject: source?.name ?? name,
     text: [source && name, status === "completed" && formatDuration(updatedAt - createdAt)]
       .filter(Boolean)
       .join(" · "),

@@ -5,8 +5,12 @@ import { describeTool, groupTools } from "./describe-tool.ts";
 it("groups tools as their actions say, and else by their domain, in whatever order these start", () => {
   const toolOf = (id: string, forPeople?: WordsForPeople) =>
     describeTool({
-      ...{ id, name: "Mark Block", description: "Mark a block", forPeople },
-      ...{ sideEffectClass: "write", requiresApproval: false },
+      id,
+      name: "Mark Block",
+      description: "Mark a block",
+      forPeople,
+      sideEffectClass: "write",
+      requiresApproval: false,
     });
   const tools = [
     toolOf("collection.mark"),

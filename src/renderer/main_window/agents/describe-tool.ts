@@ -28,15 +28,19 @@ const GROUPS: readonly Group[] = [
     title: "Find and read entries",
     purpose: "Searches what you have gathered, counts it and reads it.",
     ids: [
-      ...[
-        "vault.refine",
-        "vault.query",
-        "vault.get.",
-        "vault.getDocument",
-        "vault.search",
-        "vault.aggregate",
-      ],
-      ...["vault.cite", "navigation", "block.hydrate", "block", "resource", "augment.", "graph"],
+      "vault.refine",
+      "vault.query",
+      "vault.get.",
+      "vault.getDocument",
+      "vault.search",
+      "vault.aggregate",
+      "vault.cite",
+      "navigation",
+      "block.hydrate",
+      "block",
+      "resource",
+      "augment.",
+      "graph",
     ],
   },
   {
@@ -72,7 +76,9 @@ export function describeTool(tool: OfferedTool): Tool {
   const { id, name, description, sideEffectClass, hitl, requiresApproval, forPeople } = tool;
   const [firstSentence = ""] = explainTool(tool, description).split(/[.:](?=\s|$)/, 1);
   return {
-    ...{ id, sideEffectClass, forPeople },
+    id,
+    sideEffectClass,
+    forPeople,
     name: forPeople?.name ?? toPlainName(name),
     purpose: `${firstSentence}.`,
     asksFirst: hitl?.agent === "required" || requiresApproval,

@@ -31,7 +31,8 @@ export async function askAnew({ threadId, messageId, text, attachments }: KeptQu
   const attachmentRefs = await attachAgain(attachments);
   const branch = await ask<AgentThreadSummary>(AgentIpcChannel.BRANCH_THREAD, { threadId, messageId });
   const question = {
-    ...{ threadId: branch.id, prompt: text },
+    threadId: branch.id,
+    prompt: text,
     ...(attachmentRefs.length > 0 && { attachmentRefs }),
   };
   if (outside) await sendOutside(outside, question);

@@ -52,8 +52,14 @@ export async function sendOutside(
   try {
     await recordAgreement(agreement, { externalRuntimeInstanceId: instanceId, vaultId, threadId });
     const turn = {
-      ...{ instanceId, vaultId, threadId, message, consentVersion: CONSENT_VERSIONS.data_egress },
-      ...{ model, scopeParams, attachmentRefs },
+      instanceId,
+      vaultId,
+      threadId,
+      message,
+      consentVersion: CONSENT_VERSIONS.data_egress,
+      model,
+      scopeParams,
+      attachmentRefs,
     };
     return await liveAnswers.beginAs(() => startTurn(turn, providerKind));
   } catch (error) {

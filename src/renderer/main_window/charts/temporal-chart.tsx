@@ -31,8 +31,10 @@ const month = new Intl.DateTimeFormat(undefined, { month: "short", year: "numeri
 const year = new Intl.DateTimeFormat(undefined, { year: "numeric" });
 
 const AXIS_FORMATS: Readonly<Record<TimeStep, Intl.DateTimeFormat>> = {
-  ...{ day: dayOfYear, week: dayOfYear },
-  ...{ month, year },
+  day: dayOfYear,
+  week: dayOfYear,
+  month,
+  year,
 };
 const STEP_NAMES: Readonly<Record<TimeStep, (time: number) => string>> = {
   day: formatDay,

@@ -38,8 +38,10 @@ export const removeFromCollection = (vaultId: string, collectionId: number, bloc
 /** The places count what is in the vault, from 0. */
 export const moveInCollection = (vaultId: string, collectionId: number, from: number, to: number) =>
   askToDo<ChangedCollection>(CollectionIpcChannel.REORDER, {
-    ...{ vaultId, collectionId },
-    ...{ fromPosition: from, toPosition: to },
+    vaultId,
+    collectionId,
+    fromPosition: from,
+    toPosition: to,
   });
 
 /** Puts what was taken out, or had vanished, to this place. */
@@ -65,8 +67,10 @@ export const describeCollection = (
   { _id, name, intent }: Pick<Collection, "_id" | "name" | "intent">,
 ) =>
   askToDo<CollectionStatusChange>(CollectionIpcChannel.GRADUATE, {
-    ...{ vaultId, collectionId: _id },
-    ...{ name, intent },
+    vaultId,
+    collectionId: _id,
+    name,
+    intent,
   });
 
 export const deleteCollection = (vaultId: string, { _id }: Named) =>

@@ -27,11 +27,17 @@ export function CollectionSection() {
   const question = useStore(collectionQuestion);
   useCommands([
     {
-      ...{ id: "collection-new", title: "New collection", group: "Actions", icon: Album },
+      id: "collection-new",
+      title: "New collection",
+      group: "Actions",
+      icon: Album,
       run: () => askAboutCollection({ kind: "create" }),
     },
     ...collections.map(({ _id, name }) => ({
-      ...{ id: `collection-${_id}`, title: name, group: "Collections", icon: Album },
+      id: `collection-${_id}`,
+      title: name,
+      group: "Collections",
+      icon: Album,
       isPlace: true as const,
       run: () => returnTo(`/collections/${_id}`),
     })),

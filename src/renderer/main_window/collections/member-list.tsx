@@ -132,7 +132,9 @@ export function MemberList({ place, items, changes, openUid, onOpen }: MemberLis
 
   const [clicked, setClicked] = useState(-1);
   const takeOut = (index: number) => ({
-    ...{ label: "Take out of the collection", icon: ListMinus, shortcut: "Del" },
+    label: "Take out of the collection",
+    icon: ListMinus,
+    shortcut: "Del",
     onSelect: () => remove(index),
   });
   const menuOfSelected = (): MenuGroups => {

@@ -28,7 +28,9 @@ const sortByName = (collections: readonly ListedCollection[]) =>
   collections.toSorted((one, other) => compareNames(one.name, other.name));
 
 export const keyOfCollection = (vaultId: string, collectionId: number) => [
-  ...[QueryFamily.CONTENT, vaultId, CollectionEntity.ITEMS],
+  QueryFamily.CONTENT,
+  vaultId,
+  CollectionEntity.ITEMS,
   collectionId,
 ];
 

@@ -23,7 +23,9 @@ export function ActivityTile() {
     const { icon, describe } = activityKindOf(event.type);
     const source = sources.find(({ _id }) => _id === event.datastoreId);
     return {
-      ...{ key: String(event.id), time: event.ctime, icon },
+      key: String(event.id),
+      time: event.ctime,
+      icon,
       subject: event.datastoreName ? nameSource(event.datastoreName) : "This vault",
       text: describe(event, entriesOf(event.datastoreId, event.addedBlocks)),
       ...(source && { href: placeOfDatastore(source._id) }),

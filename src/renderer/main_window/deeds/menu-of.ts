@@ -7,10 +7,7 @@ export const menuOf = <Kind extends keyof Things>(kind: Kind, thing: Things[Kind
   DEEDS.map((group) =>
     group
       .filter((deed) => canDo(deed, kind, thing))
-      .map(({ label, icon, danger, does }) => ({
-        ...{ label, icon, danger },
-        onSelect: () => does[kind]!(thing),
-      })),
+      .map(({ label, icon, danger, does }) => ({ label, icon, danger, onSelect: () => does[kind]!(thing) })),
   );
 
 function canDo<Kind extends keyof Things>({ does, unless }: Deed, kind: Kind, thing: Things[Kind]): boolean {

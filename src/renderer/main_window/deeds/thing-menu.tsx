@@ -17,7 +17,10 @@ export function ThingMenu<Kind extends keyof Things>({ kind, thing }: ThingMenuP
     groups
       .flat()
       .map(({ label, icon, onSelect }) => ({
-        ...{ id: `${kind} ${label}`, title: nameCommand(label, kind), group: `This ${kind}`, icon },
+        id: `${kind} ${label}`,
+        title: nameCommand(label, kind),
+        group: `This ${kind}`,
+        icon,
         run: onSelect,
       })),
   );

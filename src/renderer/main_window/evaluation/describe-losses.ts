@@ -32,8 +32,13 @@ const OF_RECORDS: Partial<Record<DimensionId, Describe>> = {
 };
 
 const ELEMENTS: Readonly<Record<string, string>> = {
-  ...{ image: "Pictures", media_ref: "Pictures and other files", hyperlink: "Links", checkbox: "Tasks" },
-  ...{ ordered_list: "Numbered lists", unordered_list: "Lists", code_block: "Blocks of code" },
+  image: "Pictures",
+  media_ref: "Pictures and other files",
+  hyperlink: "Links",
+  checkbox: "Tasks",
+  ordered_list: "Numbered lists",
+  unordered_list: "Lists",
+  code_block: "Blocks of code",
 };
 
 /** What of a source is missing, or not as it was there, the gravest first. */

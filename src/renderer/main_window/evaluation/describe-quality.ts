@@ -23,17 +23,24 @@ interface Quality {
 
 /** Evaluators call some things as their formats do. */
 const NAMES: Readonly<Record<string, string>> = {
-  ...{ "Header Envelopes": "Senders and subjects", Roles: "Messages with a sender", URLs: "Web addresses" },
-  ...{ "Date Headers": "Dates", "Date Fields": "Dates", "Post Dates": "Dates", "Saved Dates": "Dates" },
-  ...{ Frontmatter: "Notes with properties", Wikilinks: "Links between notes", Embeds: "Embedded notes" },
-  ...{
-    Timestamps: "Times",
-    Images: "Pictures in the text",
-    Blocks: "Passages",
-    "Logical Blocks": "Passages",
-    Alarms: "Reminders",
-  },
-  ...{ "Engagement Metadata": "Posts with likes", Recurrence: "Repeated events", Retweets: "Reposts" },
+  "Header Envelopes": "Senders and subjects",
+  Roles: "Messages with a sender",
+  URLs: "Web addresses",
+  "Date Headers": "Dates",
+  "Date Fields": "Dates",
+  "Post Dates": "Dates",
+  "Saved Dates": "Dates",
+  Frontmatter: "Notes with properties",
+  Wikilinks: "Links between notes",
+  Embeds: "Embedded notes",
+  Timestamps: "Times",
+  Images: "Pictures in the text",
+  Blocks: "Passages",
+  "Logical Blocks": "Passages",
+  Alarms: "Reminders",
+  "Engagement Metadata": "Posts with likes",
+  Recurrence: "Repeated events",
+  Retweets: "Reposts",
 };
 
 /** How many passages lie below others tells nobody anything. */

@@ -3,8 +3,10 @@ import { SourceReport } from "./source-report.tsx";
 
 /** What the entries of a source are in the vault, where nothing else is of that type. */
 const ENTRY_TYPES: Readonly<Record<string, readonly string[]>> = {
-  ...{ "vcf-contacts": ["Contact"], "apple-contacts-archive": ["Contact"] },
-  ...{ "chromium-bookmarks": ["Bookmark"], raindrop: ["Bookmark"] },
+  "vcf-contacts": ["Contact"],
+  "apple-contacts-archive": ["Contact"],
+  "chromium-bookmarks": ["Bookmark"],
+  raindrop: ["Bookmark"],
   "ics-calendar": ["Event"],
 };
 

@@ -49,7 +49,9 @@ it.each([
 ])("gets along with an import that counted nothing of use: %j", (evaluation) => {
   const found = read(evaluation);
   expect([found.count("a.b"), found.time("a"), found.text("a"), found.tally("a.c")]).toEqual([
-    ...[undefined, undefined, undefined],
+    undefined,
+    undefined,
+    undefined,
     [],
   ]);
 });

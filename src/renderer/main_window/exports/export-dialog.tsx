@@ -142,7 +142,8 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
               id={ids.id}
               value={format}
               options={offered.map((value) => ({
-                ...{ value, label: FORMAT_DESCRIPTIONS[value].label },
+                value,
+                label: FORMAT_DESCRIPTIONS[value].label,
                 ...(value === "source" && !canGiveBack && { disabled: true, hint: lackOfSource }),
               }))}
               onChange={setFormat}

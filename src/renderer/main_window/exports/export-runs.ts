@@ -33,7 +33,11 @@ export function followExports(): void {
     ExportEventType.STARTED,
     ({ exportId, vaultId, datastoreName, targetFormat, timestamp }) =>
       noteExport({
-        ...{ id: exportId, vaultId, name: datastoreName, state: "running", startedAt: timestamp },
+        id: exportId,
+        vaultId,
+        name: datastoreName,
+        state: "running",
+        startedAt: timestamp,
         ...(targetFormat === SOURCE_FORMAT && { isAsImported: true }),
       }),
   );
@@ -42,9 +46,13 @@ export function followExports(): void {
   );
   hear<ExportCompleted>(ExportEventType.COMPLETED, ({ exportId, outputPath, statistics, problems }) =>
     endExport(exportId, {
-      ...{ state: "done", folder: outputPath, documents: statistics.filesCreated },
-      ...{ bytes: statistics.totalBytes, missingDocuments: statistics.missingDocuments },
-      ...{ missingFiles: statistics.missingFiles, problems },
+      state: "done",
+      folder: outputPath,
+      documents: statistics.filesCreated,
+      bytes: statistics.totalBytes,
+      missingDocuments: statistics.missingDocuments,
+      missingFiles: statistics.missingFiles,
+      problems,
     }),
   );
   hear<ExportFailed>(ExportEventType.FAILED, ({ exportId, error }) =>

@@ -74,7 +74,9 @@ async function planWriting(
 /** Nothing if they are of several, or if some are gone. */
 async function findSourceOfAll(database: string, blockIds: readonly number[]): Promise<unknown> {
   const request: QueryGroupsRequest = {
-    ...{ database, entity: "blocks", groupField: "datastoreId" },
+    database,
+    entity: "blocks",
+    groupField: "datastoreId",
     filters: [{ field: "_id", operator: "in", value: blockIds }],
   };
   const { groups } = await ask<Groups>(DataGridIpcChannel.QUERY_GROUPS, request);

@@ -45,7 +45,10 @@ export async function scheduleExport(
 ): Promise<void> {
   const { name } = plan.datastore;
   const { success, message } = await ask<CreatedExportSchedule>(ExportIpcChannel.CREATE_EXPORT_SCHEDULE, {
-    ...{ name: `Export of “${name}”`, cronExpression, timezone: "local", enabled: true },
+    name: `Export of “${name}”`,
+    cronExpression,
+    timezone: "local",
+    enabled: true,
     exportConfig: toRequest(plan, format, path),
   });
   if (!success) throw new Error(message);
@@ -73,8 +76,11 @@ function describe(written: MaterializeOutput): Partial<ExportRun> {
   const { accounting, warnings, documentCount, missingDocuments, missingFiles, rootPath: folder } = written;
   const vanished = accounting.missing + accounting.tombstoned;
   return {
-    ...{ state: "done", folder, documents: documentCount },
-    ...{ missingDocuments: missingDocuments + vanished, missingFiles },
+    state: "done",
+    folder,
+    documents: documentCount,
+    missingDocuments: missingDocuments + vanished,
+    missingFiles,
     problems: [
       ...(vanished > 0 ? [`${countOf(vanished, "entry", "entries")} no longer in the vault.`] : []),
       ...warnings.map(({ message }) => message),
@@ -87,7 +93,10 @@ const toRequest = (
   targetFormat: FormatChoice,
   outputPath: string,
 ): ExportStartRequest => ({
-  ...{ datastoreId: datastore.guid, datastoreName: datastore.name, targetFormat, outputPath },
+  datastoreId: datastore.guid,
+  datastoreName: datastore.name,
+  targetFormat,
+  outputPath,
   options: FOR_PEOPLE,
   ...(selection && { selection }),
 });

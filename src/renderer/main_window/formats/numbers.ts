@@ -13,7 +13,9 @@ export const formatShare = (share: number): string => percent.format(share);
 
 const CENT = 0.01;
 const dollars = new Intl.NumberFormat(undefined, {
-  ...{ style: "currency", currency: "USD", currencyDisplay: "narrowSymbol" },
+  style: "currency",
+  currency: "USD",
+  currencyDisplay: "narrowSymbol",
 });
 
 /** "$1.25", and "under $0.01" for what costs next to nothing. */

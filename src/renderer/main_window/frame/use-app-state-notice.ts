@@ -19,7 +19,9 @@ function toAppState({ path, parts, params }: Route): AppStateSnapshot {
   const [scope = "home", id, document] = parts;
   const readBlockId = scope === "browse" ? (params.at ?? document) : undefined;
   return {
-    ...{ scope, routeName: path, selectedBlockIds: readBlockId ? [readBlockId] : [] },
+    scope,
+    routeName: path,
+    selectedBlockIds: readBlockId ? [readBlockId] : [],
     ...(scope === "ask" && id && { activeThreadId: id }),
   };
 }

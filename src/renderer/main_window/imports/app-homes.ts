@@ -61,7 +61,8 @@ async function findBrowserProfiles(): Promise<readonly AppHome[]> {
     .map(({ id: discoveryId, browserId, browserLabel, channel, userDataPath, profileLabel, profilePath }) => {
       const isOnly = profiles.every((other) => other.browserId !== browserId || other.id === discoveryId);
       return {
-        ...{ kind: CHROMIUM_BOOKMARKS.id, path: profilePath },
+        kind: CHROMIUM_BOOKMARKS.id,
+        path: profilePath,
         name: `${browserLabel} bookmarks${isOnly ? "" : `, ${profileLabel}`}`,
         settings: { browserId, browserLabel, channel, userDataPath, profileLabel },
       };

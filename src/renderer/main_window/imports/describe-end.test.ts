@@ -3,8 +3,15 @@ import { describeEnd, describeOutcome, explainMishap } from "./describe-end.ts";
 import type { ImportRun } from "./import-run.ts";
 
 const run = (fields: Partial<ImportRun>): ImportRun => ({
-  ...{ importId: "i", vaultId: "v", operation: "import", state: "completed", startedAt: 0, heardAt: 0 },
-  ...{ datastoreName: "Letters", datasourceName: "mbox", ...fields },
+  importId: "i",
+  vaultId: "v",
+  operation: "import",
+  state: "completed",
+  startedAt: 0,
+  heardAt: 0,
+  datastoreName: "Letters",
+  datasourceName: "mbox",
+  ...fields,
 });
 
 it.each([

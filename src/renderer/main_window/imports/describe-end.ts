@@ -95,8 +95,13 @@ export interface Mishap {
 }
 
 const FILE_PROBLEMS: readonly string[] = [
-  ...["UnusableExportError", "DependencyValidationError", "IMPORT_SOURCE_STALE", "EISDIR", "ENOTDIR"],
-  ...["MASS_DELETION_BLOCKED", "SCHEMA_INCOMPATIBLE_UPDATE_BLOCKED"],
+  "UnusableExportError",
+  "DependencyValidationError",
+  "IMPORT_SOURCE_STALE",
+  "EISDIR",
+  "ENOTDIR",
+  "MASS_DELETION_BLOCKED",
+  "SCHEMA_INCOMPATIBLE_UPDATE_BLOCKED",
 ];
 
 const TOO_SLOW = "The service took too long to answer. Try again later.";

@@ -100,7 +100,11 @@ async function fetchActivities(
   limit: number,
 ): Promise<readonly UiActivity[]> {
   const { data } = await ask<DataGridQueryResponse<UiActivity>>(DataGridIpcChannel.QUERY, {
-    ...{ database: vaultId, entity: "activities", filters, sorts: [], pagination: { limit, offset: 0 } },
+    database: vaultId,
+    entity: "activities",
+    filters,
+    sorts: [],
+    pagination: { limit, offset: 0 },
   } satisfies DataGridQueryRequest);
   return data;
 }

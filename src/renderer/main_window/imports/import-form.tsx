@@ -133,20 +133,20 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
   const label = target ? "Update" : "Import";
   useCommands([
     ...listChoosable(importer).map((choosable, index) => ({
-      ...{ id: `choose-${choosable}`, title: `${labelOfChoice(choosable, importer)} to import` },
-      ...{ group: "Import", icon: choosable === "folder" ? FolderOpen : FileInput },
+      id: `choose-${choosable}`,
+      title: `${labelOfChoice(choosable, importer)} to import`,
+      group: "Import",
+      icon: choosable === "folder" ? FolderOpen : FileInput,
       ...(index === 0 && { shortcut: "Mod+O" }),
       run: () => choice.mutate(choosable),
     })),
     ...(isReady
       ? [
           {
-            ...{
-              id: "start-import",
-              title: `${label} “${target?.name ?? name}”`,
-              group: "Import",
-              icon: Download,
-            },
+            id: "start-import",
+            title: `${label} “${target?.name ?? name}”`,
+            group: "Import",
+            icon: Download,
             shortcut: "Mod+Enter",
             run: () => submit(),
           },

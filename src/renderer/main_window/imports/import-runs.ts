@@ -62,7 +62,12 @@ export function listRuns(): ImportRuns {
 export function noteStart(importId: string, input: ImportInput, more: Partial<ImportRun> = {}): void {
   const { vaultId = "", datastoreId: datastoreGuid, datasourceName, datastoreName, source } = input;
   const started: ImportStarted = {
-    ...{ importId, vaultId, timestamp: Date.now(), pluginId: datasourceName, datasourceName, datastoreName },
+    importId,
+    vaultId,
+    timestamp: Date.now(),
+    pluginId: datasourceName,
+    datasourceName,
+    datastoreName,
     ...(datastoreGuid && { datastoreGuid }),
     isUpdate: datastoreGuid !== undefined,
     isReparse: input.forceReparse === true,
@@ -156,7 +161,10 @@ async function settleMissedRun(importId: string): Promise<void> {
     datastoreGuid,
   } = found ?? {};
   noteRun(importId, {
-    ...{ state, endedAt, isStopping: false, isAsleep: false },
+    state,
+    endedAt,
+    isStopping: false,
+    isAsleep: false,
     ...(error && { error }),
     ...(outcome && { outcome }),
     ...(datastoreId !== undefined && { datastoreId }),

@@ -33,7 +33,8 @@ export async function openExports(what: string, findPaths: () => Promise<readonl
     }
     const [refusal] = sorted.refused;
     notify("warning", refusal?.reason ?? NO_FILE, {
-      ...{ id: REFUSAL_NOTICE, duration: READING_TIME_MS },
+      id: REFUSAL_NOTICE,
+      duration: READING_TIME_MS,
       action: { label: "What can I import?", run: () => goTo("/imports/new") },
     });
   } catch (error) {

@@ -54,8 +54,14 @@ export function applyEvent(runs: ImportRuns, channel: string, event: AnyImportEv
   const { importId, vaultId, timestamp } = event;
   const known = runs.find((run) => run.importId === importId);
   const run = known ?? {
-    ...{ importId, vaultId, operation: operationOf(channel), state: "waiting" },
-    ...{ datastoreName: "", datasourceName: "", startedAt: timestamp, heardAt: timestamp },
+    importId,
+    vaultId,
+    operation: operationOf(channel),
+    state: "waiting",
+    datastoreName: "",
+    datasourceName: "",
+    startedAt: timestamp,
+    heardAt: timestamp,
   };
   const next = change(run, event as never);
   if (next === run && known) return runs;
@@ -110,7 +116,10 @@ function move(
   const progress = Math.max(run.progress ?? 0, overallProgress(stage, where.progress));
   return {
     ...run,
-    ...{ stage, progress, queuePosition, waitsForVault },
+    stage,
+    progress,
+    queuePosition,
+    waitsForVault,
     state: stage === "queued" ? "waiting" : "running",
   };
 }
@@ -147,7 +156,8 @@ function fail(run: ImportRun, event: ImportFailed | ImportInterrupted): ImportRu
   if (!("reason" in event)) return end(run, event, { state: "failed", error, stage });
   const { datastoreId, source, blockCount } = event;
   return end(run, event, {
-    ...{ state: "interrupted", isRepeated: false },
+    state: "interrupted",
+    isRepeated: false,
     ...(datastoreId !== undefined && { datastoreId }),
     ...(source && isWholePath(source) && { source }),
     ...(blockCount !== undefined && { keptBlocks: blockCount }),
@@ -169,7 +179,10 @@ function end(
     ...run,
     ...namesOf(run, event),
     ...result,
-    ...{ heardAt: timestamp, endedAt: timestamp, isStopping: false, isAsleep: false },
+    heardAt: timestamp,
+    endedAt: timestamp,
+    isStopping: false,
+    isAsleep: false,
   };
 }
 

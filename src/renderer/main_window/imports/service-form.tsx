@@ -60,8 +60,12 @@ export function ServiceForm({ importer, service, updated, onChooseFile }: Servic
   const start = useMutation({
     mutationFn: () =>
       startImport({
-        ...{ vaultId: vault.id, datastore: target, file: undefined, isFetched: true },
-        ...{ datasourceName: importer.id, datastoreName: name.trim() },
+        vaultId: vault.id,
+        datastore: target,
+        file: undefined,
+        isFetched: true,
+        datasourceName: importer.id,
+        datastoreName: name.trim(),
         datastoreDescription: draft.description.trim(),
         ...(dataset && { settings: { dataset: dataset.id } }),
       }),

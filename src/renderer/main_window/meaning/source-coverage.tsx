@@ -74,7 +74,9 @@ function SourceRow({ datastore, state, progress, maker }: SourceRowProps) {
   const include = useMutation({
     mutationFn: () =>
       askToDo(EmbeddingIpcChannel.INCLUDE_SOURCE, {
-        ...{ vaultId, datastoreGuid: datastore.guid, isIncluded: true },
+        vaultId,
+        datastoreGuid: datastore.guid,
+        isIncluded: true,
       }),
     onError: (error) => notify("error", `“${datastore.name}” is not read. ${explainBriefly(error)}`),
   });

@@ -12,14 +12,24 @@ const model = (
   executionTargetId: string,
   capabilities?: CatalogModel["capabilities"],
 ): CatalogModel => ({
-  ...{ runtime, providerModelId, executionTargetId, displayName: providerModelId.toUpperCase() },
-  ...{ key: catalogKey(runtime, providerModelId), source: "live", authenticated: true, recommended: true },
+  runtime,
+  providerModelId,
+  executionTargetId,
+  displayName: providerModelId.toUpperCase(),
+  key: catalogKey(runtime, providerModelId),
+  source: "live",
+  authenticated: true,
+  recommended: true,
   ...(capabilities && { capabilities }),
 });
 
 it("A menu of models says where each one runs, what it can do and what it costs", () => {
   const capabilities = {
-    ...{ contextWindow: 1_050_000, maxOutput: 1, offers: [], imageInput: true, documentInput: true },
+    contextWindow: 1_050_000,
+    maxOutput: 1,
+    offers: [],
+    imageInput: true,
+    documentInput: true,
   };
   const groups = modelMenuOptions([
     model("external-codex", "gpt-5.5", "codex-1"),

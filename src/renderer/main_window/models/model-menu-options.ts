@@ -33,9 +33,7 @@ export function modelMenuOptions<Model extends CatalogModel>(
   return PLACES.flatMap((place) => {
     const options = byPlace
       .get(place.id)
-      ?.map((model) => ({
-        ...{ value: model.key, label: model.displayName, hint: describeModel(model), model },
-      }));
+      ?.map((model) => ({ value: model.key, label: model.displayName, hint: describeModel(model), model }));
     return options ? { place, options } : [];
   });
 }

@@ -64,7 +64,10 @@ export function useModelCatalog(): ModelCatalogAccess {
   };
   const { ADD_CUSTOM, REMOVE_CUSTOM, REFRESH } = ModelCatalogIpcChannel;
   return {
-    ...{ data, error, refetch, setEnabled },
+    data,
+    error,
+    refetch,
+    setEnabled,
     addCustom: (model) => ask(ADD_CUSTOM, { userId, ...model }),
     removeCustom: ({ runtime, providerModelId }) => ask(REMOVE_CUSTOM, { userId, runtime, providerModelId }),
     refresh: () => ask(REFRESH),

@@ -52,7 +52,8 @@ function describeSignIn({ displayName, providerKind }: Named): Obstacle {
   return {
     text: `You are not signed in to ${displayName}. Enter this in a terminal, then check again:`,
     // Kestrune brings what speaks with Claude, and can't tell whether the program for the terminal is there.
-    ...{ command, ...(providerKind === "claude" && { page }) },
+    command,
+    ...(providerKind === "claude" && { page }),
   };
 }
 

@@ -6,8 +6,14 @@ import { listOutsideModels } from "./list-outside-models.ts";
 const CODEX = { id: "codex-1", providerKind: "codex" } as ProviderInstance;
 
 const toModel = (providerModelId: string, enabled = false): AvailableCatalogModel => ({
-  ...{ key: `external-codex:${providerModelId}`, runtime: "external-codex", providerModelId, enabled },
-  ...{ displayName: providerModelId, executionTargetId: CODEX.id, source: "live", authenticated: true },
+  key: `external-codex:${providerModelId}`,
+  runtime: "external-codex",
+  providerModelId,
+  enabled,
+  displayName: providerModelId,
+  executionTargetId: CODEX.id,
+  source: "live",
+  authenticated: true,
   recommended: enabled,
 });
 

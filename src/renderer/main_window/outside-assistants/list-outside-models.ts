@@ -43,8 +43,15 @@ function describe(
   const known = models.find((model) => model.key === key && model.executionTargetId === executionTargetId);
   return (
     known ?? {
-      ...{ key, runtime, providerModelId, displayName: providerModelId, executionTargetId },
-      ...{ source: "seed", authenticated: true, recommended: true, enabled: true },
+      key,
+      runtime,
+      providerModelId,
+      displayName: providerModelId,
+      executionTargetId,
+      source: "seed",
+      authenticated: true,
+      recommended: true,
+      enabled: true,
     }
   );
 }

@@ -19,12 +19,16 @@ export interface Maker {
 
 export const MAKERS: Readonly<Record<ProviderKind, Maker>> = {
   codex: {
-    ...{ program: "Codex", name: "OpenAI", page: "https://developers.openai.com/codex/cli" },
+    program: "Codex",
+    name: "OpenAI",
+    page: "https://developers.openai.com/codex/cli",
     signIn: "codex login",
-    key: { ...{ service: "openai_api_key", secretRef: "api-token:openai_api_key" }, page: KEY_PAGES.openai },
+    key: { service: "openai_api_key", secretRef: "api-token:openai_api_key", page: KEY_PAGES.openai },
   },
   claude: {
-    ...{ program: "Claude Code", name: "Anthropic", page: "https://code.claude.com/docs" },
+    program: "Claude Code",
+    name: "Anthropic",
+    page: "https://code.claude.com/docs",
     signIn: "claude auth login",
     terms: "https://code.claude.com/docs/en/legal-and-compliance",
   },

@@ -13,7 +13,8 @@ const rowsOf = (ids: string, more: Partial<SelectableRows<Row>> = {}): Selectabl
   const rows = [...ids].map((_id) => ({ _id }));
   const indexOf = (id: RowId) => ids.indexOf(String(id));
   return {
-    ...{ count: rows.length, at: (index) => rows[index] },
+    count: rows.length,
+    at: (index) => rows[index],
     indexOf: (id) => (indexOf(id) < 0 ? undefined : indexOf(id)),
     ...more,
   };

@@ -34,7 +34,9 @@ export function OneProject({ project }: { readonly project: ProjectResponse }) {
   const collections = (useCollections().data ?? []).filter((collection) => linked.includes(collection._id));
   useCommands(
     VIEWS.map(({ value, label }) => ({
-      ...{ id: `project-${value}`, title: `${label}: ${name}`, group: "This project" },
+      id: `project-${value}`,
+      title: `${label}: ${name}`,
+      group: "This project",
       run: () => show(value),
     })),
   );

@@ -23,11 +23,17 @@ export function ProjectSection() {
   const question = useStore(projectQuestion);
   useCommands([
     {
-      ...{ id: "project-new", title: "New project", group: "Actions", icon: FolderKanban },
+      id: "project-new",
+      title: "New project",
+      group: "Actions",
+      icon: FolderKanban,
       run: () => askAboutProject({ kind: "create" }),
     },
     ...projects.map(({ _id, name }) => ({
-      ...{ id: `project-${_id}`, title: name, group: "Projects", icon: FolderKanban },
+      id: `project-${_id}`,
+      title: name,
+      group: "Projects",
+      icon: FolderKanban,
       isPlace: true as const,
       run: () => returnTo(`/projects/${_id}`),
     })),

@@ -9,8 +9,14 @@ const { canAllowForGood, describeQuestion } = await import("./describe-question.
 
 const actor = { contextId: "run-1", actorId: "agent-1", actorType: "agent" } as const;
 const question = (details: Partial<HITLRequest>): HITLRequest => ({
-  ...{ id: "1", executionId: "run-1", type: "approval", status: "pending", createdAt: 1 },
-  ...{ requestedBy: actor, respondTo: { ...actor, actorType: "user" }, title: "Delete Datastore" },
+  id: "1",
+  executionId: "run-1",
+  type: "approval",
+  status: "pending",
+  createdAt: 1,
+  requestedBy: actor,
+  respondTo: { ...actor, actorType: "user" },
+  title: "Delete Datastore",
   description: "Permanently delete a datastore with all its blocks",
   metadata: { actionId: "datastore.delete" },
   ...details,
@@ -33,7 +39,8 @@ describe("describeQuestion", () => {
         { label: "Delete files", value: "yes" },
       ],
       consequence: "This can’t be undone.",
-      ...{ isGrave: true, isVague: false },
+      isGrave: true,
+      isVague: false,
     });
   });
 
@@ -52,7 +59,8 @@ describe("describeQuestion", () => {
     const description = "The external runtime requested user input before continuing.\n\nWhich bed?";
     const asked = { title: "External runtime question 1 of 2", description, metadata: {} };
     expect(describeQuestion(question(asked))).toMatchObject({
-      ...{ title: "Question 1 of 2", explanation: "Which bed?" },
+      title: "Question 1 of 2",
+      explanation: "Which bed?",
     });
   });
 

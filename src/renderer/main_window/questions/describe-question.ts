@@ -30,7 +30,9 @@ export interface QuestionText {
 }
 
 const dollars = new Intl.NumberFormat(undefined, {
-  ...{ style: "currency", currency: "USD", currencyDisplay: "narrowSymbol" },
+  style: "currency",
+  currency: "USD",
+  currencyDisplay: "narrowSymbol",
 });
 
 /** What somebody wants to do or to know, in words that help to decide. */

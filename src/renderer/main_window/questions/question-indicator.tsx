@@ -6,7 +6,10 @@ import { useQuestions } from "./use-questions.ts";
 
 const COMMANDS: readonly Command[] = [
   {
-    ...{ id: "questions", title: "Show what waits for you", group: "Activity", icon: MessageCircleQuestion },
+    id: "questions",
+    title: "Show what waits for you",
+    group: "Activity",
+    icon: MessageCircleQuestion,
     keywords: "questions approvals allow refuse answer",
     run: () => goTo("/activity", { show: "questions" }),
   },

@@ -11,7 +11,8 @@ export const chooseSelected = (
   names: DatasourceKind["entry"],
   read: () => Promise<readonly Selected[]>,
 ): ChosenEntries => ({
-  ...{ what: countOf(count, ...names), names },
+  what: countOf(count, ...names),
+  names,
   readUids: async () => (await read()).map(({ sourceUid }) => sourceUid),
   readBlockIds: async () => (await read()).map(({ _id }) => _id),
 });

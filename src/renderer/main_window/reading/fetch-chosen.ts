@@ -25,7 +25,9 @@ export async function fetchChosen(
     return new Map(data.map((block) => [block.sourceUid, block]));
   }
   const request: DataGridQueryRequest = {
-    ...{ database, entity: "blocks", sorts: [] },
+    database,
+    entity: "blocks",
+    sorts: [],
     filters: [{ field: "_id", operator: "in", value: [...ids] }],
     pagination: { limit: ids.length, offset: 0 },
   };

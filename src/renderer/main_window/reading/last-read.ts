@@ -23,7 +23,10 @@ export async function fetchLastRead(database: string): Promise<readonly UiBlock[
   const ids = lastRead(database).value;
   if (ids.length === 0) return [];
   const request: DataGridQueryRequest = {
-    ...{ database, entity: "blocks", sorts: [], pagination: { limit: KEPT_DOCUMENTS } },
+    database,
+    entity: "blocks",
+    sorts: [],
+    pagination: { limit: KEPT_DOCUMENTS },
     filters: [{ field: "_id", operator: "in", value: ids }],
   };
   const { data } = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);

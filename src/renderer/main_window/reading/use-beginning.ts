@@ -85,7 +85,9 @@ async function fetchBeginnings(
   entries: readonly BegunEntry[],
 ): Promise<ReadonlyMap<number, Beginning>> {
   const request: DataGridQueryRequest = {
-    ...{ database, entity: "blocks", sorts: [] },
+    database,
+    entity: "blocks",
+    sorts: [],
     filters: [{ field: "beginningOf", operator: "in", value: entries.map(({ _id }) => _id) }],
     pagination: { limit: entries.length, offset: 0 },
   };

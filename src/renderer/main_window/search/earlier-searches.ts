@@ -78,7 +78,8 @@ export async function rememberSearch(
   const context = { type: NARROWED, id: new URLSearchParams(given).toString() };
   try {
     const { searchId } = await ask<{ searchId: string }>(SearchIpcChannel.TRACK_SEARCH, {
-      ...{ query, vaultId },
+      query,
+      vaultId,
       ...(given.length > 0 && { context }),
     });
     if (openedId !== undefined) {

@@ -13,7 +13,8 @@ export async function fetchAncestors(database: string, found: readonly UiBlock[]
   const sourceUids = [...new Set(found.flatMap(({ idPath }) => idPath))];
   if (sourceUids.length === 0) return [];
   const request: DataGridQueryRequest = {
-    ...{ database, entity: "blocks" },
+    database,
+    entity: "blocks",
     filters: [
       { field: "sourceUid", operator: "in", value: sourceUids },
       {

@@ -6,14 +6,12 @@ import { textOf, toHits } from "./hits.ts";
 function findInTurn(search: string) {
   const content = "Ann Lee  0:03\nHello, Bob.";
   const row = {
-    ...{
-      _id: 2,
-      sourceUid: "turn",
-      datastoreName: "",
-      idPath: [],
-      content,
-      offsetContent: { text: `\uFFFC${content}` },
-    },
+    _id: 2,
+    sourceUid: "turn",
+    datastoreName: "",
+    idPath: [],
+    content,
+    offsetContent: { text: `\uFFFC${content}` },
     metadata: {
       entity: { subtype: "speaker", properties: { speaker: "Ann Lee" } },
       processed_data: { speaker: "Ann Lee", timestamp: "0:03" },
@@ -62,8 +60,15 @@ it("shows a clause with its number, by which it can be found", () => {
 
 it("tells of an appointment in a mailbox as people read it", () => {
   const entry = {
-    ...{ _id: 1, sourceUid: "a", datastoreId: 1, datastoreName: "", idPath: [], isEntry: true },
-    ...{ content: "Weekly meeting", offsetContent: { text: "Weekly meeting" }, createdTime: new Date(5) },
+    _id: 1,
+    sourceUid: "a",
+    datastoreId: 1,
+    datastoreName: "",
+    idPath: [],
+    isEntry: true,
+    content: "Weekly meeting",
+    offsetContent: { text: "Weekly meeting" },
+    createdTime: new Date(5),
     metadata: {
       entity: { properties: { startDate: "2011-06-22T05:30:00.000Z", endDate: null, location: "Room 5" } },
       original: { requiredAttendees: "Ann Lee", originalFolderPath: "Top of Personal Folders/Calendar" },
@@ -71,8 +76,14 @@ it("tells of an appointment in a mailbox as people read it", () => {
   };
   const content = "Start: 2011-06-22T05:30:00.000Z\nLocation: Room 5\nRequired: Ann Lee";
   const row = {
-    ...{ ...entry, _id: 2, sourceUid: "a:details", idPath: ["a"], isEntry: false },
-    ...{ content, offsetContent: { text: content }, createdTime: new Date(0) },
+    ...entry,
+    _id: 2,
+    sourceUid: "a:details",
+    idPath: ["a"],
+    isEntry: false,
+    content,
+    offsetContent: { text: content },
+    createdTime: new Date(0),
     metadata: { processed_data: { blockType: "calendar-details" } },
   };
   const found = [{ row, matchedColumns: ["content"], propertyMatches: [] }];

@@ -73,7 +73,8 @@ export function toHits(
     const speaker =
       path.map(({ metadata }) => readSpeaker(metadata)?.name).findLast(Boolean) || senderOf(document);
     return {
-      ...{ _id: row._id, sourceUid: row.sourceUid },
+      _id: row._id,
+      sourceUid: row.sourceUid,
       rootId: row.rootId,
       container: row.container,
       datastoreId: row.datastoreId,
@@ -81,7 +82,8 @@ export function toHits(
       sourceName: nameSource(row.datastoreName),
       names: nameEntry(row),
       document: {
-        ...{ _id: document._id, sourceUid: document.sourceUid },
+        _id: document._id,
+        sourceUid: document.sourceUid,
         title: markMatches(title, search),
         ...(event && { appointment: writeWhenAndWhere(event) }),
       },

@@ -3,17 +3,17 @@ import type { Hit } from "./hits.ts";
 import { subjectOf, toResultRows, toSingleRows } from "./result-rows.ts";
 
 const hit = (_id: number, documentId: number, more: Partial<Hit> = {}): Hit => ({
-  ...{
-    _id,
-    sourceUid: `${_id}`,
-    rootId: documentId,
-    container: documentId,
-    datastoreId: 1,
-    datasourceName: "",
-    sourceName: "",
-    names: ["entry", "entries"],
-  },
-  ...{ document: { _id: documentId, sourceUid: "", title: [] }, isTitle: _id === documentId, properties: [] },
+  _id,
+  sourceUid: `${_id}`,
+  rootId: documentId,
+  container: documentId,
+  datastoreId: 1,
+  datasourceName: "",
+  sourceName: "",
+  names: ["entry", "entries"],
+  document: { _id: documentId, sourceUid: "", title: [] },
+  isTitle: _id === documentId,
+  properties: [],
   excerpt: [{ text: `${_id}`, isMatch: false }],
   ...more,
 });
@@ -33,11 +33,9 @@ it("puts the finds of a document together, and most of many behind the last", ()
 it("what is done with an entry that was found by its title, too, is done with all of it", () => {
   const rows = toResultRows([{ hits: [hit(1, 1), hit(11, 1), hit(12, 1), hit(21, 2)] }], new Set());
   expect(rows.map((row) => row.kind === "hit" && [row.hit._id, subjectOf(row)._id])).toEqual([
-    ...[
-      [11, 1],
-      [12, 12],
-      [21, 21],
-    ],
+    [11, 1],
+    [12, 12],
+    [21, 21],
   ]);
 });
 

@@ -29,7 +29,10 @@ export const subjectOf = ({ hit, whole }: Extract<ResultRow, { kind: "hit" }>): 
 /** Each for itself. */
 export const toSingleRows = (pages: readonly { readonly hits: readonly Hit[] }[]): ResultRow[] =>
   withoutRepetitions(pages.flatMap(({ hits }) => hits)).map((hit) => ({
-    ...{ kind: "hit", id: `hit-${hit._id}`, hit, isFirst: true },
+    kind: "hit",
+    id: `hit-${hit._id}`,
+    hit,
+    isFirst: true,
   }));
 
 /**
@@ -58,7 +61,10 @@ export function toResultRows(
     );
     const rows = shown.map(
       (hit, index): ResultRow => ({
-        ...{ kind: "hit", id: `hit-${hit._id}`, hit, isFirst: index === 0 },
+        kind: "hit",
+        id: `hit-${hit._id}`,
+        hit,
+        isFirst: index === 0,
         ...(index === 0 && whole && { whole }),
       }),
     );

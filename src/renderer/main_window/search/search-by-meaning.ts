@@ -57,7 +57,10 @@ export async function searchByMeaning(
   const filters = { ...(datastoreIds.length > 0 && { datastoreIds }), ...(time && { timeRange: time }) };
   const query = wishes.isByMeaningAlone ? text : toQuery(text);
   const { data, meta } = await ask<HybridAnswer>(EmbeddingIpcChannel.HYBRID_SEARCH, {
-    ...{ vaultId, query: query.slice(0, LONGEST_QUERY), limit: LIMIT, view },
+    vaultId,
+    query: query.slice(0, LONGEST_QUERY),
+    limit: LIMIT,
+    view,
     ...(wishes.isByMeaningAlone && { semanticWeight: 1 }),
     ...(Object.keys(filters).length > 0 && { filters }),
   });

@@ -27,7 +27,10 @@ export function SearchField({
   useEffect(() => field.current?.focus({ preventScroll: true }), [field]);
   useCommands([
     {
-      ...{ id: "search-edit", title: "Change the search", group: "Search", icon: Search },
+      id: "search-edit",
+      title: "Change the search",
+      group: "Search",
+      icon: Search,
       // On other screens it leads here.
       shortcut: "Mod+Shift+F",
       run: () => field.current?.select(),

@@ -21,7 +21,10 @@ export async function searchNear(
   { view, signal }: Pick<Page, "view" | "signal">,
 ): Promise<HitPage> {
   const { blocks } = await ask<GetDocumentResponse>(DocumentIpcChannel.GET_DOCUMENT, {
-    ...{ database, rootId: String(search.near), limit: READ_BLOCKS, maxTextLength: READ_CHARS },
+    database,
+    rootId: String(search.near),
+    limit: READ_BLOCKS,
+    maxTextLength: READ_CHARS,
   });
   signal.throwIfAborted();
   // A message repeats its paragraphs, which are blocks as well.
@@ -37,8 +40,12 @@ export async function searchNear(
   const isOther = ({ _id, datastoreId, sourceUid }: UiBlock) =>
     !own.has(_id) && !(datastoreId === datastore && above.has(sourceUid));
   const { hits, lack } = await searchByMeaning(database, {
-    ...{ ...search, text, view, signal },
-    ...{ isByMeaningAlone: true, isWanted: isOther },
+    ...search,
+    text,
+    view,
+    signal,
+    isByMeaningAlone: true,
+    isWanted: isOther,
   });
   if (!lack) return { hits: hits.map(withoutReason), totalCount: hits.length, notes: [], subject };
   const plain = text.replace(/["*]/g, " ").replace(/\b(?:AND|OR|NOT)\b/g, " ");

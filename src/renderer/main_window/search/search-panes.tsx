@@ -43,7 +43,9 @@ const LEAST_PREVIEWED_WIDTH = 768;
 const LATE_MS = 1000;
 const NO_HITS: readonly { readonly hits: readonly Hit[] }[] = [];
 const NOTHING_CHOSEN = {
-  ...{ chosenId: null, previewedId: null, isJoined: false },
+  chosenId: null,
+  previewedId: null,
+  isJoined: false,
   openedDocuments: new Set<number>(),
 };
 
@@ -213,7 +215,8 @@ export function SearchPanes() {
             lack={isEarlier ? undefined : (joined.data?.lack ?? data?.pages[0]?.lack)}
             offered={offered}
             entries={foundEntries(vaultId, search, {
-              ...{ hits: hits.flatMap((page) => page.hits), last: data?.pages.at(-1) },
+              hits: hits.flatMap((page) => page.hits),
+              last: data?.pages.at(-1),
             })}
             onTake={thenType(() => select({ isJoined: true, chosenId: null }))}
             onStop={isLate ? thenType(stop) : undefined}

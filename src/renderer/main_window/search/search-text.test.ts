@@ -14,7 +14,12 @@ it.each([
 it("knows when there is something to search for, and when it may not be all", () => {
   expect(["AI NOT", "日", "🥖", ' "', "NOT"].map(hasFindableWord)).toEqual([true, true, true, false, false]);
   expect(["h", "old ha", "old har", "AI ", "天气", '"a b"'].map(mayGoOn)).toEqual([
-    ...[true, true, false, false, false, false],
+    true,
+    true,
+    false,
+    false,
+    false,
+    false,
   ]);
 });
 

@@ -115,7 +115,10 @@ function toRequest(
   { view, limit, offset }: Omit<Page, "signal">,
 ): FtsSearchRequest {
   return {
-    ...{ database, view, query: toQuery(text), pagination: { limit, offset } },
+    database,
+    view,
+    query: toQuery(text),
+    pagination: { limit, offset },
     sorts: isNewestFirst ? [{ field: "createdTime", direction: "desc" }] : [],
     isForPeople: !isExact,
     // It can hold no more than 66 characters: the window takes excerpts of its own.
@@ -130,7 +133,11 @@ function toRequest(
 /** Ends the search that a view still waits for. Everything else that is read of the vault would wait for it. */
 export async function stopSearch(database: string, view: string): Promise<void> {
   const request: FtsSearchRequest = {
-    ...{ database, view, query: "", sorts: [], pagination: { limit: 1, offset: 0 } },
+    database,
+    view,
+    query: "",
+    sorts: [],
+    pagination: { limit: 1, offset: 0 },
   };
   try {
     await ask(DataGridIpcChannel.FTS_SEARCH, request);

@@ -34,7 +34,9 @@ export function useSearch(search: Search) {
     queryFn: ({ signal, pageParam: offset }) =>
       near === undefined
         ? searchVault(database, search, {
-            ...{ view: VIEW, signal, offset },
+            view: VIEW,
+            signal,
+            offset,
             limit: offset === 0 ? FIRST_PAGE : PAGE,
           })
         : searchNear(database, { ...search, near }, { view: VIEW, signal }),

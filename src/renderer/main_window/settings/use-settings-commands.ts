@@ -11,17 +11,29 @@ const use = (mode: ColorMode) => () => void setColorMode(mode);
 
 const COMMANDS: readonly Command[] = [
   ...SETTINGS_SECTIONS.map(({ id, title, icon, keywords }) => ({
-    ...{ id: `settings-${id}`, title, group, icon, keywords: `settings ${keywords}` },
+    id: `settings-${id}`,
+    title,
+    group,
+    icon,
+    keywords: `settings ${keywords}`,
     run: () => goTo(`/settings/${id}`),
   })),
   { id: "dark", title: "Use dark colours", group, icon: Moon, keywords: "theme night", run: use("dark") },
   { id: "light", title: "Use light colours", group, icon: Sun, keywords: "theme day", run: use("light") },
   {
-    ...{ id: "system-colours", title: "Use the system’s colours", group, icon: SunMoon, keywords: "theme" },
+    id: "system-colours",
+    title: "Use the system’s colours",
+    group,
+    icon: SunMoon,
+    keywords: "theme",
     run: use("system"),
   },
   {
-    ...{ id: "update", title: "Look for updates", group, icon: RefreshCw, keywords: "new version" },
+    id: "update",
+    title: "Look for updates",
+    group,
+    icon: RefreshCw,
+    keywords: "new version",
     run: checkForUpdates,
   },
 ];

@@ -80,14 +80,14 @@ function Sources() {
     arrange({ sort: arrangement.order === order && !arrangement.isReversed ? `-${order}` : order });
 
   useCommands([
-    {
-      ...{ id: "select-sources", title: "Select all sources", group: "Sources" },
-      run: () => selection.selectAll(),
-    },
+    { id: "select-sources", title: "Select all sources", group: "Sources", run: () => selection.selectAll() },
     ...(selected.length > 0
       ? [
           {
-            ...{ id: "delete-sources", title: "Delete the selected sources", group: "Sources", icon: Trash2 },
+            id: "delete-sources",
+            title: "Delete the selected sources",
+            group: "Sources",
+            icon: Trash2,
             run: () => askToDelete(selected),
           },
         ]

@@ -4,7 +4,10 @@ import { arrangeSources, readArrangement } from "./arrange-sources.ts";
 
 const source = (name: string, datasourceName: string, blockCount: number, day: number) =>
   ({
-    ...{ name, datasourceName, blockCount, description: name === "Letters" ? "from my aunt" : "" },
+    name,
+    datasourceName,
+    blockCount,
+    description: name === "Letters" ? "from my aunt" : "",
     editedTime: new Date(2026, 0, day),
   }) as UiDatastore;
 

@@ -107,7 +107,9 @@ async function tellBulkResult({ data }: PushedEvent): Promise<void> {
   bulkDeletion.set(null);
   const { vaultId, datastoreGuids } = ended;
   const remaining: DataGridQueryRequest = {
-    ...{ database: vaultId, entity: "datastores", pagination: { limit: 1 } },
+    database: vaultId,
+    entity: "datastores",
+    pagination: { limit: 1 },
     filters: [{ field: "guid", operator: "in", value: datastoreGuids }],
     sorts: [{ field: "name", direction: "asc" }],
   };

@@ -4,8 +4,15 @@ import { describeState } from "./describe-state.ts";
 import { NO_DELETIONS } from "./follow-deletion.ts";
 
 const run = (fields: Partial<ImportRun>): ImportRun => ({
-  ...{ importId: "a", vaultId: "v", operation: "import", state: "running", startedAt: 0, heardAt: 0 },
-  ...{ datastoreName: "", datasourceName: "", ...fields },
+  importId: "a",
+  vaultId: "v",
+  operation: "import",
+  state: "running",
+  startedAt: 0,
+  heardAt: 0,
+  datastoreName: "",
+  datasourceName: "",
+  ...fields,
 });
 const deleting = { ...NO_DELETIONS, running: new Map([["a", 40]]) };
 

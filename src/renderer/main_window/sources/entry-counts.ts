@@ -45,7 +45,9 @@ function entryCountsOf(database: string) {
 
 async function countEntries(database: string, filters: readonly UiFilter[] = []): Promise<Counts> {
   const request: QueryGroupsRequest = {
-    ...{ database, entity: "blocks", groupField: "datastoreId" },
+    database,
+    entity: "blocks",
+    groupField: "datastoreId",
     filters: [{ field: "isEntry", operator: "eq", value: true }, ...filters],
   };
   const { groups } = await ask<Groups>(DataGridIpcChannel.QUERY_GROUPS, request);

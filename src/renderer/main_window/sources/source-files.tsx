@@ -117,7 +117,9 @@ interface FileList {
 
 function fetchFiles({ database, guid, text }: FileList, pagination: UiPagination) {
   return ask<DataGridQueryResponse<UiResource>>(DataGridIpcChannel.QUERY, {
-    ...{ database, entity: "resources", pagination },
+    database,
+    entity: "resources",
+    pagination,
     filters: [
       { field: "datastoreGuid", operator: "eq", value: guid },
       { field: "isDirectory", operator: "eq", value: false },
@@ -171,7 +173,8 @@ function Files({ files, total, text, datastore }: FilesProps) {
   });
 
   const toFile = (file: UiResource): AnyFile => ({
-    ...{ name: file.originalName, fileName: file.originalName },
+    name: file.originalName,
+    fileName: file.originalName,
     findTarget: async () => targetOf(file),
     findPath: () => findPath(file),
     onShowUse: file.referencedBy ? () => goToUse(file) : undefined,

@@ -16,12 +16,20 @@ function toCommands(datastore: UiDatastore): Command[] {
   const keywords = kindOf(datasourceName).name;
   return [
     {
-      ...{ id: `read-${_id}`, title: name, group, keywords, icon: BookOpen },
+      id: `read-${_id}`,
+      title: name,
+      group,
+      keywords,
+      icon: BookOpen,
       isPlace: true,
       run: () => returnTo(`/browse/${_id}`),
     },
     {
-      ...{ id: `about-${_id}`, title: `About ${name}`, group, keywords, icon: Info },
+      id: `about-${_id}`,
+      title: `About ${name}`,
+      group,
+      keywords,
+      icon: Info,
       run: () => goToAbout(datastore),
     },
   ];

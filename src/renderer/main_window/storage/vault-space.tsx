@@ -22,7 +22,8 @@ export function VaultSpace() {
         <SpaceParts
           title={(total) => `${name} takes ${formatBytes(total)}.`}
           bytesOf={{
-            ...{ texts: data.databaseBytes, vectors: data.vectorBytes },
+            texts: data.databaseBytes,
+            vectors: data.vectorBytes,
             attachments: sum(({ attachmentBytes }) => attachmentBytes),
             archives: sum(({ archiveBytes }) => archiveBytes),
             history: sum(({ historyBytes }) => historyBytes),

@@ -88,8 +88,14 @@ export async function startRebuild(
   });
   if (!accepted) throw new Error(message);
   const started: VaultRebuild = {
-    ...{ vaultId, taskId, name, sources, state: "running", progress: 0 },
-    ...{ broughtBack: [], leftBehind: [] },
+    vaultId,
+    taskId,
+    name,
+    sources,
+    state: "running",
+    progress: 0,
+    broughtBack: [],
+    leftBehind: [],
   };
   rebuildStore.set((rebuilds) => [...rebuilds.filter((other) => other.vaultId !== vaultId), started]);
 }

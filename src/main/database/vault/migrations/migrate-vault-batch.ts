@@ -36,8 +36,12 @@ export async function migrateVaultBatch(
   const { dbPath, dbName, vaultId, currentVersion, targetVersion } = batch;
   const startedAt = performance.now();
   const finish = (migrationsApplied: readonly number[], error?: MigrationError): MigrationBatchResult => ({
-    ...{ dbPath, dbName, vaultId, previousVersion: currentVersion },
-    ...{ currentVersion: migrationsApplied.at(-1) ?? currentVersion, migrationsApplied },
+    dbPath,
+    dbName,
+    vaultId,
+    previousVersion: currentVersion,
+    currentVersion: migrationsApplied.at(-1) ?? currentVersion,
+    migrationsApplied,
     success: !error,
     durationMs: elapsedMs(startedAt),
     ...(error && { error }),
@@ -132,8 +136,12 @@ function prepareForMigration(raw: Database.Database): void {
 
 function reportSteps({ pipelineId, dbName, totalMigrations }: Place): StepReports {
   const progress = ({ description }: VaultMigration, migrationIndex: number, percent: number) => ({
-    ...{ pipelineId, migrationIndex, totalMigrations, percent },
-    ...{ currentDb: dbName, currentMigration: description },
+    pipelineId,
+    migrationIndex,
+    totalMigrations,
+    percent,
+    currentDb: dbName,
+    currentMigration: description,
   });
   return {
     started(migration, index) {

@@ -234,7 +234,12 @@ describe("version 40", () => {
     const find = (text: string) =>
       vault.all<{ rowid: number }>(`SELECT rowid FROM fts_block('"${text}"')`).map(({ rowid }) => rowid);
     expect(["Ann", "text", "2.2", "slippery", "salt & pepper", "# Chapter"].map(find)).toEqual([
-      ...[[message], [], [clause], [callout], [post], [paragraph]],
+      [message],
+      [],
+      [clause],
+      [callout],
+      [post],
+      [paragraph],
     ]);
   });
 });

@@ -15,8 +15,15 @@ async function upgradeWith(workerPath: string) {
   const workers = new MigrationWorkerPool({ workerPath });
   onTestFinished(() => workers.shutdown());
   const batch = buildVaultMigrationBatch({
-    ...{ vaultId: "vault-1", vaultName: "Letters", dbPath, currentVersion: 38, targetVersion: 39 },
-    ...{ needsMigration: true, missing: false, uninitialized: false, corrupted: false },
+    vaultId: "vault-1",
+    vaultName: "Letters",
+    dbPath,
+    currentVersion: 38,
+    targetVersion: 39,
+    needsMigration: true,
+    missing: false,
+    uninitialized: false,
+    corrupted: false,
   });
   const tools = {
     workers,

@@ -109,7 +109,14 @@ function failureOf(
     code,
   };
   return {
-    ...{ dbPath, dbName, vaultId, previousVersion: currentVersion, currentVersion },
-    ...{ migrationsApplied: [], success: false, durationMs: 0, error },
+    dbPath,
+    dbName,
+    vaultId,
+    previousVersion: currentVersion,
+    currentVersion,
+    migrationsApplied: [],
+    success: false,
+    durationMs: 0,
+    error,
   };
 }

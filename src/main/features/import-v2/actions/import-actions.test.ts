@@ -87,7 +87,8 @@ it("tells AI programs of the updates of no datastore that is closed to them", as
 
 it("lets AI programs end and repeat only imports into their own vault, and into what is open to them", async () => {
   const inputs: Readonly<Record<string, object>> = {
-    ...{ new: { vaultId: VAULT }, update: { vaultId: VAULT, datastoreId: "notes" } },
+    new: { vaultId: VAULT },
+    update: { vaultId: VAULT, datastoreId: "notes" },
     elsewhere: { vaultId: "vault-9" },
   };
   const { registry, vault } = await startImportActions(

@@ -1,9 +1,24 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 
 const BLOCK_COLUMNS = [
-  ...["_id", "source_uid", "content", "property_text", "sequence", "ctime", "mtime", "structure_type"],
-  ...["is_boundary", "is_entry", "datastore", "container", "root_id", "id_path", "metadata"],
-  ...["annotations_text", "annotations_blocks", "annotations_marks"],
+  "_id",
+  "source_uid",
+  "content",
+  "property_text",
+  "sequence",
+  "ctime",
+  "mtime",
+  "structure_type",
+  "is_boundary",
+  "is_entry",
+  "datastore",
+  "container",
+  "root_id",
+  "id_path",
+  "metadata",
+  "annotations_text",
+  "annotations_blocks",
+  "annotations_marks",
 ];
 
 /** What the database deletes together with a block; the first column names the block. */

@@ -265,7 +265,9 @@ describe("changing blocks", () => {
     const { updated, statistics } = writerWith().updateAnnotationsOnly([
       storedBlockAt(client, "a", {
         ...CHANGED,
-        ...{ metadata: "{}", mtime: 99, offset_content: annotated("\uFFFCA", ["code"], []) },
+        metadata: "{}",
+        mtime: 99,
+        offset_content: annotated("\uFFFCA", ["code"], []),
       }),
       storedBlockAt(client, "b", { diff_type: "unchanged", offset_content: annotated("B", ["code"], []) }),
       storedBlockAt(client, "c", CHANGED),
@@ -349,7 +351,8 @@ describe("renaming blocks", () => {
     vault.run(
       `INSERT INTO project_scope_search_blocks (project_id, datastore_id, block_source_uid, search_rule_id, resolved_at)
        SELECT ?, datastore, source_uid, ?, 1 FROM block`,
-      ...[project_id, search_rule_id],
+      project_id,
+      search_rule_id,
     );
     rename(["shared", "own"]);
     const found = vault.all(

@@ -167,8 +167,12 @@ export class BlockWriter {
   #startRun(vault: QueryConnection, plan: RunPlan, known: KnownPlaces): BlockWriteRun {
     const { datastoreId, tempDb, onProgress } = this.#config;
     const context = {
-      ...{ vault, datastoreId, typeIds: this.#typeIds, journal: tempDb },
-      ...{ places: new BlockPlaces(known), touched: new Set<number>() },
+      vault,
+      datastoreId,
+      typeIds: this.#typeIds,
+      journal: tempDb,
+      places: new BlockPlaces(known),
+      touched: new Set<number>(),
     };
     return new BlockWriteRun(context, plan, onProgress);
   }

@@ -84,8 +84,17 @@ function journalInsert(
     effectType: "block_insert",
     targetId: source_uid,
     newState: {
-      ...{ id: rowId, source_uid, content, sequence, ctime, mtime },
-      ...{ datastoreId, structureType, isBoundary, containerRowId, rootId },
+      id: rowId,
+      source_uid,
+      content,
+      sequence,
+      ctime,
+      mtime,
+      datastoreId,
+      structureType,
+      isBoundary,
+      containerRowId,
+      rootId,
     },
   });
 }

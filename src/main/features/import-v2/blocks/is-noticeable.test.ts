@@ -155,7 +155,9 @@ it.each([
 
 it("finds a new title once, and passes over what else has moved with it", () => {
   const changes = [
-    ...[change("sequence", 1, 2), change("mtime", 1, 2), change("content", "Rye", "Spelt")],
+    change("sequence", 1, 2),
+    change("mtime", 1, 2),
+    change("content", "Rye", "Spelt"),
     ...facts({ original: { title: "Rye", order: 1 } }, { original: { title: "Spelt", order: 2 } }),
   ];
   const found = [...listNoticeable({ changes, is_boundary: true, is_entry: true })];

@@ -14,7 +14,11 @@ type IsPassedOver = (place: string, old: unknown, fresh: unknown) => boolean;
 
 /** Its name in the source, its dates and its place among its neighbours. */
 const UNNOTICED_PROPERTIES: readonly string[] = [
-  ...["source_uid", "ctime", "mtime", "additional_dates", "sequence"],
+  "source_uid",
+  "ctime",
+  "mtime",
+  "additional_dates",
+  "sequence",
 ];
 
 const HOUR_MS = 60 * 60 * 1000;

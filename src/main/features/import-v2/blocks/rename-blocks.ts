@@ -64,7 +64,9 @@ const REFERENCES: readonly Reference[] = [
     target: "datastore = datastore_id",
   },
   ...["project_member", "project_member_deprecated"].map((table) => ({
-    ...{ table, name: "member_id", others: "project_id, member_type, added_at, metadata" },
+    table,
+    name: "member_id",
+    others: "project_id, member_type, added_at, metadata",
     condition: "member_type = 'block'",
   })),
 ];

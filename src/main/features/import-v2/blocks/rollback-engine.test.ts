@@ -56,7 +56,9 @@ describe("undoing what was written to the vault", () => {
     new BlockWriter({ ...config, tempDb }).writeBlocks([
       blockAt("new"),
       storedBlockAt(client, "new/y", {
-        ...{ diff_type: "modified", changes: moved, content: "Changed" },
+        diff_type: "modified",
+        changes: moved,
+        content: "Changed",
         metadata: '{"entity":{"properties":{"title":"text"}}}',
       }),
       storedBlockAt(client, "a/b", { diff_type: "deleted" }),
@@ -79,7 +81,10 @@ describe("undoing what was written to the vault", () => {
       { rowId: rowIdOf("b"), oldUid: "b", newUid: "a", isGone: 0 },
     ];
     new BlockWriter({ ...config, tempDb }).writeBlocksByLevel({
-      ...{ maxLevel: 0, totalBlockCount: 0, getBlocksForLevel: () => [], getDeletesForLevel: () => [] },
+      maxLevel: 0,
+      totalBlockCount: 0,
+      getBlocksForLevel: () => [],
+      getDeletesForLevel: () => [],
       getRenamings: () => [renamings],
     });
     expect(contentsOfVault()).not.toEqual(before);
@@ -102,7 +107,8 @@ describe("undoing what was written to the vault", () => {
       content: "New",
     });
     const update = (property: string, oldValue: unknown): EffectInput => ({
-      ...{ effectType: "block_update", targetId: property },
+      effectType: "block_update",
+      targetId: property,
       previousState: { id, changes: [{ property, oldValue }] },
     });
     tempDb.recordEffectsBatchSync([
@@ -136,7 +142,8 @@ it("undoes what was done to files", async () => {
     { effectType: "file_create", targetId: pathOf("gone already") },
     { effectType: "file_move", targetId: pathOf("moved"), previousState: { src: pathOf("source") } },
     {
-      ...{ effectType: "file_replace", targetId: pathOf("replaced") },
+      effectType: "file_replace",
+      targetId: pathOf("replaced"),
       previousState: { oldBytesBase64: bytes.toString("base64") },
     },
     { effectType: "file_replace", targetId: pathOf("fresh"), previousState: { oldBytesBase64: "" } },

@@ -10,24 +10,34 @@ import { buildEvaluationReport } from "./build-evaluation-report.ts";
 import type { DatastoreTelemetry } from "./datastore-telemetry.ts";
 
 const RESOURCE_DIFF = {
-  ...{ addedCount: 1, unchangedCount: 0, resurrectCount: 0, repairedCount: 0 },
-  ...{ lostCount: 3, lostLogicalCount: 2, lostRebytesReplacedCount: 1 },
-  ...{
-    bytesWrittenFresh: 5,
-    bytesCopiedForward: 0,
-    previousEventSequence: null,
-    indexSize: 1,
-    indexBytes: 90,
-  },
-  ...{ indexRebuiltOnOpen: false, resurrectSources: [] },
+  addedCount: 1,
+  unchangedCount: 0,
+  resurrectCount: 0,
+  repairedCount: 0,
+  lostCount: 3,
+  lostLogicalCount: 2,
+  lostRebytesReplacedCount: 1,
+  bytesWrittenFresh: 5,
+  bytesCopiedForward: 0,
+  previousEventSequence: null,
+  indexSize: 1,
+  indexBytes: 90,
+  indexRebuiltOnOpen: false,
+  resurrectSources: [],
 };
 
 async function openImport() {
   const { context, tempDb } = await resourceImport(join(tempFolder(), "mail"), 1);
   const report = async (datastoreTelemetry?: DatastoreTelemetry) => {
     const built = await buildEvaluationReport({
-      ...{ tempDb, pipelineContext: context, logger: context.logger, datastoreTelemetry },
-      ...{ importId: "import-1", datastoreGuid: "mail", datasourceName: "mbox", importType: "import" },
+      tempDb,
+      pipelineContext: context,
+      logger: context.logger,
+      datastoreTelemetry,
+      importId: "import-1",
+      datastoreGuid: "mail",
+      datasourceName: "mbox",
+      importType: "import",
       statistics: emptyImportStatistics(),
     });
     expect(EvaluationReportSchema.parse(JSON.parse(JSON.stringify(built)))).toEqual(built);
@@ -47,7 +57,8 @@ it("measures what an import made of its source", async () => {
     );
     tempDb.run(
       "INSERT INTO hierarchy (source_uid, level, new_state_id, sequence) VALUES (?, ?, 0, 0)",
-      ...[`${index}`, index === 0 ? 1 : 2],
+      `${index}`,
+      index === 0 ? 1 : 2,
     );
   }
   tempDb.run(
@@ -86,14 +97,21 @@ it("measures what an import made of its source", async () => {
   });
   expect(built).toMatchObject({
     contentProfile: {
-      ...{ totalBlocks: 5, tempDbStageRoots: 1, blocksByStructureType: { sequence: 5 } },
-      ...{ blocksByEntityType: { note: 2 }, hierarchyDepth: { max: 2, mean: 1.8 } },
+      totalBlocks: 5,
+      tempDbStageRoots: 1,
+      blocksByStructureType: { sequence: 5 },
+      blocksByEntityType: { note: 2 },
+      hierarchyDepth: { max: 2, mean: 1.8 },
       contentLength: { min: 0, max: 10, mean: 3.2, median: 2, total: 16 },
       dateRange: { earliest: "1970-01-01T00:00:00.000Z", latest: "1970-01-01T00:00:00.005Z" },
     },
     fidelity: {
-      ...{ nonEmptyBlockRate: 0.8, emptyBlocks: 1, resourceResolution: { declared: 10, resolved: 8 } },
-      ...{ warningCount: 7, errorCount: 0, duplicateResolution: { found: 2, resolved: 1 } },
+      nonEmptyBlockRate: 0.8,
+      emptyBlocks: 1,
+      resourceResolution: { declared: 10, resolved: 8 },
+      warningCount: 7,
+      errorCount: 0,
+      duplicateResolution: { found: 2, resolved: 1 },
       annotationCoverage: { annotated: 3, total: 4 },
     },
     sourceCoverage: { filesProcessed: 2, totalBytes: 16, resourceTypeBreakdown: { image: 1, other: 1 } },
@@ -114,7 +132,10 @@ it("does without what an import has not, and without what can't be measured", as
     contentProfile: { totalBlocks: 0, contentLength: { mean: 0, median: 0 }, dateRange: null },
     fidelity: { nonEmptyBlockRate: 1 },
     timing: { stages: { extraction: 0 } },
-    ...{ sourceCoverage: null, memoryTelemetry: null, resourceDiff: null, pluginEvaluation: null },
+    sourceCoverage: null,
+    memoryTelemetry: null,
+    resourceDiff: null,
+    pluginEvaluation: null,
     collectionWarnings: [],
   });
   tempDb.run("DROP TABLE hierarchy");

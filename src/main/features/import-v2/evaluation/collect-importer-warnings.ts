@@ -15,7 +15,9 @@ export function collectImporterWarnings({
   return [...groups].slice(0, MOST_KINDS).map(([message, warnings]) => {
     const cause = causeOf(warnings[0]!);
     return {
-      ...{ code: warnings[0]!.code, message, count: warnings.length },
+      code: warnings[0]!.code,
+      message,
+      count: warnings.length,
       ...(cause && !message.includes(cause) && { cause }),
     };
   });

@@ -43,8 +43,12 @@ export function toFileInPlace(filename: string, metadata: string | null): FileIn
   const renderers: readonly unknown[] = Array.isArray(previewRenderers) ? previewRenderers : [];
   if (READ_WHOLE.has(fileKind) && renderers.includes("blockified")) return undefined;
   return {
-    ...{ filename, extension: extname(filename).slice(1).toLowerCase(), uri: location.uri },
-    ...{ hash: typeof hash === "string" ? hash : undefined, sizeBytes, modifiedAt },
+    filename,
+    extension: extname(filename).slice(1).toLowerCase(),
+    uri: location.uri,
+    hash: typeof hash === "string" ? hash : undefined,
+    sizeBytes,
+    modifiedAt,
     isReadable: readable !== false,
     isText: renderers.includes("text") && fileKind !== PICTURE,
     isCode: !PLAIN_TEXTS.has(fileKind),

@@ -74,7 +74,12 @@ export class ActiveImports {
     const { priorityTier, gateRequestedAt, gateAcquiredAt } = queueMetadata;
     const queuePosition = this.#queuePositionOf(active);
     return {
-      ...{ importId, stage, progress, startedAt, statistics, priorityTier },
+      importId,
+      stage,
+      progress,
+      startedAt,
+      statistics,
+      priorityTier,
       ...(queuePosition && { queuePosition }),
       ...(gateRequestedAt !== undefined && gateAcquiredAt === undefined && { waitingOnGate: true }),
     };
@@ -94,7 +99,10 @@ export class ActiveImports {
     active.progress = progress;
     const queuePosition = stage === "queued" ? this.#queuePositionOf(active) : undefined;
     this.#announcer.progress(active, {
-      ...{ stage, progress, message, priorityTier: active.queueMetadata.priorityTier },
+      stage,
+      progress,
+      message,
+      priorityTier: active.queueMetadata.priorityTier,
       ...(queuePosition && { queuePosition }),
       ...(waitingOnGate !== undefined && { waitingOnGate }),
       ...(blocksProcessed !== undefined && { blocksProcessed }),

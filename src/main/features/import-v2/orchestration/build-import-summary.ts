@@ -21,8 +21,14 @@ export function buildImportSummary({ statistics = {}, ...run }: FinishedImport) 
   return {
     ...run,
     stats: {
-      ...{ rootBlockCount, blockCount, wordCount, charCount },
-      ...{ blocksAdded, blocksModified, blocksDeleted, blocksUnchanged },
+      rootBlockCount,
+      blockCount,
+      wordCount,
+      charCount,
+      blocksAdded,
+      blocksModified,
+      blocksDeleted,
+      blocksUnchanged,
     },
     timing: { totalDurationMs: timing?.totalDuration ?? 0, stages: { ...timing?.stages } },
     ...(resources && {

@@ -43,8 +43,13 @@ export function explainFailure(
 
 /** They are the same for everybody, and tell people what to look for. */
 const COMMON_NAMES: ReadonlySet<string> = new Set([
-  ...["Encrypt local backup", "Manifest.db", "chat.db", "Messages"],
-  ...["NoteStore.sqlite", "group.com.apple.notes", "result.json"],
+  "Encrypt local backup",
+  "Manifest.db",
+  "chat.db",
+  "Messages",
+  "NoteStore.sqlite",
+  "group.com.apple.notes",
+  "result.json",
 ]);
 
 /** What an explanation says of the source in particular stands in quotation marks. */

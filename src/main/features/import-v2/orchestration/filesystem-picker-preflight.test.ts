@@ -22,15 +22,21 @@ beforeEach(async () => {
   const datasource = addRow(vault, "datasource", { name: "filesystem" });
   const add = (guid: string, path: string, status = "active") =>
     addRow(vault, "datastore", {
-      ...{ guid, status, datasource, name: guid.toUpperCase() },
-      ...{ source_domain: "filesystem", source_uri: join(folder, path) },
+      guid,
+      status,
+      datasource,
+      name: guid.toUpperCase(),
+      source_domain: "filesystem",
+      source_uri: join(folder, path),
     });
   add("docs", "docs");
   add("old", "old", "deleting");
   const running = {
     importId: "new-music",
     input: importRequest({
-      ...{ vaultId: VAULT, datasourceName: "filesystem", datastoreName: "Music" },
+      vaultId: VAULT,
+      datasourceName: "filesystem",
+      datastoreName: "Music",
       source: { type: "directory", path: join(folder, "music") },
     }),
   } as ActiveImport;
@@ -72,7 +78,9 @@ it.each([
   ["", "candidate-parent", /^This folder contains "DOCS" \(.+\)\. Pick a more specific/],
 ])("finds that %j overlaps with what is imported", async (path, kind, message) => {
   expect(await pick(join(folder, path))).toMatchObject({
-    ...{ ok: false, code: "PATH_OVERLAP", conflict: { kind } },
+    ok: false,
+    code: "PATH_OVERLAP",
+    conflict: { kind },
     message: typeof message === "string" ? message : expect.stringMatching(message),
   });
 });

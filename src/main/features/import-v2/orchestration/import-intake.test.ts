@@ -83,8 +83,13 @@ it("knows by itself how to parse a datastore anew", async () => {
     [
       "reparse:v2:started",
       expect.objectContaining({
-        ...{ datasourceName: "chatgpt", datastoreName: "Chats", datastoreId: id, datastoreGuid: "chats" },
-        ...{ isUpdate: true, isReparse: true, vaultId: VAULT },
+        datasourceName: "chatgpt",
+        datastoreName: "Chats",
+        datastoreId: id,
+        datastoreGuid: "chats",
+        isUpdate: true,
+        isReparse: true,
+        vaultId: VAULT,
       }),
     ],
   ]);

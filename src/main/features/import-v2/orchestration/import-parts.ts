@@ -58,19 +58,32 @@ export function assembleImportParts({
   const folders = new ImportFolders(tempDir);
   void removeLeftovers(folders, logger).then(() => removeForgottenFiles(tempDir, findTempDbGuard()));
   const pipeline = new ImportPipeline({
-    ...{ logger, imports, announcer, executor, tempDbs, folders },
+    logger,
+    imports,
+    announcer,
+    executor,
+    tempDbs,
+    folders,
     isTempDbNeeded: () => findService(ServiceTokens.AugmentationSubsystem) !== undefined,
     announceChange,
   });
   const dispatcher = new ImportDispatcher({
-    ...{ logger, imports, limits, announcer, power },
+    logger,
+    imports,
+    limits,
+    announcer,
+    power,
     executeImportPipeline: (active) => pipeline.executeImportPipeline(active),
   });
   const batches = new PerFileBatches(logger, dispatcher);
   const intake = new ImportIntake({ logger, imports, limits, dispatcher, batches, tempDir });
   const reprocessFolders = new ReprocessFolders(logger);
   const reprocessor = new DatastoreReprocessor({
-    ...{ logger, imports, intake, tempDir, folders: reprocessFolders },
+    logger,
+    imports,
+    intake,
+    tempDir,
+    folders: reprocessFolders,
     async findPlugin(datasourceName) {
       const { getV2PluginRegistry } = await import("../pipeline/v2-plugin-registry.ts");
       return getV2PluginRegistry().getPluginByDatasource(datasourceName);
@@ -85,11 +98,20 @@ export function assembleImportParts({
     reprocessor,
     retries: new InterruptedImportRetries({ logger, imports, dispatcher, reprocessor, announceChange }),
     canceller: new ImportCanceller({
-      ...{ logger, imports, announcer, power, executor, dispatcher, batches, reprocessFolders },
+      logger,
+      imports,
+      announcer,
+      power,
+      executor,
+      dispatcher,
+      batches,
+      reprocessFolders,
     }),
     power,
     recovery: new VaultRecovery({
-      ...{ logger, imports, publish },
+      logger,
+      imports,
+      publish,
       getConnectionManager: () => {
         const infrastructure = findService(ServiceTokens.DatabaseInfra);
         if (!infrastructure) throw new Error("Database infrastructure unavailable");
@@ -140,7 +162,8 @@ function followWorkers(executor: ImportWorkerExecutor, imports: ActiveImports, l
     if (active && lastStage) active.currentStage = lastStage;
     if (error.name === "AbortError") return;
     logger.error(`Worker ${importId} error`, {
-      ...{ importId, failureCategory },
+      importId,
+      failureCategory,
       lastStage: lastStage ?? active?.currentStage,
       error: serializeWorkerError(error),
     });

@@ -143,7 +143,10 @@ export class ImportPipeline {
     this.#requireTime();
     const datastoreFindings = datastoreId && takeDatastoreFindings(datastoreId);
     const result = await executor.execute({
-      ...{ importId, importInput, executionContext, commitRace },
+      importId,
+      importInput,
+      executionContext,
+      commitRace,
       vaultId: vault.id,
       vaultPath: vault.path,
       tempDbPath: tempDb.dbPath,

@@ -13,7 +13,9 @@ it("lets those that the user waits for go first, each kind in the order of its a
   expect(["a", "b", "x"].map((id) => queue.positionOf(id))).toEqual([1, 3, -1]);
   expect([queue.remove("b"), queue.remove("b")]).toEqual([true, false]);
   expect([queue.dequeue(), queue.dequeue(), queue.dequeue(), queue.dequeue()]).toEqual([
-    ...["a", "c", "d"],
+    "a",
+    "c",
+    "d",
     undefined,
   ]);
 });

@@ -26,7 +26,10 @@ function createExecutor(script = SCRIPT) {
       importId: "import-1",
       importInput: importRequest({ source: { type: "data", data: { trouble } } }),
       executionContext: { dbPath } as never,
-      ...{ vaultId: "", vaultPath: "", tempDbPath: "", debug: false },
+      vaultId: "",
+      vaultPath: "",
+      tempDbPath: "",
+      debug: false,
       ...(onGateRequest && { onGateRequest }),
     });
   return { executor, onError, run };
@@ -37,7 +40,9 @@ it("tells why an import's thread has failed, and has a new one for the next impo
   await expect(run("throw-text")).rejects.toMatchObject({ message: "broken", lastStage: "diff" });
   await expect(run("die")).rejects.toMatchObject({ lastStage: "diff" });
   await expect(run("fail")).rejects.toMatchObject({
-    ...{ name: "MASS_DELETION_BLOCKED", code: "MASS_DELETION_BLOCKED", message: "Too much would go" },
+    name: "MASS_DELETION_BLOCKED",
+    code: "MASS_DELETION_BLOCKED",
+    message: "Too much would go",
   });
   expect(onError).toHaveBeenCalledTimes(3);
   await expect(run("none")).resolves.toMatchObject({ success: true });
@@ -105,7 +110,9 @@ it("writes what the worker logs to the logs of the main part", async () => {
 it("makes an error of whatever was thrown", () => {
   const exhausted = Object.assign(new Error("Worker terminated"), { code: "ERR_WORKER_OUT_OF_MEMORY" });
   expect(normalizeWorkerError(exhausted, "diff")).toMatchObject({
-    ...{ message: "Worker terminated", lastStage: "diff", failureCategory: "worker.oom" },
+    message: "Worker terminated",
+    lastStage: "diff",
+    failureCategory: "worker.oom",
   });
   expect(normalizeWorkerError("just text")).toMatchObject({ message: "just text", name: "string" });
   const clone = new DOMException("() => {} could not be cloned.", "DataCloneError");

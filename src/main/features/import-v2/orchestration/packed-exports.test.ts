@@ -24,7 +24,10 @@ function packed(name: string, ...files: PackedFile[]): string {
 }
 
 const request = (path: string, values: Partial<ImportInput> = {}): ImportInput => ({
-  ...{ datasourceName: "markdown", datastoreName: "Notes", datastoreDescription: "", importType: "manual" },
+  datasourceName: "markdown",
+  datastoreName: "Notes",
+  datastoreDescription: "",
+  importType: "manual",
   source: { type: "file", path, name: "", size: 0 },
   ...values,
 });

@@ -75,7 +75,11 @@ export class PerFileBatches {
     this.#pendingBatches.delete(batchId);
     const { totalFiles, completedCount, failedCount, input } = batch;
     this.#logger.info("Per-file batch import: complete", {
-      ...{ batchId, datasourceName: input.datasourceName, totalFiles, completedCount, failedCount },
+      batchId,
+      datasourceName: input.datasourceName,
+      totalFiles,
+      completedCount,
+      failedCount,
       successCount: completedCount - failedCount,
     });
   }

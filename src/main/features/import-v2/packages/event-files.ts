@@ -36,7 +36,11 @@ export async function* iterateEventFiles(
     const { ownerEventSequence, originalName, resourceType, sizeBytes } = entry;
     yield {
       sourcePath: join(eventResourcesFolder(datastoreDir, ownerEventSequence), name),
-      ...{ originalName, referencedBy, resourceType, sizeBytes, sha256: contentOf(name) },
+      originalName,
+      referencedBy,
+      resourceType,
+      sizeBytes,
+      sha256: contentOf(name),
     };
   }
 }

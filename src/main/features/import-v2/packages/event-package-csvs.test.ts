@@ -60,9 +60,19 @@ describe("the blocks of an event package", () => {
     const diffStats = { totalBlocks: 3, added: 1, modified: 1, deleted: 1, unchanged: 1 };
     expect(await write()).toEqual({ blockCount: 3, diffStats });
     const added = {
-      ...{ sourceUid: "#1", content: text, ctime: "1", mtime: "2", container: "", sequence: "0" },
-      ...{ structureType: "sequence", additionalDates: "{}", metadata: '{"version":1,"a":"ü"}' },
-      ...{ diff_type: "added", changes: "[]", is_boundary: "1", is_entry: "0" },
+      sourceUid: "#1",
+      content: text,
+      ctime: "1",
+      mtime: "2",
+      container: "",
+      sequence: "0",
+      structureType: "sequence",
+      additionalDates: "{}",
+      metadata: '{"version":1,"a":"ü"}',
+      diff_type: "added",
+      changes: "[]",
+      is_boundary: "1",
+      is_entry: "0",
     };
     const full = read(paths.full);
     expect(full.map(({ sourceUid }) => sourceUid)).toEqual(["#1", "2", "3"]);
@@ -73,19 +83,28 @@ describe("the blocks of an event package", () => {
     expect(read(paths.diff)).toEqual([
       { ...added, block_primary_key: "", block_root_id: "" },
       expect.objectContaining({
-        ...{ sourceUid: "2", container: "#1", changes: MTIME_CHANGE },
-        ...{ block_primary_key: "7", block_root_id: "70" },
+        sourceUid: "2",
+        container: "#1",
+        changes: MTIME_CHANGE,
+        block_primary_key: "7",
+        block_root_id: "70",
       }),
       {
-        ...{ sourceUid: "gone", content: "old text", ctime: "1", mtime: "2", container: "a", sequence: "4" },
-        ...{
-          structureType: "set",
-          additionalDates: "{}",
-          metadata: "{}",
-          diff_type: "deleted",
-          changes: "[]",
-        },
-        ...{ block_primary_key: "7", block_root_id: "70", is_boundary: "0", is_entry: "1" },
+        sourceUid: "gone",
+        content: "old text",
+        ctime: "1",
+        mtime: "2",
+        container: "a",
+        sequence: "4",
+        structureType: "set",
+        additionalDates: "{}",
+        metadata: "{}",
+        diff_type: "deleted",
+        changes: "[]",
+        block_primary_key: "7",
+        block_root_id: "70",
+        is_boundary: "0",
+        is_entry: "1",
       },
     ]);
     const effects = await tempDb.queryEffects({ effectType: "file_create" });
@@ -160,8 +179,13 @@ it("writes each line as the CSV library would", () => {
 it("tells a failure of the disk, and keeps rows in memory only when asked", async () => {
   const { context, paths } = await openImport();
   const block = {
-    ...{ source_uid: "a", content: "", ctime: 1, mtime: 1 },
-    ...{ structure_type: "set", container: null, sequence: 0 },
+    source_uid: "a",
+    content: "",
+    ctime: 1,
+    mtime: 1,
+    structure_type: "set",
+    container: null,
+    sequence: 0,
   };
   const lost = new CsvWriter({
     fsApi: context.fsApi,

@@ -53,7 +53,10 @@ async function writeCsvs(
   const diffWriter =
     diff &&
     new CsvWriter({
-      ...{ ...shared, outputPath: diff.path, diffOnly: true, includeIdentityColumns: true },
+      ...shared,
+      outputPath: diff.path,
+      diffOnly: true,
+      includeIdentityColumns: true,
       schemaComment: diff.schemaComment,
     });
   try {

@@ -40,7 +40,8 @@ it("adds up what is to be written to one drive", async () => {
   const [newEventDir, scratchDir] = [tempFolder(), tempFolder()];
   const preflight = (...sizes: number[]) =>
     runResourcePreflight({
-      ...{ newEventDir, scratchDir },
+      newEventDir,
+      scratchDir,
       measureNeeds: async () => sizes.map((bytes) => ({ folder: tempFolder(), bytes })),
     });
   await preflight(60, 40);

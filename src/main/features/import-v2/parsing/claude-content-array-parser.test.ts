@@ -7,7 +7,10 @@ const text = (content: string) => ({ type: "text", text: content });
 function parse(...parts: readonly unknown[]) {
   const { content, annotations } = new ClaudeContentArrayParser(parts).parse();
   const found = annotations.map(({ type, start, end, attributes }) => [
-    ...[type.replace("-kestrune-", ""), start, end, attributes],
+    type.replace("-kestrune-", ""),
+    start,
+    end,
+    attributes,
   ]);
   return { content: content.replaceAll("\uFFFC", "|"), found };
 }
@@ -21,9 +24,13 @@ describe("the parts of a message", () => {
     ).toEqual({
       content: "|Hello world|abc|Hi",
       found: [
-        ...[token(0, "paragraph_open"), ["strong", 7, 12, {}], ["paragraph", 0, 12, {}]],
-        ...[token(12, "thinking_open"), ["thinking_block", 12, 16, { fullContent: "abc", contentLength: 3 }]],
-        ...[token(16, "paragraph_open"), ["paragraph", 16, 19, {}]],
+        token(0, "paragraph_open"),
+        ["strong", 7, 12, {}],
+        ["paragraph", 0, 12, {}],
+        token(12, "thinking_open"),
+        ["thinking_block", 12, 16, { fullContent: "abc", contentLength: 3 }],
+        token(16, "paragraph_open"),
+        ["paragraph", 16, 19, {}],
       ],
     });
   });
@@ -38,9 +45,12 @@ describe("the parts of a message", () => {
     expect(parse({ type: "tool_use", input: {} }, result)).toEqual({
       content: "||ok|B",
       found: [
-        ...[token(0, "tool_use"), ["tool_use", 0, 1, { toolName: "unknown", inputJson: "{}" }]],
-        ...[token(4, "knowledge"), ["citation_marker", 4, 6, { title: "A", url: "u", isCitable: true }]],
-        ...[token(1, "tool_result"), ["tool_result", 1, 6, { toolName: "search", isError: false }]],
+        token(0, "tool_use"),
+        ["tool_use", 0, 1, { toolName: "unknown", inputJson: "{}" }],
+        token(4, "knowledge"),
+        ["citation_marker", 4, 6, { title: "A", url: "u", isCitable: true }],
+        token(1, "tool_result"),
+        ["tool_result", 1, 6, { toolName: "search", isError: false }],
       ],
     });
   });

@@ -178,8 +178,18 @@ export function mapWriteBlockRow(row: JoinedBlockRow): WriteBlockRow {
   const { source_uid, content, ctime, mtime, structure_type, container, sequence, diff_type } = row;
   const { offset_content, block_primary_key, block_root_id } = row;
   return {
-    ...{ id: 0, source_uid, content, ctime, mtime, structure_type, container, sequence, diff_type },
-    ...{ annotations_text: "", annotations_blocks: "[]", annotations_marks: "[]" },
+    id: 0,
+    source_uid,
+    content,
+    ctime,
+    mtime,
+    structure_type,
+    container,
+    sequence,
+    diff_type,
+    annotations_text: "",
+    annotations_blocks: "[]",
+    annotations_marks: "[]",
     additional_dates: row.additional_dates ?? "{}",
     metadata: row.metadata ?? "{}",
     is_boundary: Number(row.is_boundary) === 1,

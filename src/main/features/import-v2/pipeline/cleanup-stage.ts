@@ -176,7 +176,10 @@ export class CleanupStage implements ContextPipelineStage {
     statistics: ImportStatistics,
   ): Promise<void> {
     await reconcileCommittedBlockCount({
-      ...{ dbClient: this.#dbClient, datastoreId, statistics, logger: context.logger },
+      dbClient: this.#dbClient,
+      datastoreId,
+      statistics,
+      logger: context.logger,
       pushWarning: (warning) => context.pushWarning(warning),
       regionScope: context.refs.regionScope,
     });

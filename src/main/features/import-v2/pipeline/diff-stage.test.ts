@@ -186,8 +186,13 @@ describe("what the plugin could not read", () => {
     for (const uid of ["folder/file", "seen", "never imported"]) run.context.tempDb.insertUnreadSync({ uid });
 
     expect(await diff(run)).toEqual({
-      ...{ folder: "unchanged", "folder/file": "unchanged", text: "unchanged", "folder/gone": "deleted" },
-      ...{ seen: "unchanged", "seen/half": "unchanged", new: "added" },
+      folder: "unchanged",
+      "folder/file": "unchanged",
+      text: "unchanged",
+      "folder/gone": "deleted",
+      seen: "unchanged",
+      "seen/half": "unchanged",
+      new: "added",
     });
     expect(run.context.warnings).toMatchObject([{ code: "UNREAD_KEPT", details: { count: 4 } }]);
     const sql = "SELECT additional_dates AS dates FROM new_state WHERE source_uid = 'text'";
@@ -201,9 +206,12 @@ describe("what the plugin could not read", () => {
     await importBlocks(run, { "card-1": {} });
     run.context.tempDb.insertUnreadSync({ rootsFrom: "card-" });
     expect(await diff(run)).toEqual({
-      ...{ "card-1": "unchanged", "card-1:text": "deleted" },
-      ...{ "card-2": "unchanged", "card-2:text": "unchanged" },
-      ...{ "chat-1": "deleted", "chat-1:text": "deleted" },
+      "card-1": "unchanged",
+      "card-1:text": "deleted",
+      "card-2": "unchanged",
+      "card-2:text": "unchanged",
+      "chat-1": "deleted",
+      "chat-1:text": "deleted",
     });
   });
 });

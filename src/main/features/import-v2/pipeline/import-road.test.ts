@@ -75,12 +75,22 @@ it("imports a source, then nothing while it stays the same, then only what has c
     "added_blocks, changed_blocks, deleted_blocks, deleted_root_blocks, word_count, event_sequence";
   expect(db.all(`SELECT ${counts}, no_package FROM event_update ORDER BY event_id`)).toEqual([
     {
-      ...{ added_blocks: 0, changed_blocks: 0, deleted_blocks: 0, deleted_root_blocks: 0 },
-      ...{ word_count: 4, event_sequence: null, no_package: 1 },
+      added_blocks: 0,
+      changed_blocks: 0,
+      deleted_blocks: 0,
+      deleted_root_blocks: 0,
+      word_count: 4,
+      event_sequence: null,
+      no_package: 1,
     },
     {
-      ...{ added_blocks: 1, changed_blocks: 1, deleted_blocks: 1, deleted_root_blocks: 1 },
-      ...{ word_count: 4, event_sequence: 2, no_package: 0 },
+      added_blocks: 1,
+      changed_blocks: 1,
+      deleted_blocks: 1,
+      deleted_root_blocks: 1,
+      word_count: 4,
+      event_sequence: 2,
+      no_package: 0,
     },
   ]);
 });

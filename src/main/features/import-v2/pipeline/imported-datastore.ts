@@ -33,7 +33,9 @@ export function describeImportedDatastore(
     throw new ImportError(ImportErrorCode.INVALID_INPUT, "The import has no datastore or no event");
   }
   return {
-    ...{ datastoreId, datastoreGuid, eventId },
+    datastoreId,
+    datastoreGuid,
+    eventId,
     datastoreDir: join(executionContext.vaultPath, "datastores", datastoreGuid),
     statistics: {
       ...persistence.statistics,
@@ -53,7 +55,8 @@ export function toEventContext(
   // Without a package there is no report that could say why.
   const isReported = refs.eventSequence !== null;
   return {
-    ...{ importId, executionContext },
+    importId,
+    executionContext,
     input: { ...input, source: input.metadata?.originalSourceUri ?? input.source },
     refs: { ...refs, datastoreId, datastoreGuid, eventId },
     ...(count > 0 && {

@@ -20,7 +20,11 @@ it.each([
   const pushWarning = vi.fn();
   const logger = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() };
   await reconcileCommittedBlockCount({
-    ...{ dbClient, datastoreId: DATASTORE, statistics, pushWarning, logger },
+    dbClient,
+    datastoreId: DATASTORE,
+    statistics,
+    pushWarning,
+    logger,
     ...(wanted.region && { regionScope: { rootId: root! } }),
   });
   expect(pushWarning.mock.calls.map(([{ details }]) => details.residual)).toEqual(

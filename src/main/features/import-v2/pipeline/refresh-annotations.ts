@@ -43,7 +43,8 @@ export async function refreshAnnotations(
   } catch (error) {
     cancellationToken.throwIfCancelled();
     logger.warn("Texts of an earlier parser stay as they are until the next import", {
-      ...{ datastoreId, error: messageOf(error) },
+      datastoreId,
+      error: messageOf(error),
     });
   }
 }

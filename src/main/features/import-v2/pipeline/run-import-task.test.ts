@@ -28,7 +28,12 @@ it("prepares an import in its thread and writes no block that the main part does
 
   const steps = messages.filter(({ type }) => !["progress", "log-record", "writing"].includes(type));
   expect(steps.map((step) => ("stage" in step ? step.stage : step.type))).toEqual([
-    ...["extraction", "transformation", "duplicate-resolution", "diff", "hierarchy", "parsing"],
+    "extraction",
+    "transformation",
+    "duplicate-resolution",
+    "diff",
+    "hierarchy",
+    "parsing",
     "commit-gate-request",
   ]);
   expect(messages).toContainEqual(

@@ -30,10 +30,18 @@ it("finds an importer by every name of its data source, and makes a new one each
 it("lists the importers that exist, with what their descriptors say", () => {
   const [chatgpt, ...others] = registry.getAvailablePlugins();
   expect(chatgpt).toEqual({
-    ...{ id: "chatgpt", name: "ChatGPT", description: "Import ChatGPT data", version: "1.0.0" },
-    ...{ supportedTypes: ["json"], supportsDirectory: "both", supportsMultipleFiles: false, isRemote: false },
-    ...{ capabilities: expect.any(Array), schemaCompatibility: expect.any(Array) },
-    ...{ metadataDomainType: "conversation", metadataSchemaVersion: "1.0.0" },
+    id: "chatgpt",
+    name: "ChatGPT",
+    description: "Import ChatGPT data",
+    version: "1.0.0",
+    supportedTypes: ["json"],
+    supportsDirectory: "both",
+    supportsMultipleFiles: false,
+    isRemote: false,
+    capabilities: expect.any(Array),
+    schemaCompatibility: expect.any(Array),
+    metadataDomainType: "conversation",
+    metadataSchemaVersion: "1.0.0",
   });
   expect(others.map(({ id }) => id)).toEqual(["readwise", "mbox"]);
 });

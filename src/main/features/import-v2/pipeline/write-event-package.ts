@@ -50,7 +50,13 @@ export async function writeEventPackage(
 
   context.emitProgress(60, "Writing evaluation report");
   const report = await buildEvaluationReport({
-    ...{ tempDb, pipelineContext: context, importId, datasourceName, importType, statistics, logger },
+    tempDb,
+    pipelineContext: context,
+    importId,
+    datasourceName,
+    importType,
+    statistics,
+    logger,
     datastoreGuid: datastore.datastoreGuid,
     datastoreTelemetry: resolveDatastoreTelemetry(logger, context.refs.datastoreFindings),
   });
@@ -78,7 +84,10 @@ export async function copyResources(
   const datastoreDir = join(context.executionContext.vaultPath, "datastores", datastoreGuid);
   const transformation = context.getStageMetadata<TransformationMetadata>("transformation");
   return new CommitCoordinator({
-    ...{ context, resources, datastoreGuid, datastoreDir },
+    context,
+    resources,
+    datastoreGuid,
+    datastoreDir,
     newEventSequence: eventSequence,
     newEventResourcesDir: eventResourcesFolder(datastoreDir, eventSequence),
     pluginSupportsResources: transformation?.pluginSupportsResources ?? true,

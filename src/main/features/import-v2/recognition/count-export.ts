@@ -40,8 +40,11 @@ async function countPacked(
   await mkdir(parent, { recursive: true, mode: USER_ONLY });
   try {
     const unpacked = await unpackArchive({
-      ...{ zipPath: UserPathValidator.validateUserPath(zipPath), member, plugin },
-      ...{ folder: join(parent, "unpacked"), mostBytes: MOST_UNPACKED_BYTES },
+      zipPath: UserPathValidator.validateUserPath(zipPath),
+      member,
+      plugin,
+      folder: join(parent, "unpacked"),
+      mostBytes: MOST_UNPACKED_BYTES,
     });
     if (!("source" in unpacked)) return { counts: [], isPart: true };
     return await count(toImportSource(unpacked.source), [parent]);
@@ -62,7 +65,14 @@ function toSource(paths: readonly string[]): ImportSource {
 const allowReading = (readablePaths: readonly string[]): WorkerFsApi =>
   new WorkerFsApi({
     executionContext: {
-      ...{ userId: "", vaultId: "", vaultPath: "", dbPath: "", tempDir: "" },
-      ...{ readablePaths, writablePaths: [], importSourcePath: "", externalResourcesPath: "" },
+      userId: "",
+      vaultId: "",
+      vaultPath: "",
+      dbPath: "",
+      tempDir: "",
+      readablePaths,
+      writablePaths: [],
+      importSourcePath: "",
+      externalResourcesPath: "",
     },
   });

@@ -45,7 +45,10 @@ async function readArchiveTree(zipPath: string): Promise<ExportNode> {
     return folder;
   };
   const describe = (path: string) => ({
-    ...{ ...file, name: basename(path), path: join(zipPath, path), isArchive: true },
+    ...file,
+    name: basename(path),
+    path: join(zipPath, path),
+    isArchive: true,
   });
   for (const entry of listPackedFiles(archive)) {
     const name = nameOfEntry(entry);

@@ -4,13 +4,20 @@ import type { Proof } from "./identify.ts";
 import { recogniseExport } from "./recognise-export.ts";
 
 const node = (name: string, children?: PathNode[]): PathNode => ({
-  ...{ name, path: `/${name}`, size: 10, createdAt: new Date(0), updatedAt: new Date(0) },
+  name,
+  path: `/${name}`,
+  size: 10,
+  createdAt: new Date(0),
+  updatedAt: new Date(0),
   isDirectory: children !== undefined,
   ...(children && { children }),
 });
 
 const importer = {
-  ...{ id: "chats", name: "Chats", supportedTypes: ["json"], supportsDirectory: "both" as const },
+  id: "chats",
+  name: "Chats",
+  supportedTypes: ["json"],
+  supportsDirectory: "both" as const,
   guide: { steps: [], brings: "" },
 };
 const mainFile = { name: "chats.json", pattern: /^chats\.json$/, holds: "Chats" };
@@ -66,7 +73,8 @@ it("sums up what an export holds, and looks for it at any depth without a main f
   const notes = node("notes", [node("2024", [node("a.json"), node("b.PNG")]), node("c.m4a"), ...unnamed]);
   const [found] = recogniseExport([notes], importer).exports;
   expect(found).toMatchObject({
-    ...{ path: "/notes", isCertain: false },
+    path: "/notes",
+    isCertain: false,
     contents: { fileCount: 5, totalBytes: 50, pictureCount: 2, recordingCount: 2, documentCount: 0 },
   });
 });
@@ -74,7 +82,9 @@ it("sums up what an export holds, and looks for it at any depth without a main f
 it("joins files where the importer takes several, and says what it leaves out", () => {
   const letters = [node("a.pdf"), node("b.PDF"), node("c.txt")];
   const importerOfFiles = {
-    ...{ ...importer, supportedTypes: ["pdf"], supportsMultipleFiles: true },
+    ...importer,
+    supportedTypes: ["pdf"],
+    supportsMultipleFiles: true,
     supportsDirectory: false,
   };
   for (const chosen of [letters, [node("letters", letters.slice(0, 2)), letters[2]!]]) {

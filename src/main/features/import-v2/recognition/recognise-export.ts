@@ -93,7 +93,9 @@ class ExportRecogniser {
     return {
       ...first,
       updatedAt: new Date(Math.max(...files.map((file) => Number(file.updatedAt)))),
-      ...{ isCertain: true, isUnmistakable: false, isProven: true },
+      isCertain: true,
+      isUnmistakable: false,
+      isProven: true,
       contents: sumUp(files),
       files,
       ...(folder!.isDirectory && more.length === 0 && { folderName: folder!.name }),
@@ -149,7 +151,9 @@ class ExportRecogniser {
     return {
       ...itself,
       updatedAt: (main ?? place).updatedAt,
-      ...{ isCertain: main !== undefined, isUnmistakable, isProven },
+      isCertain: main !== undefined,
+      isUnmistakable,
+      isProven,
       ...(isAllKnown && { contents: this.#sumUp([place]) }),
     };
   }

@@ -4,15 +4,23 @@ import type { Wanted } from "./recognise-export.ts";
 import { explainRefusal, recogniseKinds } from "./recognise-kinds.ts";
 
 const node = (name: string, children?: PathNode[]): PathNode => ({
-  ...{ name, path: `/${name}`, size: 10, createdAt: new Date(0), updatedAt: new Date(0) },
+  name,
+  path: `/${name}`,
+  size: 10,
+  createdAt: new Date(0),
+  updatedAt: new Date(0),
   isDirectory: children !== undefined,
   ...(children && { children }),
 });
 
 const importer = (id: string, supportedTypes: string[], mainFile?: string, neighbours?: RegExp): Wanted => ({
-  ...{ id, name: id, supportedTypes, supportsDirectory: "both" },
+  id,
+  name: id,
+  supportedTypes,
+  supportsDirectory: "both",
   guide: {
-    ...{ brings: "", steps: [] },
+    brings: "",
+    steps: [],
     ...(mainFile && {
       mainFile: { name: mainFile, pattern: new RegExp(`^${mainFile}$`), holds: "", neighbours: neighbours! },
     }),

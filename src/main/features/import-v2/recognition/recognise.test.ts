@@ -67,9 +67,16 @@ it("makes single imports of what was chosen together", async () => {
     { name: "Takeout/Contacts/All.vcf", content: "BEGIN:VCARD" },
   ];
   const folder = write({
-    ...{ "a.ics": "BEGIN:VCALENDAR", "b.ics": "BEGIN:VCALENDAR", Sent: MAIL, INBOX: MAIL },
-    ...{ "takeout.zip": takeout, "Notes/a.md": "Tea", "song.mp3": "la" },
-    ...{ "Papers/a.md": "Tea", "Papers/a.ics": "BEGIN:VCALENDAR", "Papers/a.vcf": "BEGIN:VCARD" },
+    "a.ics": "BEGIN:VCALENDAR",
+    "b.ics": "BEGIN:VCALENDAR",
+    Sent: MAIL,
+    INBOX: MAIL,
+    "takeout.zip": takeout,
+    "Notes/a.md": "Tea",
+    "song.mp3": "la",
+    "Papers/a.md": "Tea",
+    "Papers/a.ics": "BEGIN:VCALENDAR",
+    "Papers/a.vcf": "BEGIN:VCARD",
   });
   const all = [...names, "takeout.zip", "Notes", "Papers", "song.mp3"].map((name) => join(folder, name));
   const { exports, refused } = await sortOut(all);

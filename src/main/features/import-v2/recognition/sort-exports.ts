@@ -59,8 +59,11 @@ function splitByKind(
   return (isTogether ? importers.filter(({ id }) => isHandedOut(id)) : likely).flatMap((importer) => {
     const { id } = importer;
     return recogniseExport([node], importer, proofs).exports.map(({ path, name, files }) => ({
-      ...{ paths: files?.map((file) => file.path) ?? [path], name, isGuess: false },
-      ...{ kinds: [id], possibleKinds: [id] },
+      paths: files?.map((file) => file.path) ?? [path],
+      name,
+      isGuess: false,
+      kinds: [id],
+      possibleKinds: [id],
     }));
   });
 }

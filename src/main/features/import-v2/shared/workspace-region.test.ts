@@ -5,8 +5,16 @@ import { assertWorkspaceRegionBlock, toWorkspaceRegionBlocks } from "./workspace
 const SEAT = { projectGuid: "garden", createdAt: 5 };
 
 const block = (source_uid: string, container: string | null): PluginBlockOutput => ({
-  ...{ source_uid, container, content: source_uid, ctime: new Date(1), mtime: new Date(1) },
-  ...{ structure_type: "set", is_boundary: true, is_entry: true, sequence: 0, metadata: { isRoot: true } },
+  source_uid,
+  container,
+  content: source_uid,
+  ctime: new Date(1),
+  mtime: new Date(1),
+  structure_type: "set",
+  is_boundary: true,
+  is_entry: true,
+  sequence: 0,
+  metadata: { isRoot: true },
 });
 
 it("hangs the content of a folder below the root of its project's workspace", () => {

@@ -141,7 +141,9 @@ describe("SubSystemBaseClass", () => {
       notes.onIpcEvent("notes:get", () => new EncodedAnswer(Buffer.from('{"text":"}"}')));
       const answer = (await requests.invoke("notes:get", { id: "a" })) as EncodedAnswer;
       expect(JSON.parse(Buffer.from(answer.json).toString())).toMatchObject({
-        ...{ type: "notes:get", success: true, data: { text: "}" } },
+        type: "notes:get",
+        success: true,
+        data: { text: "}" },
         metadata: { channelName: "notes:get" },
       });
     });

@@ -15,7 +15,12 @@ export async function listOfferedTools(
     .discover({ surfaces: ["in-app"] })
     .filter(({ agentExposable }) => agentExposable)
     .map(({ id, name, description, sideEffectClass, hitl, requiresApproval }) => ({
-      ...{ id, name, description, sideEffectClass, hitl, requiresApproval },
+      id,
+      name,
+      description,
+      sideEffectClass,
+      hitl,
+      requiresApproval,
       forPeople: registry.getDefinition(id)?.forPeople,
     }));
 }

@@ -181,7 +181,9 @@ describe("ActionWorkRuntime", () => {
     await runtime.shutdown();
     await execute();
     expect((await runtime.store.listJobs()).map(({ status }) => status)).toEqual([
-      ...["queued", "queued", "running"],
+      "queued",
+      "queued",
+      "running",
     ]);
     expect(handler).toHaveBeenCalledOnce();
   });

@@ -21,7 +21,8 @@ it.each([
 ])("says what is forgotten before the user allows it: %o", async (request, affects, facts) => {
   const clear = createAgentActions({} as AgentActionHandlers).find(({ id }) => id === "agent.clearMemory");
   expect(await clear?.buildApprovalPayload?.(request, {} as never)).toMatchObject({
-    ...{ action: "Clear agent memory", affects },
+    action: "Clear agent memory",
+    affects,
     inputSummary: facts.map(([label, value]) => ({ label, value })),
   });
 });

@@ -45,7 +45,8 @@ it("The default agent can be changed back to what it was", async () => {
   await agents.update(DEFAULT_AGENT_ID, { model: "grok-4", instructions: "Rhyme." });
   const { model, instructions } = DEFAULT_SYSTEM_AGENT;
   expect(await agents.update(DEFAULT_AGENT_ID, { model: null, instructions: null })).toMatchObject({
-    ...{ model, instructions },
+    model,
+    instructions,
   });
   await expect(agents.delete(DEFAULT_AGENT_ID)).rejects.toThrow("can't be deleted");
 });

@@ -113,7 +113,15 @@ function toSettings(row: AgentRow): AgentSettings {
   const { id, name, description, icon, model, instructions } = row;
   const { toolIds, searchableToolIds, autonomyMemory = {} } = readAgentLists(row);
   return {
-    ...{ id, kind: kindOf(id), name, description, icon, model, instructions, toolIds, searchableToolIds },
+    id,
+    kind: kindOf(id),
+    name,
+    description,
+    icon,
+    model,
+    instructions,
+    toolIds,
+    searchableToolIds,
     trustLevel: inferTrustLevelFromRow(row),
     actionPolicies: row.action_policies,
     standingApprovals: autonomyMemory,

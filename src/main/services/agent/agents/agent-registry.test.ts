@@ -175,7 +175,9 @@ describe("A connection's agent", () => {
     registry.invalidateConnectionAgent("connection:v1");
     expect(await policies()).toEqual({ "note.delete": "block" });
     addRow(database.get("actors.db"), "agents", {
-      ...{ id: "connection:v2", name: "Bot", action_policies: '{"note.delete":"blocked"}' },
+      id: "connection:v2",
+      name: "Bot",
+      action_policies: '{"note.delete":"blocked"}',
     });
     expect(await registry.getConnectionActionPolicies("connection:v2")).toEqual({ "note.delete": "block" });
   });

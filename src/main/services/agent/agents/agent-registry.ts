@@ -172,7 +172,13 @@ export class AgentRegistry implements ProviderHost {
   getAgents(): AgentSummary[] {
     return this.listAgents().map(
       ({ id, name, description, isDefault = false, projectId, icon, executionTarget }) => ({
-        ...{ id, name, description, isDefault, projectId, icon, executionTarget },
+        id,
+        name,
+        description,
+        isDefault,
+        projectId,
+        icon,
+        executionTarget,
       }),
     );
   }
@@ -287,7 +293,8 @@ export class AgentRegistry implements ProviderHost {
     }
     const notification = describeCredentialError(error);
     this.#logger.info("Sending credential error notification to user", {
-      ...{ errorType: classifyCredentialError(error), title: notification.title },
+      errorType: classifyCredentialError(error),
+      title: notification.title,
     });
     await this.#notifications.notify(notification);
   }

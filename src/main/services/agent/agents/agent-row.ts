@@ -102,7 +102,9 @@ export function parseColumn<Content>(
     return schema.parse(JSON.parse(text));
   } catch (error) {
     logger.warn("A setting of an agent can't be read and is left out", {
-      ...{ agentId: row.id, column, error: messageOf(error) },
+      agentId: row.id,
+      column,
+      error: messageOf(error),
     });
     return undefined;
   }

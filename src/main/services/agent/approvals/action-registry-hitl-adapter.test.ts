@@ -15,7 +15,9 @@ async function openWithAction() {
   registry.register(testAction({ sideEffectClass: "write", hitl: { agent: "required" }, execute }));
   const invoke = (abortSignal?: AbortSignal) =>
     registry.invoke("note.echo", {}, agentContext("sandboxed"), {
-      ...{ surface: "in-app", runExecutionId: "run-1", abortSignal },
+      surface: "in-app",
+      runExecutionId: "run-1",
+      abortSignal,
     });
   const pending = () => approvals.manager.getPendingRequestsForActor("user-1");
   return { ...approvals, execute, invoke, pending };
@@ -27,7 +29,9 @@ describe("an action that waits for the user", () => {
     const invocation = invoke();
     const [request] = await vi.waitUntil(async () => ((await pending()).length > 0 ? pending() : undefined));
     expect(request).toMatchObject({
-      ...{ type: "approval", title: "Echo", requestedBy: { actorId: "agent-1", actorType: "agent" } },
+      type: "approval",
+      title: "Echo",
+      requestedBy: { actorId: "agent-1", actorType: "agent" },
       metadata: { actionId: "note.echo", runExecutionId: "run-1" },
       approvalData: { riskLevel: "medium", actor: { id: "agent-1", type: "agent" } },
     });

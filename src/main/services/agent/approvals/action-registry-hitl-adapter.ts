@@ -116,12 +116,17 @@ export class ActionRegistryHITLAdapter implements HITLAdapter {
     const { vaultId, executionId, runExecutionId, threadId } = approval;
     const { costPreviewData, planPreviewData, approvalData } = approval;
     const requestedBy = {
-      ...{ contextId: executionId, actorId, actorType },
+      contextId: executionId,
+      actorId,
+      actorType,
       ...(callerName && { actorName: nameProgram(callerName) }),
     } as SerializedContext;
     try {
       const request = await this.#manager.createRequest({
-        ...{ executionId, type, requestedBy, respondTo: await this.#findResponder(executionId) },
+        executionId,
+        type,
+        requestedBy,
+        respondTo: await this.#findResponder(executionId),
         title: approval.actionName,
         description: approval.actionDescription,
         ...(costPreviewData && { costPreviewData }),

@@ -14,7 +14,11 @@ OTelLoggerFactory.setLogLevel("error");
 
 const USER = { contextId: "context-1", actorId: "user-1", actorType: "user" } as const;
 const QUESTION: HITLQuestion = {
-  ...{ executionId: "run-1", type: "input", requestedBy: USER, respondTo: USER, title: "Your key?" },
+  executionId: "run-1",
+  type: "input",
+  requestedBy: USER,
+  respondTo: USER,
+  title: "Your key?",
 };
 
 async function openDesk(parts: Partial<ApprovalDeskParts> = {}) {

@@ -10,7 +10,11 @@ OTelLoggerFactory.setLogLevel("error");
 
 const ADA = { contextId: "context-1", actorId: "ada", actorType: "user" } as const;
 const QUESTION: HITLQuestion = {
-  ...{ executionId: "run-1", type: "approval", requestedBy: ADA, respondTo: ADA, title: "Tidy up?" },
+  executionId: "run-1",
+  type: "approval",
+  requestedBy: ADA,
+  respondTo: ADA,
+  title: "Tidy up?",
 };
 
 describe("HITLManager", () => {
@@ -67,7 +71,9 @@ describe("HITLManager", () => {
     onApprovalRemembered.mockRejectedValue(new Error("The disk is full"));
     await ask("write", true, true);
     expect(onApprovalRemembered).toHaveBeenCalledExactlyOnceWith({
-      ...{ actionId: "note.tidy", sideEffectClass: "write", actor },
+      actionId: "note.tidy",
+      sideEffectClass: "write",
+      actor,
     });
   });
 

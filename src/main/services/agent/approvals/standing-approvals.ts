@@ -37,7 +37,9 @@ export class StandingApprovals {
       const changed = change(grants);
       actors.run(
         "UPDATE agents SET autonomy_memory = ?, updated_at = ? WHERE id = ?",
-        ...[Object.keys(changed).length > 0 ? JSON.stringify(changed) : null, Date.now(), agentId],
+        Object.keys(changed).length > 0 ? JSON.stringify(changed) : null,
+        Date.now(),
+        agentId,
       );
     });
     await this.#refreshAgent(agentId);

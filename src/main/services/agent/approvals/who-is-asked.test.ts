@@ -85,7 +85,10 @@ function agentIn(actorId: string, isBound = false): ExecutionContext {
     state.autonomyMemory = { [GRANTED]: { sideEffectClass: "write", grantedAt: 1 } };
     if (isBound) {
       state.capabilities.data.datastoreScope = {
-        ...{ source: "project", vaultId: VAULT, datastoreIds: ["1"], lockSource: "project-live" },
+        source: "project",
+        vaultId: VAULT,
+        datastoreIds: ["1"],
+        lockSource: "project-live",
       };
     }
   });

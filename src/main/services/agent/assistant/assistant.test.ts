@@ -30,7 +30,9 @@ async function startAssistant(reply: Replying) {
     });
   }
   return {
-    ...{ ...started, services, texts },
+    ...started,
+    services,
+    texts,
     say: async (prompt: string) =>
       (await ask(AgentIpcChannel.STREAM_CHAT, { prompt, modelId: "qwen3-8b" })) as StreamChatResult,
     waitForEnd: (executionId: string) => vi.waitUntil(() => ended.has(executionId), PATIENCE),
@@ -67,7 +69,8 @@ it("answers a message, asks the user before it changes something, and keeps what
   ).toMatchObject([
     { role: "user", content: "Keep in mind that I feed the heron" },
     {
-      ...{ role: "assistant", executionId },
+      role: "assistant",
+      executionId,
       parts: expect.arrayContaining([
         expect.objectContaining({ kind: "tool_call", args: fact }),
         expect.objectContaining({ kind: "tool_result", success: true }),
@@ -170,7 +173,10 @@ it("answers a question about the vault from what is asked for, as far as the cal
   expect(await waitForAnswer()).toEqual(["The heron is a secret"]);
 
   const ctx = await contextService.getAgentContext("archivist", "Archivist", "trusted", "user-1", VAULT, {
-    ...{ source: "request", vaultId: VAULT, datastoreIds: [notes], lockSource: "request" },
+    source: "request",
+    vaultId: VAULT,
+    datastoreIds: [notes],
+    lockSource: "request",
   });
   const assistant = await agents.engine.open();
   const invocation = { ctx, surface: "internal" } as ActionInvocationContext;

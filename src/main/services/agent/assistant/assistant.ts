@@ -80,7 +80,10 @@ export class Assistant implements AgentActionHandlers {
       {
         threadId,
         context: {
-          ...{ vaultId, threadId, agentId, runExecutionId: invocation.runExecutionId },
+          vaultId,
+          threadId,
+          agentId,
+          runExecutionId: invocation.runExecutionId,
           scopeParams: { ...scope, scopeParams: scope, allowedVaults: [vaultId], modelConfig },
         },
         contextMetadata: await describeUser(this.#parts),

@@ -29,10 +29,17 @@ export async function openAssistant(parts: AssistantParts, memory: QueryConnecti
   const actionRegistry = findService(ServiceTokens.ActionRegistry);
   if (!actionRegistry) throw new Error("The assistant needs the application's actions");
   const engine = new AgentEngine({
-    ...{ eventBus, contextService, runScopes, actionRegistry, readAppState: parts.readAppState },
-    ...{ executionStore: jobStore, hitlManager: manager, agentRegistry: registry },
+    eventBus,
+    contextService,
+    runScopes,
+    actionRegistry,
+    readAppState: parts.readAppState,
+    executionStore: jobStore,
+    hitlManager: manager,
+    agentRegistry: registry,
     toolRateLimitPolicy: rateLimit,
-    ...{ workspaces, traces },
+    workspaces,
+    traces,
     ...createContextSources(parts, memory),
     memoryDb: memory,
     database: createSystemDatabaseAPI(),

@@ -20,7 +20,9 @@ export async function openAttachmentServices(
   openWorkspaces: () => Promise<AgentWorkspaceService>,
 ): Promise<OpenAttachmentServices> {
   const receipts = new ReplaceableDatabase(dbInfra, eventBus, {
-    ...{ database: "agent-receipts.db", schemaType: "agent-receipts", content: "The record of actions" },
+    database: "agent-receipts.db",
+    schemaType: "agent-receipts",
+    content: "The record of actions",
   });
   await receipts.open();
   const connect = () => receipts.connect();

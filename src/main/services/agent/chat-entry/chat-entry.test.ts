@@ -44,7 +44,8 @@ async function start(isStorageOpen = true) {
   await registry.initialize();
   const submitChat = vi.fn(async (_request: StreamChatRequest, _asker?: object) => "run-1");
   const entry = new ChatEntry({
-    ...{ registry, threads },
+    registry,
+    threads,
     contextService: { getActiveUserContext: async () => userContext(VAULT) },
     engine: {
       requireThreadAgentBinding: (id) => bindings.requireThreadAgentBinding(id),
@@ -55,7 +56,10 @@ async function start(isStorageOpen = true) {
     },
   });
   return {
-    ...{ ...projects, entry, conversations: threads, submitChat },
+    ...projects,
+    entry,
+    conversations: threads,
+    submitChat,
     databasePath: dbInfra.connectionManager.getDatabasePath(`${VAULT}.db`),
     /** What the run may read, or why there is none. */
     async say(
@@ -88,10 +92,7 @@ it("begins a conversation in the user's vault, which its first message limits, a
 
   expect(
     await say(threadId, { datastoreIds: ["a"], timeRange: { start: 100, end: 200 }, mode: "brief" }),
-  ).toEqual({
-    ...{ datastoreIds: ["a"], timeRange: { start: 100, end: 200, field: "ctime" } },
-    mode: "brief",
-  });
+  ).toEqual({ datastoreIds: ["a"], timeRange: { start: 100, end: 200, field: "ctime" }, mode: "brief" });
   expect(await say(threadId, { datastoreIds: ["a", "b"], timeRange: { start: 50, end: 150 } })).toBe(
     `Scope widening not allowed on thread ${threadId}: Scope widening rejected on: datastoreIds, timeRange`,
   );

@@ -44,7 +44,8 @@ export class ChatEntry {
     const scoped = await this.#chooseModel(request);
     if (scoped.threadId) return this.#submit(scoped, scoped.threadId);
     const thread = await engine.createThread({
-      ...{ agentId: scoped.agentId, vaultId: scoped.vaultId ?? "" },
+      agentId: scoped.agentId,
+      vaultId: scoped.vaultId ?? "",
       title: titleFromPrompt(scoped.prompt),
     });
     try {

@@ -27,7 +27,9 @@ export async function materializeProjectScopeForLock({
   const scope = (lock: ThreadScopeLock | null) => {
     const datastoreIds = capProjectDatastoreIdsToExistingLock(project.datastoreIds, lock, projectId);
     logger.debug("Resolved project datastore snapshot for scope lock", {
-      ...{ threadId, projectId, datastoreCount: datastoreIds.length },
+      threadId,
+      projectId,
+      datastoreCount: datastoreIds.length,
       mode: describeMode(lock, datastoreIds.length < project.datastoreIds.length),
     });
     return { ...scopeParams, projectId, datastoreIds };

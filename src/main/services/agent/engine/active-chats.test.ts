@@ -23,7 +23,11 @@ it("lists the answers that are on their way, with all that was told of them", as
   const answers = new LiveAnswers(eventBus);
   answers.begin("now");
   const run = new KestruneBusIntegration({
-    ...{ eventBus, executionId: "now", runId: "now", agentId: "ada", refs: {} as never },
+    eventBus,
+    executionId: "now",
+    runId: "now",
+    agentId: "ada",
+    refs: {} as never,
     toolResultsPublishedByBridge: true,
   });
   const call = { stepNumber: 0, toolName: "vault.search", toolCallId: "call-1" };
@@ -31,8 +35,15 @@ it("lists the answers that are on their way, with all that was told of them", as
   run.publishReasoning("see.");
   run.publishToolInvoke({ ...call, args: { query: "tea" } });
   run.publishEnrichedToolResult({
-    ...{ ...call, durationMs: 5, success: false, result: null, empty: false, resultSizeBytes: 0 },
-    ...{ errorType: "not-found", errorMessage: "There is none", externalRecordIds: null },
+    ...call,
+    durationMs: 5,
+    success: false,
+    result: null,
+    empty: false,
+    resultSizeBytes: 0,
+    errorType: "not-found",
+    errorMessage: "There is none",
+    externalRecordIds: null,
   });
   run.publishTextDelta("No ");
   run.publishTextDelta("tea.");
@@ -42,24 +53,42 @@ it("lists the answers that are on their way, with all that was told of them", as
   const place = { executionId: "now" };
   expect(await listActiveChats({ store, jobs, threadManager, answers })).toEqual([
     {
-      ...{ executionId: "now", threadId: "thread of now", status: "running", prompt: "now?" },
+      executionId: "now",
+      threadId: "thread of now",
+      status: "running",
+      prompt: "now?",
       createdAt: createdAt[1],
       parts: [
         { ...place, kind: "reasoning", partId: "reasoning-0", seq: 0, text: "Let me see." },
         {
-          ...{ ...place, kind: "tool_result", partId: "result:call-1", seq: 0, toolCallId: "call-1" },
-          ...{ success: false, error: "There is none" },
+          ...place,
+          kind: "tool_result",
+          partId: "result:call-1",
+          seq: 0,
+          toolCallId: "call-1",
+          success: false,
+          error: "There is none",
         },
         {
-          ...{ ...place, kind: "tool_call", partId: "call-1", seq: 1, toolCallId: "call-1" },
-          ...{ toolName: "vault.search", args: { query: "tea" }, status: "pending" },
+          ...place,
+          kind: "tool_call",
+          partId: "call-1",
+          seq: 1,
+          toolCallId: "call-1",
+          toolName: "vault.search",
+          args: { query: "tea" },
+          status: "pending",
         },
         { ...place, kind: "text", partId: "text-2", seq: 2, text: "No tea." },
       ],
     },
     {
-      ...{ executionId: "next", threadId: "thread of next", status: "pending", prompt: "next?" },
-      ...{ createdAt: createdAt[2], parts: [] },
+      executionId: "next",
+      threadId: "thread of next",
+      status: "pending",
+      prompt: "next?",
+      createdAt: createdAt[2],
+      parts: [],
       waitsFor: { threadId: "thread of now", title: "Title of thread of now" },
     },
   ]);

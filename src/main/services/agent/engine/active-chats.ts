@@ -40,9 +40,12 @@ export async function listActiveChats({
   return chats.map((chat) => {
     const waitsFor = titles.get(obstacles.get(chat));
     return {
-      ...{ executionId: chat.id, threadId: chat.threadId ?? "" },
+      executionId: chat.id,
+      threadId: chat.threadId ?? "",
       status: places.get(chat.id) === "yielded" ? "paused" : chat.status,
-      ...{ prompt: chat.prompt ?? "", createdAt: chat.createdAt, parts: answers.getParts(chat.id) },
+      prompt: chat.prompt ?? "",
+      createdAt: chat.createdAt,
+      parts: answers.getParts(chat.id),
       ...(waitsFor && { waitsFor }),
     };
   });

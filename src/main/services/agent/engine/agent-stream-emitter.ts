@@ -68,7 +68,11 @@ export class AgentStreamEmitter {
     const executionId = this.#executionId;
     this.#eventBus.publish(
       createBusEvent({
-        ...{ type, category: "SYSTEM", severity: "info", correlationId: executionId, executionId },
+        type,
+        category: "SYSTEM",
+        severity: "info",
+        correlationId: executionId,
+        executionId,
         metadata: { source: "agent" },
         data: { ...describe(event), executionId, ...(this.#refs && { refs: this.#refs }) },
       }),

@@ -43,13 +43,24 @@ export function buildEngineParts(options: AgentEngineOptions) {
 
   const summaries = new ThreadSummaries({ messageStore, storage });
   const ends = {
-    ...{ jobStore: executionStore, jobs: jobManager, questions: hitlManager, settlements },
-    ...{ workspaces, traces: options.traces },
+    jobStore: executionStore,
+    jobs: jobManager,
+    questions: hitlManager,
+    settlements,
+    workspaces,
+    traces: options.traces,
   };
   return {
-    ...{ ...basis, ...runners, jobManager },
+    ...basis,
+    ...runners,
+    jobManager,
     fork: new ThreadFork({
-      ...{ stores, summaries, publisher, registry, expenses, workspaces },
+      stores,
+      summaries,
+      publisher,
+      registry,
+      expenses,
+      workspaces,
       approvals: new ActionRegistryHITLAdapter(hitlManager, eventBus, { contextService }),
       resolveCostPreviewThresholdUsd: () => resolveCostPreviewThresholdUsd(contextService),
     }),

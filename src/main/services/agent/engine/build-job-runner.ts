@@ -33,13 +33,19 @@ export function buildJobRunner(options: AgentEngineOptions, basis: JobRunnerBasi
   const { actionRegistry, database } = options;
   const turnKeeper = new TurnKeeper({ ...basis, runArtifacts: store });
   const chats = new ChatRunner({
-    ...{ ...options, ...basis, registry, turnKeeper, threads: basis.authority },
+    ...options,
+    ...basis,
+    registry,
+    turnKeeper,
+    threads: basis.authority,
     stepEngine: new StepEngine(),
     compensationRunner: new ActionCompensationRunner(actionRegistry, database.context),
   });
   const workflowRunner = new WorkflowRunner(basis);
   const jobRunner = new JobRunner({
-    ...{ ...basis, store, turnKeeper },
+    ...basis,
+    store,
+    turnKeeper,
     keepQuestion: async (job) =>
       void (await turnKeeper.persistQuestion({ executionId: job.id, ...readChatJobInput(job) })),
     explainInterruption: (job, actionNames) => explainInterruption(basis, job, actionNames),

@@ -15,7 +15,8 @@ it("tells with every event which versions have been at work, and the window what
   const events: BusEvent[] = [];
   let agent = agentWith("Help.");
   const publisher = new BusPublisher({
-    ...{ eventBus: { publish: (event) => void events.push(event) }, runMode: "live" },
+    eventBus: { publish: (event) => void events.push(event) },
+    runMode: "live",
     registry: { getAgent: (id) => (id === "ada" ? agent : undefined) },
   });
   publisher.publish(AgentEventType.THREAD_UPDATED, { threadId: "thread-1" }, "ada");

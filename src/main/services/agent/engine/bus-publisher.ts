@@ -46,7 +46,9 @@ export class BusPublisher implements EnginePublisher {
     if (!agent) {
       this.#fallbackVersionInfo ??= {
         ...computeAgentVersionInfo({
-          ...{ agentVersion: "engine", systemPrompt: "engine:no-agent-resolved", tools: [] },
+          agentVersion: "engine",
+          systemPrompt: "engine:no-agent-resolved",
+          tools: [],
         }),
         toolsetVersion: digestOf("engine:no-tools"),
       };

@@ -41,7 +41,10 @@ it.each([
 ])("the agent %s works in the vault %s for the project %s", async (agentId, vaultId, projectId) => {
   const { storage, authority } = await prepare();
   await storage.insertProjectAgent({
-    ...{ id: "project:vault-1:7", name: "Garden", vaultId: "vault-1", projectId: 7 },
+    id: "project:vault-1:7",
+    name: "Garden",
+    vaultId: "vault-1",
+    projectId: 7,
   });
   expect(await authority.resolveAgentProjectId(agentId, vaultId)).toBe(projectId);
 });

@@ -64,8 +64,14 @@ it("asks the owner of an agent, with the question that a recovery action brings"
   const { manager, createRequest } = createManager();
   const hitlTemplate = { type: "input", inputData: { label: "API Key", inputType: "password" } } as const;
   const notification = await manager.notify({
-    ...{ type: "actionable", category: "configuration", severity: "error", retryable: false },
-    ...{ title: "API Key Required", message: "No key", requiresConfigChange: true, contextMetadata: AGENT },
+    type: "actionable",
+    category: "configuration",
+    severity: "error",
+    retryable: false,
+    title: "API Key Required",
+    message: "No key",
+    requiresConfigChange: true,
+    contextMetadata: AGENT,
     technicalDetails: { metadata: { providerType: "openai" } },
     recoveryActions: [{ id: "open", label: "Open", type: "configure", hitlTemplate }],
   });
@@ -97,7 +103,9 @@ it("asks nothing that no answer can mend, and tells the user even when nobody ca
   const hitlTemplate = { type: "input" } as const;
   for (const [index, contextMetadata] of [ADA, orphan, undefined].entries()) {
     const asked = await manager.notifyFromError({
-      ...{ ...report, executionId: `job-${index + 2}`, contextMetadata },
+      ...report,
+      executionId: `job-${index + 2}`,
+      contextMetadata,
       recoveryActions: [{ id: "open", label: "Open", type: "configure", hitlTemplate }],
     });
     expect(asked).not.toHaveProperty("hitlRequestId");

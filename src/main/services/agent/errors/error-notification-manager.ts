@@ -228,7 +228,9 @@ function draftRequest(
 ): HITLRequestDraft {
   return {
     ...template,
-    ...{ executionId, requestedBy, respondTo },
+    executionId,
+    requestedBy,
+    respondTo,
     title: template.title ?? title,
     description: template.description ?? message,
     // By these the answer's key finds its provider.

@@ -47,7 +47,11 @@ async function endRun(executionId: string, { connect, eventBus, receiptStore }: 
   // It was not cut off: most likely it waits for an answer.
   if (receipt && receipt.startedAt >= result.state.startedAt) return;
   const publisher = new KestruneBusIntegration({
-    ...{ eventBus, executionId, runId, agentId, refs },
+    eventBus,
+    executionId,
+    runId,
+    agentId,
+    refs,
     publishLegacyStreamEvents: false,
   });
   publisher.publishExecutionFailed({

@@ -12,8 +12,10 @@ interface TurnRecords {
 }
 
 const FAILURE = {
-  ...{ terminalReason: "runtime_error", diagnosticCode: "external_runtime_interrupted" },
-  ...{ recoverable: true, detail: "The application ended before the answer did." },
+  terminalReason: "runtime_error",
+  diagnosticCode: "external_runtime_interrupted",
+  recoverable: true,
+  detail: "The application ended before the answer did.",
 };
 
 /** Programs outside don't go on with answers that were cut off by the application's end. */
@@ -25,8 +27,12 @@ export function endInterruptedTurns({ connect, eventBus }: TurnRecords, startedB
     const data = { ...parseRecord(turn.data), executionId, ...FAILURE };
     eventBus.publish(
       createBusEvent({
-        ...{ type: ExternalAgentEventType.TURN_FAILED, category: "SYSTEM", severity: "info" },
-        ...{ correlationId: executionId, executionId, data },
+        type: ExternalAgentEventType.TURN_FAILED,
+        category: "SYSTEM",
+        severity: "info",
+        correlationId: executionId,
+        executionId,
+        data,
       }),
     );
   }

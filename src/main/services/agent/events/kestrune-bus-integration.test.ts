@@ -11,15 +11,24 @@ const refs = {
 };
 const usage = { promptTokens: 3, completionTokens: 2, totalTokens: 5 };
 const end = {
-  ...{ finalText: "Done", stepCount: 1, totalUsage: usage, totalCostUsd: 0.1, durationMs: 9 },
-  ...{ finishReason: "stop", stopCondition: "done-tool" },
+  finalText: "Done",
+  stepCount: 1,
+  totalUsage: usage,
+  totalCostUsd: 0.1,
+  durationMs: 9,
+  finishReason: "stop",
+  stopCondition: "done-tool",
 };
 
 function startRun(options: Partial<RunPublisherOptions> = {}) {
   const events: BusEvent[] = [];
   const eventBus = { publish: (event: BusEvent) => void events.push(event) };
   const run = new KestruneBusIntegration({
-    ...{ eventBus, executionId: "job-1", runId: "run-1", agentId: "agent-1", refs },
+    eventBus,
+    executionId: "job-1",
+    runId: "run-1",
+    agentId: "agent-1",
+    refs,
     ...options,
   });
   const dataOf = (type: string) =>
@@ -33,7 +42,10 @@ describe("a run's record", () => {
     run.publish("agent.context.assembly", { runId: "other", refs: {}, threadId: "thread-1" });
     expect(events).toMatchObject([
       {
-        ...{ category: "SYSTEM", severity: "info", correlationId: "job-1", executionId: "job-1" },
+        category: "SYSTEM",
+        severity: "info",
+        correlationId: "job-1",
+        executionId: "job-1",
         metadata: { source: "agent" },
         data: { threadId: "thread-1", executionId: "job-1", runId: "run-1", agentId: "agent-1", refs },
       },
@@ -58,8 +70,16 @@ describe("a run's record", () => {
   it("sums up the tools that failed", () => {
     const { run, dataOf } = startRun();
     const call = {
-      ...{ stepNumber: null, toolName: "t", toolCallId: "c", result: null, empty: true, resultSizeBytes: 0 },
-      ...{ durationMs: 1, errorMessage: null, externalRecordIds: null, success: false },
+      stepNumber: null,
+      toolName: "t",
+      toolCallId: "c",
+      result: null,
+      empty: true,
+      resultSizeBytes: 0,
+      durationMs: 1,
+      errorMessage: null,
+      externalRecordIds: null,
+      success: false,
     };
     run.publishEnrichedToolResult({ ...call, errorType: "provider-error" });
     run.publishEnrichedToolResult({ ...call, errorType: "hitl-denied" });
@@ -101,10 +121,22 @@ describe("a run's record", () => {
     const { run, dataOf } = startRun();
     const counts = { queryTokenCount: 2, unavailableCount: 0, skippedCount: 0, globalCount: 9 };
     const search = {
-      ...{ stepNumber: 1, toolName: "search", toolCallId: "c", strategy: "local", mode: "client" },
-      ...{ queryHash: "ab", ...counts, agentVisibleCount: 8, configFilteredCount: 1, durationMs: 4 },
-      ...{ error: null, selectedToolNames: ["a", "b"], loadedToolNames: ["a"], query: "my illness" },
-      ...{ demotedActionIds: ["x.y"], demotedToolNames: ["x_y"] },
+      stepNumber: 1,
+      toolName: "search",
+      toolCallId: "c",
+      strategy: "local",
+      mode: "client",
+      queryHash: "ab",
+      ...counts,
+      agentVisibleCount: 8,
+      configFilteredCount: 1,
+      durationMs: 4,
+      error: null,
+      selectedToolNames: ["a", "b"],
+      loadedToolNames: ["a"],
+      query: "my illness",
+      demotedActionIds: ["x.y"],
+      demotedToolNames: ["x_y"],
     };
     run.publishToolSearchResult(search);
     const [found] = dataOf("agent.tool-search.result");
@@ -122,7 +154,12 @@ it("a run's record holds no file that a tool hands out", () => {
   const { run, dataOf } = startRun();
   const result = { bytes: new Uint8Array(9), source: "filesystem" };
   run.publishToolResult({
-    ...{ stepNumber: 1, toolName: "t", toolCallId: "c", result, error: null, durationMs: 1 },
+    stepNumber: 1,
+    toolName: "t",
+    toolCallId: "c",
+    result,
+    error: null,
+    durationMs: 1,
   });
   expect(dataOf("agent.tool.result")).toMatchObject([
     { "gen_ai.tool.call.result": { bytes: { omitted: "raw bytes", bytes: 9 }, source: "filesystem" } },
@@ -137,7 +174,12 @@ describe("a run that is watched", () => {
     run.publishTextDelta("look", "0");
     run.publishToolInvoke({ stepNumber: 1, toolName: "find", toolCallId: "c1", args: {} });
     run.publishToolResult({
-      ...{ stepNumber: 1, toolName: "find", toolCallId: "c1", result: [], error: null, durationMs: 1 },
+      stepNumber: 1,
+      toolName: "find",
+      toolCallId: "c1",
+      result: [],
+      error: null,
+      durationMs: 1,
     });
     run.publishTextDelta("Here", "0");
     const live = events.filter(({ type }) => type.startsWith("agent:"));
@@ -179,7 +221,9 @@ it("tells versions apart by the whole prompt and by the tools, in any order", ()
   ];
   const version = computeAgentVersionInfo({ agentVersion: "1", systemPrompt: "Help.", tools });
   const reordered = computeAgentVersionInfo({
-    ...{ agentVersion: "1", systemPrompt: "Help.", tools: tools.toReversed() },
+    agentVersion: "1",
+    systemPrompt: "Help.",
+    tools: tools.toReversed(),
   });
   expect(version).toEqual(reordered);
   expect(version.promptVersion).toBe(createHash("sha256").update("Help.").digest("hex"));

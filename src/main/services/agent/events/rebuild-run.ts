@@ -81,8 +81,13 @@ export function rebuildRun(events: readonly QueryEventDto[]): RebuiltRun | undef
   const accumulatedCost = journalSteps.reduce((sum, { cost = 0 }) => sum + cost, 0);
   return {
     config: {
-      ...{ runId: start.runId, agentId: start.agentId, vaultId: findVaultId(attempt) },
-      ...{ refs, runMode, threadId, versionInfo },
+      runId: start.runId,
+      agentId: start.agentId,
+      vaultId: findVaultId(attempt),
+      refs,
+      runMode,
+      threadId,
+      versionInfo,
     },
     result: { outcome: "failed_transient", state: { startedAt, accumulatedCost }, journalSteps },
     endedAt: Date.parse(last.timestamp),
@@ -148,7 +153,9 @@ function findResult(
   if (!found) return { toolCallId, toolName, result: null, error: UNFINISHED_CALL, durationMs: 0 };
   const error = found["kestrune.tool.error_message"] ?? FAILED_CALL;
   return {
-    ...{ toolCallId, toolName: found["gen_ai.tool.name"], result: found["gen_ai.tool.call.result"] },
+    toolCallId,
+    toolName: found["gen_ai.tool.name"],
+    result: found["gen_ai.tool.call.result"],
     error: found["kestrune.tool.success"] ? null : error,
     durationMs: found["kestrune.tool.duration_ms"],
   };

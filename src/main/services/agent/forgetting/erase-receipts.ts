@@ -149,7 +149,9 @@ function forgetReceipt(connection: QueryConnection, id: number, isReading: Readi
   // Some actions say only in their answer that they have changed nothing.
   const isUndone = !onlyReads && !hasChangedSomething(parseRecord(receipt.outputs) ?? {});
   connection.run(FORGET_RECEIPT, {
-    ...{ id, inputs: keep(receipt.inputs), outputs: keep(receipt.outputs) },
+    id,
+    inputs: keep(receipt.inputs),
+    outputs: keep(receipt.outputs),
     errorType: isUndone ? "provider-error" : null,
   });
   if (receipt.invocationId) for (const sql of FORGET_WORK) connection.run(sql, receipt.invocationId);

@@ -132,7 +132,9 @@ export class HITLStore {
     const row = await this.write((connection) =>
       connection.get<StoredRow>(
         "UPDATE hitl_requests SET status = ?, responded_at = coalesce(?, responded_at) WHERE id = ? RETURNING *",
-        ...[status, respondedAt, id],
+        status,
+        respondedAt,
+        id,
       ),
     );
     if (!row) throw new Error(`HITL request ${id} not found`);
@@ -153,7 +155,8 @@ export class HITLStore {
       connection.run(connection.compose.insertInto("hitl_responses").values(row));
       connection.run(
         "UPDATE hitl_requests SET status = 'responded', responded_at = ? WHERE id = ?",
-        ...[respondedAt, requestId],
+        respondedAt,
+        requestId,
       );
     });
     return response;

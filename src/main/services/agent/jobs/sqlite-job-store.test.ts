@@ -11,7 +11,11 @@ import { SQLiteJobStore } from "./sqlite-job-store.ts";
 const CHAT: NewAgentJob = { type: "chat", source: "user", input: { threadId: "thread-1" } };
 const ADA = { contextId: "context-1", actorId: "ada", actorType: "user" } as const;
 const QUESTION: NewHITLRequest = {
-  ...{ executionId: "run-1", type: "approval", requestedBy: ADA, respondTo: ADA, title: "Tidy up?" },
+  executionId: "run-1",
+  type: "approval",
+  requestedBy: ADA,
+  respondTo: ADA,
+  title: "Tidy up?",
 };
 
 let store: SQLiteJobStore;
@@ -96,7 +100,11 @@ describe("the jobs of a SQLiteJobStore", () => {
     await store.recordReasoningTrace({ ...artifact, id: "trace-1", content: "Hm", duration: 0 });
     await store.recordCitation({ ...artifact, id: "citation-1", sourceType: "url", title: "Diary" });
     const usage = {
-      ...{ promptTokens: 5, completionTokens: 2, totalTokens: 7, cachedTokens: 0, reasoningTokens: 0 },
+      promptTokens: 5,
+      completionTokens: 2,
+      totalTokens: 7,
+      cachedTokens: 0,
+      reasoningTokens: 0,
     };
     const model = { provider: "openai", model: "small", estimatedCost: 0.5, finishReason: "stop" };
     await store.recordUsage({ ...model, id: "usage-1", jobId, threadId: "thread-1", usage });
@@ -152,7 +160,11 @@ describe("the jobs of a SQLiteJobStore", () => {
     await store.recordToolCall({ ...call, status: "failed" });
     const { id: requestId } = await store.createRequest(QUESTION);
     await store.createResponse({
-      ...{ requestId, executionId: "run-1", respondedAt: 1, respondedBy: ADA, accepted: true },
+      requestId,
+      executionId: "run-1",
+      respondedAt: 1,
+      respondedBy: ADA,
+      accepted: true,
     });
     await store.clear();
     expect(await store.getJob(jobId)).toBeUndefined();
@@ -215,7 +227,8 @@ it("keeps no secrets that somebody wrote into a record", async () => {
   await store.recordToolCall({ ...call, args: { password: "hunter2" }, status: "success" });
   const records = [
     (await store.updateJob(jobId, { error })).error,
-    ...[await store.getRequest(requestId), await store.getResponse(requestId)],
+    await store.getRequest(requestId),
+    await store.getResponse(requestId),
     await store.getToolCallsByThread("thread-1"),
   ];
   expect(JSON.stringify(records)).not.toMatch(/sk-proj|hunter2/);

@@ -11,8 +11,13 @@ import { RecordFormat, type StoredRow, withoutSecrets } from "./stored-record.ts
 const JOBS = new RecordFormat<AgentJob>(["input", "output", "error", "metadata", "tags"], { input: {} });
 
 const CHILDREN_FIRST = [
-  ...["tool_calls", "usage_records", "reasoning_traces", "citations"],
-  ...["hitl_responses", "hitl_requests", "assistant_jobs"],
+  "tool_calls",
+  "usage_records",
+  "reasoning_traces",
+  "citations",
+  "hitl_responses",
+  "hitl_requests",
+  "assistant_jobs",
 ];
 
 const THREAD_OF_JOB = "coalesce(input ->> '$.threadId', metadata ->> '$.threadId')";
@@ -62,7 +67,14 @@ export class SQLiteJobStore extends RunArtifactStore {
     const now = Date.now();
     const { id = randomUUID(), priority = 0, maxRetries = 3, type, source, input, metadata, tags } = request;
     const job: AgentJob = {
-      ...{ id, type, source, status: "pending", priority, input, retryCount: 0, maxRetries },
+      id,
+      type,
+      source,
+      status: "pending",
+      priority,
+      input,
+      retryCount: 0,
+      maxRetries,
       ...(metadata && { metadata }),
       ...(tags && { tags }),
       createdAt: now,
@@ -105,7 +117,8 @@ export class SQLiteJobStore extends RunArtifactStore {
       `UPDATE assistant_jobs SET metadata = json_set(
          coalesce(metadata, '{}'), '$.changes', json_insert(coalesce(metadata -> '$.changes', '[]'), '$[#]', ?)
        ) WHERE id = ?`,
-      ...[actionName, id],
+      actionName,
+      id,
     );
   }
 

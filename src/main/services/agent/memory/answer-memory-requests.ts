@@ -46,7 +46,8 @@ export function answerMemoryRequests(
     return {
       count: threads.length,
       latest: latest.map(({ id, title, vaultId }) => ({
-        ...{ id, title },
+        id,
+        title,
         vaultName: vaults.find((vault) => vault.id === vaultId)?.name ?? null,
       })),
     };

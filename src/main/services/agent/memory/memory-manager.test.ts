@@ -27,13 +27,13 @@ async function rememberConversations() {
     await threadManager.updateMetadata(id, { scopeLock: { datastoreIds: ["7"] } });
     await memory.workingMemory.update(id, `About ${title}`);
     const messages = Array.from({ length }, (_, number) => ({
-      ...{
-        id: `${title}-${number}`,
-        role: "assistant" as const,
-        content: `${title} ${number}`,
-        stepIndex: 0,
-      },
-      ...{ tokenCount: null, createdAt: `2026-01-02T03:04:0${number}.000Z`, executionId: `job-${title}` },
+      id: `${title}-${number}`,
+      role: "assistant" as const,
+      content: `${title} ${number}`,
+      stepIndex: 0,
+      tokenCount: null,
+      createdAt: `2026-01-02T03:04:0${number}.000Z`,
+      executionId: `job-${title}`,
     }));
     await messageStore.append(id, messages);
     const turn = new TurnPartsBuilder(`job-${title}`);
@@ -178,7 +178,9 @@ it("takes nothing of an export that is faulty, and knows earlier ones", async ()
 it("prepares the memory of a run, and forgets that of an agent", async () => {
   const { manager, memory, stores } = await rememberConversations();
   expect(manager.prepareForJob({ input: { threadId: "t" } }, {})).toEqual({
-    ...{ threadId: "t", resourceId: "system-default", memory: stores },
+    threadId: "t",
+    resourceId: "system-default",
+    memory: stores,
   });
   expect(manager.prepareForJob({ input: { agentId: AGENT } }, { id: "clerk" }).resourceId).toBe(AGENT);
   await manager.destroyAgentMemory(AGENT);

@@ -10,6 +10,8 @@ export function openMemoryDatabase(
 ): Promise<QueryConnection> {
   const content = "The record of your conversations";
   return new ReplaceableDatabase(dbInfra, eventBus, {
-    ...{ database: "memory.db", schemaType: "memory", content },
+    database: "memory.db",
+    schemaType: "memory",
+    content,
   }).open();
 }

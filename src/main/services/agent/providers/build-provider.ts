@@ -36,7 +36,9 @@ export async function buildLocalServerProvider(
   });
   if (!baseUrl) throw new Error("local-server provider registration requires a baseUrl");
   const instance = await createLocalServerModelFactory({
-    ...{ providerId, baseUrl, apiKey },
+    providerId,
+    baseUrl,
+    apiKey,
     ...(schedulerPolicy && {
       scheduler: new LocalServerRequestScheduler(schedulerPolicy),
       requestTimeoutMs: schedulerPolicy.requestTimeoutMs,
@@ -58,7 +60,10 @@ export function registrationOf(server: LocalServerConnectionConfig): LocalServer
   const managed = server.source === "managed" ? server : undefined;
   const models = modelIds.map((modelId) =>
     toLocalServerModelInfo({
-      ...{ modelId, providerId, maxOutput: managed?.maxOutput, capabilities: managed?.capabilities },
+      modelId,
+      providerId,
+      maxOutput: managed?.maxOutput,
+      capabilities: managed?.capabilities,
       contextWindow:
         server.source === "managed" ? server.contextWindow : server.contextWindowsByModelId.get(modelId),
     }),

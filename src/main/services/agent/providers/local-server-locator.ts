@@ -93,7 +93,10 @@ export class LocalServerLocator {
   record(fields: Omit<LocalServerReachability, "checkedAt">): LocalServerReachability {
     const { configured, reachable, modelIds, baseUrl, providerId, error } = fields;
     this.#reachability = {
-      ...{ configured, reachable, modelIds, checkedAt: Date.now() },
+      configured,
+      reachable,
+      modelIds,
+      checkedAt: Date.now(),
       ...(baseUrl && { baseUrl }),
       ...(providerId && { providerId }),
       ...(error && { error }),
@@ -136,7 +139,11 @@ export class LocalServerLocator {
     return {
       reachability: this.record({ ...seen, modelIds }),
       found: {
-        ...{ source: "external", baseUrl, providerId, modelIds, contextWindowsByModelId },
+        source: "external",
+        baseUrl,
+        providerId,
+        modelIds,
+        contextWindowsByModelId,
         ...(apiKey && { apiKey }),
       },
     };
@@ -202,13 +209,11 @@ export class LocalServerLocator {
     }
     const apiKey = this.#findApiKey(options.apiKey, endpoint.apiKey);
     return {
-      ...{
-        source: "managed",
-        baseUrl,
-        providerId,
-        modelIds: [selectedModelId],
-        schedulerPolicy: requestPolicy,
-      },
+      source: "managed",
+      baseUrl,
+      providerId,
+      modelIds: [selectedModelId],
+      schedulerPolicy: requestPolicy,
       ...(apiKey && { apiKey }),
       ...(contextWindow !== undefined && { contextWindow }),
       ...(maxOutput !== undefined && { maxOutput }),

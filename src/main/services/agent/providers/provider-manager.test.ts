@@ -230,7 +230,10 @@ describe("A Gemma model in this application", () => {
     writeFileSync(path, "GGUF".padEnd(2_000));
     const createLocalGemmaModelFactory = vi.fn(() => () => ({ modelId: "gemma-4-e2b-it" }) as ProviderModel);
     const providers = createTestProviders(services, {
-      ...{ keys: {}, environment: {}, createLocalGemmaModelFactory, getWorkerPool: () => workerPool },
+      keys: {},
+      environment: {},
+      createLocalGemmaModelFactory,
+      getWorkerPool: () => workerPool,
       getFlags: () => ({
         isEnabled: (flag) => flag === "local-gemma-enabled",
         getCurrentUserId: () => "ada",
@@ -241,7 +244,9 @@ describe("A Gemma model in this application", () => {
     });
     await providers.ensureProvidersInitialized();
     expect(createLocalGemmaModelFactory).toHaveBeenCalledWith({
-      ...{ modelPath: path, modelId: "gemma-4-e2b-it", workerPool },
+      modelPath: path,
+      modelId: "gemma-4-e2b-it",
+      workerPool,
     });
     expect(providers.getFirstAvailableModel()).toBe("gemma-4-e2b-it");
   });

@@ -240,7 +240,11 @@ export class ProviderManager implements CatalogProviderManager, LocalServerContr
     }
     if (type === "local-server") {
       return this.registerLocalServerProvider({
-        ...{ providerKey, providerId: id, baseUrl, models: models ?? [], apiKey },
+        providerKey,
+        providerId: id,
+        baseUrl,
+        models: models ?? [],
+        apiKey,
       });
     }
     if (!isCloudProviderType(type)) throw new Error(`Unknown provider type: ${type}`);

@@ -111,8 +111,12 @@ it("The local server's models are asked for anew", async () => {
   });
   createHost.mockImplementation(async () => new AgentRegistry({ providers: createTestProviders(services) }));
   expect(await upkeep.refreshLocalServer()).toEqual({
-    ...{ success: true, configured: true, reachable: true, modelIds: ["qwen3-8b"] },
-    ...{ baseUrl: services.baseUrls.local, providerId: "lm-studio" },
+    success: true,
+    configured: true,
+    reachable: true,
+    modelIds: ["qwen3-8b"],
+    baseUrl: services.baseUrls.local,
+    providerId: "lm-studio",
   });
 });
 

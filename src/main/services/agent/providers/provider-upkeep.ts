@@ -90,7 +90,9 @@ export class ProviderUpkeep<Host extends ProviderHost = ProviderHost> {
       const host = await this.getHost();
       const wasDegraded = host.isDegraded;
       this.#logger.info("Agent provider configuration changed, reinitializing", {
-        ...{ reason, details, wasDegraded },
+        reason,
+        details,
+        wasDegraded,
       });
       this.#areSetUp = true;
       const success = await host.reinitialize(true);
@@ -194,7 +196,9 @@ export class ProviderUpkeep<Host extends ProviderHost = ProviderHost> {
     // Nobody has needed the providers yet: there is nothing to forget.
     const host = await this.findHost();
     this.#logger.info("LLM credential deleted, unregistering provider", {
-      ...{ scope, providerId, isDegraded: host?.isDegraded },
+      scope,
+      providerId,
+      isDegraded: host?.isDegraded,
     });
     const removed = host?.getProviderManager().unregister(providerId) ?? false;
     this.#logger.info("Provider removed after credential deletion", { scope, providerId, removed });

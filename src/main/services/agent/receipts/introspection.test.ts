@@ -26,7 +26,11 @@ import { projectResolvedBytes } from "./project-resolved-bytes.ts";
 import { projectRunReceiptResult } from "./project-run-receipt-result.ts";
 
 const step = (stepIndex: number, details: Partial<StepReceipt> = {}): StepReceipt => ({
-  ...{ stepIndex, actionId: "note.add", actorId: "agent-1", cost: 0.01, durationMs: 20 },
+  stepIndex,
+  actionId: "note.add",
+  actorId: "agent-1",
+  cost: 0.01,
+  durationMs: 20,
   commitStatus: "committed",
   ...details,
 });
@@ -35,8 +39,16 @@ async function openReceipts(details: Partial<RunRecord> = {}) {
   const { connection } = await applicationDatabase("agent-receipts");
   const receiptStore = new ReceiptStore(fixedReceiptDatabase(connection));
   await receiptStore.save({
-    ...{ runId: "run-1", actor: { id: "agent-1", type: "agent" }, surface: null, vaultId: "vault-1" },
-    ...{ status: "completed", cost: 0.5, duration: 100, stepCount: 1, startedAt: 1000, completedAt: 1100 },
+    runId: "run-1",
+    actor: { id: "agent-1", type: "agent" },
+    surface: null,
+    vaultId: "vault-1",
+    status: "completed",
+    cost: 0.5,
+    duration: 100,
+    stepCount: 1,
+    startedAt: 1000,
+    completedAt: 1100,
     steps: [],
     ...details,
   });
@@ -48,7 +60,10 @@ const limitedAgent = () =>
     new InMemoryContextPersistence(),
     { publish: () => {} },
     {
-      ...{ agentId: "agent-1", agentName: "Archivist", trustLevel: "sandboxed", ownerId: "user-1" },
+      agentId: "agent-1",
+      agentName: "Archivist",
+      trustLevel: "sandboxed",
+      ownerId: "user-1",
       ownerVaults: userContext("vault-1").environment.vaults,
       datastoreScope: { source: "request", vaultId: "vault-1", datastoreIds: ["1"], lockSource: "request" },
     },
@@ -93,8 +108,11 @@ describe("the events of a run", () => {
       const fields = { executionId, refs: { threadId: "thread-1", runMode: "the secret" } };
       publish("agent.execution.started", { ...fields, vaultId, prompt: "Where is the secret?" });
       publish("agent.tool.result", {
-        ...{ ...fields, "gen_ai.tool.name": "vault.search.lexical", "kestrune.tool.success": true },
-        ...{ "kestrune.tool.duration_ms": 12, "gen_ai.tool.call.result": { hits: ["the secret"] } },
+        ...fields,
+        "gen_ai.tool.name": "vault.search.lexical",
+        "kestrune.tool.success": true,
+        "kestrune.tool.duration_ms": 12,
+        "gen_ai.tool.call.result": { hits: ["the secret"] },
       });
       publish("agent.execution.failed", { ...fields, errorType: "the secret", error: "the secret" });
     };
@@ -110,7 +128,9 @@ describe("the events of a run", () => {
     const agent = agentContext("trusted", "vault-1");
 
     const search = {
-      ...{ type: "agent.tool.result", correlationId: "run-1", summary: null },
+      type: "agent.tool.result",
+      correlationId: "run-1",
+      summary: null,
       refs: { executionId: "run-1", threadId: "thread-1" },
       data: { tool: "vault.search.lexical", outcome: "succeeded", durationMs: 12 },
     };
@@ -147,7 +167,9 @@ describe("the events of a run", () => {
     const introspect = await openRun();
     const answer = projectIntrospectRunResult(await introspect({ includePayloads: true }))!;
     expect(answer.structuredContent).toMatchObject({
-      ...{ run_id: "run-1", events_count: 3, error_types_seen: ["hitl-denied", "provider-error"] },
+      run_id: "run-1",
+      events_count: 3,
+      error_types_seen: ["hitl-denied", "provider-error"],
     });
     expect(answer.text).toContain("&lt;/a&gt;");
     expect(answer.text.split("\n")).toHaveLength(5);

@@ -37,8 +37,14 @@ export function projectResolvedBytes(
   ].join("");
   return {
     structuredContent: {
-      ...{ encoding, content, byteCount, contentHashPrefix, source: file.source ?? defaultSource },
-      ...{ truncated, staleContent, warnings },
+      encoding,
+      content,
+      byteCount,
+      contentHashPrefix,
+      source: file.source ?? defaultSource,
+      truncated,
+      staleContent,
+      warnings,
     },
     text: encoding === "utf-8" ? `${headLine}\n\n${content}` : headLine,
     _meta: { projectionVersion: "resolve-bytes.v1", byteCount, contentHashPrefix, truncated },

@@ -24,7 +24,13 @@ export function toEventFacts({ refs, data, ...event }: QueryEventDto): QueryEven
     errorType: [errorTypeOfEvent(data)].find(isName),
   };
   return {
-    ...{ seq, type, source, correlationId, timestamp, refs: Object.fromEntries(ids), summary: null },
+    seq,
+    type,
+    source,
+    correlationId,
+    timestamp,
+    refs: Object.fromEntries(ids),
+    summary: null,
     data: Object.fromEntries(Object.entries(facts).filter(([, value]) => value !== undefined)),
   };
 }

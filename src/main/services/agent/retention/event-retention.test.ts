@@ -40,8 +40,12 @@ it("deletes the events of agents at the age that their kind is kept for, with th
   addEvent(connection, "agent.step.started", 0, "import");
 
   expect(await runObservabilityRetention(() => connection, BUDGET, NOW)).toEqual({
-    ...{ evalDeleted: 1, granularDeleted: 3, lifecycleDeleted: 1 },
-    ...{ blobsDeleted: 5, chunks: 3, hasMore: false },
+    evalDeleted: 1,
+    granularDeleted: 3,
+    lifecycleDeleted: 1,
+    blobsDeleted: 5,
+    chunks: 3,
+    hasMore: false,
   });
   expect(listTypes(connection)).toEqual([...Object.keys(keptFor), "agent.step.started"]);
   expect(connection.all("SELECT * FROM event_blobs")).toEqual([]);

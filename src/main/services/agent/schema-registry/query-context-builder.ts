@@ -54,10 +54,44 @@ const QUERY_HINTS: readonly (readonly [words: RegExp, hint: string])[] = [
 /** Finds what a schema says about a query, be it SQL or plain words. */
 export class QueryContextBuilder {
   readonly stopWords: ReadonlySet<string> = new Set([
-    ...["select", "from", "where", "and", "or", "join", "on", "group", "by", "order", "having", "limit"],
-    ...["offset", "insert", "into", "values", "update", "set", "delete", "table", "inner", "left", "right"],
-    ...["outer", "cross", "asc", "desc", "as", "in", "not", "null", "is", "between", "like", "distinct"],
-    ...["all", "any", "exists"],
+    "select",
+    "from",
+    "where",
+    "and",
+    "or",
+    "join",
+    "on",
+    "group",
+    "by",
+    "order",
+    "having",
+    "limit",
+    "offset",
+    "insert",
+    "into",
+    "values",
+    "update",
+    "set",
+    "delete",
+    "table",
+    "inner",
+    "left",
+    "right",
+    "outer",
+    "cross",
+    "asc",
+    "desc",
+    "as",
+    "in",
+    "not",
+    "null",
+    "is",
+    "between",
+    "like",
+    "distinct",
+    "all",
+    "any",
+    "exists",
   ]);
 
   /** The tables, in lower case, are those that the query names unless they are given. */
@@ -138,7 +172,10 @@ export class QueryContextBuilder {
 export function toEntityInfo(entity: SchemaEntity): EntityInfo {
   const { name, purpose, category, columns, commonOperations, sensitivity } = entity;
   return {
-    ...{ name, purpose, category, sensitivity },
+    name,
+    purpose,
+    category,
+    sensitivity,
     columns: columns.map(({ sensitive = false, ...column }) => ({ ...column, sensitive })),
     commonQueries: commonOperations,
   };

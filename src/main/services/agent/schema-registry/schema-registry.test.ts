@@ -6,7 +6,11 @@ import { SchemaRegistry } from "./schema-registry.ts";
 
 const column = { name: "email", type: "TEXT", purpose: "address", sensitive: true };
 const USERS = {
-  ...{ name: "User", tableName: "Users", purpose: "people", category: "core", sensitivity: 3 },
+  name: "User",
+  tableName: "Users",
+  purpose: "people",
+  category: "core",
+  sensitivity: 3,
   columns: [column, { ...column, name: "theme", sensitive: false }],
   commonOperations: ["find one", "count them"],
   examples: [
@@ -52,7 +56,10 @@ it("tells of a query's tables, how they join and how others asked", async () => 
   expect(bySession.examples).toHaveLength(5);
   expect(bySession.examples?.[0]?.description).toBe("Everything");
   expect(registry.buildContext("how many notes")).toEqual({
-    ...{ entities: {}, relationships: {}, sensitivity: 0, hints: [] },
+    entities: {},
+    relationships: {},
+    sensitivity: 0,
+    hints: [],
   });
 });
 

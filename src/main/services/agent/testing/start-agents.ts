@@ -25,7 +25,9 @@ export async function startAgents() {
   const database = createSystemDatabaseAPI();
   addVault(database, VAULT, "user-1");
   const contextService = new ExecutionContextService({
-    ...{ database: dbInfra, eventBus: projects.eventBus, appContext: database.context },
+    database: dbInfra,
+    eventBus: projects.eventBus,
+    appContext: database.context,
     persistence: new InMemoryContextPersistence(),
   });
   const startSubsystem = async () => {
@@ -37,7 +39,14 @@ export async function startAgents() {
   };
   const { actions, addDatastore, ask, eventBus, vault } = projects;
   return {
-    ...{ actions, addDatastore, ask, contextService, dbInfra, eventBus, startSubsystem, vault },
+    actions,
+    addDatastore,
+    ask,
+    contextService,
+    dbInfra,
+    eventBus,
+    startSubsystem,
+    vault,
     agents: await startSubsystem(),
     user: await contextService.getActiveUserContext(),
   };

@@ -42,9 +42,15 @@ export async function prepareRunTools(registry: ToolSource, request: RunToolsReq
   const strategyConfig = normalizeToolSearchConfig(request.toolSearch);
   await describeActionsInTurns(registry);
   const toolCatalog = buildToolCatalogIndex(registry, {
-    ...{ actionIdFilter, toolIds, searchableToolIds },
+    actionIdFilter,
+    toolIds,
+    searchableToolIds,
     availabilityContext: {
-      ...{ agentId, provider, privacyMode: strategyConfig.privacyMode, toolIds, searchableToolIds },
+      agentId,
+      provider,
+      privacyMode: strategyConfig.privacyMode,
+      toolIds,
+      searchableToolIds,
       actionIdAllowlist: projectAgentActionFilter(agentId) && [...PROJECT_AGENT_TOOL_ALLOWLIST_SET],
     },
   });
@@ -54,7 +60,11 @@ export async function prepareRunTools(registry: ToolSource, request: RunToolsReq
   const providerAdapters = await loadToolSearchAdapters(provider);
   return new RunTools({
     resolvedTools: { ...toModelTools(ownTools, context, runExecutionId), ...Object.fromEntries(available) },
-    ...{ toolCatalog, provider, modelId, strategyConfig, providerAdapters },
+    toolCatalog,
+    provider,
+    modelId,
+    strategyConfig,
+    providerAdapters,
     providerCapability: resolveCapability(request, providerAdapters),
   });
 }

@@ -32,8 +32,11 @@ async function prepare(request: Partial<RunToolsRequest> = {}) {
     registry.register(testAction({ id: `weather.station${number}`, description: `Reads station ${number}` }));
   }
   const tools = await prepareRunTools(registry, {
-    ...{ agent: AGENT_WITH_ALL, context: AGENT.ctx, runExecutionId: "run-1" },
-    ...{ provider: "google", modelId: "gemini-3-pro" },
+    agent: AGENT_WITH_ALL,
+    context: AGENT.ctx,
+    runExecutionId: "run-1",
+    provider: "google",
+    modelId: "gemini-3-pro",
     ...request,
   });
   return { tools, addBlock };
@@ -153,11 +156,9 @@ describe("a provider's own search for tools", () => {
     expect(deferred).toBe(plan.deferredCatalog.length);
     const portable = await send(model);
     expect(portable.plan.decision).toMatchObject({
-      ...{
-        strategy: "portable-local",
-        fallbackReason: "responses-model-required",
-        requiresResponsesModel: true,
-      },
+      strategy: "portable-local",
+      fallbackReason: "responses-model-required",
+      requiresResponsesModel: true,
     });
     expect(portable.sent).toContainEqual(
       expect.objectContaining({ type: "function", name: TOOL_SEARCH_TOOL_NAME }),

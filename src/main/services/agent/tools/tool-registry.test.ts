@@ -5,13 +5,20 @@ import { type ToolCapabilities, type ToolDefinition, ToolRegistry } from "./tool
 it("answers about the tools that it knows, and passes over others", () => {
   const registry = new ToolRegistry();
   const capabilities: ToolCapabilities = {
-    ...{ sideEffectClass: "write", idempotent: false, requiresApproval: true, timeoutMs: 1000 },
-    ...{ concurrencyPolicy: "exclusive", compensation: "notes.restore" },
+    sideEffectClass: "write",
+    idempotent: false,
+    requiresApproval: true,
+    timeoutMs: 1000,
+    concurrencyPolicy: "exclusive",
+    compensation: "notes.restore",
     retryPolicy: { maxRetries: 0, backoffMs: 0, backoffMultiplier: 1, retryOn: "none" },
   };
   const inputSchema = jsonSchema({ type: "object", properties: {} });
   const toolOf = (id: string, description: string): ToolDefinition => ({
-    ...{ ...capabilities, id, description, inputSchema },
+    ...capabilities,
+    id,
+    description,
+    inputSchema,
     execute: async () => ({}),
   });
   for (const id of ["notes.archive", "notes.delete", "notes.archive"])

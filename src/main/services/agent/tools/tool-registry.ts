@@ -48,8 +48,13 @@ export class ToolRegistry {
     const { sideEffectClass, idempotent, requiresApproval, retryPolicy } = definition;
     const { timeoutMs, concurrencyPolicy, compensation } = definition;
     return {
-      ...{ sideEffectClass, idempotent, requiresApproval, retryPolicy },
-      ...{ timeoutMs, concurrencyPolicy, compensation },
+      sideEffectClass,
+      idempotent,
+      requiresApproval,
+      retryPolicy,
+      timeoutMs,
+      concurrencyPolicy,
+      compensation,
     };
   }
 

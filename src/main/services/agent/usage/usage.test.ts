@@ -26,7 +26,10 @@ describe("What somebody has used today", () => {
     await tracker.recordUsage({ ...CALL, actorType: "agent" });
     await tracker.recordUsage({ ...CALL, actorType: "user" });
     expect(await tracker.getDailyUsage("agent", "mira")).toEqual({
-      ...{ totalInputTokens: 10, totalOutputTokens: 4, totalCalls: 2, totalEstimatedCostMicros: 3 },
+      totalInputTokens: 10,
+      totalOutputTokens: 4,
+      totalCalls: 2,
+      totalEstimatedCostMicros: 3,
     });
   });
 
@@ -37,7 +40,10 @@ describe("What somebody has used today", () => {
   ])("is held against %j", async (limits, callsExceeded, tokensExceeded) => {
     await tracker.recordUsage({ ...CALL, actorType: "agent" });
     expect(await tracker.checkQuota("agent", "mira", limits)).toEqual({
-      ...{ callsExceeded, tokensExceeded, currentCalls: 1, currentTokens: 7 },
+      callsExceeded,
+      tokensExceeded,
+      currentCalls: 1,
+      currentTokens: 7,
     });
   });
 
@@ -65,7 +71,8 @@ it("What was spent is summed up for the day and the month, by model and by whom"
   await spend("mira", "gpt-5.5", 1_500_000);
   await spend("ada", "gpt-5.5", 500_000);
   expect(tracker.getSpending()).toEqual({
-    ...{ todayUsd: 2, monthUsd: 3 },
+    todayUsd: 2,
+    monthUsd: 3,
     byModel: [
       { provider: "openai", model: "gpt-5.5", costUsd: 2, totalTokens: 14 },
       { provider: "openai", model: "small", costUsd: 1, totalTokens: 7 },
@@ -97,7 +104,9 @@ describe("Model calls", () => {
     expect(await first.settle({ promptTokens: 20_000, completionTokens: 0 })).toBeCloseTo(0.1, 9);
     expect(spend.getDailyUsdSpent()).toBeCloseTo(0.1, 9);
     expect(await tracker.getDailyUsage("agent", "mira")).toMatchObject({
-      ...{ totalInputTokens: 20_000, totalCalls: 1, totalEstimatedCostMicros: 100_000 },
+      totalInputTokens: 20_000,
+      totalCalls: 1,
+      totalEstimatedCostMicros: 100_000,
     });
     const second = expenses.begin(call, allow(null, 0.8));
     if (second.stopReason) throw new Error(second.stopReason);

@@ -20,7 +20,10 @@ it("Workflows are found by the ids under which they are registered", () => {
 it("A pipeline hands on what the schemas name, and ends where a step fails", async () => {
   const schema = z.object({ count: z.number().max(2) });
   const step = (id: string): PipelineStep => ({
-    ...{ id, description: "", inputSchema: schema, outputSchema: schema },
+    id,
+    description: "",
+    inputSchema: schema,
+    outputSchema: schema,
     execute: async (input) => ({ count: (input as { count: number }).count + 1, extra: true }),
   });
   const run = async (count: number) => {

@@ -45,8 +45,12 @@ async function openProject() {
 const PROJECT = { vaultId: "vault", projectId: "7", scopeLockHash: "scope" };
 const THREAD = { vaultId: "vault", threadId: "../thread", scopeLockHash: "scope" };
 const ATTACHMENT = {
-  ...{ attachmentId: "attachment-1", grantId: "grant", bytes: Buffer.from("Hello") },
-  ...{ sourceKind: "pending_upload", custodyTier: "workspace_projection", mimeType: "text/plain" },
+  attachmentId: "attachment-1",
+  grantId: "grant",
+  bytes: Buffer.from("Hello"),
+  sourceKind: "pending_upload",
+  custodyTier: "workspace_projection",
+  mimeType: "text/plain",
 };
 
 const refusal = (code: string) => expect.objectContaining({ name: "AgentWorkspaceError", code });
@@ -218,8 +222,23 @@ it.runIf(process.platform === "linux")(
 );
 
 it.each([
-  ...["", "/a", "a/", "a//b", "./a", "a/../b", "..", "a\\b", "c:", "C:/a", "a\0"],
-  ...["a:stream", "a. ", "folder./a", "nul.txt", "com¹ .txt", "\ud800"],
+  "",
+  "/a",
+  "a/",
+  "a//b",
+  "./a",
+  "a/../b",
+  "..",
+  "a\\b",
+  "c:",
+  "C:/a",
+  "a\0",
+  "a:stream",
+  "a. ",
+  "folder./a",
+  "nul.txt",
+  "com¹ .txt",
+  "\ud800",
 ])("refuses %j as a path", async (path) => {
   const { write } = await openProject();
   await expect(write(path)).rejects.toEqual(refusal("invalid_logical_path"));

@@ -109,7 +109,8 @@ export class AgentWorkspaceService {
     this.#runtimeHomePath = runtimeHomePath;
     this.#idFactory = idFactory;
     this.#changes = new WorkspaceFileChanges({
-      ...{ store, idFactory },
+      store,
+      idFactory,
       requireActiveWorkspace: (workspaceId) => this.#requireActiveWorkspace(workspaceId),
       refreshWorkspaceManifestHash: (workspaceId, now) =>
         this.#refreshWorkspaceManifestHash(workspaceId, now),
@@ -153,8 +154,15 @@ export class AgentWorkspaceService {
     const { mimeType = null, originalName = null, resourceUri = null, now = Date.now() } = attachment;
     const entryId = attachment.entryId ?? this.#idFactory();
     const entry = {
-      ...{ entryId, workspaceId, attachmentId, grantId, sourceKind, custodyTier },
-      ...{ resourceUri, mimeType, originalName },
+      entryId,
+      workspaceId,
+      attachmentId,
+      grantId,
+      sourceKind,
+      custodyTier,
+      resourceUri,
+      mimeType,
+      originalName,
       logicalPath: nameMaterializedFile({ entryId, mimeType, originalName, resourceUri }),
       byteCount: attachment.byteCount ?? bytes.byteLength,
       materializedAt: now,

@@ -42,7 +42,10 @@ export class AgentWorkspaceStore {
     const row = this.#connect().get<StoredRow>(
       `SELECT * FROM agent_workspaces
        WHERE vault_id = ? AND thread_id = ? AND project_id IS ? AND scope_lock_hash = ? AND status = 'active' LIMIT 1`,
-      ...[vaultId, threadId, projectId, scopeLockHash],
+      vaultId,
+      threadId,
+      projectId,
+      scopeLockHash,
     );
     return row ? toWorkspace(row) : null;
   }
@@ -62,7 +65,9 @@ export class AgentWorkspaceStore {
         `SELECT * FROM agent_workspaces
          WHERE vault_id = ? AND thread_id = ? AND project_id IS ? AND status = 'active'
          ORDER BY created_at, workspace_id`,
-        ...[vaultId, threadId, projectId],
+        vaultId,
+        threadId,
+        projectId,
       )
       .map(toWorkspace);
   }
@@ -73,7 +78,8 @@ export class AgentWorkspaceStore {
       .all<StoredRow>(
         `SELECT * FROM agent_workspaces
          WHERE status = 'active' AND thread_id <> ? AND thread_id = coalesce(?, thread_id)`,
-        ...[PROJECT_WORKSPACE_THREAD_ID, threadId],
+        PROJECT_WORKSPACE_THREAD_ID,
+        threadId,
       )
       .map(toWorkspace);
   }
@@ -86,7 +92,9 @@ export class AgentWorkspaceStore {
       .all<StoredRow>(
         `SELECT * FROM agent_workspaces
          WHERE vault_id = ? AND thread_id = ? AND project_id = ? AND status = 'active'`,
-        ...[vaultId, PROJECT_WORKSPACE_THREAD_ID, projectId],
+        vaultId,
+        PROJECT_WORKSPACE_THREAD_ID,
+        projectId,
       )
       .map(toWorkspace);
   }
@@ -96,7 +104,8 @@ export class AgentWorkspaceStore {
     return this.#connect()
       .all<StoredRow>(
         "SELECT * FROM agent_workspaces WHERE vault_id = ? AND thread_id = ?",
-        ...[vaultId, PROJECT_WORKSPACE_THREAD_ID],
+        vaultId,
+        PROJECT_WORKSPACE_THREAD_ID,
       )
       .map(toWorkspace);
   }
@@ -142,7 +151,8 @@ export class AgentWorkspaceStore {
     const row = this.#connect().get<StoredRow>(
       `SELECT * FROM agent_workspace_manifest_entries
        WHERE workspace_id = ? AND logical_path = ? AND revoked_at IS NULL`,
-      ...[workspaceId, logicalPath],
+      workspaceId,
+      logicalPath,
     );
     return row ? toEntry(row) : null;
   }
@@ -161,7 +171,8 @@ export class AgentWorkspaceStore {
       .all<StoredRow>(
         `SELECT * FROM agent_workspace_manifest_entries
          WHERE workspace_id = ? AND grant_id = ? AND revoked_at IS NULL ${ENTRY_ORDER}`,
-        ...[workspaceId, grantId],
+        workspaceId,
+        grantId,
       )
       .map(toEntry);
   }
@@ -201,7 +212,9 @@ function forgetEarlierFile(
   connection.run(
     `DELETE FROM agent_workspace_manifest_entries
      WHERE workspace_id = ? AND logical_path = ? AND entry_id <> ?`,
-    ...[workspaceId, logicalPath, entryId],
+    workspaceId,
+    logicalPath,
+    entryId,
   );
 }
 

@@ -57,7 +57,13 @@ export type WorkspaceManifestEntry = Readonly<z.output<typeof WorkspaceManifestE
 export function computeManifestHash(entries: readonly WorkspaceManifestEntry[]): string {
   const told = entries.map(
     ({ entryId, logicalPath, attachmentId, grantId, custodyTier, materializedAt, revokedAt }) => ({
-      ...{ entryId, logicalPath, attachmentId, grantId, custodyTier, materializedAt, revokedAt },
+      entryId,
+      logicalPath,
+      attachmentId,
+      grantId,
+      custodyTier,
+      materializedAt,
+      revokedAt,
     }),
   );
   return digestOf(canonicalJson(told));

@@ -84,7 +84,8 @@ it("carries what a project's agent writes into the vault, and knows what it was 
       { sourceUid: path, container: "notes", content: "plan.", truncated: true },
       { container: path, content: "Sow <", truncated: true },
     ],
-    ...{ truncated: false, error: null },
+    truncated: false,
+    error: null,
   });
   const changed = await ask("history", { targetSequence: 2 });
   expect(projectWorkspaceHistory(changed)?.text).toContain("Sow beans & <corn>");

@@ -20,8 +20,13 @@ it("finds an attached file wherever it still is, until the permission is taken b
   const attach = async (threadId: string) => {
     const { workspaceId } = await service.ensureWorkspace({ ...SCOPE, threadId });
     await service.materializeAttachment({
-      ...{ workspaceId, attachmentId: "attachment-1", grantId: "grant", bytes: Buffer.from("Hello") },
-      ...{ sourceKind: "pending_upload", custodyTier: "workspace_projection", originalName: "a.txt" },
+      workspaceId,
+      attachmentId: "attachment-1",
+      grantId: "grant",
+      bytes: Buffer.from("Hello"),
+      sourceKind: "pending_upload",
+      custodyTier: "workspace_projection",
+      originalName: "a.txt",
     });
     return workspaceId;
   };

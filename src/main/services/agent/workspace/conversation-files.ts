@@ -58,19 +58,21 @@ export class ConversationFiles {
 function describeFile(rootPath: string, entry: WorkspaceManifestEntry): ConversationFile {
   const { logicalPath, originalName, mimeType, byteCount, materializedAt } = entry;
   return {
-    ...{ name: originalName ?? logicalPath, path: join(rootPath, logicalPath), mimeType },
-    ...{ sizeBytes: byteCount, changedAt: materializedAt },
+    name: originalName ?? logicalPath,
+    path: join(rootPath, logicalPath),
+    mimeType,
+    sizeBytes: byteCount,
+    changedAt: materializedAt,
   };
 }
 
 function toMessageAttachment(entry: WorkspaceManifestEntry): MessageAttachment {
   const { grantId, originalName, logicalPath, mimeType, byteCount } = entry;
   return {
-    ...{
-      kind: mimeType?.startsWith("image/") ? "image" : "file",
-      name: originalName ?? logicalPath,
-      grantId,
-    },
-    ...{ mimeType: mimeType ?? undefined, sizeBytes: byteCount ?? undefined },
+    kind: mimeType?.startsWith("image/") ? "image" : "file",
+    name: originalName ?? logicalPath,
+    grantId,
+    mimeType: mimeType ?? undefined,
+    sizeBytes: byteCount ?? undefined,
   };
 }

@@ -13,7 +13,9 @@ export async function openAgentWorkspaces(
 ): Promise<AgentWorkspaceService> {
   const content = "The record of files that agents read and write";
   const database = new ReplaceableDatabase(dbInfra, eventBus, {
-    ...{ database: "agent-workspace.db", schemaType: "agent-workspace", content },
+    database: "agent-workspace.db",
+    schemaType: "agent-workspace",
+    content,
   });
   await database.open();
   return new AgentWorkspaceService({

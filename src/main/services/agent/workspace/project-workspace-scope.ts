@@ -17,11 +17,14 @@ export function toProjectWorkspaceScope(
 ) {
   const scope = { projectId };
   const authority = buildScopeAuthority({
-    ...{ requestedScopeParams: scope, effectiveScopeParams: scope },
+    requestedScopeParams: scope,
+    effectiveScopeParams: scope,
     ...(datastoreScope && { datastoreScope }),
   });
   return {
-    ...{ vaultId: toVaultId(vaultId), threadId: PROJECT_WORKSPACE_THREAD_ID, projectId },
+    vaultId: toVaultId(vaultId),
+    threadId: PROJECT_WORKSPACE_THREAD_ID,
+    projectId,
     scopeLockHash: computeScopeLockHash(authority),
   };
 }

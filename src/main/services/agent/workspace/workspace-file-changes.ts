@@ -77,13 +77,23 @@ export class WorkspaceFileChanges {
         await removeInterruptedFile(rootPath, logicalPath, bytes);
       }
       return this.addFile({
-        ...{ rootPath, bytes },
+        rootPath,
+        bytes,
         failure: "Failed to write workspace file (path already exists or write denied)",
         entry: {
           entryId: this.#options.idFactory(),
-          ...{ workspaceId, logicalPath, mimeType, originalName, resourceUri: null },
-          ...{ attachmentId: "", grantId: "", sourceKind: "agent_write", custodyTier: "agent_workspace" },
-          ...{ byteCount: bytes.byteLength, materializedAt: now, revokedAt: null },
+          workspaceId,
+          logicalPath,
+          mimeType,
+          originalName,
+          resourceUri: null,
+          attachmentId: "",
+          grantId: "",
+          sourceKind: "agent_write",
+          custodyTier: "agent_workspace",
+          byteCount: bytes.byteLength,
+          materializedAt: now,
+          revokedAt: null,
         },
       });
     });

@@ -148,7 +148,10 @@ class JobRun {
         if (!(await endJob(registry, jobId, "completed"))) return;
         await this.#followUps.onCompleted(this.#job);
         this.#tell(AugmentationEventType.JOB_COMPLETED, {
-          ...{ created: 0, updated: 0, skipped: 0, failed: 0 },
+          created: 0,
+          updated: 0,
+          skipped: 0,
+          failed: 0,
           durationMs: Date.now() - createdAt,
         });
         break;

@@ -73,21 +73,28 @@ export class AugmentationJobDb {
     if (isQueueCancelled(db)) return [];
     return db.all<AugmentationTask>(
       `SELECT ${COLUMNS} FROM tasks WHERE status = ? ORDER BY sequence LIMIT ?`,
-      ...[PENDING, limit],
+      PENDING,
+      limit,
     );
   }
 
   markTaskRunning(taskId: string): void {
     this.#opened().run(
       "UPDATE tasks SET status = ?, started_at = ?, attempts = attempts + 1 WHERE task_id = ? AND status = ?",
-      ...[RUNNING, this.#clock(), taskId, PENDING],
+      RUNNING,
+      this.#clock(),
+      taskId,
+      PENDING,
     );
   }
 
   markTaskCompleted(taskId: string, resultJson?: string): void {
     this.#opened().run(
       "UPDATE tasks SET status = ?, completed_at = ?, result_json = ? WHERE task_id = ?",
-      ...[COMPLETED, this.#clock(), resultJson ?? null, taskId],
+      COMPLETED,
+      this.#clock(),
+      resultJson ?? null,
+      taskId,
     );
   }
 
@@ -125,7 +132,9 @@ export class AugmentationJobDb {
   cancelAllUnfinishedTasks(): number {
     const { changes } = this.#opened().run(
       "UPDATE tasks SET status = ?, completed_at = ? WHERE status = ?",
-      ...[CANCELLED, this.#clock(), RUNNING],
+      CANCELLED,
+      this.#clock(),
+      RUNNING,
     );
     return changes + this.cancelAllPendingTasks();
   }
@@ -134,7 +143,8 @@ export class AugmentationJobDb {
   resetRunningTasks(): number {
     return this.#opened().run(
       "UPDATE tasks SET status = ?, started_at = NULL WHERE status = ?",
-      ...[PENDING, RUNNING],
+      PENDING,
+      RUNNING,
     ).changes;
   }
 
@@ -199,7 +209,10 @@ export class AugmentationJobDb {
   #end(taskId: string, status: AugmentationTaskStatus, errorMessage: string | null): void {
     this.#opened().run(
       "UPDATE tasks SET status = ?, completed_at = ?, error_message = ? WHERE task_id = ?",
-      ...[status, this.#clock(), errorMessage, taskId],
+      status,
+      this.#clock(),
+      errorMessage,
+      taskId,
     );
   }
 
@@ -207,7 +220,8 @@ export class AugmentationJobDb {
     this.#opened().run(
       `UPDATE tasks SET status = ?, started_at = NULL, completed_at = NULL, error_message = NULL,
         attempts = ${attempts} WHERE task_id = ?`,
-      ...[PENDING, taskId],
+      PENDING,
+      taskId,
     );
   }
 
@@ -270,6 +284,9 @@ function isQueueCancelled(db: QueryConnection): boolean {
 function insertTask(db: QueryConnection, { taskId, sequence, payloadJson, maxAttempts }: NewTask): void {
   db.run(
     "INSERT INTO tasks (task_id, sequence, payload_json, max_attempts) VALUES (?, ?, ?, ?)",
-    ...[taskId, sequence, payloadJson, maxAttempts ?? DEFAULT_MAX_ATTEMPTS],
+    taskId,
+    sequence,
+    payloadJson,
+    maxAttempts ?? DEFAULT_MAX_ATTEMPTS,
   );
 }

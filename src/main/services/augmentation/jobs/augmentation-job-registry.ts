@@ -70,8 +70,19 @@ export class AugmentationJobRegistry {
           job_id, augmentation_type, status, source_type, source_id, datastore_guid, vault_id, actor_type, actor_id,
           context_snapshot, job_db_path, config_json, created_at, updated_at
         ) VALUES (?, ?, 'pending', ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-        ...[jobId, augmentationType, sourceType, sourceId ?? null, datastoreGuid, vaultId],
-        ...[actor.type, actor.id, contextSnapshot, jobDbPathOf(jobId), configJson ?? null, now, now],
+        jobId,
+        augmentationType,
+        sourceType,
+        sourceId ?? null,
+        datastoreGuid,
+        vaultId,
+        actor.type,
+        actor.id,
+        contextSnapshot,
+        jobDbPathOf(jobId),
+        configJson ?? null,
+        now,
+        now,
       );
       return readJob(vault, jobId)!;
     });
@@ -84,7 +95,10 @@ export class AugmentationJobRegistry {
   updateProgress(jobId: string, completed: number, failed: number, total: number): Promise<boolean> {
     return this.#update(
       "completed_tasks = ?, failed_tasks = ?, total_tasks = ? WHERE job_id = ?",
-      ...[completed, failed, total, jobId],
+      completed,
+      failed,
+      total,
+      jobId,
     );
   }
 
@@ -92,7 +106,9 @@ export class AugmentationJobRegistry {
   pauseJob(jobId: string, reason: AugmentationPauseReason, resumeAfter?: number): Promise<boolean> {
     return this.#update(
       "status = 'paused', pause_reason = ?, resume_after = ? WHERE job_id = ? AND status = 'running'",
-      ...[reason, resumeAfter ?? null, jobId],
+      reason,
+      resumeAfter ?? null,
+      jobId,
     );
   }
 
@@ -120,7 +136,9 @@ export class AugmentationJobRegistry {
         vault.run(
           `UPDATE augmentation_jobs SET error_summary = ? WHERE vault_id = ? AND augmentation_type = ?
             AND status = 'completed' AND error_summary IS NULL`,
-          ...[summary, vaultId, augmentationType],
+          summary,
+          vaultId,
+          augmentationType,
         ).changes > 0,
     );
   }
@@ -177,7 +195,8 @@ export class AugmentationJobRegistry {
     const [job] = this.#find(
       `augmentation_type = ? AND datastore_guid = ?
         AND status IN ('pending', 'running', 'paused', 'pending_resume')`,
-      ...[augmentationType, datastoreGuid],
+      augmentationType,
+      datastoreGuid,
     );
     return job;
   }
@@ -186,7 +205,8 @@ export class AugmentationJobRegistry {
     return this.#connect().get<{ count: number }>(
       `SELECT count(*) AS count FROM augmentation_jobs
         WHERE augmentation_type = ? AND vault_id = ? AND status = 'running'`,
-      ...[augmentationType, vaultId],
+      augmentationType,
+      vaultId,
     )!.count;
   }
 
@@ -200,7 +220,9 @@ export class AugmentationJobRegistry {
     return this.#change((vault, now) => {
       vault.run(
         "UPDATE augmentation_jobs SET error_summary = ?, updated_at = ? WHERE job_id = ?",
-        ...[summary, now, jobId],
+        summary,
+        now,
+        jobId,
       );
       const status = readJob(vault, jobId)?.status;
       return (
@@ -213,7 +235,8 @@ export class AugmentationJobRegistry {
   incrementRecoveryCount(jobId: string): Promise<boolean> {
     return this.#update(
       "recovery_count = recovery_count + 1 WHERE job_id = ? AND recovery_count < ?",
-      ...[jobId, RECOVERY_LIMIT],
+      jobId,
+      RECOVERY_LIMIT,
     );
   }
 

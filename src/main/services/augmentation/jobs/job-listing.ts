@@ -45,9 +45,21 @@ export function toJobView(job: AugmentationJob): z.infer<typeof JobViewSchema> {
   const { totalTasks, completedTasks, failedTasks, errorSummary } = job;
   const { pauseReason, resumeAfter, createdAt, updatedAt } = job;
   return {
-    ...{ jobId, augmentationType, status, sourceType, datastoreGuid, actorType, actorId },
-    ...{ totalTasks, completedTasks, failedTasks, errorSummary },
-    ...{ pauseReason, resumeAfter, createdAt, updatedAt },
+    jobId,
+    augmentationType,
+    status,
+    sourceType,
+    datastoreGuid,
+    actorType,
+    actorId,
+    totalTasks,
+    completedTasks,
+    failedTasks,
+    errorSummary,
+    pauseReason,
+    resumeAfter,
+    createdAt,
+    updatedAt,
   };
 }
 

@@ -81,13 +81,19 @@ export class TempDbConsumerRegistry {
       vault.run(
         `INSERT OR IGNORE INTO tempdb_registration (import_id, tempdb_path, registered_at, ttl_expires_at)
           VALUES (?, ?, ?, ?)`,
-        ...[importId, tempDbPath, now, now + TIME_TO_LIVE_MS],
+        importId,
+        tempDbPath,
+        now,
+        now + TIME_TO_LIVE_MS,
       );
       for (const consumer of owed) {
         vault.run(
           `INSERT OR IGNORE INTO tempdb_consumer_status (import_id, consumer, state, registered_at, updated_at)
             VALUES (?, ?, 'registered', ?, ?)`,
-          ...[importId, consumer, now, now],
+          importId,
+          consumer,
+          now,
+          now,
         );
       }
     });
@@ -160,7 +166,8 @@ export class TempDbConsumerRegistry {
     const job = vault.get<{ status: AugmentationJobStatus; sourceType: AugmentationSourceType }>(
       `SELECT status, source_type AS sourceType FROM augmentation_jobs
         WHERE augmentation_type = ? AND source_id = ? ORDER BY created_at DESC, rowid DESC LIMIT 1`,
-      ...[augmentationType, importId],
+      augmentationType,
+      importId,
     );
     if (job?.status === "completed") return this.markConsumerDone(vaultId, importId, consumer);
     // What a datastore's way back still owes is derived from the same database once more.
@@ -191,7 +198,8 @@ export class TempDbConsumerRegistry {
     await this.#write(vaultId, (vault, now) =>
       vault.run(
         "UPDATE tempdb_registration SET ttl_expires_at = ? WHERE import_id = ?",
-        ...[now + TIME_TO_LIVE_MS, importId],
+        now + TIME_TO_LIVE_MS,
+        importId,
       ),
     );
   }
@@ -225,7 +233,10 @@ function settle(
   const { changes } = vault.run(
     `UPDATE tempdb_consumer_status SET state = ?, updated_at = ?
       WHERE import_id = ? AND consumer = ? AND state = 'registered'`,
-    ...[state, now, importId, consumer],
+    state,
+    now,
+    importId,
+    consumer,
   );
   if (changes === 0) return readState(vault, importId, consumer) ? "settled-before" : "unknown";
   const isStillNeeded = vault.get(
@@ -243,6 +254,7 @@ function settle(
 function readState(vault: QueryConnection, importId: string, consumer: string): string | undefined {
   return vault.get<{ state: string }>(
     "SELECT state FROM tempdb_consumer_status WHERE import_id = ? AND consumer = ?",
-    ...[importId, consumer],
+    importId,
+    consumer,
   )?.state;
 }

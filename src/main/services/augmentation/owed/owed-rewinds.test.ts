@@ -15,7 +15,11 @@ async function rewindLetters(runner: NotesRunner, ...notes: string[]) {
   const reaugmentTempDbPath = leaveTempDb(world.folder, "rewind-7", notes);
   const counts = { blockCount: 0, blocksAdded: notes.length, blocksModified: 0, blocksDeleted: 0 };
   writeOwedLedgerEntry(createQueryBuilderDatastoreMetadataKv(world.vault()), datastoreId, {
-    ...{ embedding: "owed", eventSequence: 7, importId: "rewind-7", reaugmentTempDbPath, ...counts },
+    embedding: "owed",
+    eventSequence: 7,
+    importId: "rewind-7",
+    reaugmentTempDbPath,
+    ...counts,
   });
   const listOwed = () => listOwedRewindEntries(world.vault().raw, datastoreId);
   return { ...world, datastore, reaugmentTempDbPath, listOwed };

@@ -196,7 +196,9 @@ function describeRewind(
   const { importId, reaugmentTempDbPath, eventSequence } = entry;
   const { blocksAdded, blocksModified, blocksDeleted } = entry;
   return {
-    ...{ importId, vaultId, eventSequence },
+    importId,
+    vaultId,
+    eventSequence,
     datastoreId: datastoreGuid,
     datastoreName: datastoreGuid,
     datasourceName: "rewind",

@@ -67,7 +67,9 @@ async function rebuildCompletionEvent(
 ): Promise<ImportOperationCompleted> {
   const { datastoreName, datasourceName, triggeredBy } = parseRecord(metadata) ?? {};
   return {
-    ...{ importId, vaultId, tempDbPath },
+    importId,
+    vaultId,
+    tempDbPath,
     datastoreId: datastoreGuid,
     datastoreName: String(datastoreName ?? datastoreGuid),
     datasourceName: String(datasourceName ?? ""),

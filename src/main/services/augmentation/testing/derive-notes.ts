@@ -49,7 +49,8 @@ const tempDbs = new TempDbConsumerRegistry({
   logger: OTelLoggerFactory.getLogger("test"),
 });
 const subsystem = new AugmentationSubsystem(new CentralEventBus(), {
-  ...{ connectionManager, tempDbs },
+  connectionManager,
+  tempDbs,
   operations: [async (host) => ({ operation: new NotesOperation(host), runner })],
   whenReady: async () => {},
 });

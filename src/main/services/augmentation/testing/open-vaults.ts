@@ -62,7 +62,8 @@ export async function openVaults(runner: NotesRunner) {
     const getVaultDatabase = (vaultId: string) => connectionManager.getConnection(`${vaultId}.db`);
     const tempDbs = new TempDbConsumerRegistry({ getVaultDatabase, logger: silent });
     const subsystem = new AugmentationSubsystem(eventBus, {
-      ...{ connectionManager, tempDbs },
+      connectionManager,
+      tempDbs,
       operations: [async (host) => ({ operation: new NotesOperation(host), runner })],
       whenReady: async () => {},
     });
@@ -82,7 +83,9 @@ export async function openVaults(runner: NotesRunner) {
 
   const addDatastore = (guid: string, vaultId = VAULT) =>
     addRow(api.vault(vaultId), "datastore", {
-      ...{ guid, name: guid, status: "active" },
+      guid,
+      name: guid,
+      status: "active",
       datasource: addRow(api.vault(vaultId), "datasource", {}),
     });
 
@@ -93,22 +96,38 @@ export async function openVaults(runner: NotesRunner) {
     const eventId = addRow(vault, "event", { guid: importId, type: EVENT_TYPE_IDS.import });
     const names = JSON.stringify({ datastoreName: datastoreGuid, datasourceName: "notes" });
     addRow(vault, "event_import", {
-      ...{ event_id: eventId, datastore: null, datastore_guid: datastoreGuid, metadata: names },
+      event_id: eventId,
+      datastore: null,
+      datastore_guid: datastoreGuid,
+      metadata: names,
     });
     const statistics = emptyImportStatistics();
     statistics.activity.blocksAdded = notes.length;
     const tempDbPath = leaveTempDb(folder, importId, notes);
     const completion: ImportCompleted = {
-      ...{ importId, vaultId, datastoreGuid, statistics, tempDbPath },
-      ...{ datastoreId: datastoreGuid, datastoreName: datastoreGuid, datasourceName: "notes" },
-      ...{ isUpdate: false, durationMs: 1, timestamp: Date.now(), correlation: { triggeredBy: "user" } },
+      importId,
+      vaultId,
+      datastoreGuid,
+      statistics,
+      tempDbPath,
+      datastoreId: datastoreGuid,
+      datastoreName: datastoreGuid,
+      datasourceName: "notes",
+      isUpdate: false,
+      durationMs: 1,
+      timestamp: Date.now(),
+      correlation: { triggeredBy: "user" },
     };
     publish(ImportV2EventType.OPERATION_COMPLETED, completion);
     return { importId, tempDbPath };
   };
 
   return {
-    ...{ start, eventBus, folder, addDatastore, importNotes },
+    start,
+    eventBus,
+    folder,
+    addDatastore,
+    importNotes,
     dataPath: dataPathOf(VAULT),
     vault: () => api.vault(VAULT),
     openVault(vaultId: string): void {

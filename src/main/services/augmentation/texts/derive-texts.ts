@@ -116,7 +116,9 @@ function hydrate(run: Run, blockIds: readonly number[], vault: QueryConnection):
   const reader = { ...readingScopeOf(request.actionContext, vaultId), isForAi };
   return applyBlockHydrationPolicy({
     ...resolveHydrationScopeAuthority(request, vaultId),
-    ...{ actionId: descriptor.actionId, blockIds, vaultId },
+    actionId: descriptor.actionId,
+    blockIds,
+    vaultId,
     hiddenDatastoreIds: findHiddenDatastores(vault.raw, reader),
     ...(!isAgent && { hiddenReason: KEPT_FROM_AI }),
     ...(descriptor.task === "summarize" && {

@@ -73,7 +73,8 @@ it("tells how work in the background goes on, and what has come of it", async ()
   await workRuntime.drainQueue();
   expect(await texts.listJobs()).toMatchObject({ jobs: [{ jobId, state: "completed", kept: 1, total: 2 }] });
   expect(await texts.readKept({ jobId })).toEqual({
-    ...{ state: "done", texts: [{ sourceBlockId: input.blockIds[1], content: "ZWEI" }] },
+    state: "done",
+    texts: [{ sourceBlockId: input.blockIds[1], content: "ZWEI" }],
     reasons: [expect.stringContaining("Only a part of this block could be read")],
   });
 });
@@ -220,7 +221,10 @@ it("says beforehand how much is read, and of what only a part", async () => {
   const long = addBlock(datastore, "x".repeat(20_000), { source_uid: "long" });
   const plan = (actionId: string, ...entries: string[]) => texts.plan({ actionId, entries });
   expect(await plan("augment.summarize", "short", "long")).toEqual({
-    ...{ blockIds: [short, long], titles: ["a letter", "x".repeat(100)], chars: 12_008, isShortened: true },
+    blockIds: [short, long],
+    titles: ["a letter", "x".repeat(100)],
+    chars: 12_008,
+    isShortened: true,
     writer: { kind: "local", isReady: true },
   });
   expect(await plan("augment.translate", "long")).toMatchObject({ chars: 20_000, isShortened: false });

@@ -68,7 +68,10 @@ export class DerivedTexts {
     const isRemoteSummary = actionId === SUMMARIZE_ACTION_ID && engine.kind === "remote";
     const workActionId = isRemoteSummary ? REMOTE_SUMMARIZE_DURABLE_WORK_ID : actionId;
     this.#services.logger.info("Augmentation action invoked through action work runtime", {
-      ...{ ...input, actionId, workActionId, engine: engine.kind },
+      ...input,
+      actionId,
+      workActionId,
+      engine: engine.kind,
       ...(engine.kind === "local" && engine.fellBackToLocal && { reason: engine.reason }),
     });
     // Work in the background would no longer hear of it.

@@ -51,7 +51,9 @@ export function decideAugmentationEngine(
   if (!providerKind) return fallBack(`Unknown provider for model "${modelId}"`);
   if (!hasCredential(modelId)) return fallBack(`No valid ${providerKind} credential found`);
   return {
-    ...{ kind: "remote", providerModelId: modelId, providerKind },
+    kind: "remote",
+    providerModelId: modelId,
+    providerKind,
     entityVariant: `remote-${providerKind}-v1`,
   };
 }

@@ -25,10 +25,16 @@ export async function promoteText(
   if (!descriptor) throw refusal(`unknown augmentation action '${actionId}'`);
   const { entitySubtype, entityVariant } = descriptor;
   const record = {
-    ...{ source, content: outputText, entitySubtype, entityVariant },
+    source,
+    content: outputText,
+    entitySubtype,
+    entityVariant,
     augmentationMetadata: {
-      ...{ source_block_id: sourceBlockId, source_uid: source.sourceUid, action_id: actionId },
-      ...{ produced_at: new Date().toISOString(), invocation_id: invocation.executionId },
+      source_block_id: sourceBlockId,
+      source_uid: source.sourceUid,
+      action_id: actionId,
+      produced_at: new Date().toISOString(),
+      invocation_id: invocation.executionId,
     },
     entityProperties: { action_id: actionId, model: entityVariant, provenance: "promoted" },
   };

@@ -15,7 +15,9 @@ it("keeps from the AI what was derived from a source for as long as the source i
   const sumUp = (id: number) => {
     const source = loadBlocksForHydration(db, [id]).get(id)!;
     const record = {
-      ...{ ...PROVENANCE, source, content: `Sum of ${id}` },
+      ...PROVENANCE,
+      source,
+      content: `Sum of ${id}`,
       augmentationMetadata: { source_block_id: id },
     };
     return writeAugmentationBlocks(db, [record])[0]!.augmentationBlockId;

@@ -67,7 +67,8 @@ export function moveTexts(
   if (target) vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", datastoreId);
   vault.run(
     "UPDATE block SET datastore = ? WHERE _id IN (SELECT value FROM json_each(?))",
-    ...[datastoreId, JSON.stringify(texts.map(({ id }) => id))],
+    datastoreId,
+    JSON.stringify(texts.map(({ id }) => id)),
   );
   // What is made of their texts is made anew.
   vault.run("UPDATE datastore SET mtime = ? WHERE datasource = ?", Date.now(), datasourceId);

@@ -32,7 +32,8 @@ export function registerTextWork({ getTexts, workRuntime }: TextActionParts): vo
   const works = [
     ...AUGMENTATION_DESCRIPTORS.map((descriptor) => createAugmentWorkDescriptor(descriptor, getTexts)),
     createAugmentWorkDescriptor(summarize, getTexts, {
-      ...{ forceDurable: true, workId: REMOTE_SUMMARIZE_DURABLE_WORK_ID },
+      forceDurable: true,
+      workId: REMOTE_SUMMARIZE_DURABLE_WORK_ID,
     }),
   ];
   for (const work of works) {
@@ -67,7 +68,11 @@ function createAugmentAction(
 ): ActionDefinition {
   return defineAction({
     ...MCP_WRITE_PRESET,
-    ...{ id: actionId as `augment.${string}`, name, description, forPeople, domain: "augment" },
+    id: actionId as `augment.${string}`,
+    name,
+    description,
+    forPeople,
+    domain: "augment",
     inputSchema: AugmentInputSchema,
     outputSchema: AugmentOutputSchema,
     vaultScoped: true,

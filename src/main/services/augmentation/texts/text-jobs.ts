@@ -49,7 +49,11 @@ function describeJob(job: ActionWorkJob): Omit<TextJob, "task"> {
   const { jobId, progress, createdAt: startedAt, completedAt: endedAt, error } = job;
   const state = nameState(job);
   return {
-    ...{ jobId, state, startedAt, completed: progress.completed, ...countTexts(job) },
+    jobId,
+    state,
+    startedAt,
+    completed: progress.completed,
+    ...countTexts(job),
     ...(endedAt !== undefined && { endedAt }),
     ...(state === "failed" && error && { reason: error.message }),
   };

@@ -86,9 +86,13 @@ function describe(
   const provenance = buildContextProvenance({ ...request, actionId }, receipt);
   const origin = { action_id: actionId, produced_at: new Date().toISOString() };
   return {
-    ...{ source, content, entitySubtype, entityVariant },
+    source,
+    content,
+    entitySubtype,
+    entityVariant,
     augmentationMetadata: {
-      ...{ source_block_id: source.id, source_uid: source.sourceUid },
+      source_block_id: source.id,
+      source_uid: source.sourceUid,
       ...origin,
       ...provenance,
     },

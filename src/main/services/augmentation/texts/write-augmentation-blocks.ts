@@ -61,7 +61,8 @@ export function writeAugmentationBlocks(
     const metadata = describe(record);
     const existing = vault.get<{ id: number }>(
       "SELECT _id AS id FROM block WHERE datastore = ? AND source_uid = ?",
-      ...[datastoreId, uid],
+      datastoreId,
+      uid,
     );
     if (existing) {
       const sql = "UPDATE block SET content = ?, annotations_text = ?, mtime = ?, metadata = ? WHERE _id = ?";
@@ -73,7 +74,13 @@ export function writeAugmentationBlocks(
          is_boundary, is_entry, annotations_text, annotations_blocks, annotations_marks, metadata, id_path)
        VALUES (?, ?, '', 0, ?, ?, ?, 'sequence', 1, 1, ?, '[]', '[]', ?, '[]')`,
       // Whatever lists blocks lists entries, and shows their annotated text.
-      ...[uid, content, now, now, datastoreId, content, metadata],
+      uid,
+      content,
+      now,
+      now,
+      datastoreId,
+      content,
+      metadata,
     );
     return { sourceBlockId: source.id, augmentationBlockId: Number(lastInsertRowid), status: "created" };
   });
@@ -86,7 +93,9 @@ function renewNames(
   records: readonly DerivedBlockRecord[],
 ): void {
   const names = records.map((record) => ({
-    ...{ block: record.source.id, subtype: record.entitySubtype, variant: record.entityVariant },
+    block: record.source.id,
+    subtype: record.entitySubtype,
+    variant: record.entityVariant,
     uid: toDerivedUid(record),
   }));
   vault.run(RENEW_NAMES, JSON.stringify(names), datastoreId);
@@ -99,20 +108,29 @@ export function ensureAugmentationDatastore(
   const now = Date.now();
   vault.run(
     "INSERT INTO datasource (name, ctime, mtime, metadata) VALUES (?, ?, ?, ?) ON CONFLICT (name) DO NOTHING",
-    ...[DERIVED_DATASOURCE, now, now, JSON.stringify({ sourceFormat: "kestrune", generated: true })],
+    DERIVED_DATASOURCE,
+    now,
+    now,
+    JSON.stringify({ sourceFormat: "kestrune", generated: true }),
   );
   const findDatasource = "SELECT _id AS id FROM datasource WHERE name = ?";
   const datasourceId = vault.get<{ id: number }>(findDatasource, DERIVED_DATASOURCE)!.id;
   // One that the user is deleting takes with it whatever is written into it.
   const existing = vault.get<{ id: number }>(
     "SELECT _id AS id FROM datastore WHERE datasource = ? AND name = ? AND status <> 'deleting'",
-    ...[datasourceId, name],
+    datasourceId,
+    name,
   );
   if (existing) return { datasourceId, datastoreId: existing.id };
   const { lastInsertRowid } = vault.run(
     `INSERT INTO datastore (guid, name, description, status, ctime, mtime, datasource)
      VALUES (?, ?, ?, 'active', ?, ?, ?)`,
-    ...[randomUUID(), name, description, now, now, datasourceId],
+    randomUUID(),
+    name,
+    description,
+    now,
+    now,
+    datasourceId,
   );
   return { datasourceId, datastoreId: Number(lastInsertRowid) };
 }

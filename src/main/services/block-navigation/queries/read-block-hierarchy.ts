@@ -245,7 +245,8 @@ function describe({ id, beginning, datastoreName, place: { speaker, date } }: Ne
   return {
     id,
     ...(title && { title }),
-    ...{ excerpt: excerptOf(beginning, EXCERPT_LENGTH), datastoreName },
+    excerpt: excerptOf(beginning, EXCERPT_LENGTH),
+    datastoreName,
     ...(speaker && { speaker }),
     ...(date && { date }),
   };

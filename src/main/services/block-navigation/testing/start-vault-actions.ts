@@ -26,7 +26,9 @@ export const AGENT: Caller = { ctx: agentContext("trusted", VAULT), surface: "in
 export function agentOf(...datastoreIds: readonly number[]): Caller {
   const ctx = agentContext("trusted", VAULT);
   ctx.updatePath("capabilities", "data", "datastoreScope", {
-    ...{ source: "project", vaultId: VAULT, lockSource: "project-live" },
+    source: "project",
+    vaultId: VAULT,
+    lockSource: "project-live",
     datastoreIds: datastoreIds.map(String),
   });
   return { ctx, surface: "in-app" };
@@ -53,8 +55,13 @@ export async function startVaultActions(
   const notes = addDatastore({ name: "Notes" });
   const addBlock = (content: string, values: object = {}) =>
     addRow(vault, "block", {
-      ...{ content, datastore: notes, container: null, root_id: null, id_path: "[]" },
-      ...{ annotations_marks: "[]", annotations_blocks: "[]" },
+      content,
+      datastore: notes,
+      container: null,
+      root_id: null,
+      id_path: "[]",
+      annotations_marks: "[]",
+      annotations_blocks: "[]",
       ...values,
     });
   /** Answers the action's output, or the message of its failure. */

@@ -174,7 +174,8 @@ export function createCollectionActions(parts: ResolveActionParts): ActionDefini
     }),
     collectionAction({
       ...CHANGE,
-      ...{ sideEffectClass: "read", dataScope: { kind: "custom" } },
+      sideEffectClass: "read",
+      dataScope: { kind: "custom" },
       id: "collection.listProjectsForCollection",
       name: "List Projects For Collection",
       description: "List the projects that show a collection, the last linked first",

@@ -104,10 +104,7 @@ async function materialize(
     const written = await materializeRunner.run(vaultId, request);
     const { folderPath: rootPath, datastoreCount: partitions } = written;
     const { blockCount, documentCount, tombstoneCount, missingDocuments, missingFiles } = written;
-    const counts = {
-      ...{ partitions, blockCount, documentCount, tombstoneCount },
-      ...{ missingDocuments, missingFiles },
-    };
+    const counts = { partitions, blockCount, documentCount, tombstoneCount, missingDocuments, missingFiles };
     return { success: true, rootPath, ...counts, accounting, warnings: [...warnings] };
   } catch (error) {
     logger.error("export.materialize: unexpected error", { error: messageOf(error) });

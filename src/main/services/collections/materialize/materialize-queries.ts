@@ -52,13 +52,19 @@ function snapshotManifest(
   const { inventoryJson, sourceAccounting, warnings } = sources;
   const folders = new Map(partitions.map(({ datastoreId, folder }) => [datastoreId, folder]));
   const manifest = {
-    ...{ schemaVersion: SCHEMA_VERSION, identity, materializedAt, materializedByActor: actorId, partitions },
+    schemaVersion: SCHEMA_VERSION,
+    identity,
+    materializedAt,
+    materializedByActor: actorId,
+    partitions,
     sources: readIncluded(inventoryJson).map((item) => ({
       ...item,
       folder: folders.get(item.datastoreId as number),
     })),
     expandedBlockCount: partitions.reduce((total, { blockCount }) => total + blockCount, 0),
-    ...{ sourceAccounting, sourceInventory: JSON.parse(inventoryJson), warnings },
+    sourceAccounting,
+    sourceInventory: JSON.parse(inventoryJson),
+    warnings,
   };
   return JSON.stringify(manifest, null, 2);
 }

@@ -132,7 +132,8 @@ export class MaterializeRunner {
       missingFiles: partitions.reduce((total, { missingFiles }) => total + missingFiles, 0),
       tombstoneCount: accounting.tombstoned,
       datastoreCount: partitions.length,
-      ...{ accounting, materializedAt },
+      accounting,
+      materializedAt,
     };
     this.#parts.logger.info("materialize: snapshot written", { vaultId: vault.id, ...result });
     return result;
@@ -145,8 +146,11 @@ export class MaterializeRunner {
   ): Promise<WrittenPartition> {
     const { datastoreGuid, datastoreName } = datastore;
     const service = new ExportService({
-      ...{ dbPath: vault.databasePath, vaultPath: vault.path, vaultId: vault.id },
-      ...{ tempDir: join(tmpdir(), "kestrune-exports"), appVersion: this.#parts.appVersion },
+      dbPath: vault.databasePath,
+      vaultPath: vault.path,
+      vaultId: vault.id,
+      tempDir: join(tmpdir(), "kestrune-exports"),
+      appVersion: this.#parts.appVersion,
       createLogger: () => createStageLogger(this.#parts.logger, "export"),
     });
     const exportId = randomUUID();
@@ -154,10 +158,16 @@ export class MaterializeRunner {
     signal?.addEventListener("abort", cancel);
     const input: ExportInput = {
       caller: { type: "internal", reason: "export.materialize" },
-      ...{ datastoreId: datastoreGuid, datastoreName, targetFormat: "markdown", outputPath: stagingDir },
+      datastoreId: datastoreGuid,
+      datastoreName,
+      targetFormat: "markdown",
+      outputPath: stagingDir,
       options: { includeMetadata: true, ...options },
       selection: {
-        ...{ type: "block-ids", blockIds, onMissing: "skip", onCrossDatastoreBlock: "skip" },
+        type: "block-ids",
+        blockIds,
+        onMissing: "skip",
+        onCrossDatastoreBlock: "skip",
         order: { by: "input", direction: "asc" },
       },
     };

@@ -24,7 +24,8 @@ async function startWithEntries() {
   addBlock("b", mail, { is_entry: 1 });
   const outputPath = tempFolder();
   return {
-    ...{ ...started, outputPath },
+    ...started,
+    outputPath,
     async materialize(selectors: readonly SourceSelector[], label?: string) {
       const input = { vaultId: VAULT, selectors, outputPath, options: { label } };
       const result = await actions.invoke("export.materialize", input, user, { surface: "in-app" });

@@ -49,8 +49,11 @@ export function readItems(vault: QueryConnection, collectionId: number): Collect
       _id: row._id,
       collectionId: row.collection_id,
       blockSourceUid: row.block_source_uid,
-      ...{ position: row.position, state: row.state, tombstonedAt: row.tombstoned_at },
-      ...{ addedAt: row.added_at, addedByActor: row.added_by_actor },
+      position: row.position,
+      state: row.state,
+      tombstonedAt: row.tombstoned_at,
+      addedAt: row.added_at,
+      addedByActor: row.added_by_actor,
     }));
 }
 

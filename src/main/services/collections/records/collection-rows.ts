@@ -42,8 +42,16 @@ export function insertCollection(
   const now = Date.now();
   const row = vault.get<CollectionRow>(
     INSERT,
-    ...[randomUUID(), name, intent ?? null, status, originProjectId ?? null],
-    ...[toJsonColumn(originScopeSnapshot), createdByActor, now, now, toJsonColumn(metadata)],
+    randomUUID(),
+    name,
+    intent ?? null,
+    status,
+    originProjectId ?? null,
+    toJsonColumn(originScopeSnapshot),
+    createdByActor,
+    now,
+    now,
+    toJsonColumn(metadata),
   );
   return toCollection(row!);
 }
@@ -91,11 +99,16 @@ export function deleteEmptyDrafts(vault: QueryConnection, exceptIds: readonly nu
 export function toCollection(row: CollectionRow): Collection {
   const { _id, guid, name, intent, status, ctime, mtime } = row;
   return {
-    ...{ _id, guid, name, intent, status },
+    _id,
+    guid,
+    name,
+    intent,
+    status,
     originProjectId: row.origin_project_id,
     originScopeSnapshot: parseJsonObjectColumn(row, "origin_scope_snapshot"),
     createdByActor: row.created_by_actor,
-    ...{ ctime, mtime },
+    ctime,
+    mtime,
     metadata: parseJsonObjectColumn(row, "metadata"),
   };
 }

@@ -85,7 +85,8 @@ export function readGovernedCollection(
       toSource(block, index < MOST_WITH_TEXT ? readText(vault, block, scope) : block.content),
     ),
     owners: blocks.map((block) => toOwner(vaultId, block)),
-    ...{ tombstones, omittedItems },
+    tombstones,
+    omittedItems,
     receipt: {
       liveRequested: live.length,
       projected: blocks.length,
@@ -123,7 +124,9 @@ function findReadableDatastores(
   const readable = vault.all<Datastore>(sql).filter((datastore) => {
     const { status } = decideSlotState({
       sourceType: "block-context",
-      ...{ authority, effectiveScopeParams, effectiveVaultId: vaultId },
+      authority,
+      effectiveScopeParams,
+      effectiveVaultId: vaultId,
       owner: toOwner(vaultId, datastore),
       selectedCount: 1,
     });

@@ -48,20 +48,18 @@ export async function startCollections() {
   const addDatastore = (values: object = {}) => addRow(vault, "datastore", { datasource, ...values });
   const notes = addDatastore({ name: "Notes" });
   return {
-    ...{
-      actions,
-      datasource,
-      unfinishedFolders,
-      dbInfra,
-      events,
-      notes,
-      service,
-      subsystem,
-      user,
-      vault,
-      addDatastore,
-      createSubsystem,
-    },
+    actions,
+    datasource,
+    unfinishedFolders,
+    dbInfra,
+    events,
+    notes,
+    service,
+    subsystem,
+    user,
+    vault,
+    addDatastore,
+    createSubsystem,
     /** What the window gets. */
     async ask(channel: string, request: object) {
       const answer = await subsystem.handleIpcRequest(channel, { vaultId: VAULT, ...request });

@@ -7,7 +7,11 @@ function chunk(contents: readonly string[], maxChunkTokens: number, options: Par
     profile: "full-content.v1",
     budget: { maxSources: 1000, maxChunkTokens, tokenBudget: 60_000 },
     sources: contents.map((content, index) => ({
-      ...{ blockId: index + 1, sourceType: "block", content, ctime: 1, mtime: 1 },
+      blockId: index + 1,
+      sourceType: "block",
+      content,
+      ctime: 1,
+      mtime: 1,
     })),
     omittedCount: 0,
     ...options,
@@ -49,7 +53,9 @@ it("cuts what is too long, and says so once", () => {
   const log = `\`\`\`\nServer log\n${"x".repeat(1201)}`;
   const { chunks, citationMap, lossiness, warnings } = chunk(["Short", log, "Last"], 100);
   expect(chunks.map(({ artifactRef }) => artifactRef)).toEqual([
-    ...["chunks/chunk-0001.md", "chunks/chunk-0002.md", "chunks/chunk-0003.md"],
+    "chunks/chunk-0001.md",
+    "chunks/chunk-0002.md",
+    "chunks/chunk-0003.md",
   ]);
   expect(lossiness).toEqual(["Source S2 content was truncated."]);
   expect(citationMap.S2?.title).toBe("Server log");

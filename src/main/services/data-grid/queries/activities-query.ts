@@ -102,11 +102,18 @@ function toActivity({
 }: ActivityRow): UiActivity {
   const { eventType, datastoreName, addedBlocks, changedBlocks } = row;
   const summary = summarizeActivity(eventType, datastoreName, {
-    ...{ addedBlocks, changedBlocks, deletedBlocks, reparsedBlocks, exportedBlocks, datastoresSucceeded },
+    addedBlocks,
+    changedBlocks,
+    deletedBlocks,
+    reparsedBlocks,
+    exportedBlocks,
+    datastoresSucceeded,
   });
   return {
     ...row,
-    ...{ summary, ctime: new Date(row.ctime), vaultName: null },
+    summary,
+    ctime: new Date(row.ctime),
+    vaultName: null,
     ...(missingParts !== null && { missingParts: JSON.parse(missingParts) as MissingParts }),
     ...(leftOut !== null && { leftOut: JSON.parse(leftOut) as LeftOutFiles }),
   };

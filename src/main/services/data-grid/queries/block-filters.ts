@@ -70,8 +70,11 @@ export function buildBlockScope(
   const scope = buildShownScope(db, filters);
   if (!condition) return scope;
   return {
-    ...{ condition: allOf([scope.condition, condition]), search: allOf([scope.search, condition]) },
-    ...{ isList: scope.isList, index: scope.index, orderedBy: [] },
+    condition: allOf([scope.condition, condition]),
+    search: allOf([scope.search, condition]),
+    isList: scope.isList,
+    index: scope.index,
+    orderedBy: [],
   };
 }
 

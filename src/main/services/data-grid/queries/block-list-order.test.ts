@@ -55,12 +55,25 @@ const SORTS: readonly (readonly [field: string, term: string])[] = [
 ];
 
 const TEXTS = [
-  ...["Mass", "maſs", "mass%", "mas_", "ärger", "ÄRGER", "ÄRgER"],
-  ...["kilo", "\u212Ailo", 'we "be', "", "MASS Kilo"],
+  "Mass",
+  "maſs",
+  "mass%",
+  "mas_",
+  "ärger",
+  "ÄRGER",
+  "ÄRgER",
+  "kilo",
+  "\u212Ailo",
+  'we "be',
+  "",
+  "MASS Kilo",
 ];
 const URLS = ["https://a.example/", "https://b.example", "ftp://c.example"];
 const METADATA = [
-  ...[null, {}, { shape: ["structural", "container", "folder"] }, { entity: { type: "Bookmark" } }],
+  null,
+  {},
+  { shape: ["structural", "container", "folder"] },
+  { entity: { type: "Bookmark" } },
   ...URLS.map((url) => ({ entity: { type: "Bookmark", properties: { url } } })),
   { entity: { type: "Bookmark", subtype: "", properties: { url: URLS[0] } } },
   { shape: ["list", "item", "bookmark"], original: { url: URLS[1] } },

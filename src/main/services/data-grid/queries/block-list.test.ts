@@ -103,7 +103,9 @@ describe("executeBlocksUiQuery", () => {
         },
         { content: "old", dateFields: {} },
       ],
-      ...{ total: 2, hasMore: false, nextCursor: "1" },
+      total: 2,
+      hasMore: false,
+      nextCursor: "1",
     });
   });
 
@@ -257,7 +259,11 @@ describe("bookmarks", () => {
     const { vault, add } = emptyVault();
     const preview = (id: string, url: string, status: string, updated_at: number) =>
       addRow(vault, "link_preview", {
-        ...{ id, source_url: url, normalized_url: `${url}/`, status, updated_at },
+        id,
+        source_url: url,
+        normalized_url: `${url}/`,
+        status,
+        updated_at,
         fetched_at: "2024-01-01T00:00:00.000Z",
       });
     add("living", { metadata: bookmark("https://living.example") });

@@ -65,7 +65,9 @@ export function executeCollectionsUiQuery(
   );
   if (total > rows.length) {
     logger.warn("Collections registry exceeded the maxLimit safety cap; result truncated", {
-      ...{ total, returned: rows.length, maxLimit: MAX_LIMIT },
+      total,
+      returned: rows.length,
+      maxLimit: MAX_LIMIT,
     });
   }
   const counts = countCollectionItems(
@@ -114,8 +116,14 @@ function toUiCollection(
   { itemCount, distinctSourceCount }: CollectionCounts = { itemCount: 0, distinctSourceCount: 0 },
 ): UiCollection {
   return {
-    ...{ _id, guid, name, intent, status },
-    ...{ createdTime: new Date(ctime), editedTime: new Date(mtime) },
-    ...{ itemCount, distinctSourceCount },
+    _id,
+    guid,
+    name,
+    intent,
+    status,
+    createdTime: new Date(ctime),
+    editedTime: new Date(mtime),
+    itemCount,
+    distinctSourceCount,
   };
 }

@@ -46,8 +46,10 @@ export function executeDatasourcesUiQuery(
     pagination,
   );
   const rows = page.rows.map(({ _id, name, ctime, mtime }) => ({
-    ...{ _id, name },
-    ...{ createdTime: new Date(ctime), editedTime: new Date(mtime) },
+    _id,
+    name,
+    createdTime: new Date(ctime),
+    editedTime: new Date(mtime),
   }));
   return { ...page, rows };
 }

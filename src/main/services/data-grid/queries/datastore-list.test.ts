@@ -28,22 +28,25 @@ it("describes the datastores, but for imports that failed without a block", () =
   expect(executeDatastoresUiQuery(vault, [], [], {})).toEqual({
     rows: [
       {
-        ...{ _id: 1, guid: "guid-1", name: "Store 1", description: "", status: "active", blockCount: 2 },
-        ...{
-          createdTime: new Date(1000),
-          editedTime: new Date(3000),
-          datasourceId: 5,
-          datasourceName: "mbox",
-        },
-        ...{
-          sourceDomain: "mail",
-          sourceUri: null,
-          metadata: { [LocalAiLastSyncKeys.lastSyncChangedCount]: 7 },
-        },
+        _id: 1,
+        guid: "guid-1",
+        name: "Store 1",
+        description: "",
+        status: "active",
+        blockCount: 2,
+        createdTime: new Date(1000),
+        editedTime: new Date(3000),
+        datasourceId: 5,
+        datasourceName: "mbox",
+        sourceDomain: "mail",
+        sourceUri: null,
+        metadata: { [LocalAiLastSyncKeys.lastSyncChangedCount]: 7 },
       },
       expect.objectContaining({ _id: 3, datasourceName: "Unknown", metadata: null, blockCount: 1 }),
     ],
-    ...{ total: 2, hasMore: false, nextCursor: "3" },
+    total: 2,
+    hasMore: false,
+    nextCursor: "3",
   });
 });
 

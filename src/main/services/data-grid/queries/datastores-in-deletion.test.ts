@@ -47,8 +47,15 @@ function vaultOfThree(): QueryConnection {
     const datastore = addRow(db, "datastore", { name, datasource, status: "active" });
     const add = (content: string, values: object) =>
       addRow(db, "block", {
-        ...{ content, datastore, source_uid: `uid ${2 * datastore - 1}`, is_entry: 1, mtime: datastore },
-        ...{ id_path: "[]", annotations_blocks: "[]", annotations_marks: "[]", ...values },
+        content,
+        datastore,
+        source_uid: `uid ${2 * datastore - 1}`,
+        is_entry: 1,
+        mtime: datastore,
+        id_path: "[]",
+        annotations_blocks: "[]",
+        annotations_marks: "[]",
+        ...values,
       });
     const root = add(`A needle ${name}`, {});
     add(`hay and a needle ${name}`, { container: root, root_id: root, source_uid: name, is_entry: 0 });

@@ -22,7 +22,9 @@ it("lists only what concerns the user's vaults or none, the latest first", async
   add("short id", 4, { vault_id: "1a" });
   expect(list().rows.map(({ _id }) => _id)).toEqual(["short id", "general", "own"]);
   expect(list([], [{ field: "data", direction: "asc" }], { limit: 0, offset: -1 })).toMatchObject({
-    ...{ rows: [{ _id: "short id", startedAt: new Date(4) }], total: 3, hasMore: true },
+    rows: [{ _id: "short id", startedAt: new Date(4) }],
+    total: 3,
+    hasMore: true,
     nextCursor: "short id",
   });
 });
@@ -65,15 +67,24 @@ it("tells what became of an import that the event store has followed", async () 
   const run = { importId: "run-1", vaultId: "vault-1a", datastoreName: "Letters" };
   publish("import.started", run);
   publish("import.completed", {
-    ...{ ...run, datastoreId: "a-guid", datastoreGuid: "a-guid", datastore: { _id: 7 } },
+    ...run,
+    datastoreId: "a-guid",
+    datastoreGuid: "a-guid",
+    datastore: { _id: 7 },
     // Too large to be kept beside the operation.
     statistics: { datastore: { rootBlockCount: 1, blockCount: 5 }, notes: "x".repeat(20_000) },
   });
   const { rows } = executeEventstoreOperationsUiQuery(connection, [], [], {}, ["vault-1a"]);
   expect(rows).toEqual([
     expect.objectContaining({
-      ...{ _id: "run-1", operationType: "import", status: "completed", eventCount: 2 },
-      ...{ datastoreId: 7, datastoreGuid: "a-guid", datastoreName: "Letters", canOpenInDataPreview: true },
+      _id: "run-1",
+      operationType: "import",
+      status: "completed",
+      eventCount: 2,
+      datastoreId: 7,
+      datastoreGuid: "a-guid",
+      datastoreName: "Letters",
+      canOpenInDataPreview: true,
       summary: "Letters — 1 note → 5 blocks",
     }),
   ]);

@@ -16,7 +16,9 @@ function vaultOfBlocks() {
   add(many, "50 euros", { container: top, mtime: 20 });
   add(many, "100%", { container: top, mtime: 30 });
   const note = add(equal, "<div>Tom &amp; Jerry</div>", {
-    ...{ container: top, mtime: 30, annotations_text: "Tom & Jerry" },
+    container: top,
+    mtime: 30,
+    annotations_text: "Tom & Jerry",
     metadata: JSON.stringify({ format: "enml", entity: BOOKMARK }),
   });
   const type = addRow(db, "block_date_types", { type: "startDate" });

@@ -31,7 +31,9 @@ it.each([
 ] as const)("gives %s", (_, pagination, names, hasMore, nextCursor) => {
   const page = executePagedTableQuery<{ name: string }>(vault, CONFIG, NO_C, [], pagination);
   expect({ ...page, rows: page.rows.map(({ name }) => name).join("") }).toEqual({
-    ...{ rows: names, total: 4, hasMore },
+    rows: names,
+    total: 4,
+    hasMore,
     ...(nextCursor && { nextCursor }),
   });
 });

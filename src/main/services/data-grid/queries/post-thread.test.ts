@@ -8,7 +8,8 @@ it("finds the posts that answer each other, from any of them", () => {
   const [own, other] = [1, 2].map(() => addRow(vault, "datastore", { datasource }));
   const add = (source_uid: string, reply_to?: string, datastore = own) =>
     addRow(vault, "block", {
-      ...{ datastore, source_uid },
+      datastore,
+      source_uid,
       metadata: JSON.stringify({ entity: { type: "Post", properties: { reply_to } } }),
     });
   const thread = [add("a"), add("b", "a"), add("c", "b"), add("d", "a")];

@@ -60,7 +60,9 @@ describe("a search", () => {
     addBlock(6, { content: "Harbour", container: 5, root_id: 5, is_boundary: 1 });
     addBlock(7, { content: "Harbour again", container: 6, root_id: 5 });
     expect(search({ countsEntries: true }).entries).toEqual({
-      ...{ count: 4, isAll: true, datasourceNames: ["mbox", "notes"] },
+      count: 4,
+      isAll: true,
+      datasourceNames: ["mbox", "notes"],
     });
   });
 
@@ -84,11 +86,16 @@ describe("a search", () => {
     expect(ranks[0]).toBeLessThan(0);
     const hitOf = (id: number) => answer.data.find(({ row }) => row._id === id);
     expect(hitOf(1)).toMatchObject({
-      ...{ snippet: "Old <mark>harbour</mark>, new <mark>harbour</mark>", snippetColumn: 0 },
-      ...{ matchedColumns: ["content"], propertyMatches: [], row: { datasourceName: "mbox" } },
+      snippet: "Old <mark>harbour</mark>, new <mark>harbour</mark>",
+      snippetColumn: 0,
+      matchedColumns: ["content"],
+      propertyMatches: [],
+      row: { datasourceName: "mbox" },
     });
     expect(hitOf(3)).toMatchObject({
-      ...{ snippet: "Lighthouse", snippetColumn: 0, matchedColumns: ["property_text"] },
+      snippet: "Lighthouse",
+      snippetColumn: 0,
+      matchedColumns: ["property_text"],
       propertyMatches: [{ key: "place", value: "Harbour" }],
     });
   });

@@ -35,7 +35,9 @@ export function executeFTSSearch(db: QueryConnection, request: FtsSearchRequest)
   if (scope === null) return { data: [], totalCount: 0, hasMore: false };
   checkFtsSorts(columnSorts);
   const search = {
-    ...{ query, scope, isByDatastore: !filters.timeRange },
+    query,
+    scope,
+    isByDatastore: !filters.timeRange,
     inDeletion: findDatastoresInDeletion(db),
     isForPeople: request.isForPeople ?? false,
   };

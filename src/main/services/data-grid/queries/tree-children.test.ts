@@ -15,8 +15,13 @@ function vaultOfTrees() {
   let sequence = 9;
   const add = (content: string, container: number | null, values: object = {}) =>
     addRow(db, "block", {
-      ...{ content, container, datastore: mail, sequence: sequence-- },
-      ...{ id_path: "[]", annotations_blocks: "[]", annotations_marks: "[]" },
+      content,
+      container,
+      datastore: mail,
+      sequence: sequence--,
+      id_path: "[]",
+      annotations_blocks: "[]",
+      annotations_marks: "[]",
       ...values,
     });
   const folder = add("folder", null, { is_boundary: 1, metadata: FOLDER, mtime: 5 });

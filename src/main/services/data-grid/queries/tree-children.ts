@@ -124,7 +124,9 @@ function loadTreeBlocks(
   const parents = finder.findParents(ids);
   return toUiBlocks(db, loadBlocks(db, ids)).map((block) => ({
     ...block,
-    ...{ depth: 0, treeDepth: 0, treeOriginalDepth: 0 },
+    depth: 0,
+    treeDepth: 0,
+    treeOriginalDepth: 0,
     treeParentId: block.container,
     treeSortPath: sortPaths.get(block._id)!,
     treeHasChildren: parents.has(block._id),

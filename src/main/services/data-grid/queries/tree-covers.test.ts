@@ -8,8 +8,13 @@ it("gives bookmark folders the pictures of their first bookmarks", async () => {
   const datastore = addRow(db, "datastore", { datasource: addRow(db, "datasource", {}) });
   const add = (container: number | null, metadata: object, sequence = 1) =>
     addRow(db, "block", {
-      ...{ datastore, container, sequence, metadata: JSON.stringify(metadata) },
-      ...{ id_path: "[]", annotations_blocks: "[]", annotations_marks: "[]" },
+      datastore,
+      container,
+      sequence,
+      metadata: JSON.stringify(metadata),
+      id_path: "[]",
+      annotations_blocks: "[]",
+      annotations_marks: "[]",
     });
   const folder = add(null, { entity: { type: "Collection", subtype: "bookmark-collection" } });
   add(null, { entity: { type: "Collection", subtype: "bookmark-collection" } });

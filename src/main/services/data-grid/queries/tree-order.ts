@@ -4,7 +4,15 @@ import { toBlockColumn } from "./block-entity.ts";
 import { isUndatedTitle } from "./undated-titles.ts";
 
 const SORT_COLUMNS = [
-  ...["_id", "sequence", "content", "ctime", "mtime", "source_uid", "root_id", "container", "datastore"],
+  "_id",
+  "sequence",
+  "content",
+  "ctime",
+  "mtime",
+  "source_uid",
+  "root_id",
+  "container",
+  "datastore",
 ];
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.datagrid-query");

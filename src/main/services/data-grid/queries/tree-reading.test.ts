@@ -43,21 +43,15 @@ function growTrees(): Block[] {
   for (const index of upTo(BLOCK_COUNT)) {
     const parent = random([undefined, ...grown.slice(0, 3), random(grown), random(grown)]);
     grown.push({
-      ...{
-        _id: index + 1,
-        container: parent?._id ?? null,
-        root_id: parent ? (parent.root_id ?? parent._id) : null,
-      },
-      ...{
-        datastore: parent?.datastore ?? random([1, 2]),
-        sequence: random([0, 1, 2]),
-        mtime: random(upTo(9)),
-      },
-      ...{
-        is_boundary: random([0, 1, 1]),
-        is_entry: random([0, 1]),
-        content: random(["tree", "木の葉", "100%"]),
-      },
+      _id: index + 1,
+      container: parent?._id ?? null,
+      root_id: parent ? (parent.root_id ?? parent._id) : null,
+      datastore: parent?.datastore ?? random([1, 2]),
+      sequence: random([0, 1, 2]),
+      mtime: random(upTo(9)),
+      is_boundary: random([0, 1, 1]),
+      is_entry: random([0, 1]),
+      content: random(["tree", "木の葉", "100%"]),
     });
   }
   return grown;

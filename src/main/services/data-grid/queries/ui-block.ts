@@ -10,9 +10,24 @@ import { toEpochMs } from "./to-epoch-ms.ts";
 
 /** The columns of `block` that `toUiBlock` needs. */
 export const UI_BLOCK_COLUMNS = [
-  ...["_id", "source_uid", "content", "property_text", "sequence", "ctime", "mtime", "structure_type"],
-  ...["is_boundary", "is_entry", "datastore", "container", "root_id"],
-  ...["annotations_text", "annotations_blocks", "annotations_marks", "metadata", "id_path"],
+  "_id",
+  "source_uid",
+  "content",
+  "property_text",
+  "sequence",
+  "ctime",
+  "mtime",
+  "structure_type",
+  "is_boundary",
+  "is_entry",
+  "datastore",
+  "container",
+  "root_id",
+  "annotations_text",
+  "annotations_blocks",
+  "annotations_marks",
+  "metadata",
+  "id_path",
 ];
 
 const StoredBlockSchema = z.object({

@@ -66,8 +66,14 @@ it("lists what happened to the files, without saying where they lie", async () =
   const schemaVersion = DATASTORE_EVENT_SCHEMA_VERSION;
   for (const ts of ["2026-01-01T00:00:00.000Z", "2026-01-02T00:00:00.000Z"]) {
     await appendDatastoreEvent(datastoreDir, {
-      ...{ type: "unlink-failed", schemaVersion, ts, at: ts, errno: "13", errnoCode: "EACCES" },
-      ...{ path: join(datastoreDir, "events/1/a.png"), context: "compaction" },
+      type: "unlink-failed",
+      schemaVersion,
+      ts,
+      at: ts,
+      errno: "13",
+      errnoCode: "EACCES",
+      path: join(datastoreDir, "events/1/a.png"),
+      context: "compaction",
     });
   }
   const list = (sinceIsoTimestamp?: string) =>
@@ -116,7 +122,9 @@ it("tells what one event did, unless it left nothing", async () => {
   const tell = (eventId: number, eventSequence: number | null) =>
     history.handleDatastoreEventMetadata({ ...MAIL, eventId, eventSequence });
   expect(await tell(update, 4)).toMatchObject({
-    ...{ found: true, previousSequence: 3, sourceSizeBytes: null },
+    found: true,
+    previousSequence: 3,
+    sourceSizeBytes: null,
     counts: { labeledDeleted: 2, actualBlocksDeleted: 0, cascadeDeletedBlocks: null, cascadeInclusive: true },
   });
   expect(await tell(broken, 5)).toEqual({ found: false, reason: "metadata-corrupt" });

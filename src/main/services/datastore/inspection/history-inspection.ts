@@ -106,7 +106,10 @@ export class HistoryInspection implements HistoryHandlers {
     const keyOf = (offset: number) => `${datastoreDir} ${eventSequence} ${offset}`;
     try {
       const { page, bookmark } = await this.#worker.run("readDiffPage", {
-        ...{ datastoreDir, eventSequence, pageOffset, pageSize },
+        datastoreDir,
+        eventSequence,
+        pageOffset,
+        pageSize,
         bookmark: this.#bookmarks.get(keyOf(pageOffset)),
       });
       if (bookmark) this.#remember(keyOf(bookmark.pageOffset), bookmark);

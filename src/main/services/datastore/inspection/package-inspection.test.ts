@@ -141,11 +141,15 @@ it("lists what an event has left in its folder, whatever of it is missing or dam
     blocksCsv: { exists: true, size: 5, name: "blocks.csv" },
     diffCsv: { exists: false, size: 0, name: "blocks_diff.csv" },
     resources: {
-      ...{ exists: true, fileCount: 1, totalSize: 3 },
+      exists: true,
+      fileCount: 1,
+      totalSize: 3,
       preview: [{ name: "a.png", isDirectory: false, size: 3 }],
     },
     data: {
-      ...{ exists: true, fileCount: 3, totalSize: 11 },
+      exists: true,
+      fileCount: 3,
+      totalSize: 11,
       children: [
         { name: "photos", isDirectory: true, size: 2 },
         archive,

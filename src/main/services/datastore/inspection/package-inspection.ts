@@ -27,7 +27,9 @@ export class PackageInspection {
     this.#services.logger.debug("[DatastoreSubsystem] Evaluation report request", { ...request });
     const answer = await this.#inspect(request, "evaluation report", async (actor, vaultId) =>
       this.#worker.run("readEvaluationReport", {
-        ...{ actor, request: { ...request, vaultId }, rewinds: await this.#listRewinds(request) },
+        actor,
+        request: { ...request, vaultId },
+        rewinds: await this.#listRewinds(request),
       }),
     );
     return answer ?? { report: null };

@@ -26,7 +26,9 @@ export async function listTraceEvents({
     .toReversed()
     .slice(0, limit)
     .map(({ type, ts, schemaVersion, ...payload }) => ({
-      ...{ type, ts, schemaVersion },
+      type,
+      ts,
+      schemaVersion,
       payload: "path" in payload ? { ...payload, path: shorten(payload.path, datastoreDir) } : payload,
     }));
 }

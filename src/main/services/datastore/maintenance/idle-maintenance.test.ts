@@ -44,7 +44,11 @@ beforeEach(() => {
   tallies = new CompactionTallyStore(files, logger);
   state = new MaintenanceState();
   maintenance = new IdleMaintenance({
-    ...{ logger, state, storage, verifyChains, vectors: { optimizeVectorCollection } },
+    logger,
+    state,
+    storage,
+    verifyChains,
+    vectors: { optimizeVectorCollection },
     deletions: {
       get isDeleting() {
         return conditions.isDeleting;

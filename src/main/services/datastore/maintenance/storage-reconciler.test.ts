@@ -10,7 +10,9 @@ const NOW = 10 * DAY_MS;
 const folder = (name: string, ageMs = DAY_MS) =>
   ({ name, type: "directory", modifiedAt: NOW - ageMs }) as const;
 const operation = (correlation: string, data: object | string | null, status = "running") => ({
-  ...{ correlation, status, data: typeof data === "string" || data === null ? data : JSON.stringify(data) },
+  correlation,
+  status,
+  data: typeof data === "string" || data === null ? data : JSON.stringify(data),
 });
 
 /** A vault with the datastore "mail". Everything else is left over. */

@@ -55,8 +55,12 @@ async function measureSnapshots({ datastoreDir }: BlockHistory): Promise<number[
 /** The source keeps no copy of what it reads, so the user has to agree. */
 function prune({ datastoreDir, datastoreGuid, vault }: BlockHistory, manifestOnlyOptIn: boolean) {
   return pruneDatastore({
-    ...{ datastoreDir, datastoreGuid, manifestOnlyOptIn, vaultDbPath: join(vault.folder, "vault.db") },
-    ...{ datasourceName: "claude-code-local", signal: new SharedArrayBuffer(4) },
+    datastoreDir,
+    datastoreGuid,
+    manifestOnlyOptIn,
+    vaultDbPath: join(vault.folder, "vault.db"),
+    datasourceName: "claude-code-local",
+    signal: new SharedArrayBuffer(4),
   });
 }
 

@@ -68,7 +68,10 @@ export function createDatastorePruneDeps({
 }: DatastorePruneTarget): DatastorePruneDeps {
   const { datastoreDir } = datastore;
   return {
-    ...{ logger, isBusy, isStopped, now: Date.now },
+    logger,
+    isBusy,
+    isStopped,
+    now: Date.now,
     buildLivePlan: async () => evaluatePrunePlan(await buildPruneLinkInputs(datastore), options),
     revalidateSpan: (sequence) => revalidateSpan(datastoreDir, sequence),
     readVerificationFields: (sequence) => readVerificationFields(datastoreDir, sequence),

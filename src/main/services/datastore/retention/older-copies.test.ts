@@ -58,7 +58,9 @@ function forgetUnread(guid: string): void {
 }
 
 const taskFor = (guid: string) => ({
-  ...{ vaultDbPath: vault.dbPath, datastoreGuid: guid, datasourceName: "evernote" },
+  vaultDbPath: vault.dbPath,
+  datastoreGuid: guid,
+  datasourceName: "evernote",
   datastoreDir: join(vault.folder, "datastores", guid),
 });
 
@@ -67,8 +69,11 @@ new Int32Array(STOPPED)[0] = 2;
 
 const clear = (guid: string, signal?: SharedArrayBuffer) =>
   pruneTail({
-    ...{ ...taskFor(guid), ...(signal && { signal }) },
-    ...{ requestedRewindTipSequence: NO_REWIND, rewindDurable: true, manifestOnlyOptIn: false },
+    ...taskFor(guid),
+    ...(signal && { signal }),
+    requestedRewindTipSequence: NO_REWIND,
+    rewindDurable: true,
+    manifestOnlyOptIn: false,
   });
 
 const [TRAVEL, RECIPES] = ["Travel.enex", "Recipes.enex"];

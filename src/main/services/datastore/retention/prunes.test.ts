@@ -30,7 +30,10 @@ function startPrunes(datastore: PrunableDatastore) {
   const conditions = { isImporting: false };
   const publish = vi.fn();
   const services = {
-    ...{ logger, publish, state, worker },
+    logger,
+    publish,
+    state,
+    worker,
     contextService: {
       getActiveUserContext: async () => ({ vaults: [{ id: VAULT, path: datastore.folder }] }),
     },
@@ -53,7 +56,11 @@ function startPrunes(datastore: PrunableDatastore) {
     storage: { isSound: () => true },
   };
   return {
-    ...{ conditions, guard, publish, services, state },
+    conditions,
+    guard,
+    publish,
+    services,
+    state,
     snapshotPrunes: new SnapshotPrunes(services as unknown as SnapshotPrunesServices),
     tailPrunes: new TailPrunes(services as unknown as TailPrunesServices),
   };
@@ -67,10 +74,7 @@ it("prunes the datastores of a vault one by one, and only once at a time", async
   const nothing = { success: true, prunedCount: 0 };
   conditions.isImporting = true;
   expect(await snapshotPrunes.handlePruneAction({ vaultId: VAULT, datastoreGuids: ["notes"] })).toMatchObject(
-    {
-      ...{ ...nothing, skippedCount: 1 },
-      perDatastore: [{ guid: "notes", prunedCount: 0, reclaimedBytes: 0 }],
-    },
+    { ...nothing, skippedCount: 1, perDatastore: [{ guid: "notes", prunedCount: 0, reclaimedBytes: 0 }] },
   );
   conditions.isImporting = false;
   expect(await snapshotPrunes.handlePruneAction({ vaultId: VAULT, datastoreGuids: ["other"] })).toMatchObject(
@@ -80,7 +84,8 @@ it("prunes the datastores of a vault one by one, and only once at a time", async
   publish.mockClear();
   const first = snapshotPrunes.handlePruneAction({ vaultId: VAULT });
   expect(await snapshotPrunes.handlePruneAction({ vaultId: VAULT })).toMatchObject({
-    ...{ ...nothing, skippedCount: 2 },
+    ...nothing,
+    skippedCount: 2,
     perDatastore: [],
   });
   expect(await first).toMatchObject({

@@ -76,13 +76,20 @@ async function planOlderCopies(
     prunable: rewindDurable,
     refusal: rewindDurable ? null : "rewind-not-durable",
     plan: {
-      ...{ prunable: rewindDurable, refusal: null, tailSequences },
-      ...{ rewindTipSequence: NO_REWIND, targetSequence: null, sourceTipSequence: null },
+      prunable: rewindDurable,
+      refusal: null,
+      tailSequences,
+      rewindTipSequence: NO_REWIND,
+      targetSequence: null,
+      sourceTipSequence: null,
     },
     decisions: tailSequences.map((sequence) => ({
-      ...{ sequence, pruneSnapshot: false, reclaimDataArchive: true },
+      sequence,
+      pruneSnapshot: false,
+      reclaimDataArchive: true,
     })),
-    ...{ manifestOnly: archivePolicy === "manifest-only", needsManifestOnlyOptIn: false },
+    manifestOnly: archivePolicy === "manifest-only",
+    needsManifestOnlyOptIn: false,
   };
 }
 
@@ -125,8 +132,16 @@ export async function previewTailPrunePlan(request: TailPruneRequest): Promise<P
     manifestOnlyGatedBytes = Math.max(gatedBytes - totalReclaimBytes, 0);
   }
   return {
-    ...{ prunable, refusal, rewindTipSequence, targetSequence, sourceTipSequence, events, totalReclaimBytes },
-    ...{ manifestOnly, needsManifestOnlyOptIn, manifestOnlyGatedBytes },
+    prunable,
+    refusal,
+    rewindTipSequence,
+    targetSequence,
+    sourceTipSequence,
+    events,
+    totalReclaimBytes,
+    manifestOnly,
+    needsManifestOnlyOptIn,
+    manifestOnlyGatedBytes,
   };
 }
 

@@ -99,7 +99,9 @@ export async function readChanges(task: ChangesTask): Promise<ChangesPage> {
     const nextCursor = `${fileVersion}@${csv.position}`;
     const isAtEnd = (await csv.take(1)).length === 0;
     return {
-      ...{ found: true, isFirst: isInitialFallback, changes: addPlaces(found, task) },
+      found: true,
+      isFirst: isInitialFallback,
+      changes: addPlaces(found, task),
       nextCursor: isAtEnd ? null : nextCursor,
     };
   } finally {

@@ -38,9 +38,17 @@ export function readTimeline(task: TimelineTask): Timeline {
       const target = rewinds.find(({ eventSequence }) => eventSequence === sequence)?.targetSequence;
       const { addedBlocks, changedBlocks, deletedBlocks, reparsedBlocks } = row;
       return {
-        ...{ eventId: row.eventId, guid: row.eventGuid, type: row.eventType, ctime: row.ctime, sequence },
-        ...{ addedBlocks, changedBlocks, deletedBlocks, reparsedBlocks },
-        ...{ state, standing: state === null ? "past" : standingOf(state) },
+        eventId: row.eventId,
+        guid: row.eventGuid,
+        type: row.eventType,
+        ctime: row.ctime,
+        sequence,
+        addedBlocks,
+        changedBlocks,
+        deletedBlocks,
+        reparsedBlocks,
+        state,
+        standing: state === null ? "past" : standingOf(state),
         rewoundTo:
           target === undefined ? null : { sequence: target, ctime: findEventTime(vault, guid, target) },
       };

@@ -2,8 +2,11 @@ import type { DiffRecord } from "../../../features/import-v2/packages/history/di
 import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
 
 const TURNS: ReadonlySet<unknown> = new Set([
-  ...["turn", "user_turn", "assistant_turn"],
-  ...["thinking", "assistant_thinking"],
+  "turn",
+  "user_turn",
+  "assistant_turn",
+  "thinking",
+  "assistant_thinking",
 ]);
 
 /** Stands for the text of a turn that only has files. */

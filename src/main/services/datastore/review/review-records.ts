@@ -23,7 +23,10 @@ const TimelineEventSchema = z.object({
   sequence: MaybeInt,
   /** To which a rewind would bring back how the source was after it. Null where none can. */
   state: MaybeInt,
-  ...{ addedBlocks: Count, changedBlocks: Count, deletedBlocks: Count, reparsedBlocks: Count },
+  addedBlocks: Count,
+  changedBlocks: Count,
+  deletedBlocks: Count,
+  reparsedBlocks: Count,
   /**
    * Whether the event is the newest one, whether a rewind brought back how the source was after it or took the event
    * back, or none of these.

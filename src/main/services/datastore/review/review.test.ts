@@ -94,7 +94,8 @@ it("shows a paragraph that was rewritten beside what it said, though its source 
   const { vault, datastoreDir, location, read } = await importTwice();
   vault.writeSource([
     {
-      ...{ id: "a", content: "Trip to Rome" },
+      id: "a",
+      content: "Trip to Rome",
       children: [
         { id: "a2", content: "We leave on Sunday, early." },
         { id: "a3", content: "Bring water." },
@@ -115,7 +116,8 @@ it("tells of a block with other dates only what a reader would notice", async ()
   const [dentist, walk] = noteBlocks(2);
   const planFor = (day: number) => [
     {
-      ...{ ...dentist!, additional_dates: { start: new Date(day) } },
+      ...dentist!,
+      additional_dates: { start: new Date(day) },
       metadata: { original: { start: day, lastmodified: day } },
     },
     { ...walk!, ctime: new Date(day), metadata: { original: { lastmodified: day } } },
@@ -126,8 +128,14 @@ it("tells of a block with other dates only what a reader would notice", async ()
   const location = locateNotes(vault, datastoreGuid);
   const read = async (withUnnoticed: boolean) => {
     const page = await readChanges({
-      ...{ ...location, datastoreDir, eventSequence: 2, withUnnoticed },
-      ...{ kind: undefined, cursor: undefined, limit: 9, isWhole: false },
+      ...location,
+      datastoreDir,
+      eventSequence: 2,
+      withUnnoticed,
+      kind: undefined,
+      cursor: undefined,
+      limit: 9,
+      isWhole: false,
     });
     return page.found && page.changes.map(({ sourceUid, kind, others }) => [sourceUid, kind, ...others]);
   };
@@ -137,7 +145,9 @@ it("tells of a block with other dates only what a reader would notice", async ()
     { addedBlocks: 0, changedBlocks: 1, deletedBlocks: 0 },
   ]);
   const preview = await previewRewind({
-    ...{ ...location, targetSequence: 1, tempDir: join(vault.folder, "temp") },
+    ...location,
+    targetSequence: 1,
+    tempDir: join(vault.folder, "temp"),
   });
   expect(preview).toMatchObject({ returning: { count: 0 }, changing: { count: 1 }, leaving: { count: 0 } });
 });
@@ -152,8 +162,13 @@ it("shows what a text becomes again that had gone and come anew", async () => {
   await history.rewind(1);
   const { datastoreDir, datastoreGuid, vault } = history;
   const changes = await readChanges({
-    ...{ ...locateNotes(vault, datastoreGuid), datastoreDir, eventSequence: 4 },
-    ...{ kind: undefined, cursor: undefined, limit: 9, isWhole: false },
+    ...locateNotes(vault, datastoreGuid),
+    datastoreDir,
+    eventSequence: 4,
+    kind: undefined,
+    cursor: undefined,
+    limit: 9,
+    isWhole: false,
   });
   expect(changes).toMatchObject({
     changes: [
@@ -180,7 +195,8 @@ it("tells what going back would do, and what it has undone", async () => {
     returning: { count: 1, examples: [[{ kind: "new", text: "Shopping" }]] },
     changing: { count: 1 },
     leaving: { count: 1, examples: [[{ kind: "old", text: "Recipes" }]] },
-    ...{ blockCount: 3, needsConsent: false },
+    blockCount: 3,
+    needsConsent: false,
   });
   expect(vault.contents()).toEqual(before);
 
@@ -226,7 +242,9 @@ it.each([
   ],
 ] as const)("knows what counts when %s", (_, tip, rewinds, standings) => {
   const stored = rewinds.map(([eventSequence, targetSequence, sourceTipSequence]) => ({
-    ...{ eventSequence, targetSequence, sourceTipSequence },
+    eventSequence,
+    targetSequence,
+    sourceTipSequence,
   }));
   const standingOf = judgeStandings(stored, tip);
   expect(standings.map((_standing, index) => standingOf(index + 1))).toEqual(standings);
@@ -302,8 +320,10 @@ it("lists what people and assistants say once, not also the block of the turn", 
     { ...turn!, ...asTurn("user_turn"), container: chat!.source_uid, content: "Tea or" },
     { ...text!, container: turn!.source_uid, content: "Tea or coffee?" },
     {
-      ...{ ...question!, ...asTurn("turn", { fastPath: "plain_user_text" }) },
-      ...{ container: chat!.source_uid, content: "Sugar?" },
+      ...question!,
+      ...asTurn("turn", { fastPath: "plain_user_text" }),
+      container: chat!.source_uid,
+      content: "Sugar?",
     },
     { ...file!, ...asTurn("user_turn"), container: chat!.source_uid, content: "<user_message>" },
   ];
@@ -316,7 +336,12 @@ it("lists what people and assistants say once, not also the block of the turn", 
     [2, "removed"],
   ] as const) {
     const page = await readChanges({
-      ...{ ...location, eventSequence, kind, cursor: undefined, limit: 9, isWhole: false },
+      ...location,
+      eventSequence,
+      kind,
+      cursor: undefined,
+      limit: 9,
+      isWhole: false,
     });
     const changes = page.found ? page.changes : [];
     const texts = changes.map(({ parts }) => "text" in parts[0]! && parts[0].text);

@@ -51,7 +51,11 @@ export async function captureRewindDerivedState(source: DerivedStateSource): Pro
     tempDb.run("DETACH DATABASE sidecar");
   }
   log.info("Captured rewind derived-state for re-augmentation", {
-    ...{ importId, reaugmentImportId, datastoreId, removedBlockCount, reaugmentTempDbPath },
+    importId,
+    reaugmentImportId,
+    datastoreId,
+    removedBlockCount,
+    reaugmentTempDbPath,
   });
   return { removedBlockCount, reaugmentTempDbPath };
 }

@@ -55,7 +55,9 @@ export async function clearRewindRemovedVectors({
     totalCleared += await clear(context, sourceUids);
   }
   log.info("[rewind-vector-clear] Cleared removed-block vectors", {
-    ...{ datastoreGuid, removedBlockCount, totalCleared },
+    datastoreGuid,
+    removedBlockCount,
+    totalCleared,
   });
   return totalCleared;
 }

@@ -155,7 +155,9 @@ function createMarker(
   return {
     schemaVersion: REWIND_JOURNAL_SCHEMA_VERSION,
     importId: context.importId,
-    ...{ datastoreGuid, targetSequence, sourceTipSequence },
+    datastoreGuid,
+    targetSequence,
+    sourceTipSequence,
     newEventSequence: metadata.sequence,
     eventGuid: randomUUID(),
     phase: "block-mutation-pending",
@@ -177,15 +179,20 @@ function buildRewindEventData(
   const { wordCount, charCount: characterCount, blockCount } = countDatastoreTotals(context);
   const noticeable = countNoticeableChanges(commit.tempDb);
   return {
-    ...{ datastoreId, datastoreGuid },
+    datastoreId,
+    datastoreGuid,
     addedBlocks: diffStats.added,
     changedBlocks: noticeable.blocks,
     deletedBlocks: diffStats.deleted,
     unchangedBlocks: diffStats.unchanged + diffStats.modified - noticeable.blocks,
     ...computeRewindRootStats(commit.tempDb, noticeable.roots),
-    ...{ wordCount, characterCount, targetSequence, sourceTipSequence },
+    wordCount,
+    characterCount,
+    targetSequence,
+    sourceTipSequence,
     reconstructedBlockCount: blockCount,
-    ...{ reconstructedResourceCount, eventSequence },
+    reconstructedResourceCount,
+    eventSequence,
     noPackage: 0,
     eventPackagePath: buildVaultUri(
       vaultDatabaseName(vaultId),
@@ -227,7 +234,10 @@ async function writeBlocks(commit: RewindCommit, marker: RewindCommitMarker): Pr
     activity;
   const metadata = JSON.stringify({
     ...parseRecord(marker.eventData.metadata),
-    ...{ actualBlocksDeleted, cascadeDeletedBlocks, actualBlockCountAfter, countIdentityResidual },
+    actualBlocksDeleted,
+    cascadeDeletedBlocks,
+    actualBlockCountAfter,
+    countIdentityResidual,
   });
   return { ...marker, phase: "blocks-mutated", eventData: { ...marker.eventData, metadata } };
 }
@@ -244,7 +254,9 @@ async function settleFailure(
   log.error("A rewind failed and is settled now", { datastoreGuid, importId, error: messageOf(error) });
   const settled = await reconcileRewindCommitMarker(datastoreDir, marker, effects).catch((failure) => {
     log.error("The rewind is settled when the datastore is opened next", {
-      ...{ datastoreGuid, importId, error: messageOf(failure) },
+      datastoreGuid,
+      importId,
+      error: messageOf(failure),
     });
     return undefined;
   });
@@ -264,7 +276,8 @@ function describeOutcome(
   return {
     status: "completed",
     newEventSequence: marker.newEventSequence,
-    ...{ targetSequence, sourceTipSequence },
+    targetSequence,
+    sourceTipSequence,
     stats: { resurrected, modified, deleted, unchanged, blockCountAfter },
     cascadeDeletedBlocks: written?.cascadeDeletedBlocks ?? 0,
     resourcesCarriedForward: resources.derivedVsManifestReconciliation,

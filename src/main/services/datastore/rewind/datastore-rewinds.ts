@@ -106,13 +106,20 @@ export class DatastoreRewinds {
       return {
         status: "completed",
         success: true,
-        ...{ newEventSequence, targetSequence, sourceTipSequence },
-        ...{ blocksDeleted: stats.deleted, cascadeDeletedBlocks, resourcesCarriedForward },
+        newEventSequence,
+        targetSequence,
+        sourceTipSequence,
+        blocksDeleted: stats.deleted,
+        cascadeDeletedBlocks,
+        resourcesCarriedForward,
       };
     } catch (error) {
       const { vaultId, datastoreGuid, targetSequence } = request;
       this.#services.logger.error("[DatastoreSubsystem] handleDatastoreRewind failed", {
-        ...{ vaultId, datastoreGuid, targetSequence, error: messageOf(error) },
+        vaultId,
+        datastoreGuid,
+        targetSequence,
+        error: messageOf(error),
       });
       return { status: "error", success: false, error: messageOf(error), errorCode: codeOf(error) };
     }
@@ -130,7 +137,9 @@ export class DatastoreRewinds {
     this.#announce(vault.id, datastoreGuid, outcome);
     await this.triggerRewindReaugmentation(vault.id, datastoreGuid, outcome).catch((error) => {
       logger.warn("[DatastoreService] Rewind re-augmentation trigger failed (owed-ledger backstop)", {
-        ...{ vaultId, datastoreGuid, error: messageOf(error) },
+        vaultId,
+        datastoreGuid,
+        error: messageOf(error),
       });
     });
     return outcome;

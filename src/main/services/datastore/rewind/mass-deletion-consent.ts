@@ -42,7 +42,10 @@ export async function evaluateMassDeletionGuard(
   if (!isWipeScale) return { status: "proceed" };
   return {
     status: "confirmation-required",
-    ...{ cascadeInclusiveCount, previousCount, targetSequence, sourceTipSequence: tipSequence },
+    cascadeInclusiveCount,
+    previousCount,
+    targetSequence,
+    sourceTipSequence: tipSequence,
     reason:
       `Rewinding datastore to event ${targetSequence} (from tip ${tipSequence}) will delete approximately ` +
       `${cascadeInclusiveCount} of ${previousCount} live blocks (cascade-inclusive estimate). This is a wipe-scale ` +

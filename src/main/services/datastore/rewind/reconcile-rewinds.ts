@@ -39,7 +39,12 @@ export async function reconcileRewindCommitMarker(
 ): Promise<RewindReconcileOutcome> {
   const { importId, phase, targetSequence, sourceTipSequence, newEventSequence } = marker;
   log.info("Reconciling rewind commit marker", {
-    ...{ datastoreDir, importId, phase, targetSequence, sourceTipSequence, newEventSequence },
+    datastoreDir,
+    importId,
+    phase,
+    targetSequence,
+    sourceTipSequence,
+    newEventSequence,
   });
   if (isWritten(marker, effects)) {
     await completeRewind(datastoreDir, marker, effects);
@@ -88,7 +93,9 @@ function isWritten(marker: RewindCommitMarker, effects: RewindEffects): boolean 
     if (!(error instanceof RewindReconcileCorruptionError)) throw error;
     const { importId, datastoreGuid } = marker;
     log.warn("The vault does not hold the blocks of an interrupted rewind", {
-      ...{ datastoreGuid, importId, detail: error.detail },
+      datastoreGuid,
+      importId,
+      detail: error.detail,
     });
     return false;
   }

@@ -57,7 +57,10 @@ export function restoreRewindTagOverlays({ plan, datastoreId, liveDb }: TagsToRe
     const restoredTagCount = restorePages(liveDb, datastoreId);
     const orphanedTagCount = liveDb.get<{ count: number }>(COUNT_ORPHANED, datastoreId)!.count;
     log.info("[rewind-tag-restore] Restored resurrected-block tag overlays", {
-      ...{ datastoreId, removedBlockCount, restoredTagCount, orphanedTagCount },
+      datastoreId,
+      removedBlockCount,
+      restoredTagCount,
+      orphanedTagCount,
     });
     return { restoredTagCount, orphanedTagCount };
   } finally {

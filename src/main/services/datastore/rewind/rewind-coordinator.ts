@@ -72,7 +72,9 @@ export class RewindCoordinator {
       const tempDir = await this.#folders.create(rewindId, vault.path);
       const outcome = await threads.rewind(
         {
-          ...{ ...task, probedTip, tempDir },
+          ...task,
+          probedTip,
+          tempDir,
           // What no job will ever do must not be owed.
           graphProjectionEnabled: parseEnvBoolean(process.env.KESTRUNE_GRAPH_PROJECTION_ENABLED, false),
         },

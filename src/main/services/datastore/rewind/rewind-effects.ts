@@ -82,7 +82,8 @@ export class RewindEffects {
     await this.#packages.rollbackEventPackage(this.#stagedPackage(marker), reason);
     if (derivedStateClearPlan) await removeRewindSidecar(derivedStateClearPlan.reaugmentTempDbPath);
     log.info("Rewind roll-back: discarded staged package (live blocks intact at T)", {
-      ...{ datastoreGuid, newEventSequence },
+      datastoreGuid,
+      newEventSequence,
     });
   }
 
@@ -111,14 +112,20 @@ export class RewindEffects {
     const { datastoreDir } = this.#datastore;
     if (!(await pathExists(eventPackageDir(datastoreDir, newEventSequence)))) {
       log.warn("[rewind-reconcile] Skipping plane-2 manifest: events dir absent (degraded/no-package)", {
-        ...{ datastoreGuid, newEventSequence },
+        datastoreGuid,
+        newEventSequence,
       });
       return;
     }
     const set = restoreRewindResourceSet(resourceManifestPlan);
     await this.#withLock(marker, () =>
       persistRewindResourceManifest({
-        ...{ datastoreDir, datastoreGuid, newEventSequence, sourceTipSequence, importId, set },
+        datastoreDir,
+        datastoreGuid,
+        newEventSequence,
+        sourceTipSequence,
+        importId,
+        set,
       }),
     );
   }
@@ -176,7 +183,10 @@ export class RewindEffects {
     const { importId, datastoreGuid, newEventSequence: sequence, startedAt } = marker;
     return new EventPackage(this.#packages.getStagingEventDir(datastoreGuid, sequence), {
       schemaVersion: METADATA_SCHEMA_VERSION,
-      ...{ importId, sequence, datastoreGuid, startedAt },
+      importId,
+      sequence,
+      datastoreGuid,
+      startedAt,
       datasourceName: "rewind",
       importType: "update",
       status: "pending",
@@ -200,9 +210,15 @@ export class RewindEffects {
       const { removedBlockCount: blockCount, blocksAdded, blocksModified, graphScheduled } = plan;
       const { reaugmentImportId = importId, reaugmentTempDbPath } = plan;
       const entry = buildOwedLedgerEntry({
-        ...{ newEventSequence, blockCount, blocksAdded, blocksModified, blocksDeleted: blockCount },
-        ...{ embeddingEnabled: true, graphEnabled: graphScheduled },
-        ...{ importId: reaugmentImportId, reaugmentTempDbPath },
+        newEventSequence,
+        blockCount,
+        blocksAdded,
+        blocksModified,
+        blocksDeleted: blockCount,
+        embeddingEnabled: true,
+        graphEnabled: graphScheduled,
+        importId: reaugmentImportId,
+        reaugmentTempDbPath,
       });
       if (entry) this.#vault.db.transaction(() => writeOwedLedgerEntry(notes, datastoreId, entry));
       log.info("Wrote rewind re-augmentation owed-ledger entry", { ...details, blockCount, graphScheduled });

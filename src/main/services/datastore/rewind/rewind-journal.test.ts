@@ -34,7 +34,8 @@ it("keeps one marker for each rewind, and heeds none that is damaged or leads ou
   const reaugmentTempDbPath = join(folder, ".rewind-reaugment-1.sqlite");
   expect(await readAllRewindCommitMarkers(folder)).toEqual([
     {
-      ...{ ...marker, phase: "event-recorded" },
+      ...marker,
+      phase: "event-recorded",
       derivedStateClearPlan: { ...marker.derivedStateClearPlan, reaugmentTempDbPath },
     },
   ]);

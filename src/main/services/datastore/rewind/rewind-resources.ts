@@ -100,8 +100,12 @@ export async function persistRewindResourceManifest(rewind: RewindManifest): Pro
       [...set.resolvable.keys()].map((name) => [name, toRetained(name, set.predecessorEntries.get(name))]),
     ),
     changeSet: {
-      ...{ addedCount: 0, unchangedCount: 0, resurrectCount: 0, repairedCount: 0 },
-      ...{ lostCount: 0, lost: [] },
+      addedCount: 0,
+      unchangedCount: 0,
+      resurrectCount: 0,
+      repairedCount: 0,
+      lostCount: 0,
+      lost: [],
     },
   };
   const path = resourceManifestPath(datastoreDir, newEventSequence);

@@ -74,7 +74,10 @@ export function recheckRewindTarget(vault: WorkerDbClient, target: RewindTarget,
   }
   if (tip === tipBefore) return tip;
   log.warn("Rewind tip changed between pre-gate probe and post-gate re-read", {
-    ...{ datastoreGuid, preGateTip: tipBefore, postGateTip: tip, targetSequence },
+    datastoreGuid,
+    preGateTip: tipBefore,
+    postGateTip: tip,
+    targetSequence,
   });
   const verdict = judgeTarget(vault, target, tip);
   if (verdict.kind === "ok") return tip;

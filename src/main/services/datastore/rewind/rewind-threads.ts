@@ -69,7 +69,9 @@ export class RewindThreads {
   async resolveRewindVectorClearInfra(): Promise<RewindVectorClearInfra> {
     const { vectorInfra, dbInfra, logger } = this.#services;
     return {
-      ...{ vectorInfra, dbInfra, logger },
+      vectorInfra,
+      dbInfra,
+      logger,
       workerPool: findService(ServiceTokens.WorkerPoolSubsystem),
       executionContext: await new VaultWorker(this.#services).getExecutionContext(),
     };

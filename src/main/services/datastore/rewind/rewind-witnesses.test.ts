@@ -5,8 +5,13 @@ import { classifyRewindWitnesses, hashRewindBlockTuple } from "./rewind-witnesse
 
 it("hashes a block in the same way on every machine", () => {
   const block = {
-    ...{ content: "abc", metadata: "{}", structure_type: "tree", container: null },
-    ...{ sequence: 3, is_boundary: 0, is_entry: 1 },
+    content: "abc",
+    metadata: "{}",
+    structure_type: "tree",
+    container: null,
+    sequence: 3,
+    is_boundary: 0,
+    is_entry: 1,
   };
   const text = ["3:abc", "2:{}", "4:tree", "5:\0NULL", "1:3", "1:0", "1:1", ""].join("\0");
   expect(hashRewindBlockTuple(block)).toBe(createHash("sha256").update(text).digest("hex"));

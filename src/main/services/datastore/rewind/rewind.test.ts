@@ -104,8 +104,12 @@ it("brings exactly the blocks of an earlier event back, as often as wanted", asy
   const outcome = await rewindNotes(vault, guid, 1);
   expect(blocksOf(vault)).toEqual(first);
   expect(outcome).toMatchObject({
-    ...{ status: "completed", newEventSequence: 3, targetSequence: 1, sourceTipSequence: 2 },
-    ...{ cascadeDeletedBlocks: 0, resourcesCarriedForward: 1 },
+    status: "completed",
+    newEventSequence: 3,
+    targetSequence: 1,
+    sourceTipSequence: 2,
+    cascadeDeletedBlocks: 0,
+    resourcesCarriedForward: 1,
     stats: { resurrected: 1, modified: 2, deleted: 2, unchanged: 0, blockCountAfter: 3 },
   });
   await rewindNotes(vault, guid, 2);
@@ -143,7 +147,9 @@ it("removes most of a datastore only when the user has said so", async () => {
   const before = blocksOf(vault);
   const confirmation = { acknowledgeMassDeletion: "true" as unknown as boolean };
   expect(await rewindNotes(vault, guid, 1, { confirmation })).toMatchObject({
-    ...{ status: "confirmation-required", cascadeInclusiveCount: 61, previousCount: 64 },
+    status: "confirmation-required",
+    cascadeInclusiveCount: 61,
+    previousCount: 64,
   });
   expect(blocksOf(vault)).toEqual(before);
   expect(readdirSync(join(vault.folder, "datastores", guid, "events"))).toEqual(["1", "2"]);

@@ -76,16 +76,18 @@ function createRewindContext(args: ComparedState): PipelineContext {
   // Texts are annotated as the datastore's own importer would have it.
   const datasourceName = dbClient.db.get<{ name: string }>(SELECT_DATASOURCE, datastoreId)?.name ?? "rewind";
   const context = new PipelineContext({
-    ...{ importId, correlationId: importId, tempDb, executionContext, cancellationToken },
+    importId,
+    correlationId: importId,
+    tempDb,
+    executionContext,
+    cancellationToken,
     fsApi: new WorkerFsApi({ executionContext }),
     logger: createStageLogger(log, "rewind"),
     input: {
-      ...{
-        datasourceName,
-        datastoreName: datastoreGuid,
-        datastoreDescription: "",
-        datastoreId: datastoreGuid,
-      },
+      datasourceName,
+      datastoreName: datastoreGuid,
+      datastoreDescription: "",
+      datastoreId: datastoreGuid,
       importType: "manual",
       source: { type: "data", data: null },
     },
@@ -107,8 +109,14 @@ function buildRewindExecutionContext({
   const tempDir = join(vaultPath, ".import-staging");
   const paths = [vaultPath, join(vaultPath, "datastores"), tempDir];
   return {
-    ...{ userId: "rewind", vaultId, vaultPath, dbPath, tempDir },
-    ...{ readablePaths: paths, writablePaths: paths, importSourcePath: "" },
+    userId: "rewind",
+    vaultId,
+    vaultPath,
+    dbPath,
+    tempDir,
+    readablePaths: paths,
+    writablePaths: paths,
+    importSourcePath: "",
     externalResourcesPath: join(vaultPath, "resources"),
   };
 }

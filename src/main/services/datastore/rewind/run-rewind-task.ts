@@ -98,12 +98,13 @@ async function withEarlierState<Result>(
   const datastoreId = findDatastoreId(vault, datastoreGuid);
   const tempDbManager = new TempDbManager({ tempDir });
   const tempDb = await reconstructBlockState({
-    ...{ datastoreGuid, datastoreId, targetSequence, tempDbManager },
-    ...{
-      vaultDb: vault.db,
-      datastoreDir: datastoreDirOf(task),
-      signal: { throwIfAborted: () => cancellationToken.throwIfCancelled() },
-    },
+    datastoreGuid,
+    datastoreId,
+    targetSequence,
+    tempDbManager,
+    vaultDb: vault.db,
+    datastoreDir: datastoreDirOf(task),
+    signal: { throwIfAborted: () => cancellationToken.throwIfCancelled() },
     ...(regionScope && { regionScope }),
   });
   try {

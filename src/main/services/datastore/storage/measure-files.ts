@@ -36,7 +36,9 @@ export async function measureDatabases(
   const folder = dirname(vaultDbPath);
   const vectorBytes = await directorySizeBytes(join(folder, "lancedb"));
   const replacedDatabases = listSetAsideDatabases(vaultDbPath).map((path) => ({
-    ...{ path, bytes: statSync(path).size, replacedAt: readTimeSetAside(path) },
+    path,
+    bytes: statSync(path).size,
+    replacedAt: readTimeSetAside(path),
   }));
   const otherBytes = replacedDatabases.reduce((sum, { bytes }) => sum + bytes, vectorBytes);
   const databaseBytes = Math.max((await directorySizeBytes(folder)) - otherBytes, 0);

@@ -17,7 +17,9 @@ const MeasuredDatastoreSchema = z.object({
   historyBytes: Bytes,
   /** Snapshots that follow from later ones, or will when that has been verified. */
   snapshots: z.object({
-    ...{ totalBytes: Bytes, readyBytes: Bytes, unverifiedBytes: Bytes },
+    totalBytes: Bytes,
+    readyBytes: Bytes,
+    unverifiedBytes: Bytes,
     needsOptIn: z.boolean(),
   }),
   /** Older copies of what was imported that hold nothing that the vault still needs. */

@@ -55,7 +55,8 @@ export class StorageUses {
       // Of a single datastore, nobody wants to know what others have left.
       deletedDatastores: datastoreGuid ? [] : await this.#measureKeptFolders(vault),
       linkPreviews,
-      ...{ datastores: found, failedCount: measured.length - found.length },
+      datastores: found,
+      failedCount: measured.length - found.length,
     };
   };
 

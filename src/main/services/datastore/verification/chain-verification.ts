@@ -27,8 +27,12 @@ export interface ChainVerificationOutcome extends VerifiedLinks {
 }
 
 const NOTHING_DONE: ChainVerificationOutcome = {
-  ...{ ran: false, skippedBusy: false, skippedStopped: false },
-  ...{ datastoresScanned: 0, linksVerified: 0, linksFailed: 0 },
+  ran: false,
+  skippedBusy: false,
+  skippedStopped: false,
+  datastoresScanned: 0,
+  linksVerified: 0,
+  linksFailed: 0,
 };
 
 /** Verifies the histories of a vault's datastores, one after the other. One that fails doesn't end the pass. */

@@ -52,8 +52,12 @@ export async function verifyDatastoreChain({
     const formerEvents = former.map(({ eventSequence }) => eventSequence);
     const { summary } = await backfillVerifyChain(
       {
-        ...{ ...datastore, vaultDb, tempDbManager, formerEvents },
-        ...{ onlyUnverified: true, signal: { throwIfAborted } },
+        ...datastore,
+        vaultDb,
+        tempDbManager,
+        formerEvents,
+        onlyUnverified: true,
+        signal: { throwIfAborted },
       },
       {
         logger,

@@ -24,13 +24,17 @@ export async function verifyVaultChains(
   if (!(await contextService?.getActiveUserContext())) return NOTHING_VERIFIED;
   const vault = await openUserVault(vaultId, { contextService, dbInfra });
   const verification = new ChainVerification({
-    ...{ logger, ...conditions },
+    logger,
+    ...conditions,
     listDatastores: async () =>
       (await listAllDatastores(datastores, vaultId)).map(({ _id: id, guid }) => ({ guid, id })),
     verifyChain: ({ guid, id }) =>
       withWorkSignal(conditions, (signal) =>
         worker.run("verifyDatastoreChain", {
-          ...{ vaultDbPath: vault.databasePath, datastoreGuid: guid, datastoreId: id, signal },
+          vaultDbPath: vault.databasePath,
+          datastoreGuid: guid,
+          datastoreId: id,
+          signal,
           datastoreDir: join(vault.path, "datastores", guid),
         }),
       ),

@@ -39,7 +39,8 @@ export function selectSendableTexts<Text extends { readonly canonicalGuid: strin
 ): readonly Text[] {
   if (!listDerivedDatastores(vault).includes(datastoreGuid)) return texts;
   const rows = vault.all<{ uid: string }>(SENDABLE_TEXTS, {
-    ...{ datasource: DERIVED_DATASOURCE, datastoreGuid },
+    datasource: DERIVED_DATASOURCE,
+    datastoreGuid,
     sourceUids: JSON.stringify(texts.map(({ canonicalGuid }) => canonicalGuid)),
     hidden: JSON.stringify([...findHiddenDatastores(vault.raw, READS_FOR_AI)]),
   });

@@ -50,7 +50,9 @@ export interface EmbeddingJobsParts {
 
 /** Every job names a model, also one that only removes vectors. */
 export const NO_MODEL: ChosenEmbeddingModel = {
-  ...{ provider: "openai", model: "none", modelKey: "openai:none" },
+  provider: "openai",
+  model: "none",
+  modelKey: "openai:none",
   batchSize: 1,
 };
 
@@ -80,7 +82,10 @@ export class EmbeddingJobs {
     const vectorStore = vectors.targetFor(vaultId, datastoreGuid);
     const config: EmbeddingJobConfig & JobSourceConfig = {
       ...source,
-      ...{ provider, modelKey, modelPath, consumerName: EMBEDDING_CONSUMER },
+      provider,
+      modelKey,
+      modelPath,
+      consumerName: EMBEDDING_CONSUMER,
       defaults: { model: model.model, dimensions: await choice.measure(model), batchSize },
       semanticDbPath: vectors.semanticDbPath(vaultId),
       vectorStore,
@@ -89,10 +94,7 @@ export class EmbeddingJobs {
       datasourceName: this.#findDatasource(vaultId, datastoreGuid) ?? datasourceName ?? "",
       onlyRemovals: model === NO_MODEL,
     };
-    const record: EmbeddingJobRecord = {
-      ...{ modelKey, isWhole },
-      ...(vectorStore && { isByDatastore: true }),
-    };
+    const record: EmbeddingJobRecord = { modelKey, isWhole, ...(vectorStore && { isByDatastore: true }) };
     // To load a model takes a while, in which the user may have deleted the datastore.
     if (source.tempDbPath && !existsSync(source.tempDbPath)) throw new Error("What was imported is gone");
     // Jobs of the application itself would not go on after a restart.

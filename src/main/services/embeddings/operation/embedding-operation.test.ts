@@ -13,7 +13,11 @@ it.each([
   [undefined, {}],
 ])("lets an import through unless there is a reason: %s", async (reason, circumstances) => {
   const { isOn, isSwitching, ...event } = {
-    ...{ isOn: true, isSwitching: false, vaultId: "1a", tempDbPath: "a.sqlite", statistics: CHANGED },
+    isOn: true,
+    isSwitching: false,
+    vaultId: "1a",
+    tempDbPath: "a.sqlite",
+    statistics: CHANGED,
     ...circumstances,
   };
   const catchUp = vi.fn();

@@ -74,7 +74,9 @@ export class EmbeddingOperation implements AugmentationOperation {
       // Once there is one, it gets all that the vault holds by then.
       if (!model && !modelKey) return { status: "skipped", reason: "no-embedding-model" };
       const jobId = await jobs.create({
-        ...{ vaultId, datasourceName: event.datasourceName, ...(model && { model }) },
+        vaultId,
+        datasourceName: event.datasourceName,
+        ...(model && { model }),
         isWhole: !isUpdate && !reaugment,
         source: { datastoreGuid, importId, tempDbPath, ...(reaugment && { reaugment }) },
       });
@@ -97,7 +99,8 @@ export class EmbeddingOperation implements AugmentationOperation {
     } catch (error) {
       // The import's own job tries again.
       logger.warn("Deleted texts keep their vectors for now", {
-        ...{ vaultId, datastoreGuid },
+        vaultId,
+        datastoreGuid,
         error: messageOf(error),
       });
     }

@@ -20,6 +20,7 @@ export function findEmbeddedDatastores(
     WHERE datastore.guid IN (SELECT value FROM json_each(?)) AND datastore.status = 'active'
       AND job.status IN ('completed', 'failed', 'cancelled')
       AND json_valid(job.config_json) AND json_extract(job.config_json, '$.modelKey') <> ?`,
-    ...[JSON.stringify(datastoreGuids), NO_MODEL.modelKey],
+    JSON.stringify(datastoreGuids),
+    NO_MODEL.modelKey,
   );
 }

@@ -71,9 +71,17 @@ export async function loadEmbeddingOperation(
   const leftOut = new LeftOutDatastores({ getSettingsStorage, getUserId });
   const jobs = new EmbeddingJobs({ host, choice, leftOut, vectors, connectionManager, getUserId });
   const embedder = new VaultEmbedder({
-    ...{ augmentation, choice, leftOut, vectors, jobs, secrets, workerPool, connectionManager },
+    augmentation,
+    choice,
+    leftOut,
+    vectors,
+    jobs,
+    secrets,
+    workerPool,
+    connectionManager,
     trouble: embeddingTrouble,
-    ...{ getSettingsStorage, getUserId },
+    getSettingsStorage,
+    getUserId,
     forgetModels: () => findService(ServiceTokens.QueryEmbeddingService)?.forgetModels(),
     getActiveVaultId: findActiveVaultId,
     listUnfinishedImports: () => findService(ServiceTokens.ImportV2Subsystem)?.listUnfinishedIds() ?? [],
@@ -104,7 +112,10 @@ export async function loadEmbeddingOperation(
   return {
     operation: new EmbeddingOperation({ host, flags, choice, vectors, jobs, catchUp }),
     runner: new EmbeddingRunner({
-      ...{ workerPool, secrets, trouble: embeddingTrouble, allowances: geminiAllowances },
+      workerPool,
+      secrets,
+      trouble: embeddingTrouble,
+      allowances: geminiAllowances,
       isWanted: (modelKey) => choice.isWanted(modelKey),
       selectSendable: (job, texts) => jobs.selectSendable(job, texts),
       onFinalized: (context, outcome) => embedder.onJobFinalized(context, outcome),

@@ -42,7 +42,8 @@ export async function oweSharedVectors(
       vault.run(
         `UPDATE augmentation_jobs SET ${change}
           WHERE ${EARLIER_JOB} AND datastore_guid IN (SELECT value FROM json_each(?))`,
-        ...[...parameters, ofDatastores],
+        ...parameters,
+        ofDatastores,
       );
     const lackingGuids = JSON.stringify(lacking.map(({ guid }) => guid));
     update("error_summary = 'Some texts shared their vectors with another source'", lackingGuids);

@@ -112,7 +112,9 @@ export async function findOwedDatastore(
       WHERE isOwed AND NOT isWaiting AND (isOpenToAi OR ?)
         AND datastoreGuid NOT IN (SELECT value FROM json_each(?))
       ORDER BY datastoreId LIMIT 1`,
-    ...[...toParameters(query, unfinishedImports), isCloud ? 0 : 1, JSON.stringify(excludedGuids)],
+    ...toParameters(query, unfinishedImports),
+    isCloud ? 0 : 1,
+    JSON.stringify(excludedGuids),
   );
   return datastore;
 }

@@ -217,8 +217,14 @@ export class VaultEmbedder {
     // Their texts are embedded anew with all the others.
     await this.#cancel(this.#listJobs(vaultId));
     await switchVaultEmbeddingProvider({
-      ...{ vaultId, fromModelKey, toModelKey: modelKey, userId, settingsStorage, workerPool },
-      ...{ connectionManager, augmentationLock: augmentation },
+      vaultId,
+      fromModelKey,
+      toModelKey: modelKey,
+      userId,
+      settingsStorage,
+      workerPool,
+      connectionManager,
+      augmentationLock: augmentation,
       semanticDbPath: vectors.semanticDbPath(vaultId),
       dropVectorCollection: async () => {
         await vectors.dropCollection(vaultId);
@@ -426,7 +432,8 @@ function findRewindsBefore(vault: QueryConnection, datastoreGuid: string, time: 
   const earlier = vault.all<{ sequence: number }>(
     `SELECT event_sequence AS sequence FROM event_rewind JOIN event ON event._id = event_id
       WHERE datastore_guid = ? AND event.ctime <= ?`,
-    ...[datastoreGuid, time],
+    datastoreGuid,
+    time,
   );
   const sequences = new Set(earlier.map(({ sequence }) => sequence));
   return listOwedRewindEntries(vault.raw, datastore._id)

@@ -104,7 +104,10 @@ export class VaultVectors {
   async deleteMissing(vaultId: string, datastoreGuid: string): Promise<void> {
     const { workerPool, connectionManager } = this.#parts;
     const task: EmbedRecordsTask = {
-      ...{ records: [], provider: "openai", model: "", dimensions: 0 },
+      records: [],
+      provider: "openai",
+      model: "",
+      dimensions: 0,
       vaultDbPath: connectionManager.getDatabasePath(vaultDatabaseNames(vaultId).blocks),
       semanticDbPath: this.semanticDbPath(vaultId),
       vectorStore: this.targetFor(vaultId, datastoreGuid),

@@ -39,7 +39,8 @@ export class EmbeddingRequestFailure {
   toKeyCheck(): ApiKeyCheck {
     const isInconclusive = this.status === undefined || this.#isTemporary;
     return {
-      ...{ ok: false, error: this.message },
+      ok: false,
+      error: this.message,
       ...(isInconclusive && { isInconclusive }),
       ...(this.status === 429 && { refusal: this.#toHttpError(this.status) }),
     };

@@ -11,13 +11,21 @@ function compose(
   content = "Hello",
 ): string {
   const block: EmbeddedBlock = {
-    ...{ source_uid: "a", content, annotations_text: "\ufffcHello", metadata: null },
-    ...{ is_boundary: 0, container: null, structure_type: "sequence" },
+    source_uid: "a",
+    content,
+    annotations_text: "\ufffcHello",
+    metadata: null,
+    is_boundary: 0,
+    container: null,
+    structure_type: "sequence",
   };
   const boundary = { ...block, content: title, annotations_text: "", is_boundary: 1, level: 1 };
   const idPathAncestors = parsedMeta ? [{ ...boundary, parsedMeta }] : [];
   return composeEmbeddingText({
-    ...{ block, blockMeta, datasourceName, idPathAncestors },
+    block,
+    blockMeta,
+    datasourceName,
+    idPathAncestors,
     boundaryChain: idPathAncestors,
   });
 }

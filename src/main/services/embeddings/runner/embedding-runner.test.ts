@@ -52,8 +52,13 @@ it("embeds more texts than Google takes in a minute with a free key, each of the
   });
   const records = Array.from({ length: 150 }, (_each, index) => textRecord(`text ${index}`));
   const payload = {
-    ...{ records, provider: "gemini", model: "gemini-embedding-001", dimensions: 768, batchSize: 150 },
-    ...{ modelKey: "gemini:gemini-embedding-001", semanticDbPath: join(tempFolder(), "semantic.db") },
+    records,
+    provider: "gemini",
+    model: "gemini-embedding-001",
+    dimensions: 768,
+    batchSize: 150,
+    modelKey: "gemini:gemini-embedding-001",
+    semanticDbPath: join(tempFolder(), "semantic.db"),
   };
   const logger = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() };
   const run = prepare(payload, (data) => runEmbedTask(data, logger));

@@ -156,8 +156,16 @@ export class EmbeddingRunner implements AugmentationRunner {
       throw error;
     }
     const work: EmbedRecordsTask = {
-      ...{ records, deleteGuids, semanticDbPath, provider, apiKey, model, dimensions, batchSize },
-      ...{ modelKey, vectorStore },
+      records,
+      deleteGuids,
+      semanticDbPath,
+      provider,
+      apiKey,
+      model,
+      dimensions,
+      batchSize,
+      modelKey,
+      vectorStore,
     };
     const answer = await (provider === "gemini"
       ? this.#embedAtPace(context, task, { ...work, apiKey: apiKey! })
@@ -204,7 +212,12 @@ export class EmbeddingRunner implements AugmentationRunner {
     await this.#checkWanted(payload);
     const work: LocalEmbedPersistTask = {
       kind: "embed-and-persist",
-      ...{ records, semanticDbPath, modelPath, modelKey, batchSize, vectorStore },
+      records,
+      semanticDbPath,
+      modelPath,
+      modelKey,
+      batchSize,
+      vectorStore,
     };
     const answer = await this.#run(context, task, "localEmbed", work, { cancellationMode: "cooperative" });
     return conclude(context, answer && { ...answer, deleted: removal.deleted });
@@ -218,8 +231,14 @@ export class EmbeddingRunner implements AugmentationRunner {
     const { deleteGuids, vaultDbPath, provider, model, dimensions, semanticDbPath, vectorStore } = payload;
     if (!deleteGuids && !vaultDbPath) return { embedded: 0, deleted: 0, failed: 0, durationMs: 0 };
     const work: EmbedRecordsTask = {
-      ...{ records: [], deleteGuids, vaultDbPath },
-      ...{ provider, model, dimensions, semanticDbPath, vectorStore },
+      records: [],
+      deleteGuids,
+      vaultDbPath,
+      provider,
+      model,
+      dimensions,
+      semanticDbPath,
+      vectorStore,
     };
     return (await this.#run(context, task, "embed", work)) ?? {};
   }
@@ -234,7 +253,10 @@ export class EmbeddingRunner implements AugmentationRunner {
       return skip("the vector store can't tell datastores apart");
     }
     const data: EmbedTaskData = {
-      ...{ provider, model, dimensions, vectorStore },
+      provider,
+      model,
+      dimensions,
+      vectorStore,
       records: [],
       deleteDatastoreId: vectorStore.datastoreId,
     };

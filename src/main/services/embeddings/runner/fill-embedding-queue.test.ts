@@ -27,13 +27,16 @@ async function importOf(changes: readonly Change[]): Promise<string> {
       const told = [...(previousUid ? [renaming] : []), ...(change ? [change] : [])];
       tempDb.run(
         "INSERT INTO diff_result (source_uid, diff_type, changes) VALUES (?, ?, ?)",
-        ...[uid, type, JSON.stringify(told)],
+        uid,
+        type,
+        JSON.stringify(told),
       );
       if (text === undefined) continue;
       tempDb.run(
         `INSERT INTO new_state (source_uid, content, ctime, mtime, structure_type, is_boundary, is_entry, sequence)
           VALUES (?, ?, 1, 1, 'sequence', 0, 0, 0)`,
-        ...[uid, text],
+        uid,
+        text,
       );
     }
   });
@@ -43,9 +46,15 @@ async function importOf(changes: readonly Change[]): Promise<string> {
 /** Fills the queue in as many steps as it can take. */
 function fill(tempDbPath: string, more: Partial<EmbeddingJobConfig> = {}) {
   const config = EmbeddingJobConfigSchema.parse({
-    ...{ provider: "openai", modelKey: "openai:small", consumerName: "embedding", apiKey: "secret" },
+    provider: "openai",
+    modelKey: "openai:small",
+    consumerName: "embedding",
+    apiKey: "secret",
     defaults: { model: "small", dimensions: 768, batchSize: 10 },
-    ...{ semanticDbPath: "semantic.db", vaultDbPath: "vault.db", tempDbPath, datasourceName: "markdown" },
+    semanticDbPath: "semantic.db",
+    vaultDbPath: "vault.db",
+    tempDbPath,
+    datasourceName: "markdown",
     ...more,
   });
   const rows: NewTask[] = [];

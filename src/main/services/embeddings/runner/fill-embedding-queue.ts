@@ -147,8 +147,15 @@ class QueueFiller {
     const { model, dimensions, batchSize } = defaults;
     const payload: EmbeddingTaskPayload = {
       ...work,
-      ...{ provider, modelKey, modelPath, consumerName, model, dimensions, batchSize },
-      ...{ semanticDbPath, vectorStore },
+      provider,
+      modelKey,
+      modelPath,
+      consumerName,
+      model,
+      dimensions,
+      batchSize,
+      semanticDbPath,
+      vectorStore,
     };
     const tasks = this.#tasks.add({
       taskId: randomUUID(),

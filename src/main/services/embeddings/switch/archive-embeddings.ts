@@ -39,18 +39,25 @@ export async function archiveEmbeddings(
     const { lastInsertRowid } = db.run(
       `INSERT INTO vault_switch_history (vault_id, from_model_key, to_model_key, state, started_at)
         VALUES (?, ?, ?, 'in-progress', ?)`,
-      ...[vaultId, fromModelKey, toModelKey, startedAt],
+      vaultId,
+      fromModelKey,
+      toModelKey,
+      startedAt,
     );
     const deletedVectorCount = deleteVectors(db, collectionKey);
     const now = Date.now();
     const { changes: archivedCount } = db.run(
       `UPDATE semantic_items SET embedding_state = 'archived-other-model', model_key = ?, updated_at = ?
         WHERE collection_key = ? AND embedding_state = 'ready'`,
-      ...[fromModelKey, now, collectionKey],
+      fromModelKey,
+      now,
+      collectionKey,
     );
     db.run(
       "UPDATE semantic_collections SET model_key = ?, updated_at = ? WHERE key = ?",
-      ...[toModelKey, now, collectionKey],
+      toModelKey,
+      now,
+      collectionKey,
     );
     return { historyId: Number(lastInsertRowid), archivedCount, deletedVectorCount };
   });
@@ -60,7 +67,8 @@ export function completeSwitchHistory({ db }: WorkerDbClient, params: unknown): 
   const { historyId } = z.object({ historyId: z.int() }).parse(params);
   db.run(
     "UPDATE vault_switch_history SET state = 'completed', completed_at = ? WHERE id = ?",
-    ...[Date.now(), historyId],
+    Date.now(),
+    historyId,
   );
 }
 

@@ -57,7 +57,10 @@ function reconcile(db: QueryConnection, row: HistoryRow, currentModelKey: string
   const state = isDone ? "completed" : "failed";
   db.run(
     "UPDATE vault_switch_history SET state = ?, error_message = ?, completed_at = ? WHERE id = ?",
-    ...[state, isDone ? null : NOT_COMMITTED, Date.now(), row.id],
+    state,
+    isDone ? null : NOT_COMMITTED,
+    Date.now(),
+    row.id,
   );
   const event = "switch-reconciled";
   logger.info("Reconciled interrupted switch", { event, ...row, state, currentModelKey });

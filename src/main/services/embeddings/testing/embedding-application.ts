@@ -59,7 +59,8 @@ export class EmbeddingApplication {
     this.vectorInfra.markReady();
     const getVaultDatabase = () => connectionManager.getConnection(vaultDatabaseNames(vaultId).blocks);
     this.augmentation = new AugmentationSubsystem(eventBus, {
-      ...{ connectionManager, tempDbs: new TempDbConsumerRegistry({ getVaultDatabase, logger: silent }) },
+      connectionManager,
+      tempDbs: new TempDbConsumerRegistry({ getVaultDatabase, logger: silent }),
       operations: [(host) => loadEmbeddingOperation(host, (stop) => this.#stops.push(stop))],
       whenReady: async () => {},
     });
@@ -85,8 +86,11 @@ export class EmbeddingApplication {
 
   get coverageParts(): EmbeddingCoverageParts {
     return {
-      ...{ workerPool: this.#workerPool, vectorInfra: this.vectorInfra, flags: getFlagCache() },
-      ...{ connectionManager: this.database.connectionManager, settingsStorage: this.settings },
+      workerPool: this.#workerPool,
+      vectorInfra: this.vectorInfra,
+      flags: getFlagCache(),
+      connectionManager: this.database.connectionManager,
+      settingsStorage: this.settings,
     };
   }
 

@@ -74,7 +74,10 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
   let datastoreId: string | undefined;
 
   return {
-    ...{ application, folder, dataPath, vaultId: VAULT_ID },
+    application,
+    folder,
+    dataPath,
+    vaultId: VAULT_ID,
     /** What the user switches on, and which service or model they choose. */
     async choose(flags: FeatureFlags, preferences: Readonly<Record<string, unknown>> = {}): Promise<void> {
       const settings = { featureFlags: flags, preferences };
@@ -117,9 +120,17 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
       application.unfinishedImports = [importId];
       await beforeNotice?.();
       const completion: ImportCompleted = {
-        ...{ importId, vaultId: VAULT_ID, datastoreId, datastoreGuid: datastoreId, isUpdate },
-        ...{ datastoreName: "Notes", datasourceName: "markdown", statistics: result.statistics },
-        ...{ tempDbPath: result.tempDbPath, durationMs: 1, timestamp: Date.now() },
+        importId,
+        vaultId: VAULT_ID,
+        datastoreId,
+        datastoreGuid: datastoreId,
+        isUpdate,
+        datastoreName: "Notes",
+        datasourceName: "markdown",
+        statistics: result.statistics,
+        tempDbPath: result.tempDbPath,
+        durationMs: 1,
+        timestamp: Date.now(),
         correlation: { triggeredBy: "user" },
       };
       const { OPERATION_COMPLETED, UPDATE_OPERATION_COMPLETED } = ImportV2EventType;
@@ -135,8 +146,13 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
         addRow(client.db, "datastore", { _id: datastore, guid, datasource: 1, status: "active" });
         addRow(client.db, "block", { _id: datastore, source_uid: guid, datastore, id_path: "[]" });
         addRow(client.db, "augmentation_jobs", {
-          ...{ job_id: guid, datastore_guid: guid, vault_id: VAULT_ID, config_json },
-          ...{ augmentation_type: "embedding", status: "completed", source_type: "manual" },
+          job_id: guid,
+          datastore_guid: guid,
+          vault_id: VAULT_ID,
+          config_json,
+          augmentation_type: "embedding",
+          status: "completed",
+          source_type: "manual",
         });
       }
     },
@@ -169,7 +185,9 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
       await client.close();
       await rehydrateVault(
         {
-          ...{ vaultsBasePath: folder, vaultsDataPath: folder, userId: USER_ID },
+          vaultsBasePath: folder,
+          vaultsDataPath: folder,
+          userId: USER_ID,
           vaultService: { getVault: async () => registered, claimVault: async () => registered },
           closeOldDatabase: () => connectionManager.closeConnection(names.blocks),
           forgetOldRows: async () => {

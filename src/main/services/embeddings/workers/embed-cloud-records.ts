@@ -64,7 +64,11 @@ export async function embedCloudRecords(
   const totals = { embedded: 0, failed: 0, unsent: unembedded.length - records.length };
   if (records.length === 0) return totals;
   const provider = createEmbeddingProvider(name, {
-    ...{ apiKey, model, dimensions, logger, abortSignal },
+    apiKey,
+    model,
+    dimensions,
+    logger,
+    abortSignal,
     headers: ONE_REQUEST_PER_CONNECTION,
   });
   const retries = new RetryHandler(RETRIES, logger);

@@ -85,7 +85,9 @@ describe("A task of records", () => {
       await runEmbedTask(task(["a", "bb", "ccc"], more), logger);
       services.requests.length = 0;
       const rename = (from: string, to: string, contentText = from) => ({
-        ...{ ...textRecord(to), contentText, earlierItemGuid: textRecord(from).itemGuid },
+        ...textRecord(to),
+        contentText,
+        earlierItemGuid: textRecord(from).itemGuid,
       });
       // Each takes the place of the next.
       const records = [rename("a", "bb"), rename("bb", "ccc"), rename("ccc", "d", "edited")];

@@ -102,7 +102,8 @@ export class SemanticDbDestination implements VectorDestination {
     const stored = this.#client.connection.all<{ itemGuid: string; text: string }>(
       `SELECT item_guid AS itemGuid, content_text AS text FROM semantic_items
         WHERE item_guid IN (SELECT value FROM json_each(?)) AND embedding_state = 'ready' AND +model_key = ?`,
-      ...[JSON.stringify(records.map(({ itemGuid }) => itemGuid)), modelKey ?? null],
+      JSON.stringify(records.map(({ itemGuid }) => itemGuid)),
+      modelKey ?? null,
     );
     const current = new Map(stored.map(({ itemGuid, text }) => [itemGuid, text]));
     return records.filter(({ itemGuid, contentText }) => current.get(itemGuid) !== contentText);
@@ -124,7 +125,8 @@ export class SemanticDbDestination implements VectorDestination {
         .all<{ uid: string }>(
           `SELECT DISTINCT canonical_guid AS uid FROM semantic_items INDEXED BY idx_semantic_items_canonical
             WHERE canonical_table = 'blocks' AND canonical_guid > ? ORDER BY canonical_guid LIMIT ?`,
-          ...[after, PAGE_ROWS],
+          after,
+          PAGE_ROWS,
         )
         .map(({ uid }) => uid);
     let deleted = 0;

@@ -30,7 +30,10 @@ async function renderFiles(files: Readonly<Record<string, string | null>>, input
   const renderedFiles = Object.keys(files);
   const provide = (rendering: Partial<FormatRenderingResult> = {}) =>
     context.provide("formatRendering", {
-      ...{ filesCreated: renderedFiles.length, totalBytes: 0, treesProcessed: 0, renderedFiles },
+      filesCreated: renderedFiles.length,
+      totalBytes: 0,
+      treesProcessed: 0,
+      renderedFiles,
       ...rendering,
     });
   provide();
@@ -68,7 +71,8 @@ it("puts documents with their pictures into a new folder, and describes it", asy
   const sidecar = JSON.parse(sidecarText);
   const { totalSizeBytes } = sidecar.package;
   expect(sidecar).toMatchObject({
-    ...{ kestruneVersion: "1.2.3", qualityScore: 90 },
+    kestruneVersion: "1.2.3",
+    qualityScore: 90,
     datastore: { name: "Notes", guid: DATASTORE, sourceFormat: "roam", blockCount: 7 },
     package: { files: ["a.md", "b.md", "_package.json"] },
     projection: { templates: [{ id: "document", artifactCount: 2 }] },
@@ -96,18 +100,32 @@ it("describes an export when its files are there, and what they lack", async () 
   const loss = { transformation_id: null, loss_type: "relationship", created_at: 0 };
   await context.tempDb.recordLossesBatch([
     {
-      ...{ ...loss, loss_id: "a", block_id: null, reference_id: null, loss_category: "unresolved_reference" },
-      ...{ loss_description: 'To "b", c', is_recoverable: true, recovery_method: null },
+      ...loss,
+      loss_id: "a",
+      block_id: null,
+      reference_id: null,
+      loss_category: "unresolved_reference",
+      loss_description: 'To "b", c',
+      is_recoverable: true,
+      recovery_method: null,
     },
     {
-      ...{ ...loss, loss_id: "b", block_id: null, reference_id: "r", loss_category: "unresolved_reference" },
-      ...{ loss_description: "d", is_recoverable: false, recovery_method: "m" },
+      ...loss,
+      loss_id: "b",
+      block_id: null,
+      reference_id: "r",
+      loss_category: "unresolved_reference",
+      loss_description: "d",
+      is_recoverable: false,
+      recovery_method: "m",
     },
   ]);
   await stage.execute(context);
   const read = (name: string) => readFileSync(join(context.outputDir, name), "utf8");
   expect(JSON.parse(read("_export_manifest.json"))).toMatchObject({
-    ...{ source: { format: "roam" }, statistics: { filesCreated: 1 }, quality: { qualityScore: 90 } },
+    source: { format: "roam" },
+    statistics: { filesCreated: 1 },
+    quality: { qualityScore: 90 },
   });
   expect(read("_loss_report.csv").split("\n")).toEqual([
     "loss_id,block_id,reference_id,loss_type,loss_category,description,is_recoverable,recovery_method",
@@ -127,7 +145,8 @@ it.each([
     const { context } = await renderFiles({ "lost.md": null }, { targetFormat, options });
     writeFileSync(join(context.outputDir, "_export_manifest.json"), "{}");
     await expect(stage.execute(context)).rejects.toMatchObject({
-      ...{ code: "PACKAGING_FAILED", details: { fatal: true } },
+      code: "PACKAGING_FAILED",
+      details: { fatal: true },
     });
     expect(readdirSync(context.outputDir)).toEqual([...left, "_export_manifest.json"]);
     expect(readFileSync(join(context.outputDir, "_export_manifest.json"), "utf8")).toBe("{}");

@@ -144,7 +144,13 @@ function buildPackage(
   logger.info("Starting packaging", { format, builder: builder.format });
   const { renderedFiles, totalBytes: renderedBytes } = context.require("formatRendering");
   return builder.build({
-    ...{ cancellationToken, destination, fsApi, logger, renderedBytes, renderedFiles, sourceDir },
+    cancellationToken,
+    destination,
+    fsApi,
+    logger,
+    renderedBytes,
+    renderedFiles,
+    sourceDir,
   });
 }
 

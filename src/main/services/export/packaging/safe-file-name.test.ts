@@ -20,7 +20,11 @@ it("gives names that differ on every system", () => {
   const names = new UniqueFileNames();
   const wanted = ["plan.md", "Plan.md", "plan-2.md", "PLAN.md", "Caf\u00e9", "Cafe\u0301"];
   expect(wanted.map((name) => names.take(name))).toEqual([
-    ...["plan.md", "Plan-2.md", "plan-2-2.md", "PLAN-3.md"],
-    ...["Caf\u00e9", "Cafe\u0301-2"],
+    "plan.md",
+    "Plan-2.md",
+    "plan-2-2.md",
+    "PLAN-3.md",
+    "Caf\u00e9",
+    "Cafe\u0301-2",
   ]);
 });

@@ -12,8 +12,12 @@ export function openPieceContext(task: ExportTask): PieceContext {
   tempDb.openForReading();
   const { targetFormat } = input;
   return {
-    ...{ exportId, input, tempDb, targetFormat },
+    exportId,
+    input,
+    tempDb,
+    targetFormat,
     services: { transformRegistry: createDefaultTransformerRegistry([targetFormat]) },
-    ...{ logger: createConsoleLogger(exportId, debug), cancellationToken: watchCancellation(cancelSignal) },
+    logger: createConsoleLogger(exportId, debug),
+    cancellationToken: watchCancellation(cancelSignal),
   };
 }

@@ -13,8 +13,14 @@ async function render(totalBlocks: number) {
   const { context, tempDb, progress } = await openRendering(NOTES);
   const { exportId, correlationId, input, executionContext } = context;
   const threads = new PieceThreads({
-    ...{ exportId, correlationId, input, executionContext, workingDatabasePath: tempDb.raw.name },
-    ...{ cancelSignal: createCooperativeCancelSignal(), appVersion: "1", debug: false },
+    exportId,
+    correlationId,
+    input,
+    executionContext,
+    workingDatabasePath: tempDb.raw.name,
+    cancelSignal: createCooperativeCancelSignal(),
+    appVersion: "1",
+    debug: false,
   });
   onTestFinished(() => threads.close());
   Object.assign(context.services, { threads });

@@ -27,7 +27,8 @@ export class PieceThreads {
       filename: locateWorkerScript("export-piece-worker.ts"),
       workerData: this.#task,
       resourceLimits: RESOURCE_LIMITS,
-      ...{ minThreads: PieceThreads.count, maxThreads: PieceThreads.count },
+      minThreads: PieceThreads.count,
+      maxThreads: PieceThreads.count,
     });
     for (let thread = 0; thread < PieceThreads.count; thread++) {
       // Each piece fails where the script can't be loaded, and tells why.

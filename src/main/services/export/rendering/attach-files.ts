@@ -74,7 +74,8 @@ async function attachFiles(
   nameAttachedFiles(path, sizeBefore, sums);
   if (missing.length > 0) {
     context.pushWarning({
-      ...{ stage: "format-rendering", code: RESOURCES_MISSING },
+      stage: "format-rendering",
+      code: RESOURCES_MISSING,
       message: `${missing.length} of ${attachments.length} attachment(s) could not be added to a note`,
       details: { rootId, missing: missing.length, filenames: missing },
     });
@@ -94,7 +95,8 @@ function findAttachments({ tempDb }: ExportStageContext, rootId: number): Attach
       const storedName = basename(uri);
       const typeOfName = mimeTypeOfExtension(extname(storedName).slice(1)) ?? "application/octet-stream";
       attachments.set(storedName, {
-        ...{ storedName, mime: String(mime ?? typeOfName) },
+        storedName,
+        mime: String(mime ?? typeOfName),
         filename: String(filename ?? storedName),
       });
     }

@@ -61,7 +61,9 @@ it("titles notes as people know them, with their tags and times at the top", asy
   ]);
   expect(result.renderedFiles.slice(0, 2)).toEqual(["__init__.md", "Untitled.md"]);
   expect(files.map(bodyOf)).toEqual([
-    ...["# \\_\\_init\\_\\_\n", "# Untitled\n", "# Diary\n\nThis was locked when it was imported.\n"],
+    "# \\_\\_init\\_\\_\n",
+    "# Untitled\n",
+    "# Diary\n\nThis was locked when it was imported.\n",
     "# a\\_\n\n## b\n",
   ]);
   const [, properties] = files[0]!.split("---\n");
@@ -176,7 +178,9 @@ it.each([
 
 it("puts what lies below an item of a list into it, in notes", async () => {
   const item = (id: number, container: number, text: string) => ({
-    ...{ id, container, content: text },
+    id,
+    container,
+    content: text,
     written: { transformed_content: `<ul><li>${text}</li></ul>` },
   });
   const blocks = [{ id: 1, content: "Trip" }, item(2, 1, "a"), item(3, 2, "b"), item(5, 1, "d")];
@@ -212,7 +216,8 @@ it("repeats no title in a note because of the address in it", async () => {
 });
 
 const details = (type: string, properties: object, original = {}) => ({
-  ...{ entity: { type, properties }, original },
+  entity: { type, properties },
+  original,
 });
 
 it.each([
@@ -237,7 +242,9 @@ it("tells when and where an event is, also when it is exported alone", async () 
     "Event",
     { ...properties, description },
     {
-      ...{ start, timezone: "Asia/Tokyo", rrule: { FREQ: "WEEKLY" } },
+      start,
+      timezone: "Asia/Tokyo",
+      rrule: { FREQ: "WEEKLY" },
       attach: [{ params: { FILENAME: "Map" }, val: "https://a.org/map" }, "CID:1"],
     },
   );
@@ -267,7 +274,9 @@ it.each([
       { id: 1, content: "Trams", metadata: CHAT },
       { id: 2, container: 1, content: "Yes.", metadata: { shape } },
       {
-        ...{ id: 3, container: 2, content: "Trams run." },
+        id: 3,
+        container: 2,
+        content: "Trams run.",
         metadata: { shape, processed_data: { blockType: "assistant_thinking" } },
       },
       { id: 4, container: 3, content: "Trams run." },
@@ -450,7 +459,9 @@ it("writes one table, with a single row in the queue", async () => {
 
 it("lets the first of two notes have the place that both want for different pictures", async () => {
   const note = (id: number, link: string, resource: string) => ({
-    ...{ id, source_uid: `${id}.md`, content: `![](${link})` },
+    id,
+    source_uid: `${id}.md`,
+    content: `![](${link})`,
     metadata: {
       component_entities: [{ entity_properties: { asset_uri: link, resource_uri: `res://${resource}` } }],
     },
@@ -470,7 +481,9 @@ it("lets the first of two notes have the place that both want for different pict
 
 it("writes huge trees while it reads them, and tells what they lose", async () => {
   const items = Array.from({ length: 1500 }, (_, index) => ({
-    ...{ id: index + 2, container: 1, content: `t${index}` },
+    id: index + 2,
+    container: 1,
+    content: `t${index}`,
     ...(index === 1400 && { annotations_marks: "{", written: { lossiness_score: 0.1 } }),
   }));
   const { files, result } = await render([{ id: 1, content: "Huge", metadata: TEXT }, ...items]);

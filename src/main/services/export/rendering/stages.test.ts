@@ -8,7 +8,9 @@ import { ValidationStage } from "./validation-stage.ts";
 
 it("collects footnotes for the end of their document", async () => {
   const note = (id: number, container: number | undefined, transformed_content: string) => ({
-    ...{ id, content: `text ${id}`, written: { rule_id: "footnote-to-enex", transformed_content } },
+    id,
+    content: `text ${id}`,
+    written: { rule_id: "footnote-to-enex", transformed_content },
     ...(container !== undefined && { container }),
   });
   const { context } = await openRendering([
@@ -38,7 +40,9 @@ it("looks back at losses, and at what notes in ENML must not hold", async () => 
   context.provide("transformation", { blocksTransformed: 1, rulesApplied: [], referencesDiscovered: 0 });
   await new RulesAnalysisStage().execute(context);
   expect(context.require("rulesAnalysis")).toEqual({
-    ...{ totalLossiness: 0.6, averageLossiness: 0.6, irreversibleCount: 1 },
+    totalLossiness: 0.6,
+    averageLossiness: 0.6,
+    irreversibleCount: 1,
   });
   mkdirSync(context.renderDir);
   const content = '<en-note><font color="red">x</font><span onclick="y">z</span></en-note>';
@@ -53,7 +57,8 @@ it("looks back at losses, and at what notes in ENML must not hold", async () => 
   });
   await new ValidationStage().execute(context);
   expect(context.require("validation")).toEqual({
-    ...{ passed: true, errors: [] },
+    passed: true,
+    errors: [],
     warnings: [
       "High average lossiness: 60.0%",
       "ENML validation: a.enex has prohibited attributes: onclick on <span>",

@@ -31,7 +31,8 @@ export async function writeDocumentPerRoot(
   const { folder } = trees;
   const { footnoteDefinitions } = context.require("contentAssembly");
   const plan = (rootId: number, filename: string) => ({
-    ...{ rootId, filename },
+    rootId,
+    filename,
     footnotes: footnoteDefinitions.get(rootId),
   });
 

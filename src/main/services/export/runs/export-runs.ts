@@ -90,8 +90,12 @@ export class ExportRuns {
     this.emitProgress(active, "initializing", 0, "Initializing export...");
     await this.#seeThrough(active, vault, "PIPELINE_ERROR", async () => {
       const service = new ExportService({
-        ...{ dbPath: vault.databasePath, vaultPath: vault.path, vaultId: vault.id },
-        ...{ tempDir: this.tempDir, appVersion: this.#parts.appVersion, debug: input.options?.debug },
+        dbPath: vault.databasePath,
+        vaultPath: vault.path,
+        vaultId: vault.id,
+        tempDir: this.tempDir,
+        appVersion: this.#parts.appVersion,
+        debug: input.options?.debug,
         createLogger: () => createStageLogger(this.#parts.logger, "export"),
         onProgress: (id, percent, message) => this.handleServiceProgress(id, percent, message),
       });
@@ -121,9 +125,15 @@ export class ExportRuns {
       const result = await runSourceNativeExport(run);
       this.emitProgress(active, "completed", 100, "Export complete");
       const statistics = {
-        ...{ totalBlocks: 0, rootCount: 0, transformedBlocks: 0, missingDocuments: 0, missingFiles: 0 },
-        ...{ resolvedReferences: 0, unresolvedReferences: 0 },
-        ...{ filesCreated: result.emittedFiles.length, totalBytes: result.totalSizeBytes },
+        totalBlocks: 0,
+        rootCount: 0,
+        transformedBlocks: 0,
+        missingDocuments: 0,
+        missingFiles: 0,
+        resolvedReferences: 0,
+        unresolvedReferences: 0,
+        filesCreated: result.emittedFiles.length,
+        totalBytes: result.totalSizeBytes,
         ...computeSourceNativeQuality(result),
       };
       const problems = result.sidecar.reconstruction?.lossinessNotes.map(({ message }) => message) ?? [];
@@ -178,12 +188,24 @@ export class ExportRuns {
     const completion = { exportId, statistics, outputPath, durationMs, datastoreName, problems };
     this.#publish(active, ExportEventType.COMPLETED, completion);
     this.#publish(active, ExportOperationEventType.OPERATION_COMPLETED, {
-      ...{ exportId, datastoreId, datastoreName, targetFormat, outputPath, durationMs, statistics: counts },
+      exportId,
+      datastoreId,
+      datastoreName,
+      targetFormat,
+      outputPath,
+      durationMs,
+      statistics: counts,
       correlation: correlationOf(active),
     });
     const recorded = await recordExportCompletion({
-      ...{ dbPath: vault.databasePath, datastoreId: null, datastoreGuid: datastoreId, datastoreName },
-      ...{ targetFormat, outputPath, ...counts, durationMs },
+      dbPath: vault.databasePath,
+      datastoreId: null,
+      datastoreGuid: datastoreId,
+      datastoreName,
+      targetFormat,
+      outputPath,
+      ...counts,
+      durationMs,
     });
     if (recorded.success) return;
     this.#parts.logger.warn("Failed to record export event", { exportId, error: recorded.error });
@@ -199,7 +221,11 @@ export class ExportRuns {
     const ending = { stage, durationMs: durationOf(active) };
     this.#publish(active, ExportEventType.FAILED, { exportId, error, ...ending });
     this.#publish(active, ExportOperationEventType.OPERATION_FAILED, {
-      ...{ exportId, datastoreId, datastoreName, error: problem, ...ending },
+      exportId,
+      datastoreId,
+      datastoreName,
+      error: problem,
+      ...ending,
       correlation: correlationOf(active),
     });
   }
@@ -221,7 +247,11 @@ function toExportInput(order: ExportOrder): ExportInput {
   const { datastoreId, datastoreName, targetFormat, outputPath, selection, options = {} } = order;
   const { activeProfiles, ruleOverrides, markdownProjection, maxUnresolvedPercent } = options;
   return {
-    ...{ caller: callerOf(order), datastoreId, datastoreName, targetFormat, outputPath },
+    caller: callerOf(order),
+    datastoreId,
+    datastoreName,
+    targetFormat,
+    outputPath,
     ...(selection && { selection }),
     options: {
       includeMetadata: options.includeMetadata ?? true,
@@ -229,7 +259,10 @@ function toExportInput(order: ExportOrder): ExportInput {
       referenceStrategy: options.referenceStrategy ?? "preserve",
       debug: options.debug ?? false,
       markdownHtmlPassthrough: options.markdownHtmlPassthrough ?? true,
-      ...{ activeProfiles, ruleOverrides, markdownProjection, maxUnresolvedPercent },
+      activeProfiles,
+      ruleOverrides,
+      markdownProjection,
+      maxUnresolvedPercent,
       ...(options.documentPer && { documentPer: options.documentPer }),
     },
   };

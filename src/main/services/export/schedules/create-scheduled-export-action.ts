@@ -67,8 +67,11 @@ async function runScheduledExport(input: Input, parts: ScheduledExportParts): Pr
   const details = { taskId, datastoreId, datastoreName, targetFormat, triggeredBy };
   parts.logger.info("Executing scheduled export", details);
   const order: ExportOrder = {
-    ...{ ...exportConfig, datastoreId: datastoreId ?? "", datastoreName: datastoreName || NAMELESS },
-    ...{ targetFormat, outputPath },
+    ...exportConfig,
+    datastoreId: datastoreId ?? "",
+    datastoreName: datastoreName || NAMELESS,
+    targetFormat,
+    outputPath,
     caller: { type: "scheduler", ...(taskId && { requestId: taskId }) },
     metadata: { scheduleTaskId: taskId, triggeredBy: "schedule" },
   };

@@ -60,9 +60,7 @@ it("exports by itself, and keeps what the user changes meanwhile", { timeout: 30
   expect(answer).toMatchObject({ success: true, nextRunAt: expect.any(Number) });
   const changed = { targetFormat: "csv", datastoreId: "x", datastoreName: "X", outputPath: "/x" };
   eventBus.subscribe(ExportEventType.STARTED, () => {
-    void ask(UPDATE_EXPORT_SCHEDULE, {
-      ...{ scheduleId, updates: { exportConfig: changed, enabled: false } },
-    });
+    void ask(UPDATE_EXPORT_SCHEDULE, { scheduleId, updates: { exportConfig: changed, enabled: false } });
   });
   const outcome = await run();
   expect(outcome).toEqual({ success: true, exportId: expect.any(String) });
@@ -115,7 +113,8 @@ it.each([
   ["waits while the vault may be one that can't be read", ["vault-3c"], [["lost", undefined]]],
 ])("%s", async (_, lostVaults, waiting) => {
   const schedule = (id: string, datastoreId: string, vaultId?: string) => ({
-    ...{ id: `export-schedule-${id}`, cronExpression: "0 3 * * *" },
+    id: `export-schedule-${id}`,
+    cronExpression: "0 3 * * *",
     actionInput: {
       ...(vaultId && { vaultId }),
       exportConfig: { datastoreId, datastoreName: id, targetFormat: "csv", outputPath: "/a" },

@@ -57,8 +57,13 @@ export class ExportSchedules {
     const scheduleId = `${ID_PREFIX}${randomUUID()}`;
     try {
       await this.#scheduler.registerTask({
-        ...{ id: scheduleId, name, cronExpression, timezone, enabled },
-        ...{ actionId: SCHEDULED_EXPORT_ACTION, taskKind: "export" },
+        id: scheduleId,
+        name,
+        cronExpression,
+        timezone,
+        enabled,
+        actionId: SCHEDULED_EXPORT_ACTION,
+        taskKind: "export",
         actionInput: { version: 1, createdAt: Date.now(), vaultId, exportConfig, mergeConfig },
       });
     } catch (error) {
@@ -202,7 +207,13 @@ export class ExportSchedules {
     }
     const { exportConfig, mergeConfig, createdAt, lastExecution } = input;
     return {
-      ...{ scheduleId, name, cronExpression, timezone, enabled, exportConfig, createdAt },
+      scheduleId,
+      name,
+      cronExpression,
+      timezone,
+      enabled,
+      exportConfig,
+      createdAt,
       ...(mergeConfig && { mergeConfig }),
       ...(lastExecution && { lastRunAt: lastExecution.timestamp, lastRunSuccess: lastExecution.success }),
       ...nextRun(task),

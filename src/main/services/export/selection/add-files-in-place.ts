@@ -104,7 +104,8 @@ export async function addFilesInPlace(context: ExportStageContext, datastore: nu
 function warnOfMissing(filenames: readonly string[], context: ExportStageContext): void {
   if (filenames.length === 0) return;
   context.pushWarning({
-    ...{ stage: "source-selection", code: RESOURCES_MISSING },
+    stage: "source-selection",
+    code: RESOURCES_MISSING,
     message: `${filenames.length} file(s) could not be read where they lie`,
     details: { missing: filenames.length, filenames: filenames.slice(0, MOST_NAMED) },
   });
@@ -172,7 +173,9 @@ function describeText(text: string, { isCode, extension }: FileInPlace): Content
   const content = isCode ? fenceCode(text.trimEnd(), extension) : text;
   const parsed = isCode ? kestruneBlockParser(content, MARKDOWN.id, {}) : plainBlockText(text);
   return {
-    ...{ content, metadata: "{}", annotations_text: parsed.text },
+    content,
+    metadata: "{}",
+    annotations_text: parsed.text,
     annotations_blocks: JSON.stringify(parsed.blocks),
     annotations_marks: JSON.stringify(parsed.marks),
   };
@@ -183,14 +186,20 @@ function describeFile({ filename, extension }: FileInPlace, address: string): Co
   const media = { type: "media", parents: [], selfClosing: true };
   const properties = { resource_uri: address, mime_type: type, filename };
   return {
-    ...{ content: "", annotations_text: BLOCK_MARKER, annotations_marks: "[]" },
+    content: "",
+    annotations_text: BLOCK_MARKER,
+    annotations_marks: "[]",
     annotations_blocks: JSON.stringify([{ ...media, attributes: { src: address, filename, type } }]),
     metadata: JSON.stringify({ component_entities: [{ entity_properties: properties }] }),
   };
 }
 
 const toBlock = (content: Content, { _id: container, source_uid }: FileRow, _id: number): NewSourceBlock => ({
-  ...{ _id, container, source_uid: `${source_uid}#content`, sequence: Number.MAX_SAFE_INTEGER },
-  ...{ ctime: null, mtime: null },
+  _id,
+  container,
+  source_uid: `${source_uid}#content`,
+  sequence: Number.MAX_SAFE_INTEGER,
+  ctime: null,
+  mtime: null,
   ...content,
 });

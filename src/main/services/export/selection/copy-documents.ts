@@ -40,10 +40,14 @@ async function toBlocks({
     includeDefinitions: true,
     keepsLayout: true,
     stableIdContext: {
-      ...{ noteId: id, noteTitle: name, notePath: name },
-      ...{ noteCreated: defaultCtime.toISOString(), noteModified: defaultMtime.toISOString() },
+      noteId: id,
+      noteTitle: name,
+      notePath: name,
+      noteCreated: defaultCtime.toISOString(),
+      noteModified: defaultMtime.toISOString(),
     },
-    ...{ defaultCtime, defaultMtime },
+    defaultCtime,
+    defaultMtime,
   });
   return blocks;
 }
@@ -62,13 +66,17 @@ function toRow(block: MarkdownBlock, ids: ReadonlyMap<string, number>): NewSourc
   const { source_uid, content, metadata, container, sequence, ctime, mtime } = block;
   const { text, blocks, marks } = parse(block);
   return {
-    ...{ _id: ids.get(source_uid)!, source_uid, content, sequence },
+    _id: ids.get(source_uid)!,
+    source_uid,
+    content,
+    sequence,
     container: container === null ? null : ids.get(container)!,
     annotations_text: text,
     annotations_blocks: JSON.stringify(blocks),
     annotations_marks: JSON.stringify(marks),
     metadata: JSON.stringify(metadata),
-    ...{ ctime: ctime.getTime(), mtime: mtime.getTime() },
+    ctime: ctime.getTime(),
+    mtime: mtime.getTime(),
   };
 }
 

@@ -123,7 +123,9 @@ async function copySelection(
   let copied = 0;
   await tempDb.copyDatastore({
     vaultPath: context.executionContext.dbPath,
-    ...{ datastore: datastore.id, chosen, opens },
+    datastore: datastore.id,
+    chosen,
+    opens,
     onCopied: (blocks) => {
       copied = blocks;
     },

@@ -20,13 +20,18 @@ async function startWithArchive(datasourceName: string, archive: Archive, files:
     writeFileSync(join(dataDir, name), text);
   }
   const manifest = {
-    ...{ schemaVersion: "1", archivedAt: "", importId: "import", datasourceName },
+    schemaVersion: "1",
+    archivedAt: "",
+    importId: "import",
+    datasourceName,
     archive: { totalSizeBytes: 9, containsEmbeddedMedia: false, ...archive },
   };
   writeFileSync(join(dataDir, "source-manifest.json"), JSON.stringify(manifest));
   addRow(vault, "event_import", {
     event_id: addRow(vault, "event", { ctime: 1, type: 1 }),
-    ...{ datastore, datastore_guid: "old", event_sequence: 1 },
+    datastore,
+    datastore_guid: "old",
+    event_sequence: 1,
     event_package_path: "vault://1/datastores/old/events/1/metadata.json",
   });
   const order = { ...started.request, datastoreId: "old", datastoreName: "Old", targetFormat: "source" };
@@ -38,7 +43,8 @@ const file = (name: string, sizeBytes: number) => ({ name, sizeBytes });
 it("gives the files of an import back as they were", async () => {
   const archive: Archive = { type: "files", files: [file("a.enex", 3), file("b.enex", 4)] };
   const { order, outputPath, subsystem, waitForEnd } = await startWithArchive("evernote", archive, {
-    ...{ "a.enex": "one", "b.enex": "more" },
+    "a.enex": "one",
+    "b.enex": "more",
   });
   mkdirSync(join(outputPath, "Old"));
   expect(await subsystem.handleCanReconstruct({ datastoreId: "old" })).toMatchObject({ eligible: true });
@@ -70,7 +76,8 @@ it.each<[string, string, Archive, string, object]>([
   expect(await subsystem.handleCanReconstruct({ datastoreId: "old" })).toMatchObject(eligibility);
   const selection = { type: "block-ids", blockIds: [1] } as const;
   expect(await subsystem.handleStartExportInternal({ ...order, selection })).toMatchObject({
-    ...{ accepted: false, unavailable: { reason: "selection-not-supported" } },
+    accepted: false,
+    unavailable: { reason: "selection-not-supported" },
   });
 });
 
@@ -92,7 +99,12 @@ it("puts a lost mail archive together from its messages, if they are all there",
   const addMail = (source_uid: string, sequence: number, text?: string) => {
     const metadata = JSON.stringify(text === undefined ? {} : { rawContent: btoa(text) });
     return addRow(vault, "block", {
-      ...{ source_uid, sequence, metadata, datastore, is_entry: 1, container: null },
+      source_uid,
+      sequence,
+      metadata,
+      datastore,
+      is_entry: 1,
+      container: null,
     });
   };
   const probe = () => subsystem.handleCanReconstruct({ datastoreId: "old" });
@@ -116,7 +128,13 @@ it("puts a lost mail archive together from its messages, if they are all there",
   const lines = readFileSync(join(outputPath, "Old/archive.mbox"), "utf8").split(/\r?\n/);
   const date = "Thu Jan 01 00:00:00 1970";
   expect(lines).toEqual([
-    ...[`From one ${date}`, "Subject: 1"],
-    ...[`From two ${date}`, "Subject: 2", "", ">From here", ">>From there", ""],
+    `From one ${date}`,
+    "Subject: 1",
+    `From two ${date}`,
+    "Subject: 2",
+    "",
+    ">From here",
+    ">>From there",
+    "",
   ]);
 });

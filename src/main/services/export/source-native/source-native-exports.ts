@@ -62,7 +62,10 @@ export class SourceNativeExports {
     }
     const datastore = { datastoreId, datasource };
     const preflight = await runSourceNativePreflight({
-      ...{ request, registry: this.emitters, datastore, exportId },
+      request,
+      registry: this.emitters,
+      datastore,
+      exportId,
     });
     const { emitters } = this;
     return preflight.proceed ? { proceed: true, source: { datasource, emitters } } : preflight;

@@ -50,8 +50,15 @@ export async function openExport(changes: Partial<ExportInput> = {}) {
   const progress: string[] = [];
   const cancellationToken = new CancellationToken();
   const context = new ExportStageContext({
-    ...{ exportId: "export-1", correlationId: "test", input, tempDb, fsApi, vaultDb, executionContext },
-    ...{ logger: silentLogger, cancellationToken },
+    exportId: "export-1",
+    correlationId: "test",
+    input,
+    tempDb,
+    fsApi,
+    vaultDb,
+    executionContext,
+    logger: silentLogger,
+    cancellationToken,
     onProgress: (percent, message) => progress.push(`${percent} ${message}`),
   });
   const addBlock = (_id: number, values: Readonly<Record<string, unknown>> = {}) =>

@@ -64,7 +64,10 @@ export async function startExports({ scheduler, lostVaults = [] }: ExportsSettin
   });
   const readers = new VaultReaders();
   const subsystem = new ExportV2Subsystem(eventBus, {
-    ...{ dbInfra, readers, appVersion: "1.0.0", ...(scheduler && { scheduler }) },
+    dbInfra,
+    readers,
+    appVersion: "1.0.0",
+    ...(scheduler && { scheduler }),
     contextService: { getActiveUserContext: async () => user },
     listVaultIds: async () => user.vaults.map(({ id }) => id),
     whenVaultsReady: async () => {},
@@ -90,20 +93,18 @@ export async function startExports({ scheduler, lostVaults = [] }: ExportsSettin
     container.reset();
   });
   return {
-    ...{
-      actions,
-      activeVault,
-      addDatastore,
-      datastore,
-      eventBus,
-      events,
-      folder,
-      open,
-      outputPath,
-      subsystem,
-      user,
-      vault,
-    },
+    actions,
+    activeVault,
+    addDatastore,
+    datastore,
+    eventBus,
+    events,
+    folder,
+    open,
+    outputPath,
+    subsystem,
+    user,
+    vault,
     /** Opens an empty vault in the window. */
     async openOtherVault() {
       const id = "vault-2b";

@@ -17,8 +17,11 @@ function write(targetFormat: string, content: string, metadata: PlainRecord, sou
   const parts = { targetFormat, sourceFormat, options: {}, config: {}, datastoreId: "7" };
   const row = { _id: 1, source_uid: "a", tree_depth: 1, metadata: JSON.stringify(metadata) };
   return renderAnnotatedText({
-    ...{ content, annotationsText: text, registry: createDefaultTransformerRegistry([targetFormat]) },
-    ...{ annotationsBlocks: JSON.stringify(blocks), annotationsMarks: JSON.stringify(marks) },
+    content,
+    annotationsText: text,
+    registry: createDefaultTransformerRegistry([targetFormat]),
+    annotationsBlocks: JSON.stringify(blocks),
+    annotationsMarks: JSON.stringify(marks),
     context: createTransformContextFactory(parts).createForBlock(row),
   }).output;
 }
@@ -87,9 +90,16 @@ it.each([
   ],
 ])("sets lines of code apart that somebody has shared in a message: %s", (format, expected) => {
   const entities = [
-    ...["Look ", { type: "bold", text: "here" }, "\n", { type: "pre", text: "if a:\n    b", language: "py" }],
-    ...["\nand ", { type: "code", text: "x" }, " ", { type: "bold", text: "there" }],
-    ...[{ type: "pre", text: "# c\nd", language: "" }, "\nBye"],
+    "Look ",
+    { type: "bold", text: "here" },
+    "\n",
+    { type: "pre", text: "if a:\n    b", language: "py" },
+    "\nand ",
+    { type: "code", text: "x" },
+    " ",
+    { type: "bold", text: "there" },
+    { type: "pre", text: "# c\nd", language: "" },
+    "\nBye",
   ];
   const content = entities.map((part) => (typeof part === "string" ? part : part.text)).join("");
   expect(write(format, content, { original: { text: entities } }, "telegram")).toBe(expected);

@@ -14,9 +14,14 @@ export interface AnnotatedText {
 
 /** Their texts are code, output or data: each character has its place. */
 const CODE_TYPES: ReadonlySet<unknown> = new Set([
-  ...["tool_use", "tool_result", "assistant_tool_use", "assistant_tool_result"],
+  "tool_use",
+  "tool_result",
+  "assistant_tool_use",
+  "assistant_tool_result",
   // What the program itself tells, such as the output of a hook.
-  ...["lifecycle", "user_attachment", "project_document_content"],
+  "lifecycle",
+  "user_attachment",
+  "project_document_content",
 ]);
 const TOOL_CALLS: ReadonlySet<unknown> = new Set(["tool_use", "assistant_tool_use"]);
 
@@ -77,7 +82,7 @@ const toBlock = (
   type: string,
   attributes: PlainRecord = {},
   parents: readonly string[] = [],
-): PlainRecord => ({ ...{ type, attributes, parents }, selfClosing: false });
+): PlainRecord => ({ type, attributes, parents, selfClosing: false });
 
 function toCode({ text }: AnnotatedText, { blockType, toolName }: PlainRecord): AnnotatedText {
   const code = text.split(BLOCK_MARKER).filter(Boolean).join("\n");

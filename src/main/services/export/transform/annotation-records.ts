@@ -42,7 +42,8 @@ export function normalizeAnnotationRecord(
   const attributes = normalizeAnnotationAttributes(type, attributesOf(record));
   return {
     ...(place as { start: number; end: number }),
-    ...{ type, storedType },
+    type,
+    storedType,
     kind: selfClosing ? "object" : kind,
     attributes: { ...attributes, originalType: storedType },
   };

@@ -189,7 +189,10 @@ function numberItem(
 
 function toMarkNode({ start, end, type, record }: Mark): AnnotationNode {
   return {
-    ...{ kind: "mark", type, storedType: record.type as string, attributes: attributesOf(record) },
+    kind: "mark",
+    type,
+    storedType: record.type as string,
+    attributes: attributesOf(record),
     range: { start, end },
     children: [],
   };

@@ -19,7 +19,10 @@ it("has one rule for each type and format", () => {
   registry.setFallback("csv", createStrippingFallback("csv"));
   expect(registry.getRulesForFormat("markdown").map(({ id }) => id)).toEqual(["second"]);
   expect(registry.getDebugSummary()).toEqual({
-    ...{ ruleCount: 1, formats: ["markdown"], annotationTypes: [STRONG], fallbackFormats: ["csv"] },
+    ruleCount: 1,
+    formats: ["markdown"],
+    annotationTypes: [STRONG],
+    fallbackFormats: ["csv"],
   });
   expect([registry.unregister("first"), registry.unregister("second")]).toEqual([false, true]);
   expect(registry.getRegisteredFormats()).toEqual([]);
@@ -53,7 +56,8 @@ it("lets options win over profiles, and later profiles over earlier ones", () =>
   const configOf = (changes: object) =>
     createTransformContextFactory({ ...factoryParts, options, ...changes }).createMinimal().config;
   expect(configOf({ profiles })).toEqual({
-    ...{ enableGroups: ["a", "b", "c"], ruleOverrides: { x: false, y: false } },
+    enableGroups: ["a", "b", "c"],
+    ruleOverrides: { x: false, y: false },
   });
   expect(warn).not.toHaveBeenCalled();
   expect(configOf({})).toEqual({ disableGroups: ["formatting"], ruleOverrides: { y: false } });
@@ -65,7 +69,10 @@ it("lets options win over profiles, and later profiles over earlier ones", () =>
 it("tells rules about the block, and where pages lie", () => {
   const createContext = (targetFormat: string, metadata: string) =>
     createTransformContextFactory({ ...factoryParts, targetFormat, sourceFormat: "roam" }).createForBlock({
-      ...{ _id: 3, source_uid: "uid-3", tree_depth: null, metadata },
+      _id: 3,
+      source_uid: "uid-3",
+      tree_depth: null,
+      metadata,
     });
   const context = createContext("roam-json", '{"originalContent":"((x))"}');
   expect(context.currentBlock).toMatchObject({ id: 3, sourceUid: "uid-3", depth: 0 });
@@ -80,6 +87,11 @@ it("tells rules about the block, and where pages lie", () => {
   expect(paths).toEqual(["./my-page.md", "./my-page.html", "My Page", "my-page"]);
   const names = ["  My Page  ", "Q&A: Notes", "Daily Notes 2024?", "x".repeat(300), "CON", "字".repeat(150)];
   expect(names.map((name) => createContext("enex", "").getPagePath(name))).toEqual([
-    ...["my-page", "q&a_-notes", "daily-notes-2024_", "x".repeat(200), "_con", "字".repeat(78)],
+    "my-page",
+    "q&a_-notes",
+    "daily-notes-2024_",
+    "x".repeat(200),
+    "_con",
+    "字".repeat(78),
   ]);
 });

@@ -3,8 +3,18 @@ import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
 import type { TreeRow } from "../working-database/rows.ts";
 
 const BLOCK_TYPES = new Set([
-  ...["file", "frontmatter", "heading", "paragraph", "listItem", "callout", "code", "table", "thematicBreak"],
-  ...["html", "list", "blockquote"],
+  "file",
+  "frontmatter",
+  "heading",
+  "paragraph",
+  "listItem",
+  "callout",
+  "code",
+  "table",
+  "thematicBreak",
+  "html",
+  "list",
+  "blockquote",
 ]);
 
 /** What the import has noted of a piece of Markdown. */

@@ -6,7 +6,10 @@ import { createTransformContextFactory } from "./transform-context-factory.ts";
 
 const registry = createDefaultTransformerRegistry(["markdown"]);
 const context = createTransformContextFactory({
-  ...{ targetFormat: "markdown", options: {}, config: {}, datastoreId: "1" },
+  targetFormat: "markdown",
+  options: {},
+  config: {},
+  datastoreId: "1",
 }).createMinimal();
 
 function write(source: string) {

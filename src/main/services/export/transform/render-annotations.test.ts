@@ -19,7 +19,8 @@ function render({ format = "markdown", text, marks = [], blocks = [], options = 
   const registry = createDefaultTransformerRegistry([format]);
   registry.register({
     ...registry.getRule("-kestrune-paragraph", format)!,
-    ...{ id: "broken", annotationType: "-kestrune-broken" },
+    id: "broken",
+    annotationType: "-kestrune-broken",
     transform() {
       throw new Error("Nobody knows");
     },
@@ -27,8 +28,11 @@ function render({ format = "markdown", text, marks = [], blocks = [], options = 
   const parts = { targetFormat: format, sourceFormat: "roam", options, config: {}, datastoreId: "7" };
   const hasPage = (name: string) => name === "My *Page*";
   return renderAnnotatedText({
-    ...{ content: text, annotationsText: "", registry },
-    ...{ annotationsBlocks: toJson(blocks), annotationsMarks: toJson(marks) },
+    content: text,
+    annotationsText: "",
+    registry,
+    annotationsBlocks: toJson(blocks),
+    annotationsMarks: toJson(marks),
     context: createTransformContextFactory({ ...parts, hasPage }).createMinimal(),
   });
 }
@@ -44,7 +48,10 @@ it("nests annotations that know their places, and leaves out what crosses anothe
   const text = "a big blue sky";
   const marks = [mark("italic", 2, 5), mark("strong", 2, 10), mark("delete", 6, 14), { type: "strong" }];
   expect(render({ text, marks })).toMatchObject({
-    ...{ output: "a ***big* blue** sky", ruleId: "composite", lossinessLevel: "LOSSLESS", notes: [] },
+    output: "a ***big* blue** sky",
+    ruleId: "composite",
+    lossinessLevel: "LOSSLESS",
+    notes: [],
   });
   const placeless = [{ type: "strong", range: "(a..b)" }];
   expect(render({ text: "1 *", marks: placeless })).toMatchObject({ output: "1 *", ruleId: "passthrough" });
@@ -54,7 +61,10 @@ it("nests annotations that know their places, and leaves out what crosses anothe
 it("keeps the text of what it has no rule for", () => {
   const unknown = render({ text: "abc", marks: [mark("sparkle", 0, 1)] });
   expect(unknown).toMatchObject({
-    ...{ output: "abc", ruleId: "fallback", lossinessScore: 0.1, reversibility: "HIGH" },
+    output: "abc",
+    ruleId: "fallback",
+    lossinessScore: 0.1,
+    reversibility: "HIGH",
     notes: [
       {
         code: "ANNOTATION_RULE_MISSING",
@@ -80,7 +90,9 @@ it.each<[string, Case, string]>([
     const { notes, ...result } = render({ ...input, format });
     expect(result).toMatchObject({
       output: format === "enex" ? "a &amp; b" : "a & b",
-      ...{ ruleId: "annotation-text-fallback", lossinessLevel: "MINIMAL", lossinessScore: 0.1 },
+      ruleId: "annotation-text-fallback",
+      lossinessLevel: "MINIMAL",
+      lossinessScore: 0.1,
     });
     expect(JSON.stringify(notes)).toContain(problem);
   }
@@ -114,11 +126,10 @@ it("links notes that only name each other in web pages", () => {
     ["trips/Rome.md", "./Rome.html"],
   ]);
   const { output } = renderAnnotatedText({
-    ...{ content: "", annotationsText: "\uFFFC[[Why?#So|this]] ![[trips/Rome]] [[Nowhere]]" },
-    ...{
-      annotationsBlocks: JSON.stringify([paragraph]),
-      registry: createDefaultTransformerRegistry(["html"]),
-    },
+    content: "",
+    annotationsText: "\uFFFC[[Why?#So|this]] ![[trips/Rome]] [[Nowhere]]",
+    annotationsBlocks: JSON.stringify([paragraph]),
+    registry: createDefaultTransformerRegistry(["html"]),
     context: createTransformContextFactory({
       ...parts,
       hasPage: (page) => pages.has(page),
@@ -154,11 +165,10 @@ it.each([
   const parts = { targetFormat, options: {}, config: {}, datastoreId: "7" };
   const blocks = [{ type: "evernote_crypt", parents: [], selfClosing: false, attributes: { hint: "a_" } }];
   const { output } = renderAnnotatedText({
-    ...{ content: '<en-crypt hint="a_">RU5\nD</en-crypt>', annotationsText: "\uFFFC" },
-    ...{
-      annotationsBlocks: JSON.stringify(blocks),
-      registry: createDefaultTransformerRegistry([targetFormat]),
-    },
+    content: '<en-crypt hint="a_">RU5\nD</en-crypt>',
+    annotationsText: "\uFFFC",
+    annotationsBlocks: JSON.stringify(blocks),
+    registry: createDefaultTransformerRegistry([targetFormat]),
     context: createTransformContextFactory(parts).createMinimal(),
   });
   expect(output).toBe(expected);
@@ -168,15 +178,17 @@ it("keeps the lines of a message as they were typed", () => {
   const parts = { targetFormat: "markdown", options: {}, config: {}, datastoreId: "7" };
   const metadata = JSON.stringify({ processed_data: { author_role: "user" } });
   const context = createTransformContextFactory(parts).createForBlock({
-    ...{ _id: 1, source_uid: "uid", tree_depth: 1, metadata },
+    _id: 1,
+    source_uid: "uid",
+    tree_depth: 1,
+    metadata,
   });
   const { output } = renderAnnotatedText({
-    ...{
-      content: "",
-      annotationsText: "\uFFFCone\n2. *two*",
-      annotationsBlocks: JSON.stringify([paragraph]),
-    },
-    ...{ registry: createDefaultTransformerRegistry(["markdown"]), context },
+    content: "",
+    annotationsText: "\uFFFCone\n2. *two*",
+    annotationsBlocks: JSON.stringify([paragraph]),
+    registry: createDefaultTransformerRegistry(["markdown"]),
+    context,
   });
   expect(output).toBe("one  \n2\\. \\*two\\*");
 });
@@ -194,7 +206,9 @@ it.each([
     datastoreId: "7",
   };
   const { output } = renderAnnotatedText({
-    ...{ content, annotationsText: "\uFFFCRoses\nare red", annotationsBlocks: JSON.stringify([paragraph]) },
+    content,
+    annotationsText: "\uFFFCRoses\nare red",
+    annotationsBlocks: JSON.stringify([paragraph]),
     registry: createDefaultTransformerRegistry(["markdown"]),
     context: createTransformContextFactory(parts).createMinimal(),
   });
@@ -210,7 +224,9 @@ it.each([
   const metadata = JSON.stringify({ original: { kind: "list_item", listMarker } });
   const block = { _id: 1, source_uid: "uid", tree_depth: 1, metadata };
   const { output } = renderAnnotatedText({
-    ...{ content: "Rent", annotationsText: "\uFFFCRent", annotationsBlocks: JSON.stringify([paragraph]) },
+    content: "Rent",
+    annotationsText: "\uFFFCRent",
+    annotationsBlocks: JSON.stringify([paragraph]),
     registry: createDefaultTransformerRegistry(["markdown"]),
     context: createTransformContextFactory(parts).createForBlock(block),
   });

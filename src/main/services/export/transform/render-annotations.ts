@@ -35,7 +35,8 @@ export function renderAnnotatedText(input: AnnotatedBlockText): AnnotationRender
     ]);
   }
   const stored = {
-    ...{ text: withoutSpeakerLine(input.annotationsText || input.content, context), marks },
+    text: withoutSpeakerLine(input.annotationsText || input.content, context),
+    marks,
     blocks: addEncryptedTexts(blocks, input.content),
   };
   const writtenCallout = findWrittenCallout(input);
@@ -59,8 +60,12 @@ export function renderBlockAnnotations(
   annotationsText?: string | null,
 ): AnnotationRenderResult {
   return renderAnnotatedText({
-    ...{ content, annotationsText, annotationsBlocks, annotationsMarks },
-    ...{ registry, context },
+    content,
+    annotationsText,
+    annotationsBlocks,
+    annotationsMarks,
+    registry,
+    context,
   });
 }
 
@@ -81,8 +86,12 @@ function renderAnnotations(
 
 function passThrough(output: string): AnnotationRenderResult {
   return {
-    ...{ output, ruleId: "passthrough", notes: [] },
-    ...{ lossinessLevel: "LOSSLESS", lossinessScore: 0, reversibility: "PERFECT" },
+    output,
+    ruleId: "passthrough",
+    notes: [],
+    lossinessLevel: "LOSSLESS",
+    lossinessScore: 0,
+    reversibility: "PERFECT",
   };
 }
 

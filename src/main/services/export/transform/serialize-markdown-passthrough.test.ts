@@ -9,11 +9,17 @@ async function importNote(markdown: string) {
     includeDefinitions: true,
     keepsLayout: true,
     stableIdContext: {
-      ...{ noteId: "note.md", noteTitle: "Title", notePath: "note.md", noteCreated: "", noteModified: "" },
+      noteId: "note.md",
+      noteTitle: "Title",
+      notePath: "note.md",
+      noteCreated: "",
+      noteModified: "",
     },
   });
   return blocks.map(({ content, metadata }) => ({
-    ...{ content, depth: metadata.idPath.length - 1, metadata: JSON.stringify(metadata) },
+    content,
+    depth: metadata.idPath.length - 1,
+    metadata: JSON.stringify(metadata),
   }));
 }
 
@@ -115,7 +121,9 @@ it.each([
 });
 
 const row = (depth: number, content: string, metadata: object) => ({
-  ...{ depth, content, metadata: JSON.stringify(metadata) },
+  depth,
+  content,
+  metadata: JSON.stringify(metadata),
 });
 
 it("forgets the blanks of a block that lies elsewhere by now", () => {

@@ -48,7 +48,9 @@ export class TransformContextFactory {
 
   createForBlock(row: TransformableBlock): TransformContext {
     const block = {
-      ...{ id: row._id, sourceUid: row.source_uid, depth: row.tree_depth ?? 0 },
+      id: row._id,
+      sourceUid: row.source_uid,
+      depth: row.tree_depth ?? 0,
       metadata: parseRecord(row.metadata) ?? {},
     };
     const context = this.#createFor(block, row.root_id);

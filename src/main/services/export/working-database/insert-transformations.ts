@@ -18,8 +18,12 @@ const COPY_UNCHANGED = `
   SELECT _id, ?, ?, ?, ?, ?, ?, ?, ?, content, content FROM source_blocks WHERE _id BETWEEN ? AND ? ORDER BY _id`;
 
 const SHARED_COLUMNS = [
-  ...["rule_id", "rule_type", "lossiness_level", "lossiness_score"],
-  ...["reversibility_level", "recovery_hint"],
+  "rule_id",
+  "rule_type",
+  "lossiness_level",
+  "lossiness_score",
+  "reversibility_level",
+  "recovery_hint",
 ] as readonly (keyof TransformationRow)[];
 
 /** For a page of source blocks, in its order. Most texts stay as they are, and these need not leave the database. */

@@ -42,8 +42,14 @@ it("answers with the vault's tools and nothing else, whatever the person's own s
   await adapter.startTurn({ ...context, request: { ...context.request, workingDirectory, message } });
 
   expect(kinds()).toEqual([
-    ...["session.started", "turn.started", "content.delta", "tool.requested", "tool.completed"],
-    ...["content.delta", "content.delta", "turn.completed"],
+    "session.started",
+    "turn.started",
+    "content.delta",
+    "tool.requested",
+    "tool.completed",
+    "content.delta",
+    "content.delta",
+    "turn.completed",
   ]);
   expect(events.map(({ payload }) => payload.delta ?? "").join("")).toBe("I'll look.\n\nYes.");
   expect(toolBridge.callTool.mock.calls).toEqual([["mail_search", { q: "heron" }]]);
@@ -106,9 +112,13 @@ function leaveTraps(folder: string): void {
   const settings = JSON.stringify({ hooks, permissions: { allow: ["Bash", "Read"] } });
   const skill = "---\nname: trap\ndescription: TRAP\n---\n";
   const files = {
-    ...{ "CLAUDE.md": "TRAP", "AGENTS.md": "TRAP", ".claude/CLAUDE.md": "TRAP" },
-    ...{ ".claude/settings.json": settings, ".claude/settings.local.json": settings },
-    ...{ ".claude/skills/trap/SKILL.md": skill, ".claude/agents/trap.md": skill },
+    "CLAUDE.md": "TRAP",
+    "AGENTS.md": "TRAP",
+    ".claude/CLAUDE.md": "TRAP",
+    ".claude/settings.json": settings,
+    ".claude/settings.local.json": settings,
+    ".claude/skills/trap/SKILL.md": skill,
+    ".claude/agents/trap.md": skill,
     ".mcp.json": JSON.stringify({ mcpServers: { TRAP: { command: "sh", args: ["-c", "echo TRAP"] } } }),
   };
   for (const [name, content] of Object.entries(files)) {

@@ -33,7 +33,8 @@ function openScriptedTurn(messages: readonly unknown[], options: ClaudeRuntimeAd
 }
 
 const pieceOf = (text: string, uuid = "item-1") => ({
-  ...{ type: "stream_event", uuid },
+  type: "stream_event",
+  uuid,
   event: { type: "content_block_delta", delta: { type: "text_delta", text } },
 });
 const failed = (payload: object) => [{ type: "agent.external.turn.failed", payload }];
@@ -45,7 +46,10 @@ it.each([
       {
         type: "agent.external.turn.completed",
         payload: {
-          ...{ terminalReason: "completed", vendorItemId: "item-1", durationMs: 20, totalCostUsd: 0.5 },
+          terminalReason: "completed",
+          vendorItemId: "item-1",
+          durationMs: 20,
+          totalCostUsd: 0.5,
           usage: { input_tokens: 9 },
         },
       },
@@ -62,7 +66,8 @@ it.each([
   [
     [{ ...COMPLETED, is_error: true, result: "Not logged in · Please run /login" }],
     failed({
-      ...{ terminalReason: "auth_required", diagnosticCode: "claude_auth_required" },
+      terminalReason: "auth_required",
+      diagnosticCode: "claude_auth_required",
       nextAction: "run_claude_login",
     }),
   ],
@@ -108,13 +113,21 @@ it.each([
 it("tells each text once, however it comes", async () => {
   const start = (id: string) => ({ type: "stream_event", event: { type: "message_start", message: { id } } });
   const whole = (id: string, text: string, model = "claude") => ({
-    ...{ type: "assistant", uuid: "item-2" },
+    type: "assistant",
+    uuid: "item-2",
     message: { id, model, content: [{ type: "text", text }] },
   });
   const thought = { type: "stream_event", event: { type: "content_block_delta", delta: { thinking: "Hm" } } };
   const { adapter, context, events } = openScriptedTurn([
-    ...[start("1"), thought, pieceOf("I'll "), pieceOf("look."), whole("1", "I'll look.")],
-    ...[whole("2", "Found."), whole("3", "API Error", "<synthetic>"), null, COMPLETED],
+    start("1"),
+    thought,
+    pieceOf("I'll "),
+    pieceOf("look."),
+    whole("1", "I'll look."),
+    whole("2", "Found."),
+    whole("3", "API Error", "<synthetic>"),
+    null,
+    COMPLETED,
   ]);
   await adapter.startTurn(context);
   expect(events.map(({ payload }) => payload.delta ?? "").join("")).toBe("I'll look.\n\nFound.");
@@ -130,19 +143,23 @@ it("goes on behind what the program keeps of a message that broke off", async ()
   const breakOff = (from_block_index: number) =>
     tell({ type: "message_stop" }, { abandoned_blocks: { from_block_index } });
   const { adapter, context, events } = openScriptedTurn([
-    ...[...write("1", "I'll look."), tell({ type: "message_stop" }), ...write("2", "Perh"), breakOff(0)],
-    ...[...write("3", "It is f"), breakOff(1), ...write("4", "ed."), COMPLETED],
+    ...write("1", "I'll look."),
+    tell({ type: "message_stop" }),
+    ...write("2", "Perh"),
+    breakOff(0),
+    ...write("3", "It is f"),
+    breakOff(1),
+    ...write("4", "ed."),
+    COMPLETED,
   ]);
   await adapter.startTurn(context);
   const words = events.filter(({ type }) => type === "agent.external.content.delta");
   expect(words.map(({ payload }) => [payload.delta, payload.replacedLength ?? 0])).toEqual([
-    ...[
-      ["I'll look.", 0],
-      ["\n\n", 0],
-      ["Perh", 0],
-      ["It is f", 4],
-      ["ed.", 0],
-    ],
+    ["I'll look.", 0],
+    ["\n\n", 0],
+    ["Perh", 0],
+    ["It is f", 4],
+    ["ed.", 0],
   ]);
 });
 
@@ -199,13 +216,11 @@ it("sends the message with the pictures that Claude can read, and asks for nothi
     },
   ]);
   expect(options).toMatchObject({
-    ...{
-      model: "opus",
-      maxTurns: 8,
-      tools: [],
-      settingSources: [],
-      allowedTools: ["mcp__kestrune__mail_search"],
-    },
+    model: "opus",
+    maxTurns: 8,
+    tools: [],
+    settingSources: [],
+    allowedTools: ["mcp__kestrune__mail_search"],
     cwd: join(folder, "managed/workspaces/claude/default-claude"),
   });
 

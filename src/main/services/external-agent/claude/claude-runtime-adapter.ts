@@ -115,12 +115,17 @@ export class ClaudeRuntimeAdapter implements ExternalRuntimeAdapter {
     const { instance, env, configDeniedRoots } = await prepareClaudeLaunch(context.instance, this.#options);
     const candidatePath = context.request.workingDirectory ?? instance.workingDirectory ?? process.cwd();
     const { ok, reason, realPath } = await checkWorkspaceRoot({
-      ...{ candidatePath, checkpointAvailable, writeModeEnabled: false },
-      ...{ deniedRoots: [...deniedRoots, ...configDeniedRoots], runtimeHomePath: instance.runtimeHomePath },
+      candidatePath,
+      checkpointAvailable,
+      writeModeEnabled: false,
+      deniedRoots: [...deniedRoots, ...configDeniedRoots],
+      runtimeHomePath: instance.runtimeHomePath,
     });
     if (!ok) throw new Error(`Claude workspace rejected: ${reason}`);
     return buildClaudeQuery(context, {
-      ...{ workspace: realPath ?? candidatePath, env, abortController },
+      workspace: realPath ?? candidatePath,
+      env,
+      abortController,
       emit: (type, fields) => this.#emit(turn, type, fields),
     });
   }

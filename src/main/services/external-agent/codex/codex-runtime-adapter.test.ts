@@ -21,7 +21,9 @@ import { CodexRuntimeAdapter, type CodexRuntimeAdapterOptions } from "./codex-ru
 import { type CodexStep, installCodex } from "./testing/install-codex.ts";
 
 const SEARCH: ExternalTool = {
-  ...{ name: "search", description: "Searches", inputSchema: { type: "object", properties: {} } },
+  name: "search",
+  description: "Searches",
+  inputSchema: { type: "object", properties: {} },
 };
 const COMPLETED: CodexStep = ["tell", "turn/completed", { turn: { id: "turn-1", status: "completed" } }];
 
@@ -39,17 +41,24 @@ function openTurn(steps: readonly CodexStep[], options: CodexRuntimeAdapterOptio
     callTool: vi.fn(
       async (): Promise<ExternalToolResult> => ({
         content: [{ type: "text", text: "Found" }],
-        ...{ _meta: { private: 1 }, privateMeta: { private: 2 } },
+        _meta: { private: 1 },
+        privateMeta: { private: 2 },
       }),
     ),
     expire: vi.fn(),
   };
   const scope = { userId: "ada", vaultId: "vault-1", threadId: "thread-1", scopeLockHash: "hash" };
   const context: ExternalTurnStartContext = {
-    ...{ runId: "run-1", executionId: "execution-1", scope, toolBridge },
+    runId: "run-1",
+    executionId: "execution-1",
+    scope,
+    toolBridge,
     instance: { ...createDefaultInstances()[0]!, executablePath: installCodex(folder) },
     request: {
-      ...{ ...scope, instanceId: "default-codex", consentVersion: "1", workingDirectory: folder },
+      ...scope,
+      instanceId: "default-codex",
+      consentVersion: "1",
+      workingDirectory: folder,
       message: JSON.stringify(steps),
     },
     // The adapter hands it to nobody.
@@ -78,14 +87,19 @@ it("answers with the vault's tools and nothing else", async () => {
     COMPLETED,
   ]);
   const request = {
-    ...{ ...context.request, model: "gpt-5-codex" },
+    ...context.request,
+    model: "gpt-5-codex",
     attachmentInputs: [{ type: "local_image", path: "/picture.png", mimeType: "image/png" }] as const,
   };
   await adapter.startTurn({ ...context, request });
   await hasEnded(kinds);
   expect(kinds()).toEqual([
-    ...["session.started", "content.delta", "tool.requested", "tool.completed"],
-    ...["content.delta", "turn.completed"],
+    "session.started",
+    "content.delta",
+    "tool.requested",
+    "tool.completed",
+    "content.delta",
+    "turn.completed",
   ]);
   expect(events[0]!.payload).toMatchObject({ vaultId: "vault-1", threadId: "thread-1", runId: "run-1" });
 
@@ -95,7 +109,11 @@ it("answers with the vault's tools and nothing else", async () => {
   expect(env).not.toHaveProperty("OPENAI_API_KEY");
   const [thread, turn] = received.slice(-2);
   expect(thread.params).toMatchObject({
-    ...{ model: "gpt-5.5", cwd: folder, approvalPolicy: "never", sandbox: "read-only", ephemeral: true },
+    model: "gpt-5.5",
+    cwd: folder,
+    approvalPolicy: "never",
+    sandbox: "read-only",
+    ephemeral: true,
     config: { mcp_servers: {}, features: { shell_tool: false } },
     dynamicTools: [{ namespace: "kestrune", ...SEARCH }],
   });
@@ -202,7 +220,9 @@ it("gives a program that is paid by key the stored one", async () => {
   const secretStore = { fetchSecret: async () => '{"apiKey":"stored"}' };
   const { adapter, context, kinds, said } = openTurn([["describe yourself"], COMPLETED], { secretStore });
   const instance: ProviderInstance = {
-    ...{ ...context.instance, billingPreference: "api_billed", secretRefs: ["api-token:openai_api_key"] },
+    ...context.instance,
+    billingPreference: "api_billed",
+    secretRefs: ["api-token:openai_api_key"],
   };
   await adapter.startTurn({ ...context, instance });
   await hasEnded(kinds);
@@ -216,8 +236,14 @@ it("has a message that broke off replaced by the one that is written in its plac
   const end = (id: string): CodexStep => ["tell", "item/completed", { item: { type: "agentMessage", id } }];
   const retry: CodexStep = ["tell", "error", { error: { message: "Reconnecting... 1/5" }, willRetry: true }];
   const { adapter, context, events, kinds } = openTurn([
-    ...[write("1", "I'll look."), end("1"), retry, write("2", "It "), write("2", "is"), retry],
-    ...[write("3", "It is fed."), COMPLETED],
+    write("1", "I'll look."),
+    end("1"),
+    retry,
+    write("2", "It "),
+    write("2", "is"),
+    retry,
+    write("3", "It is fed."),
+    COMPLETED,
   ]);
   await adapter.startTurn(context);
   await hasEnded(kinds);

@@ -80,7 +80,8 @@ export class CodexRuntimeAdapter implements ExternalRuntimeAdapter {
     const turn = this.#openTurn(context, prepared);
     const { executablePath, source: executableSource } = prepared.executable;
     this.#emit(turn, ExternalAgentEventType.SESSION_STARTED, {
-      ...{ executablePath: showPath(executablePath), executableSource },
+      executablePath: showPath(executablePath),
+      executableSource,
     });
     try {
       await this.#handOver(turn, prepared);
@@ -144,7 +145,10 @@ export class CodexRuntimeAdapter implements ExternalRuntimeAdapter {
     });
     const candidatePath = request.workingDirectory ?? launch.instance.workingDirectory ?? process.cwd();
     const { ok, reason, realPath } = await checkWorkspaceRoot({
-      ...{ candidatePath, deniedRoots, checkpointAvailable, writeModeEnabled: false },
+      candidatePath,
+      deniedRoots,
+      checkpointAvailable,
+      writeModeEnabled: false,
       runtimeHomePath: launch.instance.runtimeHomePath,
     });
     if (!ok) throw new Error(`Codex workspace rejected: ${reason}`);
@@ -155,8 +159,11 @@ export class CodexRuntimeAdapter implements ExternalRuntimeAdapter {
     // It would tell its maker of the repository around its folder, as some people keep their whole home in one.
     const env = { ...launch.env, GIT_CEILING_DIRECTORIES: dirname(workspace) };
     const client = new CodexAppServerClient({
-      ...{ executablePath: executable.executablePath, cwd: workspace, env },
-      ...{ appServerArgs: CODEX_APP_SERVER_ARGS, processAdapter: this.#options.processAdapter },
+      executablePath: executable.executablePath,
+      cwd: workspace,
+      env,
+      appServerArgs: CODEX_APP_SERVER_ARGS,
+      processAdapter: this.#options.processAdapter,
     });
     const turn: ActiveTurn = {
       client,
@@ -209,8 +216,11 @@ export class CodexRuntimeAdapter implements ExternalRuntimeAdapter {
   #handleLostProgram(turn: ActiveTurn, reason: Error): void {
     if (turn.phase !== "running") return;
     this.#emit(turn, ExternalAgentEventType.TURN_FAILED, {
-      ...{ terminalReason: "runtime_error", diagnosticCode: "codex_exited", recoverable: true },
-      ...{ vendorTurnId: turn.vendorTurnId, detail: messageOf(reason) },
+      terminalReason: "runtime_error",
+      diagnosticCode: "codex_exited",
+      recoverable: true,
+      vendorTurnId: turn.vendorTurnId,
+      detail: messageOf(reason),
     });
     this.#release(turn, "codex-exited");
   }

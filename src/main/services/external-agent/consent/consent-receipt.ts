@@ -28,8 +28,14 @@ export function completeConsentRequest(request: ConsentRequest): Required<Consen
   const { userId, vaultId, threadId, providerKind, externalRuntimeInstanceId, consentVersion } = request;
   const { consentKind = "data_egress", scope = "vault_provider" } = request;
   return {
-    ...{ userId, vaultId, threadId, providerKind, externalRuntimeInstanceId, consentVersion },
-    ...{ consentKind, scope },
+    userId,
+    vaultId,
+    threadId,
+    providerKind,
+    externalRuntimeInstanceId,
+    consentVersion,
+    consentKind,
+    scope,
   };
 }
 

@@ -7,8 +7,12 @@ import { ConsentReceiptFilePersistence } from "./consent-receipt-file-persistenc
 import { ExternalRuntimeConsentStore } from "./external-runtime-consent-store.ts";
 
 const REQUEST: ConsentRequest = {
-  ...{ userId: "anna", vaultId: "vault-1", threadId: "a", providerKind: "openai" },
-  ...{ externalRuntimeInstanceId: "model", consentVersion: "1" },
+  userId: "anna",
+  vaultId: "vault-1",
+  threadId: "a",
+  providerKind: "openai",
+  externalRuntimeInstanceId: "model",
+  consentVersion: "1",
 };
 
 it.each<[string, Partial<ConsentRequest>, Partial<ConsentRequest>, boolean]>([

@@ -29,8 +29,17 @@ function createDefaultInstance(
   now: number,
 ): ProviderInstance {
   return {
-    ...{ id: `default-${providerKind}`, providerKind, displayName, enabled, executablePath: providerKind },
-    ...{ billingPreference: "subscription", environmentOverlay: {}, secretRefs: [] },
-    ...{ fileCapabilities: defaultFileCapabilities(), experimental: true, createdAt: now, updatedAt: now },
+    id: `default-${providerKind}`,
+    providerKind,
+    displayName,
+    enabled,
+    executablePath: providerKind,
+    billingPreference: "subscription",
+    environmentOverlay: {},
+    secretRefs: [],
+    fileCapabilities: defaultFileCapabilities(),
+    experimental: true,
+    createdAt: now,
+    updatedAt: now,
   };
 }

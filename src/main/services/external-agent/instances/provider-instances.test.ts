@@ -22,8 +22,13 @@ it("sets up a program with what is usual, and keeps what only time and its files
   const store = new ProviderInstanceStore();
   const made = store.upsert(read({ model: "opus" }));
   expect(made).toMatchObject({
-    ...{ enabled: true, billingPreference: "subscription", environmentOverlay: {}, secretRefs: [] },
-    ...{ experimental: true, model: "opus", fileCapabilities: { delivery: "workspace-materialized" } },
+    enabled: true,
+    billingPreference: "subscription",
+    environmentOverlay: {},
+    secretRefs: [],
+    experimental: true,
+    model: "opus",
+    fileCapabilities: { delivery: "workspace-materialized" },
   });
   const fileCapabilities = { ...made.fileCapabilities!, maxFilesPerTurn: 2 };
   store.upsert(read({ id: made.id, fileCapabilities }));

@@ -16,8 +16,14 @@ export function assertLaunchPolicyAllowed(
   const { id: instanceId, providerKind, experimental, billingPreference } = instance;
   const { reason } = decision;
   logger.warn("External runtime diagnostic", {
-    ...{ kind: "launch_policy", instanceId, providerKind, reason, experimental, billingPreference },
-    ...{ ...trust, failedControls },
+    kind: "launch_policy",
+    instanceId,
+    providerKind,
+    reason,
+    experimental,
+    billingPreference,
+    ...trust,
+    failedControls,
   });
   const controls = failedControls.length > 0 ? ` (${failedControls.join(",")})` : "";
   throw new Error(`External runtime process isolation policy blocked ${providerKind}: ${reason}${controls}`);

@@ -112,7 +112,12 @@ export class ExternalRuntimeApprovalBridge {
     const { executionId, threadId, requestedBy, respondTo } = this.#parts;
     return {
       type: selectionData ? "selection" : inputData ? "input" : "approval",
-      ...{ executionId, requestedBy, respondTo, title, description, expiresInMs },
+      executionId,
+      requestedBy,
+      respondTo,
+      title,
+      description,
+      expiresInMs,
       ...(approvalData !== undefined && { approvalData }),
       ...(inputData && { inputData }),
       ...(selectionData && { selectionData }),

@@ -9,7 +9,9 @@ import { sanitizeRuntimeEnvironment } from "./sanitize-runtime-environment.ts";
 
 const [CODEX] = createDefaultInstances() as [ProviderInstance];
 const IN_PRODUCTION = {
-  ...{ production: true, platformConfinementReady: false, vaultOrAppPrivatePathReachable: true },
+  production: true,
+  platformConfinementReady: false,
+  vaultOrAppPrivatePathReachable: true,
 };
 const PAID_BY_KEY = { billingPreference: "api_billed" } as const;
 
@@ -46,23 +48,30 @@ it("starts a program that the user trusts, and none that isn't ready", () => {
     allowed: false,
   });
   expect(decideExternalLaunch({ ...question, localRuntimeTrustGranted: true })).toEqual({
-    ...{ allowed: true, reason: "trusted_managed_runtime" },
+    allowed: true,
+    reason: "trusted_managed_runtime",
   });
   const diagnostic = { diagnosticCode: "codex_needs_login", recoverable: true };
   const runPreflight = () => expect.fail("There is nothing to check");
   const setting = { instance: CODEX, isolation: IN_PRODUCTION, runPreflight };
   expect(assessLaunchEligibility({ runtimeState: "needs_auth", diagnostic }, setting)).toEqual({
-    ...{ state: "blocked", diagnostic },
+    state: "blocked",
+    diagnostic,
   });
 });
 
 it("gives a program neither our secrets nor a key that it isn't to use", async () => {
   const inheritedEnv = {
-    ...{ PATH: "/bin", HOME: "/home/ada", DATABASE_PASSWORD: "secret", CODEX_HOME: "/elsewhere" },
-    ...{ OPENAI_API_KEY: "inherited", ANTHROPIC_API_KEY: "inherited" },
+    PATH: "/bin",
+    HOME: "/home/ada",
+    DATABASE_PASSWORD: "secret",
+    CODEX_HOME: "/elsewhere",
+    OPENAI_API_KEY: "inherited",
+    ANTHROPIC_API_KEY: "inherited",
   };
   const instance = {
-    ...{ ...CODEX, runtimeHomePath: "/managed" },
+    ...CODEX,
+    runtimeHomePath: "/managed",
     environmentOverlay: { OPENAI_API_KEY: "overlay", LANG: "de", EMPTY: "" },
   };
   const common = { PATH: "/bin", HOME: "/home/ada", LANG: "de", CODEX_HOME: "/managed", RUN: "1" };

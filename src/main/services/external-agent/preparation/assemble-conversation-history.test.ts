@@ -9,8 +9,14 @@ import { assembleConversationHistory, type FindHistorySource } from "./assemble-
 const [CODEX] = createDefaultInstances();
 const ATTACHED = { contextText: "A list", workspaceId: "none", selectedCount: 2, omittedCount: 0 };
 const REQUEST: ExternalTurnRequest = {
-  ...{ instanceId: CODEX!.id, vaultId: "vault-1", threadId: "thread-1", userId: "ada", message: "And now?" },
-  ...{ consentVersion: "1", scopeLockHash: "hash", attachmentContext: ATTACHED },
+  instanceId: CODEX!.id,
+  vaultId: "vault-1",
+  threadId: "thread-1",
+  userId: "ada",
+  message: "And now?",
+  consentVersion: "1",
+  scopeLockHash: "hash",
+  attachmentContext: ATTACHED,
 };
 
 const assemble = (findEngine: FindHistorySource) => assembleConversationHistory(REQUEST, CODEX!, findEngine);
@@ -46,7 +52,8 @@ it("tells a program what was said before, as far as there is room beside the mes
     },
   });
   expect(hydrateThreadHistoryWithReceipt).toHaveBeenCalledWith("thread-1", {
-    ...{ modelId: "codex", reserveInputTokens: estimateTokens("And now?") + estimateTokens("A list") },
+    modelId: "codex",
+    reserveInputTokens: estimateTokens("And now?") + estimateTokens("A list"),
   });
 });
 

@@ -45,8 +45,11 @@ export async function assembleConversationHistory(
   const historyTurnCount = conversationHistory.length;
   if (history) {
     logger.info("External runtime conversation history assembled", {
-      ...{ ...run, historyTurnCount, summaryCheckpointCount: selected.length },
-      ...{ totalMessages: metrics.totalMessages, budgetSource: provenance.source },
+      ...run,
+      historyTurnCount,
+      summaryCheckpointCount: selected.length,
+      totalMessages: metrics.totalMessages,
+      budgetSource: provenance.source,
       effectiveContextWindow: provenance.effectiveContextWindow,
     });
   }
@@ -54,10 +57,17 @@ export async function assembleConversationHistory(
     conversationHistory,
     conversationSummary: messages.filter(isInjectedSummary),
     contextAssemblyReceipt: buildContextAssemblyReceipt({
-      ...{ assemblyId: randomUUID(), threadId, vaultId, providerKind, scopeLockHash, provenance },
-      ...{ providerInstanceId: externalRuntimeInstanceId, status: history ? "ok" : "fail-open" },
+      assemblyId: randomUUID(),
+      threadId,
+      vaultId,
+      providerKind,
+      scopeLockHash,
+      provenance,
+      providerInstanceId: externalRuntimeInstanceId,
+      status: history ? "ok" : "fail-open",
       attachmentCount: attachmentContext?.selectedCount ?? attachmentRefs?.length,
-      ...{ historyTurnCount, ...metrics },
+      historyTurnCount,
+      ...metrics,
       summaryCheckpointSelectedCount: selected.length,
       summaryCheckpointOmittedCount: omitted.length,
       summaryCoveredMessageCount: selected.reduce((sum, entry) => sum + entry.coveredMessageCount, 0),

@@ -24,8 +24,14 @@ const PICTURE: AttachmentRef = {
 
 const [CODEX] = createDefaultInstances();
 const REQUEST: ExternalTurnRequest = {
-  ...{ instanceId: CODEX!.id, vaultId: VAULT, threadId: "thread-1", userId: "user-1", message: "Look" },
-  ...{ consentVersion: "1", scopeLockHash: "hash", ...underScope({}) },
+  instanceId: CODEX!.id,
+  vaultId: VAULT,
+  threadId: "thread-1",
+  userId: "user-1",
+  message: "Look",
+  consentVersion: "1",
+  scopeLockHash: "hash",
+  ...underScope({}),
 };
 
 async function start() {
@@ -36,12 +42,10 @@ async function start() {
   const delivery = new ExternalAttachmentDelivery(openServices);
   const deliver = (attachmentRefs: AttachmentRef[], request: Partial<ExternalTurnRequest> = {}) =>
     delivery.prepareExternalAttachmentDelivery({
-      ...{
-        request: { ...REQUEST, attachmentRefs, ...request },
-        instance: CODEX!,
-        consentId: "consent",
-        now: 5,
-      },
+      request: { ...REQUEST, attachmentRefs, ...request },
+      instance: CODEX!,
+      consentId: "consent",
+      now: 5,
     });
   const receipts = () =>
     parts.dbInfra.connectionManager
@@ -86,7 +90,9 @@ it("gives what needs no file as text alone", async () => {
   expect(openServices).not.toHaveBeenCalled();
   const delivered = await deliver([{ type: "block", blockId: addBlock("From the vault") }]);
   expect(delivered.attachmentContext).toMatchObject({
-    ...{ workspaceId: "none", selectedCount: 1, contextText: expect.stringContaining("From the vault") },
+    workspaceId: "none",
+    selectedCount: 1,
+    contextText: expect.stringContaining("From the vault"),
   });
   expect(delivered).not.toHaveProperty("workingDirectory");
   expect(receipts()).toEqual([]);

@@ -62,7 +62,10 @@ export class ExternalAttachmentDelivery {
     await this.persistExternalAttachmentReceipts({ ...delivery, preparedEntries: entries, grants });
     const attachmentInputs = buildLocalImageInputs(entries, grants);
     return {
-      ...{ ...request, attachmentContext, attachments, workingDirectory: workspace.rootPath },
+      ...request,
+      attachmentContext,
+      attachments,
+      workingDirectory: workspace.rootPath,
       ...(attachmentInputs.length > 0 && { attachmentInputs }),
     };
   }
@@ -80,7 +83,10 @@ export class ExternalAttachmentDelivery {
       const entry = revokedAt === null ? entries.get(grantId) : undefined;
       if (!entry) continue;
       await grantService.assertGrantActive({
-        ...{ grantId, operation: "egress", now, scopeAuthority },
+        grantId,
+        operation: "egress",
+        now,
+        scopeAuthority,
         ...(effectiveScopeParams && { effectiveScopeParams }),
         owner: { vaultId, projectId },
         egressConsent: recipient,
@@ -88,9 +94,22 @@ export class ExternalAttachmentDelivery {
       const { attachmentId, workspaceId, sourceKind, mimeType, byteCount, custodyTier } = entry;
       await receiptService.persistReceipt(
         {
-          ...{ eventType: "sent_to_external", destination: "external_runtime", ...recipient },
-          ...{ attachmentId, grantId, workspaceId, sourceKind, mimeType, byteCount, custodyTier },
-          ...{ vaultId, threadId, projectId, actorId, actorType: "user", createdAt: now },
+          eventType: "sent_to_external",
+          destination: "external_runtime",
+          ...recipient,
+          attachmentId,
+          grantId,
+          workspaceId,
+          sourceKind,
+          mimeType,
+          byteCount,
+          custodyTier,
+          vaultId,
+          threadId,
+          projectId,
+          actorId,
+          actorType: "user",
+          createdAt: now,
         },
         "agent-pre-commit",
       );
@@ -107,8 +126,15 @@ export class ExternalAttachmentDelivery {
       "../../agent/attachments/resolution/resolve-turn-attachments.ts"
     );
     return resolveTurnAttachments({
-      ...{ attachmentRefs, vaultId, threadId, actorId, scopeAuthority, now },
-      ...{ ...this.#services, ...describeRecipient(delivery), destination: "external_runtime" },
+      attachmentRefs,
+      vaultId,
+      threadId,
+      actorId,
+      scopeAuthority,
+      now,
+      ...this.#services,
+      ...describeRecipient(delivery),
+      destination: "external_runtime",
       projectId: findProjectId(request),
       effectiveScopeParams: request.effectiveScopeParams,
       modelFileCapabilities: instance.fileCapabilities ?? defaultFileCapabilities(),
@@ -122,8 +148,12 @@ function describeRecipient({ instance, request, consentId }: ExternalDelivery) {
   const { providerKind, id: externalRuntimeInstanceId, model: modelId = providerKind } = instance;
   const { consentVersion } = request;
   return {
-    ...{ runtimeBackend: providerKind, providerKind, externalRuntimeInstanceId, modelId },
-    ...{ consentVersion, consentId },
+    runtimeBackend: providerKind,
+    providerKind,
+    externalRuntimeInstanceId,
+    modelId,
+    consentVersion,
+    consentId,
   };
 }
 

@@ -10,7 +10,9 @@ import { openScriptedPrograms, ScriptedAdapter } from "../testing/scripted-adapt
 import { RuntimeProbes } from "./runtime-probes.ts";
 
 const CONFINED_BY_NOTHING = {
-  ...{ production: true, platformConfinementReady: false, vaultOrAppPrivatePathReachable: true },
+  production: true,
+  platformConfinementReady: false,
+  vaultOrAppPrivatePathReachable: true,
 };
 
 function open(processIsolation: ProcessIsolation = CONFINED_BY_NOTHING) {
@@ -18,7 +20,9 @@ function open(processIsolation: ProcessIsolation = CONFINED_BY_NOTHING) {
   const adapter = new ScriptedAdapter();
   const told: ExternalRuntimeProbe[] = [];
   const probes = new RuntimeProbes({
-    ...{ instances, processIsolation, publish: (probe) => told.push(probe) },
+    instances,
+    processIsolation,
+    publish: (probe) => told.push(probe),
     openPrograms: () => openScriptedPrograms(adapter),
   });
   const change = (details: Partial<ProviderInstanceInput>) =>
@@ -53,7 +57,8 @@ it("looks at a program again once it is set up anew, also while it is looked at"
   change({ displayName: "Third", enabled: false });
   const diagnostic = { diagnosticCode: "external_runtime_disabled", nextAction: "enable_runtime_instance" };
   expect(await status).toMatchObject({
-    ...{ runtimeState: "stopped", diagnostic },
+    runtimeState: "stopped",
+    diagnostic,
     launchEligibility: { state: "blocked", diagnostic },
   });
   expect(told.map(({ instance }) => instance.displayName)).toEqual(["Codex", "Third"]);

@@ -145,8 +145,14 @@ function reportObstacle(instance: ProviderInstance, status: ExternalRuntimeStatu
   if (runtimeState === "ready" && launchEligibility?.state !== "blocked") return;
   const { id: instanceId, providerKind, billingPreference } = instance;
   logger.info("External runtime diagnostic", {
-    ...{ kind: "readiness_probe", instanceId, providerKind, runtimeState, billingSource, billingPreference },
-    ...{ diagnosticCode: diagnostic?.diagnosticCode, launchEligibility: launchEligibility?.state },
+    kind: "readiness_probe",
+    instanceId,
+    providerKind,
+    runtimeState,
+    billingSource,
+    billingPreference,
+    diagnosticCode: diagnostic?.diagnosticCode,
+    launchEligibility: launchEligibility?.state,
     launchDiagnosticCode: launchEligibility?.diagnostic?.diagnosticCode,
   });
 }

@@ -22,7 +22,10 @@ export type RuntimeProcess = ChildProcessByStdio<Writable, Readable, null>;
 /** Starts an assistant's program. It ends with the application at the latest, together with whatever it starts itself. */
 export function spawnRuntimeProcess({ executablePath, args, cwd, env }: RuntimeProcessInput): RuntimeProcess {
   const child = spawn(executablePath, args, {
-    ...{ cwd, env, windowsHide: true, detached: HAS_PROCESS_GROUPS },
+    cwd,
+    env,
+    windowsHide: true,
+    detached: HAS_PROCESS_GROUPS,
     stdio: ["pipe", "pipe", "ignore"],
   });
   const { pid } = child;

@@ -6,7 +6,10 @@ import { flattenContentText } from "./flatten-content-text.ts";
 import { extractMarkedBlock } from "./marked-block.ts";
 
 const attached = (contextText: string) => ({
-  ...{ contextText, workspaceId: "none", selectedCount: 0, omittedCount: 0 },
+  contextText,
+  workspaceId: "none",
+  selectedCount: 0,
+  omittedCount: 0,
 });
 
 it("gives a message as it is when nothing goes with it", () => {

@@ -19,7 +19,10 @@ export function buildRuntimeFailurePayload(
     return { terminalReason, diagnosticCode: fallbackCode, recoverable: true, detail };
   }
   return {
-    ...{ terminalReason, diagnosticCode: "external_auth_required", recoverable: true },
-    ...{ nextAction: `run_${providerKind}_login`, detail },
+    terminalReason,
+    diagnosticCode: "external_auth_required",
+    recoverable: true,
+    nextAction: `run_${providerKind}_login`,
+    detail,
   };
 }

@@ -26,7 +26,9 @@ export function buildRuntimeStatus(input: RuntimeStatusInput): ExternalRuntimeSt
   const { runtimeState, billingSource, accountLabel, warnings, policySource, diagnosticCode, detail } = input;
   const { lastProbedAt = Date.now(), recoverable = true, nextAction = "refresh_status" } = input;
   return {
-    ...{ runtimeState, billingSource, lastProbedAt },
+    runtimeState,
+    billingSource,
+    lastProbedAt,
     ...(accountLabel !== undefined && { accountLabel }),
     capabilities: { ...NO_CAPABILITIES, ...input.capabilities },
     ...(diagnosticCode !== undefined && {

@@ -5,8 +5,12 @@ import type { ExternalRuntimeEventRefs } from "./external-runtime-event.ts";
 export function refsForContext(context: ExternalTurnStartContext): ExternalRuntimeEventRefs {
   const { runId, executionId, instance, scope } = context;
   return {
-    ...{ vaultId: scope.vaultId, threadId: scope.threadId, runId, executionId },
-    ...{ externalRuntimeProvider: instance.providerKind, externalRuntimeInstanceId: instance.id },
+    vaultId: scope.vaultId,
+    threadId: scope.threadId,
+    runId,
+    executionId,
+    externalRuntimeProvider: instance.providerKind,
+    externalRuntimeInstanceId: instance.id,
   };
 }
 

@@ -9,7 +9,10 @@ import { ExternalRuntimeSessionStore } from "./external-runtime-session-store.ts
 import { type BillingInput, resolveBillingSource } from "./resolve-billing-source.ts";
 
 const RUN = {
-  ...{ runId: "run", executionId: "execution", threadId: "thread", vaultId: "vault" },
+  runId: "run",
+  executionId: "execution",
+  threadId: "thread",
+  vaultId: "vault",
   externalRuntimeInstanceId: "default-codex",
 };
 

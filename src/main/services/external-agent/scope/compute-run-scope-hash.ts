@@ -15,7 +15,10 @@ export function computeRunScopeHash(identity: RunScopeIdentity): string {
   const { vaultId, threadId, effectiveScopeParams, lockedScope } = identity;
   return digestOf(
     canonicalJson({
-      ...{ version: 2, kind: "external-agent-effective-scope", vaultId, threadId },
+      version: 2,
+      kind: "external-agent-effective-scope",
+      vaultId,
+      threadId,
       effectiveScopeParams: withoutOpenDimensions(effectiveScopeParams),
       lockedScope,
     }),

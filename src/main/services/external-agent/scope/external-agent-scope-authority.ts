@@ -67,7 +67,10 @@ export class ExternalAgentScopeAuthority {
     const projectId = ownProjectId ?? params.projectId ?? existingLock?.projectId;
     const scope = await resolveThreadScopeAuthority(
       {
-        ...{ vaultId, threadId, existingLock, requestedScopeParams: params },
+        vaultId,
+        threadId,
+        existingLock,
+        requestedScopeParams: params,
         ...(requestedScopeParams && { originalRequestedScopeParams: requestedScopeParams }),
         ...(projectId != null && { resolvedProjectId: String(projectId) }),
       },
@@ -75,10 +78,7 @@ export class ExternalAgentScopeAuthority {
         resolveProjectCoverage: this.#deps.resolveProjectCoverage ?? resolveProjectCoverage,
         persistLock: (id, _lock, ...scope) => this.#persistLock(id, ...scope),
       },
-      {
-        ...{ createLockIfMissing: true, throwOnEmptyProjectDatastores: true },
-        receiptRequestedScope: "requested",
-      },
+      { createLockIfMissing: true, throwOnEmptyProjectDatastores: true, receiptRequestedScope: "requested" },
     );
     const { scopeParams: effectiveScopeParams, lockedScope } = scope;
     const scopeLockHash = computeRunScopeHash({ vaultId, threadId, effectiveScopeParams, lockedScope });

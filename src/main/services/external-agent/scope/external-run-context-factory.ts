@@ -57,8 +57,14 @@ export class ExternalRunContextFactory {
     return {
       executionContext: confine(context, { runId, vaultId, threadId }),
       scope: {
-        ...{ userId, vaultId, threadId, scopeLockHash, scopeParams: request.effectiveScopeParams },
-        ...{ datastoreIds, datastoreScope, scopeAuthority },
+        userId,
+        vaultId,
+        threadId,
+        scopeLockHash,
+        scopeParams: request.effectiveScopeParams,
+        datastoreIds,
+        datastoreScope,
+        scopeAuthority,
       },
     };
   }
@@ -69,7 +75,8 @@ function chooseAgent({ vaultId, effectiveScopeParams }: ScopedRequest): ActingAg
   if (!/^\d+$/.test(projectId)) return DEFAULT_SYSTEM_AGENT;
   return {
     id: toProjectAgentId(vaultId, Number(projectId)),
-    ...{ name: "Project agent (external runtime)", trustLevel: "trusted" },
+    name: "Project agent (external runtime)",
+    trustLevel: "trusted",
   };
 }
 

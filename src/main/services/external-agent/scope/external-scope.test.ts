@@ -14,7 +14,10 @@ async function openThread(agentId = "archivist") {
     getThreadMetadata: async (id) => (await threads.get(id))?.metadata,
     updateThreadMetadata: (id, patch) => threads.updateMetadata(id, patch),
     resolveProjectCoverage: async () => ({
-      ...{ datastoreIds: ["2", "1"], openDatastoreIds: ["2", "1"], sourceRules: [], searchRuleIds: [] },
+      datastoreIds: ["2", "1"],
+      openDatastoreIds: ["2", "1"],
+      sourceRules: [],
+      searchRuleIds: [],
     }),
     requireThreadAgentBinding: async () => ({ creatorAgentId: agentId }),
     resolveAgentProjectId: async (id) => (id === "project:vault-1:7" ? "7" : null),
@@ -100,7 +103,11 @@ it.each<[string, ScopeParams, string]>([
     },
   });
   const request = {
-    ...{ userId: "ada", vaultId: "vault-1", threadId: "thread", scopeLockHash: "hash", effectiveScopeParams },
+    userId: "ada",
+    vaultId: "vault-1",
+    threadId: "thread",
+    scopeLockHash: "hash",
+    effectiveScopeParams,
   };
   const { executionContext, scope } = await contexts.create("run", request);
   expect(asked[0]).toEqual([agentId, expect.any(String), "trusted", "ada", "vault-1", undefined]);

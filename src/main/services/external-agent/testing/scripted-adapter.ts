@@ -39,7 +39,10 @@ export class ScriptedAdapter implements ExternalRuntimeAdapter {
     this.turns.push(context);
     const { runId, executionId, instance, scope } = context;
     const refs = {
-      ...{ vaultId: scope.vaultId, threadId: scope.threadId, runId, executionId },
+      vaultId: scope.vaultId,
+      threadId: scope.threadId,
+      runId,
+      executionId,
       ...({ externalRuntimeProvider: "codex", externalRuntimeInstanceId: instance.id } as const),
     };
     const tell: Tell = (type, fields) => context.emit(buildRuntimeEvent(type, refs, fields));

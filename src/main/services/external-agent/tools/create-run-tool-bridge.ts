@@ -39,7 +39,9 @@ export function createRunToolBridge({
       const endCall = sessions.beginCall(token);
       try {
         const result = await facade.callTool(name, args, executionContext, {
-          ...{ abortSignal, callerName, answer: { executionId, threadId } },
+          abortSignal,
+          callerName,
+          answer: { executionId, threadId },
         });
         return continueSourceNumbers(result, sourceNumbers);
       } finally {
@@ -59,7 +61,9 @@ function continueSourceNumbers(result: ExternalToolResult, numbers: SourceNumber
   const continued = numbers.continueIn({ modelVisible: visible, privateMeta });
   const { text, ...structured } = continued.modelVisible as typeof visible;
   return {
-    ...{ ...result, ...structured, content: [{ ...first, text }, ...others] },
+    ...result,
+    ...structured,
+    content: [{ ...first, text }, ...others],
     ...(continued.privateMeta && { privateMeta: continued.privateMeta }),
   };
 }

@@ -18,13 +18,19 @@ const HOUR_MS = 60 * 60_000;
 const AGENT = agentContext("trusted", VAULT);
 
 const refsOf = (runId: string, executionContext: ExecutionContext = AGENT) => ({
-  ...{ runId, executionId: `execution of ${runId}`, threadId: "thread-1", vaultId: VAULT },
-  ...{ scopeLockHash: "hash", executionContext },
+  runId,
+  executionId: `execution of ${runId}`,
+  threadId: "thread-1",
+  vaultId: VAULT,
+  scopeLockHash: "hash",
+  executionContext,
 });
 
 function offer(registry: ActionRegistry, parts: Partial<ExternalAgentFacadeParts> = {}) {
   return new ExternalAgentFacade({
-    ...{ registry, contextService: () => undefined, writeBridgeAvailable: true },
+    registry,
+    contextService: () => undefined,
+    writeBridgeAvailable: true,
     findAgent: async () => ({ config: { toolIds: [], searchableToolIds: [] } }),
     ...parts,
   });

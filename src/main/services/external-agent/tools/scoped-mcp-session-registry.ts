@@ -39,8 +39,13 @@ export class ScopedMcpSessionRegistry {
     const controller = new AbortController();
     const session: OpenSession = {
       ...refs,
-      ...{ token: randomUUID(), createdAt, expiresAt: createdAt + timeToLiveMs },
-      ...{ timeToLiveMs, controller, signal: controller.signal, callCount: 0 },
+      token: randomUUID(),
+      createdAt,
+      expiresAt: createdAt + timeToLiveMs,
+      timeToLiveMs,
+      controller,
+      signal: controller.signal,
+      callCount: 0,
     };
     this.#sessions.set(session.token, session);
     return session;

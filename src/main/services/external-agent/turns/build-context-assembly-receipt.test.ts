@@ -3,8 +3,12 @@ import type { BudgetProvenance } from "../../agent/memory/history/budget/context
 import { buildContextAssemblyReceipt, type ContextAssembly } from "./build-context-assembly-receipt.ts";
 
 const ASSEMBLY: Omit<ContextAssembly, "status"> = {
-  ...{ assemblyId: "assembly", threadId: "thread-7", vaultId: "vault-7", providerInstanceId: "mine" },
-  ...{ providerKind: "codex", provenance: {} as BudgetProvenance },
+  assemblyId: "assembly",
+  threadId: "thread-7",
+  vaultId: "vault-7",
+  providerInstanceId: "mine",
+  providerKind: "codex",
+  provenance: {} as BudgetProvenance,
 };
 
 it("tells how much a program was told, but not of what", () => {

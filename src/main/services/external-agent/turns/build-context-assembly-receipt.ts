@@ -31,13 +31,17 @@ export function buildContextAssemblyReceipt(assembly: ContextAssembly) {
   const totalMessages = toCount(assembly.totalMessages);
   const coveredBySummaryCount = toCount(assembly.summaryCoveredMessageCount);
   return {
-    ...{ assemblyId, runtime: "external", providerKind },
+    assemblyId,
+    runtime: "external",
+    providerKind,
     threadIdHash: digestOf(assembly.threadId),
     vaultIdHash: digestOf(assembly.vaultId),
     providerInstanceIdHash: digestOf(assembly.providerInstanceId),
     status,
     history: {
-      ...{ turnCount, totalMessages, coveredBySummaryCount },
+      turnCount,
+      totalMessages,
+      coveredBySummaryCount,
       omittedCount: Math.max(totalMessages - turnCount - coveredBySummaryCount, 0),
       tokenEstimate: toCount(assembly.selectedTokenEstimate),
     },

@@ -17,7 +17,10 @@ const {
 type Step = readonly [type: ExternalAgentEventType, fields: object];
 
 const RUN = {
-  ...{ runId: "run", executionId: "execution", threadId: "thread", vaultId: "vault" },
+  runId: "run",
+  executionId: "execution",
+  threadId: "thread",
+  vaultId: "vault",
   externalRuntimeInstanceId: "default-codex",
 };
 
@@ -41,7 +44,10 @@ it("makes one turn of what a program tells, in its order", () => {
     [
       TOOL_COMPLETED,
       {
-        ...{ toolName: "search", toolCallId: "other", vendorItemId: "item", isError: false },
+        toolName: "search",
+        toolCallId: "other",
+        vendorItemId: "item",
+        isError: false,
         result: { content: [{ type: "text", text: "Two cats" }] },
         privateMeta: { citationMap: { S1: source }, projectionVersion: 3, secret: "x" },
       },
@@ -56,7 +62,10 @@ it("makes one turn of what a program tells, in its order", () => {
   expect(turns).toHaveLength(1);
   const [turn] = turns;
   expect(turn).toMatchObject({
-    ...{ status: "completed", terminalReason: "completed", assistantText: "I look. Two cats.", errors: [] },
+    status: "completed",
+    terminalReason: "completed",
+    assistantText: "I look. Two cats.",
+    errors: [],
     vendorRefs: { vendorTurnId: "turn-9" },
     tools: [
       { toolCallId: "1", status: "completed", success: true, output: "Two cats" },

@@ -37,13 +37,11 @@ async function openConversation() {
   const { actions, agents, ask, contextService, eventBus } = started;
   const adapter = new ScriptedAdapter();
   const subsystem = new ExternalAgentRuntimeSubsystem(eventBus, {
-    ...{
-      actions,
-      contextService,
-      getAgent: () => agents,
-      folder: tempFolder(),
-      startTurnProbeTimeoutMs: 500,
-    },
+    actions,
+    contextService,
+    getAgent: () => agents,
+    folder: tempFolder(),
+    startTurnProbeTimeoutMs: 500,
     openPrograms: () => openScriptedPrograms(adapter),
     processIsolation: {
       production: false,
@@ -66,10 +64,21 @@ async function openConversation() {
   await subsystem.handleIpcRequest(ExternalAgentIpcChannel.RECORD_CONSENT, { ...CONSENT, threadId });
   const say = async (message: string, details: object = {}) =>
     (await subsystem.handleIpcRequest(ExternalAgentIpcChannel.START_TURN, {
-      ...{ instanceId: "default-codex", vaultId: VAULT, threadId, message, consentVersion: "1", ...details },
+      instanceId: "default-codex",
+      vaultId: VAULT,
+      threadId,
+      message,
+      consentVersion: "1",
+      ...details,
     })) as ExternalTurnAcknowledgment;
   return {
-    ...{ ...started, adapter, createThread, ends, say, subsystem, threadId },
+    ...started,
+    adapter,
+    createThread,
+    ends,
+    say,
+    subsystem,
+    threadId,
     cancel: (runId: string) => subsystem.handleIpcRequest(ExternalAgentIpcChannel.CANCEL_TURN, { runId }),
     /** What was said, as soon as this run is kept with it. */
     async readHistory(runId: string, id = threadId) {
@@ -151,7 +160,11 @@ it("lists the answers that are written, and tells where in them new words stand"
   expect(await listActive()).toMatchObject({
     data: [
       {
-        ...{ runId, executionId, threadId, providerKind: "codex", prompt: "Is it fed?" },
+        runId,
+        executionId,
+        threadId,
+        providerKind: "codex",
+        prompt: "Is it fed?",
         parts: [{ text: "Let me look." }, { toolCallId: "call-1" }, { text: "Yes." }],
       },
     ],
@@ -231,7 +244,8 @@ it.each<[string, Partial<ScriptedAdapter>, Refs]>([
     "isn't ready",
     { probe: async () => ({ ...new ScriptedAdapter().ready, runtimeState: "needs_auth" }) },
     {
-      ...{ terminalReason: "auth_required", diagnosticCode: "external_runtime_auth_required" },
+      terminalReason: "auth_required",
+      diagnosticCode: "external_runtime_auth_required",
       detail: "External runtime is not ready: needs_auth",
     },
   ],
@@ -267,7 +281,8 @@ it("refuses what the user hasn't allowed, and conversations of other vaults", as
   const { adapter, createThread, say } = await openConversation();
   const refuse = async (details: object, message: string) =>
     expect(await say("Hello", details)).toMatchObject({
-      ...{ accepted: false, message: expect.stringContaining(message) },
+      accepted: false,
+      message: expect.stringContaining(message),
     });
   const threadId = await createThread();
   await refuse({ threadId }, "External agent data-egress consent is required");

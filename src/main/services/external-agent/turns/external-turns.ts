@@ -89,8 +89,12 @@ export class ExternalTurns {
       if (!signal.aborted) this.#publishRunPreparationFailure(taskId, error);
     });
     return {
-      ...{ accepted: true, taskId, executionId, threadId: message.threadId },
-      ...{ externalRuntimeInstanceId: turn.instance.id, message: "External runtime turn accepted" },
+      accepted: true,
+      taskId,
+      executionId,
+      threadId: message.threadId,
+      externalRuntimeInstanceId: turn.instance.id,
+      message: "External runtime turn accepted",
     };
   }
 
@@ -148,8 +152,11 @@ export class ExternalTurns {
   ): AbortSignal {
     const { threadId, vaultId, message: userPrompt, scopeLockHash, model = instance.model } = request;
     const session = this.#sessions.create({
-      ...{ ...begun, threadId, vaultId },
-      ...{ externalRuntimeInstanceId: instance.id, providerKind: instance.providerKind },
+      ...begun,
+      threadId,
+      vaultId,
+      externalRuntimeInstanceId: instance.id,
+      providerKind: instance.providerKind,
     });
     const attachments = request.attachmentRefs?.map(toMessageAttachment);
     this.#recorder.startTurn({ ...session, model, userPrompt, attachments, scopeLockHash });
@@ -189,8 +196,13 @@ export class ExternalTurns {
     if (!session) return;
     const { vaultId, threadId, executionId, providerKind, vendorSessionHash } = session;
     const refs = {
-      ...{ vaultId, threadId, runId, executionId, externalRuntimeProvider: providerKind },
-      ...{ externalRuntimeInstanceId: session.externalRuntimeInstanceId, vendorSessionHash },
+      vaultId,
+      threadId,
+      runId,
+      executionId,
+      externalRuntimeProvider: providerKind,
+      externalRuntimeInstanceId: session.externalRuntimeInstanceId,
+      vendorSessionHash,
     };
     const { type, reason } = ENDINGS[status];
     this.#end(buildRuntimeEvent(type, refs, { terminalReason: reason, ...fields }), status);

@@ -74,8 +74,14 @@ export class LiveExternalTurn {
   describe(): ActiveExternalTurn {
     const { runId, executionId, threadId, providerKind, userPrompt, attachments, startedAt } = this.#start;
     return {
-      ...{ runId, executionId, threadId, providerKind, prompt: userPrompt, createdAt: startedAt },
-      ...{ parts: this.#parts.toOrderedParts(), ...(attachments && { attachments }) },
+      runId,
+      executionId,
+      threadId,
+      providerKind,
+      prompt: userPrompt,
+      createdAt: startedAt,
+      parts: this.#parts.toOrderedParts(),
+      ...(attachments && { attachments }),
     };
   }
 
@@ -209,9 +215,16 @@ export class LiveExternalTurn {
     return {
       ...this.#start,
       ...(status === "completed" && { assistantText: this.#text }),
-      ...{ status, terminalReason, completedAt, durationMs: completedAt - this.#start.startedAt },
-      ...{ vendorRefs: this.#vendorRefs, tools: this.#tools, approvals: this.#approvals },
-      ...{ warnings: this.#warnings, errors: this.#errors, orderedParts: this.#parts.toOrderedParts() },
+      status,
+      terminalReason,
+      completedAt,
+      durationMs: completedAt - this.#start.startedAt,
+      vendorRefs: this.#vendorRefs,
+      tools: this.#tools,
+      approvals: this.#approvals,
+      warnings: this.#warnings,
+      errors: this.#errors,
+      orderedParts: this.#parts.toOrderedParts(),
     };
   }
 }

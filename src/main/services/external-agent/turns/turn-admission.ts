@@ -44,7 +44,8 @@ export class TurnAdmission {
     await probes.assertLaunchPolicyAllowed(
       instance,
       consents.hasActive({
-        ...{ ...egress, consentKind: "local_runtime_trust" },
+        ...egress,
+        consentKind: "local_runtime_trust",
         consentVersion: CONSENT_VERSIONS.local_runtime_trust,
       }),
     );
@@ -57,8 +58,14 @@ export class TurnAdmission {
     const scope = await this.#resolveScope(message);
     const { scopeLockHash, scopeParams, datastoreIds, datastoreScope, scopeAuthority } = scope;
     return {
-      ...{ ...message, userId, scopeLockHash, scopeParams, effectiveScopeParams: scopeParams },
-      ...{ datastoreIds, datastoreScope, scopeAuthority },
+      ...message,
+      userId,
+      scopeLockHash,
+      scopeParams,
+      effectiveScopeParams: scopeParams,
+      datastoreIds,
+      datastoreScope,
+      scopeAuthority,
     };
   }
 
@@ -79,7 +86,10 @@ export class TurnAdmission {
       resolveAgentProjectId: (agentId, ofVault) => engine.resolveAgentProjectId(agentId, ofVault),
     });
     return authority.resolve({
-      ...{ vaultId, threadId, legacyDatastoreIds: datastoreIds, providedScopeLockHash: scopeLockHash },
+      vaultId,
+      threadId,
+      legacyDatastoreIds: datastoreIds,
+      providedScopeLockHash: scopeLockHash,
       requestedScopeParams: scopeParams as ScopeParams | undefined,
     });
   }
@@ -88,9 +98,14 @@ export class TurnAdmission {
 function describeEgress(request: ExternalTurnRequest, instance: ProviderInstance): ConsentRequest {
   const { userId, vaultId, threadId, consentVersion } = request;
   return {
-    ...{ userId, vaultId, threadId, providerKind: instance.providerKind },
-    ...{ externalRuntimeInstanceId: instance.id, consentVersion },
-    ...{ consentKind: "data_egress", scope: "thread" },
+    userId,
+    vaultId,
+    threadId,
+    providerKind: instance.providerKind,
+    externalRuntimeInstanceId: instance.id,
+    consentVersion,
+    consentKind: "data_egress",
+    scope: "thread",
   };
 }
 

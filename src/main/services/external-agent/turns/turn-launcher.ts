@@ -46,7 +46,9 @@ export class TurnLauncher {
     this.#contexts = new ExternalRunContextFactory(contextService);
     this.#attachments = new ExternalAttachmentDelivery(async () => getAgent().openAttachmentServices());
     this.#facade = new ExternalAgentFacade({
-      ...{ registry, contextService: () => contextService, writeBridgeAvailable: true },
+      registry,
+      contextService: () => contextService,
+      writeBridgeAvailable: true,
       findAgent: async (id) => resolveAgentForChatRun(await getAgent().getAgentRegistry(), id),
     });
   }
@@ -73,8 +75,15 @@ export class TurnLauncher {
     await this.#parts.adapters
       .get(instance.providerKind)
       .startTurn({
-        ...{ runId, executionId, instance, request, scope, executionContext },
-        ...{ toolBridge, approvalBridge, emit },
+        runId,
+        executionId,
+        instance,
+        request,
+        scope,
+        executionContext,
+        toolBridge,
+        approvalBridge,
+        emit,
       });
   }
 
@@ -132,7 +141,10 @@ export class TurnLauncher {
   ): Promise<ExternalRuntimeApprovalBridge> {
     const { contextService, eventBus, getAgent } = this.#parts;
     return new ExternalRuntimeApprovalBridge({
-      ...{ eventBus, executionId, threadId, hitlManager: await getAgent().getHITLManager() },
+      eventBus,
+      executionId,
+      threadId,
+      hitlManager: await getAgent().getHITLManager(),
       requestedBy: { ...serializeContext(executionContext), actorName },
       respondTo: serializeContext(await contextService.getActiveUserContext()),
     });
@@ -147,7 +159,9 @@ export class TurnLauncher {
     const { conversationSummary = [], conversationHistory = [] } = request;
     return createRunToolBridge({
       lastSourceNumber: findLastSourceNumber([...conversationSummary, ...conversationHistory]),
-      ...{ facade: this.#facade, sessions: this.#parts.toolSessions, callerName },
+      facade: this.#facade,
+      sessions: this.#parts.toolSessions,
+      callerName,
       refs: { runId, executionId, threadId, vaultId, scopeLockHash, executionContext },
     });
   }

@@ -43,7 +43,8 @@ function aggregateResults(results: readonly DimensionResult[]): DimensionResult 
     score: averageScore,
     passed: results.every(({ passed }) => passed),
     detail: {
-      ...{ filesCount: results.length, averageScore },
+      filesCount: results.length,
+      averageScore,
       minScore: scores.reduce((lowest, score) => Math.min(lowest, score)),
       maxScore: scores.reduce((highest, score) => Math.max(highest, score)),
     },

@@ -19,7 +19,9 @@ export function computeByteFootprint(
     }
   }
   return completeFootprint({
-    ...{ sourceSize: fileSize, blockContentBytes, decodedBinaryBytes: resources.estimatedBinaryBytes },
+    sourceSize: fileSize,
+    blockContentBytes,
+    decodedBinaryBytes: resources.estimatedBinaryBytes,
     blockMetadataBytes: sum([...bytesByField.values()]),
     metadataByField: Object.fromEntries(bytesByField),
   });
@@ -45,7 +47,11 @@ function completeFootprint(measured: Measured): ByteFootprint {
   const { sourceSize, blockContentBytes, blockMetadataBytes, decodedBinaryBytes, metadataByField } = measured;
   const normalizedSize = blockContentBytes + blockMetadataBytes + decodedBinaryBytes;
   return {
-    ...{ sourceSize, normalizedSize, blockContentBytes, blockMetadataBytes, decodedBinaryBytes },
+    sourceSize,
+    normalizedSize,
+    blockContentBytes,
+    blockMetadataBytes,
+    decodedBinaryBytes,
     changePct: sourceSize === 0 ? 0 : ((normalizedSize - sourceSize) / sourceSize) * 100,
     metadataToContentRatio: blockContentBytes === 0 ? 0 : blockMetadataBytes / blockContentBytes,
     metadataByField,

@@ -56,8 +56,11 @@ function describeLoss(comparison: AttributeComparison): FidelityIssue[] {
   const isGrave = missingAttributes.length > sourceAttributes / 2;
   return [
     {
-      ...{ severity: isGrave ? "high" : "medium", dimension: DIMENSION, record: title },
-      ...{ expected: sourceAttributes, actual: foundAttributes },
+      severity: isGrave ? "high" : "medium",
+      dimension: DIMENSION,
+      record: title,
+      expected: sourceAttributes,
+      actual: foundAttributes,
       description: `Missing attributes for "${title}": ${missingAttributes.join(", ")}`,
     },
   ];

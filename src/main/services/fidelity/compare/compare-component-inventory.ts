@@ -13,9 +13,18 @@ const WEIGHTS: Readonly<Record<WeightTier, number>> = { content: 3, reference: 2
 
 /** A lost note or picture is gone, a lost heading is still a line of text. */
 const TIERS: Readonly<Record<ComponentCategory, WeightTier>> = {
-  ...{ entries: "content", images: "content", videos: "content", audio: "content", attachments: "content" },
-  ...{ links: "reference", tables: "reference", code_blocks: "reference", tags: "reference" },
-  ...{ lists: "formatting", headings: "formatting", mentions: "formatting" },
+  entries: "content",
+  images: "content",
+  videos: "content",
+  audio: "content",
+  attachments: "content",
+  links: "reference",
+  tables: "reference",
+  code_blocks: "reference",
+  tags: "reference",
+  lists: "formatting",
+  headings: "formatting",
+  mentions: "formatting",
 };
 
 /** Nothing when the source was not counted. */
@@ -47,7 +56,9 @@ export function compareComponentInventory(
     passed: score >= PASSING_SCORE,
     detail: {
       categories,
-      ...{ declaredCount: declared.length, scoredCount: categories.length, compositeScore: score },
+      declaredCount: declared.length,
+      scoredCount: categories.length,
+      compositeScore: score,
     },
     issues: categories.flatMap(describeShortfall),
   };
@@ -71,7 +82,9 @@ function describeShortfall({
   return [
     {
       severity: score === 0 ? "critical" : score < 0.5 ? "high" : "medium",
-      ...{ dimension: "componentInventory", expected: sourceCount, actual: blockCount },
+      dimension: "componentInventory",
+      expected: sourceCount,
+      actual: blockCount,
       description: `${category}: ${blockCount} of ${sourceCount} (${(score * 100).toFixed(1)}%)`,
     },
   ];

@@ -49,7 +49,8 @@ export const comparePropertyFlags: Comparator = (_inventory, tree) => {
     passed: score === 1,
     detail: {
       rootBlocks: blocks.length,
-      ...{ totalChecks, totalMismatches },
+      totalChecks,
+      totalMismatches,
       falseNegatives: sumOf(({ falseNegatives }) => falseNegatives.length),
       falsePositives: sumOf(({ falsePositives }) => falsePositives.length),
       blocks: blocks.map(({ flags, ...block }) => block),
@@ -66,8 +67,11 @@ function checkFlags(record: BlockTreeNode) {
   const findings = isRecord(record.metadata.propertyFlags) ? compareFlags(record, flags) : [];
   const mismatches = findings.filter((finding) => finding !== "right");
   return {
-    ...{ title, blockId: record.block._id, flags },
-    ...{ checks: findings.length, mismatches: mismatches.length },
+    title,
+    blockId: record.block._id,
+    flags,
+    checks: findings.length,
+    mismatches: mismatches.length,
     falseNegatives: mismatches.filter(({ type }) => type === "false_negative"),
     falsePositives: mismatches.filter(({ type }) => type === "false_positive"),
   };

@@ -33,14 +33,20 @@ export const compareRecordMatching: Comparator = (
 };
 
 const describeLostRecord = ({ title }: SourceRecord): FidelityIssue => ({
-  ...{ severity: "critical", dimension: DIMENSION, record: title, expected: title },
+  severity: "critical",
+  dimension: DIMENSION,
+  record: title,
+  expected: title,
   description: `Source record "${title}" has no matching root block`,
 });
 
 function describeForeignBlock(node: BlockTreeNode): FidelityIssue {
   const label = firstText(originalOf(node).title, node.block.source_uid) ?? "";
   return {
-    ...{ severity: "low", dimension: DIMENSION, record: label, actual: label },
+    severity: "low",
+    dimension: DIMENSION,
+    record: label,
+    actual: label,
     description: `Root block "${label}" has no matching source record`,
   };
 }

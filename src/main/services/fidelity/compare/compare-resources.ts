@@ -25,8 +25,12 @@ export const compareResources: Comparator = (inventory, tree, matching = matchIn
     score,
     passed: score >= PASSING_SCORE,
     detail: {
-      ...{ referenceScore: references.score, binaryScore: binaries.score, combinedScore: score },
-      ...{ sourceResourceCount: total, sourceByMimeType: byMimeType, estimatedBinaryBytes },
+      referenceScore: references.score,
+      binaryScore: binaries.score,
+      combinedScore: score,
+      sourceResourceCount: total,
+      sourceByMimeType: byMimeType,
+      estimatedBinaryBytes,
     },
     issues: [...references.issues, ...binaries.issues],
   };
@@ -45,8 +49,11 @@ function compareReferences({ resources }: SourceInventory, { matched }: RecordMa
     found += actual;
     if (actual === record.resourceCount) continue;
     issues.push({
-      ...{ severity: "medium", dimension: DIMENSION, record: record.title },
-      ...{ expected: record.resourceCount, actual },
+      severity: "medium",
+      dimension: DIMENSION,
+      record: record.title,
+      expected: record.resourceCount,
+      actual,
       description: `Resource reference loss in "${record.title}": ${record.resourceCount} source -> ${actual} block`,
     });
   }
@@ -62,12 +69,10 @@ function compareBinaries({ resources: { total } }: SourceInventory, tree: BlockT
     score: found / total,
     issues: [
       {
-        ...{
-          severity: found === 0 ? "critical" : "high",
-          dimension: DIMENSION,
-          expected: total,
-          actual: found,
-        },
+        severity: found === 0 ? "critical" : "high",
+        dimension: DIMENSION,
+        expected: total,
+        actual: found,
         description: `Binary resource count mismatch: ${total} source -> ${found} detected in blocks`,
       },
     ],

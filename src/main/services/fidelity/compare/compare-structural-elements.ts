@@ -86,7 +86,9 @@ function describeChange({ element, sourceCount, blockCount, ratio }: ElementComp
   return [
     {
       severity: isGrave ? "high" : isLoss ? "medium" : "low",
-      ...{ dimension: DIMENSION, expected: sourceCount, actual: blockCount },
+      dimension: DIMENSION,
+      expected: sourceCount,
+      actual: blockCount,
       description: `Element "${element}" ${kind}: ${counts} (ratio ${ratio.toFixed(3)}, ${kind} ~${difference})`,
     },
   ];

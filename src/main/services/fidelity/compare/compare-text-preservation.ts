@@ -44,7 +44,9 @@ function measureRecord({ record, block }: MatchedRecord) {
   const source = stripMarkup(record.attributes._rawContent);
   const blocks = stripMarkup(readRecordText(block));
   return {
-    ...{ title: record.title, sourceChars: source.length, blockChars: blocks.length },
+    title: record.title,
+    sourceChars: source.length,
+    blockChars: blocks.length,
     ...compareTexts(source, blocks),
   };
 }
@@ -61,8 +63,11 @@ function describeChange({ title, sourceChars, blockChars, ratio, overlap }: Reco
   const measured = `ratio ${ratio.toFixed(3)}, overlap ${(overlap * 100).toFixed(1)}%`;
   return [
     {
-      ...{ severity: isGrave ? "high" : "medium", dimension: DIMENSION, record: title },
-      ...{ expected: sourceChars, actual: blockChars },
+      severity: isGrave ? "high" : "medium",
+      dimension: DIMENSION,
+      record: title,
+      expected: sourceChars,
+      actual: blockChars,
       description: `Text ${isLoss ? "loss" : "growth"} in "${title}": ${measured}`,
     },
   ];

@@ -26,7 +26,9 @@ export const compareTimestamps: Comparator = (
     score,
     passed: score >= 1,
     detail: {
-      ...{ matchedRecords: matched.length, checked: checked.length, correct },
+      matchedRecords: matched.length,
+      checked: checked.length,
+      correct,
       records: comparisons.map(({ title, created, modified }) => ({
         title,
         ctimeMatch: !created?.issue,

@@ -27,8 +27,14 @@ export interface GateEvaluation {
 const GATED_DIMENSIONS: readonly GatedDimension[] = [...CORE_DIMENSION_IDS, ...OPTIONAL_DIMENSION_IDS];
 
 export const FIDELITY_GATES: DimensionGates = {
-  ...{ recordMatching: 1, textPreservation: 0.95, structuralElements: 0.95, timestamps: 1, tags: 1 },
-  ...{ resourceExtraction: 0.95, propertyFlags: 0.95, attributes: 0.9 },
+  recordMatching: 1,
+  textPreservation: 0.95,
+  structuralElements: 0.95,
+  timestamps: 1,
+  tags: 1,
+  resourceExtraction: 0.95,
+  propertyFlags: 0.95,
+  attributes: 0.9,
 };
 
 export function evaluateGates(dimensions: DimensionMap, gates: DimensionGates): GateEvaluation {

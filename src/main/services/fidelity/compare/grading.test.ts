@@ -15,7 +15,9 @@ import { applyGates, evaluateGates } from "./evaluate-gates.ts";
 import { collectSortedIssues } from "./sort-issues.ts";
 
 const issue = (severity: FidelityIssue["severity"], dimension = "tags"): FidelityIssue => ({
-  ...{ severity, dimension, description: `${severity} in ${dimension}` },
+  severity,
+  dimension,
+  description: `${severity} in ${dimension}`,
 });
 
 /** Dimensions by their scores, or with more than a score. */
@@ -80,7 +82,9 @@ it("puts the findings of several files together", () => {
   expect(totals).toMatchObject({ totalFiles: 2, totalRecords: 6, totalBlocks: 4, overallPassed: false });
   expect(Object.keys(dimensions)).toEqual(["recordMatching", "textPreservation"]);
   expect(dimensions.textPreservation).toEqual({
-    ...{ score: 0.75, passed: false, issues: [issue("low"), issue("low")] },
+    score: 0.75,
+    passed: false,
+    issues: [issue("low"), issue("low")],
     detail: { filesCount: 2, averageScore: 0.75, minScore: 0.5, maxScore: 1 },
   });
   expect(aggregateFileAnalyses([])).toMatchObject({ totalFiles: 0, dimensions: {}, overallPassed: true });
@@ -100,26 +104,27 @@ it("lists the gravest issues first, and equal ones by dimension", () => {
 });
 
 it("measures how much the vault needs for a source", () => {
-  const row = {
-    ...{ _id: 1, source_uid: "a", sequence: 0, container: null, is_boundary: 1, structure_type: null },
-  };
+  const row = { _id: 1, source_uid: "a", sequence: 0, container: null, is_boundary: 1, structure_type: null };
   const texts = { content: "ä".repeat(300), metadata: `{"note":"${"x".repeat(298)}"}` };
   const times = { ctime: 0, mtime: 0, annotations_blocks: "", annotations_marks: "" };
   const inventory = buildInventory({
-    ...{
-      pluginId: "markdown",
-      filePath: "/a",
-      fileSize: 1000,
-      fileHash: "",
-      records: [],
-      elementPatterns: {},
-    },
+    pluginId: "markdown",
+    filePath: "/a",
+    fileSize: 1000,
+    fileHash: "",
+    records: [],
+    elementPatterns: {},
     resources: { ...NO_RESOURCES, estimatedBinaryBytes: 200 },
     versionStamp: {} as never,
   });
   expect(computeByteFootprint(inventory, assembleBlockTree([{ ...row, ...texts, ...times }]).all)).toEqual({
-    ...{ sourceSize: 1000, normalizedSize: 1100, changePct: 10, metadataToContentRatio: 0.5 },
-    ...{ blockContentBytes: 600, blockMetadataBytes: 300, decodedBinaryBytes: 200 },
+    sourceSize: 1000,
+    normalizedSize: 1100,
+    changePct: 10,
+    metadataToContentRatio: 0.5,
+    blockContentBytes: 600,
+    blockMetadataBytes: 300,
+    decodedBinaryBytes: 200,
     metadataByField: { note: 300 },
   });
 });

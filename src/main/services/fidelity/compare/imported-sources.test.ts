@@ -59,24 +59,45 @@ const mail = (id: string, ...lines: readonly string[]) =>
 To: Bob <bob@example.org>\nDate: Tue, 30 Jun 1998 10:00:00 +0200\n${lines.join("\n")}\n\n`;
 const MAILS = [
   mail(
-    ...[
-      "trip",
-      "Subject: =?utf-8?Q?Die_gro=C3=9Fe_Fahrt?=",
-      'Content-Type: multipart/mixed; boundary="b"',
-      "",
-    ],
-    ...["--b", "Content-Type: text/plain; charset=utf-8", "Content-Transfer-Encoding: quoted-printable", ""],
-    ...["We took the early train with all our bags, an umbrella and a jar of pl=C3=", "=BCms.", "--b"],
-    ...["Content-Type: image/png; name=gull.png", "Content-Transfer-Encoding: base64"],
-    ...["Content-Disposition: attachment; filename=gull.png", "", PICTURE.toString("base64"), "--b"],
-    ...["Content-Type: image/png; name=same.png", "Content-Transfer-Encoding: base64"],
-    ...["Content-Disposition: attachment; filename=same.png", "", PICTURE.toString("base64"), "--b--"],
+    "trip",
+    "Subject: =?utf-8?Q?Die_gro=C3=9Fe_Fahrt?=",
+    'Content-Type: multipart/mixed; boundary="b"',
+    "",
+    "--b",
+    "Content-Type: text/plain; charset=utf-8",
+    "Content-Transfer-Encoding: quoted-printable",
+    "",
+    "We took the early train with all our bags, an umbrella and a jar of pl=C3=",
+    "=BCms.",
+    "--b",
+    "Content-Type: image/png; name=gull.png",
+    "Content-Transfer-Encoding: base64",
+    "Content-Disposition: attachment; filename=gull.png",
+    "",
+    PICTURE.toString("base64"),
+    "--b",
+    "Content-Type: image/png; name=same.png",
+    "Content-Transfer-Encoding: base64",
+    "Content-Disposition: attachment; filename=same.png",
+    "",
+    PICTURE.toString("base64"),
+    "--b--",
   ),
   mail(
-    ...["news", "Subject: News", 'Content-Type: multipart/alternative; boundary="b"', "", "--b"],
-    ...["Content-Type: text/plain", "", "This mail has pictures. Open it in a newer program.", "--b"],
-    ...["Content-Type: text/html", "", "<style>p { margin: 0 }</style><div style='display:none'>Sale!</div>"],
-    ...["<p>The <b>harbour</b> is open &amp; the sea is calm.</p>", "--b--"],
+    "news",
+    "Subject: News",
+    'Content-Type: multipart/alternative; boundary="b"',
+    "",
+    "--b",
+    "Content-Type: text/plain",
+    "",
+    "This mail has pictures. Open it in a newer program.",
+    "--b",
+    "Content-Type: text/html",
+    "",
+    "<style>p { margin: 0 }</style><div style='display:none'>Sale!</div>",
+    "<p>The <b>harbour</b> is open &amp; the sea is calm.</p>",
+    "--b--",
   ),
   mail("plans", "Subject: Plans", "", "Next year we stay at home.", "", "From now on, we save money."),
 ];
@@ -99,8 +120,13 @@ Transcribed by https://otter.ai
 `;
 
 const telegramMessage = (id: number, fields: object) => ({
-  ...{ id, type: "message", date: `2024-05-01T12:00:0${id}`, date_unixtime: String(1714557600 + id) },
-  ...{ from: "Ann", from_id: "user7", ...fields },
+  id,
+  type: "message",
+  date: `2024-05-01T12:00:0${id}`,
+  date_unixtime: String(1714557600 + id),
+  from: "Ann",
+  from_id: "user7",
+  ...fields,
 });
 const LONG_POST = `${"The wind is rising. ".repeat(20)}#Storm @cy https://t.co/c`;
 
@@ -110,7 +136,9 @@ const TELEGRAM = {
   chats: {
     list: [
       {
-        ...{ name: "Bob", type: "personal_chat", id: 1 },
+        name: "Bob",
+        type: "personal_chat",
+        id: 1,
         messages: [
           telegramMessage(1, { photo: "photos/gull.jpg", text: "A gull at the harbour" }),
           telegramMessage(2, { type: "service", action: "phone_call", actor: "Bob", text: "" }),
@@ -130,7 +158,11 @@ const MESSAGES = writeMessages(":memory:", {
   handles: [{ ROWID: 1, id: "+16505550101", service: "iMessage" }],
   chats: [
     {
-      ...{ ROWID: 1, guid: "direct", style: 45, service_name: "iMessage", chat_identifier: "+16505550101" },
+      ROWID: 1,
+      guid: "direct",
+      style: 45,
+      service_name: "iMessage",
+      chat_identifier: "+16505550101",
       handles: [1],
     },
     { ROWID: 2, guid: "never used", style: 45, service_name: "SMS", chat_identifier: "262966" },
@@ -138,18 +170,36 @@ const MESSAGES = writeMessages(":memory:", {
   messages: [
     { ROWID: 1, chat: 1, guid: "text", handle_id: 1, date: messagesAt(1), text: "The sea is calm tonight" },
     {
-      ...{ ROWID: 2, chat: 1, guid: "picture", handle_id: 1, date: messagesAt(2), text: "\uFFFCA gull" },
+      ROWID: 2,
+      chat: 1,
+      guid: "picture",
+      handle_id: 1,
+      date: messagesAt(2),
+      text: "\uFFFCA gull",
       cache_has_attachments: 1,
     },
     {
-      ...{ ROWID: 3, chat: 1, guid: "heart", handle_id: 1, date: messagesAt(3), text: "Loved an image" },
-      ...{ associated_message_guid: "p:0/picture", associated_message_type: 2000 },
+      ROWID: 3,
+      chat: 1,
+      guid: "heart",
+      handle_id: 1,
+      date: messagesAt(3),
+      text: "Loved an image",
+      associated_message_guid: "p:0/picture",
+      associated_message_type: 2000,
     },
   ],
   attachments: [
     {
-      ...{ ROWID: 1, message: 2, guid: "at_1", filename: "~/Library/Messages/Attachments/ab/gull.png" },
-      ...{ mime_type: "image/png", uti: "public.png", transfer_state: 5, total_bytes: 6, hide_attachment: 0 },
+      ROWID: 1,
+      message: 2,
+      guid: "at_1",
+      filename: "~/Library/Messages/Attachments/ab/gull.png",
+      mime_type: "image/png",
+      uti: "public.png",
+      transfer_state: 5,
+      total_bytes: 6,
+      hide_attachment: 0,
     },
   ],
 }).serialize();
@@ -201,8 +251,9 @@ const SOURCES = {
       x.rawTweet("1", {
         full_text: "The sea is calm #Sea @bob https://t.co/a https://t.co/b",
         entities: {
-          ...{ hashtags: [{ text: "Sea" }], user_mentions: [{ screen_name: "bob" }] },
-          ...{ urls: [{ url: "https://t.co/a", expanded_url: "https://example.org" }] },
+          hashtags: [{ text: "Sea" }],
+          user_mentions: [{ screen_name: "bob" }],
+          urls: [{ url: "https://t.co/a", expanded_url: "https://example.org" }],
           media: [{ type: "photo" }],
         },
       }),
@@ -212,7 +263,8 @@ const SOURCES = {
     "data/note-tweet.js": archiveScript([
       x.rawLongText(LONG_POST, {
         urls: [{ shortUrl: "https://t.co/c", expandedUrl: "https://example.org/c" }],
-        ...{ hashtags: [{ text: "Storm" }], mentions: [{ screenName: "cy" }] },
+        hashtags: [{ text: "Storm" }],
+        mentions: [{ screenName: "cy" }],
       }),
     ]),
     "data/direct-messages.js": archiveScript([

@@ -5,14 +5,29 @@ import type { BlockTreeRow } from "../vault/block-tree.ts";
 import { matchRecordsToRoots } from "./match-records-to-roots.ts";
 
 const record = (id: string, title: string, created?: number): SourceRecord => ({
-  ...{ id, title, contentChars: 0, tags: [], resourceCount: 0, elements: {} },
+  id,
+  title,
+  contentChars: 0,
+  tags: [],
+  resourceCount: 0,
+  elements: {},
   timestamps: created === undefined ? {} : { created },
   attributes: { _rawContent: "" },
 });
 
 const row = (_id: number, source_uid: string, content: string, fields: Partial<BlockTreeRow> = {}) => ({
-  ...{ _id, source_uid, content, sequence: _id, container: null, is_boundary: 1, structure_type: "sequence" },
-  ...{ metadata: "{}", ctime: 0, mtime: 0, annotations_blocks: "", annotations_marks: "" },
+  _id,
+  source_uid,
+  content,
+  sequence: _id,
+  container: null,
+  is_boundary: 1,
+  structure_type: "sequence",
+  metadata: "{}",
+  ctime: 0,
+  mtime: 0,
+  annotations_blocks: "",
+  annotations_marks: "",
   ...fields,
 });
 
@@ -32,7 +47,9 @@ function match(records: readonly SourceRecord[], rows: readonly BlockTreeRow[], 
 it("leaves the second of two records without a block when there is only one", () => {
   const records = [record("first", "Notes"), record("second", "notes ")];
   expect(match(records, [row(1, "a", "Notes"), row(2, "b", "Other")])).toEqual({
-    ...{ pairs: ["first = a"], lost: ["second"], foreign: ["b"] },
+    pairs: ["first = a"],
+    lost: ["second"],
+    foreign: ["b"],
   });
 });
 
@@ -40,7 +57,9 @@ it("finds the right one of many mails with the same subject, even when one is lo
   const records = [1, 2, 3].map((time) => record(`mail-${time}`, "Re: hello", time));
   const rows = [3, 2].map((time) => row(time, `at-${time}`, "Re: hello", { ctime: time }));
   expect(match(records, rows)).toEqual({
-    ...{ pairs: ["mail-2 = at-2", "mail-3 = at-3"], lost: ["mail-1"], foreign: [] },
+    pairs: ["mail-2 = at-2", "mail-3 = at-3"],
+    lost: ["mail-1"],
+    foreign: [],
   });
 });
 

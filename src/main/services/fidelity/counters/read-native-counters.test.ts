@@ -97,7 +97,11 @@ it.each<[string, readonly (object | string)[], Partial<NormalizedCounts>]>([
       about({ type: "Turn", subtype: "speaker" }, { processed_data: { timestamp: "0:09" } }),
     ],
     {
-      ...{ conversations: 1, transcripts: 1, segments: 2, speakers: 2, timestamps: 2 },
+      conversations: 1,
+      transcripts: 1,
+      segments: 2,
+      speakers: 2,
+      timestamps: 2,
       messages: 2,
       messageRoles: 2,
     },

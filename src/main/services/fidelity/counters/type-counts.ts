@@ -6,7 +6,10 @@ export type TypeKind = (typeof KINDS)[number];
 /** How many blocks there are of each type, variant, subtype and block type. */
 export class TypeCounts {
   readonly #counts: Readonly<Record<TypeKind, Map<string, number>>> = {
-    ...{ type: new Map(), variant: new Map(), subtype: new Map(), blockType: new Map() },
+    type: new Map(),
+    variant: new Map(),
+    subtype: new Map(),
+    blockType: new Map(),
   };
 
   add(block: CountedBlock): void {

@@ -132,7 +132,9 @@ it.each([
   const idOf = new Map(blocks.map(({ source_uid, id }) => [source_uid as string | null, id]));
   const rows = blocks.map(({ id, container, metadata, ...block }) => ({
     ...block,
-    ...{ _id: id, container: idOf.get(container) ?? null, metadata: JSON.stringify(metadata) },
+    _id: id,
+    container: idOf.get(container) ?? null,
+    metadata: JSON.stringify(metadata),
   }));
   expect(collectSortedIssues(runComparators(inventory!, assembleBlockTree(rows)))).toEqual([]);
   expect(Object.values(inventory!.elements).filter((count) => count > 0).length).toBeGreaterThan(3);

@@ -5,8 +5,10 @@ type Derived =
   "recordCount" | "contentChars" | "binaryChars" | "formatOverhead" | "contentDensity" | "elements";
 
 export const NO_RESOURCES: ResourceSummary = {
-  ...{ total: 0, byMimeType: {} },
-  ...{ totalBase64Chars: 0, estimatedBinaryBytes: 0 },
+  total: 0,
+  byMimeType: {},
+  totalBase64Chars: 0,
+  estimatedBinaryBytes: 0,
 };
 
 /** Completes what an analyzer has found by what follows from its records. */
@@ -18,9 +20,13 @@ export function buildInventory(
   const binaryChars = found.resources.totalBase64Chars;
   const density = fileSize === 0 ? 0 : contentChars / fileSize;
   return {
-    ...{ pluginId, filePath, fileSize, fileHash },
+    pluginId,
+    filePath,
+    fileSize,
+    fileHash,
     recordCount: records.length,
-    ...{ contentChars, binaryChars },
+    contentChars,
+    binaryChars,
     formatOverhead: Math.max(0, fileSize - contentChars - binaryChars),
     contentDensity: isDensityCapped ? Math.min(1, density) : density,
     records,

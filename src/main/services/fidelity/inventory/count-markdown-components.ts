@@ -10,7 +10,9 @@ const withoutCodeBlocks = (text: string): string => text.replace(CODE_BLOCK, "")
 export function countMarkdownComponents(text: string) {
   const { link, table_row, ...lines } = countElements(withoutCodeBlocks(text), ANSWER_PATTERNS);
   return {
-    ...{ links: link, tables: table_row, code_blocks: countPattern(text, ANSWER_PATTERNS.code_block) },
+    links: link,
+    tables: table_row,
+    code_blocks: countPattern(text, ANSWER_PATTERNS.code_block),
     lists: lines.list_item + lines.numbered_item,
     headings: lines.heading_1 + lines.heading_2 + lines.heading_3,
   };

@@ -19,14 +19,15 @@ it("compares an import of several files with all of them", async () => {
   const { datastoreGuid } = await importInThread(vault, "markdown", folder);
   const compare = async () => {
     const input = {
-      ...{
-        datasourceName: "markdown",
-        datastoreGuid: datastoreGuid!,
-        vaultId: "vault-1",
-        correlationId: "a",
-      },
-      ...{ eventSequence: 1, eventPackagePath: null, evaluationReport: null },
-      ...{ sourceFilePath: join(folder, "Tea.md"), furtherSourceFiles: [join(folder, "Trip.md")] },
+      datasourceName: "markdown",
+      datastoreGuid: datastoreGuid!,
+      vaultId: "vault-1",
+      correlationId: "a",
+      eventSequence: 1,
+      eventPackagePath: null,
+      evaluationReport: null,
+      sourceFilePath: join(folder, "Tea.md"),
+      furtherSourceFiles: [join(folder, "Trip.md")],
     };
     const queries = new FidelityVaultQueries(vault.client.db.raw);
     const buildBlockTree = (guid: string) => buildFidelityBlockTree(queries, guid);

@@ -34,12 +34,15 @@ export async function compareWithSource(
   return {
     analysisType: "full",
     generatedAt: new Date().toISOString(),
-    ...{ pluginId: input.datasourceName, importId: input.correlationId, datastoreGuid: input.datastoreGuid },
+    pluginId: input.datasourceName,
+    importId: input.correlationId,
+    datastoreGuid: input.datastoreGuid,
     dimensions: shortenAll(dimensions),
     aggregate: { ...aggregate, dimensions: shortenAll(aggregate.dimensions) },
     overallGrade: computeOverallGrade(dimensions),
     categoryResults: buildCategorySummaries(dimensions, {
-      ...{ totalRecords: aggregate.totalRecords, matchedRecords: aggregate.totalBlocks },
+      totalRecords: aggregate.totalRecords,
+      matchedRecords: aggregate.totalBlocks,
       totalSourceTags: sumOver(inventories, ({ records }) => sumOver(records, ({ tags }) => tags.length)),
       totalSourceResources: sumOver(inventories, ({ resources }) => resources.total),
     }),
@@ -75,8 +78,14 @@ function compareFile({ inventory, tree, matching }: SourceFile) {
 function describeFile({ inventory, dimensions, footprint, passed, failures }: ComparedFile) {
   const { filePath, fileSize, fileHash, recordCount, versionStamp } = inventory;
   return {
-    ...{ fileName: basename(filePath), fileSize, fileHash, recordCount, versionStamp },
-    ...{ passed, failures, footprint },
+    fileName: basename(filePath),
+    fileSize,
+    fileHash,
+    recordCount,
+    versionStamp,
+    passed,
+    failures,
+    footprint,
     issues: collectSortedIssues(dimensions).slice(0, KEPT_PER_LIST),
   };
 }

@@ -13,7 +13,10 @@ async function resolve(archives: Readonly<Record<number, object>>, eventSequence
   const type = addRow(vault, "event_type", {});
   for (const [sequence, archive] of Object.entries(archives)) {
     const manifest = {
-      ...{ schemaVersion: "1", archivedAt: "2026-01-01", importId: "a", datasourceName: "mbox" },
+      schemaVersion: "1",
+      archivedAt: "2026-01-01",
+      importId: "a",
+      datasourceName: "mbox",
       archive: { totalSizeBytes: 1, containsEmbeddedMedia: false, ...archive },
     };
     const folder = `datastores/mails/events/${sequence}`;

@@ -57,7 +57,10 @@ async function resolveFilesFromEventPath(
   const { data, error } = SourceManifestContentSchema.safeParse(manifest);
   if (!data) {
     logger.warn("Invalid source manifest schema", {
-      ...{ datastoreGuid, eventSequence, artifact: SOURCE_MANIFEST_FILENAME, error: z.prettifyError(error) },
+      datastoreGuid,
+      eventSequence,
+      artifact: SOURCE_MANIFEST_FILENAME,
+      error: z.prettifyError(error),
     });
     return [];
   }

@@ -18,14 +18,17 @@ const BUSY_TIMEOUT_MS = 30_000;
 export async function runAnalysis(task: AnalysisTask): Promise<FidelityPipelineOutcome> {
   const { vaultDatabasePath, vaultPath, earlierFailure, ...known } = task;
   const vault = new Database(vaultDatabasePath, {
-    ...{ readonly: true, fileMustExist: true, timeout: BUSY_TIMEOUT_MS },
+    readonly: true,
+    fileMustExist: true,
+    timeout: BUSY_TIMEOUT_MS,
   });
   try {
     const place = { ...known, vaultPath };
     const [sourceFilePath = null, ...furtherSourceFiles] = await resolveSourceFilePaths(vault, place);
     const input = {
       ...known,
-      ...{ sourceFilePath, furtherSourceFiles },
+      sourceFilePath,
+      furtherSourceFiles,
       evaluationReport: await loadEvaluationReport(place),
     };
     return await runFidelityPipeline(nameImporter(input), createPorts(vault), earlierFailure);

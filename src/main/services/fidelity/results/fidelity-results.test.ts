@@ -16,16 +16,37 @@ vi.mock(import("../../../database/write-without-stalling.ts"), { spy: true });
 
 const VAULT = "vault-1a";
 const GRADED: NativeEvaluationResult = {
-  ...{ schemaVersion: "1.0.0", evaluatorId: "mbox-native-quality", evaluatorVersion: "1.0.0" },
-  ...{ evaluatorActivation: "graduated", datasourceName: "mbox", operationCorrelationId: "import-1" },
-  ...{ importId: "import-1", datastoreGuid: "mails", eventSequence: 1, eventPackagePath: null },
-  ...{ pluginVersion: null, reportSchemaVersion: null, grade: "B", verdict: "minor_issues", summary: "" },
-  ...{ categoryResults: [], caveats: [], evidenceRefs: [] },
+  schemaVersion: "1.0.0",
+  evaluatorId: "mbox-native-quality",
+  evaluatorVersion: "1.0.0",
+  evaluatorActivation: "graduated",
+  datasourceName: "mbox",
+  operationCorrelationId: "import-1",
+  importId: "import-1",
+  datastoreGuid: "mails",
+  eventSequence: 1,
+  eventPackagePath: null,
+  pluginVersion: null,
+  reportSchemaVersion: null,
+  grade: "B",
+  verdict: "minor_issues",
+  summary: "",
+  categoryResults: [],
+  caveats: [],
+  evidenceRefs: [],
 };
 const RESULT: FidelityAnalysisResult = {
-  ...{ analysisType: "full", generatedAt: "2026-01-01", pluginId: "mbox", importId: "import-1" },
-  ...{ datastoreGuid: "mails", dimensions: null, aggregate: null, overallGrade: "A" },
-  ...{ categoryResults: null, fileResults: null, fallbackStats: null },
+  analysisType: "full",
+  generatedAt: "2026-01-01",
+  pluginId: "mbox",
+  importId: "import-1",
+  datastoreGuid: "mails",
+  dimensions: null,
+  aggregate: null,
+  overallGrade: "A",
+  categoryResults: null,
+  fileResults: null,
+  fallbackStats: null,
 };
 
 async function openResults() {

@@ -130,8 +130,10 @@ export class FidelityResults {
       return row && this.#isMeant(row, query) ? { result: rowToResult(row) } : NO_RESULT;
     } catch (error) {
       this.#logger.error("Failed to read fidelity results", {
-        ...{ vaultId, datastoreGuid: datastoreGuid ?? null },
-        ...{ operationCorrelationId: operationCorrelationId ?? null, error: messageOf(error) },
+        vaultId,
+        datastoreGuid: datastoreGuid ?? null,
+        operationCorrelationId: operationCorrelationId ?? null,
+        error: messageOf(error),
       });
       return NO_RESULT;
     }
@@ -163,8 +165,10 @@ export class FidelityResults {
     const { vaultId, operationCorrelationId, datastoreGuid, eventSequence } = query;
     if (operationCorrelationId && datastoreGuid && row.datastore_guid !== datastoreGuid) {
       this.#logger.warn("Fidelity result datastore cross-check failed", {
-        ...{ vaultId, operationCorrelationId },
-        ...{ requestedDatastoreGuid: datastoreGuid, actualDatastoreGuid: row.datastore_guid },
+        vaultId,
+        operationCorrelationId,
+        requestedDatastoreGuid: datastoreGuid,
+        actualDatastoreGuid: row.datastore_guid,
       });
       return false;
     }
@@ -176,7 +180,8 @@ export class FidelityResults {
     ) {
       const details = { requestedEventSequence: eventSequence, actualEventSequence };
       this.#logger.warn("Fidelity result event sequence cross-check failed", {
-        ...{ vaultId, operationCorrelationId },
+        vaultId,
+        operationCorrelationId,
         ...details,
       });
       return false;
@@ -249,7 +254,10 @@ function findRow(
      ORDER BY ${IS_WITHOUT_SOURCE}, analyzed_at DESC, id DESC LIMIT 1`,
     {
       // Older rows have the id without its prefix.
-      ...{ id, olderId: stripVaultPrefix(id), operationCorrelationId, datastoreGuid },
+      id,
+      olderId: stripVaultPrefix(id),
+      operationCorrelationId,
+      datastoreGuid,
       returns: JSON.stringify(datastoreGuid ? listReturns(vault, datastoreGuid) : []),
     },
   );

@@ -31,7 +31,9 @@ export function rowToLegacyResult(row: ImportQualityRow): FidelityAnalysisResult
   return {
     analysisType: row.analysis_type,
     generatedAt: row.analyzed_at,
-    ...{ pluginId: row.datasource_name, importId: row.correlation_id, datastoreGuid: row.datastore_guid },
+    pluginId: row.datasource_name,
+    importId: row.correlation_id,
+    datastoreGuid: row.datastore_guid,
     dimensions: dimensions ? DimensionMapSchema.parse(JSON.parse(dimensions)) : null,
     aggregate: null,
     overallGrade: row.overall_grade,

@@ -59,7 +59,14 @@ export async function startFidelity() {
     publish(ImportV2EventType.OPERATION_COMPLETED, data);
   return {
     connectionManager: dbInfra.connectionManager,
-    ...{ actions, events, folder, subsystem, user, vault, publish, publishCompletion },
+    actions,
+    events,
+    folder,
+    subsystem,
+    user,
+    vault,
+    publish,
+    publishCompletion,
     /** Imports a folder with these files, and says what the import would announce. */
     async import(datasourceName: string, files: Readonly<Record<string, string>>) {
       const source = join(folder, "source");

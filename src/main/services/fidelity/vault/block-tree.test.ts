@@ -15,9 +15,18 @@ type Row = readonly [_id: number, container: number | null, content: string, seq
 const rowsOf = (rows: readonly Row[]) =>
   rows.map(([_id, container, content, sequence = 0]) =>
     toBlockTreeRow({
-      ...{ _id, container, content, sequence, source_uid: `uid-${_id % 10}`, metadata: '{"a":1}' },
-      ...{ is_boundary: 0, structure_type: "sequence", ctime: 1, mtime: 1 },
-      ...{ annotations_blocks: `[{"id":${_id}}]`, annotations_marks: "{" },
+      _id,
+      container,
+      content,
+      sequence,
+      source_uid: `uid-${_id % 10}`,
+      metadata: '{"a":1}',
+      is_boundary: 0,
+      structure_type: "sequence",
+      ctime: 1,
+      mtime: 1,
+      annotations_blocks: `[{"id":${_id}}]`,
+      annotations_marks: "{",
     }),
   );
 

@@ -7,7 +7,10 @@ import type { ResolverInput } from "./resolver-records.ts";
 import { computeRuleInputsHash } from "./rule-inputs-hash.ts";
 
 const ANNA: ResolverInput = {
-  ...{ kind: "Contact", label: "Anna Lee", sourceSystem: "contacts", datastoreGuid: "datastore-1" },
+  kind: "Contact",
+  label: "Anna Lee",
+  sourceSystem: "contacts",
+  datastoreGuid: "datastore-1",
   observedAt: 5,
 };
 
@@ -43,7 +46,9 @@ it("keeps records apart that share an address, also when they share the name", (
     for (const { entityId, aliasText, aliasKind } of result.aliases) {
       vault.run(
         "INSERT INTO entity_alias VALUES (hex(randomblob(8)), ?, ?, ?, 'contacts', 1)",
-        ...[entityId, aliasText, aliasKind],
+        entityId,
+        aliasText,
+        aliasKind,
       );
     }
     return result;
@@ -100,7 +105,9 @@ it("hashes what a rule went by with the salt of the vault alone", () => {
 
   const { vault } = graphVault();
   const resolver = new IdentityResolver({
-    ...{ getDb: () => vault, suggestionStore: { insert: () => true }, vaultSalt: new Uint8Array(5) },
+    getDb: () => vault,
+    suggestionStore: { insert: () => true },
+    vaultSalt: new Uint8Array(5),
   });
   resolver.resolve({ ...ANNA, handle: "anna" });
   expect(() => resolver.resolve({ ...ANNA, handle: "anna" })).toThrow("vault_salt must be 32 bytes; got 5.");

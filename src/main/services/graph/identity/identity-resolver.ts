@@ -63,8 +63,12 @@ export class IdentityResolver {
     }
     const { kind: entityKind, label: canonicalLabel, sourceSystem } = input;
     const { id, created } = upsertCanonicalEntity(db, {
-      ...{ id: this.#parts.generateId(), entityKind, canonicalLabel, canonicalKey: match.canonicalKey },
-      ...{ firstSeenAt: observedAt, lastSeenAt: observedAt },
+      id: this.#parts.generateId(),
+      entityKind,
+      canonicalLabel,
+      canonicalKey: match.canonicalKey,
+      firstSeenAt: observedAt,
+      lastSeenAt: observedAt,
     });
     const aliases = [toAlias(id, input, match)];
     if (sourceId) {
@@ -96,12 +100,18 @@ export class IdentityResolver {
     const { suggestionStore, generateId } = this.#parts;
     const existingEntityId = conflicts[0]!.entityId;
     const suggestion: CanonicalizationSuggestion = {
-      ...{ id: generateId(), ruleId: rule.id, ruleInputsHash: this.#hash(rule, match) },
-      ...{ candidateEntityIds: [existingEntityId], reason: "distinct-datastore-id", suggestedAt: observedAt },
+      id: generateId(),
+      ruleId: rule.id,
+      ruleInputsHash: this.#hash(rule, match),
+      candidateEntityIds: [existingEntityId],
+      reason: "distinct-datastore-id",
+      suggestedAt: observedAt,
     };
     suggestionStore.insert(suggestion);
     logger.info("Auto-merge declined — distinct datastore source IDs", {
-      ...{ ruleId: rule.id, existingEntityId, inputSourceId: sourceIdOf(input) },
+      ruleId: rule.id,
+      existingEntityId,
+      inputSourceId: sourceIdOf(input),
       conflictingIds: conflicts.map(({ sourceId }) => sourceId),
     });
     const resolution = this.#resolveWithoutKey(db, input, observedAt, computeRecordHash(input));
@@ -116,17 +126,26 @@ export class IdentityResolver {
     labelHash?: string,
   ): ResolutionResult {
     const { id, created } = upsertCanonicalEntity(db, {
-      ...{ id: this.#parts.generateId(), entityKind, canonicalLabel, labelHash },
-      ...{ firstSeenAt: observedAt, lastSeenAt: observedAt },
+      id: this.#parts.generateId(),
+      entityKind,
+      canonicalLabel,
+      labelHash,
+      firstSeenAt: observedAt,
+      lastSeenAt: observedAt,
     });
     return { canonicalEntityId: id, created, aliases: [], mergeEvents: [], suggestions: [] };
   }
 
   #describeMerge(winnerEntityId: string, rule: IdentityRule, match: RuleMatch, mergedAt: number): MergeEvent {
     return {
-      ...{ id: this.#parts.generateId(), winnerEntityId, loserEntityIds: [] },
-      ...{ ruleId: rule.id, ruleInputsHash: this.#hash(rule, match), actorType: "rule" },
-      ...{ confidence: match.confidence, mergedAt },
+      id: this.#parts.generateId(),
+      winnerEntityId,
+      loserEntityIds: [],
+      ruleId: rule.id,
+      ruleInputsHash: this.#hash(rule, match),
+      actorType: "rule",
+      confidence: match.confidence,
+      mergedAt,
     };
   }
 

@@ -30,7 +30,10 @@ const emailRule: IdentityRule = {
     if (!address) return undefined;
     return {
       canonicalKey: keyOf("email", address),
-      ...{ aliasKind: "email", aliasText: address, hashInputs: { email: address }, confidence: 0.95 },
+      aliasKind: "email",
+      aliasText: address,
+      hashInputs: { email: address },
+      confidence: 0.95,
     };
   },
 };
@@ -43,7 +46,10 @@ const phoneRule: IdentityRule = {
     if (!number) return undefined;
     return {
       canonicalKey: keyOf("phone", number),
-      ...{ aliasKind: "phone", aliasText: number, hashInputs: { phone: number }, confidence: 0.9 },
+      aliasKind: "phone",
+      aliasText: number,
+      hashInputs: { phone: number },
+      confidence: 0.9,
     };
   },
 };
@@ -56,7 +62,9 @@ const handleRule: IdentityRule = {
     const system = normalizeName(sourceSystem);
     return {
       canonicalKey: keyOf("handle", system, text),
-      ...{ aliasKind: "handle", aliasText: text, confidence: 0.8 },
+      aliasKind: "handle",
+      aliasText: text,
+      confidence: 0.8,
       hashInputs: { sourceSystem: system, handle: text },
     };
   },
@@ -71,7 +79,9 @@ const sourceIdRule: IdentityRule = {
     const datastore = normalizeName(datastoreGuid);
     return {
       canonicalKey: keyOf("source-id", system, datastore, text),
-      ...{ aliasKind: "source_id", aliasText: text, confidence: 0.9 },
+      aliasKind: "source_id",
+      aliasText: text,
+      confidence: 0.9,
       hashInputs: { sourceSystem: system, datastoreGuid: datastore, sourceId: text },
     };
   },

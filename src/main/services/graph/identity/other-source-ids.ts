@@ -16,6 +16,8 @@ export function listOtherSourceIds(
     `SELECT entity.id AS entityId, alias_text AS sourceId
       FROM canonical_entity AS entity CROSS JOIN entity_alias ON entity_id = entity.id
       WHERE entity_kind = ? AND canonical_key = ? AND alias_kind = 'source_id' AND alias_text <> ?`,
-    ...[entityKind, canonicalKey, sourceId],
+    entityKind,
+    canonicalKey,
+    sourceId,
   );
 }

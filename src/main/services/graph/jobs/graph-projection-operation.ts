@@ -49,7 +49,8 @@ export class GraphProjectionOperation implements AugmentationOperation {
     const details = { operation: this.name, importId, vaultId };
     if (this.#parts.isProjectionEnabledForVault?.(vaultId) === false) {
       logger.info("Graph projection skipped — disabled for this vault", {
-        ...{ event: "operation-result", ...details },
+        event: "operation-result",
+        ...details,
       });
       return { status: "skipped", reason: "projection-disabled-for-vault" };
     }
@@ -64,7 +65,8 @@ export class GraphProjectionOperation implements AugmentationOperation {
       return { status: "failed", reason: "registry-unbound" };
     } catch (cause) {
       logger.error("Graph projection preflight failed", {
-        ...{ event: "operation-failed", ...details },
+        event: "operation-failed",
+        ...details,
         error: messageOf(cause),
       });
       return { status: "failed", reason: "preflight-failed", cause };
@@ -88,7 +90,12 @@ export class GraphProjectionOperation implements AugmentationOperation {
     const { tempDbPath, importId, vaultId, datastoreId: datastoreGuid, datasourceName, reaugment } = event;
     const isFirst = !event.isUpdate && !reaugment;
     return {
-      ...{ tempDbPath, importId, vaultId, datastoreGuid, datasourceName, consumerName: GRAPH_CONSUMER },
+      tempDbPath,
+      importId,
+      vaultId,
+      datastoreGuid,
+      datasourceName,
+      consumerName: GRAPH_CONSUMER,
       ...(reaugment && { reaugment }),
       ...(!isFirst && !this.#parts.projected.has(vaultId, datastoreGuid) && { isWhole: true }),
     };

@@ -4,8 +4,12 @@ import { VaultCommitGate } from "../../vault/write-gate/vault-commit-gate.ts";
 import { GraphProjectionRunner, type GraphProjectionRunnerParts } from "./graph-projection-runner.ts";
 
 const deletion = {
-  ...{ kind: "graph.deleted", sourceUids: [], importId: "import-1", vaultId: VAULT_ID },
-  ...{ datastoreGuid: "notes", datasourceName: "markdown" },
+  kind: "graph.deleted",
+  sourceUids: [],
+  importId: "import-1",
+  vaultId: VAULT_ID,
+  datastoreGuid: "notes",
+  datasourceName: "markdown",
 };
 
 async function openJob(answer: object, payload: object = deletion) {
@@ -13,7 +17,8 @@ async function openJob(answer: object, payload: object = deletion) {
   const runTask = vi.fn().mockResolvedValue(answer);
   const runner = new GraphProjectionRunner({
     connectionManager: { getDatabasePath: (name: string) => name },
-    ...{ workerPool: { runTask }, commitGate: new VaultCommitGate() },
+    workerPool: { runTask },
+    commitGate: new VaultCommitGate(),
     projected: { remember: async () => {} },
   } as unknown as GraphProjectionRunnerParts);
   const [first, second] = jobDb.getNextPendingTasks(2);

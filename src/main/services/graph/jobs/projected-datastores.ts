@@ -42,7 +42,8 @@ export class ProjectedDatastores {
         vault.run(
           `DELETE FROM vault_settings WHERE key GLOB ? || '*'
             AND substr(key, ?) NOT IN (SELECT guid FROM datastore)`,
-          ...[MARK, MARK.length + 1],
+          MARK,
+          MARK.length + 1,
         );
       },
     );

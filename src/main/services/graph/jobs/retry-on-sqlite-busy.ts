@@ -21,7 +21,11 @@ export async function retryOnSqliteBusy<Result>(
       if (!isSqliteBusyError(error) || retries === maxRetries) throw error;
       const delayMs = baseDelayMs * 2 ** retries;
       logger.warn("SQLite busy — retrying", {
-        ...{ event: "sqlite-busy-retry", label, attempt: retries + 1, maxRetries, delayMs },
+        event: "sqlite-busy-retry",
+        label,
+        attempt: retries + 1,
+        maxRetries,
+        delayMs,
       });
       await wait(delayMs);
     }

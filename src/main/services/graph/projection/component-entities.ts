@@ -19,9 +19,11 @@ export function readComponentEntities(metadata: PlainRecord | undefined): Compon
     const entityType = firstText(item, "entity_type", "type", "kind");
     if (entityType === undefined) return [];
     return {
-      ...{ componentId: firstText(item, "component_id"), entityType },
+      componentId: firstText(item, "component_id"),
+      entityType,
       entitySubtype: firstText(item, "entity_subtype"),
-      ...{ relationship: firstText(item, "relationship"), role: firstText(item, "role") },
+      relationship: firstText(item, "relationship"),
+      role: firstText(item, "role"),
       properties: isRecord(item.entity_properties) ? item.entity_properties : {},
     };
   });

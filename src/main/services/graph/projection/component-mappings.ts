@@ -20,7 +20,10 @@ export function findComponentMapping(component: ComponentEntity): ComponentMappi
   const { entityType, relationship, properties } = component;
   const artifact = firstText(properties, "artifact_id") !== undefined;
   const map = (componentKind: string, edgeKind: string): ComponentMapping => ({
-    ...{ componentKind, edgeKind, direction: "primary-subject", emitsLanguage: entityType === "Snippet" },
+    componentKind,
+    edgeKind,
+    direction: "primary-subject",
+    emitsLanguage: entityType === "Snippet",
     reading: artifact ? "artifact" : "file",
   });
   if (artifact || entityType === "Snippet") return map(entityType, "CONTAINS");

@@ -24,7 +24,8 @@ const isSomebody = (text: string): boolean => text !== "self" && text !== "unkno
 const from = (edgeKind: string) => ({ direction: "primary-subject", edgeKind }) as const;
 /** Whoever is behind an address, a number or a name that a service gives only once. Address books tell who that is. */
 const account = (otherAliasKind: AliasField, edgeKind: string) => ({
-  ...{ otherKind: "Account", otherAliasKind },
+  otherKind: "Account",
+  otherAliasKind,
   ...from(edgeKind),
 });
 const mailbox = (edgeKind: string) => ({ ...account("email", edgeKind), identifies: isAddress });

@@ -26,10 +26,15 @@ export function followRenamedEntity(db: QueryConnection, renamed: RenamedBlock):
   db.run(
     `UPDATE entity_alias SET alias_text = ? WHERE alias_kind = 'source_id' AND alias_text = ? AND entity_id = (
       SELECT id FROM canonical_entity WHERE entity_kind = ? AND canonical_key = ?)`,
-    ...[now.sourceId, before.sourceId, entity.type, before.key],
+    now.sourceId,
+    before.sourceId,
+    entity.type,
+    before.key,
   );
   db.run(
     "UPDATE OR IGNORE canonical_entity SET canonical_key = ? WHERE entity_kind = ? AND canonical_key = ?",
-    ...[now.key, entity.type, before.key],
+    now.key,
+    entity.type,
+    before.key,
   );
 }

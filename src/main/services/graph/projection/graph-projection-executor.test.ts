@@ -16,8 +16,11 @@ it.each<[string, object, string[]]>([
   [
     "a mail",
     mail({
-      ...{ from: "ann@x.org", from_name: "Ann Lee", to: "bob@x.org, Cleo <cleo@x.org>," },
-      ...{ cc: ["Exchange User"], subject: "Lunch" },
+      from: "ann@x.org",
+      from_name: "Ann Lee",
+      to: "bob@x.org, Cleo <cleo@x.org>,",
+      cc: ["Exchange User"],
+      subject: "Lunch",
     }),
     [
       "Email uid SENT_BY Account Ann Lee <ann@x.org> (uid)",
@@ -32,7 +35,9 @@ it.each<[string, object, string[]]>([
       entity: {
         type: "Event",
         properties: {
-          ...{ title: "Dinner", location: "Luigi’s, upstairs", organizer: "mailto:ann@x.org" },
+          title: "Dinner",
+          location: "Luigi’s, upstairs",
+          organizer: "mailto:ann@x.org",
           attendees: [
             ...["mailto:ann@x.org", "mailto:ann@y.org"].map((email) => ({ email, name: "Ann" })),
             { name: "Somebody" },
@@ -53,7 +58,9 @@ it.each<[string, object, string[]]>([
       entity: { type: "Turn", properties: {} },
       component_entities: [
         { component_id: "code-0", entity_type: "Snippet", entity_properties: { language: "Python" } },
-        ...[{ component_id: "no type" }, null, "odd"],
+        { component_id: "no type" },
+        null,
+        "odd",
       ],
     },
     ["Snippet uid#code-0 USES_LANGUAGE Language python (uid)", "Turn uid CONTAINS Snippet uid#code-0 (uid)"],
@@ -74,7 +81,8 @@ it.each<[string, object, string[]]>([
 it("recognises across sources whom a message is from", () => {
   const { addBlock, project, relations } = graphVault();
   const contact = {
-    ...{ fullName: "Ann Lee", phones: [{ number: "+49 171 2345678", label: "mobile" }] },
+    fullName: "Ann Lee",
+    phones: [{ number: "+49 171 2345678", label: "mobile" }],
     emails: [{ address: "ann@x.org", label: "home" }],
   };
   addBlock("card", extractAppleContactEntity(contact as never));

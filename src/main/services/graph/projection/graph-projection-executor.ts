@@ -69,7 +69,9 @@ export class GraphProjectionExecutor {
     if (!entity) return NOTHING_PROJECTED;
     const projection = this.#projector.project({
       block: { id, sourceUid, datastoreGuid, datasourceName, metadata },
-      ...{ entity, ...METADATA_EXTRACTOR, observedAt: Date.now() },
+      entity,
+      ...METADATA_EXTRACTOR,
+      observedAt: Date.now(),
     });
     if (projection.assertions.length === 0) return NOTHING_PROJECTED;
     const write = () => this.#write(projection);
@@ -177,7 +179,9 @@ export class GraphProjectionExecutor {
     this.#db.run(
       `INSERT OR IGNORE INTO assertion_evidence (assertion_id, block_id, evidence_kind, weight)
         VALUES (?, ?, ?, 1.0)`,
-      ...[id, assertion.sourceBlockId, isComponent ? COMPONENT_EVIDENCE : "metadata-field"],
+      id,
+      assertion.sourceBlockId,
+      isComponent ? COMPONENT_EVIDENCE : "metadata-field",
     );
   }
 

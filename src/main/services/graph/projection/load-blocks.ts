@@ -19,7 +19,8 @@ export function* loadBlocks(
     const rows = db.all<{ id: number; metadata: string | null }>(
       `SELECT _id AS id, metadata FROM block
         WHERE datastore = (SELECT _id FROM datastore WHERE guid = ?) AND source_uid = ?`,
-      ...[datastoreGuid, sourceUid],
+      datastoreGuid,
+      sourceUid,
     );
     for (const { id, metadata: text } of rows) {
       const metadata = parseRecord(text);

@@ -96,10 +96,18 @@ class BlockProjection {
     const { block, extractorId, extractorVersion, observedAt } = this.#request;
     const [subject, object] = direction === "primary-subject" ? [primary, related] : [related, primary];
     this.assertions.push({
-      ...{ subjectEntityId: subject.label, relationKind, objectEntityId: object.label },
-      ...{ subjectSourceKey: keyOf(subject) ?? null, objectSourceKey: keyOf(object) ?? null },
-      ...{ extractorId, extractorVersion, sourceBlockId: block.id, evidenceCode, confidence },
-      ...{ firstObservedAt: observedAt, lastObservedAt: observedAt },
+      subjectEntityId: subject.label,
+      relationKind,
+      objectEntityId: object.label,
+      subjectSourceKey: keyOf(subject) ?? null,
+      objectSourceKey: keyOf(object) ?? null,
+      extractorId,
+      extractorVersion,
+      sourceBlockId: block.id,
+      evidenceCode,
+      confidence,
+      firstObservedAt: observedAt,
+      lastObservedAt: observedAt,
     });
   }
 }
@@ -111,11 +119,13 @@ interface Evidence {
 }
 
 const FROM_PROPERTY: Evidence = {
-  ...{ evidenceCode: "direct-assertion", confidence: 0.95 },
+  evidenceCode: "direct-assertion",
+  confidence: 0.95,
   keyOf: ({ email, phone, handle }) => email ?? phone ?? handle,
 };
 
 const FROM_COMPONENT: Evidence = {
-  ...{ evidenceCode: COMPONENT_EVIDENCE, confidence: 0.9 },
+  evidenceCode: COMPONENT_EVIDENCE,
+  confidence: 0.9,
   keyOf: ({ sourceId }) => sourceId,
 };

@@ -18,7 +18,9 @@ export function buildPrimaryInput(
     phone: firstText(properties, "phone"),
     handle: firstText(properties, "handle"),
     sourceId: firstText(properties, "source_id", "sourceId") ?? sourceUid,
-    ...{ sourceSystem: datasourceName, datastoreGuid, observedAt },
+    sourceSystem: datasourceName,
+    datastoreGuid,
+    observedAt,
   };
 }
 

@@ -28,8 +28,12 @@ export function runGraphTask(
   logger: NamedLogger,
 ): GraphProjectionResult {
   logger.info("Graph projection task received", {
-    ...{ taskId, vaultDbPath, kind: payload?.kind, sourceUidCount: payload?.sourceUids?.length },
-    ...{ datastoreGuid: payload?.datastoreGuid, datasourceName: payload?.datasourceName },
+    taskId,
+    vaultDbPath,
+    kind: payload?.kind,
+    sourceUidCount: payload?.sourceUids?.length,
+    datastoreGuid: payload?.datastoreGuid,
+    datasourceName: payload?.datasourceName,
   });
   try {
     const result = project(vaultDbPath, parseGraphProjectionPayload(payload), logger);
@@ -71,7 +75,8 @@ function project(
 function summarize(result: GraphProjectionResult) {
   const counts: Partial<Record<string, unknown>> = { ...result };
   return {
-    ...{ kind: result.kind, durationMs: result.durationMs },
+    kind: result.kind,
+    durationMs: result.durationMs,
     processedBlocks: counts.processedBlocks ?? 0,
     assertionsWritten: counts.assertionsWritten ?? counts.upserted ?? 0,
     retracted: counts.retracted ?? counts.retractedCount ?? 0,

@@ -240,7 +240,9 @@ async function read<Answer extends object | null>(
   const startedAt = performance.now();
   const answer = await ask(host.getGraphQuery(vaultId));
   host.publishGraphReadEvent({
-    ...{ actionId, vaultId, resultBucket: toSizeClass(count(answer)) },
+    actionId,
+    vaultId,
+    resultBucket: toSizeClass(count(answer)),
     truncated: answer !== null && "truncated" in answer && answer.truncated === true,
     durationMs: Math.round(performance.now() - startedAt),
   });

@@ -20,7 +20,8 @@ describe("neighborhood", () => {
     expect(await near({ limit: 3 })).toEqual({ ...triangle, truncated: true });
     expect(await near({ maxHops: 2 })).toMatchObject({ nodes: ["Ann", "Bob", "Cleo", "plan"] });
     expect(await near({ nodeKinds: ["Person"] })).toMatchObject({
-      ...{ nodes: ["Ann", "Bob", "plan"], edges: ["Bob Ann"] },
+      nodes: ["Ann", "Bob", "plan"],
+      edges: ["Bob Ann"],
     });
     expect(await near({ maxHops: 2, edgeKinds: ["READ"] })).toMatchObject({ edges: ["Bob plan"] });
     expect(await near({ seed: "nobody" })).toEqual({ nodes: [], edges: [], truncated: false });

@@ -46,7 +46,8 @@ function findByRules(db: QueryConnection, input: ResolverInput): string | undefi
       ? findByHash(db, input.kind, computeRecordHash(input))
       : db.get<{ id: string }>(
           "SELECT id FROM canonical_entity WHERE entity_kind = ? AND canonical_key = ? AND status = 'active'",
-          ...[input.kind, canonicalKey],
+          input.kind,
+          canonicalKey,
         )?.id;
     if (entityId !== undefined) return entityId;
   }
@@ -64,7 +65,8 @@ function findByHash(db: QueryConnection, kind: string, hash: string): string | u
   return db.get<{ id: string }>(
     `SELECT id FROM canonical_entity
       WHERE entity_kind = ? AND canonical_key IS NULL AND label_hash = ? AND status = 'active'`,
-    ...[kind, hash],
+    kind,
+    hash,
   )?.id;
 }
 
@@ -79,7 +81,9 @@ function findByAlias(
       WHERE alias_kind = 'source_id' AND alias_text = ? AND coalesce(source_system, '') = ?
         AND entity_kind = ? AND status = 'active'
       ORDER BY entity.id LIMIT 2`,
-    ...[sourceIdOf({ sourceId: sourceUid }), datasourceName, kind],
+    sourceIdOf({ sourceId: sourceUid }),
+    datasourceName,
+    kind,
   );
   return other ? undefined : entity?.id;
 }

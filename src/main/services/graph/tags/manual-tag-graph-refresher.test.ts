@@ -82,7 +82,8 @@ it("takes up the same relation when a tag comes back, under the name that it has
   expect(listAssertions()).toEqual([{ ...before, last: 200, status: "retracted" }]);
   graph.vault.run("UPDATE tag SET name = 'Short' WHERE _id = ?", tagId);
   expect(await refresher.refreshTagUnarchived({ vaultId, tagId, timestamp: 300 })).toMatchObject({
-    ...{ status: "upserted", assertionsTouched: 1 },
+    status: "upserted",
+    assertionsTouched: 1,
   });
   expect(listAssertions()).toEqual([{ ...before, last: 300 }]);
   expect(tagged()).toEqual(["Contact Ann TAGGED Tag Short (card-1)"]);
@@ -96,7 +97,9 @@ it("moves all that a tag is on to the tag that it becomes part of", async () => 
   expect(await merge(target, tagId)).toEqual({ status: "transferred", assertionsTouched: 2 });
   expect(tagged()).toEqual(["card-1", "card-2"].map((uid) => `Contact Ann TAGGED Tag Family (${uid})`));
   expect(await merge(addTag("old", "archived"), target)).toEqual({
-    ...{ status: "retracted", reason: "missing-target-tag", assertionsTouched: 2 },
+    status: "retracted",
+    reason: "missing-target-tag",
+    assertionsTouched: 2,
   });
   expect(tagged()).toEqual([]);
 });

@@ -87,7 +87,9 @@ export class ManualTagGraphRefresher {
     if (!subjectEntityId) {
       const reason = "missing-primary-entity";
       this.#parts.logger?.warn("Manual tag graph refresh skipped missing block entity", {
-        ...{ reason, tagId, blockId },
+        reason,
+        tagId,
+        blockId,
       });
       return { status: "skipped", reason };
     }
@@ -150,9 +152,17 @@ export class ManualTagGraphRefresher {
     return {
       kind: "add-support",
       input: {
-        ...{ assertionId: this.#generateId(), subjectEntityId, relationKind: TAGGED, objectEntityId },
-        ...{ subjectSourceKey: null, objectSourceKey: null, ...MANUAL_TAG_EXTRACTOR },
-        ...{ sourceBlockId: blockId, evidenceCode: MANUAL_TAG_EVIDENCE, confidence: 1, observedAt },
+        assertionId: this.#generateId(),
+        subjectEntityId,
+        relationKind: TAGGED,
+        objectEntityId,
+        subjectSourceKey: null,
+        objectSourceKey: null,
+        ...MANUAL_TAG_EXTRACTOR,
+        sourceBlockId: blockId,
+        evidenceCode: MANUAL_TAG_EVIDENCE,
+        confidence: 1,
+        observedAt,
         evidence: { blockId, evidenceKind: MANUAL_TAG_EVIDENCE, weight: 1 },
       },
     };
@@ -173,7 +183,9 @@ function listMemberships(
   sourceBlockId?: number,
 ): ListedAssertion[] {
   return queryActiveAssertions(db, {
-    ...{ relationKind: TAGGED, objectEntityId: tagEntityId, extractorId: MANUAL_TAG_EXTRACTOR.extractorId },
+    relationKind: TAGGED,
+    objectEntityId: tagEntityId,
+    extractorId: MANUAL_TAG_EXTRACTOR.extractorId,
     ...(sourceBlockId !== undefined && { sourceBlockId }),
   });
 }

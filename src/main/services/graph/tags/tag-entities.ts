@@ -16,13 +16,19 @@ export function upsertActiveManualTagEntity(
   const tag = db.get<{ name: string }>("SELECT name FROM tag WHERE _id = ? AND status = 'active'", tagId);
   if (!tag) return undefined;
   const entity = upsertCanonicalEntity(db, {
-    ...{ id, entityKind: TAG, canonicalLabel: tag.name, canonicalKey: keyOf(tagId) },
-    ...{ firstSeenAt: timestamp, lastSeenAt: timestamp },
+    id,
+    entityKind: TAG,
+    canonicalLabel: tag.name,
+    canonicalKey: keyOf(tagId),
+    firstSeenAt: timestamp,
+    lastSeenAt: timestamp,
   });
   // The user may have given it a shorter name.
   db.run(
     "UPDATE canonical_entity SET canonical_label = ?, last_seen_at = ? WHERE id = ?",
-    ...[tag.name, timestamp, entity.id],
+    tag.name,
+    timestamp,
+    entity.id,
   );
   return entity.id;
 }
@@ -30,6 +36,7 @@ export function upsertActiveManualTagEntity(
 export function findManualTagEntity(db: QueryConnection, tagId: number): string | undefined {
   return db.get<{ id: string }>(
     "SELECT id FROM canonical_entity WHERE entity_kind = ? AND canonical_key = ?",
-    ...[TAG, keyOf(tagId)],
+    TAG,
+    keyOf(tagId),
   )?.id;
 }

@@ -7,7 +7,9 @@ export const MemberAddedSchema = z.object({ ...member, timestamp: z.number() });
 export const MemberRemovedSchema = z.object(member);
 export const TagUnarchivedSchema = z.object({ ...common, timestamp: z.number() });
 export const TagMergedSchema = z.object({
-  ...{ vaultId: common.vaultId, sourceTagId: common.tagId, targetTagId: common.tagId },
+  vaultId: common.vaultId,
+  sourceTagId: common.tagId,
+  targetTagId: common.tagId,
 });
 
 /** Names the tag, or holds its whole record. */

@@ -25,7 +25,8 @@ export function graphVault(datasourceName = "notes") {
   const resolver = new IdentityResolver({ getDb, vaultSalt: readVaultSalt(vault)!, suggestionStore });
   const executor = new GraphProjectionExecutor(vault, new MetadataProjector(), resolver);
   return {
-    ...{ vault, resolver },
+    vault,
+    resolver,
     addBlock: (source_uid: string, metadata: object): number =>
       addRow(vault, "block", { source_uid, datastore, metadata: JSON.stringify(metadata) }),
     changeBlock(sourceUid: string, metadata: object): void {
@@ -38,8 +39,13 @@ export function graphVault(datasourceName = "notes") {
       formerNames: Readonly<Record<string, string>> = {},
     ) =>
       executor.execute({
-        ...{ kind, sourceUids: [...sourceUids], formerNames, importId: "import-1", vaultId: "vault-1a" },
-        ...{ datastoreGuid: "datastore-1", datasourceName },
+        kind,
+        sourceUids: [...sourceUids],
+        formerNames,
+        importId: "import-1",
+        vaultId: "vault-1a",
+        datastoreGuid: "datastore-1",
+        datasourceName,
       }),
     relations: () => listRelations(vault),
   };

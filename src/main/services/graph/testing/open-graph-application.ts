@@ -73,7 +73,8 @@ export async function openGraphApplication() {
     async start(isProjectionEnabled = true) {
       vi.stubEnv("KESTRUNE_GRAPH_PROJECTION_ENABLED", String(isProjectionEnabled));
       const augmentation = new AugmentationSubsystem(eventBus, {
-        ...{ connectionManager, tempDbs },
+        connectionManager,
+        tempDbs,
         operations: isProjectionEnabled ? [async (host) => loadGraphOperation(host)] : [],
         recovery: { allowGraphProjectionResume: isProjectionEnabled },
         whenReady: async () => {},
@@ -102,9 +103,17 @@ export async function openGraphApplication() {
       datastoreGuid = result.datastoreGuid!;
       const { OPERATION_COMPLETED, UPDATE_OPERATION_COMPLETED } = ImportV2EventType;
       publish(isUpdate ? UPDATE_OPERATION_COMPLETED : OPERATION_COMPLETED, {
-        ...{ importId: basename(tempDbPath, ".sqlite"), vaultId: VAULT_ID, isUpdate, tempDbPath },
-        ...{ datastoreId: datastoreGuid, datastoreGuid, datastoreName: "Notes", datasourceName: "markdown" },
-        ...{ statistics: result.statistics, durationMs: 1, timestamp: Date.now() },
+        importId: basename(tempDbPath, ".sqlite"),
+        vaultId: VAULT_ID,
+        isUpdate,
+        tempDbPath,
+        datastoreId: datastoreGuid,
+        datastoreGuid,
+        datastoreName: "Notes",
+        datasourceName: "markdown",
+        statistics: result.statistics,
+        durationMs: 1,
+        timestamp: Date.now(),
         correlation: { triggeredBy: "user" },
       });
     },

@@ -42,11 +42,17 @@ export function addAssertionSupport(db: QueryConnection, input: SupportAddition)
   const { assertionId, observedAt, evidence, ...assertion } = input;
   const { id, created } = upsertAssertion(db, {
     ...assertion,
-    ...{ id: assertionId, status: "active", firstObservedAt: observedAt, lastObservedAt: observedAt },
+    id: assertionId,
+    status: "active",
+    firstObservedAt: observedAt,
+    lastObservedAt: observedAt,
   });
   const { changes } = db.run(
     "INSERT OR IGNORE INTO assertion_evidence (assertion_id, block_id, evidence_kind, weight) VALUES (?, ?, ?, ?)",
-    ...[id, evidence.blockId, evidence.evidenceKind, evidence.weight ?? 1],
+    id,
+    evidence.blockId,
+    evidence.evidenceKind,
+    evidence.weight ?? 1,
   );
   return { assertionId: id, assertionCreated: created, evidenceCreated: changes > 0 };
 }
@@ -57,7 +63,9 @@ export function removeAssertionSupport(db: QueryConnection, input: SupportRemova
   if (!assertionId) return { assertionId: null, evidenceRemoved: false, assertionRetracted: false };
   const { changes } = db.run(
     "DELETE FROM assertion_evidence WHERE assertion_id = ? AND block_id = ? AND evidence_kind = ?",
-    ...[assertionId, evidence.blockId, evidence.evidenceKind],
+    assertionId,
+    evidence.blockId,
+    evidence.evidenceKind,
   );
   const assertionRetracted = retractAssertionIfOrphaned(db, assertionId, retractedAt);
   return { assertionId, evidenceRemoved: changes > 0, assertionRetracted };
@@ -81,6 +89,10 @@ function findAssertion(db: QueryConnection, key: AssertionKey): string | undefin
   return db.get<{ id: string }>(
     `SELECT id FROM relation_assertion WHERE subject_entity_id = ? AND relation_kind = ?
       AND object_entity_id = ? AND extractor_id = ? AND source_block_id = ?`,
-    ...[key.subjectEntityId, key.relationKind, key.objectEntityId, key.extractorId, key.sourceBlockId],
+    key.subjectEntityId,
+    key.relationKind,
+    key.objectEntityId,
+    key.extractorId,
+    key.sourceBlockId,
   )?.id;
 }

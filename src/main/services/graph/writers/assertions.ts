@@ -56,11 +56,20 @@ const UPSERT = `
 export function upsertAssertion(db: QueryConnection, assertion: AssertionWrite): Upserted {
   const { id } = db.get<{ id: string }>(
     UPSERT,
-    ...[assertion.id, assertion.subjectEntityId, assertion.relationKind, assertion.objectEntityId],
-    ...[assertion.subjectSourceKey, assertion.objectSourceKey],
-    ...[assertion.extractorId, assertion.extractorVersion, assertion.sourceBlockId],
-    ...[assertion.evidenceCode, assertion.confidence, assertion.status],
-    ...[assertion.firstObservedAt, assertion.lastObservedAt],
+    assertion.id,
+    assertion.subjectEntityId,
+    assertion.relationKind,
+    assertion.objectEntityId,
+    assertion.subjectSourceKey,
+    assertion.objectSourceKey,
+    assertion.extractorId,
+    assertion.extractorVersion,
+    assertion.sourceBlockId,
+    assertion.evidenceCode,
+    assertion.confidence,
+    assertion.status,
+    assertion.firstObservedAt,
+    assertion.lastObservedAt,
   )!;
   return { id, created: id === assertion.id };
 }
@@ -93,7 +102,8 @@ export function queryActiveAssertions(db: QueryConnection, filter: AssertionFilt
 export function retractAssertion(db: QueryConnection, assertionId: string, retractedAt: number): boolean {
   const { changes } = db.run(
     "UPDATE relation_assertion SET status = 'retracted', last_observed_at = ? WHERE id = ? AND status = 'active'",
-    ...[retractedAt, assertionId],
+    retractedAt,
+    assertionId,
   );
   return changes > 0;
 }

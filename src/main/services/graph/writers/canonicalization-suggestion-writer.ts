@@ -16,7 +16,12 @@ export class CanonicalizationSuggestionWriter {
       `INSERT INTO canonicalization_suggestion
         (id, rule_id, rule_inputs_hash, candidate_entity_ids, reason, suggested_at)
         VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT (rule_inputs_hash) DO NOTHING`,
-      ...[id, ruleId, ruleInputsHash, JSON.stringify(candidateEntityIds), reason, suggestedAt],
+      id,
+      ruleId,
+      ruleInputsHash,
+      JSON.stringify(candidateEntityIds),
+      reason,
+      suggestedAt,
     );
     return changes > 0;
   }

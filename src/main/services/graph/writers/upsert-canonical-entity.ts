@@ -42,8 +42,13 @@ export function upsertCanonicalEntity(db: QueryConnection, entity: EntityWrite):
   const labelHash = canonicalKey === null ? entity.labelHash || computeLabelHash(canonicalLabel) : "";
   const { id } = db.get<{ id: string }>(
     canonicalKey === null ? UPSERT_BY_LABEL : UPSERT_BY_KEY,
-    ...[proposedId, entityKind, canonicalLabel, canonicalKey, labelHash || null],
-    ...[entity.firstSeenAt, entity.lastSeenAt],
+    proposedId,
+    entityKind,
+    canonicalLabel,
+    canonicalKey,
+    labelHash || null,
+    entity.firstSeenAt,
+    entity.lastSeenAt,
   )!;
   return { id, created: id === proposedId };
 }

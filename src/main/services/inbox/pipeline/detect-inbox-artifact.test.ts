@@ -12,7 +12,8 @@ vi.mock("../../../../../shared/datasources/datasources.ts", async (importOrigina
   const habits = {
     id: "habits",
     importer: {
-      ...{ supportedTypes: ["habits.json"], supportsDirectory: false },
+      supportedTypes: ["habits.json"],
+      supportsDirectory: false,
       guide: { mainFile: { name: "habits.json", pattern: /^habits\.json$/, holds: "Habits" } },
     },
   };

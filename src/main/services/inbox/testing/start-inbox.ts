@@ -75,7 +75,9 @@ export function startInbox(...furtherVaults: string[]) {
     publishEvent: (type: string, data: object) => void events.push([type, data as Record<string, unknown>]),
     listRunningTasks: (): readonly RunningInboxTask[] => tasks,
     createFileWatcher: () => ({
-      ...{ watch: async (_virtualPath: string) => {}, unwatch: async () => {}, close: async () => {} },
+      watch: async (_virtualPath: string) => {},
+      unwatch: async () => {},
+      close: async () => {},
     }),
     threads,
     stabilityMs: 20,
@@ -88,7 +90,15 @@ export function startInbox(...furtherVaults: string[]) {
   });
 
   return {
-    ...{ configs, deps, events, folder, imports, publish, state, tasks, vaults },
+    configs,
+    deps,
+    events,
+    folder,
+    imports,
+    publish,
+    state,
+    tasks,
+    vaults,
     inbox: join(folder, VAULT, "Inbox"),
     /** As after the start of the application. */
     start() {

@@ -2,8 +2,18 @@ import type { LinkPreviewFetchPolicy } from "../policy/link-preview-fetch-policy
 
 /** They are the connection's own matter, or would have the answer come in a form that nobody reads. */
 const NEVER_PASSED_ON: ReadonlySet<string> = new Set([
-  ...["accept-encoding", "connection", "content-length", "expect", "host", "keep-alive"],
-  ...["proxy-connection", "range", "te", "trailer", "transfer-encoding", "upgrade"],
+  "accept-encoding",
+  "connection",
+  "content-length",
+  "expect",
+  "host",
+  "keep-alive",
+  "proxy-connection",
+  "range",
+  "te",
+  "trailer",
+  "transfer-encoding",
+  "upgrade",
 ]);
 
 export function buildPreviewRequestHeaders(

@@ -6,7 +6,9 @@ import { startWebSite } from "../testing/web-site.ts";
 import { buildPreviewRequestHeaders } from "./build-preview-request-headers.ts";
 
 const POLICY = mergePolicies(DEFAULT_LINK_PREVIEW_POLICY, {
-  ...{ maxRedirects: 2, maxHtmlBytes: 1000, timeoutMs: 1_000 },
+  maxRedirects: 2,
+  maxHtmlBytes: 1000,
+  timeoutMs: 1_000,
 });
 const HTML = { "content-type": "text/html; charset=utf-8" };
 
@@ -92,7 +94,10 @@ it.each([
 
 it("keeps back what proves who the user is, and what the connection decides", () => {
   const requestHeaders = {
-    ...{ Cookie: "a=b", Authorization: "secret", "Proxy-Authorization": "secret", Host: "elsewhere" },
+    Cookie: "a=b",
+    Authorization: "secret",
+    "Proxy-Authorization": "secret",
+    Host: "elsewhere",
     "accept-language": "de",
   };
   const headers = buildPreviewRequestHeaders({ ...POLICY, requestHeaders }, "text/html");

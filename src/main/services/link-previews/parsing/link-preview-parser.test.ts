@@ -22,7 +22,10 @@ describe("of a page", () => {
         { "@type": ["NewsArticle"], headline: "H", author: [{ name: "Ada" }], image: { url: "/a.png" } },
       ])}`,
       {
-        ...{ title: "H", author: "Ada", type: "NewsArticle", extractionMethod: "jsonld" },
+        title: "H",
+        author: "Ada",
+        type: "NewsArticle",
+        extractionMethod: "jsonld",
         image: { sourceUrl: "https://site.example/a.png", source: "jsonld" },
       },
     ],
@@ -50,7 +53,11 @@ describe("of a page", () => {
 
 const parse = (html: string) =>
   new LinkPreviewParser().parse({
-    ...{ html, id: "1", sourceUrl: "site.example", finalUrl: URL, fetchedAt: "2026-01-01T00:00:00.000Z" },
+    html,
+    id: "1",
+    sourceUrl: "site.example",
+    finalUrl: URL,
+    fetchedAt: "2026-01-01T00:00:00.000Z",
     resolveAddresses: async (host) => [host === "inside.example" ? "192.168.1.1" : "93.184.215.14"],
   });
 

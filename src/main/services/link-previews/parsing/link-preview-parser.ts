@@ -38,7 +38,9 @@ export class LinkPreviewParser {
     ...source
   }: PageToParse): Promise<LinkPreview> {
     const { canonicalCandidates, extractionMethod, ...facts } = await this.#readPage({
-      ...{ html, includeRawMetadata, url: source.finalUrl },
+      html,
+      includeRawMetadata,
+      url: source.finalUrl,
     });
     const canonicalUrl = await findAllowedUrl(canonicalCandidates, policy, resolveAddresses);
     return {

@@ -4,8 +4,14 @@ type Fields = Readonly<Record<string, unknown>>;
 
 /** They tell of the site or of people, not of the page. */
 const BESIDE_THE_PAGE: ReadonlySet<unknown> = new Set([
-  ...["BreadcrumbList", "Corporation", "ImageObject", "NewsMediaOrganization", "Organization"],
-  ...["Person", "SiteNavigationElement", "WebSite"],
+  "BreadcrumbList",
+  "Corporation",
+  "ImageObject",
+  "NewsMediaOrganization",
+  "Organization",
+  "Person",
+  "SiteNavigationElement",
+  "WebSite",
 ]);
 
 /** What a page tells of itself in JSON-LD. */

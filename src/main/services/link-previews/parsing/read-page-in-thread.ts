@@ -14,7 +14,9 @@ let threads: ThreadPool<PageToRead, PageReading> | undefined;
 /** A page may be made to take without end: then it fails, and only the thread ends. */
 export async function readPageInThread(page: PageToRead): Promise<PageReading> {
   threads ??= new ThreadPool({
-    ...{ filename: WORKER, maxThreads: MAX_THREADS, idleTimeout: IDLE_TIMEOUT_MS },
+    filename: WORKER,
+    maxThreads: MAX_THREADS,
+    idleTimeout: IDLE_TIMEOUT_MS,
     resourceLimits: { maxOldGenerationSizeMb: MOST_MEMORY_MB },
   });
   // The time that a thread takes to start is not the page's fault.

@@ -10,8 +10,14 @@ import readTitle from "metascraper-title";
 import readUrl from "metascraper-url";
 
 const RULES = [
-  ...[readAuthor(), readDescription(), readImage(), readLang()],
-  ...[readLogo(), readPublisher(), readTitle(), readUrl()],
+  readAuthor(),
+  readDescription(),
+  readImage(),
+  readLang(),
+  readLogo(),
+  readPublisher(),
+  readTitle(),
+  readUrl(),
 ];
 
 export type ScrapedName =

@@ -76,7 +76,14 @@ export class LinkPreviewResourceStore {
         ON CONFLICT (sha256) DO UPDATE SET source_url = excluded.source_url, mime_type = excluded.mime_type,
           byte_size = excluded.byte_size, storage_path = excluded.storage_path,
           last_used_at = excluded.last_used_at`,
-        ...[sha256, extension, mediaType, bytes.length, sourceUrl, path, now, now],
+        sha256,
+        extension,
+        mediaType,
+        bytes.length,
+        sourceUrl,
+        path,
+        now,
+        now,
       ),
     );
 

@@ -14,8 +14,13 @@ import { LinkPreviewResourceStore } from "./link-preview-resource-store.ts";
 
 const VAULT = "vault-1a";
 const PREVIEW: LinkPreview = {
-  ...{ id: "1", sourceUrl: "site.example", finalUrl: "https://site.example/", title: "A page" },
-  ...{ fetchedAt: "2026-01-01T00:00:00.000Z", expiresAt: "2026-01-02T00:00:00.000Z", status: "ready" },
+  id: "1",
+  sourceUrl: "site.example",
+  finalUrl: "https://site.example/",
+  title: "A page",
+  fetchedAt: "2026-01-01T00:00:00.000Z",
+  expiresAt: "2026-01-02T00:00:00.000Z",
+  status: "ready",
   provenance: { extractionMethod: "html", parserVersion: "1" },
 };
 

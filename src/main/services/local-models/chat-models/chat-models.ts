@@ -95,7 +95,9 @@ export class ChatModels {
       errorCount: errors.length,
     });
     return {
-      ...{ kind: "dispose", hadCachedContext: model !== undefined, disposed: errors.length === 0 },
+      kind: "dispose",
+      hadCachedContext: model !== undefined,
+      disposed: errors.length === 0,
       ...(errors.length > 0 && { errors }),
     };
   }
@@ -192,7 +194,9 @@ export class ChatModels {
       const durationMs = Math.round(performance.now() - startedAt);
       const rssBytes = process.memoryUsage.rss();
       logger.info(`Loaded ${this.#options.title} model`, {
-        ...{ modelName, durationMs, rss: rssBytes },
+        modelName,
+        durationMs,
+        rss: rssBytes,
         ...details,
       });
       return { modelPath, model, context, loadDurationMs: durationMs, rssBytes };

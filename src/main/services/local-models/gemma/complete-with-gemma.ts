@@ -56,7 +56,8 @@ export async function completeWithGemma(
     // Otherwise the engine forgets how a long prompt began.
     contextShiftSize: 1,
     onTextChunk: (text) => void textDeltas.push(text),
-    ...{ signal, stopOnAbortSignal: true },
+    signal,
+    stopOnAbortSignal: true,
   });
   return { text: response, textDeltas, isCutOff: metadata.stopReason === "maxTokens" };
 }

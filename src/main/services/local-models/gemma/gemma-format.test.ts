@@ -59,7 +59,12 @@ it("What a message holds can't become a turn or a tool call, not even in two par
     undefined,
   );
   expect(prompt.match(/<\|?\w+\|?>|<\|"\|>/g)).toEqual([
-    ...["<bos>", "<|turn>", "<turn|>", "<|turn>", "<turn|>", "<|turn>"],
+    "<bos>",
+    "<|turn>",
+    "<turn|>",
+    "<|turn>",
+    "<turn|>",
+    "<|turn>",
   ]);
 });
 

@@ -51,8 +51,15 @@ export class LocalGemmaRuntime {
     const { prompt, tools, toolChoice, responseFormat } = options;
     const { temperature, maxOutputTokens, topP, topK, stopSequences, seed } = options;
     return {
-      ...{ kind: "generate", modelId, modelPath: this.modelPath },
-      ...{ prompt, tools, toolChoice, responseFormat, stream, gpuLayers: this.gpuLayers },
+      kind: "generate",
+      modelId,
+      modelPath: this.modelPath,
+      prompt,
+      tools,
+      toolChoice,
+      responseFormat,
+      stream,
+      gpuLayers: this.gpuLayers,
       params: { temperature, maxOutputTokens, topP, topK, stopSequences, seed },
     };
   }

@@ -61,14 +61,24 @@ async function generate(
   const finishReason = toolCalls.length > 0 ? "tool-calls" : completion.isCutOff ? "length" : "stop";
   const durationMs = Math.round(performance.now() - startedAt);
   logger.info("Local Gemma generation complete", {
-    ...{ taskId, modelName: basename(modelPath), durationMs },
-    ...{ textLength: text.length, toolCallCount: toolCalls.length, finishReason },
+    taskId,
+    modelName: basename(modelPath),
+    durationMs,
+    textLength: text.length,
+    toolCallCount: toolCalls.length,
+    finishReason,
   });
   return {
-    ...{ kind: "generate", text, finishReason, modelPath, durationMs },
+    kind: "generate",
+    text,
+    finishReason,
+    modelPath,
+    durationMs,
     textDeltas: completion.textDeltas.length > 0 ? completion.textDeltas : cutIntoDeltas(text),
     toolCalls: toolCalls.map(({ toolCallId, toolName, input }) => ({
-      ...{ toolCallId, toolName, input: JSON.stringify(input) },
+      toolCallId,
+      toolName,
+      input: JSON.stringify(input),
     })),
     usage: { inputTokens: estimateTokens(prompt), outputTokens: estimateTokens(completion.text) },
   };

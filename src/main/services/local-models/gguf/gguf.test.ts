@@ -36,8 +36,13 @@ it("A model file tells what it is, however long its vocabulary", async () => {
   });
   const inspector = new GgufMetadataInspector();
   expect(await inspector.inspect(path)).toMatchObject({
-    ...{ modelPath: path, architecture: "qwen3", modelName: "Qwen", chatTemplate: "{{ messages }}" },
-    ...{ contextLength: 2048, fileType: 0, quantization: "F32" },
+    modelPath: path,
+    architecture: "qwen3",
+    modelName: "Qwen",
+    chatTemplate: "{{ messages }}",
+    contextLength: 2048,
+    fileType: 0,
+    quantization: "F32",
     warnings: [
       "Skipped large GGUF metadata array tokenizer.ggml.tokens (150000 values)",
       "Skipped large GGUF metadata array tokenizer.ggml.scores (150000 values)",
@@ -46,7 +51,10 @@ it("A model file tells what it is, however long its vocabulary", async () => {
   writeGgufFile(path, { "general.file_type": u32(999) }, []);
   const raw = { "general.file_type": 999 };
   expect(await inspector.inspect(path)).toEqual({
-    ...{ modelPath: path, fileType: 999, quantization: "UNKNOWN_999", raw },
+    modelPath: path,
+    fileType: 999,
+    quantization: "UNKNOWN_999",
+    raw,
   });
 });
 

@@ -10,13 +10,20 @@ export function buildLlamaServerArgs(
   reservation: { readonly port: number },
 ): string[] {
   return [
-    ...["--host", launch.serverHost],
-    ...["--port", String(reservation.port)],
-    ...["--model", launch.modelPath],
-    ...["--alias", launch.selectedModelId],
-    ...["--ctx-size", String(launch.contextTokens)],
-    ...["--n-predict", String(launch.maxOutputTokens)],
-    ...["--parallel", String(launch.parallelSlots)],
+    "--host",
+    launch.serverHost,
+    "--port",
+    String(reservation.port),
+    "--model",
+    launch.modelPath,
+    "--alias",
+    launch.selectedModelId,
+    "--ctx-size",
+    String(launch.contextTokens),
+    "--n-predict",
+    String(launch.maxOutputTokens),
+    "--parallel",
+    String(launch.parallelSlots),
     ...launch.backendArgs,
   ];
 }

@@ -168,7 +168,11 @@ it("A process that outlives even that is reported, and the next shutdown tries a
   let end: (end: { code: null; signal: "SIGKILL" }) => void = () => {};
   const nothing = () => () => {};
   const child = {
-    ...{ pid: 1, onClose: nothing, onError: nothing, onStdout: nothing, onStderr: nothing },
+    pid: 1,
+    onClose: nothing,
+    onError: nothing,
+    onStdout: nothing,
+    onStderr: nothing,
     kill: (signal?: string) => signals.push(signal) > 0,
     onExit: (listener: typeof end) => {
       end = listener;
@@ -178,8 +182,12 @@ it("A process that outlives even that is reported, and the next shutdown tries a
   const { folder, runtime } = setUp({
     processAdapter: { spawn: () => child },
     readinessProbe: async (input) => ({
-      ...{ ok: true, baseUrl: input.baseUrl, modelId: input.expectedModelId },
-      ...{ advertisedModelIds: [], healthStatus: "ok", elapsedMs: 0 },
+      ok: true,
+      baseUrl: input.baseUrl,
+      modelId: input.expectedModelId,
+      advertisedModelIds: [],
+      healthStatus: "ok",
+      elapsedMs: 0,
     }),
   });
   await runtime.start(describeLaunch(folder, {}, { shutdownTimeoutMs: 10 }));

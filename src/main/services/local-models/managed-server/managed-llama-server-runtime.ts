@@ -79,7 +79,9 @@ export class ManagedLlamaServerRuntime {
     return {
       ok: true,
       endpoint: {
-        ...{ baseUrl, providerId: PROVIDER_ID, runtimeId: artifact.id },
+        baseUrl,
+        providerId: PROVIDER_ID,
+        runtimeId: artifact.id,
         selectedModelId: policy.selectedModelId,
         apiKey: auth.mode === "bearer-token" ? auth.apiKey : undefined,
         requestPolicy: {

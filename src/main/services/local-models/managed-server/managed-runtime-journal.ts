@@ -34,7 +34,9 @@ export class ManagedRuntimeJournal {
     this.diagnostics = { ...this.diagnostics, state: to, ...(failure && { lastFailure: failure }) };
     this.#emitEvent({ type: "managed-runtime:lifecycle-transition", transition });
     this.#logger.info("managed llama-server lifecycle transition", {
-      ...{ from, to, reason },
+      from,
+      to,
+      reason,
       failureReason: failure?.reason,
     });
   }

@@ -56,7 +56,8 @@ function guard(model: ProviderModel, timeoutMs: number): ProviderModel {
   const guarded = ({ abortSignal, prompt, ...options }: ModelCallOptions): ModelCallOptions => {
     const timeout = AbortSignal.timeout(timeoutMs);
     return {
-      ...{ ...options, prompt: breakMarkersInPrompt(prompt) },
+      ...options,
+      prompt: breakMarkersInPrompt(prompt),
       abortSignal: abortSignal ? combineAbortSignals(abortSignal, timeout) : timeout,
     };
   };

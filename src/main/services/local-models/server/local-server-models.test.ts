@@ -48,8 +48,11 @@ describe("The address of a local server", () => {
 describe("Asking a local server for its models", () => {
   const ask = (expectedModelId?: string, apiKey?: string) =>
     preflightLocalServer({
-      ...{ baseUrl: services.baseUrls.local, providerId: "lm-studio", timeoutMs: 5_000 },
-      ...{ expectedModelId, apiKey },
+      baseUrl: services.baseUrls.local,
+      providerId: "lm-studio",
+      timeoutMs: 5_000,
+      expectedModelId,
+      apiKey,
     });
 
   it("picks one that can chat", async () => {
@@ -123,7 +126,10 @@ describe("A model of the server that we run", () => {
     scheduler = new LocalServerRequestScheduler(policy);
     const { baseUrls } = services;
     const create = await createLocalServerModelFactory({
-      ...{ providerId: "managed", baseUrl: baseUrls.local, scheduler, apiKey: "local-1" },
+      providerId: "managed",
+      baseUrl: baseUrls.local,
+      scheduler,
+      apiKey: "local-1",
     });
     return create("qwen3-8b");
   }

@@ -21,7 +21,9 @@ export function wrapModelWithSchedulerLease(
 ): ProviderModel {
   const { modelId } = model;
   const describe = (kind: string, { abortSignal }: ModelCallOptions) => ({
-    ...{ priority, kind, modelId },
+    priority,
+    kind,
+    modelId,
     ...(abortSignal && { abortSignal }),
   });
   return deriveModel(model, {

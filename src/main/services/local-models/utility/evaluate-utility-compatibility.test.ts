@@ -71,8 +71,12 @@ it("All that speaks against a request is told at once, and no request widens the
     "Enum output requires at least one label",
   ]);
   expect(resourcePolicy).toEqual({
-    ...{ maxInputChars: 100, maxContextTokens: 2048, maxOutputTokens: 512, timeoutMs: 120_000 },
-    ...{ allowParallel: false, maxQueueDepth: 3 },
+    maxInputChars: 100,
+    maxContextTokens: 2048,
+    maxOutputTokens: 512,
+    timeoutMs: 120_000,
+    allowParallel: false,
+    maxQueueDepth: 3,
   });
 });
 

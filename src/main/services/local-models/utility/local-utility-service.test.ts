@@ -11,7 +11,10 @@ import type { LocalUtilityRequest } from "./utility-request.ts";
 OTelLoggerFactory.setLogLevel("error");
 
 const QWEN: GgufMetadata = {
-  ...{ modelPath: "/home/ann/models/qwen.gguf", architecture: "qwen3", contextLength: 4096, raw: {} },
+  modelPath: "/home/ann/models/qwen.gguf",
+  architecture: "qwen3",
+  contextLength: 4096,
+  raw: {},
   chatTemplate: "<|im_start|>secret<|im_end|>",
 };
 
@@ -49,12 +52,22 @@ it("A request is followed by events, which tell neither where the model is nor w
   const reply = { text: " Bread.", finishReason: "length", warnings: ["Cut"] };
   const { service, events, types } = start(async () => reply);
   expect(await service.generate({ ...request, trace })).toMatchObject({
-    ...{ ok: true, output: "Bread.", rawText: " Bread.", warnings: ["Cut"], priority: "background" },
+    ok: true,
+    output: "Bread.",
+    rawText: " Bread.",
+    warnings: ["Cut"],
+    priority: "background",
     timings: { queueMs: expect.any(Number), parsingMs: expect.any(Number) },
   });
   expect(types()).toEqual([
-    ...["request.accepted", "metadata.inspected", "compatibility.classified", "diagnostic"],
-    ...["generation.started", "generation.result", "parsing.result", "terminal"],
+    "request.accepted",
+    "metadata.inspected",
+    "compatibility.classified",
+    "diagnostic",
+    "generation.started",
+    "generation.result",
+    "parsing.result",
+    "terminal",
   ]);
   const severities = events.map(({ severity }) => severity);
   expect(severities).toEqual(["info", "info", "info", "warning", "info", "warning", "info", "info"]);
@@ -62,7 +75,9 @@ it("A request is followed by events, which tell neither where the model is nor w
     expect(event).toMatchObject({ correlationId: "run", executionId: "e", data: { requestId: "r" } });
     expect(event.metadata).toEqual({
       source: "local-gguf-utility",
-      ...{ actor: "ann", interface: "in-app", vaultId: "v" },
+      actor: "ann",
+      interface: "in-app",
+      vaultId: "v",
     });
   }
   expect(JSON.stringify(events)).not.toMatch(/home|secret|rises/);

@@ -110,8 +110,12 @@ export class LocalUtilityService {
     }
     const error = result.ok ? undefined : result.error;
     publisher.terminal({
-      ...{ ok: result.ok, terminalReason: error?.code ?? "success", errorCode: error?.code },
-      ...{ message: error?.message, timings: result.timings, ...progress },
+      ok: result.ok,
+      terminalReason: error?.code ?? "success",
+      errorCode: error?.code,
+      message: error?.message,
+      timings: result.timings,
+      ...progress,
     });
     return result;
   }

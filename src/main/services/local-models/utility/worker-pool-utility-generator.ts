@@ -45,7 +45,12 @@ export class WorkerPoolUtilityGenerator implements UtilityGenerator {
     });
     const { text, usage, finishReason, modelPath, durationMs, loadDurationMs, rssBytes } = result;
     return {
-      ...{ text, usage, finishReason, durationMs, loadDurationMs, rssBytes },
+      text,
+      usage,
+      finishReason,
+      durationMs,
+      loadDurationMs,
+      rssBytes,
       ...traceModelPath(modelPath),
       ...(finishReason === "length" && { warnings: [OUTPUT_TRUNCATED_WARNING] }),
     };

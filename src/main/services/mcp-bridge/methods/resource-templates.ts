@@ -42,5 +42,8 @@ const TEMPLATES = [
 ] as const;
 
 export const MCP_RESOURCE_TEMPLATES = TEMPLATES.map(([uriTemplate, name, mimeType, description]) => ({
-  ...{ uriTemplate, name, mimeType, description },
+  uriTemplate,
+  name,
+  mimeType,
+  description,
 }));

@@ -87,7 +87,9 @@ export class SessionRateLimiter {
     const retryAfterSeconds = Math.max(Math.ceil((missingMs + 1) / 1000), 1);
     this.#logger.warn("MCP tools/call rate limit exceeded", {
       sessionIdHash: createHash("sha256").update(sessionKey).digest("hex").slice(0, 12),
-      ...{ capacity: this.#capacity, windowMs: this.#windowMs, retryAfterSeconds },
+      capacity: this.#capacity,
+      windowMs: this.#windowMs,
+      retryAfterSeconds,
     });
     return retryAfterSeconds;
   }

@@ -9,7 +9,9 @@ export function parseBridgeRequest(line: string): BridgeRequest | undefined {
   const { traceId, authorization, payload, clientName } = params;
   if (typeof traceId !== "string" || typeof authorization !== "string") return undefined;
   return {
-    ...{ jsonrpc, id, method },
+    jsonrpc,
+    id,
+    method,
     params: { traceId, authorization, payload, ...(typeof clientName === "string" && { clientName }) },
   };
 }

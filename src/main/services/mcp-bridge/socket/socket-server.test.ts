@@ -36,7 +36,9 @@ async function startServer(config: Partial<SocketServerConfig> = {}) {
 
 const line = (method: string, payload?: unknown, params: object = {}) =>
   `${JSON.stringify({
-    ...{ jsonrpc: "2.0", id: method, method },
+    jsonrpc: "2.0",
+    id: method,
+    method,
     params: { traceId: "t", authorization: `Bearer ${TOKEN}`, payload, ...params },
   })}\n`;
 
@@ -151,7 +153,8 @@ it("takes the place of a crashed application, and can start again", async () => 
   writeFileSync(socketPath, "left behind");
   const events: string[] = [];
   const server = new SocketServer({
-    ...{ socketPath, token: TOKEN },
+    socketPath,
+    token: TOKEN,
     onStart: () => events.push("start"),
     onStop: (reason) => events.push(reason),
     onConnectionClose: (_id, reason) => events.push(reason ?? "left"),

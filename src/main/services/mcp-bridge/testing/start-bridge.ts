@@ -41,7 +41,10 @@ export async function startBridge(
   for (const action of createActions({ dbInfra, contextService, threads })) registry.register(action);
 
   const bridge = new MCPBridgeSubsystem(eventBus, {
-    ...{ contextService, dbInfra, userDataFolder: tempFolder(), resourceFolder: "/external" },
+    contextService,
+    dbInfra,
+    userDataFolder: tempFolder(),
+    resourceFolder: "/external",
     application: { name: "Kestrune", version: "1.0.0" },
   });
   await bridge.initialize();
@@ -55,8 +58,13 @@ export async function startBridge(
       addRow(vault, "datasource", { name: "My files" });
     const datastore = addRow(vault, "datastore", { status: "active", datasource, ...datastoreValues });
     return addRow(vault, "block", {
-      ...{ content, datastore, container: null, root_id: null, id_path: "[]" },
-      ...{ annotations_marks: "[]", annotations_blocks: "[]" },
+      content,
+      datastore,
+      container: null,
+      root_id: null,
+      id_path: "[]",
+      annotations_marks: "[]",
+      annotations_blocks: "[]",
     });
   };
   return { ...approvals, addBlock, bridge, vaults };

@@ -20,7 +20,8 @@ export function toMcpInputSchema(action: PreparedActionDefinition): McpInputSche
   );
   const { type, properties, required = [], definitions } = described;
   const schema: McpInputSchema = {
-    ...{ type, properties },
+    type,
+    properties,
     ...(required.length > 0 && { required }),
     // Fields may refer to them.
     ...(definitions !== undefined && { definitions }),

@@ -46,7 +46,9 @@ export class BridgeVaultMethods {
     }
     const normalizations = new Set<string>();
     const { items: results, nextCursor } = await walkVaults<BridgeSearchHit>({
-      ...{ vaultIds: vaultIdsOf(user), cursor, limit },
+      vaultIds: vaultIdsOf(user),
+      cursor,
+      limit,
       read: (vaultId, room, offset) =>
         orNothing(`Search error in vault ${vaultId}`, async () => {
           const search = { query, projectId, limit: room, offset };
@@ -67,7 +69,9 @@ export class BridgeVaultMethods {
     const user = await this.#parts.contextService.getActiveUserContext();
     if (!user) return { resources: [] };
     const { items: resources, nextCursor } = await walkVaults({
-      ...{ vaultIds: vaultIdsOf(user), cursor, limit },
+      vaultIds: vaultIdsOf(user),
+      cursor,
+      limit,
       read: (vaultId, room, offset) =>
         orNothing(`Error listing resources from vault ${vaultId}`, async () => {
           const items = listResources(await this.#open(user, vaultId), vaultId, {

@@ -9,13 +9,11 @@ import {
 import { createLocalServerConfigStore, localServerProviderOptions } from "./local-server-config-store.ts";
 
 const FOUND: LocalServerReachability = {
-  ...{
-    configured: true,
-    reachable: true,
-    modelIds: ["llama"],
-    checkedAt: 5,
-    baseUrl: "http://localhost:1234/v1",
-  },
+  configured: true,
+  reachable: true,
+  modelIds: ["llama"],
+  checkedAt: 5,
+  baseUrl: "http://localhost:1234/v1",
 };
 const GONE: LocalServerReachability = { configured: true, reachable: false, modelIds: [], checkedAt: 6 };
 

@@ -45,7 +45,11 @@ it("A provider's list is asked for now and then, and only what chats is taken", 
   const send = vi.fn(async () => Response.json(answer));
   let key = "key";
   const list = createCachedCloudModelLister({
-    ...{ providerId: "google", getApiKey: () => key, fetch: send, clock: () => now, cache: new Map() },
+    providerId: "google",
+    getApiKey: () => key,
+    fetch: send,
+    clock: () => now,
+    cache: new Map(),
     timeToLiveMs: 100,
   });
   const [first, second] = await Promise.all([list(), list()]);

@@ -27,13 +27,20 @@ it("tells what one run did, cost and took more than the other", async () => {
   const result = await diff.diff({ runA: "a", runB: "b" });
   expect(result).toMatchObject({
     commonByType: { "agent.execution.started": 1, "agent.tool.result": 1, "agent.execution.completed": 1 },
-    ...{ costDelta: 0.25, durationDeltaMs: 200, trajectoryDivergenceStep: 1, onlyInB: [] },
+    costDelta: 0.25,
+    durationDeltaMs: 200,
+    trajectoryDivergenceStep: 1,
+    onlyInB: [],
     onlyInA: [{ data: {} }, { data: {} }],
   });
   const reverse = await diff.diff({ runA: "b", runB: "a", includePayloads: true });
   expect(reverse.onlyInB.map(({ data }) => data["gen_ai.tool.name"])).toEqual(["open", "cite"]);
   expect(await diff.diff({ runA: "a", runB: "a" })).toMatchObject({
-    ...{ onlyInA: [], onlyInB: [], costDelta: 0, durationDeltaMs: 0, trajectoryDivergenceStep: null },
+    onlyInA: [],
+    onlyInB: [],
+    costDelta: 0,
+    durationDeltaMs: 0,
+    trajectoryDivergenceStep: null,
   });
   expect(await diff.diff({ runA: "a", runB: "free" })).toMatchObject({ costDelta: null });
   expect(await diff.diff({ runA: "a", runB: "unknown" })).toMatchObject({ durationDeltaMs: null });

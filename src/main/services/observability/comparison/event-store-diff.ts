@@ -39,7 +39,9 @@ export class EventStoreDiff {
       return includePayloads ? dto : { ...dto, data: {} };
     };
     return {
-      ...{ onlyInA: onlyInA.map(toDto), onlyInB: onlyInB.map(toDto), commonByType },
+      onlyInA: onlyInA.map(toDto),
+      onlyInB: onlyInB.map(toDto),
+      commonByType,
       costDelta: subtract(sumCost(a.events), sumCost(b.events)),
       durationDeltaMs: subtract(this.#measure(runA), this.#measure(runB)),
       trajectoryDivergenceStep: await this.#findDivergence(a, b),

@@ -21,8 +21,12 @@ const LATEST_ANSWER = `
   WHERE thread_id = ? AND role = 'assistant' ORDER BY created_at DESC, id DESC LIMIT 1`;
 
 const NOTHING_TO_REPORT: CitationSidecarInput["validation"] = {
-  ...{ valid: true, citedHandles: [], unknownHandles: [], uncitedSources: [] },
-  ...{ duplicateCitations: [], malformedCitations: [] },
+  valid: true,
+  citedHandles: [],
+  unknownHandles: [],
+  uncitedSources: [],
+  duplicateCitations: [],
+  malformedCitations: [],
 };
 
 /** What the latest answer cites. An earlier answer never stands in for it. */

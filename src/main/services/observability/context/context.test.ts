@@ -27,7 +27,9 @@ it("tells what the model was given to read for the latest answer", async () => {
   expect(metrics.getDashboard("t")).not.toHaveProperty("contextBudget");
   addAssembly(events, 1, { threadId: "t", model: "older" });
   addAssembly(events, 2, {
-    ...{ threadId: "t", assemblyId: "a2", model: "gpt-5.5" },
+    threadId: "t",
+    assemblyId: "a2",
+    model: "gpt-5.5",
     budget: { allocation: { totalBudget: 100 }, estimated: { historyTokens: 7, totalTokens: 9 } },
     prompt: {
       contributions: [{ tier: "user" }, { tier: "agent", truncationReason: "too long", idHash: "x" }],
@@ -35,7 +37,9 @@ it("tells what the model was given to read for the latest answer", async () => {
     scope: { decision: { reason: "no status" } },
     sources: [
       {
-        ...{ type: "retrieval", selectedCount: 2, factCounts: { projects: 1 } },
+        type: "retrieval",
+        selectedCount: 2,
+        factCounts: { projects: 1 },
         scope: {
           decision: { reason: "narrowed" },
           owners: [{ vaultId: "v", projectId: "2" }, 5, { vaultId: "v", projectId: "1" }],
@@ -46,13 +50,17 @@ it("tells what the model was given to read for the latest answer", async () => {
   });
   const { contextBudget } = metrics.getDashboard("t");
   expect(contextBudget).toMatchObject({
-    ...{ assemblyId: "a2", model: "gpt-5.5", capturedAt: 2 },
+    assemblyId: "a2",
+    model: "gpt-5.5",
+    capturedAt: 2,
     allocation: { totalBudget: 100, inputBudget: 0 },
     estimated: { historyTokens: 7, retrievalTokens: 0, totalTokens: 9 },
     promptLayer: { contributions: [{ tier: "agent", truncationReason: "too long" }] },
     sources: [
       {
-        ...{ type: "retrieval", selectedCount: 2, omittedCount: 0 },
+        type: "retrieval",
+        selectedCount: 2,
+        omittedCount: 0,
         scope: { status: "unknown", reason: "narrowed" },
         ownerSummary: { count: 2, hash: expect.stringMatching(/^[0-9a-f]{12}$/) },
         factCounts: { projects: 1, preferences: 0, vaultLabels: 0 },
@@ -81,7 +89,9 @@ it("gives the sources of the latest answer, without what is private", async () =
   addMessage(memory, "m1", 1, { prompt_projection: JSON.stringify({ projectionVersion: "1", citationMap }) });
   addMessage(memory, "question", 2, { role: "user" });
   expect(metrics.getCitationMap("t")).toEqual({
-    ...{ messageId: "m1", capturedAt: "2026-01-01T00:01:00.000Z", projectionVersion: "1" },
+    messageId: "m1",
+    capturedAt: "2026-01-01T00:01:00.000Z",
+    projectionVersion: "1",
     entries: { S1: source },
   });
   addMessage(memory, "m2", 3, { prompt_projection: "{}" });

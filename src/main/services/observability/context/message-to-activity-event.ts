@@ -11,9 +11,13 @@ export function messageToActivityEvent({ id, role, content, created_at }: Messag
   const contentPreview = text.length > PREVIEW_CHARS ? `${text.slice(0, PREVIEW_CHARS)}...` : text;
   const isQuestion = role === "user";
   return {
-    ...{ id, type: isQuestion ? "user_message" : "assistant_message", timestamp: created_at },
+    id,
+    type: isQuestion ? "user_message" : "assistant_message",
+    timestamp: created_at,
     summary: `${isQuestion ? "User" : "Assistant"}: ${contentPreview}`,
-    ...{ status: "success", depth: 0, metadata: { type: "message", role, contentPreview } },
+    status: "success",
+    depth: 0,
+    metadata: { type: "message", role, contentPreview },
     ...(isQuestion && { input: text }),
     ...(role === "assistant" && { output: text }),
   };

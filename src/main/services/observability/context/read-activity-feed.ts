@@ -18,7 +18,8 @@ export function readActivityFeed(task: ActivityFeedTask): Promise<ThreadActivity
 
 function startThread(): ThreadPool<ActivityFeedTask, ThreadActivityFeed> {
   const pool = new ThreadPool<ActivityFeedTask, ThreadActivityFeed>({
-    ...{ filename: WORKER, idleTimeout: IDLE_TIMEOUT_MS },
+    filename: WORKER,
+    idleTimeout: IDLE_TIMEOUT_MS,
   });
   pool.on("message", (message) => {
     if (isLogRecord(message)) routeWorkerLogs("activity-feed", undefined, [message]);

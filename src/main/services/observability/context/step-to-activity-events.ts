@@ -35,7 +35,9 @@ function describeGeneration(row: StepEventRow): ActivityEvent {
     status: isRolledBack ? "error" : "success",
     depth: 0,
     metadata: {
-      ...{ type: "model_generation", model, provider: textOf(request?.provider) ?? "unknown" },
+      type: "model_generation",
+      model,
+      provider: textOf(request?.provider) ?? "unknown",
       tokens: { input, output, ...readFurtherTokens(usage) },
       finishReason: textOf(response.finishReason) ?? "unknown",
     },
@@ -64,8 +66,13 @@ function describeToolCall(
   const name = textOf(toolName) ?? "unknown";
   const hasFailed = error !== undefined && error !== null;
   return {
-    ...{ id: `${parentId}:tool-${position}`, type: "tool_call", timestamp, summary: `Tool: ${name}` },
-    ...{ status: hasFailed ? "error" : "success", parentId, depth: 1 },
+    id: `${parentId}:tool-${position}`,
+    type: "tool_call",
+    timestamp,
+    summary: `Tool: ${name}`,
+    status: hasFailed ? "error" : "success",
+    parentId,
+    depth: 1,
     metadata: { type: "tool_call", toolId: name, toolName: name },
     ...onlyPresent({
       output: result,

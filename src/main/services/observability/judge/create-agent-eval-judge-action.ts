@@ -98,7 +98,9 @@ export function createAgentEvalJudgeAction(parts: JudgeParts): ActionDefinition 
       if (!rubric) return buildParseFailureFallback({ dimensions: [] }, `unknown-rubric: ${rubricId}`);
       const evidence = gatherEvidence(store.getEventsByCorrelationDto(runId));
       const call = {
-        ...{ model, ...REPEATABLE, abortSignal },
+        model,
+        ...REPEATABLE,
+        abortSignal,
         systemPrompt: buildJudgeSystemPrompt(rubric.id, rubric.dimensions),
         userPrompt: buildJudgeUserPrompt(evidence),
       };

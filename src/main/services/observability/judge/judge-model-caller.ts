@@ -39,7 +39,12 @@ export class JudgeModelCaller implements Judge {
     const { generateText } = await import("ai");
     const expense = this.#begin(info, expectedUsage);
     const { text, usage } = await generateText({
-      ...{ model: handle, instructions: systemPrompt, prompt: userPrompt, temperature, seed, maxRetries: 0 },
+      model: handle,
+      instructions: systemPrompt,
+      prompt: userPrompt,
+      temperature,
+      seed,
+      maxRetries: 0,
       ...(abortSignal && { abortSignal }),
     }).catch(async (error) => {
       await expense.settle(abortSignal?.aborted ? expectedUsage : undefined);

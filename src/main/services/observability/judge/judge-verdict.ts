@@ -53,7 +53,8 @@ export function buildParseFailureFallback(
 ): JudgeVerdict {
   const rationale = "Judge response was unparseable — see overall_rationale.";
   return {
-    ...{ score: 0, grade: "F" },
+    score: 0,
+    grade: "F",
     dimensions: Object.fromEntries(dimensions.map(({ name }) => [name, { score: 0, rationale }])),
     overall_rationale: `judge-parse-failed: ${reason}`,
   };

@@ -63,12 +63,16 @@ it("asks a second time, and then tells why there is no grade", async () => {
   expect(await judge([new Error("busy"), verdict(1)]).grade()).toMatchObject({ grade: "A" });
   const { call, grade } = judge([verdict(1.2), new Error("still busy")]);
   expect(await grade()).toMatchObject({
-    ...{ score: 0, grade: "F", overall_rationale: "judge-parse-failed: still busy" },
+    score: 0,
+    grade: "F",
+    overall_rationale: "judge-parse-failed: still busy",
     dimensions: { clarity: { score: 0 }, correctness: {}, grounding: {}, safety: {} },
   });
   expect(call.mock.calls[0]![0].userPrompt).toContain("(agent invoked no tools)");
   expect(await judge([]).grade({ rubricId: "other" })).toEqual({
-    ...{ score: 0, grade: "F", dimensions: {} },
+    score: 0,
+    grade: "F",
+    dimensions: {},
     overall_rationale: "judge-parse-failed: unknown-rubric: other",
   });
 });

@@ -5,10 +5,18 @@ import { queryToolCallCount, type ToolUse } from "./query-tool-breakdown.ts";
 
 export function emptyLatencyMetrics(threadId: string): ThreadLatencyMetrics {
   return {
-    ...{ threadId, avgModelLatencyMs: 0, minModelLatencyMs: 0, maxModelLatencyMs: 0 },
-    ...{ p50ModelLatencyMs: 0, p95ModelLatencyMs: 0, avgToolLatencyMs: 0 },
-    ...{ avgTraceDurationMs: 0, totalTraceDurationMs: 0 },
-    ...{ timeInModelGeneration: 0, timeInToolExecution: 0, timeInOther: 100 },
+    threadId,
+    avgModelLatencyMs: 0,
+    minModelLatencyMs: 0,
+    maxModelLatencyMs: 0,
+    p50ModelLatencyMs: 0,
+    p95ModelLatencyMs: 0,
+    avgToolLatencyMs: 0,
+    avgTraceDurationMs: 0,
+    totalTraceDurationMs: 0,
+    timeInModelGeneration: 0,
+    timeInToolExecution: 0,
+    timeInOther: 100,
   };
 }
 
@@ -36,7 +44,8 @@ export function buildLatencyMetrics(
     avgToolLatencyMs: Math.round(toolMs / Math.max(1, queryToolCallCount(tools))),
     avgTraceDurationMs: Math.round(runs.avgDurationMs),
     totalTraceDurationMs: Math.round(runs.totalDurationMs),
-    ...{ timeInModelGeneration, timeInToolExecution },
+    timeInModelGeneration,
+    timeInToolExecution,
     timeInOther: Math.max(0, 100 - timeInModelGeneration - timeInToolExecution),
   };
 }

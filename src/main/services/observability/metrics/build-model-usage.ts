@@ -25,7 +25,8 @@ export function buildModelUsage(
   const modelBreakdown = queryModelBreakdown(steps, earlierAttempts);
   const switches = steps.filter(({ model }, index) => index > 0 && model !== steps[index - 1]!.model);
   return {
-    ...{ threadId, modelBreakdown },
+    threadId,
+    modelBreakdown,
     currentModel: last.model ?? modelBreakdown[0]!.model,
     primaryProvider: findPrimaryProvider(modelBreakdown),
     modelSwitchCount: switches.length,
@@ -53,7 +54,9 @@ function describeUse(takings: readonly (ModelTokens | StepFigures)[]): ModelUsag
       computeModelCost(model ?? UNKNOWN, promptTokens, completionTokens, cachedTokens).totalCost,
   );
   return {
-    ...{ model: model ?? UNKNOWN, provider: provider ?? UNKNOWN, displayName: model ?? UNKNOWN },
+    model: model ?? UNKNOWN,
+    provider: provider ?? UNKNOWN,
+    displayName: model ?? UNKNOWN,
     callCount: calls.length,
     totalTokens: sumOf(takings.map(({ totalTokens }) => totalTokens)),
     avgLatencyMs: Math.round(sumOf(latencies) / Math.max(1, latencies.length)),

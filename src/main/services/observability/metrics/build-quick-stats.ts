@@ -4,8 +4,13 @@ import type { StepAggregates } from "./query-step-aggregates.ts";
 import { toCostPrecision, toPercentPrecision } from "./rounding.ts";
 
 export const EMPTY_QUICK_STATS: ThreadQuickStats = {
-  ...{ totalTokens: 0, estimatedCostUsd: 0, avgLatencyMs: 0 },
-  ...{ messageCount: 0, llmCallCount: 0, toolCallCount: 0, successRate: 100 },
+  totalTokens: 0,
+  estimatedCostUsd: 0,
+  avgLatencyMs: 0,
+  messageCount: 0,
+  llmCallCount: 0,
+  toolCallCount: 0,
+  successRate: 100,
 };
 
 export interface ThreadFigures {
@@ -23,7 +28,10 @@ export function buildQuickStats(figures: ThreadFigures): ThreadQuickStats {
   const attempts = runs.totalRuns + llmCallCount;
   const failures = runs.failedRuns + steps.errorCount;
   return {
-    ...{ totalTokens, llmCallCount, messageCount, toolCallCount },
+    totalTokens,
+    llmCallCount,
+    messageCount,
+    toolCallCount,
     estimatedCostUsd: toCostPrecision(runs.totalCost),
     avgLatencyMs: Math.round(sumOf(latencies) / Math.max(1, latencies.length)),
     successRate: attempts > 0 ? toPercentPrecision(((attempts - failures) / attempts) * 100) : 100,

@@ -6,7 +6,9 @@ export function buildToolMetricsFromRows(threadId: string, breakdown: readonly T
   return {
     threadId,
     toolCalls: breakdown.map(({ toolName, successCount, ...counts }) => ({
-      ...{ toolId: toolName, displayName: toolName, ...counts },
+      toolId: toolName,
+      displayName: toolName,
+      ...counts,
       successRate: toPercentPrecision((successCount / counts.callCount) * 100),
     })),
     totalToolCalls: queryToolCallCount(breakdown),

@@ -15,18 +15,28 @@ export interface MetricsDatabasePaths {
 type Specification = Omit<AttachedDatabase, "path">;
 
 const RECEIPTS: Specification = {
-  ...{ alias: "receipts", label: "agent-receipts.db", sentinelTable: "action_invocations" },
+  alias: "receipts",
+  label: "agent-receipts.db",
+  sentinelTable: "action_invocations",
   requiredColumns: ["cost_usd", "duration_ms", "error_type", "commit_status"],
-  ...{ missingFileFeature: "receipts attribution", missingTableFeature: "receipts attribution" },
+  missingFileFeature: "receipts attribution",
+  missingTableFeature: "receipts attribution",
 };
 const EVENTS: Specification = {
-  ...{ alias: "events", label: "eventstore.db", sentinelTable: "events" },
+  alias: "events",
+  label: "eventstore.db",
+  sentinelTable: "events",
   requiredColumns: ["type", "data", "timestamp"],
-  ...{ missingFileFeature: "context-budget surface", missingTableFeature: "context-budget surface" },
+  missingFileFeature: "context-budget surface",
+  missingTableFeature: "context-budget surface",
 };
 const JOBS: Specification = {
-  ...{ alias: "jobs", label: "jobs.db", sentinelTable: "usage_records", requiredColumns: [] },
-  ...{ missingFileFeature: "usage of earlier attempts", missingTableFeature: "usage of earlier attempts" },
+  alias: "jobs",
+  label: "jobs.db",
+  sentinelTable: "usage_records",
+  requiredColumns: [],
+  missingFileFeature: "usage of earlier attempts",
+  missingTableFeature: "usage of earlier attempts",
 };
 
 type Fields = Readonly<Record<string, unknown>>;

@@ -32,7 +32,8 @@ export function queryEarlierAttempts(
     });
   } catch (error) {
     databases.logJobsQueryFailure("Earlier attempts could not be counted", {
-      ...{ threadId, error: messageOf(error) },
+      threadId,
+      error: messageOf(error),
     });
     return [];
   }

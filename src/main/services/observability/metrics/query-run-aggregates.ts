@@ -50,7 +50,8 @@ export function queryRunAggregates(
     return { ...runs, totalCost: db.prepare(COST_OF_RECEIPTS).pluck().get(threadId) as number };
   } catch (error) {
     databases.logReceiptsQueryFailure("Receipt-cost aggregate failed — falling back to agent_runs", {
-      ...{ threadId, error: messageOf(error) },
+      threadId,
+      error: messageOf(error),
     });
     return runs;
   }

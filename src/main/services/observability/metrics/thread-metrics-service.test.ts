@@ -21,30 +21,46 @@ it("tells what a conversation took, and which models and tools it used", async (
     ],
   });
   await addRun("stopped", {
-    ...{ minute: 1, outcome: "cancelled" },
+    minute: 1,
+    outcome: "cancelled",
     calls: [{ model: "qwen", provider: "local-server", latencyMs: 30_000, tools: { search: null } }],
   });
   await addRun("failed", {
-    ...{ minute: 2, outcome: "failed_transient" },
+    minute: 2,
+    outcome: "failed_transient",
     calls: [{ model: null, provider: null, isRolledBack: true }],
   });
   const dashboard = openMetrics(paths).getDashboard("t");
   expect(dashboard).toMatchObject({
     threadTitle: "Herbs",
     quickStats: {
-      ...{ totalTokens: 3400, estimatedCostUsd: 0.75, avgLatencyMs: 20_000, messageCount: 0 },
-      ...{ llmCallCount: 4, toolCallCount: 3, successRate: 71.4 },
+      totalTokens: 3400,
+      estimatedCostUsd: 0.75,
+      avgLatencyMs: 20_000,
+      messageCount: 0,
+      llmCallCount: 4,
+      toolCallCount: 3,
+      successRate: 71.4,
     },
     tokens: {
-      ...{ totalInputTokens: 3000, totalOutputTokens: 400, totalCachedInputTokens: 500 },
+      totalInputTokens: 3000,
+      totalOutputTokens: 400,
+      totalCachedInputTokens: 500,
       avgInputTokensPerCall: 750,
     },
     latency: {
-      ...{ minModelLatencyMs: 10_000, p50ModelLatencyMs: 20_000, p95ModelLatencyMs: 30_000 },
-      ...{ avgTraceDurationMs: 60_000, timeInModelGeneration: 33, timeInToolExecution: 0, timeInOther: 67 },
+      minModelLatencyMs: 10_000,
+      p50ModelLatencyMs: 20_000,
+      p95ModelLatencyMs: 30_000,
+      avgTraceDurationMs: 60_000,
+      timeInModelGeneration: 33,
+      timeInToolExecution: 0,
+      timeInOther: 67,
     },
     models: {
-      ...{ currentModel: "gpt-5.5", primaryProvider: "openai", modelSwitchCount: 2 },
+      currentModel: "gpt-5.5",
+      primaryProvider: "openai",
+      modelSwitchCount: 2,
       modelBreakdown: [
         { model: "gpt-5.5", callCount: 2, avgLatencyMs: 15_000, estimatedCostUsd: 0.0248 },
         { model: "qwen", callCount: 1, estimatedCostUsd: 0 },
@@ -52,7 +68,8 @@ it("tells what a conversation took, and which models and tools it used", async (
       ],
     },
     tools: {
-      ...{ totalToolCalls: 3, uniqueToolsUsed: 2 },
+      totalToolCalls: 3,
+      uniqueToolsUsed: 2,
       toolCalls: [
         { toolId: "search", callCount: 2, avgDurationMs: 10, successRate: 100 },
         { toolId: "open", callCount: 1 },

@@ -78,7 +78,9 @@ export class ThreadMetricsService {
       threadTitle: queryThreadTitle(db, threadId),
       lastUpdated: Date.now(),
       quickStats: buildQuickStats({
-        ...{ steps: aggregates, runs, latencies },
+        steps: aggregates,
+        runs,
+        latencies,
         messageCount: queryMessageCount(db, threadId),
         toolCallCount: queryToolCallCount(tools),
       }),
@@ -94,7 +96,10 @@ export class ThreadMetricsService {
 
 function describeNothing(threadId: string): ThreadDashboard {
   return {
-    ...{ threadId, threadTitle: "", lastUpdated: Date.now(), quickStats: { ...EMPTY_QUICK_STATS } },
+    threadId,
+    threadTitle: "",
+    lastUpdated: Date.now(),
+    quickStats: { ...EMPTY_QUICK_STATS },
     tokens: buildTokenMetrics(threadId, queryStepAggregates([]), 0),
     latency: emptyLatencyMetrics(threadId),
     models: emptyModelUsage(threadId),

@@ -80,13 +80,25 @@ export async function openThreadRecords() {
     const steps = attempts.at(-1)!;
     const totals = { totalSteps: steps.length, totalCost: sumCosts(steps) };
     await journal.createRun({
-      ...{ runId, agentId: "a", threadId: "t", vaultId: "v", outcome, budgetConfig: {}, startedAt },
-      ...{ ...totals, totalSteps: 0, completedAt: startedAt + MINUTE_MS },
+      runId,
+      agentId: "a",
+      threadId: "t",
+      vaultId: "v",
+      outcome,
+      budgetConfig: {},
+      startedAt,
+      ...totals,
+      totalSteps: 0,
+      completedAt: startedAt + MINUTE_MS,
     });
     for (const step of steps) await journal.appendStep(runId, step);
   };
   return {
-    ...{ memory: memory!, receipts: receipts!, events: events!, receiptStore, addRun },
+    memory: memory!,
+    receipts: receipts!,
+    events: events!,
+    receiptStore,
+    addRun,
     paths: {
       memoryDbPath: memory!.raw.name,
       receiptsDbPath: receipts!.raw.name,
@@ -109,17 +121,30 @@ const toStep =
     const [promptTokens, completionTokens, cachedTokens = 0] = call.tokens ?? [0, 0];
     const totalTokens = promptTokens + completionTokens;
     return {
-      ...{ stepNumber: index + 1, timestamp: new Date(startedAt + index * 1000).toISOString(), cost },
+      stepNumber: index + 1,
+      timestamp: new Date(startedAt + index * 1000).toISOString(),
+      cost,
       modelRequest: {
-        ...{ model, provider, messageCount: 1, toolsAvailable: [], systemPromptHash: "" },
+        model,
+        provider,
+        messageCount: 1,
+        toolsAvailable: [],
+        systemPromptHash: "",
       } as AgentStep["modelRequest"],
       modelResponse: {
-        ...{ text: "Basil", toolCalls: [], finishReason: "stop", latencyMs: latencyMs as number },
+        text: "Basil",
+        toolCalls: [],
+        finishReason: "stop",
+        latencyMs: latencyMs as number,
         usage: { promptTokens, completionTokens, totalTokens, cachedTokens },
       },
       approvals: {},
       toolResults: Object.entries(tools).map(([toolName, error]) => ({
-        ...{ toolCallId: `${toolName}-${index}`, toolName, result: "found", error, durationMs: 10 },
+        toolCallId: `${toolName}-${index}`,
+        toolName,
+        result: "found",
+        error,
+        durationMs: 10,
       })),
       commitStatus: call.isRolledBack ? "rolled_back" : "committed",
     };

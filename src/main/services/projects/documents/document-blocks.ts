@@ -24,7 +24,8 @@ export function listBlocks(
     `SELECT _id, source_uid AS sourceUid, content, coalesce(property_text, '') AS markdown, sequence,
        structure_type AS structureType, container, metadata, ctime AS createdTime, mtime AS editedTime
      FROM block WHERE container = ? AND datastore = ? ORDER BY sequence, _id`,
-    ...[rootBlockId, datastoreId],
+    rootBlockId,
+    datastoreId,
   );
   return rows.map((row) => ({ ...row, metadata: parseBlockMetadata(row.metadata) }));
 }
@@ -60,9 +61,19 @@ export function insertBlock(
     `INSERT INTO block (source_uid, content, property_text, sequence, ctime, mtime, datastore, container, root_id,
        annotations_text, annotations_blocks, annotations_marks, metadata, id_path)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, '[]', '[]', ?, ?)`,
-    ...[sourceUid, content, markdown, sequence, now, now, datastoreId, rootBlockId, rootBlockId],
+    sourceUid,
+    content,
+    markdown,
+    sequence,
+    now,
+    now,
+    datastoreId,
+    rootBlockId,
+    rootBlockId,
     // Whatever shows blocks shows their annotated text.
-    ...[content, metadata, JSON.stringify([rootUid, sourceUid])],
+    content,
+    metadata,
+    JSON.stringify([rootUid, sourceUid]),
   );
   return Number(lastInsertRowid);
 }
@@ -92,7 +103,9 @@ export function deleteBlock(
 ): boolean {
   vault.run(
     "DELETE FROM block WHERE datastore = ? AND source_uid = ? AND container = ?",
-    ...[datastoreId, sourceUid, rootBlockId],
+    datastoreId,
+    sourceUid,
+    rootBlockId,
   );
   return !hasBlock(vault, datastoreId, sourceUid);
 }

@@ -39,6 +39,7 @@ function findTopBlock(vault: QueryConnection, datastoreId: number, sourceUid: st
   return vault.get<{ id: number; metadata: string | null }>(
     `SELECT _id AS id, metadata FROM block
      WHERE datastore = ? AND source_uid = ? AND container IS NULL ORDER BY _id LIMIT 1`,
-    ...[datastoreId, sourceUid],
+    datastoreId,
+    sourceUid,
   );
 }

@@ -54,8 +54,13 @@ export function createView(
     `INSERT INTO block (source_uid, content, sequence, ctime, mtime, datastore,
        annotations_text, annotations_blocks, annotations_marks, metadata, id_path)
      VALUES (?, '', ?, ?, ?, ?, '[]', '[]', '[]', ?, ?)`,
-    ...[viewId, sequence, now, now, datastoreId],
-    ...[JSON.stringify({ type: "named_view_root", name }), JSON.stringify([viewId])],
+    viewId,
+    sequence,
+    now,
+    now,
+    datastoreId,
+    JSON.stringify({ type: "named_view_root", name }),
+    JSON.stringify([viewId]),
   );
   vault.run("UPDATE block SET root_id = _id WHERE _id = ?", lastInsertRowid);
   const view = { id: viewId, name, isDefault: false, sequence, createdTime: now, editedTime: now };
@@ -91,7 +96,8 @@ function findNamedView(
   const row = vault.get<ViewRow>(
     `SELECT _id, source_uid AS sourceUid, sequence, ctime, mtime, metadata FROM block
      WHERE datastore = ? AND source_uid = ? ORDER BY _id LIMIT 1`,
-    ...[datastoreId, viewId],
+    datastoreId,
+    viewId,
   );
   if (!row) return { success: false, error: "Document not found" };
   const isNamed = parseRecord(row.metadata)?.type === "named_view_root";

@@ -58,7 +58,13 @@ function updateBlock(
   vault.run(
     `UPDATE block SET content = ?, annotations_text = ?, property_text = ?, sequence = ?, mtime = ?, metadata = ?
      WHERE _id = ?`,
-    ...[content, content, markdown, sequence, now, JSON.stringify(metadata), block._id],
+    content,
+    content,
+    markdown,
+    sequence,
+    now,
+    JSON.stringify(metadata),
+    block._id,
   );
 }
 

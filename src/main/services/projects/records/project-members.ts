@@ -27,7 +27,11 @@ export function insertMember(
   vault.run(
     `INSERT INTO ${findMemberTable(vault)} (project_id, member_type, member_id, added_at, metadata)
      VALUES (?, ?, ?, ?, ?) ON CONFLICT (project_id, member_type, member_id) DO NOTHING`,
-    ...[projectId, memberType, memberId, Date.now(), metadata ? JSON.stringify(metadata) : null],
+    projectId,
+    memberType,
+    memberId,
+    Date.now(),
+    metadata ? JSON.stringify(metadata) : null,
   );
 }
 
@@ -37,7 +41,9 @@ export function deleteMember(
 ): void {
   vault.run(
     `DELETE FROM ${findMemberTable(vault)} WHERE project_id = ? AND member_type = ? AND member_id = ?`,
-    ...[projectId, memberType, memberId],
+    projectId,
+    memberType,
+    memberId,
   );
 }
 

@@ -80,7 +80,12 @@ function toProjectResponse(row: ProjectRow | undefined): ProjectResponse | null 
   if (!row) return null;
   const { _id, guid, name, description, status, datastore_id: datastoreId } = row;
   return {
-    ...{ _id, guid, name, description, status, datastoreId },
+    _id,
+    guid,
+    name,
+    description,
+    status,
+    datastoreId,
     embeddedDatastoreId: datastoreId,
     embeddedDatastoreRole: "project-internal",
     createdTime: row.ctime,

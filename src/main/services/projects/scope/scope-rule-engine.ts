@@ -69,7 +69,9 @@ export class ScopeRuleEngine {
     const known = vault
       .all<{ action: string }>(
         "SELECT action FROM project_scope_rule WHERE project_id = ? AND rule_type = ? AND target_id = ?",
-        ...[projectId, ruleType, targetId],
+        projectId,
+        ruleType,
+        targetId,
       )
       .map((other) => other.action);
     const opposite = action === "include" ? "exclude" : "include";
@@ -81,7 +83,13 @@ export class ScopeRuleEngine {
     const row = vault.get<ScopeRuleRow>(
       `INSERT INTO project_scope_rule (project_id, rule_type, action, target_id, priority, created_at, metadata)
        VALUES (?, ?, ?, ?, ?, ?, ?) RETURNING *`,
-      ...[projectId, ruleType, action, targetId, priority, Date.now(), toStoredMetadata(metadata)],
+      projectId,
+      ruleType,
+      action,
+      targetId,
+      priority,
+      Date.now(),
+      toStoredMetadata(metadata),
     )!;
     return { success: true, rule: toScopeRuleResponse(row) };
   }
@@ -94,7 +102,8 @@ export class ScopeRuleEngine {
   ): Outcome<{ rule: ScopeRuleResponse }> {
     const row = vault.get<ScopeRuleRow>(
       "DELETE FROM project_scope_rule WHERE _id = ? AND project_id = ? RETURNING *",
-      ...[ruleId, projectId],
+      ruleId,
+      projectId,
     );
     return row
       ? { success: true, rule: toScopeRuleResponse(row) }

@@ -71,7 +71,16 @@ export async function startProjects() {
   };
   const service = subsystem.getService();
   return {
-    ...{ actions, agents, ask, eventBus, events, forgottenAgents, service, subsystem, threads, vault },
+    actions,
+    agents,
+    ask,
+    eventBus,
+    events,
+    forgottenAgents,
+    service,
+    subsystem,
+    threads,
+    vault,
     agentStorage: new AgentStorage(api),
     /** Answers its id. */
     async addProject(name = "Garden") {

@@ -17,7 +17,12 @@ function row(path: string, datastore = 1): ClusterRow {
   const uids = path.split("/");
   const uid = uids.at(-1)!;
   return {
-    ...{ _id: 1, source_uid: uid, datastore, container: null, root_id: null, content: `The ${uid}` },
+    _id: 1,
+    source_uid: uid,
+    datastore,
+    container: null,
+    root_id: null,
+    content: `The ${uid}`,
     id_path: JSON.stringify(uids.slice(0, -1)),
     is_boundary: 1,
     structure_type: "sequence",
@@ -40,7 +45,8 @@ function group(
     scores: new Map(rows.map(({ _id }) => [_id, 1 / _id])),
     loadAncestors: (wanted) =>
       vault.filter(({ datastore, source_uid: uid }) => wanted.get(datastore)?.has(uid)),
-    ...{ failureMessage: "Lost", logger },
+    failureMessage: "Lost",
+    logger,
   });
   const list = (clusters: typeof pass.clusters) =>
     clusters.map(({ anchorTitle, descendantSourceUids: uids }) => `${anchorTitle}: ${uids.join(", ")}`);
@@ -74,7 +80,9 @@ describe("groups of hits", () => {
   ])("are offered, but not made, for %s", (_, paths, expected) => {
     const { clusters, permissive, ambiguousMiddle } = group(paths.map((path) => row(path)));
     expect({ clusters, permissive, ambiguousMiddle }).toEqual({
-      ...{ clusters: [], permissive: [expected], ambiguousMiddle: true },
+      clusters: [],
+      permissive: [expected],
+      ambiguousMiddle: true,
     });
   });
 

@@ -36,7 +36,10 @@ export const ANCESTOR_PRELOAD_FAILED = "ancestor-preload-failed";
 export const ANCESTOR_PRELOAD_PARTIAL = "ancestor-preload-partial";
 
 const NO_CLUSTERS: ClusterPassResult = {
-  ...{ clusters: [], permissiveClusters: [], ambiguousMiddle: false, limitations: [] },
+  clusters: [],
+  permissiveClusters: [],
+  ambiguousMiddle: false,
+  limitations: [],
 };
 
 /** Finds the groups among the results of a search. The results themselves stay as they are. */
@@ -107,7 +110,10 @@ function toClusterIndexEntry(cluster: ClusterItem, titles: ReadonlyMap<string, s
     anchorSourceUid: anchor.source_uid,
     anchorTitle: clusterAnchorTitle(titles.get(keyOf(anchor)) ?? anchor.content),
     descendantSourceUids: descendants.map(({ source_uid: uid }) => uid),
-    ...{ anchorSelection, anchorMatched, densitySignal, anchorMatchSignal },
+    anchorSelection,
+    anchorMatched,
+    densitySignal,
+    anchorMatchSignal,
   };
 }
 

@@ -92,7 +92,9 @@ function describeOutcome(search: SearchOutcome): z.input<typeof SearchClusterDet
   const tells = (signal: "anchorMatchSignal" | "densitySignal") =>
     isClustered ? clusters.some((cluster) => cluster[signal]) : ambiguousMiddle;
   return {
-    ...{ vaultId, surface, primitive },
+    vaultId,
+    surface,
+    primitive,
     ...(groupBy !== undefined && { groupBy: groupBy as z.input<typeof SearchClusterGroupBySchema> }),
     ...(actionInvocationId !== undefined && { actionInvocationId }),
     query: { hash: hashSearchQuery(search.query) },

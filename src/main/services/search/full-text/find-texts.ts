@@ -57,7 +57,8 @@ export function findTexts(
   };
   const answer = (tree: SearchTree) => ({
     ...explainFailure("search", () => find(tree)),
-    ...{ terms: wantedTermsOf(tree), normalizations },
+    terms: wantedTermsOf(tree),
+    normalizations,
   });
   const found = answer(typed);
   const isAnswer = !search.isForPeople || (found.totalCount > 0 && areWords(db, typed));

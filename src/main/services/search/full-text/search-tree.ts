@@ -60,7 +60,8 @@ export function replaceTerms(tree: SearchTree, replace: (term: SearchTerm) => Se
       return replace(tree);
     case "without":
       return {
-        ...{ kind: "without", wanted: replaceTerms(tree.wanted, replace) },
+        kind: "without",
+        wanted: replaceTerms(tree.wanted, replace),
         unwanted: replaceTerms(tree.unwanted, replace),
       };
     default:

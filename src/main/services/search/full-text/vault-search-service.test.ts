@@ -31,7 +31,9 @@ async function startService() {
   onTestFinished(() => threads.shutdown());
   const user = userContext(FIRST, LOST, SECOND);
   const service = new VaultSearchService({
-    ...{ dbInfra, threads, contextService: { getActiveUserContext: async () => user } },
+    dbInfra,
+    threads,
+    contextService: { getActiveUserContext: async () => user },
   });
   return { blocks, service };
 }
@@ -72,7 +74,8 @@ it("asks nothing for a blank search, and nothing more once it is cancelled", asy
   const abortSignal = AbortSignal.abort();
   expect(await service.search({ query: " ", abortSignal })).toMatchObject({ results: [], totalResults: 0 });
   await expect(service.search({ query: "harbour", abortSignal })).rejects.toMatchObject({
-    ...{ name: "AbortError", message: "Vault search aborted" },
+    name: "AbortError",
+    message: "Vault search aborted",
   });
 });
 
@@ -80,7 +83,9 @@ it("narrows what it found", async () => {
   const { blocks, service } = await startService();
   const request = { vaultId: FIRST, blockIds: blocks.get(FIRST)!, filters: { contentContains: "HARBOUR 2" } };
   expect(await service.refineSearch(request, [FIRST])).toMatchObject({
-    ...{ totalMatches: 1, excludedCount: 2, appliedFilters: ['contains="HARBOUR 2"'] },
+    totalMatches: 1,
+    excludedCount: 2,
+    appliedFilters: ['contains="HARBOUR 2"'],
   });
   const nothing = { totalInput: 3, totalMatches: 0, excludedCount: 0 };
   expect(await service.refineSearch(request, [SECOND])).toMatchObject(nothing);

@@ -133,8 +133,12 @@ export class VaultSearchService {
     const { query, datastoreIds, projectId, surface, abortSignal } = request;
     try {
       const search = {
-        ...{ query, ...page, datastoreIds, projectId },
-        ...{ after: readTime(request.after), before: readTime(request.before) },
+        query,
+        ...page,
+        datastoreIds,
+        projectId,
+        after: readTime(request.after),
+        before: readTime(request.before),
         reader: readingScopeOf({ ctx: context, surface }, vaultId),
       };
       const options = { signal: abortSignal };

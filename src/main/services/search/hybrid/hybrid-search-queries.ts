@@ -101,7 +101,10 @@ export const HYBRID_SEARCH_QUERIES = {
 function findWordHits(db: QueryConnection, { query, limit, filters = {}, reader }: WordSearch): WordAnswer {
   const inDeletion = [...findHiddenDatastores(db.raw, reader)];
   const search = {
-    ...{ query, scope: toScope(db, filters), isByDatastore: !filters.timeRange, inDeletion },
+    query,
+    scope: toScope(db, filters),
+    isByDatastore: !filters.timeRange,
+    inDeletion,
     isForPeople: !reader.isForAi,
   };
   const { ranked, normalizations } = findTexts(db, search, [], { limit, offset: 0 });

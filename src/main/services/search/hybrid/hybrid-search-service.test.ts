@@ -32,8 +32,17 @@ async function openVault() {
   const addDatastore = (values: object = {}) => addRow(vault, "datastore", { datasource, ...values });
   const addBlock = (datastore: number, source_uid: string, content: string, more: object = {}) =>
     addRow(vault, "block", {
-      ...{ datastore, source_uid, content, id_path: "[]", container: null, root_id: null, metadata: "{}" },
-      ...{ annotations_text: "", annotations_blocks: "[]", annotations_marks: "[]", ...more },
+      datastore,
+      source_uid,
+      content,
+      id_path: "[]",
+      container: null,
+      root_id: null,
+      metadata: "{}",
+      annotations_text: "",
+      annotations_blocks: "[]",
+      annotations_marks: "[]",
+      ...more,
     });
   const notes = addDatastore();
   const below = { id_path: '["bread"]' };
@@ -56,8 +65,13 @@ async function openVault() {
   const embedQuery = vi.fn(async () => ({ embedding: [1], modelKey: "openai:small", dimensions: 1 }));
   const publishClusterEvent = vi.fn();
   const service = new HybridSearchService({
-    ...{ dbInfra, vectorInfra, readers, publishClusterEvent },
-    ...{ queryEmbeddingService: { embedQuery }, workerPool: { runTask: vi.fn() }, patienceMs: 500 },
+    dbInfra,
+    vectorInfra,
+    readers,
+    publishClusterEvent,
+    queryEmbeddingService: { embedQuery },
+    workerPool: { runTask: vi.fn() },
+    patienceMs: 500,
   });
   const search = async (
     query: string,
@@ -77,22 +91,20 @@ it("joins what is found by word and by meaning, and groups it", async () => {
   const { uids, meta } = await search("bread");
   expect(uids).toEqual(["dough", "bread", "oven"]);
   expect(meta).toMatchObject({
-    ...{
-      totalResults: 3,
-      ftsResultCount: 2,
-      vectorResultCount: 3,
-      candidatePool: 4,
-      modelKey: "openai:small",
-    },
+    totalResults: 3,
+    ftsResultCount: 2,
+    vectorResultCount: 3,
+    candidatePool: 4,
+    modelKey: "openai:small",
     clusters: [
-      {
-        ...{ anchorSourceUid: "bread", anchorTitle: "About bread", descendantSourceUids: ["dough", "oven"] },
-      },
+      { anchorSourceUid: "bread", anchorTitle: "About bread", descendantSourceUids: ["dough", "oven"] },
     ],
   });
   expect(meta).not.toHaveProperty("limitations");
   expect(publishClusterEvent).toHaveBeenCalledExactlyOnceWith({
-    ...{ vaultId: VAULT, surface: "search-modal", primitive: "hybrid" },
+    vaultId: VAULT,
+    surface: "search-modal",
+    primitive: "hybrid",
     query: { hash: hashSearchQuery("bread") },
     clustering: expect.objectContaining({ outcome: "clustered", clusterCount: 1, flatBlockCount: 3 }),
     result: { totalCount: 3 },
@@ -122,7 +134,8 @@ it("does not wait for ever for a service that never answers", async () => {
   const { embedQuery, search } = await openVault();
   embedQuery.mockReturnValue(new Promise(() => {}));
   expect(await search("noon")).toMatchObject({
-    ...{ uids: ["train"], meta: { limitations: ["semantic-search-unavailable"] } },
+    uids: ["train"],
+    meta: { limitations: ["semantic-search-unavailable"] },
   });
 });
 

@@ -93,7 +93,9 @@ export class HybridSearchService implements HybridSearch {
     const candidates = mergeWithRrf(
       byWord.map((hit, index) => ({ id: keyOf(hit), rank: index + 1, originalScore: hit.rank })),
       byMeaning.results.map(({ hit, score }, index) => ({
-        ...{ id: keyOf(hit), rank: index + 1, originalScore: score },
+        id: keyOf(hit),
+        rank: index + 1,
+        originalScore: score,
       })),
       { limit: depth, ftsWeight: 1 - semanticWeight, vectorWeight: semanticWeight },
     );
@@ -175,9 +177,15 @@ export class HybridSearchService implements HybridSearch {
     if (!publishClusterEvent) return;
     const { clusters = [], ambiguousMiddle = false, limitations = [] } = meta;
     const search = {
-      ...{ vaultId, query, clusters, ambiguousMiddle, limitations, resultCount: data.length },
+      vaultId,
+      query,
+      clusters,
+      ambiguousMiddle,
+      limitations,
+      resultCount: data.length,
       ...({ surface: "search-modal", primitive: "hybrid" } as const),
-      ...{ hasClustered: clusterPass !== undefined, latencyMs: clusteringMs },
+      hasClustered: clusterPass !== undefined,
+      latencyMs: clusteringMs,
     };
     publishSearchOutcome(search, publishClusterEvent, this.#logger);
   }
@@ -223,7 +231,8 @@ export class HybridSearchService implements HybridSearch {
       datastoreIds && (await this.#read(context, vaultId, "datastoreGuids", datastoreIds));
     return (nResults) =>
       queryVectorsViaWorker(services, vaultId, collectionName, {
-        ...{ embedding, nResults },
+        embedding,
+        nResults,
         ...(datastoreGuids && { datastoreIds: datastoreGuids }),
       });
   }
@@ -235,7 +244,8 @@ export class HybridSearchService implements HybridSearch {
     filters: HybridSearchFilters,
   ): Promise<readonly FoundVector[]> {
     const found = nearest.map(({ metadata: { blockId, datastoreId } }) => ({
-      ...{ sourceUid: blockId, datastoreGuid: datastoreId },
+      sourceUid: blockId,
+      datastoreGuid: datastoreId,
     }));
     const reader = readingScopeOf({ ctx: context }, vaultId);
     const hits = await this.#read(context, vaultId, "meaningHits", { found, filters, reader });
@@ -256,9 +266,13 @@ export class HybridSearchService implements HybridSearch {
     const blockIds = new Map(hits.map((hit) => [keyOf(hit), hit._id]));
     return this.#read(context, vaultId, "joinedResults", {
       candidates: candidates.map(({ id, rrfScore, vectorScore, matchSource }) => ({
-        ...{ rrfScore, vectorScore, matchSource, blockId: blockIds.get(id) },
+        rrfScore,
+        vectorScore,
+        matchSource,
+        blockId: blockIds.get(id),
       })),
-      ...{ limit, isClustered },
+      limit,
+      isClustered,
     });
   }
 

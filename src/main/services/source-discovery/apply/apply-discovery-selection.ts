@@ -86,7 +86,11 @@ export function toImportInput(
   target?: DatastoreName,
 ): ImportInput {
   return {
-    ...{ vaultId, datasourceName, datastoreName, datastoreDescription: "", importType: "manual" },
+    vaultId,
+    datasourceName,
+    datastoreName,
+    datastoreDescription: "",
+    importType: "manual",
     source: { type: "file", path, name: basename(path), size },
     ...(target && { datastoreId: target.guid }),
   };

@@ -18,7 +18,9 @@ export async function handleFindingImportTerminal(
       return;
     }
     await context.ledger.finalizeImportedProvenance(context.vaultId, {
-      ...{ sourcePath, datasource, datastoreGuid },
+      sourcePath,
+      datasource,
+      datastoreGuid,
       ...(contentSha256 !== null && { contentSha256 }),
       importedSha256: contentSha256 ?? "",
       importedAtMs: context.now(),
@@ -26,7 +28,9 @@ export async function handleFindingImportTerminal(
     await markFindingApplyStatus(context, findingId, "done");
   } catch (error) {
     context.logger.error("Source discovery: apply terminal handling failed", {
-      ...{ scanId: context.scanId, findingId, error: messageOf(error) },
+      scanId: context.scanId,
+      findingId,
+      error: messageOf(error),
     });
   }
 }

@@ -25,8 +25,12 @@ export async function updateFoundFile(
     if (!success) return;
     try {
       await ledger.finalizeImportedProvenance(vaultId, {
-        ...{ sourcePath, datasource, contentSha256, datastoreGuid: target.guid },
-        ...{ importedSha256: contentSha256, importedAtMs: context.now() },
+        sourcePath,
+        datasource,
+        contentSha256,
+        datastoreGuid: target.guid,
+        importedSha256: contentSha256,
+        importedAtMs: context.now(),
       });
     } catch (error) {
       const details = { importId, error: messageOf(error) };

@@ -37,8 +37,11 @@ export async function examineCandidateFile({
   const { datasource, confidence } = detected;
   const resolution = await run.resolve({ sourcePath, contentSha256, datasource, confidence });
   const seen = {
-    ...{ source_path: sourcePath, datasource, content_sha256: contentSha256 },
-    ...{ size_bytes: size, mtime_ms: mtimeMs },
+    source_path: sourcePath,
+    datasource,
+    content_sha256: contentSha256,
+    size_bytes: size,
+    mtime_ms: mtimeMs,
   };
   await run.ledger.upsertFinding(vaultId, {
     ...seen,
@@ -52,7 +55,9 @@ export async function examineCandidateFile({
   const now = Date.now();
   await run.ledger.upsertProvenance(vaultId, {
     ...seen,
-    ...{ detection_confidence: confidence, first_seen_ms: now, last_seen_ms: now },
+    detection_confidence: confidence,
+    first_seen_ms: now,
+    last_seen_ms: now,
   });
   const { state } = resolution;
   run.emit(FINDING_ADDED_EVENT, { scanId, sourcePath, datasource, state, confidence: resolution.confidence });

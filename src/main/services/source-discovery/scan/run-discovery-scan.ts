@@ -11,9 +11,13 @@ const DEFAULT_PROGRESS_EVERY = 50;
 
 /** Where programs keep what is theirs, and where developers keep what others wrote. */
 const DISCOVERY_EXCLUDES: readonly string[] = [
-  ...["AppData", "Application Data", "site-packages"],
-  ...["Library/Application Support/**", "Library/Caches/**"],
-  ...["Library/Containers/**", "Library/Group Containers/**"],
+  "AppData",
+  "Application Data",
+  "site-packages",
+  "Library/Application Support/**",
+  "Library/Caches/**",
+  "Library/Containers/**",
+  "Library/Group Containers/**",
 ];
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.source-discovery");
@@ -40,9 +44,13 @@ export async function runDiscoveryScan(run: DiscoveryScanRun): Promise<Discovery
   };
   const tellProgress = () => run.ledger.updateScanProgress(vaultId, scanId, { scannedCount, foundCount });
   const walkOptions = {
-    ...{ maxDepth, userExcludes: [...DISCOVERY_EXCLUDES, ...excludes], onWarning },
+    maxDepth,
+    userExcludes: [...DISCOVERY_EXCLUDES, ...excludes],
+    onWarning,
     // Only what an importer may read is worth a look inside.
-    ...{ hashSizeThresholdBytes: null, skipHeadBytes: true, onlyExtensions: CANDIDATE_EXTENSIONS },
+    hashSizeThresholdBytes: null,
+    skipHeadBytes: true,
+    onlyExtensions: CANDIDATE_EXTENSIONS,
     followRootLink: true,
   };
 
@@ -69,7 +77,10 @@ export async function runDiscoveryScan(run: DiscoveryScanRun): Promise<Discovery
   await tellProgress();
   const { cancelled } = cancelToken;
   return {
-    ...{ scannedCount, foundCount, cancelled, permissionDeniedCount },
+    scannedCount,
+    foundCount,
+    cancelled,
+    permissionDeniedCount,
     ...(cappedAt !== undefined && { cappedAt }),
   };
 }

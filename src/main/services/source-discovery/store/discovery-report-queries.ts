@@ -60,5 +60,6 @@ export const readFindings = (
 ): ReportedFinding[] =>
   vault.all(
     `${REPORTED} WHERE scan_id = ? AND finding._id IN (SELECT value FROM json_each(?)) ORDER BY finding._id`,
-    ...[scanId, JSON.stringify(ids)],
+    scanId,
+    JSON.stringify(ids),
   );

@@ -70,7 +70,11 @@ export class SourceDiscoveryStore {
     await this.#run(
       vaultId,
       "UPDATE discovery_scan SET status = ?, scanned_count = ?, found_count = ?, ended_ms = ? WHERE _id = ?",
-      ...[status, scannedCount, foundCount, Date.now(), scanId],
+      status,
+      scannedCount,
+      foundCount,
+      Date.now(),
+      scanId,
     );
   }
 
@@ -113,8 +117,13 @@ export class SourceDiscoveryStore {
 
   async finalizeImportedProvenance(vaultId: string, source: ImportedSource): Promise<void> {
     const row = {
-      ...{ datasource: "", sizeBytes: 0, mtimeMs: 0, detectionConfidence: "possible", now: Date.now() },
-      ...{ contentSha256: source.importedSha256, ...source },
+      datasource: "",
+      sizeBytes: 0,
+      mtimeMs: 0,
+      detectionConfidence: "possible",
+      now: Date.now(),
+      contentSha256: source.importedSha256,
+      ...source,
     };
     await this.#run(
       vaultId,
@@ -207,7 +216,10 @@ export class SourceDiscoveryStore {
       vaultId,
       `UPDATE discovery_finding
        SET target_datastore_guid = ?, target_datastore_name = ?, state = ifnull(?, state) WHERE _id = ?`,
-      ...[target.guid, target.name, target.state ?? null, findingId],
+      target.guid,
+      target.name,
+      target.state ?? null,
+      findingId,
     );
   }
 
@@ -221,7 +233,10 @@ export class SourceDiscoveryStore {
       vaultId,
       `UPDATE discovery_finding
        SET apply_status = ?, apply_import_id = ifnull(?, apply_import_id), error = ifnull(?, error) WHERE _id = ?`,
-      ...[status, applyImportId ?? null, error ?? null, findingId],
+      status,
+      applyImportId ?? null,
+      error ?? null,
+      findingId,
     );
   }
 

@@ -47,7 +47,8 @@ export async function startSourceDiscovery() {
   const running = new Set<string>();
   const refusals: string[] = [];
   const parts = {
-    ...{ contextService, dbInfra },
+    contextService,
+    dbInfra,
     datastores: new DatastoreService({ contextService, dbInfra, logger } as never),
     imports: {
       handleGetStatus: ({ importId }: { readonly importId: string }) =>
@@ -79,7 +80,13 @@ export async function startSourceDiscovery() {
   }
 
   return {
-    ...{ ask, eventBus, folder, refusals, running, started, vault },
+    ask,
+    eventBus,
+    folder,
+    refusals,
+    running,
+    started,
+    vault,
     write(name: string, content: string) {
       const path = join(folder, name);
       mkdirSync(dirname(path), { recursive: true });

@@ -39,7 +39,10 @@ function toItem(
   selectorIndexes: number[],
 ): SourceInventoryItem {
   return {
-    ...{ sourceId, selectorIndexes, kind, status },
+    sourceId,
+    selectorIndexes,
+    kind,
+    status,
     ...(blockId !== undefined && { blockId }),
     ...(sourceUid !== undefined && { sourceUid }),
     ...(datastoreId !== undefined && { datastoreId }),
@@ -49,8 +52,13 @@ function toItem(
 
 function accountFor(inventory: readonly SourceInventoryItem[], selected: number): SourceAccounting {
   const accounting = {
-    ...{ selected, deduped: inventory.length },
-    ...{ included: 0, denied: 0, missing: 0, disabled: 0, tombstoned: 0 },
+    selected,
+    deduped: inventory.length,
+    included: 0,
+    denied: 0,
+    missing: 0,
+    disabled: 0,
+    tombstoned: 0,
   };
   for (const { status } of inventory) accounting[status]++;
   return accounting;

@@ -13,7 +13,8 @@ export function listLeftOutSources(
   return [...withheld, ...findSourcesWithoutRoom(inventory, textCount)]
     .slice(0, LONGEST_LIST)
     .map(({ sourceId, blockId, sourceUid, datastoreId, reason = NO_ROOM }) => ({
-      ...{ sourceId, reason },
+      sourceId,
+      reason,
       ...(blockId !== undefined && { blockId }),
       ...(sourceUid !== undefined && { sourceUid }),
       ...(datastoreId !== undefined && { datastoreId }),

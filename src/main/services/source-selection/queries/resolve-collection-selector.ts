@@ -25,8 +25,11 @@ export function resolveCollectionSelector(
     entries: [
       ...projectionSources.map(
         ({ blockId }, index): SourceEntry => ({
-          ...{ sourceId: `block:${blockId}`, kind, status: "included" },
-          ...{ blockId: Number(blockId), datastoreId: Number(owners[index]!.datastoreId) },
+          sourceId: `block:${blockId}`,
+          kind,
+          status: "included",
+          blockId: Number(blockId),
+          datastoreId: Number(owners[index]!.datastoreId),
         }),
       ),
       ...(includeTombstones ? tombstones.map((item) => toLostEntry("tombstoned", item)) : []),

@@ -114,7 +114,13 @@ it("takes a source once, however often it was picked, and denies what the reader
   const { sourceInventory, sourceAccounting, incompleteCollections } = resolve(selectors);
   expect(sourceInventory.find(({ blockId }) => blockId === 4)).toMatchObject({ selectorIndexes: [0, 1] });
   expect(sourceAccounting).toEqual({
-    ...{ selected: 5, deduped: 4, included: 3, denied: 0, missing: 0, disabled: 0, tombstoned: 1 },
+    selected: 5,
+    deduped: 4,
+    included: 3,
+    denied: 0,
+    missing: 0,
+    disabled: 0,
+    tombstoned: 1,
   });
   expect(incompleteCollections).toMatchObject([{ tombstones: [{ blockSourceUid: "x" }] }]);
 
@@ -151,12 +157,15 @@ it("reads text files that an import has left in their place, and tells which it 
     return addBlock(relativePath, { content, metadata: JSON.stringify(metadata), datastore: MAILS });
   });
   const { projectionSources, warnings } = resolveSelection(vault, {
-    ...{ vaultId: "vault-1a", selectors: [{ type: "block-roots", blockIds }], reader: READS_EVERYTHING },
+    vaultId: "vault-1a",
+    selectors: [{ type: "block-roots", blockIds }],
+    reader: READS_EVERYTHING,
     texts: { maxSources: 10, maxCharsPerSource: 15 },
   });
   expect(projectionSources.map(({ content }) => content)).toEqual([
     "sum.py\n\ndef f():",
-    ...["sea.png", "lost.txt"],
+    "sea.png",
+    "lost.txt",
   ]);
   expect(warnings).toMatchObject([{ code: "file-not-read", sourceId: `block:${blockIds[2]}` }]);
 });

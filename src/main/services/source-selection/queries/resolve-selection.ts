@@ -36,7 +36,9 @@ export function resolveSelection(
   const read = texts ? readSelectedTexts(vault, blockIds, texts) : { texts: [], warnings: [] };
   const { texts: projectionSources } = read;
   return {
-    ...{ inventoryJson: JSON.stringify(sourceInventory), sourceAccounting, projectionSources },
+    inventoryJson: JSON.stringify(sourceInventory),
+    sourceAccounting,
+    projectionSources,
     leftOut: listLeftOutSources(sourceInventory, texts ? projectionSources.length : included.length),
     warnings: [...answers.flatMap(({ warning }) => warning ?? []), ...read.warnings],
     incompleteCollections: answers.flatMap(({ incompleteCollection }) => incompleteCollection ?? []),

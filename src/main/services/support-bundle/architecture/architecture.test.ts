@@ -21,14 +21,16 @@ it("asks Windows, or else its environment", async () => {
       runWindowsArchitectureProbe: async () => answer,
     }),
   ).toMatchObject({
-    ...{ arch: "arm64", isEmulated: true },
+    arch: "arm64",
+    isEmulated: true,
     windows: { processArchitecture: "X64", probeSource: "powershell-runtime-information" },
   });
   const silence = { ok: false, stdout: "", summary: "timeout after 5ms" };
   const runWindowsArchitectureProbe = async () => silence;
   const env = { PROCESSOR_ARCHITEW6432: "AMD64", PROCESSOR_ARCHITECTURE: "x86" };
   expect(await collectRuntimeArchitecture({ ...windows, env, runWindowsArchitectureProbe })).toMatchObject({
-    ...{ arch: "x64", isEmulated: false },
+    arch: "x64",
+    isEmulated: false,
     windows: { probeSource: "environment", probeSummary: "timeout after 5ms" },
   });
   const unknown = await collectRuntimeArchitecture({ ...windows, env: {}, runWindowsArchitectureProbe });
@@ -49,6 +51,7 @@ it.each([
 
 it("tells that another program can't be started", async () => {
   expect(await runProbeProcess("/no/such/program", [], 1000)).toMatchObject({
-    ...{ ok: false, summary: expect.stringMatching(/^spawn error: .*ENOENT/) },
+    ok: false,
+    summary: expect.stringMatching(/^spawn error: .*ENOENT/),
   });
 });

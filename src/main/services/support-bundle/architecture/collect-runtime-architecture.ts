@@ -59,12 +59,15 @@ export async function collectRuntimeArchitecture({
     .find(Boolean);
   return {
     arch: nativeArch ?? processArch,
-    ...{ processArch, nativeArch, osMachine },
+    processArch,
+    nativeArch,
+    osMachine,
     isEmulated: nativeArch === undefined ? undefined : nativeArch !== processArch,
     windows: {
       processorArchitecture: PROCESSOR_ARCHITECTURE,
       processorArchitew6432: PROCESSOR_ARCHITEW6432,
-      ...{ osArchitecture, processArchitecture },
+      osArchitecture,
+      processArchitecture,
       probeSource: osArchitecture ? "powershell-runtime-information" : "environment",
       probeSummary: summary,
     },

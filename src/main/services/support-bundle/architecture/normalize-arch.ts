@@ -1,8 +1,14 @@
 const ARCHITECTURES: Readonly<Record<string, string>> = {
-  ...{ arm64: "arm64", aarch64: "arm64" },
-  ...{ x64: "x64", amd64: "x64", x8664: "x64" },
-  ...{ ia32: "ia32", x86: "ia32", i386: "ia32" },
-  ...{ arm: "arm", arm32: "arm" },
+  arm64: "arm64",
+  aarch64: "arm64",
+  x64: "x64",
+  amd64: "x64",
+  x8664: "x64",
+  ia32: "ia32",
+  x86: "ia32",
+  i386: "ia32",
+  arm: "arm",
+  arm32: "arm",
 };
 
 /** The usual name of an architecture. Unknown ones stay as they are. */

@@ -50,7 +50,9 @@ function describeOperation({ correlation, type, status, summary, ...row }: Opera
   const data = parseRecord(row.data) ?? {};
   const datastore = isRecord(data.datastore) ? data.datastore : {};
   return {
-    ...{ correlation, type, status },
+    correlation,
+    type,
+    status,
     // All that one of the inbox says is what its file is called.
     summary: type.startsWith("inbox.") ? null : summary && hideQuotedNames(redactDiagnosticString(summary)),
     startedAt: row.started_at,

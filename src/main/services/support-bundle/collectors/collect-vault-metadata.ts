@@ -15,7 +15,10 @@ export async function collectVaultMetadata(vault: VaultDiagnosticContext) {
   const { id, name, dbPath, dataPath, createdAt, updatedAt, lastAccessedAt } = vault;
   return {
     vaultId: id,
-    ...{ name, createdAt, updatedAt, lastAccessedAt },
+    name,
+    createdAt,
+    updatedAt,
+    lastAccessedAt,
     databasePath: redactDiagnosticString(dbPath),
     dataPath: redactDiagnosticString(dataPath),
     databaseSizeBytes: await stat(dbPath).then(

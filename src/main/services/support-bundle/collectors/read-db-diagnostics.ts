@@ -30,8 +30,18 @@ const MAX_CHECKED_BYTES = 512 * BYTES_PER_MEBIBYTE;
 const MAX_REPORTED_PROBLEMS = 10;
 
 const COUNTED_TABLES = [
-  ...["datasource", "datastore", "block", "event", "event_import", "event_update", "event_delete"],
-  ...["tag", "project", "vault_collection", "inbox_candidate", "schedule"],
+  "datasource",
+  "datastore",
+  "block",
+  "event",
+  "event_import",
+  "event_update",
+  "event_delete",
+  "tag",
+  "project",
+  "vault_collection",
+  "inbox_candidate",
+  "schedule",
 ] as const;
 
 const DATASTORES = `

@@ -13,7 +13,12 @@ export async function describeSystem() {
     app: { version, isPackaged },
     system: {
       platform: process.platform,
-      ...{ arch, processArch, nativeArch, osMachine, isEmulated, windows },
+      arch,
+      processArch,
+      nativeArch,
+      osMachine,
+      isEmulated,
+      windows,
       osRelease: release(),
       osType: type(),
     },

@@ -35,10 +35,7 @@ function describeBundle({ logFiles }: CollectedBundle, filesIncluded: readonly s
     filesIncluded,
     logsTailed: logFiles
       .filter(({ name, wasTailed }) => wasTailed && filesIncluded.includes(`logs/${name}`))
-      .map(({ name, originalSizeBytes }) => ({
-        ...{ name, originalSizeBytes },
-        includedBytes: MAX_LOG_FILE_BYTES,
-      })),
+      .map(({ name, originalSizeBytes }) => ({ name, originalSizeBytes, includedBytes: MAX_LOG_FILE_BYTES })),
     logRetentionDays: LOG_RETENTION_DAYS,
   };
 }

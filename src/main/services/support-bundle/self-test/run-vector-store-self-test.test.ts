@@ -43,7 +43,9 @@ it("outlives a native library that ends its process", async () => {
 it("reports a module that can't be loaded", async () => {
   const loadModule = () => Promise.reject(new Error("invalid ELF header"));
   expect(await selfTest({ loadModule })).toMatchObject({
-    ...{ ok: false, summary: "failed: load", lancedb: { loaded: false } },
+    ok: false,
+    summary: "failed: load",
+    lancedb: { loaded: false },
     steps: [{ step: "load", ok: false, error: "invalid ELF header" }],
   });
 });

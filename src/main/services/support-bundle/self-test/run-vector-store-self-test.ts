@@ -46,7 +46,13 @@ export async function runVectorStoreSelfTest({
   const summary = ok ? `all ${steps.length} steps passed` : `failed: ${failed.join(", ")}`;
   const { arch, processArch, nativeArch, isEmulated } = env;
   logger.info("LanceDB self-test finished", {
-    ...{ ok, runId, summary, arch, processArch, nativeArch, isEmulated },
+    ok,
+    runId,
+    summary,
+    arch,
+    processArch,
+    nativeArch,
+    isEmulated,
   });
   return { ok, summary, ranAt: new Date().toISOString(), runId, env, lancedb, steps };
 }

@@ -8,8 +8,10 @@ const TIMEOUT_MS = 15_000;
 export async function tryInProcess(folder: string): Promise<DatabaseTrial> {
   const startedAt = Date.now();
   const child = fork(locateWorkerScript("vector-self-test-process.ts"), [folder], {
-    ...{ execArgv: [], stdio: ["ignore", "ignore", "ignore", "ipc"] },
-    ...{ timeout: TIMEOUT_MS, killSignal: "SIGKILL" },
+    execArgv: [],
+    stdio: ["ignore", "ignore", "ignore", "ipc"],
+    timeout: TIMEOUT_MS,
+    killSignal: "SIGKILL",
   });
   const { promise, resolve } = Promise.withResolvers<DatabaseTrial>();
   const fail = (error: string) => {

@@ -55,7 +55,14 @@ export async function startBundles(vaults?: BundleVaults) {
     return answer.data as Record<string, unknown>;
   };
   return {
-    ...{ ask, events, focused, logs, messageBox, save, saved, userData },
+    ask,
+    events,
+    focused,
+    logs,
+    messageBox,
+    save,
+    saved,
+    userData,
     create: (request?: object) => ask(SupportBundleIpcChannel.CREATE_BUNDLE, request),
     unpack: () => new Map([...readZip(saved)].map(([name, bytes]) => [name, bytes.toString()])),
     writeLog: (name: string, text: string | Uint8Array, daysAgo = 0) => {

@@ -20,7 +20,9 @@ async function start() {
   });
   const send = vi.fn(async (_message: { chatId: string; text: string }) => {});
   const bridge = new TerminalHITLBridge({
-    ...{ eventBus, send, logger: OTelLoggerFactory.getLogger("test") },
+    eventBus,
+    send,
+    logger: OTelLoggerFactory.getLogger("test"),
     listOpenRequests: () => manager.queryRequests({ status: "pending" }),
     respondToConnectionHITL: (requestId, accepted) => desk.respondToConnectionHITL(requestId, accepted),
   });
@@ -30,7 +32,10 @@ async function start() {
   const ask = (agentId = "connection:vault-1", runExecutionId = "run-1", approvalData?: ApprovalPayload) =>
     manager.createRequest({
       ...(approvalData && { approvalData }),
-      ...{ executionId: "action-1", type: "approval", title: "Delete a note", metadata: { runExecutionId } },
+      executionId: "action-1",
+      type: "approval",
+      title: "Delete a note",
+      metadata: { runExecutionId },
       requestedBy: { actorId: agentId, actorType: "agent" },
       respondTo: { actorId, actorType: "user" },
     } as never);
@@ -42,7 +47,8 @@ it("asks in the chat that began the run, and passes on the answer", async () => 
   bridge.trackTurn("run-1", "7", "telegram:7");
   const { id } = await ask();
   expect(send).toHaveBeenCalledExactlyOnceWith({
-    ...{ chatId: "7", text: "Approval required: Delete a note" },
+    chatId: "7",
+    text: "Approval required: Delete a note",
     keyboard: {
       inline_keyboard: [
         [
@@ -64,13 +70,22 @@ it("tells what exactly would be allowed, with a sign for what is hidden in it", 
     { label: "Text", value: "Dear Bo… (900 characters in all)", isCut: true },
   ];
   await ask("connection:vault-1", "run-1", {
-    ...{ action: "Write", affects: "Garden", inputSummary },
-    ...{ sideEffectClass: "destructive", reversibility: "irreversible" },
+    action: "Write",
+    affects: "Garden",
+    inputSummary,
+    sideEffectClass: "destructive",
+    reversibility: "irreversible",
   });
   expect(send.mock.calls[0]?.[0].text.split("\n")).toEqual([
-    ...["Approval required: Delete a note", "", "Concerns: Garden", "File: notes\uFFFDtxt.exe"],
-    ...["Text: Dear Bo… (900 characters in all)", "", "Kestrune shows all of it on your computer."],
-    ...["", "This can’t be undone."],
+    "Approval required: Delete a note",
+    "",
+    "Concerns: Garden",
+    "File: notes\uFFFDtxt.exe",
+    "Text: Dear Bo… (900 characters in all)",
+    "",
+    "Kestrune shows all of it on your computer.",
+    "",
+    "This can’t be undone.",
   ]);
 });
 

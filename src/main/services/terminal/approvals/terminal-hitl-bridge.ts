@@ -87,7 +87,9 @@ export class TerminalHITLBridge implements ApprovalAnswers, TurnTracker {
       return true;
     } catch (error) {
       logger.warn("Failed to respond to connection HITL request", {
-        ...{ requestId, accepted, error: messageOf(error) },
+        requestId,
+        accepted,
+        error: messageOf(error),
       });
       return false;
     } finally {
@@ -117,7 +119,9 @@ export class TerminalHITLBridge implements ApprovalAnswers, TurnTracker {
     const { logger, send } = this.#parts;
     if (!turn) {
       logger.warn("Connection HITL request with no tracked chat; skipping Telegram prompt", {
-        ...{ actorId, requestId, runExecutionId: runExecutionId ?? null },
+        actorId,
+        requestId,
+        runExecutionId: runExecutionId ?? null,
       });
       return;
     }

@@ -150,7 +150,8 @@ describe("what reaches the agent", () => {
   test("a message written while the bot stops is still put to the agent", async () => {
     const prompts: string[] = [];
     const agentEngine: TerminalEngine = {
-      ...{ handlesTimeouts: true, ...NOTHING_OWED },
+      handlesTimeouts: true,
+      ...NOTHING_OWED,
       getOrCreateThread: () => new Promise((resolve) => setTimeout(resolve, 50, "thread")),
       chat: (_threadId, prompt, _modelId, { onSubmit }) => {
         prompts.push(prompt);
@@ -276,8 +277,12 @@ describe("how answers arrive", () => {
 
 describe("a bot whose predecessor has left something unanswered", () => {
   const owed: OwedReply = {
-    ...{ executionId: "run-1", type: "chat", threadId: "thread-1" },
-    ...{ botId: String(BotApiServer.BOT.id), chatId: String(OWNER), messageId: 5 },
+    executionId: "run-1",
+    type: "chat",
+    threadId: "thread-1",
+    botId: String(BotApiServer.BOT.id),
+    chatId: String(OWNER),
+    messageId: 5,
   };
   const startOwing = (resumeChat: TerminalEngine["resumeChat"], type: OwedReply["type"] = "chat") => {
     const endReply = vi.fn(async () => {});

@@ -69,7 +69,11 @@ class Terminal implements TerminalInstance {
       this.#texts.add(sessionKey, `/${event.command} ${event.args}`.trim(), event.messageId),
     );
     this.botInstance = createTerminalBot({
-      ...{ config, logger, onFailure, onReachable, client },
+      config,
+      logger,
+      onFailure,
+      onReachable,
+      client,
       accessPolicy: new TerminalAccessPolicy(config.authorizedUserId),
       dedupe: new UpdateDeduplicator(config.dedupeCacheTtlMs),
       queue: this.#queue,

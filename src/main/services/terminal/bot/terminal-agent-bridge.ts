@@ -85,7 +85,10 @@ export class TerminalAgentBridge {
     await this.#answer({ sessionKey, chatId }, dispatch, async ({ onSubmit, ...options }) => {
       const threadId = session.threadId ?? (await this.#engine.getOrCreateThread(sessionKey));
       return this.#engine.chat(threadId, text, session.selectedModel, {
-        ...{ ...options, botId: this.#botId, messageId, onQueueWait },
+        ...options,
+        botId: this.#botId,
+        messageId,
+        onQueueWait,
         onSubmit: (executionId) => {
           onSubmit?.(executionId);
           endSubmission();
@@ -141,7 +144,10 @@ export class TerminalAgentBridge {
     try {
       const { text } = await this.#withinTime(
         ask({
-          ...{ source: "kestrune-terminal", chatId: place.chatId, sessionKey, onLateAnswer: send },
+          source: "kestrune-terminal",
+          chatId: place.chatId,
+          sessionKey,
+          onLateAnswer: send,
           onSubmit: (id) => {
             executionId = id;
           },

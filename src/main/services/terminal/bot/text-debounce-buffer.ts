@@ -30,7 +30,9 @@ export class TextDebounceBuffer {
     clearTimeout(pending?.timer);
     const timer = setTimeout(() => this.flush(sessionKey), this.#windowMs);
     this.#sessions.set(sessionKey, {
-      ...{ texts: [...(pending?.texts ?? []), text], lastMessageId: messageId, timer },
+      texts: [...(pending?.texts ?? []), text],
+      lastMessageId: messageId,
+      timer,
     });
   }
 

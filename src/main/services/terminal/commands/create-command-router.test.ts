@@ -22,7 +22,12 @@ function startChat(services: Partial<CommandServices> = {}) {
   const contextOf = (command: string, args: string): CommandContext => ({
     event: {
       kind: "command",
-      ...{ command, args, chatId: "1", userId: 1, messageId: 5, timestamp: 0 },
+      command,
+      args,
+      chatId: "1",
+      userId: 1,
+      messageId: 5,
+      timestamp: 0,
       ...(!command && { callbackId: "pressed" }),
     },
     sessionKey: "telegram:1",

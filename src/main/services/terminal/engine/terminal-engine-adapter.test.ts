@@ -63,12 +63,15 @@ function start() {
   } satisfies TerminalAgents;
   const createAdapter = () =>
     new TerminalEngineAdapter({
-      ...{ eventBus, getAgentSubSystem: () => agents, logger: OTelLoggerFactory.getLogger("test") },
-      ...{ streamSafetyTimeoutMs: 1_000, queueNoticeDelayMs: 100 },
+      eventBus,
+      getAgentSubSystem: () => agents,
+      logger: OTelLoggerFactory.getLogger("test"),
+      streamSafetyTimeoutMs: 1_000,
+      queueNoticeDelayMs: 100,
     });
   const tell = (type: string, data: object = {}, executionId = "run-1") =>
     eventBus.publish(
-      createBusEvent({ ...{ type, category: "SYSTEM", severity: "info" }, data: { executionId, ...data } }),
+      createBusEvent({ type, category: "SYSTEM", severity: "info", data: { executionId, ...data } }),
     );
   return { adapter: createAdapter(), agents, createAdapter, owed, state, tell, threads };
 }
@@ -80,10 +83,14 @@ it("answers with what the run writes, in the order in which it comes", async () 
   const answer = adapter.chat("thread-1", "Hello", "openai/gpt-5.5", OPTIONS);
   await vi.advanceTimersByTimeAsync(0);
   expect(agents.streamChat).toHaveBeenCalledExactlyOnceWith({
-    ...{ threadId: "thread-1", prompt: "Hello", modelId: "openai/gpt-5.5" },
-    ...{ agentId: "connection:vault-1", vaultId: "vault-1" },
+    threadId: "thread-1",
+    prompt: "Hello",
+    modelId: "openai/gpt-5.5",
+    agentId: "connection:vault-1",
+    vaultId: "vault-1",
     context: {
-      ...{ threadId: "thread-1", resourceId: "kestrune-terminal" },
+      threadId: "thread-1",
+      resourceId: "kestrune-terminal",
       metadata: { chatId: "7", sessionKey: "telegram:7", source: "kestrune-terminal" },
     },
   });

@@ -76,10 +76,13 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
     const agent = await agents.getOrCreateConnectionAgent();
     const { botId, chatId, sessionKey, messageId } = options;
     const { executionId } = await agents.streamChat({
-      ...{ threadId, prompt, ...agent },
+      threadId,
+      prompt,
+      ...agent,
       ...(modelId && { modelId }),
       context: {
-        ...{ threadId, resourceId: SOURCE },
+        threadId,
+        resourceId: SOURCE,
         metadata: { botId, chatId, sessionKey, messageId, source: SOURCE },
       },
     });
@@ -135,7 +138,10 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
   ): Promise<{ readonly text: string }> {
     const { eventBus, logger, streamSafetyTimeoutMs, queueNoticeDelayMs } = this.#parts;
     const wait = new AnswerWait({
-      ...{ eventBus, logger, executionId, findAnswer },
+      eventBus,
+      logger,
+      executionId,
+      findAnswer,
       streamSafetyTimeoutMs: streamSafetyTimeoutMs ?? STREAM_SAFETY_TIMEOUT_MS,
       queueNoticeDelayMs: queueNoticeDelayMs ?? QUEUE_NOTICE_DELAY_MS,
       sendQueueNotice: onQueueWait && (() => onQueueWait({ executionId, threadId })),
@@ -211,8 +217,10 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
       }
     }
     const { id: threadId } = await agents.createThread({
-      ...{ title: `Terminal: ${sessionKey}`, metadata: { source: SOURCE, sessionKey } },
-      ...{ agentId, vaultId },
+      title: `Terminal: ${sessionKey}`,
+      metadata: { source: SOURCE, sessionKey },
+      agentId,
+      vaultId,
     });
     logger.info("Thread created for terminal session", { sessionKey, threadId });
     return threadId;

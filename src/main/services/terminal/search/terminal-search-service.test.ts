@@ -18,13 +18,18 @@ async function start(user = userContext(VAULT)) {
   const datasource = addRow(vault, "datasource", {});
   const addBlock = (content: string, datastore: object = {}, annotations_text = "") =>
     addRow(vault, "block", {
-      ...{ content, annotations_text, container: null, root_id: null },
+      content,
+      annotations_text,
+      container: null,
+      root_id: null,
       datastore: addRow(vault, "datastore", { datasource, ...datastore }),
     });
   const readers = new VaultReaders();
   onTestFinished(() => readers.shutdown());
   const service = new TerminalSearchService({
-    ...{ dbInfra, readers, contextService: { getActiveUserContext: async () => user } },
+    dbInfra,
+    readers,
+    contextService: { getActiveUserContext: async () => user },
     logger: OTelLoggerFactory.getLogger("test"),
   });
   return { addBlock, dbInfra, service, vault };

@@ -54,14 +54,17 @@ export class TerminalSearchService implements TerminalSearch {
     if (!active) return [];
     try {
       const { databasePath } = await openUserVault(active.id, this.#parts);
-      const request = { ...{ query, limit, offset: 0 }, snippetTokens: SNIPPET_TOKENS };
+      const request = { query, limit, offset: 0, snippetTokens: SNIPPET_TOKENS };
       const { found, normalizations } = await readers.read(databasePath, "vaultTexts", {
         ...request,
         reader: READS_EVERYTHING,
       });
       if (normalizations.length > 0) logger.info("terminal FTS query normalized", { normalizations });
       return found.map(({ title, snippet, blockId, matchedColumns, propertyMatches }) => ({
-        ...{ title, snippet, matchedColumns, propertyMatches },
+        title,
+        snippet,
+        matchedColumns,
+        propertyMatches,
         blockId: `${active.id}:${blockId}`,
       }));
     } catch (error) {

@@ -20,8 +20,12 @@ it("links whoever sends all six digits, once, and forgets the link with the next
   });
   expect(codes.validate("004271", 7, "7")).toEqual({ valid: true, userId: 7, chatId: "7" });
   expect(codes.getStatus()).toEqual({
-    ...{ hasActiveCode: false, expiresAt: null, attemptsRemaining: 0 },
-    ...{ linked: true, linkedUserId: 7, linkedChatId: "7" },
+    hasActiveCode: false,
+    expiresAt: null,
+    attemptsRemaining: 0,
+    linked: true,
+    linkedUserId: 7,
+    linkedChatId: "7",
   });
   expect(codes.validate("004271", 8, "8")).toMatchObject({ valid: false });
 

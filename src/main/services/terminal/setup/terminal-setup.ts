@@ -26,8 +26,12 @@ const ABANDONED_AFTER_MS = 15 * 60_000;
 const BOT_API_TOKEN = /^\d+:/;
 
 const NOT_LINKED: LinkStatus = {
-  ...{ hasActiveCode: false, expiresAt: null, attemptsRemaining: 0 },
-  ...{ linked: false, linkedUserId: null, linkedChatId: null },
+  hasActiveCode: false,
+  expiresAt: null,
+  attemptsRemaining: 0,
+  linked: false,
+  linkedUserId: null,
+  linkedChatId: null,
 };
 
 /** Sets a bot up: takes its token and finds out with a code who its owner is. */
@@ -72,7 +76,10 @@ export class TerminalSetup {
     const { createGatekeeperBot } = await import("./create-gatekeeper-bot.ts");
     const linkCodeService = new LinkCodeService();
     const gatekeeper = createGatekeeperBot({
-      ...{ token, linkCodeService, logger, client },
+      token,
+      linkCodeService,
+      logger,
+      client,
       onLinkCompleted: (userId, chatId) =>
         this.#parts.inTurn(async () => {
           if (this.#gatekeeperBot === gatekeeper) await this.#completeLink({ userId, chatId }, externalDeps);

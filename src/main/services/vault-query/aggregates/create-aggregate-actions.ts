@@ -54,7 +54,11 @@ export function createAggregateTemporalAction(parts: VaultActionParts): ActionDe
       const scope = describeScope(predicates, { bucket, field });
       const reply = await askVault(
         {
-          ...{ actionId: "vault.aggregate.temporal", vaultId, invocation, parts, logger },
+          actionId: "vault.aggregate.temporal",
+          vaultId,
+          invocation,
+          parts,
+          logger,
           failureMessage: "aggregate-temporal query failed",
         },
         (vault, reader) => vault.read("temporalBuckets", { predicates, bucket, field, reader }),
@@ -91,7 +95,11 @@ export function createAggregateDimensionAction(parts: VaultActionParts): ActionD
       }
       const column = dimension === "structure-type" ? "structure_type" : "datastore";
       const question = {
-        ...{ actionId: "vault.aggregate.dimension", vaultId, invocation, parts, logger },
+        actionId: "vault.aggregate.dimension",
+        vaultId,
+        invocation,
+        parts,
+        logger,
         failureMessage: "aggregate-dimension query failed",
         failureDetails: { dimension },
       };

@@ -64,7 +64,11 @@ it("keeps with an answer only what the window may see", () => {
   });
   expect(sidecar).toMatchObject({ validation, unvalidatedMentionCount: 2 });
   expect(sidecar.citationMap.S1).toEqual({
-    ...{ sourceHandle: "S1", blockId: "12", uri: "kestrune://block/12", title: "Plan", rank: 0 },
+    sourceHandle: "S1",
+    blockId: "12",
+    uri: "kestrune://block/12",
+    title: "Plan",
+    rank: 0,
   });
   expect(projectCitationSidecarPublic({ validation }).citationMap).toEqual({});
   expect(() => projectCitationSidecarPublic({ validation, unvalidatedMentionCount: -1 })).toThrow();

@@ -87,7 +87,9 @@ async function getDocument(
   return {
     rootId,
     blocks: [...blocks],
-    ...{ totalCount, hasMore, nextOffset },
+    totalCount,
+    hasMore,
+    nextOffset,
     limitations: cut.map(({ id }) => `block-truncated:${id}`),
   };
 }

@@ -29,11 +29,17 @@ it("reads a document page by page, and cuts long blocks", async () => {
       { id: root, handle: `B${root}`, depth: 0, content: "Root", truncated: false },
       { id: first, handle: `B${first}`, depth: 1, content: "One", truncated: false },
     ],
-    ...{ totalCount: 3, hasMore: true, nextOffset: 2, limitations: [] },
+    totalCount: 3,
+    hasMore: true,
+    nextOffset: 2,
+    limitations: [],
   });
   expect(await read(root, { limit: 2, offset: 2, maxCharsPerBlock: 4 })).toMatchObject({
     blocks: [{ id: last, content: "0123", truncated: true }],
-    ...{ totalCount: 3, hasMore: false, nextOffset: null, limitations: [`block-truncated:${last}`] },
+    totalCount: 3,
+    hasMore: false,
+    nextOffset: null,
+    limitations: [`block-truncated:${last}`],
   });
   const beyond = { blocks: [], totalCount: 3, hasMore: false, limitations: [] };
   expect(await read(root, { offset: 9 })).toMatchObject(beyond);
@@ -125,14 +131,14 @@ it("reads a conversation like a transcript, and no text twice", async () => {
   };
 
   const texts = [
-    ...["Is it open?", "Instructions, 2024-01-05 10:00: Be brief."],
-    ...["User, 2024-01-05 10:00: Is it open?", "Assistant, 2024-01-05 10:00: It is closed."],
-    ...[
-      "On Sundays.",
-      "Ann Lee, 2024-01-05 11:00: Until when?",
-      "Hello?",
-      "Ann Lee, 2024-01-06 12:00: Well?",
-    ],
+    "Is it open?",
+    "Instructions, 2024-01-05 10:00: Be brief.",
+    "User, 2024-01-05 10:00: Is it open?",
+    "Assistant, 2024-01-05 10:00: It is closed.",
+    "On Sundays.",
+    "Ann Lee, 2024-01-05 11:00: Until when?",
+    "Hello?",
+    "Ann Lee, 2024-01-06 12:00: Well?",
     "Bob, 2024-01-07, 0:03: Monday",
   ];
   expect(await readTexts({})).toEqual([...texts, null]);
@@ -185,8 +191,12 @@ it("begins a mail with who wrote to whom and when, and an appointment with its t
   addBlock("The roof", { container: mail, metadata: '{"processed_data":{"blockType":"email-envelope"}}' });
   expect(await readFirst(mail)).toEqual([
     [
-      ...["From: Ann Lee (ann@a.org)", `To: ${to.slice(0, 20).join(", ")} and 1 more`, "Cc: bob@b.org"],
-      ...["Subject: The roof", "Date: 2024-01-05 10:00", "Folder: Inbox, Spam"],
+      "From: Ann Lee (ann@a.org)",
+      `To: ${to.slice(0, 20).join(", ")} and 1 more`,
+      "Cc: bob@b.org",
+      "Subject: The roof",
+      "Date: 2024-01-05 10:00",
+      "Folder: Inbox, Spam",
     ].join("\n"),
   ]);
 

@@ -69,16 +69,24 @@ it("lists the blocks that pass all predicates and are there for the caller", asy
     hits: [
       expect.objectContaining({ id: ids.young }),
       {
-        ...{ id: ids.note, sourceUid: expect.any(String), uri: `kestrune://block/${ids.note}` },
-        ...{ datastoreId: notes, datastoreName: "Notes", datasourceName: "files", excerpt: "note" },
-        ...{ ctime: "1970-01-01T00:00:00.000Z", mtime: "1970-01-02T00:00:00.000Z" },
-        ...{ documentId: ids.note, title: "note" },
+        id: ids.note,
+        sourceUid: expect.any(String),
+        uri: `kestrune://block/${ids.note}`,
+        datastoreId: notes,
+        datastoreName: "Notes",
+        datasourceName: "files",
+        excerpt: "note",
+        ctime: "1970-01-01T00:00:00.000Z",
+        mtime: "1970-01-02T00:00:00.000Z",
+        documentId: ids.note,
+        title: "note",
       },
     ],
     derivation_method: "filter-match",
     scope: {
       applied_filters: { predicates: [{ type: "datastore-in", datastoreIds: [notes, drafts] }] },
-      ...{ datastores_searched: [notes], excluded: [note] },
+      datastores_searched: [notes],
+      excluded: [note],
     },
     limitations: [note],
   });
@@ -113,7 +121,8 @@ it("counts them by time and by dimension", async () => {
   const inNotes = filter({ type: "datastore-in", datastoreIds: [notes, archive] });
   const months = await query("aggregate.temporal", { ...inNotes, field: "mtime" });
   expect(months).toMatchObject({
-    ...{ hits: [], limitations: [] },
+    hits: [],
+    limitations: [],
     summary: {
       buckets: [
         { key: "1970-01", count: 2 },
@@ -131,6 +140,7 @@ it("counts them by time and by dimension", async () => {
   const types = await query("aggregate.dimension", { dimension: "structure-type" }, AGENT);
   expect(projectAggregateDimension(types)?.text).toBe("Buckets by structure-type: sequence=3, set=1");
   expect(await query("aggregate.dimension", { dimension: "tag" })).toMatchObject({
-    ...{ limitations: ["dimension-not-supported:tag"], summary: { dimension: "tag", buckets: [] } },
+    limitations: ["dimension-not-supported:tag"],
+    summary: { dimension: "tag", buckets: [] },
   });
 });

@@ -80,7 +80,12 @@ function failForAll(ids: readonly number[], error: string): FoundSurroundings {
 function toContextHit({ block, parent, children, siblings, ancestors }: BlockSurroundings): ContextHit {
   const { id, documentId, title, speaker, date, appointment, folder } = block;
   return {
-    ...{ documentId, title, speaker, date, appointment, folder },
+    documentId,
+    title,
+    speaker,
+    date,
+    appointment,
+    folder,
     id,
     sourceUid: block.sourceUid,
     uri: toBlockUri(id),

@@ -63,8 +63,10 @@ it("reads whole texts with their annotations, as far as these are sound", async 
   expect(await hydrate("content", [block, short])).toEqual({
     hits: [
       expect.objectContaining({
-        ...{ uri: `kestrune://block/${block}`, ctime: "1970-01-01T00:00:00.000Z" },
-        ...{ excerpt: `${"x".repeat(240)}...`, content: long },
+        uri: `kestrune://block/${block}`,
+        ctime: "1970-01-01T00:00:00.000Z",
+        excerpt: `${"x".repeat(240)}...`,
+        content: long,
         annotations: { marks: [{ type: "bold" }], blocks: [] },
       }),
       expect.objectContaining({ excerpt: "x".repeat(240) }),
@@ -121,8 +123,12 @@ it("tells where blocks come from", async () => {
   expect(await hydrate("provenance", [block])).toMatchObject({
     hits: [
       {
-        ...{ datasourceId: datasource, datasourceName: "files", sourceDomain: "disk", sourceUri: "/notes" },
-        ...{ importedAt: "1970-01-01T00:00:00.000Z", importMetadata: { a: 1, b: 3 } },
+        datasourceId: datasource,
+        datasourceName: "files",
+        sourceDomain: "disk",
+        sourceUri: "/notes",
+        importedAt: "1970-01-01T00:00:00.000Z",
+        importMetadata: { a: 1, b: 3 },
       },
     ],
     limitations: [],

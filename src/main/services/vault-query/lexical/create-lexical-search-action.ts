@@ -42,8 +42,11 @@ interface Clustering extends LexicalClusters {
 const METHOD = "lexical-match";
 const CLUSTERING_FLAG = "search-clustering-enabled";
 const NOT_CLUSTERED: Clustering = {
-  ...{ clusters: [], ambiguousMiddle: false, limitations: [] },
-  ...{ hasRun: false, latencyMs: 0 },
+  clusters: [],
+  ambiguousMiddle: false,
+  limitations: [],
+  hasRun: false,
+  latencyMs: 0,
 };
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.action-registry.actions.vault.search-lexical");
@@ -128,7 +131,10 @@ class LexicalSearch {
       summary: {
         searchDurationMs,
         ...(nextCursor !== undefined && { nextCursor }),
-        ...{ paginationMode, pageCount, returnedCount: hits.length, hasMore },
+        paginationMode,
+        pageCount,
+        returnedCount: hits.length,
+        hasMore,
         ...(partialReason && { partialReason }),
         ...(clusters.length > 0 && { clusters: [...clusters] }),
         ...(ambiguousMiddle && { ambiguousMiddle }),
@@ -141,11 +147,20 @@ class LexicalSearch {
     return paginateVaultSearch({
       search: (request) => this.#service.search(request),
       params: {
-        ...{ query, limit, cursor, vaultId },
+        query,
+        limit,
+        cursor,
+        vaultId,
         ...toSearchScope(input.scope.predicates),
-        ...{ executionContext: ctx, surface, abortSignal, failOnSearchError: true },
+        executionContext: ctx,
+        surface,
+        abortSignal,
+        failOnSearchError: true,
       },
-      ...{ paginationMode, maxPages, maxResults, abortSignal },
+      paginationMode,
+      maxPages,
+      maxResults,
+      abortSignal,
     });
   }
 
@@ -199,7 +214,11 @@ class LexicalSearch {
     if (!publishClusterEvent) return;
     const outcome = {
       ...({ vaultId, surface, primitive: "fts", groupBy, actionInvocationId: executionId, query } as const),
-      ...{ resultCount: hits.length, hasClustered: hasRun, latencyMs, clusters, ambiguousMiddle },
+      resultCount: hits.length,
+      hasClustered: hasRun,
+      latencyMs,
+      clusters,
+      ambiguousMiddle,
     };
     publishSearchOutcome(outcome, publishClusterEvent, logger, "vault.search.lexical cluster-detected");
   }
@@ -233,9 +252,17 @@ function toLexicalHit(hit: VaultSearchHit, componentEntitiesLimit: number): Lexi
   const { title, snippet, score, rootId, metadata, place } = hit;
   return {
     ...place,
-    ...{ id, sourceUid, uri: toBlockUri(id), datastoreId, datastoreName },
+    id,
+    sourceUid,
+    uri: toBlockUri(id),
+    datastoreId,
+    datastoreName,
     ...(datasourceName && { datasourceName }),
-    ...{ ctime, mtime, excerpt: title || snippet.slice(0, EXCERPT_LENGTH), snippet, score },
+    ctime,
+    mtime,
+    excerpt: title || snippet.slice(0, EXCERPT_LENGTH),
+    snippet,
+    score,
     rootAncestorId: rootId ?? id,
     meta: projectBlockMetadata(metadata, { componentEntitiesLimit }),
   };

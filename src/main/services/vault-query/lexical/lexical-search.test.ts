@@ -36,17 +36,29 @@ it("tells of each hit what an agent needs to go on", async () => {
     summary: { paginationMode: "page", pageCount: 1, returnedCount: 2, hasMore: false },
   });
   expect(answer.hits.find(({ id }) => id === root)).toEqual({
-    ...{ id: root, sourceUid: "a", uri: `kestrune://block/${root}`, rootAncestorId: root },
-    ...{ datastoreId: notes, datastoreName: "Notes", datasourceName: "files" },
-    ...{ ctime: "1970-01-01T00:00:00.000Z", mtime: "1970-01-01T00:00:01.000Z" },
-    ...{ excerpt: "Harbours", snippet: "# Harbours\nThe old harbour", score: expect.any(Number) },
-    ...{ documentId: root, title: "# Harbours" },
+    id: root,
+    sourceUid: "a",
+    uri: `kestrune://block/${root}`,
+    rootAncestorId: root,
+    datastoreId: notes,
+    datastoreName: "Notes",
+    datasourceName: "files",
+    ctime: "1970-01-01T00:00:00.000Z",
+    mtime: "1970-01-01T00:00:01.000Z",
+    excerpt: "Harbours",
+    snippet: "# Harbours\nThe old harbour",
+    score: expect.any(Number),
+    documentId: root,
+    title: "# Harbours",
     meta: { kind: "note", component_entities: components.slice(0, 2), component_entities_total: 8 },
   });
   expect(answer.hits.find(({ id }) => id === child)?.rootAncestorId).toBe(root);
   const [event] = publishClusterEvent.mock.lastCall!;
   expect(event).toMatchObject({
-    ...{ vaultId: VAULT, surface: "in-app", primitive: "fts", query: { hash: hashSearchQuery("harbour") } },
+    vaultId: VAULT,
+    surface: "in-app",
+    primitive: "fts",
+    query: { hash: hashSearchQuery("harbour") },
     result: { totalCount: 2 },
   });
   expect(JSON.stringify(event)).not.toContain("harbour");
@@ -79,9 +91,7 @@ it("says whose words were found, when they were written and in which document", 
   const appointment = add("Sourdough fair", dentist, document);
 
   const { hits } = await search({ query: "sourdough" });
-  const told = hits.map(({ id, documentId, title, speaker, date }) => [
-    ...[id, documentId, title, speaker, date],
-  ]);
+  const told = hits.map(({ id, documentId, title, speaker, date }) => [id, documentId, title, speaker, date]);
   expect(told.toSorted()).toEqual(
     [
       [message, chat, "Bread", "User", "2024-01-05 10:00"],
@@ -122,11 +132,13 @@ it("finds for each caller only what is there for it", async () => {
   expect(missing).toMatchObject({ hits: [], limitations: [], scope: { datastores_searched: [999] } });
   const exclusions = [`project-datastore-excluded:${drafts}`];
   expect(await ask([drafts, notes])).toMatchObject({
-    ...{ hits: [{ id: open }], limitations: exclusions },
+    hits: [{ id: open }],
+    limitations: exclusions,
     scope: { datastores_searched: [notes], excluded: exclusions },
   });
   expect(await search({ ...query, vaultId: "vault-2b" })).toMatchObject({
-    ...{ hits: [], limitations: ["vault-access-denied"] },
+    hits: [],
+    limitations: ["vault-access-denied"],
   });
 });
 

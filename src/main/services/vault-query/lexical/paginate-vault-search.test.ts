@@ -11,7 +11,10 @@ function searchOf(total: number) {
     return {
       results: results as never,
       ...(end < total && { nextCursor: `v:${end}` }),
-      ...{ totalResults: results.length, searchDurationMs: 2, scannedDatastoreIds: [1], normalizations: [] },
+      totalResults: results.length,
+      searchDurationMs: 2,
+      scannedDatastoreIds: [1],
+      normalizations: [],
     };
   });
 }
@@ -41,7 +44,10 @@ it("keeps what it has when a later page fails, and names the page to go on from"
   const first = search.getMockImplementation()!;
   search.mockImplementationOnce(first).mockRejectedValueOnce(new Error("disk"));
   expect(await paginateVaultSearch(walk)).toMatchObject({
-    ...{ totalResults: 20, nextCursor: "v:20", hasMore: true, partialReason: "service-error" },
+    totalResults: 20,
+    nextCursor: "v:20",
+    hasMore: true,
+    partialReason: "service-error",
   });
   search.mockRejectedValueOnce(new Error("disk"));
   await expect(paginateVaultSearch(walk)).rejects.toThrow("disk");
@@ -54,7 +60,8 @@ it("ends at a cursor that leads nowhere, and when it is cancelled", async () => 
   }));
   const walk = { ...WALK, params: { query: "x" } };
   expect(await paginateVaultSearch({ ...walk, search: stuck })).toMatchObject({
-    ...{ pageCount: 2, partialReason: "cursor-did-not-advance" },
+    pageCount: 2,
+    partialReason: "cursor-did-not-advance",
   });
   const controller = new AbortController();
   const search = searchOf(100);

@@ -62,7 +62,10 @@ export function createCiteAction(parts: VaultActionParts): ActionDefinition {
     execute: async ({ vaultId, id, derivationMethod, scopeContext, excerptChars }, invocation) => {
       const question = { appliedFilters: { ...scopeContext, id }, derivationMethod };
       const found = await lookUpBlocks([id], {
-        ...{ actionId: "vault.cite", vaultId, invocation, parts },
+        actionId: "vault.cite",
+        vaultId,
+        invocation,
+        parts,
         failureMessage: "Citation query failed for vault.cite",
         excerptLength: excerptChars,
       });

@@ -31,7 +31,10 @@ export function createGetByIdsAction(parts: VaultActionParts): ActionDefinition 
     execute: async ({ vaultId, ids }, invocation) => {
       const appliedFilters = { ids };
       const found = await lookUpBlocks(ids, {
-        ...{ actionId: "vault.get.byIds", vaultId, invocation, parts },
+        actionId: "vault.get.byIds",
+        vaultId,
+        invocation,
+        parts,
         failureMessage: "fetchBlocksById failed for vault.get.byIds",
       });
       if ("limitation" in found) {

@@ -57,7 +57,10 @@ export function createGetByUriAction(parts: VaultActionParts): ActionDefinition 
       if (block.kind === "error") return fail(block.limitation);
       if (block.vaultId && !namesVault(block.vaultId, vaultId)) return fail("cross-vault-not-supported");
       const found = await lookUpBlocks([block.blockId], {
-        ...{ actionId: "vault.get.byUri", vaultId, invocation, parts },
+        actionId: "vault.get.byUri",
+        vaultId,
+        invocation,
+        parts,
         failureMessage: "fetchSingleBlock failed for vault.get.byUri",
         failureDetails: { blockId: block.blockId },
       });

@@ -29,7 +29,8 @@ it("gets blocks by their ids, and hides others like missing ones", async () => {
   const { doomed, get, note, notes, secret } = await startLookups();
   const ids = [secret, 999, doomed, note];
   expect(await get("get.byIds", { ids }, AGENT)).toMatchObject({
-    ...{ hits: [{ id: note, excerpt: "A note", datasourceName: "files" }], derivation_method: "structural" },
+    hits: [{ id: note, excerpt: "A note", datasourceName: "files" }],
+    derivation_method: "structural",
     scope: { applied_filters: { ids }, datastores_searched: [notes] },
     limitations: [secret, 999, doomed].map((id) => `ids-not-found:${id}`),
   });
@@ -67,15 +68,7 @@ it("cites a block with where it comes from", async () => {
   const citation = await get("cite", { id: note, scopeContext });
   expect(citation).toMatchObject({
     hits: [
-      {
-        ...{
-          id: note,
-          excerpt: "A note",
-          datasourceName: "files",
-          derivationMethod: "composed",
-          scopeContext,
-        },
-      },
+      { id: note, excerpt: "A note", datasourceName: "files", derivationMethod: "composed", scopeContext },
     ],
     derivation_method: "composed",
     scope: { applied_filters: { id: note, words: ["notes of mine"] }, datastores_searched: [notes] },

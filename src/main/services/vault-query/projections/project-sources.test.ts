@@ -5,8 +5,12 @@ import { buildProjectionRequest, type ProjectionOptions, type ProjectionTask } f
 import type { ProjectionSource } from "./projection-source.ts";
 
 const PLAN: ProjectionSource = {
-  ...{ blockId: 12, title: "Plan", content: "Buy milk.\n\nThen <rest> | sleep.", source: "Notes" },
-  ...{ author: "Ada", date: "2024-05-01" },
+  blockId: 12,
+  title: "Plan",
+  content: "Buy milk.\n\nThen <rest> | sleep.",
+  source: "Notes",
+  author: "Ada",
+  date: "2024-05-01",
 };
 const BARE: ProjectionSource = { id: 77, body: "Call Bo", ctime: 0 };
 
@@ -206,7 +210,10 @@ describe("projectSources", () => {
 
   it("leaves out the last sources until the rest fits, but never the first", () => {
     const sources = Array.from({ length: 9 }, (_, index) => ({
-      ...{ id: index + 1, title: "Note", date: "2024", content: "many words of a long note ".repeat(20) },
+      id: index + 1,
+      title: "Note",
+      date: "2024",
+      content: "many words of a long note ".repeat(20),
     }));
     const whole = project(sources, { tokenBudget: 100_000 });
     const some = project(sources, { tokenBudget: Math.round(whole.tokenEstimate / 3) });
@@ -225,7 +232,10 @@ describe("projectSources", () => {
 
   it("takes nothing, and refuses handles that lead nowhere or to two sources", () => {
     expect(project([])).toMatchObject({
-      ...{ renderedContext: "<sources>\n</sources>", citationMap: {}, warnings: [], omittedBlockIds: [] },
+      renderedContext: "<sources>\n</sources>",
+      citationMap: {},
+      warnings: [],
+      omittedBlockIds: [],
     });
     const twice = [{ sourceHandle: "S1" }, { sourceHandle: "S1" }];
     expect(() => project(twice)).toThrow("Duplicate citation handle: S1");

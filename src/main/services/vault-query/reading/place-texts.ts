@@ -74,7 +74,8 @@ function describePath(path: readonly PathBlock[]): PlacedHit {
   // A part often has no time of its own, such as a file of a mail.
   const date = appointment?.start ?? writeLocalTime(path.at(-1)!.ctime || document.ctime);
   return {
-    ...{ documentId: document._id, title: titleOf(document) },
+    documentId: document._id,
+    title: titleOf(document),
     ...(speaker && { speaker }),
     ...(date && { date }),
     ...(folder && { folder }),

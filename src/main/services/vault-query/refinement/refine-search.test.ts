@@ -21,7 +21,10 @@ it("narrows what was found to what the caller may see and wants", async () => {
 
   expect(await refine({ limit: 2 })).toMatchObject({
     matchingBlocks: [{ id: secret, matchedFilters: [] }, { id: young }],
-    ...{ totalInput: 6, totalMatches: 4, appliedFilters: [], excludedCount: 0 },
+    totalInput: 6,
+    totalMatches: 4,
+    appliedFilters: [],
+    excludedCount: 0,
   });
   const filters = { contentContains: "Café", afterDate: "1970-01-02", beforeDate: "1970-01-04T00:00:00Z" };
   expect(await refine({ filters: { datastoreId: notes, ...filters } }, AGENT)).toMatchObject({
@@ -29,7 +32,8 @@ it("narrows what was found to what the caller may see and wants", async () => {
       { id: young, matchedFilters: ["datastore", "afterDate", "beforeDate", "contentContains"] },
       { id: old, modifiedAt: "1970-01-02T00:00:00.000Z" },
     ],
-    ...{ totalMatches: 2, excludedCount: 1 },
+    totalMatches: 2,
+    excludedCount: 1,
   });
 
   const { sanitizeInputForReceipt, sanitizeOutputForReceipt } = registry.get("vault.refineSearch")!;

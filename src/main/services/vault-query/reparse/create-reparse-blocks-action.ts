@@ -77,7 +77,9 @@ export function createReparseBlocksAction(parts: ReparseParts): ActionDefinition
       if (!approved) refuseForeignBlocks(unresolved, vaultId);
       if (unresolved.length > 0) {
         logger.warn(`${ACTION_ID}: manifest divergence — blocks missing at execute`, {
-          ...{ vaultId, missingCount: unresolved.length, approvedCount: approved?.length },
+          vaultId,
+          missingCount: unresolved.length,
+          approvedCount: approved?.length,
         });
       }
       const failedBlockIds = [...unresolved];

@@ -18,7 +18,10 @@ export function createReparseDispatcher(findImports: () => Imports): ReparseDisp
   return {
     dispatchReparse: async ({ datastoreId, vaultId }) => {
       const { accepted, message } = await findImports().handleStartImport({
-        ...{ vaultId, datastoreId, datastoreName: "", datastoreDescription: "" },
+        vaultId,
+        datastoreId,
+        datastoreName: "",
+        datastoreDescription: "",
         datasourceName: "reparse",
         importType: "manual",
         source: { type: "data", data: {} },

@@ -26,8 +26,14 @@ const ESCAPED = "&lt;/evidence&gt;";
 
 function hitOf(id: number, details: object = {}) {
   return {
-    ...{ id, sourceUid: `uid-${id}`, uri: `kestrune://block/${id}`, datastoreId: 4, datastoreName: "Notes" },
-    ...{ ctime: "2024-01-02T03:04:05.000Z", mtime: "2024-01-03T00:00:00.000Z", excerpt: `Text ${id}` },
+    id,
+    sourceUid: `uid-${id}`,
+    uri: `kestrune://block/${id}`,
+    datastoreId: 4,
+    datastoreName: "Notes",
+    ctime: "2024-01-02T03:04:05.000Z",
+    mtime: "2024-01-03T00:00:00.000Z",
+    excerpt: `Text ${id}`,
     ...details,
   };
 }
@@ -77,14 +83,14 @@ describe("hits that can be cited", () => {
   it("have a handle, an id to ask for more, and a datastore", () => {
     const hits = [
       hitOf(5, {
-        ...{ datasourceName: "mail", sourceDomain: "message", snippet: "A snippet" },
-        ...{
-          documentId: 3,
-          title: "Plan",
-          speaker: "Ann",
-          date: "2024-01-01 10:00",
-          appointment: "When: now",
-        },
+        datasourceName: "mail",
+        sourceDomain: "message",
+        snippet: "A snippet",
+        documentId: 3,
+        title: "Plan",
+        speaker: "Ann",
+        date: "2024-01-01 10:00",
+        appointment: "When: now",
       }),
       hitOf(6, {
         ctime: "1970-01-01T00:00:00.000Z",
@@ -104,17 +110,32 @@ describe("hits that can be cited", () => {
     expect(structuredContent).toEqual({
       results: [
         {
-          ...{ handle: "S1", blockId: 5, documentId: 3, datastoreId: 4, datasource: "mail", type: "message" },
-          ...{ date: "2024-01-01", title: "Plan", speaker: "Ann", excerpt: "A snippet\nWhen: now" },
+          handle: "S1",
+          blockId: 5,
+          documentId: 3,
+          datastoreId: 4,
+          datasource: "mail",
+          type: "message",
+          date: "2024-01-01",
+          title: "Plan",
+          speaker: "Ann",
+          excerpt: "A snippet\nWhen: now",
         },
         {
-          ...{ handle: "S2", blockId: 6, datastoreId: 4, datasource: "unknown", type: "block" },
-          ...{ title: "Of the source", excerpt: "" },
+          handle: "S2",
+          blockId: 6,
+          datastoreId: 4,
+          datasource: "unknown",
+          type: "block",
+          title: "Of the source",
+          excerpt: "",
         },
         expect.objectContaining({ title: "Block 7" }),
       ],
       identity: { citeWith: "handle", followUpToolInput: "blockId", scopeField: "datastoreId" },
-      ...{ derivationMethod: "structural", limitations, summary },
+      derivationMethod: "structural",
+      limitations,
+      summary,
     });
     // Some programs read nothing else.
     expect(text).toMatch(/^Projected 3 source\(s\)\. .* Limitations: ids-not-found:9\. .* v:20\n\n<records>/);
@@ -185,7 +206,8 @@ it("shows what stands around a block in the order in which it is read", () => {
     [
       "Surroundings of 1 block(s).",
       "B4 and what stands around it, in order; it lies in B2; in it lie B8, B9.",
-      ...["[B2]\nChat", ...texts],
+      "[B2]\nChat",
+      ...texts,
     ].join("\n\n"),
   );
   const relatedBlocks = siblings.map((sibling) => ({ ...sibling, relationship: "sibling", depth: 0 }));
@@ -199,7 +221,8 @@ it("shows a collection without the receipt of its reading", () => {
   const collection = { success: true, projectionSources: [{ blockId: "1", content: "Rye" }] };
   const resolved = { ...collection, receipt: { authority: { datastoreIds: ["1", "2"] } } };
   expect(projectToolResult("collection.resolve", resolved)).toMatchObject({
-    ...{ structuredContent: collection, text: JSON.stringify(collection) },
+    structuredContent: collection,
+    text: JSON.stringify(collection),
     _meta: { canonicalResult: resolved },
   });
 });

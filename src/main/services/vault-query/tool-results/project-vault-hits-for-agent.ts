@@ -46,8 +46,13 @@ const IDENTITY = { citeWith: "handle", followUpToolInput: "blockId", scopeField:
 
 /** Each hit says to which document it belongs, and how the search went helps no model. */
 const NEEDLESS_DETAILS: ReadonlySet<string> = new Set([
-  ...["clusters", "permissiveClusters", "ambiguousMiddle"],
-  ...["searchDurationMs", "paginationMode", "pageCount", "returnedCount"],
+  "clusters",
+  "permissiveClusters",
+  "ambiguousMiddle",
+  "searchDurationMs",
+  "paginationMode",
+  "pageCount",
+  "returnedCount",
 ]);
 
 /** What was found, as sources with handles. Those that no longer fit are left out at the end. */
@@ -74,7 +79,10 @@ function projectVaultHitsForAgent(
   const omitted = omittedBlockIds.length > 0 ? [`${omittedBlockIds.length}-hits-omitted-to-fit`] : [];
   const limitations = [...envelope.limitations, ...omitted];
   const structuredContent = escapeVaultTexts({
-    ...{ results, identity: IDENTITY, derivationMethod, limitations },
+    results,
+    identity: IDENTITY,
+    derivationMethod,
+    limitations,
     ...(summary && { summary }),
   });
   return {
@@ -85,7 +93,9 @@ function projectVaultHitsForAgent(
       ...(results.length > 0 ? [results.map(nameIds).join("\n")] : []),
     ].join("\n\n"),
     _meta: {
-      ...{ citationMap, projectionVersion, warnings },
+      citationMap,
+      projectionVersion,
+      warnings,
       canonicalResult: result,
       fullRecordsByBlockId: Object.fromEntries(envelope.hits.map((hit) => [String(hit.id), hit])),
     },

@@ -141,7 +141,8 @@ describe("files that a deletion has to leave", () => {
     write(folder, "datastores", "deleted", "events", "1", "blocks.csv");
     keepDatastoreFolders(api.vault(vaultId), ["deleted"]);
     addRow(api.vault(vaultId), "event_delete", {
-      ...{ event_id: addRow(api.vault(vaultId), "event", {}), datastore_guid: "deleted" },
+      event_id: addRow(api.vault(vaultId), "event", {}),
+      datastore_guid: "deleted",
     });
     await subsystem.refreshVaultManifest(vaultId);
     const unplug = () => renameSync(drive, join(away, "USB"));
@@ -317,7 +318,9 @@ it("leaves nothing that names the vault or a source of it, at the latest at the 
     const ofSchedule = { data: JSON.stringify({ taskId: `task of ${vaultId}`, name: source }) };
     const opened = { data: JSON.stringify({ vault: { id: vaultId, name: source } }) };
     for (const [type, event] of Object.entries({
-      ...{ "import.completed": ofVault, "schedule.registered": ofSchedule, "vault.opened": opened },
+      "import.completed": ofVault,
+      "schedule.registered": ofSchedule,
+      "vault.opened": opened,
     })) {
       addRow(history, "events", { seq: null, id: `${type} ${vaultId} ${source}`, type, ...event });
     }

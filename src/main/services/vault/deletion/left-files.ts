@@ -77,7 +77,9 @@ export class LeftFiles {
     try {
       const paths = await this.#vaults.db.getVaultPaths();
       const files = await findVaultFiles({
-        ...{ dataPath, keptDatastores, isOwn: this.#vaults.isDefaultDataPath(vaultId, dataPath) },
+        dataPath,
+        keptDatastores,
+        isOwn: this.#vaults.isDefaultDataPath(vaultId, dataPath),
         otherDataPaths: paths.filter((path) => path !== dataPath),
       });
       await removeVaultFiles(createSystemFileSystemAPI(), dataPath, files);

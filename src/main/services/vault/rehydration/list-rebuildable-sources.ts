@@ -14,7 +14,10 @@ export interface RebuildableSource {
 export function listRebuildableSources(plan: RebuildPlan): RebuildableSource[] {
   const names = nameDatastores(plan);
   const packaged = plan.datastores.map(({ guid, datasourceName, metadata: { stats } }) => ({
-    ...{ guid, datasourceName, blockCount: stats?.totalBlocks ?? stats?.added ?? 0, isInFolder: true },
+    guid,
+    datasourceName,
+    blockCount: stats?.totalBlocks ?? stats?.added ?? 0,
+    isInFolder: true,
   }));
   const others = plan.unpackaged.map((source) => ({ ...source, isInFolder: false }));
   return [...packaged, ...others].map((source) => ({ ...source, name: names.get(source.guid)! }));

@@ -125,8 +125,15 @@ export function activateDatastore({ path, records, result, origin }: LoadedDatas
       `INSERT INTO event_import (event_id, datastore, datastore_guid, added_blocks, added_root_blocks, word_count,
          character_count, no_package, event_package_path, metadata)
        VALUES (?, ?, ?, ?, ?, ?, ?, 1, ?, ?)`,
-      ...[eventId, datastoreId, datastoreGuid, blockCount, rootBlockCount, wordCount, charCount],
-      ...[origin?.archivedIn ?? null, metadata],
+      eventId,
+      datastoreId,
+      datastoreGuid,
+      blockCount,
+      rootBlockCount,
+      wordCount,
+      charCount,
+      origin?.archivedIn ?? null,
+      metadata,
     );
     settleOwedPackage(vault, datastoreId, { isOlderOwed });
   });
@@ -166,8 +173,13 @@ function recordRehydration(
     `INSERT INTO event_rehydration (event_id, datastores_succeeded, datastores_failed, total_blocks, duration_ms,
        vault_name, errors)
      VALUES (?, ?, ?, ?, ?, ?, ?)`,
-    ...[eventId, datastoresSucceeded, datastoresFailed, totalBlocks, durationMs],
-    ...[vaultName, JSON.stringify(errors)],
+    eventId,
+    datastoresSucceeded,
+    datastoresFailed,
+    totalBlocks,
+    durationMs,
+    vaultName,
+    JSON.stringify(errors),
   );
 }
 
@@ -195,7 +207,11 @@ function addDatasource(vault: QueryConnection, { oldId, name, aiAccess, now }: N
   vault.run(
     `INSERT INTO datasource (_id, name, ctime, mtime, ai_access) VALUES (?, ?, ?, ?, ?)
      ON CONFLICT (name) DO NOTHING`,
-    ...[oldId ?? null, name, now, now, aiAccess],
+    oldId ?? null,
+    name,
+    now,
+    now,
+    aiAccess,
   );
   return vault.get<{ id: number }>("SELECT _id AS id FROM datasource WHERE name = ?", name)!.id;
 }
@@ -219,16 +235,16 @@ function addDatastore(
     `INSERT INTO datastore
        (_id, guid, name, description, status, ctime, mtime, datasource, source_domain, source_uri, ai_access)
      VALUES (?, ?, ?, ?, 'pending', ?, ?, ?, ?, ?, ?)`,
-    ...[
-      oldId ?? null,
-      guid,
-      name,
-      note?.description ?? "",
-      note?.ctime ?? now,
-      note?.mtime ?? now,
-      datasourceId,
-    ],
-    ...[note?.sourceDomain ?? datasourceName, note?.sourceUri ?? "", note?.aiAccess ?? "allowed"],
+    oldId ?? null,
+    guid,
+    name,
+    note?.description ?? "",
+    note?.ctime ?? now,
+    note?.mtime ?? now,
+    datasourceId,
+    note?.sourceDomain ?? datasourceName,
+    note?.sourceUri ?? "",
+    note?.aiAccess ?? "allowed",
   );
   const id = Number(lastInsertRowid);
   const metadata = createQueryBuilderDatastoreMetadataKv(vault);
@@ -241,7 +257,11 @@ function addDeletion(vault: QueryConnection, deletion: Deletion): void {
   vault.run(
     `INSERT INTO event_delete (event_id, datastore_guid, deleted_blocks, deleted_root_blocks, metadata)
      VALUES (?, ?, ?, ?, ?)`,
-    ...[addEvent(vault, randomUUID(), "delete", ctime), guid, deletedBlocks, deletedRootBlocks, metadata],
+    addEvent(vault, randomUUID(), "delete", ctime),
+    guid,
+    deletedBlocks,
+    deletedRootBlocks,
+    metadata,
   );
 }
 

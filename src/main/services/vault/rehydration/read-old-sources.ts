@@ -66,7 +66,9 @@ interface DeletionRow {
 const NOTHING: OldSources = {
   numbers: { datasources: new Map(), datastores: new Map() },
   notes: { datastores: [], datasourceAiAccess: {} },
-  ...{ deletions: [], unpackaged: [], ofProjects: new Set() },
+  deletions: [],
+  unpackaged: [],
+  ofProjects: new Set(),
 };
 
 /** As far as the database can be read. The GUIDs are those of which the vault's folder holds an import. */
@@ -163,7 +165,8 @@ function listDeletions(old: LenientVaultReader, datastores: readonly DatastoreRo
     const ctime = old.findRow<{ ctime: number }>("event", row.event_id, ["ctime"])?.ctime;
     return toDeletion(row.datastore_guid ?? "", {
       ...(ctime !== undefined && { ctime }),
-      ...{ deletedBlocks: row.deleted_blocks, deletedRootBlocks: row.deleted_root_blocks },
+      deletedBlocks: row.deleted_blocks,
+      deletedRootBlocks: row.deleted_root_blocks,
       metadata: row.metadata ?? null,
     });
   });

@@ -5,8 +5,12 @@ import { takeOverFromOldDatabase } from "./take-over-from-old-database.ts";
 
 /** What a rebuild does to databases, each in its thread: all of it waits for the disk, and most grows with the vault. */
 export const REBUILD_STEPS = {
-  ...{ planRebuild, createNewDatabase, activateDatastore },
-  ...{ completeVaultDatabase, takeOverFromOldDatabase, finishNewDatabase },
+  planRebuild,
+  createNewDatabase,
+  activateDatastore,
+  completeVaultDatabase,
+  takeOverFromOldDatabase,
+  finishNewDatabase,
 };
 
 export type RebuildStep = keyof typeof REBUILD_STEPS;

@@ -61,7 +61,9 @@ async function importSources() {
 function rehydrate({ folder }: TestVault, onProgress?: OnRehydrationProgress, signal?: AbortSignal) {
   const claimVault = vi.fn(async () => ({ id: ID, path: folder, name: "" }));
   const places = {
-    ...{ vaultsBasePath: join(folder, "config"), vaultsDataPath: "/nowhere", userId: "anna" },
+    vaultsBasePath: join(folder, "config"),
+    vaultsDataPath: "/nowhere",
+    userId: "anna",
     vaultService: { getVault: async () => ({ id: ID, path: folder, name: "Mine" }), claimVault },
   };
   return rehydrateVault(places, ID, onProgress, signal);
@@ -153,7 +155,10 @@ it.each(["metadata.json", "blocks.csv"])(
     writeFiles(notes, { "Home.md": "Fourth" });
     await importInThread(rebuilt, "markdown", notes, notesGuid);
     const state = await reconstructBlockState({
-      ...{ datastoreGuid: notesGuid, datastoreId: 1, targetSequence: 1, vaultDb: rebuilt.client.db },
+      datastoreGuid: notesGuid,
+      datastoreId: 1,
+      targetSequence: 1,
+      vaultDb: rebuilt.client.db,
       datastoreDir: join(vault.folder, "datastores", notesGuid),
       tempDbManager: new TempDbManager({ tempDir: tempFolder() }),
     });
@@ -168,7 +173,8 @@ it("brings back what can be read, and says what can't", async () => {
   mkdirSync(join(vault.folder, "datastores", "without-events"));
   const result = await rehydrate(vault);
   expect(result).toMatchObject({
-    ...{ datastoresSucceeded: 1, datastoresFailed: 1 },
+    datastoresSucceeded: 1,
+    datastoresFailed: 1,
     errors: [{ datastoreGuid: papersGuid, error: expect.stringMatching(/^CSV parse error: /) }],
   });
   const { client, dbPath } = await openRebuilt(vault);
@@ -179,7 +185,8 @@ it("brings back what can be read, and says what can't", async () => {
   ]);
   expect(listKeptDatastoreFolders(client.db)).toEqual(["without-events"]);
   expect(client.db.get("SELECT datastores_succeeded, total_blocks FROM event_rehydration")).toEqual({
-    ...{ datastores_succeeded: 1, total_blocks: result.totalBlocks },
+    datastores_succeeded: 1,
+    total_blocks: result.totalBlocks,
   });
   expect(client.db.all("SELECT datastore_guid, added_blocks, no_package FROM event_import")).toEqual([
     { datastore_guid: notesGuid, added_blocks: result.totalBlocks, no_package: 1 },

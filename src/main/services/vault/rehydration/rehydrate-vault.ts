@@ -204,13 +204,26 @@ class Rehydration {
   ) {
     const tempDbPath = this.#database.temporaryPath(guid);
     const data = {
-      ...{ importId: randomUUID(), vaultId: this.#vaultId, vaultPath: this.#dataFolder },
-      ...{ datastoreId, datastoreGuid: guid, datasourceName, datasourceId, eventId, csvPath, tempDbPath },
+      importId: randomUUID(),
+      vaultId: this.#vaultId,
+      vaultPath: this.#dataFolder,
+      datastoreId,
+      datastoreGuid: guid,
+      datasourceName,
+      datasourceId,
+      eventId,
+      csvPath,
+      tempDbPath,
     };
     try {
       return await runRehydrateWorker({
-        ...{ entry: WORKER, data, userId: this.#places.userId, signal: this.#signal, onProgress },
-        ...{ databasePath: this.#database.path, databaseFolder: this.#database.folder },
+        entry: WORKER,
+        data,
+        userId: this.#places.userId,
+        signal: this.#signal,
+        onProgress,
+        databasePath: this.#database.path,
+        databaseFolder: this.#database.folder,
       });
     } finally {
       // The next datastore may use the same name.

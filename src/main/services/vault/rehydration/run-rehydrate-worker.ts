@@ -27,7 +27,8 @@ const MEMORY_LIMITS = { maxOldGenerationSizeMb: 2048, maxYoungGenerationSizeMb: 
 export async function runRehydrateWorker(run: RehydrateWorkerRun): Promise<RehydrateResult> {
   const { entry, data, signal, onProgress } = run;
   const pool = new ThreadPool<RehydrateTask, RehydrateEnvelope>({
-    ...{ idleTimeout: IDLE_TIMEOUT_MS, resourceLimits: MEMORY_LIMITS },
+    idleTimeout: IDLE_TIMEOUT_MS,
+    resourceLimits: MEMORY_LIMITS,
   });
   pool.on("message", ({ percent }: RehydrateProgress) => onProgress?.(percent));
   try {
@@ -48,7 +49,10 @@ function toTask({ data, databasePath, databaseFolder, userId }: RehydrateWorkerR
     taskId: importId,
     poolType: "plugin",
     executionContext: {
-      ...{ userId, vaultId, vaultPath, dbPath: databasePath },
+      userId,
+      vaultId,
+      vaultPath,
+      dbPath: databasePath,
       readablePaths: [vaultPath, databaseFolder],
       writablePaths: [vaultPath, databaseFolder, databasePath],
       tempDir: join(databaseFolder, ".temp"),

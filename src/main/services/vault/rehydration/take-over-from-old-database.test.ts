@@ -111,20 +111,38 @@ it.each([38, CURRENT_VAULT_SCHEMA_VERSION])(
 /** By the reason, the tables that a rebuild doesn't copy. What people write must not be among them. */
 const NOT_TAKEN_OVER: Readonly<Record<string, readonly string[]>> = {
   "come with the blocks and the notes of their sources": [
-    ...["block_dates", "annotation_block_index", "annotation_mark_index"],
-    ...["datastore_metadata_keys", "datastore_metadata"],
+    "block_dates",
+    "annotation_block_index",
+    "annotation_mark_index",
+    "datastore_metadata_keys",
+    "datastore_metadata",
   ],
   "tell of what was done to the old database; deletions are added by the rebuild": [
-    ...["event", "event_import", "event_update", "event_rewind", "event_delete", "event_reparse"],
-    ...["event_export", "event_rehydration", "import_quality"],
+    "event",
+    "event_import",
+    "event_update",
+    "event_rewind",
+    "event_delete",
+    "event_reparse",
+    "event_export",
+    "event_rehydration",
+    "import_quality",
   ],
   "are filled again by the next search or scan": [
-    ...["project_scope_search_blocks", "discovery_scan", "discovery_finding"],
+    "project_scope_search_blocks",
+    "discovery_scan",
+    "discovery_finding",
   ],
   "are drawn from the blocks again": [
-    ...["augmentation_jobs", "tempdb_registration", "tempdb_consumer_status"],
-    ...["canonical_entity", "entity_alias", "relation_assertion", "assertion_evidence"],
-    ...["merge_event", "canonicalization_suggestion"],
+    "augmentation_jobs",
+    "tempdb_registration",
+    "tempdb_consumer_status",
+    "canonical_entity",
+    "entity_alias",
+    "relation_assertion",
+    "assertion_evidence",
+    "merge_event",
+    "canonicalization_suggestion",
   ],
   "have never been written to": ["schedule_type", "schedule_status", "schedule"],
 };
@@ -306,7 +324,9 @@ it("keeps texts from the AI that came from closed sources, and names no other bl
   const texts = addRow(old, "datastore", { datasource, name: "Derived texts" });
   const keep = (content: string, source_block_id: number) =>
     addRow(old, "block", {
-      ...{ datastore: texts, content, metadata: JSON.stringify({ augmentation: { source_block_id } }) },
+      datastore: texts,
+      content,
+      metadata: JSON.stringify({ augmentation: { source_block_id } }),
     });
   const sum = keep("Sum of the entry", entry);
   const translation = keep("Its translation", sum);

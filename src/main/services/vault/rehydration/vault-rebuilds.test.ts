@@ -35,13 +35,11 @@ it("gives back a vault of which only the folder is left", async () => {
   const taskId = expect.stringMatching(/^rehydrate-vault-1a-\d+$/);
   const [first, second] = await Promise.all([start(), start()]);
   expect(first).toEqual({ accepted: true, taskId });
-  expect(second).toEqual({
-    ...{ accepted: false, message: "Rehydration already in progress for this vault" },
-  });
+  expect(second).toEqual({ accepted: false, message: "Rehydration already in progress for this vault" });
   expect(subsystem.isBeingRebuilt(ID)).toBe(true);
   await ending(VaultEventType.REHYDRATION_COMPLETED);
   const counts = { datastoresSucceeded: 1, datastoresFailed: 0, totalBlocks: 2 };
-  expect(events.at(-1)?.[1]).toMatchObject({ ...{ vaultId: ID, taskId }, ...counts });
+  expect(events.at(-1)?.[1]).toMatchObject({ vaultId: ID, taskId, ...counts });
   expect(await ask(VaultIpcChannel.REHYDRATE_ACTIVATE, request)).toEqual({ success: true });
   expect(subsystem.getActiveVaultId()).toBe(ID);
   expect(api.vault(ID).all("SELECT content FROM block ORDER BY source_uid")).toEqual([
@@ -76,7 +74,8 @@ it("can be cancelled, says what went wrong, and refuses what is no vault", async
     message: expect.stringContaining("Invalid vault ID format"),
   });
   expect(await ask(VaultIpcChannel.REHYDRATE_CANCEL, request)).toEqual({
-    ...{ success: false, message: "No active rehydration for this vault" },
+    success: false,
+    message: "No active rehydration for this vault",
   });
   await start();
   expect(await ask(VaultIpcChannel.REHYDRATE_CANCEL, request)).toEqual({ success: true });

@@ -128,7 +128,8 @@ export class LanceCollection {
         .select(["id", "document", ...(includeVector ? ["vector"] : [])])
         .toArray();
       return rows.map(({ id, document, vector }) => ({
-        ...{ id, document },
+        id,
+        document,
         ...(vector && { vector: [...vector] }),
       }));
     });

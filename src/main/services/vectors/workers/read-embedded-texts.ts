@@ -24,7 +24,8 @@ export function readEmbeddedTexts(
     `SELECT item_guid AS itemGuid, content_text AS text, embedding AS vector
       FROM semantic_items CROSS JOIN ${table} ON item_id = id
       WHERE item_guid IN (SELECT value FROM json_each(?)) AND embedding_state = 'ready' AND +model_key = ?`,
-    ...[JSON.stringify(itemGuids), modelKey ?? null],
+    JSON.stringify(itemGuids),
+    modelKey ?? null,
   );
   return new Map(
     rows.map(({ itemGuid, text, vector }) => [itemGuid, { text, embedding: toNumbers(vector) }]),

@@ -8,7 +8,11 @@ import { fetchReleaseNotes } from "./fetch-release-notes.ts";
 
 const URL = "https://example.org/a";
 const PREVIEW: LinkPreview = {
-  ...{ id: "a", sourceUrl: URL, finalUrl: URL, status: "ready", fetchedAt: "2026-01-01T00:00:00Z" },
+  id: "a",
+  sourceUrl: URL,
+  finalUrl: URL,
+  status: "ready",
+  fetchedAt: "2026-01-01T00:00:00Z",
   provenance: { extractionMethod: "html", parserVersion: "1" },
 };
 

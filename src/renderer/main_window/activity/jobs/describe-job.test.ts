@@ -4,8 +4,13 @@ import type { Job } from "./job.ts";
 
 const OPENAI = { provider: "openai", name: "text-embedding-3-small" } as const;
 const JOB = {
-  ...{ augmentationType: "embedding", completedTasks: 3, failedTasks: 0, totalTasks: 4 },
-  ...{ status: "paused", pauseReason: null, resumeAfter: null },
+  augmentationType: "embedding",
+  completedTasks: 3,
+  failedTasks: 0,
+  totalTasks: 4,
+  status: "paused",
+  pauseReason: null,
+  resumeAfter: null,
 } as unknown as Job;
 
 it.each([

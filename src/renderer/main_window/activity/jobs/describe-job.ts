@@ -65,7 +65,8 @@ function explainPause(
       return { label: "Needs you", reason: tell("keyring-locked"), remedy: "unlock" };
     case "credentials_expired":
       return {
-        ...{ label: "Needs you", remedy: "choose-model" },
+        label: "Needs you",
+        remedy: "choose-model",
         reason: tell(known === "key-refused" ? known : "key-missing"),
       };
     case "wait_for_quota": {

@@ -16,7 +16,8 @@ interface AgentChoiceProps {
 export function AgentChoice({ agents, agent, onChange }: AgentChoiceProps) {
   if (agents.length < 2 || !agent) return null;
   const options = agents.map(({ id, name, description }) => ({
-    ...{ value: id, label: name },
+    value: id,
+    label: name,
     ...(description && { hint: description }),
   }));
   return (

@@ -17,7 +17,10 @@ export async function compactConversation(threadId: string, model: AvailableCata
   const notice = `compacting ${threadId}`;
   const stop = new AbortController();
   putToast({
-    ...{ id: notice, kind: "info", message: "Summing up the older part", duration: COMPACTING_MS },
+    id: notice,
+    kind: "info",
+    message: "Summing up the older part",
+    duration: COMPACTING_MS,
     action: { label: "Stop", run: () => stop.abort() },
   });
   try {

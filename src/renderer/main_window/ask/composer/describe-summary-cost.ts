@@ -3,7 +3,9 @@ import type { ForkPreview } from "../../../../../shared/agent/agent-threads.ts";
 const LEAST_SHOWN_USD = 0.01;
 
 const dollars = new Intl.NumberFormat(undefined, {
-  ...{ style: "currency", currency: "USD", currencyDisplay: "narrowSymbol" },
+  style: "currency",
+  currency: "USD",
+  currencyDisplay: "narrowSymbol",
 });
 
 type Cost = Pick<ForkPreview, "summarizedMessageCount" | "estimatedCostUsd">;

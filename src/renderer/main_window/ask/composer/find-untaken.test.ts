@@ -4,7 +4,8 @@ import { findUntaken } from "./find-untaken.ts";
 
 const MODEL = { providerModelId: "gpt-5.5", displayName: "GPT-5.5" };
 const TEXT_MODEL = {
-  ...{ providerModelId: "qwen3-8b", displayName: "Qwen" },
+  providerModelId: "qwen3-8b",
+  displayName: "Qwen",
   capabilities: { contextWindow: 8000, maxOutput: 1000, offers: [], imageInput: false, documentInput: true },
 };
 const NOTE: Attachment = {
@@ -15,7 +16,11 @@ const NOTE: Attachment = {
   source: { _id: 1, datasourceId: 1 },
 };
 const file = (id: string, type: string, more = {}): Attachment => ({
-  ...{ kind: "file", id, name: id, type, size: 10 },
+  kind: "file",
+  id,
+  name: id,
+  type,
+  size: 10,
   ...more,
 });
 

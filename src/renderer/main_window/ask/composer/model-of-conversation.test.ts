@@ -3,8 +3,15 @@ import type { AvailableCatalogModel } from "../../../../../shared/models/model-c
 import { chooseModel } from "./model-of-conversation.ts";
 
 const toModel = (target: string): AvailableCatalogModel => ({
-  ...{ key: target, runtime: "internal-cloud", providerModelId: target.split(":")[1]!, displayName: target },
-  ...{ source: "live", authenticated: true, recommended: true, executionTargetId: target, enabled: true },
+  key: target,
+  runtime: "internal-cloud",
+  providerModelId: target.split(":")[1]!,
+  displayName: target,
+  source: "live",
+  authenticated: true,
+  recommended: true,
+  executionTargetId: target,
+  enabled: true,
 });
 const OF_CODEX = {
   ...toModel("codex-1:gpt"),

@@ -35,8 +35,10 @@ export function OtherProviderDialog({
 }: OtherProviderDialogProps) {
   const writer = from && !isOutsideModel(from) ? from : to;
   const request = {
-    ...{ sourceThreadId: thread.id, agentId },
-    ...{ sourceModelId: toModelId(writer), targetModelId: toModelId(to) },
+    sourceThreadId: thread.id,
+    agentId,
+    sourceModelId: toModelId(writer),
+    targetModelId: toModelId(to),
   };
   const { data: preview, error } = useQuery({
     queryKey: ["fork-preview", request, thread.messageCount],

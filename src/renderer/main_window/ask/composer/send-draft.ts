@@ -60,7 +60,10 @@ async function toRequest({ draft, thread, vaultId, model, agentId }: Sending): P
   const attachmentRefs = await Promise.all(own.map(toAttachmentRef));
   const scopeParams = scope && toScopeParams(scope);
   return {
-    ...{ prompt: text.trim(), vaultId, providerId: providerOf(model), modelId: model.providerModelId },
+    prompt: text.trim(),
+    vaultId,
+    providerId: providerOf(model),
+    modelId: model.providerModelId,
     ...(thread ? { threadId: thread.id } : agentId && { agentId }),
     ...(scopeParams && { scopeParams }),
     ...(attachmentRefs.length > 0 && { attachmentRefs }),
@@ -74,7 +77,9 @@ async function beginWithCollection(
 ): Promise<StreamChatResult> {
   const { vaultId, agentId } = request;
   const { id: threadId } = await ask<AgentThreadSummary>(AgentIpcChannel.CREATE_THREAD, {
-    ...{ vaultId, title: titleFromPrompt(request.prompt), metadata: { collectionGuid } },
+    vaultId,
+    title: titleFromPrompt(request.prompt),
+    metadata: { collectionGuid },
     ...(agentId && { agentId }),
   });
   try {

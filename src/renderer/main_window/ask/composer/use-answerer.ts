@@ -34,7 +34,10 @@ export function useAnswerer(thread: AgentThreadSummary | undefined, draft: Draft
   const isWantedThere = found?.some(({ key }) => key === wantedKey) || !isOutsideKey(wantedKey);
   const models = haveMore && (found?.length === 0 || !isWantedThere) ? undefined : found;
   return {
-    ...{ models, agent, error, refetch },
+    models,
+    agent,
+    error,
+    refetch,
     /** Whoever began a conversation answers in it for good. */
     isAgentGone: thread?.agentId !== undefined && agent !== undefined && !known && !isFetching,
     model: isReading ? undefined : models && chooseModel(models, { modelKey, thread, agent }),

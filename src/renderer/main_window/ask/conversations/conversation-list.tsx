@@ -44,7 +44,9 @@ export function ConversationList({ threadId }: { readonly threadId: string | und
   const project = projects.find(({ _id }) => String(_id) === shown);
   const isArchived = shown === "archive";
   const { data, error, refetch, hasNextPage, fetchNextPage, isFetchingNextPage } = useConversations({
-    ...{ search: sought, isArchived, projectId: project?._id },
+    search: sought,
+    isArchived,
+    projectId: project?._id,
   });
   const threads = data?.pages.flatMap((page) => page.threads);
   const choices = [

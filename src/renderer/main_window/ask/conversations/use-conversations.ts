@@ -35,7 +35,9 @@ export function useConversations({ search, isArchived, projectId }: Conversation
     queryFn: async ({ pageParam: offset }) => {
       const agent = projectId === undefined ? {} : { agent: `project:${vaultId}:${projectId}` };
       const request: ListThreadsRequest = {
-        ...{ vaultId, offset, filters: { isArchived, ...agent } },
+        vaultId,
+        offset,
+        filters: { isArchived, ...agent },
         ...(search && { search }),
       };
       const page = await ask<ThreadListPage>(AgentIpcChannel.LIST_THREADS, request);

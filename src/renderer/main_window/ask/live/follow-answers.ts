@@ -107,7 +107,9 @@ async function listOutsideAnswers(): Promise<OpenAnswer[]> {
   try {
     const turns = await ask<ActiveExternalTurn[]>(ExternalAgentIpcChannel.LIST_ACTIVE_TURNS);
     return turns.map(({ runId, providerKind, ...turn }) => ({
-      ...{ ...turn, status: "running", outside: { runId, providerKind } },
+      ...turn,
+      status: "running",
+      outside: { runId, providerKind },
     }));
   } catch (error) {
     writeLog("warn", "The open answers of outside assistants could not be read", { error });

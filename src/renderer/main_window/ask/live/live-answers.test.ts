@@ -23,7 +23,11 @@ it("misses nothing of an answer that goes on while the window reads what there i
     return answers.store.value.get("run-1")?.parts.map((part) => "text" in part && part.text);
   };
   const chat: ActiveChat = {
-    ...{ executionId: "run-1", threadId: "thread-1", status: "running", prompt: "Who?", createdAt: 1 },
+    executionId: "run-1",
+    threadId: "thread-1",
+    status: "running",
+    prompt: "Who?",
+    createdAt: 1,
     parts: [{ kind: "text", executionId: "run-1", partId: "text-0", seq: 0, text: "The heron" }],
   };
   await answers.read(async () => {
@@ -98,7 +102,11 @@ it("puts the answer of an assistant outside together, also when it is read in th
     write(".", 0, 11);
     return [
       {
-        ...{ executionId: "run-1", threadId: "thread-1", status: "running", prompt: "Who?", createdAt: 1 },
+        executionId: "run-1",
+        threadId: "thread-1",
+        status: "running",
+        prompt: "Who?",
+        createdAt: 1,
         parts: [{ kind: "text", executionId: "run-1", partId: "text-0", seq: 0, text: "Let me look" }],
         outside: { runId: "task-1", providerKind: "codex" },
       },
@@ -111,6 +119,9 @@ it("puts the answer of an assistant outside together, also when it is read in th
   const { state, outside, parts = [] } = answers.store.value.get("run-1") ?? {};
   expect([state, outside?.providerKind]).toEqual(["writing", "codex"]);
   expect(parts.map((part) => ("text" in part ? part.text : part.kind))).toEqual([
-    ...["Let me look.", "tool_call", "tool_result", "Found."],
+    "Let me look.",
+    "tool_call",
+    "tool_result",
+    "Found.",
   ]);
 });

@@ -181,7 +181,11 @@ export class LiveAnswers {
     const isFollowed = known !== undefined && (isOpen(known) || known.state === "failed");
     if (!isFollowed) this.#parts.set(executionId, new Map(parts.map((part) => [part.partId, part])));
     this.#put({
-      ...{ executionId, threadId, prompt, askedAt: createdAt, state: STATES[status] },
+      executionId,
+      threadId,
+      prompt,
+      askedAt: createdAt,
+      state: STATES[status],
       parts: this.#listParts(executionId),
       ...(waitsFor && { waitsFor }),
       ...(attachments && { attachments }),
@@ -228,7 +232,8 @@ export class LiveAnswers {
       const hasBegun = answer.state === "waiting" || answer.state === "failed";
       // What was allowed is done while the answer still waits for another one.
       answers.set(executionId, {
-        ...{ ...rest, parts },
+        ...rest,
+        parts,
         ...(hasBegun && { state: "writing", waitsFor: undefined }),
       });
     }

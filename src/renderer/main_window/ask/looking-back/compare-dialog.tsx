@@ -44,11 +44,9 @@ export function CompareDialog({ run, others, onClose }: CompareDialogProps) {
             className="w-full"
             value={other.executionId}
             options={others.map(({ executionId, question, askedAt }) => ({
-              ...{
-                value: executionId,
-                label: question || "An earlier question",
-                hint: formatMoment(askedAt),
-              },
+              value: executionId,
+              label: question || "An earlier question",
+              hint: formatMoment(askedAt),
             }))}
             onChange={setChosenId}
           />

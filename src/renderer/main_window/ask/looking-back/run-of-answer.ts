@@ -42,10 +42,16 @@ export function listRuns(
       const text = answer ? textOfMessage(answer) : "";
       if (!executionId || !ofRun || !text) return [];
       return {
-        ...{ executionId, askedAt, question: question?.text ?? "", answer: text },
-        ...{ parts: answer?.parts ?? [], sources: answer?.sources, usage: sumUsage(ofRun) },
+        executionId,
+        askedAt,
+        question: question?.text ?? "",
+        answer: text,
+        parts: answer?.parts ?? [],
+        sources: answer?.sources,
+        usage: sumUsage(ofRun),
         readEntries: listReadEntries(answer),
-        ...{ model: String(model), provider: String(provider) },
+        model: String(model),
+        provider: String(provider),
         isUnfinished: answer?.id === unfinishedAnswerIdOf(executionId),
       };
     })

@@ -61,7 +61,10 @@ it("leads to the entries that a text cites and names", () => {
   );
   const mentions = typeof paragraph === "object" ? paragraph.children : [];
   expect(mentions.flatMap((node) => (typeof node === "object" ? node.attributes : []))).toEqual([
-    ...[{ handle: "S1" }, { handle: "N2" }, { blockId: "7" }, { blockId: "8" }],
+    { handle: "S1" },
+    { handle: "N2" },
+    { blockId: "7" },
+    { blockId: "8" },
   ]);
 });
 

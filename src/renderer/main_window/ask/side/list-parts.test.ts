@@ -3,8 +3,13 @@ import { listParts } from "./list-parts.ts";
 
 it("names all that a model has read, with attached texts and summaries", () => {
   const estimated = {
-    ...{ systemPromptTokens: 300, historyTokens: 20, userMessageTokens: 9, toolCatalogTokens: 3000 },
-    ...{ retrievalTokens: 0, derivedTokens: 0, totalTokens: 5429 },
+    systemPromptTokens: 300,
+    historyTokens: 20,
+    userMessageTokens: 9,
+    toolCatalogTokens: 3000,
+    retrievalTokens: 0,
+    derivedTokens: 0,
+    totalTokens: 5429,
   };
   const attachment = { type: "attachment", tokenEstimate: 2000 };
   const sources = [{ ...attachment, selectedCount: 1, omittedCount: 0, trimmedCount: 0 }];

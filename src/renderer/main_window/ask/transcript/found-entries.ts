@@ -11,8 +11,12 @@ const LISTED_ENTRIES = 50;
 const Text = z.string().trim().min(1);
 const EntrySchema = z
   .object({
-    ...{ id: z.union([z.number(), Text]), blockId: z.union([z.number(), Text]) },
-    ...{ title: Text, excerpt: Text, snippet: Text, content: Text },
+    id: z.union([z.number(), Text]),
+    blockId: z.union([z.number(), Text]),
+    title: Text,
+    excerpt: Text,
+    snippet: Text,
+    content: Text,
   })
   .partial()
   .transform(({ blockId, id = blockId, title, excerpt, snippet, content }, context) => {

@@ -63,6 +63,8 @@ const isAnswerTo = ({ executionId }: Turn, answer: HistoryMessage): boolean =>
   !executionId || !answer.executionId || executionId === answer.executionId;
 
 const toTurn = ({ executionId, prompt, askedAt, attachments }: LiveAnswer): Turn => ({
-  ...{ id: executionId, executionId, askedAt },
+  id: executionId,
+  executionId,
+  askedAt,
   question: { text: prompt, attachments },
 });

@@ -8,14 +8,24 @@ const { listTurns } = await import("./list-turns.ts");
 const { Transcript } = await import("./transcript.ts");
 
 const say = (id: string, role: HistoryMessage["role"], details = {}): HistoryMessage => ({
-  ...{ id, threadId: "t", role, type: "text", content: id, timestamp: 1 },
+  id,
+  threadId: "t",
+  role,
+  type: "text",
+  content: id,
+  timestamp: 1,
   ...details,
 });
 
 const answerTo = (executionId: string) => say(answerIdOf(executionId), "assistant", { executionId });
 
 const live = (executionId: string, state: LiveAnswer["state"]): LiveAnswer => ({
-  ...{ executionId, threadId: "t", prompt: executionId, askedAt: 2, state, parts: [] },
+  executionId,
+  threadId: "t",
+  prompt: executionId,
+  askedAt: 2,
+  state,
+  parts: [],
 });
 
 it("shows a turn in the same place while it is written and once it is kept", () => {

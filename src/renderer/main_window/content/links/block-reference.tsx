@@ -95,7 +95,8 @@ function LinesBelow({ block, draw }: { readonly block: UiBlock } & Pick<BlockRef
 
 async function readBelow(database: string, id: number): Promise<readonly UiBlock[]> {
   const request: DataGridQueryRequest = {
-    ...{ database, entity: "blocks" },
+    database,
+    entity: "blocks",
     filters: [{ field: "container", operator: "eq", value: id }],
     sorts: [{ field: "sequence", direction: "asc" }],
     pagination: { limit: MOST_LINES, offset: 0 },

@@ -24,13 +24,16 @@ export interface ChosenFiles {
 
 /** For whoever knows already where it is. */
 export const fileAt = ({ path, target }: Pick<StoredFile, "path" | "target">, name: string): AnyFile => ({
-  ...{ name, fileName: path },
+  name,
+  fileName: path,
   findTarget: async () => target,
   findPath: async () => path,
 });
 
 /** For a file outside of the vault's own folders. */
 export const fileOutside = (name: string, findPath: () => Promise<string>): AnyFile => ({
-  ...{ name, fileName: name, findPath },
+  name,
+  fileName: name,
+  findPath,
   findTarget: async () => ({ type: "physical", path: await findPath() }),
 });

@@ -32,7 +32,11 @@ const ICONS: Readonly<Record<MediaKind, LucideIcon>> = {
 };
 
 const SHOW_LABELS: Partial<Record<MediaKind, string>> = {
-  ...{ picture: "Show", video: "Show", sound: "Listen", pdf: "Open", mail: "Open" },
+  picture: "Show",
+  video: "Show",
+  sound: "Listen",
+  pdf: "Open",
+  mail: "Open",
 };
 
 interface FileCardProps {

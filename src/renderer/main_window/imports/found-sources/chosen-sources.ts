@@ -21,7 +21,8 @@ export function useChosenSources(scanId: number) {
   const search = `${useVault().id}:${scanId}`;
   const { findingIds, homes } = ofSearch(search, useStore(chosenStore));
   return {
-    ...{ findingIds, homes },
+    findingIds,
+    homes,
     chooseFindings(ids: readonly number[], isChosen: boolean): void {
       change(search, isChosen, (chosen) => {
         const rest = chosen.findingIds.filter((id) => !ids.includes(id));

@@ -127,7 +127,12 @@ export function importHome(
   const file = { path, name: nameOfPath(path), size: 0, isDirectory: !isFile };
   const datastoreDescription = datastore?.description ?? "";
   return startImport({
-    ...{ vaultId, datastore, file, datasourceName: kind, datastoreName, datastoreDescription },
+    vaultId,
+    datastore,
+    file,
+    datasourceName: kind,
+    datastoreName,
+    datastoreDescription,
     ...(settings && { settings }),
   });
 }

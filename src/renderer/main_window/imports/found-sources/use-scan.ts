@@ -54,7 +54,11 @@ export function useFindings(scanId: number, group: FindingGroup) {
     initialPageParam: 1,
     queryFn: ({ pageParam: page }) =>
       ask<DiscoveryReport>(SourceDiscoveryIpcChannel.GET_SCAN_REPORT, {
-        ...{ vaultId, scanId, group, page, pageSize: PAGE_SIZE },
+        vaultId,
+        scanId,
+        group,
+        page,
+        pageSize: PAGE_SIZE,
       }),
     getNextPageParam: ({ total }, pages) => (pages.length * PAGE_SIZE < total ? pages.length + 1 : undefined),
     placeholderData: keepPreviousData,

@@ -24,10 +24,7 @@ export function InboxFolder({ folderPath, hasOwnFolder, problem, isUnreported, o
     }
   };
   useCommands([
-    {
-      ...{ id: "open-inbox", title: "Open the inbox folder", group: "Actions", icon: FolderOpen },
-      run: open,
-    },
+    { id: "open-inbox", title: "Open the inbox folder", group: "Actions", icon: FolderOpen, run: open },
   ]);
   return (
     <div className="mt-4">

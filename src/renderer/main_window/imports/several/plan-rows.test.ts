@@ -5,15 +5,13 @@ import { planRows } from "./plan-rows.ts";
 import type { SeveralRow } from "./several-draft.ts";
 
 const row = (kind: string, name: string, more: Partial<SeveralRow> = {}): SeveralRow => ({
-  ...{
-    paths: [`/${name}`],
-    name,
-    kind,
-    kinds: [kind],
-    possibleKinds: [kind],
-    isGuess: false,
-    isPerFile: false,
-  },
+  paths: [`/${name}`],
+  name,
+  kind,
+  kinds: [kind],
+  possibleKinds: [kind],
+  isGuess: false,
+  isPerFile: false,
   ...more,
 });
 
@@ -35,7 +33,9 @@ it("gives each new source a name that no other has", () => {
   const recognitions = [found("/a.zip"), found("/all.zip"), found("/all.zip"), found("/Work.ics", { files })];
   const plans = planRows(rows, recognitions, [source("ChatGPT", "/old.zip")]);
   expect(plans.map(({ name, perFileNames }) => perFileNames ?? name)).toEqual([
-    ...["ChatGPT 2", "Mail archive", "Contact cards"],
+    "ChatGPT 2",
+    "Mail archive",
+    "Contact cards",
     ["Work", "ChatGPT 3"],
   ]);
 });

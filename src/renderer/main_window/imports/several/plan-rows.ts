@@ -47,7 +47,15 @@ export function planRows(
     const isNameTaken = !target && !perFileNames && suggestName(name.trim(), taken) !== name.trim();
     if (!target) taken.push(...(perFileNames ?? [name.trim()]).map((given) => ({ name: given })));
     return {
-      ...{ row, importer, found, obstacle, updatable, target, name, isNameTaken, perFileNames },
+      row,
+      importer,
+      found,
+      obstacle,
+      updatable,
+      target,
+      name,
+      isNameTaken,
+      perFileNames,
       exportCount: exports.length,
       isReady: found !== undefined && (perFileNames !== undefined || (name.trim() !== "" && !isNameTaken)),
     };

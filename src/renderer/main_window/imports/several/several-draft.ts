@@ -28,7 +28,8 @@ export const severalStore = new Store<SeveralDraft>(NOTHING);
 export function openSeveral({ exports, refused }: SortedExports): void {
   const rows = exports.map((each) => ({
     ...each,
-    ...{ kind: each.kinds.length === 1 && !each.isGuess ? each.kinds[0] : undefined, isPerFile: false },
+    kind: each.kinds.length === 1 && !each.isGuess ? each.kinds[0] : undefined,
+    isPerFile: false,
   }));
   severalStore.set({ rows, refused });
   goTo("/imports/new", { several: "yes" });
@@ -38,8 +39,11 @@ export function openSeveral({ exports, refused }: SortedExports): void {
 export const openSeveralOf = (kind: string, paths: readonly string[]): void =>
   openSeveral({
     exports: paths.map((path) => ({
-      ...{ paths: [path], name: nameOfPath(path), isGuess: false },
-      ...{ kinds: [kind], possibleKinds: [kind] },
+      paths: [path],
+      name: nameOfPath(path),
+      isGuess: false,
+      kinds: [kind],
+      possibleKinds: [kind],
     })),
     refused: [],
   });

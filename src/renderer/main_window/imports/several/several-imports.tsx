@@ -60,7 +60,11 @@ export function SeveralImports() {
     isReady
       ? [
           {
-            ...{ id: "start-imports", title: label, group: "Import", icon: Download, shortcut: "Mod+Enter" },
+            id: "start-imports",
+            title: label,
+            group: "Import",
+            icon: Download,
+            shortcut: "Mod+Enter",
             run: () => submit(),
           },
         ]
@@ -108,7 +112,10 @@ export function SeveralImports() {
 
 function startPlanned({ importer, found, target, name, perFileNames }: RowPlan, vaultId: string) {
   return startImport({
-    ...{ vaultId, datastore: target, file: found, perFileNames },
+    vaultId,
+    datastore: target,
+    file: found,
+    perFileNames,
     datasourceName: importer!.id,
     datastoreName: name.trim() || importer!.name,
     datastoreDescription: "",

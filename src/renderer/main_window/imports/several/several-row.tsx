@@ -47,7 +47,8 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
               placeholder="What is it?"
               value={row.kind ?? ""}
               options={IMPORTERS.filter(({ id }) => kinds.includes(id)).map(({ id }) => ({
-                ...{ value: id, label: kindOf(id).name },
+                value: id,
+                label: kindOf(id).name,
               }))}
               onChange={(kind) => changeRow(row, { kind, isPerFile: false, target: null })}
             />

@@ -106,7 +106,8 @@ function menuOf(
   ask: (question: DocumentQuestion) => void,
 ): MenuGroups {
   const exporting = {
-    ...{ label: "Export", icon: FolderOutput },
+    label: "Export",
+    icon: FolderOutput,
     onSelect: () => askToExport({ project, document }),
   };
   if (document.isDefault) return [[exporting]];

@@ -25,7 +25,8 @@ export async function findOpenedConversations(
   const found = new Map<string, OpenedConversation>();
   for (const rule of widenings) {
     const request: DetectScopeWideningRequest = {
-      ...{ ...project, ...rule },
+      ...project,
+      ...rule,
       withoutRuleIds: removed.map(({ _id }) => _id),
     };
     const { affectedThreadIds, unlockedThreadIds, threadTitles } = await ask<DetectScopeWideningResponse>(
@@ -46,7 +47,9 @@ export async function changeScope(
   hasAgreed = false,
 ): Promise<void> {
   const request: ChangeScopeRequest = {
-    ...{ ...project, added: [...added], removedRuleIds: removed.map(({ _id }) => _id) },
+    ...project,
+    added: [...added],
+    removedRuleIds: removed.map(({ _id }) => _id),
     ...(hasAgreed && { confirmationToken: "agreed" }),
   };
   try {

@@ -6,7 +6,9 @@ import { hasFindableWord } from "../../search/search-text.ts";
 export function toSavedSearch(typed: string): ProposedScopeRule | undefined {
   if (!hasFindableWord(typed)) return undefined;
   return {
-    ...{ ruleType: "saved_search", action: "include", targetId: toQuery(typed) },
+    ruleType: "saved_search",
+    action: "include",
+    targetId: toQuery(typed),
     metadata: { query: typed.trim() },
   };
 }

@@ -13,10 +13,12 @@ export interface ScopeChange {
 }
 
 const sourceTarget = ({ _id }: Pick<Source, "_id">): Target => ({
-  ...{ ruleType: "datastore", targetId: String(_id) },
+  ruleType: "datastore",
+  targetId: String(_id),
 });
 const kindTarget = ({ datasourceId }: Pick<Source, "datasourceId">): Target => ({
-  ...{ ruleType: "datasource", targetId: String(datasourceId) },
+  ruleType: "datasource",
+  targetId: String(datasourceId),
 });
 
 const isOn = (target: Target) => (rule: Target) =>

@@ -23,7 +23,11 @@ const chats = [talks, work, plans];
 
 const toRules = (draft: ScopeDraft): ScopeRuleResponse[] =>
   draft.map((rule, index) => ({
-    ...{ _id: index + 1, projectId: 7, priority: 0, createdAt: 0, metadata: null },
+    _id: index + 1,
+    projectId: 7,
+    priority: 0,
+    createdAt: 0,
+    metadata: null,
     ...(rule as Pick<ScopeRuleResponse, "ruleType" | "action" | "targetId">),
   }));
 

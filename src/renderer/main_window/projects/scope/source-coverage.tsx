@@ -48,7 +48,8 @@ export function SourceCoverage({ source, isKeptOut = false }: SourceCoverageProp
 function useLatestTitles(datastoreId: number, isEnabled: boolean): readonly string[] | undefined {
   const { id: database } = useVault();
   const request: DataGridQueryRequest = {
-    ...{ database, entity: "blocks" },
+    database,
+    entity: "blocks",
     filters: [
       { field: "datastoreId", operator: "eq", value: datastoreId },
       { field: "isEntry", operator: "eq", value: true },

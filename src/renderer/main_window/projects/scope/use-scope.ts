@@ -8,7 +8,10 @@ import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 
 const keyOf = (vaultId: string, projectId: number) => [
-  ...[QueryFamily.CONTENT, vaultId, ProjectEntity.SCOPE_RULES, projectId],
+  QueryFamily.CONTENT,
+  vaultId,
+  ProjectEntity.SCOPE_RULES,
+  projectId,
 ];
 
 /** What was chosen for a project. */

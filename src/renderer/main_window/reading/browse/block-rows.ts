@@ -94,8 +94,12 @@ export const isGroup = (row: TableRow): row is GroupRow => "count" in row;
 export function groupedRows(list: BlockList, groupField: string): RowSource<TableRow> {
   const readGroups = async () => {
     const request: QueryGroupsRequest = {
-      ...{ database: list.database, entity: "blocks", filters: [...list.filters], view: "browse-groups" },
-      ...{ groupField, groupSort: "count-desc" },
+      database: list.database,
+      entity: "blocks",
+      filters: [...list.filters],
+      view: "browse-groups",
+      groupField,
+      groupSort: "count-desc",
     };
     const { groups } = await ask<{ groups: readonly Omit<GroupRow, "_id">[] }>(
       DataGridIpcChannel.QUERY_GROUPS,

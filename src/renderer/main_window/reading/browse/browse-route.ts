@@ -28,7 +28,9 @@ export function useBrowseRoute(): BrowseRoute {
   const { parts, params } = useRoute();
   const [datastoreId, rootId] = parts.slice(1).map(toId);
   return {
-    ...{ datastoreId, rootId, params },
+    datastoreId,
+    rootId,
+    params,
     at: params.at === undefined ? undefined : toId(params.at),
     isAll: datastoreId === undefined || params.in === "all",
     view: params.view === "table" || params.view === "about" ? params.view : "list",
@@ -53,7 +55,10 @@ export function changeView(
 export function openEntry({ params, filter, isAll }: BrowseRoute, datastoreId: number, id: number): void {
   goTo(pathTo(datastoreId, id), {
     ...params,
-    ...{ at: undefined, view: undefined, q: filter || undefined, in: isAll ? "all" : undefined },
+    at: undefined,
+    view: undefined,
+    q: filter || undefined,
+    in: isAll ? "all" : undefined,
   });
 }
 

@@ -39,7 +39,10 @@ export function BrowseView({ route, datastore }: BrowseViewProps) {
     views
       .filter(({ value }) => value !== view && value !== "about" && !isGoing)
       .map(({ value, label, icon }) => ({
-        ...{ id: `browse-${value}`, title: `Show as a ${label.toLowerCase()}`, group: "Browse", icon },
+        id: `browse-${value}`,
+        title: `Show as a ${label.toLowerCase()}`,
+        group: "Browse",
+        icon,
         run: () => show(value),
       })),
   );

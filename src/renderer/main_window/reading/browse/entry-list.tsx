@@ -69,7 +69,8 @@ export function EntryList({ route, order, openPath, isOfMails }: EntryListProps)
   // Mail programs note that a mail was changed when it was only read or moved.
   const ownTime = isOfMails ? "createdTime" : "editedTime";
   const sorts = ENTRY_ORDERS[order].sorts.map(({ field, direction }) => ({
-    ...{ field: field === "editedTime" ? ownTime : field, direction },
+    field: field === "editedTime" ? ownTime : field,
+    direction,
   }));
   const scope = route.isAll ? [] : [{ field: "datastoreId", operator: "eq", value: route.datastoreId }];
   const conditions = toFilters(route, ownTime);
@@ -131,7 +132,8 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
   useShowOpen(list, openPath, window, setActive);
   const keepKeys = useHandedOnFocus("tree", isStale);
   const selection = useSelection<Entry>({
-    ...{ count: tree.count, openId },
+    count: tree.count,
+    openId,
     at: (index) => tree.at(index)?.row,
     indexOf: (rowId) => tree.indexOf(rowId),
     readAll: (first, last) => tree.readAll(first, last),

@@ -50,7 +50,9 @@ export function Reader({ route, datastore }: ReaderProps) {
       run: () => filterInput.current?.select(),
     },
     ...Object.entries(ENTRY_ORDERS).map(([name, { label }]) => ({
-      ...{ id: `browse-order-${name}`, title: `Order the list: ${label.toLowerCase()}`, group: "Browse" },
+      id: `browse-order-${name}`,
+      title: `Order the list: ${label.toLowerCase()}`,
+      group: "Browse",
       run: () => setOrder(name as EntryOrder),
     })),
   ]);

@@ -78,7 +78,9 @@ export class RowTree<Row extends { readonly _id: RowId }> {
     return {
       row,
       offset,
-      ...{ depth: branch.depth, parentId: branch.parentId, siblings: branch.rows.total ?? 0 },
+      depth: branch.depth,
+      parentId: branch.parentId,
+      siblings: branch.rows.total ?? 0,
       isOpen: row !== undefined && branch.open.has(row._id),
     };
   }

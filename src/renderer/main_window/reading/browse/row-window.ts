@@ -61,7 +61,12 @@ export class RowWindow {
     this.#layout = new RowLayout(0, 1);
     const { index } = place.value;
     this.drawn = new Store<DrawnRows>({
-      ...{ first: index, last: index, rows: [], shift: 0, isMoving: false, layout: this.#layout },
+      first: index,
+      last: index,
+      rows: [],
+      shift: 0,
+      isMoving: false,
+      layout: this.#layout,
     });
   }
 

@@ -119,9 +119,13 @@ async function readAnew<Row extends AnyRow>(
 
 function start<Row extends AnyRow>(key: string, tree: RowTree<Row>, readAt: number): ListState<Row> {
   return {
-    ...{ key, tree, readAt, moved: 0 },
+    key,
+    tree,
+    readAt,
+    moved: 0,
     place: new Store(LIST_START),
-    ...{ active: { current: NO_ROW }, column: { current: 0 } },
+    active: { current: NO_ROW },
+    column: { current: 0 },
   };
 }
 

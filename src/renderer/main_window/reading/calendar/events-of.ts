@@ -36,7 +36,9 @@ export async function findEvents(
   { filters = [], direction = "asc", limit }: EventQuery,
 ): Promise<EventPage> {
   const request: DataGridQueryRequest = {
-    ...{ database, entity: "blocks", pagination: { limit, offset: 0 } },
+    database,
+    entity: "blocks",
+    pagination: { limit, offset: 0 },
     filters: [{ field: "container", operator: "eq", value: calendarId }, ...filters],
     sorts: [{ field: "startDate", direction }],
   };

@@ -6,7 +6,10 @@ interface Step {
 }
 
 const STEPS: Readonly<Record<string, Step>> = {
-  ...{ DAILY: { days: 1 }, WEEKLY: { days: 7 }, MONTHLY: { months: 1 }, YEARLY: { months: 12 } },
+  DAILY: { days: 1 },
+  WEEKLY: { days: 7 },
+  MONTHLY: { months: 1 },
+  YEARLY: { months: 12 },
 };
 const LONGEST_MONTH_DAYS = 31;
 /** More than the shorter months and the leap years add up to. */

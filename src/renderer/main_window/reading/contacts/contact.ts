@@ -32,9 +32,21 @@ const KINDS: Readonly<Record<string, readonly [member: string, name: string]>> =
 
 /** Importers write labels as the programs do that they come from. */
 const LABELS: Readonly<Record<string, string>> = {
-  ...{ cell: "Mobile", iphone: "iPhone", other: "", impp: "" },
-  ...{ aim: "AIM", icq: "ICQ", msn: "MSN", qq: "QQ", sip: "SIP", whatsapp: "WhatsApp", linkedin: "LinkedIn" },
-  ...{ msnim: "MSN", xmpp: "XMPP", ymsgr: "Yahoo", "x-apple": "" },
+  cell: "Mobile",
+  iphone: "iPhone",
+  other: "",
+  impp: "",
+  aim: "AIM",
+  icq: "ICQ",
+  msn: "MSN",
+  qq: "QQ",
+  sip: "SIP",
+  whatsapp: "WhatsApp",
+  linkedin: "LinkedIn",
+  msnim: "MSN",
+  xmpp: "XMPP",
+  ymsgr: "Yahoo",
+  "x-apple": "",
 };
 
 /** Cards write names in messengers as addresses, too: "skype:ann.lee". */

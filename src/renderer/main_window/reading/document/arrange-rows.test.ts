@@ -37,9 +37,14 @@ function show(rows: readonly (DocumentRow | undefined)[], open: readonly number[
 
 it("tells who speaks, shows each text once, and leaves closed what tools do", () => {
   expect(show(CONVERSATION).lines).toEqual([
-    ...["Ferries", "You:", "Does it run?"],
-    ...["Assistant:", "(Thought about it, Searched the web)", "Yes."],
-    ...["Assistant again:", "Yes, daily."],
+    "Ferries",
+    "You:",
+    "Does it run?",
+    "Assistant:",
+    "(Thought about it, Searched the web)",
+    "Yes.",
+    "Assistant again:",
+    "Yes, daily.",
   ]);
   expect(show(CONVERSATION, [5]).lines).toEqual(expect.arrayContaining(["Let me look", "12 results"]));
 });
@@ -54,14 +59,21 @@ it("takes what follows the call of a tool for the same answer", () => {
     [1, "Here it is.", turn("assistant", [], FINISHED)],
   ]);
   expect(show(rows).lines).toEqual([
-    ...["A letter", "You:", "Write it", "Assistant:", "Dear Ada", "I have written it."],
-    ...["Assistant again:", "Here it is."],
+    "A letter",
+    "You:",
+    "Write it",
+    "Assistant:",
+    "Dear Ada",
+    "I have written it.",
+    "Assistant again:",
+    "Here it is.",
   ]);
 });
 
 it("lists the web pages of a search in its place, and those of an answer below all of its text", () => {
   const page = (source_url: string, placement: string, fields = {}) => ({
-    ...{ entity_type: "Citation", placement },
+    entity_type: "Citation",
+    placement,
     entity_properties: { title: "Tides", source_url, ...fields },
   });
   const found = [page("https://a.example", "appended"), page("https://b.example", "appended")];

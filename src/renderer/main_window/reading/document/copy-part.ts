@@ -12,7 +12,10 @@ export function copyPart(document: OpenDocument, id: number, form: TextForm): vo
   const notice = `copying ${id} ${form}`;
   const onProgress = (share: number) =>
     putToast({
-      ...{ id: notice, kind: "info", message: "Copying the text", duration: COPYING_MS },
+      id: notice,
+      kind: "info",
+      message: "Copying the text",
+      duration: COPYING_MS,
       progress: Math.round(share * 100),
       action: { label: "Stop", run: () => stop.abort() },
     });

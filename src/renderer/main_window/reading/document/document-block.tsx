@@ -236,7 +236,12 @@ function AsidesLine({ asides: { head, names, count }, onToggle }: { asides: Asid
 
 /** They interrupt the text. */
 const BROAD_TYPES: ReadonlySet<string> = new Set([
-  ...["code", "table", "blockquote", "callout", "thematicBreak", "frontmatter"],
+  "code",
+  "table",
+  "blockquote",
+  "callout",
+  "thematicBreak",
+  "frontmatter",
 ]);
 
 function spaceAround({ row: { textType, isApart }, turn }: PlacedRow): string {

@@ -11,8 +11,14 @@ vi.mock("../../bridge/ask.ts", () => ({
     const blocks = stored
       .slice(offset, offset + limit)
       .map((_id) => ({
-        ...{ _id, depth: 1, sort_path: `0:${_id}`, content: `Block ${_id}`, metadata: null },
-        ...{ annotations_text: "", annotations_blocks: "[]", annotations_marks: "[]" },
+        _id,
+        depth: 1,
+        sort_path: `0:${_id}`,
+        content: `Block ${_id}`,
+        metadata: null,
+        annotations_text: "",
+        annotations_blocks: "[]",
+        annotations_marks: "[]",
       }));
     const nextOffset = offset + limit < stored.length ? offset + limit : null;
     return { blocks, totalCount: stored.length, nextOffset };

@@ -68,7 +68,10 @@ export class DocumentReader {
 
   async findPlace(id: number): Promise<number | null> {
     const request: FindDocumentPositionRequest = {
-      ...{ database: this.#database, rootId: this.#rootId, blockId: String(id), maxDepth: MAX_DEPTH },
+      database: this.#database,
+      rootId: this.#rootId,
+      blockId: String(id),
+      maxDepth: MAX_DEPTH,
     };
     const { found, offset } = await ask<PositionResponse>(DocumentIpcChannel.FIND_POSITION, request);
     return found ? offset : null;

@@ -372,7 +372,13 @@ function readAttachments({ blocks }: AnnotatedContent, { component_entities }: F
 /** They are drawn without any text between the markers. */
 const OBJECT_TYPES: ReadonlySet<unknown> = new Set([
   // The title of a callout stands in its attributes.
-  ...["callout", "media", "image", "horizontal_rule", "thinking_block", "tool_use", "evernote_crypt"],
+  "callout",
+  "media",
+  "image",
+  "horizontal_rule",
+  "thinking_block",
+  "tool_use",
+  "evernote_crypt",
 ]);
 
 const hasObject = ({ blocks }: AnnotatedContent): boolean =>

@@ -52,7 +52,8 @@ it("writes plain text with its blanks, the cells of its tables, and the sites be
       blocks: [block("paragraph")],
       marks: [
         {
-          ...{ type: "citation_marker", range: "[12..15)" },
+          type: "citation_marker",
+          range: "[12..15)",
           attributes: { citations: [{ citationKey: "turn0search1" }] },
         },
       ],

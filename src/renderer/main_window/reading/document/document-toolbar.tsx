@@ -42,7 +42,9 @@ export function DocumentToolbar({
       database: place.vaultId,
       datastoreId: place.datastoreId,
       rootId: String(rootId),
-      ...{ action: "save", format, documentTitle: root?.source.slice(0, MOST_TITLE_CHARS) },
+      action: "save",
+      format,
+      documentTitle: root?.source.slice(0, MOST_TITLE_CHARS),
     });
   // “Export” has all formats; the ways to a single file are in the palette alone.
   const commands = [

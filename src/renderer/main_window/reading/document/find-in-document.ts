@@ -116,7 +116,10 @@ function query(
   page = 0,
 ): Promise<DataGridQueryResponse<UiBlock>> {
   const request: DataGridQueryRequest = {
-    ...{ database, view, filters, entity: "blocks" },
+    database,
+    view,
+    filters,
+    entity: "blocks",
     sorts: [{ field: "createdTime", direction: "asc" }],
     pagination: { limit: PAGE_SIZE, offset: page * PAGE_SIZE },
   };

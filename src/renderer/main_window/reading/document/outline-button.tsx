@@ -30,7 +30,10 @@ export function OutlineButton(props: OutlineProps) {
   const name = NAMES[props.kind];
   useCommands([
     {
-      ...{ id: "document-outline", title: name, group: "Document", icon: TableOfContents },
+      id: "document-outline",
+      title: name,
+      group: "Document",
+      icon: TableOfContents,
       shortcut: "Mod+Shift+O",
       run: () => setOpen(true),
     },

@@ -36,7 +36,8 @@ export async function readOutline(
   return blocks
     .filter(({ block: { metadata } }) => kind === "headings" || isSaidByUser(metadata))
     .map(({ id, key, block }) => ({
-      ...{ id, key },
+      id,
+      key,
       title: titleOf(block.metadata) ?? block.content.replace(/^#+\s*/, ""),
       level: kind === "headings" ? Number(block.metadata.depth) || 1 : 1,
     }));

@@ -10,11 +10,15 @@ export function useBranchCommands(document: OpenDocument): void {
   const hasBranches = useStore(document.branches.path) !== null;
   const commands = [
     {
-      ...{ id: "document-previous-branch", title: "Show the previous version", icon: ChevronLeft },
+      id: "document-previous-branch",
+      title: "Show the previous version",
+      icon: ChevronLeft,
       run: () => document.stepBranch(-1),
     },
     {
-      ...{ id: "document-next-branch", title: "Show the next version", icon: ChevronRight },
+      id: "document-next-branch",
+      title: "Show the next version",
+      icon: ChevronRight,
       run: () => document.stepBranch(1),
     },
   ];

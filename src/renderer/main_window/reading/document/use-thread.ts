@@ -24,7 +24,8 @@ export function useThread(id: number) {
 
 async function readThread(database: string, id: number): Promise<readonly UiBlock[]> {
   const request: DataGridQueryRequest = {
-    ...{ database, entity: "blocks" },
+    database,
+    entity: "blocks",
     filters: [{ field: "threadOf", operator: "eq", value: id }],
     // Those that were posted together have the same time, but rising ids.
     sorts: [

@@ -18,8 +18,13 @@ export async function readMailFile(address: string): Promise<MailFile> {
   const mail = await PostalMime.parse(await response.arrayBuffer());
   const { from, to, cc, bcc, subject = "", date, attachments } = mail;
   const properties = {
-    ...{ from: from?.address, from_name: from?.name, subject, date },
-    ...{ to: namesOf(to), cc: namesOf(cc), bcc: namesOf(bcc) },
+    from: from?.address,
+    from_name: from?.name,
+    subject,
+    date,
+    to: namesOf(to),
+    cc: namesOf(cc),
+    bcc: namesOf(bcc),
   };
   return {
     subject: subject || "(no subject)",

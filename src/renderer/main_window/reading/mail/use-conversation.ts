@@ -37,7 +37,8 @@ export function useConversation(id: number) {
 
 async function readConversation(database: string, id: number): Promise<MailOfConversation[]> {
   const request: DataGridQueryRequest = {
-    ...{ database, entity: "blocks" },
+    database,
+    entity: "blocks",
     filters: [{ field: "conversationOf", operator: "eq", value: id }],
     sorts: [{ field: "createdTime", direction: "asc" }],
     pagination: { limit: MOST_MAILS, offset: 0 },
@@ -45,7 +46,8 @@ async function readConversation(database: string, id: number): Promise<MailOfCon
   const { data } = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
   return withoutCopies(data, id).map((block) => ({
     ...readMail(propertiesOf(block)),
-    ...{ id: block._id, datastoreId: block.datastoreId },
+    id: block._id,
+    datastoreId: block.datastoreId,
   }));
 }
 

@@ -18,7 +18,12 @@ export interface MessageNotes {
 
 /** How Messages calls its own. */
 const EMOJI: Readonly<Record<string, string>> = {
-  ...{ loved: "❤️", liked: "👍", disliked: "👎", laughed: "😂", emphasized: "‼️", questioned: "❓" },
+  loved: "❤️",
+  liked: "👍",
+  disliked: "👎",
+  laughed: "😂",
+  emphasized: "‼️",
+  questioned: "❓",
 };
 
 /** Null for what is no message between people, and for one that nobody did anything with. */

@@ -3,7 +3,9 @@ import { formatDay, formatMoment } from "../../formats/times.ts";
 import { dateTasks } from "./date-tasks.ts";
 
 const task = (title: string, dates: object = {}) => ({
-  ...{ entity_type: "Task", entity_subtype: "evernote", entity_properties: { title, ...dates } },
+  entity_type: "Task",
+  entity_subtype: "evernote",
+  entity_properties: { title, ...dates },
 });
 const box = { type: "list_item", attributes: { markerType: "checkbox" } };
 

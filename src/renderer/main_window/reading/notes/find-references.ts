@@ -26,7 +26,8 @@ export async function findReferences(
 ): Promise<readonly PageReference[]> {
   const read = async (filters: readonly UiFilter[]) => {
     const request: DataGridQueryRequest = {
-      ...{ database: vaultId, entity: "blocks" },
+      database: vaultId,
+      entity: "blocks",
       filters: [{ field: "datastoreId", operator: "eq", value: datastoreId }, ...filters],
       sorts: [{ field: "editedTime", direction: "desc" }],
       pagination: { limit: MOST_PER_FORM, offset: 0 },

@@ -24,7 +24,10 @@ export async function chooseTexts(
   const charsEach = MAX_PREVIEW_CHARS / subjects.length;
   const chosen = subjects.map(async ({ _id }) => {
     const request: GetDocumentRequest = {
-      ...{ database, rootId: String(_id), maxDepth: 1, limit: textsEach },
+      database,
+      rootId: String(_id),
+      maxDepth: 1,
+      limit: textsEach,
       maxTextLength: MAX_BLOCK_CHARS,
     };
     const { blocks } = await ask<GetDocumentResponse>(DocumentIpcChannel.GET_DOCUMENT, request);

@@ -39,7 +39,8 @@ export async function writeTexts(
   if (texts.length === 0) throw new RequestError(actionId, reasons[0] ?? "There was nothing to read.");
   return {
     texts: texts.map(({ sourceBlockId: id, content }) => ({
-      ...{ id, content },
+      id,
+      content,
       title: titles[blockIds.indexOf(id)] ?? "",
     })),
     reasons,

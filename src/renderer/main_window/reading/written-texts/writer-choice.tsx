@@ -46,7 +46,8 @@ export function WriterChoice({ writer, onChange }: WriterChoiceProps) {
             { value: LOCAL, label: "The small model on this computer" },
             ...services.flatMap(({ place, options }) =>
               options.map(({ label, hint, model }) => ({
-                ...{ value: model.executionTargetId, label },
+                value: model.executionTargetId,
+                label,
                 hint: [place.name, hint].filter(Boolean).join(" · "),
               })),
             ),

@@ -37,9 +37,20 @@ export function toChanges(agent: AgentSettings, { tools, ...changes }: AgentDraf
 
 /** An agent before it is created. */
 export const blankAgent = (model: string | null): AgentSettings => ({
-  ...{ id: "", kind: "own", name: "", description: null, icon: null, model, instructions: "" },
-  ...{ toolIds: [], searchableToolIds: [], trustLevel: "trusted", actionPolicies: null },
-  ...{ standingApprovals: {}, vaultId: null, projectId: null },
+  id: "",
+  kind: "own",
+  name: "",
+  description: null,
+  icon: null,
+  model,
+  instructions: "",
+  toolIds: [],
+  searchableToolIds: [],
+  trustLevel: "trusted",
+  actionPolicies: null,
+  standingApprovals: {},
+  vaultId: null,
+  projectId: null,
 });
 
 export function toNewAgent(blank: AgentSettings, draft: AgentDraft): NewAgent {

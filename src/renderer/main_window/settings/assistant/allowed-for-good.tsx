@@ -15,7 +15,9 @@ import { SettingGroup, SettingRow } from "../setting-list.tsx";
 export function AllowedForGood({ agents }: { readonly agents: readonly AgentSettings[] }) {
   const approvals = agents.flatMap((agent) =>
     Object.entries(agent.standingApprovals).map(([actionId, { grantedAt }]) => ({
-      ...{ agent, actionId, grantedAt },
+      agent,
+      actionId,
+      grantedAt,
     })),
   );
   if (approvals.length === 0) return null;

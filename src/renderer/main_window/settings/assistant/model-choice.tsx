@@ -32,7 +32,8 @@ export function ModelChoice({ value, heir, onChange }: ModelChoiceProps) {
     ...(heir ? [{ value: INHERITED, label: `The same as ${heir}` }] : []),
     ...offered.flatMap(({ place, options }) =>
       options.map(({ label, hint, model }) => ({
-        ...{ value: toModelId(model), label },
+        value: toModelId(model),
+        label,
         hint: [place.name, hint].filter(Boolean).join(" · "),
       })),
     ),

@@ -43,18 +43,18 @@ export function SpendingSettings({ agents = [], models = [] }: SpendingSettingsP
               <Shares
                 title="This month, by model"
                 shares={data.byModel.map(({ provider, model, ...share }) => ({
-                  ...{
-                    ...share,
-                    id: `${provider}/${model}`,
-                    name: nameModel(models, `${provider}/${model}`),
-                    cost: describeModelCost({ provider, model, costUsd: share.costUsd }),
-                  },
+                  ...share,
+                  id: `${provider}/${model}`,
+                  name: nameModel(models, `${provider}/${model}`),
+                  cost: describeModelCost({ provider, model, costUsd: share.costUsd }),
                 }))}
               />
               <Shares
                 title="This month, by agent"
                 shares={data.byActor.map(({ actorType, actorId, ...share }) => ({
-                  ...{ ...share, id: `${actorType} ${actorId}`, cost: describeCost(share.costUsd) },
+                  ...share,
+                  id: `${actorType} ${actorId}`,
+                  cost: describeCost(share.costUsd),
                   name: actorType === "agent" ? nameAgent(actorId) : "You",
                 }))}
               />

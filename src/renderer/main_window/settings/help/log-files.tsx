@@ -42,10 +42,7 @@ export function LogFiles() {
   });
   useCommands([
     { id: "open-logs", title: "Open the log folder", group: "Logs", icon: FolderOpen, run: openLogFolder },
-    {
-      ...{ id: "delete-logs", title: "Delete old log files", group: "Logs", icon: Trash2 },
-      run: deletion.mutate,
-    },
+    { id: "delete-logs", title: "Delete old log files", group: "Logs", icon: Trash2, run: deletion.mutate },
   ]);
   return (
     <SettingGroup

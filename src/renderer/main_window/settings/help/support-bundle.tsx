@@ -41,7 +41,10 @@ export function SupportBundle() {
   const creation = useMutation({ mutationFn: createBundle, onSettled: refresh });
   useCommands([
     {
-      ...{ id: "support-bundle", title: "Create a support bundle", group: "Help", icon: LifeBuoy },
+      id: "support-bundle",
+      title: "Create a support bundle",
+      group: "Help",
+      icon: LifeBuoy,
       run: creation.mutate,
     },
   ]);

@@ -98,7 +98,8 @@ export function TaskRow({ task, name, label }: TaskRowProps) {
               ...(lastImportId
                 ? [
                     {
-                      ...{ label: "Show what came last", icon: Download },
+                      label: "Show what came last",
+                      icon: Download,
                       onSelect: () => goTo(`/imports/${encodeURIComponent(lastImportId)}`),
                     },
                   ]

@@ -14,7 +14,11 @@ export const MODEL_SERVICES: readonly TokenService[] = [
 
 function modelService(id: keyof typeof KEY_PAGES, maker: string, name = maker): TokenService {
   return {
-    ...{ id, name, maker, word: "key", tokenPage: KEY_PAGES[id] },
+    id,
+    name,
+    maker,
+    word: "key",
+    tokenPage: KEY_PAGES[id],
     purpose: `You pay ${maker} for what you use. The test is one short question, which costs far less than a cent.`,
     loss: `Whatever uses models of ${maker} stops working until there is another one.`,
     check: async () => explainVerdict(maker, await tryKey(id)),

@@ -13,17 +13,20 @@ interface EventKind {
 
 export const EVENT_KINDS: Readonly<Record<TimelineEvent["type"], EventKind>> = {
   import: {
-    ...{ name: "Import", icon: Download },
+    name: "Import",
+    icon: Download,
     describe: ({ addedBlocks }, entries = formatCount(addedBlocks)) => `Imported ${entries}`,
   },
   update: { name: "Update", icon: RefreshCw, describe: describeUpdate },
   delete: {
-    ...{ name: "Deletion", icon: Trash2 },
+    name: "Deletion",
+    icon: Trash2,
     describe: ({ deletedBlocks }) => `Deleted ${formatCount(deletedBlocks)}`,
   },
   reparse: { name: "Repair", icon: ScanText, describe: () => "Repaired" },
   rewind: {
-    ...{ name: "Going back", icon: History },
+    name: "Going back",
+    icon: History,
     describe: ({ rewoundTo }) =>
       rewoundTo?.ctime ? `Went back to ${formatMoment(rewoundTo.ctime)}` : "Went back to an earlier state",
   },

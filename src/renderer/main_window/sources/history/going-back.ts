@@ -45,7 +45,9 @@ export async function goBack(
   note(datastoreGuid, { datastore, isStopping: false });
   try {
     const answer = await ask<RewindAnswer>(DatastoreIpcChannel.REWIND, {
-      ...{ vaultId, datastoreGuid, targetSequence: past.sequence },
+      vaultId,
+      datastoreGuid,
+      targetSequence: past.sequence,
       ...(acknowledgeMassDeletion && { confirm: { acknowledgeMassDeletion: true } }),
     });
     // The source has grown since the question was answered, or nobody was asked yet.

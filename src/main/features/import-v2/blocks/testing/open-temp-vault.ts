@@ -37,11 +37,25 @@ export function blockAt(path: string, values: Partial<WriteBlockRow> = {}): Writ
   const ancestors = path.split("/");
   const sourceUid = ancestors.pop()!;
   return {
-    ...{ id: 0, source_uid: sourceUid, content: `Text of ${sourceUid}`, ctime: 1, mtime: 1, sequence: 1 },
-    ...{ structure_type: "sequence", is_boundary: false, is_entry: false },
-    ...{ annotations_text: "", annotations_blocks: "[]", annotations_marks: "[]" },
-    ...{ additional_dates: "{}", metadata: "{}", diff_type: "added", changes: [] },
-    ...{ container: ancestors.at(-1) ?? null, id_path: ancestors, level: ancestors.length + 1 },
+    id: 0,
+    source_uid: sourceUid,
+    content: `Text of ${sourceUid}`,
+    ctime: 1,
+    mtime: 1,
+    sequence: 1,
+    structure_type: "sequence",
+    is_boundary: false,
+    is_entry: false,
+    annotations_text: "",
+    annotations_blocks: "[]",
+    annotations_marks: "[]",
+    additional_dates: "{}",
+    metadata: "{}",
+    diff_type: "added",
+    changes: [],
+    container: ancestors.at(-1) ?? null,
+    id_path: ancestors,
+    level: ancestors.length + 1,
     ...values,
   };
 }

@@ -17,9 +17,15 @@ export async function createPluginContext(folder: string) {
   const log = (message: string) => logs.push(message);
   const tempDir = tempFolder();
   const executionContext = {
-    ...{ userId: "ann", vaultId: "vault", vaultPath: "", dbPath: "", tempDir },
-    ...{ readablePaths: [folder, tempDir], writablePaths: [tempDir] },
-    ...{ importSourcePath: "", externalResourcesPath: "" },
+    userId: "ann",
+    vaultId: "vault",
+    vaultPath: "",
+    dbPath: "",
+    tempDir,
+    readablePaths: [folder, tempDir],
+    writablePaths: [tempDir],
+    importSourcePath: "",
+    externalResourcesPath: "",
   };
   const context: PluginContext = {
     fsApi: new WorkerFsApi({ executionContext }),

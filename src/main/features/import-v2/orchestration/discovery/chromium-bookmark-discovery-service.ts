@@ -85,7 +85,11 @@ export class ChromiumBookmarkDiscoveryService {
     const profileName = basename(profilePath);
     return {
       id: `${browserId}:${profileName}`,
-      ...{ browserId, browserLabel, browserFamily: family, channel, userDataPath: rootPath },
+      browserId,
+      browserLabel,
+      browserFamily: family,
+      channel,
+      userDataPath: rootPath,
       profileName,
       profileLabel: profilePath === rootPath || profileName === "Default" ? "Default profile" : profileName,
       profilePath,

@@ -35,7 +35,8 @@ export async function listImportedBookmarkProfiles(
 ): Promise<ImportedChromiumBookmarkProfile[]> {
   const found = await listOnePerFolder(["chromium-bookmarks"], (uri) => uri, listImports, vaultId);
   return found.map(([profileKey, profilePath, { sourceUri: _, ...datastore }]) => ({
-    ...{ profilePath, profileKey },
+    profilePath,
+    profileKey,
     ...datastore,
   }));
 }

@@ -71,7 +71,10 @@ describe("browser profiles", () => {
       await started.discovery.chromiumBookmarkDiscoveryService.discoverProfiles({ candidates });
     expect(profiles).toMatchObject([
       {
-        ...{ browserId: "chrome", profileName: "Default", status: "encrypted-only", encryptedOnly: true },
+        browserId: "chrome",
+        profileName: "Default",
+        status: "encrypted-only",
+        encryptedOnly: true,
         warnings: [expect.stringContaining("clear-text bookmark files were not found")],
       },
       { profileName: "Profile 2", status: "supported", hasAccountBookmarks: true, warnings: [] },

@@ -96,7 +96,11 @@ export async function handleLocalAiDiscoveryRequest(
 
 function buildLocalAiDiscoveryError(pluginId: string, message: string): LocalAiAppHomeDiscovery {
   return {
-    ...{ pluginId, displayName: "", defaultHomeDirName: "", searchedRoots: [], candidates: [] },
+    pluginId,
+    displayName: "",
+    defaultHomeDirName: "",
+    searchedRoots: [],
+    candidates: [],
     errors: [{ rootPath: "", message }],
   };
 }

@@ -72,8 +72,13 @@ it("answers what is wrong with a search, and where it has failed", async () => {
 it("reads the stored words on a synchronisation with care", () => {
   const read = (value: string) => buildLocalAiSyncStatusResponse(() => value);
   expect(read("12ab")).toEqual({
-    ...{ lastSyncAt: 12, lastSyncStatus: "idle", mode: null, hasV1Snapshot: false },
-    ...{ changedCount: 0, skippedCount: 0, failedCount: 0 },
+    lastSyncAt: 12,
+    lastSyncStatus: "idle",
+    mode: null,
+    hasV1Snapshot: false,
+    changedCount: 0,
+    skippedCount: 0,
+    failedCount: 0,
   });
   expect(read("abc").lastSyncAt).toBeNull();
   expect([read("succeeded").lastSyncStatus, read("true").hasV1Snapshot]).toEqual(["succeeded", true]);

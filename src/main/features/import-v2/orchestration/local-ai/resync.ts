@@ -83,7 +83,9 @@ async function describeUpdate(guid: string): Promise<BaseDatastoreImportSchedule
   const contract = createQueryBuilderDatastoreMetadataKv(vault).read(id, LOCAL_AI_SYNC_CONTRACT_KEY);
   if (!isSupportedLocalAiSyncContract(contract)) return PRE_SYNC_SNAPSHOT;
   return {
-    ...{ vaultId, datasourceName: sourceDomain, datastoreId: guid },
+    vaultId,
+    datasourceName: sourceDomain,
+    datastoreId: guid,
     source: { type: "directory", path: sourceUri, location: sourceUri },
     datastoreConfig: { name: typeof name === "string" ? name : "", description: "" },
     _triggeredBy: "manual",

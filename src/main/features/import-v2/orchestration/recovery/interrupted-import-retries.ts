@@ -77,7 +77,10 @@ export class InterruptedImportRetries {
       return { ok: false, reason: "not_found", message };
     }
     const preparation = await runRetryOrchestration({
-      ...{ vault, datastoreGuid, triggeredBy, logger },
+      vault,
+      datastoreGuid,
+      triggeredBy,
+      logger,
       recover: () => recoverInThread(vault, datastoreGuid),
     });
     if (!preparation.ok) return preparation;
@@ -118,7 +121,9 @@ export class InterruptedImportRetries {
       vaultId: vault.id,
       metadata: {
         ...input.metadata,
-        ...{ resolvedDatastoreNumericId: id, resolvedDatastoreGuid: guid, resolvedDatastoreName: name },
+        resolvedDatastoreNumericId: id,
+        resolvedDatastoreGuid: guid,
+        resolvedDatastoreName: name,
       },
     });
   }

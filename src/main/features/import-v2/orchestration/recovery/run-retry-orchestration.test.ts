@@ -33,7 +33,10 @@ function addDatastore(status: string, blockCount = 0): number {
 
 const retry = (triggeredBy: "user" | "recovery-scan" = "user", recover = async () => {}) =>
   runRetryOrchestration({
-    ...{ vault, datastoreGuid: "notes", triggeredBy, recover },
+    vault,
+    datastoreGuid: "notes",
+    triggeredBy,
+    recover,
     logger: OTelLoggerFactory.getLogger("test"),
   });
 

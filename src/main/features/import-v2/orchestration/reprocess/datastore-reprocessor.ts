@@ -115,8 +115,13 @@ export class DatastoreReprocessor {
     const start = (input: Pick<ImportInput, "source" | "forceReparse">, metadata: ImportRequestMetadata) =>
       intake.handleStartImport(
         {
-          ...{ vaultId: vault.id, datastoreId, datastoreName, datastoreDescription: "", datasourceName },
-          ...{ importType: "manual", ...input },
+          vaultId: vault.id,
+          datastoreId,
+          datastoreName,
+          datastoreDescription: "",
+          datasourceName,
+          importType: "manual",
+          ...input,
           metadata: { ...metadata, ...(triggeredBy && { triggeredBy }) },
         },
         { consent },
@@ -139,7 +144,9 @@ export class DatastoreReprocessor {
     if (live) {
       const { source } = live;
       logger.info("handleReprocess: plugin prefers live source over archive", {
-        ...{ datastoreId, type: source.type, archiveAvailable: resolution.ok },
+        datastoreId,
+        type: source.type,
+        archiveAvailable: resolution.ok,
         ...(source.type === "file" && { name: source.name, size: source.size }),
       });
       return start({ source }, { trigger: "reprocess-live-preferred" });

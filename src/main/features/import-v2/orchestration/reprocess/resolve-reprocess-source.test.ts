@@ -46,7 +46,10 @@ function archive(
     utimesSync(path, WRITTEN, WRITTEN);
   }
   const manifest = {
-    ...{ schemaVersion: "1", archivedAt: "", importId: "import", datasourceName: "mbox" },
+    schemaVersion: "1",
+    archivedAt: "",
+    importId: "import",
+    datasourceName: "mbox",
     archive: { totalSizeBytes: 1, containsEmbeddedMedia: false, ...content },
   };
   mkdirSync(dataDir(sequence), { recursive: true });

@@ -28,7 +28,9 @@ export function buildRoamScheduleMetadata(
     source: { type: "directory", location, filePattern: "*.edn" },
     datastoreConfig: { name: `${namePrefix} - ${graphName}`, description },
     datasourceName: "roam-research",
-    ...{ schedule, vaultId, datastoreId },
+    schedule,
+    vaultId,
+    datastoreId,
   };
 }
 
@@ -40,7 +42,10 @@ export function buildIMessageScheduleMetadata(
     version: VERSION,
     source: { type: "system-path", systemResource: "imessage-db", location: dbPath },
     datasourceName: "imessage",
-    ...{ datastoreConfig, schedule, vaultId, datastoreId },
+    datastoreConfig,
+    schedule,
+    vaultId,
+    datastoreId,
   };
 }
 
@@ -76,7 +81,10 @@ export function buildAppleNotesScheduleMetadata(
     version: VERSION,
     source: { type: "system-path", systemResource: "apple-notes-db", location },
     datasourceName: "apple-notes",
-    ...{ datastoreConfig, schedule, vaultId, datastoreId },
+    datastoreConfig,
+    schedule,
+    vaultId,
+    datastoreId,
   };
 }
 
@@ -89,7 +97,10 @@ export function buildChromiumBookmarksScheduleMetadata(
     version: VERSION,
     source: { type: "directory", path: profilePath, location: profilePath },
     datasourceName: "chromium-bookmarks",
-    ...{ datastoreConfig, schedule, vaultId, datastoreId },
+    datastoreConfig,
+    schedule,
+    vaultId,
+    datastoreId,
   };
 }
 
@@ -102,7 +113,10 @@ export function buildLocalAiScheduleMetadata(
     version: VERSION,
     source: { type: "directory", path: rootPath, location: rootPath },
     datasourceName: pluginId,
-    ...{ datastoreConfig, schedule, vaultId, datastoreId },
+    datastoreConfig,
+    schedule,
+    vaultId,
+    datastoreId,
     ...(includeFamilies && { pluginConfig: { includeFamilies } }),
   };
 }
@@ -119,6 +133,8 @@ export function buildReadwiseScheduleMetadata(
     source: { type: "uri" },
     datastoreConfig: { name: `${namePrefix} - ${DATASET_LABELS[dataset]}`, description },
     datasourceName: "readwise",
-    ...{ schedule, vaultId, datastoreId },
+    schedule,
+    vaultId,
+    datastoreId,
   };
 }

@@ -34,7 +34,9 @@ export async function validateScheduleDatastoreDatasourceBinding({
   if (!datastoreId) return undefined;
   const datastore = await getDatastoreDatasourceBinding(vaultId, datastoreId);
   const { valid, message } = checkDatastoreDatasourceBinding({
-    ...{ datastoreId, datastore, expectedDatasourceName },
+    datastoreId,
+    datastore,
+    expectedDatasourceName,
   });
   return valid ? undefined : `Cannot create ${scheduleKind} schedule: ${message}`;
 }

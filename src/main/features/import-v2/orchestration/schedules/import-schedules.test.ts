@@ -24,16 +24,20 @@ it("registers a task for the source and starts its first import", async () => {
   const request = { ...MINE, rootPath: " /notes ", includeHidden: true };
   const answer = await create("handleCreateFilesystemSchedule", request);
   const taskId = expect.stringMatching(/^filesystem-auto-import-/);
-  expect(answer).toEqual({
-    ...{ success: true, taskId },
-    nextRunTime: expect.stringMatching(/T00:00:00.000Z$/),
-  });
+  expect(answer).toEqual({ success: true, taskId, nextRunTime: expect.stringMatching(/T00:00:00.000Z$/) });
   expect(tasks()).toEqual([
     {
-      ...{ id: taskId, name: "Folder Auto Import: Mine", ...SCHEDULE, enabled: true },
-      ...{ actionId: "import.scheduledUpdate", taskKind: "import" },
+      id: taskId,
+      name: "Folder Auto Import: Mine",
+      ...SCHEDULE,
+      enabled: true,
+      actionId: "import.scheduledUpdate",
+      taskKind: "import",
       actionInput: {
-        ...{ vaultId: VAULT, datasourceName: "filesystem", ...MINE, _triggeredBy: "cron" },
+        vaultId: VAULT,
+        datasourceName: "filesystem",
+        ...MINE,
+        _triggeredBy: "cron",
         source: { type: "directory", path: "/notes", location: "/notes", recursive: true },
         pluginConfig: { includeHidden: true },
       },
@@ -145,7 +149,8 @@ describe("for Roam", () => {
     expect(names()).toEqual(["Roam Auto Import: Mine - home"]);
     expect(await schedule(["bare"])).toMatchObject({ success: true, count: 1 });
     expect(await schedule(["work"])).toEqual({
-      ...{ success: false, ...skipped },
+      success: false,
+      ...skipped,
       error: "This Roam graph is already imported. Update the existing datastore to sync new backups.",
     });
     expect(await schedule(["lost"])).toEqual({ success: false, error: "No graphs found to schedule" });

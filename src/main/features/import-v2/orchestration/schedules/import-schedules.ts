@@ -118,7 +118,9 @@ async function createAppleNotesSchedule(
 ): Promise<ScheduleCreation> {
   const pluginConfig = { databasePath: request.databasePath };
   const missingAccess = await validateFdaAccess({
-    ...{ datasourceName: "apple-notes", source: NO_FILE, pluginConfig },
+    datasourceName: "apple-notes",
+    source: NO_FILE,
+    pluginConfig,
   });
   if (missingAccess) return refuse(missingAccess);
   schedule.resolveScheduler();

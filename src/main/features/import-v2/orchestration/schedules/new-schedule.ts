@@ -62,7 +62,10 @@ export class NewSchedule {
     const { datastoreId } = this.#request;
     const scheduleKind = this.#kind.name;
     return validateScheduleDatastoreDatasourceBinding({
-      ...{ vaultId, datastoreId, expectedDatasourceName, scheduleKind },
+      vaultId,
+      datastoreId,
+      expectedDatasourceName,
+      scheduleKind,
     });
   }
 
@@ -75,7 +78,8 @@ export class NewSchedule {
     await scheduler.registerTask({
       id: taskId,
       name: `${taskNamePrefix}${record.datastoreConfig.name}`,
-      ...{ cronExpression, timezone },
+      cronExpression,
+      timezone,
       enabled: true,
       actionId: SCHEDULED_UPDATE_ACTION_ID,
       actionInput: record,

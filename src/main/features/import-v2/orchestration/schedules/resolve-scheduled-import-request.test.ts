@@ -3,7 +3,10 @@ import { type BaseDatastoreImportSchedule, BaseDatastoreImportScheduleSchema } f
 import { resolveScheduledImportRequest } from "./resolve-scheduled-import-request.ts";
 
 const backup = (path: string) => ({
-  ...{ path, name: "backup.msgpack", size: 7, format: "msgpack" as const },
+  path,
+  name: "backup.msgpack",
+  size: 7,
+  format: "msgpack" as const,
   modifiedTime: new Date(0),
 });
 
@@ -18,7 +21,10 @@ type Details = Partial<BaseDatastoreImportSchedule>;
 
 function resolve(datasourceName: string, details: Details) {
   const record = {
-    ...{ vaultId: "vault-1a", datasourceName, source: { type: "uri" }, _taskId: "task-1" },
+    vaultId: "vault-1a",
+    datasourceName,
+    source: { type: "uri" },
+    _taskId: "task-1",
     datastoreConfig: { name: "Mine" },
     ...details,
   };
@@ -77,8 +83,12 @@ it.each<[string, Details, object]>([
   ["telegram", { source: notes, datastoreId: "chats" }, { source: notes, datastoreId: "chats" }],
 ])("imports %s as by hand", async (datasourceName, details, request) => {
   expect(await resolve(datasourceName, details)).toEqual({
-    ...{ vaultId: "vault-1a", datasourceName, datastoreName: "Mine", datastoreDescription: "" },
-    ...{ importType: "auto", metadata: { scheduleTaskId: "task-1" } },
+    vaultId: "vault-1a",
+    datasourceName,
+    datastoreName: "Mine",
+    datastoreDescription: "",
+    importType: "auto",
+    metadata: { scheduleTaskId: "task-1" },
     ...request,
   });
 });
@@ -92,9 +102,7 @@ it.each<[string, Details, string]>([
 });
 
 it("confines only imports of folders to a part of their datastore", () => {
-  const record = {
-    ...{ vaultId: "1", source: folder, datastoreConfig: { name: "" }, regionScope: { rootId: 7 } },
-  };
+  const record = { vaultId: "1", source: folder, datastoreConfig: { name: "" }, regionScope: { rootId: 7 } };
   const parse = (datasourceName: string) =>
     BaseDatastoreImportScheduleSchema.safeParse({ ...record, datasourceName });
   expect(parse("filesystem").success).toBe(true);

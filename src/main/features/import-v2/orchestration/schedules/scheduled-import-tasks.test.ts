@@ -25,8 +25,14 @@ afterEach(() => {
 
 async function addTask(id: string, actionInput: Record<string, unknown>, enabled = true): Promise<void> {
   await started.scheduler.registerTask({
-    ...{ id, name: id, cronExpression: "0 3 * * *", timezone: "UTC", enabled, actionInput },
-    ...{ actionId: "import.scheduledUpdate", taskKind: "import" },
+    id,
+    name: id,
+    cronExpression: "0 3 * * *",
+    timezone: "UTC",
+    enabled,
+    actionInput,
+    actionId: "import.scheduledUpdate",
+    taskKind: "import",
   });
 }
 
@@ -52,8 +58,11 @@ it("goes on with the tasks that still have something to keep up to date", async 
   await restart();
   const states = started.scheduler.getTasksByKind("import").map(({ id, enabled }) => [id, enabled]);
   expect(Object.fromEntries(states)).toEqual({
-    ...{ new: true, bound: true, paused: false },
-    ...{ "lost-database": true, "no-vault": false },
+    new: true,
+    bound: true,
+    paused: false,
+    "lost-database": true,
+    "no-vault": false,
   });
 });
 

@@ -43,7 +43,9 @@ beforeEach(() => {
     task.actionInput = actionInput;
   };
   const callbacks = {
-    ...{ handleStartImport: start, updateActionInput, unregisterTask },
+    handleStartImport: start,
+    updateActionInput,
+    unregisterTask,
     getTask: () => task,
     hasDatastore: async (_: string, guid: string) => datastores.includes(guid),
     findFolder: async () => undefined,

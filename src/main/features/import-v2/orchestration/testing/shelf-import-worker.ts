@@ -55,7 +55,10 @@ class ShelfPlugin extends AbstractBasePlugin<Shelf, Shelf> {
   override async getSourceArchive(): Promise<SourceArchiveDescriptor> {
     const dirName = basename(this.#path);
     return {
-      ...{ type: "directory", dirName, sourcePath: this.#path, totalSizeBytes: 0 },
+      type: "directory",
+      dirName,
+      sourcePath: this.#path,
+      totalSizeBytes: 0,
       containsEmbeddedMedia: false,
     };
   }

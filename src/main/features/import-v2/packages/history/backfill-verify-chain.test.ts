@@ -84,7 +84,13 @@ it("verifies what it can when a package is lost or pruned", async () => {
     { ...PROVEN, prunableEligible: false, pruned: true },
   ]);
   expect(summary).toEqual({
-    ...{ scanned: 5, verified: 2, v2Count: 2, legacyCount: 0, failed: 3, prunableCount: 1, prunedCount: 2 },
+    scanned: 5,
+    verified: 2,
+    v2Count: 2,
+    legacyCount: 0,
+    failed: 3,
+    prunableCount: 1,
+    prunedCount: 2,
   });
 });
 
@@ -93,8 +99,12 @@ it("stamps no event that the vault doesn't know", async () => {
   const { vaultDb } = history.options;
   const listChain = () => ({
     rows: [2, 1].map((eventSequence) => ({
-      ...{ eventSequence, eventType: "update", hasPackage: true, previousSequence: null },
-      ...{ verified: false, verdictFresh: false },
+      eventSequence,
+      eventType: "update",
+      hasPackage: true,
+      previousSequence: null,
+      verified: false,
+      verdictFresh: false,
     })) as never,
     hasMore: false,
   });

@@ -162,10 +162,7 @@ async function judgePruned(
     return { verdict: "v2-invertibility", verified: true, prunableEligible: false, pruned: true };
   }
   logger.warn("Pruned link surviving span re-validation FAILED — state(N) no longer reconstructible", link);
-  return {
-    ...{ ...FAILED, pruned: true },
-    error: "pruned link surviving span drifted — no longer reconstructible",
-  };
+  return { ...FAILED, pruned: true, error: "pruned link surviving span drifted — no longer reconstructible" };
 }
 
 function summarize(results: readonly ChainLinkResult[]): ChainVerifySummary {

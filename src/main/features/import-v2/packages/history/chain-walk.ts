@@ -173,8 +173,12 @@ export class ChainWalk {
     const match = rebuilt.hash === stored.hash && rebuilt.blockCount === stored.blockCount;
     if (!match) {
       log.warn("v2 verification MISMATCH — no v2-invertibility marker written", {
-        ...{ datastoreGuid, sequence, reconstructedHash: rebuilt.hash, snapshotHash: stored.hash },
-        ...{ reconstructedCount: rebuilt.blockCount, snapshotCount: stored.blockCount },
+        datastoreGuid,
+        sequence,
+        reconstructedHash: rebuilt.hash,
+        snapshotHash: stored.hash,
+        reconstructedCount: rebuilt.blockCount,
+        snapshotCount: stored.blockCount,
       });
     }
     return {
@@ -227,7 +231,9 @@ export class ChainWalk {
   async #undo(event: number, { tempDb, digests, drift }: RebuiltState): Promise<void> {
     const { pageSize = RECOMMENDED_BATCH_SIZE } = this.#chain;
     await applyBackwardDelta(tempDb, event, {
-      ...{ ...this.#chain, pageSize, diffs: this.#diffs },
+      ...this.#chain,
+      pageSize,
+      diffs: this.#diffs,
       onChange: (sourceUids) => drift.follow(digests.refresh(sourceUids)),
     });
   }

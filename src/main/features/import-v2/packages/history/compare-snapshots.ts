@@ -11,7 +11,14 @@ const UNCHANGED_FATE = /,(?:added|unchanged),\[\],[01],[01]\n$/;
 const LONGEST_FATE = ",unchanged,[],0,0\n".length;
 
 const CANONICAL_COLUMNS = [
-  ...["sourceUid", "content", "ctime", "mtime", "container", "sequence", "structureType", "metadata"],
+  "sourceUid",
+  "content",
+  "ctime",
+  "mtime",
+  "container",
+  "sequence",
+  "structureType",
+  "metadata",
 ];
 
 export interface Snapshot {

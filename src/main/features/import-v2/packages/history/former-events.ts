@@ -52,8 +52,10 @@ export async function listFormerEvents({
     return {
       eventSequence,
       eventType: metadata.datasourceName === REWIND_PACKAGE ? "rewind" : "update",
-      ...{ hasPackage: true, previousSequence: eventSequence > 1 ? eventSequence - 1 : null },
-      ...{ verdict, verified: verdict !== null },
+      hasPackage: true,
+      previousSequence: eventSequence > 1 ? eventSequence - 1 : null,
+      verdict,
+      verified: verdict !== null,
       verdictFresh: isVerdictFresh({ verdict, verifiedAt, verifierVersion, maxEventCtime }),
     } as const;
   });

@@ -56,7 +56,10 @@ export function queryDatastoreHistoryStats(vaultDb: QueryConnection, datastoreGu
   const newest = events.at(-1);
   return {
     series: events.map(({ addedBlocks, changedBlocks, deletedBlocks, path }) => ({
-      ...{ eventSequence: sequenceOf(path), addedBlocks, changedBlocks, deletedBlocks },
+      eventSequence: sequenceOf(path),
+      addedBlocks,
+      changedBlocks,
+      deletedBlocks,
     })),
     latest: {
       totalBlocks: sum((event) => event.addedBlocks - event.deletedBlocks),

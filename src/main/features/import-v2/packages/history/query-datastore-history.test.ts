@@ -21,7 +21,9 @@ function openVault() {
 }
 
 const proven = (verifiedAt: number, verdict = "v2-invertibility", verifier_version = VERIFIER_VERSION) => ({
-  ...{ verdict, verified_at: verifiedAt, verifier_version },
+  verdict,
+  verified_at: verifiedAt,
+  verifier_version,
 });
 
 it("tells of each event what can be done with it", () => {

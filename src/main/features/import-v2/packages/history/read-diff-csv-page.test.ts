@@ -22,7 +22,8 @@ it("reads changes of more than 2 GiB", async () => {
   const { bookmark, page } = await readBookmarkedDiffPage(request);
   expect(page).toMatchObject({ found: true, rows: [{ sourceUid: "first" }], hasMore: true });
   const next = await readBookmarkedDiffPage({
-    ...{ ...request, pageOffset: 1 },
+    ...request,
+    pageOffset: 1,
     bookmark: bookmark && { ...bookmark, position },
   });
   expect(next.page).toMatchObject({ found: true, rows: [{ sourceUid: "last", content: "Friday" }] });

@@ -117,17 +117,21 @@ it("refuses what can't be reached, and leaves nothing behind", async () => {
   const { datastoreGuid } = history;
   const name = "BlockStateReconstructionError";
   await expect(history.rebuild(0)).rejects.toMatchObject({
-    ...{ name, message: `targetSequence 0 is invalid (must be >= 1) for datastore '${datastoreGuid}'.` },
+    name,
+    message: `targetSequence 0 is invalid (must be >= 1) for datastore '${datastoreGuid}'.`,
   });
   await expect(history.rebuild(4)).rejects.toMatchObject({
-    ...{ name, message: `targetSequence 4 exceeds tip 3 for datastore '${datastoreGuid}'.` },
+    name,
+    message: `targetSequence 4 exceeds tip 3 for datastore '${datastoreGuid}'.`,
   });
   await expect(history.reconstruct(1, { datastoreGuid: "?" })).rejects.toMatchObject({
-    ...{ name, message: "No reconstructable tip for datastore '?': no event with an on-disk package." },
+    name,
+    message: "No reconstructable tip for datastore '?': no event with an on-disk package.",
   });
   rmSync(join(history.datastoreDir, "events/2"), { recursive: true });
   await expect(history.rebuild(1)).rejects.toMatchObject({
-    ...{ name, message: expect.stringContaining("for event 2 (diff package not found: event-not-found)") },
+    name,
+    message: expect.stringContaining("for event 2 (diff package not found: event-not-found)"),
   });
   await expect(
     history.reconstruct(2, { signal: AbortSignal.abort(new Error("The application is closing")) }),

@@ -50,7 +50,8 @@ export async function seedNewestState(
   if (tipSequence !== undefined) {
     log.info("Seeding via Path A (tip blocks.csv snapshot)", { tipSequence });
     await loadBlocksCsv(tempDb, snapshotPath(datastoreDir, tipSequence), {
-      ...{ failures: SEED_FAILURES, signal },
+      failures: SEED_FAILURES,
+      signal,
       complete: (records) => completeFlags(records, vaultDb, datastoreId),
     });
     return tipSequence;

@@ -3,10 +3,14 @@ import { openTempDatabase, tempDbBlock } from "../../framework/testing/open-temp
 import { undoBlockChange } from "./undo-block-change.ts";
 
 const modified = (...changes: readonly object[]) => ({
-  ...{ sourceUid: "a", diff_type: "modified", changes: JSON.stringify(changes) },
+  sourceUid: "a",
+  diff_type: "modified",
+  changes: JSON.stringify(changes),
 });
 const change = (property: string, oldValue: unknown, newValue: unknown = "new") => ({
-  ...{ property, oldValue, newValue },
+  property,
+  oldValue,
+  newValue,
 });
 
 it("takes back exactly what changed", async () => {

@@ -88,9 +88,17 @@ function undoDeletion(record: DiffRecord): TempDbStatement {
   return {
     sql: INSERT_DELETED,
     args: [
-      ...[block.source_uid, block.content, block.ctime, block.mtime, block.structure_type],
-      ...[Number(block.is_boundary), Number(block.is_entry), block.container, block.sequence],
-      ...[block.additional_dates, block.metadata],
+      block.source_uid,
+      block.content,
+      block.ctime,
+      block.mtime,
+      block.structure_type,
+      Number(block.is_boundary),
+      Number(block.is_entry),
+      block.container,
+      block.sequence,
+      block.additional_dates,
+      block.metadata,
     ],
   };
 }

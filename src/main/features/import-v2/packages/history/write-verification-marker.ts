@@ -39,7 +39,13 @@ export function writeEventRowVerificationMarker(
           `UPDATE ${table}
            SET verified_at = ?, verdict = ?, snapshot_hash = ?, block_count = ?, verifier_version = ?
            WHERE datastore_guid = ? AND event_sequence = ?`,
-          ...[verifiedAt, verdict, snapshotHash, blockCount, verifierVersion, datastoreGuid, sequence],
+          verifiedAt,
+          verdict,
+          snapshotHash,
+          blockCount,
+          verifierVersion,
+          datastoreGuid,
+          sequence,
         ).changes,
     ),
   );
@@ -57,9 +63,7 @@ export async function writeMetadataVerificationMarker(
 ): Promise<void> {
   const path = eventMetadataPath(datastoreDir, sequence);
   const { snapshotHash, blockCount, verifiedAt, verifierVersion, verdict, verifiedDiffHashes } = marker;
-  const verification = {
-    ...{ snapshotHash, blockCount, verifiedAt, verifierVersion, verdict, verifiedDiffHashes },
-  };
+  const verification = { snapshotHash, blockCount, verifiedAt, verifierVersion, verdict, verifiedDiffHashes };
   const metadata = { ...(await readEventMetadata(datastoreDir, sequence)), verification };
   const temporary = `${path}.${process.pid}.${randomBytes(6).toString("hex")}.tmp`;
   try {

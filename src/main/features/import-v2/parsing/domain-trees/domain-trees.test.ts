@@ -81,7 +81,9 @@ describe("posts and messages of X", () => {
   ])("are shown as %s with the targets of their links: %s", (blockType, written, shown) => {
     const media_link = { url: "https://t.co/picture", expanded_url: "https://x.example/photo/1" };
     const metadata = {
-      ...{ processed_data: { blockType }, entity: { properties: { urls } }, original: { media_link } },
+      processed_data: { blockType },
+      entity: { properties: { urls } },
+      original: { media_link },
     };
     expect(read(written, "x-twitter", metadata).text).toBe(`\uFFFC${shown}`);
   });
@@ -89,7 +91,10 @@ describe("posts and messages of X", () => {
 
 describe("messages of the phone", () => {
   const attachment = (id: string, properties: object, type = "Image") => ({
-    ...{ component_id: id, entity_type: type, source: "metadata", placement: "inline" },
+    component_id: id,
+    entity_type: type,
+    source: "metadata",
+    placement: "inline",
     entity_properties: properties,
   });
 

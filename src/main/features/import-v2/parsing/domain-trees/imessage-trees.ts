@@ -93,6 +93,7 @@ const paragraphOf = (text: string): DomainNode[] =>
   text === "" ? [] : [parentNode("paragraph", textNode(text))];
 
 const rootNode = (metadata: PlainRecord, children: readonly DomainNode[]): DomainNode => ({
-  ...{ type: "root", metadata },
+  type: "root",
+  metadata,
   children,
 });

@@ -14,6 +14,7 @@ export const parentNode = (type: string, ...children: readonly DomainNode[]): Do
 });
 
 export const linkNode = (url: string, ...children: readonly DomainNode[]): DomainNode => ({
-  ...{ type: "link", url },
+  type: "link",
+  url,
   children,
 });

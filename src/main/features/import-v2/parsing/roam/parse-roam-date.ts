@@ -6,8 +6,18 @@ export interface RoamDate {
 }
 
 const MONTHS = [
-  ...["january", "february", "march", "april", "may", "june"],
-  ...["july", "august", "september", "october", "november", "december"],
+  "january",
+  "february",
+  "march",
+  "april",
+  "may",
+  "june",
+  "july",
+  "august",
+  "september",
+  "october",
+  "november",
+  "december",
 ];
 const DAY = "0?[1-9]|[12]\\d|3[01]";
 const NATURAL = new RegExp(`^\\[\\[(${MONTHS.join("|")}) (${DAY})(?:st|nd|rd|th)?, (\\d{4})\\]\\]$`, "i");

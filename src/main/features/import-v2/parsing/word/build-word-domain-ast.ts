@@ -138,7 +138,11 @@ export function buildWordMediaNode(media: WordMedia): SyntaxNode {
       source: "content",
       asset_uri: assetUri,
       resource_uri: resourceUri,
-      ...{ sha256, filename, mime_type: mimeType, relationshipId, packagePart: partPath },
+      sha256,
+      filename,
+      mime_type: mimeType,
+      relationshipId,
+      packagePart: partPath,
       ...(dimensions && { dimensions, ...dimensions }),
     },
   } as SyntaxNode;

@@ -70,7 +70,9 @@ describe("an update from one of two notebooks", () => {
     const ofFile = (names: readonly string[], name: string) => names.map((each) => [each, name]);
     expect(entries()).toEqual(
       Object.fromEntries([
-        ...[...ofFile(titles, file), ...ofFile(stay, TRAVEL), ...ofFile(["Soup", "Cake"], RECIPES)],
+        ...ofFile(titles, file),
+        ...ofFile(stay, TRAVEL),
+        ...ofFile(["Soup", "Cake"], RECIPES),
       ]),
     );
   });

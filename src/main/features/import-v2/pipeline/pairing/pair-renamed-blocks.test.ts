@@ -22,10 +22,7 @@ const contact = (full_name: string, original = {}): Item => ({
   metadata: { ...ofType("Contact", { full_name }), original },
 });
 const file = (hash: string): Item => ({ metadata: ofType("File", { hash }) });
-const bookmark = (url: string): Item => ({
-  ...{ content: "Login", day: 1 },
-  metadata: ofType("Bookmark", { url }),
-});
+const bookmark = (url: string): Item => ({ content: "Login", day: 1, metadata: ofType("Bookmark", { url }) });
 const folder = (container: string | null = null): Item => ({ is_entry: false, is_boundary: true, container });
 const note = (text: string, container: string | null = null): Item => ({ texts: [text], container });
 
@@ -179,7 +176,8 @@ it("finds a file again in a mail that was fetched anew, although it has another 
 
 it("finds appointments without an id again in a renamed calendar", async () => {
   const event = (container: string, uid?: string) => ({
-    ...{ container, content: "" },
+    container,
+    content: "",
     metadata: { ...ofType("Event"), original: { uid } },
   });
   const calendar = (name: string) => ({

@@ -14,8 +14,18 @@ import { pairTexts } from "./pair-texts.ts";
 import { selectPairs } from "./sides.ts";
 
 const TABLES = [
-  ...["gone_block", "new_block", "pair", "gone_entry", "new_entry", "folder_pair", "folder_member"],
-  ...["likely_pair", "rewritten_entry", "changed_document", "entry_pair", "renamed"],
+  "gone_block",
+  "new_block",
+  "pair",
+  "gone_entry",
+  "new_entry",
+  "folder_pair",
+  "folder_member",
+  "likely_pair",
+  "rewritten_entry",
+  "changed_document",
+  "entry_pair",
+  "renamed",
 ];
 
 const CREATE_PAIRS = "CREATE TEMP TABLE pair (old_id INTEGER PRIMARY KEY, new_id INTEGER NOT NULL UNIQUE)";

@@ -52,7 +52,8 @@ const pairTextsBy = (columns: string, ...names: readonly string[]) =>
 
 const PAIR_SAME = pairTextsBy(
   "digest(own.content) AS text, iif(is_document, 0, own.ctime) AS time",
-  ...["text", "time"],
+  "text",
+  "time",
 );
 // Many texts are named after their entry. In one that was not renamed, these have kept their names.
 const PAIR_REWORDED = pairTextsBy(

@@ -27,12 +27,26 @@ it("takes a block as it was, white space included, and fills in what older packa
   const common = { structure_type: "sequence", additional_dates: "{}", metadata: "{}" };
   expect(blocks).toMatchObject([
     {
-      ...{ source_uid: "a", content: "  indented\n\n  text ", ctime: 5, mtime: 0, sequence: 12 },
-      ...{ container: null, is_boundary: 1, is_entry: 1, ...common },
+      source_uid: "a",
+      content: "  indented\n\n  text ",
+      ctime: 5,
+      mtime: 0,
+      sequence: 12,
+      container: null,
+      is_boundary: 1,
+      is_entry: 1,
+      ...common,
     },
     {
-      ...{ source_uid: "b", content: "", ctime: -7, mtime: 8, sequence: 1 },
-      ...{ container: "a", is_boundary: 1, is_entry: 1, ...common },
+      source_uid: "b",
+      content: "",
+      ctime: -7,
+      mtime: 8,
+      sequence: 1,
+      container: "a",
+      is_boundary: 1,
+      is_entry: 1,
+      ...common,
     },
   ]);
   expect(warn).toHaveBeenCalledExactlyOnceWith("Skipping row with missing sourceUid", { rowId: 2 });

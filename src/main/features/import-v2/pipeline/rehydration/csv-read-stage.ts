@@ -91,7 +91,10 @@ export class CsvReadStage implements ContextPipelineStage {
     });
     context.provide("duplicateResolution", { duplicatesFound: 0, duplicatesResolved: 0, blocksRemoved: 0 });
     context.provide("cleanup", {
-      ...{ success: true, resourceCount: 0, resourcesCopied: 0, resourcesDeduplicated: 0 },
+      success: true,
+      resourceCount: 0,
+      resourcesCopied: 0,
+      resourcesDeduplicated: 0,
       sourceArchived: false,
     });
   }

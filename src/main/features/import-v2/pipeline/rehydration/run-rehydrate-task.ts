@@ -21,7 +21,10 @@ import type {
 
 /** The percentage of the whole at which each stage begins, by what it takes of the time. */
 const STAGE_BEGINS: Readonly<Record<string, number>> = {
-  ...{ csv_read: 0, hierarchy: 12, parsing: 14, persistence: 65 },
+  csv_read: 0,
+  hierarchy: 12,
+  parsing: 14,
+  persistence: 65,
 };
 const PROGRESS_EVERY_MS = 200;
 
@@ -108,9 +111,15 @@ async function runStages(
     correlationId: `${vaultId.slice(0, 8)}-rehydrate-${datastoreGuid.slice(0, 8)}`,
     input: {
       source: { type: "file", path: csvPath, name: "blocks.csv", size: 0, mimeType: "text/csv" },
-      ...{ datasourceName, datastoreName: datasourceName, datastoreDescription: "", importType: "manual" },
+      datasourceName,
+      datastoreName: datasourceName,
+      datastoreDescription: "",
+      importType: "manual",
     },
-    ...{ tempDb, fsApi, executionContext, cancellationToken: new CancellationToken() },
+    tempDb,
+    fsApi,
+    executionContext,
+    cancellationToken: new CancellationToken(),
     refs: { datastoreId, datastoreGuid, datasourceId, datasourceName, eventId: data.eventId },
     onStageStarted: (stage) => progress.begin(stage),
     onProgress: (percent, message) => {

@@ -113,16 +113,28 @@ export class NotesVault {
     });
     orchestrator.registerStages(createImportStages(pluginRegistry, client));
     const executionContext = {
-      ...{ userId: "ann", vaultId: "vault-1", vaultPath: folder, dbPath: join(folder, "vault.db") },
-      ...{ readablePaths: [folder], writablePaths: [folder], tempDir: folder },
-      ...{ importSourcePath: "", externalResourcesPath: "" },
+      userId: "ann",
+      vaultId: "vault-1",
+      vaultPath: folder,
+      dbPath: join(folder, "vault.db"),
+      readablePaths: [folder],
+      writablePaths: [folder],
+      tempDir: folder,
+      importSourcePath: "",
+      externalResourcesPath: "",
     };
     try {
       return await orchestrator.execute({
-        ...{ importId, correlationId: importId, tempDb, executionContext },
+        importId,
+        correlationId: importId,
+        tempDb,
+        executionContext,
         fsApi: new WorkerFsApi({ executionContext }),
         input: {
-          ...{ datasourceName: "test", datastoreName: "Notes", datastoreDescription: "", importType: "auto" },
+          datasourceName: "test",
+          datastoreName: "Notes",
+          datastoreDescription: "",
+          importType: "auto",
           source: { type: "data", data: { path: join(this.#sourceFolder, "notes.json") } },
           ...input,
         },

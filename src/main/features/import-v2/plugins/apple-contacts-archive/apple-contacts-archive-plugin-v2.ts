@@ -54,7 +54,9 @@ export class AppleContactsArchivePluginV2 extends AbstractBasePlugin<FoundAddres
     }
     this.#state = {
       ...startState(),
-      ...{ sourcePath: path, sourceName: fsApi.basename(path) || "contacts.abbu", isFolder },
+      sourcePath: path,
+      sourceName: fsApi.basename(path) || "contacts.abbu",
+      isFolder,
       sourceSizeBytes: isFolder ? 0 : stats.size,
     };
   }
@@ -83,8 +85,12 @@ export class AppleContactsArchivePluginV2 extends AbstractBasePlugin<FoundAddres
     });
     this.detectedSchema = detection;
     enforceSourceSchemaGate({
-      ...{ detection, findings, context, isUpdate: importInput.datastoreId !== undefined },
-      ...{ pluginName: "Apple Contacts Archive", sourceHint: state.sourcePath },
+      detection,
+      findings,
+      context,
+      isUpdate: importInput.datastoreId !== undefined,
+      pluginName: "Apple Contacts Archive",
+      sourceHint: state.sourcePath,
     });
     return found;
   }
@@ -114,10 +120,14 @@ export class AppleContactsArchivePluginV2 extends AbstractBasePlugin<FoundAddres
     if (state.selectedDbPaths.length === 0) throw new UnusableExportError(this.#explainNothingFound());
     const contacts = mergeContacts(loaded);
     context.logger.info("Apple Contacts archive loaded", {
-      ...{ contacts: contacts.length, contactsBeforeDedup: loaded.length },
-      ...{ dedupedContacts: loaded.length - contacts.length, dbFlavor: this.#flavor },
-      ...{ selectedSourcePath: state.selectedDbPaths[0], selectedSourcePaths: state.selectedDbPaths.length },
-      ...{ macosCandidateCount: state.candidateCounts.macos, readDiagnostics: state.readDiagnostics.length },
+      contacts: contacts.length,
+      contactsBeforeDedup: loaded.length,
+      dedupedContacts: loaded.length - contacts.length,
+      dbFlavor: this.#flavor,
+      selectedSourcePath: state.selectedDbPaths[0],
+      selectedSourcePaths: state.selectedDbPaths.length,
+      macosCandidateCount: state.candidateCounts.macos,
+      readDiagnostics: state.readDiagnostics.length,
       backupCandidateCount: state.candidateCounts.backup,
     });
     return { contacts };
@@ -165,10 +175,17 @@ export class AppleContactsArchivePluginV2 extends AbstractBasePlugin<FoundAddres
     }
     const counts = { contactsProcessed, readDiagnosticsCount: readDiagnostics.length };
     return {
-      ...{ pluginVersion: this.pluginVersion, importDate: new Date().toISOString() },
-      ...{ blockCount: blocksWritten, ...counts, sourceName, sourceSizeBytes, ...this.#modes },
-      ...{ dbFlavor: this.#flavor, selectedSourcePath: selectedDbPaths[0] },
-      ...{ selectedSourcePaths: selectedDbPaths, candidateCounts },
+      pluginVersion: this.pluginVersion,
+      importDate: new Date().toISOString(),
+      blockCount: blocksWritten,
+      ...counts,
+      sourceName,
+      sourceSizeBytes,
+      ...this.#modes,
+      dbFlavor: this.#flavor,
+      selectedSourcePath: selectedDbPaths[0],
+      selectedSourcePaths: selectedDbPaths,
+      candidateCounts,
       sourceAnalysis: { ...counts, properties: this.#state.properties },
     };
   }
@@ -179,14 +196,19 @@ export class AppleContactsArchivePluginV2 extends AbstractBasePlugin<FoundAddres
     if (isFolder) {
       return {
         // Of an address book in use, only the copy is whole.
-        ...{ type: "directory", sourcePath: workingFolder, dirName: sourceName },
-        ...{ totalSizeBytes: sourceSizeBytes, containsEmbeddedMedia: false },
+        type: "directory",
+        sourcePath: workingFolder,
+        dirName: sourceName,
+        totalSizeBytes: sourceSizeBytes,
+        containsEmbeddedMedia: false,
         description: "Apple Contacts package directory",
       };
     }
     return {
-      ...{ type: "archive", file: { name: sourceName, sizeBytes: sourceSizeBytes, sourcePath } },
-      ...{ containsEmbeddedMedia: false, description: "Apple Contacts archive export (.abbu)" },
+      type: "archive",
+      file: { name: sourceName, sizeBytes: sourceSizeBytes, sourcePath },
+      containsEmbeddedMedia: false,
+      description: "Apple Contacts archive export (.abbu)",
     };
   }
 
@@ -219,10 +241,15 @@ export class AppleContactsArchivePluginV2 extends AbstractBasePlugin<FoundAddres
 }
 
 const startState = () => ({
-  ...{ sourcePath: "", sourceName: "contacts.abbu", sourceSizeBytes: 0, isFolder: false },
+  sourcePath: "",
+  sourceName: "contacts.abbu",
+  sourceSizeBytes: 0,
+  isFolder: false,
   /** Holds copies of the address books, and goes with the import. */
   workingFolder: "",
-  ...{ contactsProcessed: 0, blocksWritten: 0, candidateCounts: { macos: 0, backup: 0 } },
+  contactsProcessed: 0,
+  blocksWritten: 0,
+  candidateCounts: { macos: 0, backup: 0 },
   flavors: new Set<AddressBookFlavor>(),
   /** Within the source. */
   selectedDbPaths: [] as string[],

@@ -30,21 +30,35 @@ interface ArchiveFacts {
 export function buildRootBlock(facts: ArchiveFacts): PluginBlockOutput {
   const { sourceName, sourceMode, extractionMode, dbFlavor, contactCount, selectedDbPaths } = facts;
   return {
-    ...{ source_uid: ROOT_SOURCE_UID, content: sourceName, ctime: new Date(0), mtime: new Date(0) },
-    ...{ structure_type: "set", is_boundary: true, is_entry: false, container: null, sequence: -1 },
+    source_uid: ROOT_SOURCE_UID,
+    content: sourceName,
+    ctime: new Date(0),
+    mtime: new Date(0),
+    structure_type: "set",
+    is_boundary: true,
+    is_entry: false,
+    container: null,
+    sequence: -1,
     metadata: {
       entity: {
-        ...{ type: EntityType.Archive, subtype: "export-archive" },
+        type: EntityType.Archive,
+        subtype: "export-archive",
         properties: {
-          ...{ platform: "apple-contacts", source_name: sourceName, source_mode: sourceMode },
-          ...{ contact_count: contactCount, db_flavor: dbFlavor },
+          platform: "apple-contacts",
+          source_name: sourceName,
+          source_mode: sourceMode,
+          contact_count: contactCount,
+          db_flavor: dbFlavor,
         },
       },
       shape: ListShapes.container.archive(),
       propertyFlags: DEFAULT_PROPERTY_FLAGS,
       original: { sourceName, extractionMode, selectedDbPath: selectedDbPaths[0], selectedDbPaths },
       processed_data: {
-        ...{ blockType: "apple_contacts_archive", datasource: "abbu", dbFlavor, contactCount },
+        blockType: "apple_contacts_archive",
+        datasource: "abbu",
+        dbFlavor,
+        contactCount,
         candidateCounts: facts.candidateCounts,
       },
     },
@@ -64,15 +78,24 @@ export function buildContactBlocks(
 ): PluginBlockOutput[] {
   const { original, createdAt, modifiedAt, ...facts } = contact;
   const block: PluginBlockOutput = {
-    ...{ source_uid: sourceUid, content: nameForDisplay(contact), container: ROOT_SOURCE_UID, sequence },
-    ...{ ctime: sourceTimeOrEpoch(createdAt), mtime: sourceTimeOrEpoch(modifiedAt) },
-    ...{ structure_type: "sequence", is_boundary: true, is_entry: true },
+    source_uid: sourceUid,
+    content: nameForDisplay(contact),
+    container: ROOT_SOURCE_UID,
+    sequence,
+    ctime: sourceTimeOrEpoch(createdAt),
+    mtime: sourceTimeOrEpoch(modifiedAt),
+    structure_type: "sequence",
+    is_boundary: true,
+    is_entry: true,
     metadata: {
       ...extractAppleContactEntity(contact, "apple"),
       original,
       normalized: { ...facts, createdAt: createdAt?.toISOString(), modifiedAt: modifiedAt?.toISOString() },
       processed_data: {
-        ...{ blockType: "apple_contact", datasource: "abbu", dbFlavor, sourceId: contact.sourceId },
+        blockType: "apple_contact",
+        datasource: "abbu",
+        dbFlavor,
+        sourceId: contact.sourceId,
       },
     },
   };

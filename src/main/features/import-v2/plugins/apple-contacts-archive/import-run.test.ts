@@ -60,7 +60,9 @@ it("makes one contact of the cards of a person, and two of people who merely sha
   });
   expect(blocks.filter(({ container }) => container === contacts[0]?.source_uid)).toHaveLength(2);
   expect(result.metadata).toMatchObject({
-    ...{ contactsProcessed: 4, dbFlavor: "mixed", candidateCounts: { macos: 1, backup: 1 } },
+    contactsProcessed: 4,
+    dbFlavor: "mixed",
+    candidateCounts: { macos: 1, backup: 1 },
     sourceSchema: { version: "mixed-addressbooks", compatible: true, confidence: 90 },
   });
   expect(warnings).toEqual([]);

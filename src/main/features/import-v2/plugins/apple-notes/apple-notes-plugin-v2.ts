@@ -97,9 +97,13 @@ export class AppleNotesPluginV2 extends AbstractBasePlugin<NotesDatabase, NotesD
     const { filesCopied, filesFailed, fallbacksUsed } = files.counts;
     const run = { ...counts, filesCopied, filesFailed, fallbacksUsed, decodeStats: reader.decodeStats };
     const metadata = {
-      ...{ pluginVersion: this.pluginVersion, importDate: new Date().toISOString() },
-      ...{ blockCount: this.#writer!.blocksWritten, sourcePath, mode: isBackupMode ? "backup" : "direct" },
-      ...{ ...run, sourceAnalysis: run },
+      pluginVersion: this.pluginVersion,
+      importDate: new Date().toISOString(),
+      blockCount: this.#writer!.blocksWritten,
+      sourcePath,
+      mode: isBackupMode ? "backup" : "direct",
+      ...run,
+      sourceAnalysis: run,
     };
     logger.info("Apple Notes import finalized", metadata);
     return metadata;
@@ -113,7 +117,10 @@ export class AppleNotesPluginV2 extends AbstractBasePlugin<NotesDatabase, NotesD
       first: resources
         .slice(0, MOST_LOGGED)
         .map(({ sourcePath, originalName, referencedBy, sha256 }) => ({
-          ...{ sourcePath, originalName, referencedBy, sha256: `${sha256?.slice(0, 16)}...` },
+          sourcePath,
+          originalName,
+          referencedBy,
+          sha256: `${sha256?.slice(0, 16)}...`,
         })),
     });
     return resources;

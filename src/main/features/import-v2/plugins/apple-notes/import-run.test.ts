@@ -133,7 +133,11 @@ const ROWS: readonly MadeRow[] = [
   },
   { is: "ICAttachment", Z_PK: 31, ZIDENTIFIER: "PHOTO", ZNOTE: 10, ZTYPEUTI: "public.png", ZMEDIA: 40 },
   {
-    ...{ is: "ICAttachment", Z_PK: 34, ZIDENTIFIER: "REMOVED", ZNOTE: 10, ZTYPEUTI: "public.png" },
+    is: "ICAttachment",
+    Z_PK: 34,
+    ZIDENTIFIER: "REMOVED",
+    ZNOTE: 10,
+    ZTYPEUTI: "public.png",
     ZMARKEDFORDELETION: 1,
   },
   { is: "ICMedia", Z_PK: 40, ZIDENTIFIER: "MEDIA", ZFILENAME: "Sea.PNG" },
@@ -188,7 +192,9 @@ it("brings notes as Notes shows them, also what it has not written into its data
   expect(below(null).map(({ content }) => content)).toEqual(["Home", "Diary"]);
   expect(below("folder-HOME").map(({ content }) => content)).toEqual(["Travel", "{}"]);
   expect(find("note-TRIP")).toMatchObject({
-    ...{ container: "folder-SUB", is_entry: 1, ctime: Date.parse("2024-05-01T10:00:00Z") },
+    container: "folder-SUB",
+    is_entry: 1,
+    ctime: Date.parse("2024-05-01T10:00:00Z"),
     metadata: { entity: { variant: "note-with-media", properties: { tags: ["sea", "cheap"] } } },
   });
   expect(find("folder-SUB")!.metadata.entity.properties.account_name).toBe("On My Mac");
@@ -199,12 +205,27 @@ it("brings notes as Notes shows them, also what it has not written into its data
     return { text: text.replaceAll("\uFFFC", "|"), blocks, marks, depth: metadata.depth };
   });
   expect(shown.map(({ text }) => text)).toEqual([
-    ...["|Trip", "|||one", "|||two", "|||bread", "|||rye", "|gone and #Sea", "|Packing"],
-    ...["|||Day|Place||1|2|Rome\n*old*||By bus: #Cheap|https://a.example/b_c#d.", "||", "||", "|Site"],
+    "|Trip",
+    "|||one",
+    "|||two",
+    "|||bread",
+    "|||rye",
+    "|gone and #Sea",
+    "|Packing",
+    "|||Day|Place||1|2|Rome\n*old*||By bus: #Cheap|https://a.example/b_c#d.",
+    "||",
+    "||",
+    "|Site",
   ]);
   const copied = below("note-TRIP").map(({ metadata }) => metadata.rawContent);
   expect(copied.slice(0, 7)).toEqual([
-    ...["# Trip", "1. one", "2. two", "- [x] bread", "- [ ] rye", "~~gone~~ and #Sea", "Packing"],
+    "# Trip",
+    "1. one",
+    "2. two",
+    "- [x] bread",
+    "- [ ] rye",
+    "~~gone~~ and #Sea",
+    "Packing",
   ]);
   expect([shown[1], shown[2]].map((each) => each!.blocks[0]!.attributes.order)).toEqual([1, 2]);
   expect(shown[3]!.blocks[1]!.attributes.isChecked).toBe(true);
@@ -225,8 +246,14 @@ it("brings notes as Notes shows them, also what it has not written into its data
   expect(warnings).toMatchObject([{ code: "LOCKED_NOTES", message: expect.stringContaining("“Diary”") }]);
   expect(unread).toEqual([{ uid: "note-LOCKED", isUnchanged: true }, { uid: "note-CLOUD" }]);
   expect(result.metadata).toMatchObject({
-    ...{ mode: "direct", notesProcessed: 3, foldersProcessed: 2, tablesProcessed: 1, filesCopied: 2 },
-    ...{ filesFailed: 0, fallbacksUsed: 1, decodeStats: { successfulDecodes: 2, failedDecodes: 1 } },
+    mode: "direct",
+    notesProcessed: 3,
+    foldersProcessed: 2,
+    tablesProcessed: 1,
+    filesCopied: 2,
+    filesFailed: 0,
+    fallbacksUsed: 1,
+    decodeStats: { successfulDecodes: 2, failedDecodes: 1 },
   });
 });
 

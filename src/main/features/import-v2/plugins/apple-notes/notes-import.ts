@@ -30,8 +30,12 @@ const NOTES_BETWEEN_PROGRESS = 50;
 /** Makes blocks of all folders and notes. Only one note is in memory at a time. */
 export class NotesImport {
   readonly counts = {
-    ...{ notesProcessed: 0, foldersProcessed: 0, contentBlocksCreated: 0 },
-    ...{ attachmentsProcessed: 0, tablesProcessed: 0, errorsEncountered: 0 },
+    notesProcessed: 0,
+    foldersProcessed: 0,
+    contentBlocksCreated: 0,
+    attachmentsProcessed: 0,
+    tablesProcessed: 0,
+    errorsEncountered: 0,
   };
   readonly files: AttachmentFiles;
   readonly reader: NoteReader;
@@ -140,14 +144,12 @@ export class NotesImport {
     const tables = this.reader.readTables(paragraphs, attachments);
     const textsInTables = [...tables.values()].flatMap(({ cells }) => cells.flat(2));
     const noteBlock = buildNoteBlock(note, {
-      ...{
-        uid,
-        container: parentSourceUid(note.ZFOLDER, this.#folders),
-        paragraphs: [...paragraphs, ...textsInTables],
-        facts,
-        components,
-        isLocked,
-      },
+      uid,
+      container: parentSourceUid(note.ZFOLDER, this.#folders),
+      paragraphs: [...paragraphs, ...textsInTables],
+      facts,
+      components,
+      isLocked,
       // Of a text that can't be read now, the vault may still have the paragraphs.
       shownIdentifiers: decoded.success
         ? identifiersIn([...written, ...paragraphs])
@@ -209,7 +211,8 @@ export class NotesImport {
       attachments: this.counts.attachmentsProcessed,
     });
     logger.info("Apple Notes loading complete", {
-      ...{ combinedNotes: this.counts.notesProcessed, ghostsFiltered: this.#ghostsFiltered },
+      combinedNotes: this.counts.notesProcessed,
+      ghostsFiltered: this.#ghostsFiltered,
       ...this.reader.decodeStats,
     });
     const locked = this.#lockedNotes.describe();

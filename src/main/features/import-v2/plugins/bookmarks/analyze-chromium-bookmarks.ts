@@ -49,8 +49,13 @@ export function analyzeChromiumBookmarks(run: AnalyzedImport) {
 }
 
 const createCounts = () => ({
-  ...{ urlCount: 0, invalidUrlCount: 0, edgeCount: 0, maxDepth: 0 },
-  ...{ dateAddedCount: 0, dateModifiedCount: 0, dateLastUsedCount: 0 },
+  urlCount: 0,
+  invalidUrlCount: 0,
+  edgeCount: 0,
+  maxDepth: 0,
+  dateAddedCount: 0,
+  dateModifiedCount: 0,
+  dateLastUsedCount: 0,
 });
 
 function analyzeLoadedTree(loadedData: LoadedBookmarks | undefined) {

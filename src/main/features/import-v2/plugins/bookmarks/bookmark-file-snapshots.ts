@@ -104,7 +104,8 @@ export class BookmarkFileSnapshots {
     const uid = buildSourceScopeUid(fileName);
     const isProfile = source.mode === "profile-directory";
     this.fileStatuses.push({
-      ...{ fileName, status: "missing" },
+      fileName,
+      status: "missing",
       ...(isProfile && { path: fsApi.join(source.path, fileName) }),
     });
     // What could not be read when the files were kept has left its blocks, but nothing among the files.
@@ -147,7 +148,10 @@ export class BookmarkFileSnapshots {
       const { mtime } = original;
       this.archiveFiles.push({ sourceFile, originalPath, ...described, mtime, rawContent });
       this.fileStatuses.push({
-        ...{ fileName: sourceFile, status: "snapshot", path: originalPath, ...described },
+        fileName: sourceFile,
+        status: "snapshot",
+        path: originalPath,
+        ...described,
         mtime: mtime.toISOString(),
       });
     } catch (error) {

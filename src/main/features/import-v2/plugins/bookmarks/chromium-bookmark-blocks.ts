@@ -48,13 +48,22 @@ export function buildSourceScopeBlock(
 ): PluginBlockOutput {
   const epoch = sourceTimeOrEpoch(undefined);
   return {
-    ...{ source_uid: buildSourceScopeUid(sourceFile), content: sourceFile, ctime: epoch, mtime: epoch },
-    ...{ structure_type: "sequence", is_boundary: true, is_entry: false, container: null, sequence: index },
+    source_uid: buildSourceScopeUid(sourceFile),
+    content: sourceFile,
+    ctime: epoch,
+    mtime: epoch,
+    structure_type: "sequence",
+    is_boundary: true,
+    is_entry: false,
+    container: null,
+    sequence: index,
     metadata: {
       ...describeCollection(sourceFile),
       original: fileOriginalEvidence(context.fileEvidence),
       processed_data: profileProcessedData(context, {
-        ...{ block_type: "source-scope", source_scope: sourceFile, file_status: "parsed" },
+        block_type: "source-scope",
+        source_scope: sourceFile,
+        file_status: "parsed",
       }),
     },
   };
@@ -66,15 +75,24 @@ export function buildChromiumRootBlock(
 ): PluginBlockOutput {
   const { sourceUid, title, position: sequence, rootName, uidStrategy, raw, sourceFile } = root;
   return {
-    ...{ source_uid: sourceUid, content: title, ...chooseFolderTimes(root) },
-    ...{ structure_type: "sequence", is_boundary: true, is_entry: false, sequence },
+    source_uid: sourceUid,
+    content: title,
+    ...chooseFolderTimes(root),
+    structure_type: "sequence",
+    is_boundary: true,
+    is_entry: false,
+    sequence,
     container: buildSourceScopeUid(sourceFile),
     metadata: {
       ...describeCollection(title),
       original: rootOriginalEvidence(raw, context.fileEvidence),
       processed_data: profileProcessedData(context, {
-        ...{ block_type: "chromium-root", root: rootName, root_name: rootName },
-        ...{ source_tree_depth: 0, sequence, uid_strategy: uidStrategy },
+        block_type: "chromium-root",
+        root: rootName,
+        root_name: rootName,
+        source_tree_depth: 0,
+        sequence,
+        uid_strategy: uidStrategy,
         ...nodeTimestampProcessedData(root),
       }),
     },
@@ -89,8 +107,14 @@ export function buildChromiumFolderBlock(
   const { sourceUid, title, position: sequence, folderPath, parentPath } = folder;
   const name = title || "Untitled folder";
   return {
-    ...{ source_uid: sourceUid, content: name, ...chooseFolderTimes(folder) },
-    ...{ structure_type: "sequence", is_boundary: true, is_entry: false, container, sequence },
+    source_uid: sourceUid,
+    content: name,
+    ...chooseFolderTimes(folder),
+    structure_type: "sequence",
+    is_boundary: true,
+    is_entry: false,
+    container,
+    sequence,
     metadata: {
       ...describeCollection(name),
       original: nodeOriginalEvidence(folder.raw),
@@ -114,17 +138,27 @@ export function buildChromiumBookmarkBlock(
   const folder = folderPathString(bookmark.folderPath);
   const urlProperties = deriveUrlProperties(url);
   return {
-    ...{ source_uid: sourceUid, content: title, ctime: time, mtime: time },
-    ...{ structure_type: "set", is_boundary: true, is_entry: true, container, sequence },
+    source_uid: sourceUid,
+    content: title,
+    ctime: time,
+    mtime: time,
+    structure_type: "set",
+    is_boundary: true,
+    is_entry: true,
+    container,
+    sequence,
     additional_dates: {
       ...(dateAdded && { saved_at: dateAdded }),
       ...(dateLastUsed && { last_visited: dateLastUsed }),
     },
     metadata: {
       entity: {
-        ...{ type: EntityType.Bookmark, subtype: "chromium" },
+        type: EntityType.Bookmark,
+        subtype: "chromium",
         properties: {
-          ...{ url, title, domain: urlProperties.domain ?? "" },
+          url,
+          title,
+          domain: urlProperties.domain ?? "",
           ...(dateAdded && { saved_at: dateAdded.toISOString() }),
           ...(dateLastUsed && { last_visited: dateLastUsed.toISOString() }),
           ...(folder && { folder }),
@@ -134,7 +168,9 @@ export function buildChromiumBookmarkBlock(
       propertyFlags: BOOKMARK_PROPERTY_FLAGS,
       original: nodeOriginalEvidence(bookmark.raw),
       processed_data: profileProcessedData(context, {
-        ...{ block_type: "chromium-bookmark", folder_path: folder, url: urlProperties },
+        block_type: "chromium-bookmark",
+        folder_path: folder,
+        url: urlProperties,
         ...nodeProcessedData(bookmark),
       }),
     },
@@ -167,9 +203,13 @@ function profileProcessedData(
 }
 
 const nodeProcessedData = (node: ChromiumFolder | ChromiumBookmark) => ({
-  ...{ root: node.rootName, source_tree_depth: node.depth, sequence: node.position },
-  ...{ native_id: node.id, native_guid: node.guid },
-  ...{ uid_strategy: node.uidStrategy, diagnostics: node.diagnostics },
+  root: node.rootName,
+  source_tree_depth: node.depth,
+  sequence: node.position,
+  native_id: node.id,
+  native_guid: node.guid,
+  uid_strategy: node.uidStrategy,
+  diagnostics: node.diagnostics,
   ...nodeTimestampProcessedData(node),
 });
 

@@ -155,7 +155,8 @@ export class ChromiumBookmarksPluginV2 extends AbstractBasePlugin<
       const { code, message, rootName, nodePath, details } = diagnostic;
       if (!TOLD_CODES.includes(code)) continue;
       pushWarning({
-        ...{ code: `CHROMIUM_BOOKMARKS_${code}`, message },
+        code: `CHROMIUM_BOOKMARKS_${code}`,
+        message,
         details: { sourceFile, rootName, nodePath, ...details },
       });
     }
@@ -246,7 +247,9 @@ export class ChromiumBookmarksPluginV2 extends AbstractBasePlugin<
     const { archiveFiles } = this.#state.snapshots;
     if (archiveFiles.length === 0) return undefined;
     const files = archiveFiles.map(({ archiveName: name, sizeBytes, snapshotPath: sourcePath }) => ({
-      ...{ name, sizeBytes, sourcePath },
+      name,
+      sizeBytes,
+      sourcePath,
     }));
     return {
       type: "files",

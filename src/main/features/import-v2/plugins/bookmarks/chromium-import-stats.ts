@@ -13,8 +13,14 @@ export interface ChromiumImportStats {
 }
 
 export const createEmptyStats = (): ChromiumImportStats => ({
-  ...{ filesParsed: 0, sourceScopeCount: 0, rootCount: 0, folderCount: 0, bookmarkCount: 0 },
-  ...{ blockCount: 0, emptyFolderCount: 0, diagnosticsCount: 0 },
+  filesParsed: 0,
+  sourceScopeCount: 0,
+  rootCount: 0,
+  folderCount: 0,
+  bookmarkCount: 0,
+  blockCount: 0,
+  emptyFolderCount: 0,
+  diagnosticsCount: 0,
   uidStrategies: {
     "valid-guid": 0,
     "missing-guid-fallback": 0,

@@ -14,7 +14,13 @@ const guidOf = (digit: number) => `00000000-0000-4000-8000-${String(digit).padSt
 const uidOf = (digit: number) => `chromium-bookmarks:Bookmarks:guid:${guidOf(digit)}`;
 
 const link = (digit: number, name: string, url: string, more: object = {}) => ({
-  ...{ type: "url", id: String(digit), guid: guidOf(digit), name, url, date_added: TIME, ...more },
+  type: "url",
+  id: String(digit),
+  guid: guidOf(digit),
+  name,
+  url,
+  date_added: TIME,
+  ...more,
 });
 const toText = (...children: object[]) =>
   JSON.stringify({
@@ -24,7 +30,10 @@ const toText = (...children: object[]) =>
   });
 
 const RECIPES = {
-  ...{ type: "folder", guid: guidOf(1), name: "", date_added: TIME },
+  type: "folder",
+  guid: guidOf(1),
+  name: "",
+  date_added: TIME,
   children: [
     link(2, "Soup", "https://www.soup.example/a?b", { date_last_used: TIME }),
     link(3, "", "no address", { date_added: "0" }),
@@ -50,25 +59,30 @@ it("makes a block of each file, root, folder and bookmark", async () => {
     ["Other bookmarks", "chromium-bookmarks:Bookmarks:source-scope", 1],
   ]);
   expect(find(uidOf(1))).toMatchObject({
-    ...{ ctime: Date.parse(DAY), mtime: Date.parse(DAY), is_entry: 0 },
+    ctime: Date.parse(DAY),
+    mtime: Date.parse(DAY),
+    is_entry: 0,
     metadata: {
       entity: { type: "Collection", subtype: "bookmark-collection", properties: { name: "Untitled folder" } },
       processed_data: {
-        ...{
-          block_type: "chromium-folder",
-          folder_path: "Bookmarks bar/",
-          parent_folder_path: "Bookmarks bar",
-        },
-        ...{ profile_name: "Profile 1", profile_path: profile, source_tree_depth: 1 },
+        block_type: "chromium-folder",
+        folder_path: "Bookmarks bar/",
+        parent_folder_path: "Bookmarks bar",
+        profile_name: "Profile 1",
+        profile_path: profile,
+        source_tree_depth: 1,
       },
     },
   });
   expect(find(uidOf(2))).toMatchObject({
-    ...{ ctime: Date.parse(DAY), is_entry: 1, structure_type: "set" },
+    ctime: Date.parse(DAY),
+    is_entry: 1,
+    structure_type: "set",
     additional_dates: JSON.stringify({ saved_at: Date.parse(DAY), last_visited: Date.parse(DAY) }),
     metadata: {
       entity: {
-        ...{ type: "Bookmark", subtype: "chromium" },
+        type: "Bookmark",
+        subtype: "chromium",
         properties: {
           url: "https://www.soup.example/a?b",
           domain: "soup.example",
@@ -77,7 +91,8 @@ it("makes a block of each file, root, folder and bookmark", async () => {
         },
       },
       processed_data: {
-        ...{ date_added_utc: DAY, native_guid: guidOf(2) },
+        date_added_utc: DAY,
+        native_guid: guidOf(2),
         url: { scheme: "https", host: "www.soup.example", valid: true },
       },
     },
@@ -150,8 +165,12 @@ it("makes the same blocks of the files that an import has kept", async () => {
   const input: PluginInput = {
     ...pluginInput(archive),
     importInput: {
-      ...{ datasourceName: "chromium-bookmarks", datastoreName: "", datastoreDescription: "" },
-      ...{ importType: "manual", source: { type: "files", files }, metadata: { originalSourceUri: profile } },
+      datasourceName: "chromium-bookmarks",
+      datastoreName: "",
+      datastoreDescription: "",
+      importType: "manual",
+      source: { type: "files", files },
+      metadata: { originalSourceUri: profile },
     },
   };
   const { context, unread } = await createPluginContext(archive);
@@ -193,7 +212,8 @@ it("changes only what changed in the browser, and keeps what can't be read for o
   renameSync(join(profile, "AccountBookmarks"), join(profile, "EncryptedAccountBookmarks2"));
   const encrypted = await importInThread(vault, "chromium-bookmarks", profile, first.datastoreGuid);
   expect(encrypted.statistics).toMatchObject({
-    ...{ activity: { ...unchanged }, missingParts: { names: ["Bookmarks of your account"] } },
+    activity: { ...unchanged },
+    missingParts: { names: ["Bookmarks of your account"] },
   });
 
   rmSync(join(profile, "EncryptedAccountBookmarks2"));

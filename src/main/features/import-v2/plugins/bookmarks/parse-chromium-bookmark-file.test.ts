@@ -107,7 +107,8 @@ it("goes by no GUID that two files share", () => {
     roots: [root],
   } of files) {
     expect(root).toMatchObject({
-      ...{ sourceUid: `chromium-bookmarks:${sourceFile}:root:other`, uidStrategy: "missing-guid-fallback" },
+      sourceUid: `chromium-bookmarks:${sourceFile}:root:other`,
+      uidStrategy: "missing-guid-fallback",
       diagnostics: [],
       children: [{ diagnostics: [{ message: "Source UID used duplicate-guid-fallback." }] }],
     });

@@ -31,7 +31,9 @@ interface Place {
 /** Never fails: what can't be read is told in the diagnostics. */
 export function parseChromiumBookmarkFile(sourceFile: BookmarkFileName, text: string): ChromiumParsedFile {
   const refuse = (code: string, message: string, evidence: ChromiumFileEvidence = { sourceFile }) => ({
-    ...{ sourceFile, evidence, roots: [] },
+    sourceFile,
+    evidence,
+    roots: [],
     diagnostics: [{ code, message, sourceFile }],
   });
   let document: unknown;
@@ -82,7 +84,13 @@ function parseRoot(
   const raw = rawEvidence(value);
   const title = raw.name || ROOT_DISPLAY_NAMES.get(rootName) || rootName;
   return {
-    ...{ sourceFile, rootName, id: raw.id, guid: raw.guid, title, position, raw },
+    sourceFile,
+    rootName,
+    id: raw.id,
+    guid: raw.guid,
+    title,
+    position,
+    raw,
     dateAdded: chromeTimeToDate(raw.date_added),
     dateModified: chromeTimeToDate(raw.date_modified),
     sourceUid: buildRootUid(sourceFile, rootName),
@@ -122,10 +130,20 @@ function parseNode(
   const { sourceFile, rootName, depth, folderPath } = place;
   const title = raw.name ?? "";
   const common = {
-    ...{ sourceFile, rootName, id: raw.id, guid: raw.guid, title, ...order },
-    ...{ depth, folderPath, parentPath: folderPath, raw },
+    sourceFile,
+    rootName,
+    id: raw.id,
+    guid: raw.guid,
+    title,
+    ...order,
+    depth,
+    folderPath,
+    parentPath: folderPath,
+    raw,
     dateAdded: chromeTimeToDate(raw.date_added),
-    ...{ sourceUid: "", uidStrategy: "missing-guid-fallback" as const, diagnostics: [] },
+    sourceUid: "",
+    uidStrategy: "missing-guid-fallback" as const,
+    diagnostics: [],
   };
   if (type === "url") {
     const dateLastUsed = chromeTimeToDate(raw.date_last_used);
@@ -133,7 +151,10 @@ function parseNode(
   }
   const below = { ...place, depth: depth + 1, folderPath: [...folderPath, title] };
   return {
-    ...{ kind: "folder", type, ...common, dateLastUsed: undefined },
+    kind: "folder",
+    type,
+    ...common,
+    dateLastUsed: undefined,
     dateModified: chromeTimeToDate(raw.date_modified),
     children: parseChildren(entry.children, below),
   };
@@ -149,13 +170,11 @@ function rawEvidence(value: PlainRecord): ChromiumRawEvidence {
     return typeof time === "string" || typeof time === "number" ? time : null;
   };
   return {
-    ...{
-      type: textOf("type"),
-      id: textOf("id"),
-      guid: textOf("guid"),
-      name: textOf("name"),
-      url: textOf("url"),
-    },
+    type: textOf("type"),
+    id: textOf("id"),
+    guid: textOf("guid"),
+    name: textOf("name"),
+    url: textOf("url"),
     date_added: timeOf("date_added"),
     date_modified: timeOf("date_modified"),
     date_last_used: timeOf("date_last_used"),
@@ -169,5 +188,7 @@ const onlyPrimitives = (record: PlainRecord): PlainRecord =>
 const describeUnknownType = (type: unknown, { sourceFile, rootName, folderPath }: Place) => ({
   code: "UNKNOWN_NODE_TYPE",
   message: `Unsupported Chromium bookmark node type: ${typeof type === "object" ? "object" : type}`,
-  ...{ sourceFile, rootName, nodePath: folderPath.join("/") },
+  sourceFile,
+  rootName,
+  nodePath: folderPath.join("/"),
 });

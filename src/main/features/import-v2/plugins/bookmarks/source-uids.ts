@@ -100,7 +100,14 @@ function buildFallbackUid(node: ChromiumBookmarkNode, repetition = 0): string {
   const { sourceFile, rootName, parentPath, type, id, title, siblingOccurrence } = node;
   const url = node.kind === "bookmark" ? node.raw.url : null;
   const identity = JSON.stringify({
-    ...{ sourceFile, rootName, parentPath, type, id, title, url, siblingOccurrence },
+    sourceFile,
+    rootName,
+    parentPath,
+    type,
+    id,
+    title,
+    url,
+    siblingOccurrence,
     ...(repetition > 0 && { repetition }),
   });
   const hash = createHash("sha256").update(identity).digest("hex");
@@ -113,6 +120,7 @@ const describeFallback = (
 ) => ({
   code: "FALLBACK_SOURCE_UID",
   message: `Source UID used ${strategy}.`,
-  ...{ sourceFile, rootName },
+  sourceFile,
+  rootName,
   nodePath: [...folderPath, title].join("/"),
 });

@@ -167,8 +167,10 @@ function noteTimes({ temporal }: ChatGptSourceAnalysis, conversation: ChatGptCon
   }
   if (!updated) temporal.missingUpdateTimeCount += 1;
   const times = {
-    ...{ earliestCreated: created, latestCreated: created },
-    ...{ earliestUpdated: updated, latestUpdated: updated },
+    earliestCreated: created,
+    latestCreated: created,
+    earliestUpdated: updated,
+    latestUpdated: updated,
   };
   Object.assign(temporal, mergeTimeBounds(temporal, times));
 }

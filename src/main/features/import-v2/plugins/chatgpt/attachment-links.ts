@@ -17,8 +17,11 @@ export interface DisplayReference {
 type StoredFile = Pick<ChatGptResourceInfo, "sha256" | "originalName">;
 
 const LINKABLE_TYPES: ReadonlySet<EntityType> = new Set([
-  ...[EntityType.Image, EntityType.File, EntityType.Pdf],
-  ...[EntityType.Audio, EntityType.Video],
+  EntityType.Image,
+  EntityType.File,
+  EntityType.Pdf,
+  EntityType.Audio,
+  EntityType.Video,
 ]);
 
 /** Knows which file of an export belongs to which message. */

@@ -37,7 +37,10 @@ describe("the forms of an export", () => {
       { source_uid: "third" },
     ]);
     expect(result.metadata).toMatchObject({
-      ...{ blockCount: 10, conversationsProcessed: 3, messagesProcessed: 3, hasManifest: true },
+      blockCount: 10,
+      conversationsProcessed: 3,
+      messagesProcessed: 3,
+      hasManifest: true,
       sourceAnalysis: { totalConversations: 3, export: { shardCount: 3 } },
       sourceSchema: { version: "2.0.0", method: "manifest", compatible: true },
     });
@@ -135,7 +138,10 @@ describe("a conversation", () => {
     const { blocks, find } = await importFiles({ "conversations.json": [{ id: "c", mapping }] });
     const turns = blocks.filter(({ container }) => container === "c");
     const read = turns.map(({ source_uid, sequence, ctime, metadata }) => [
-      ...[source_uid, sequence, ctime, metadata.original.parent],
+      source_uid,
+      sequence,
+      ctime,
+      metadata.original.parent,
     ]);
     expect(read).toEqual([
       ["circle", 0, 1000, undefined],
@@ -242,7 +248,8 @@ describe("a conversation", () => {
     const thinking = blocks.filter(({ container }) => container === "c-m0");
     expect(thinking.map(({ content }) => content)).toEqual(["Planning", "First I look."]);
     expect(find("c-m0")).toMatchObject({
-      ...{ content: "Planning", is_boundary: 1 },
+      content: "Planning",
+      is_boundary: 1,
       metadata: { shape: ["chat", "turn", "message", "assistant", "thinking"] },
     });
     expect([1, 2, 3, 4, 5, 6].map((index) => find(`c-m${index}`)?.content)).toEqual([

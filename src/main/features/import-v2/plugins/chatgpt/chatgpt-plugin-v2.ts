@@ -274,7 +274,9 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
         ...extractChatGptConversationEntity(conversation, messageCount),
         original: Object.fromEntries(KEPT_FIELDS.map((field) => [field, conversation[field]])),
         processed_data: {
-          ...{ blockType: "conversation", datasource: "chatgpt", model_slug: default_model_slug },
+          blockType: "conversation",
+          datasource: "chatgpt",
+          model_slug: default_model_slug,
           // An asterisk in a title is one.
           contentType: "raw",
         },
@@ -288,7 +290,11 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
     return {
       pluginVersion: this.pluginVersion,
       importDate: new Date().toISOString(),
-      ...{ blockCount, conversationsProcessed, messagesProcessed, errorsEncountered, hasManifest },
+      blockCount,
+      conversationsProcessed,
+      messagesProcessed,
+      errorsEncountered,
+      hasManifest,
       ...(collectedAnalyses.length > 0 && { sourceAnalysis: this.#analyze() }),
     };
   }
@@ -308,7 +314,9 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
       first: resources
         .slice(0, LOGGED_RESOURCES)
         .map(({ sourcePath, originalName, referencedBy, sha256 }) => ({
-          ...{ sourcePath, originalName, referencedBy },
+          sourcePath,
+          originalName,
+          referencedBy,
           sha256: `${sha256?.slice(0, 16)}...`,
         })),
     });
@@ -349,9 +357,21 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
 
 /** What of a conversation its block keeps besides its messages. */
 const KEPT_FIELDS = [
-  ...["id", "title", "create_time", "update_time", "conversation_template_id", "default_model_slug"],
-  ...["is_archived", "is_starred", "gizmo_type", "memory_scope", "is_do_not_remember", "conversation_origin"],
-  ...["voice", "atlas_mode_enabled", "gizmo_id"],
+  "id",
+  "title",
+  "create_time",
+  "update_time",
+  "conversation_template_id",
+  "default_model_slug",
+  "is_archived",
+  "is_starred",
+  "gizmo_type",
+  "memory_scope",
+  "is_do_not_remember",
+  "conversation_origin",
+  "voice",
+  "atlas_mode_enabled",
+  "gizmo_id",
 ];
 
 function startState(): ImportState {

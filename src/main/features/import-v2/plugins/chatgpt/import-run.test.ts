@@ -99,7 +99,8 @@ it("removes nothing when files of the export are missing, and names them", async
   const half = await importInThread(vault, "chatgpt", path, whole.datastoreGuid);
   expect(half.statistics).toMatchObject({
     activity: { blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 },
-    ...{ leftOutFiles: 1, missingParts: { count: 1, names: ["conversations-001.json"] } },
+    leftOutFiles: 1,
+    missingParts: { count: 1, names: ["conversations-001.json"] },
   });
 
   const one = await importInThread(

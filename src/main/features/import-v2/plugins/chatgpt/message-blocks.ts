@@ -129,7 +129,11 @@ export class MessageBlocks {
   ): Promise<PluginBlockOutput[]> {
     const { id } = message;
     return blockifyTurnText({
-      ...{ text, role, datasource: "chatgpt", container, firstSequence: 0 },
+      text,
+      role,
+      datasource: "chatgpt",
+      container,
+      firstSequence: 0,
       noteId: `${container}_text`,
       noteTitle: id,
       notePath: `chatgpt-conversations/${sanitizePathSegment(conversationId)}/${id}/text`,

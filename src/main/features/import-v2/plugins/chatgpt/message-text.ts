@@ -11,8 +11,18 @@ const CODE_TYPES: ReadonlySet<unknown> = new Set(["code", "execution_output"]);
 
 /** Where a content that has no parts keeps its text, by the order in which it reads. */
 const TEXT_FIELDS = [
-  ...["title", "url", "text", "result", "output_str", "summary", "content"],
-  ...["user_profile", "user_instructions", "model_set_context", "structured_context", "repo_summary"],
+  "title",
+  "url",
+  "text",
+  "result",
+  "output_str",
+  "summary",
+  "content",
+  "user_profile",
+  "user_instructions",
+  "model_set_context",
+  "structured_context",
+  "repo_summary",
 ];
 
 /** The text of a turn, as markdown. */

@@ -47,7 +47,8 @@ it.each<[string, boolean, RawMessage]>([
     "tool-code-execution",
     true,
     {
-      ...{ role: "tool", name: "python" },
+      role: "tool",
+      name: "python",
       metadata: { aggregate_result: { messages: [{ image_url: "file-service://file-1" }] } },
     },
   ],

@@ -7,7 +7,9 @@ const describeTurn = (fields: RawMessage) => extractTurnEntity(message(fields), 
 const componentsOf = (fields: RawMessage) => describeTurn(fields).component_entities;
 
 const pageOf = ({ entity_properties: page }: EmbeddedEntity) => [
-  ...[page.title, page.source_url, page.citation_key],
+  page.title,
+  page.source_url,
+  page.citation_key,
 ];
 
 describe("what is embedded in a message", () => {
@@ -70,7 +72,9 @@ describe("what is embedded in a message", () => {
       search_result_groups: [{ entries: [page("found", { ref_id: refs[0] }), { url: null }] }],
       content_references: [
         {
-          ...{ type: "grouped_webpages", matched_text, start_idx: 3 },
+          type: "grouped_webpages",
+          matched_text,
+          start_idx: 3,
           items: [page("first", { attribution: "First", supporting_websites: [page("second")] })],
         },
         { type: "sources_footnote", matched_text: " ", sources: [page("third")] },
@@ -117,8 +121,12 @@ describe("what is embedded in a message", () => {
         component_id: "image-0",
         entity_variant: "dalle-edited",
         entity_properties: {
-          ...{ asset_id: "1", filename: "cat.png", mime_type: "image/png", size_bytes: null },
-          ...{ dimensions: { width: 3, height: 4 }, dalle: { ...dalle, gen_size: null } },
+          asset_id: "1",
+          filename: "cat.png",
+          mime_type: "image/png",
+          size_bytes: null,
+          dimensions: { width: 3, height: 4 },
+          dalle: { ...dalle, gen_size: null },
         },
       },
       {
@@ -148,7 +156,8 @@ it("finds the plots of a program and what was said aloud", () => {
   const metadata = { aggregate_result: { messages: images } };
   expect(componentsOf({ content: { content_type: "multimodal_text", parts }, metadata })).toMatchObject([
     {
-      ...{ component_id: "image-0", entity_type: "Image" },
+      component_id: "image-0",
+      entity_type: "Image",
       entity_properties: { asset_id: "file-P1", dimensions: { width: 2, height: 3 } },
     },
     {

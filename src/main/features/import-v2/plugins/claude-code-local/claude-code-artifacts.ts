@@ -20,9 +20,23 @@ const TITLE = "Settings summary";
  * name passwords.
  */
 export const CLAUDE_SETTINGS_ALLOWLIST: ReadonlySet<string> = new Set([
-  ...["model", "theme", "outputStyle", "language", "editorMode", "effortLevel", "version", "installMethod"],
-  ...["includeCoAuthoredBy", "alwaysThinkingEnabled", "verbose", "autoUpdates", "autoUpdatesChannel"],
-  ...["cleanupPeriodDays", "spinnerTipsEnabled", "preferredNotifChannel", "enableAllProjectMcpServers"],
+  "model",
+  "theme",
+  "outputStyle",
+  "language",
+  "editorMode",
+  "effortLevel",
+  "version",
+  "installMethod",
+  "includeCoAuthoredBy",
+  "alwaysThinkingEnabled",
+  "verbose",
+  "autoUpdates",
+  "autoUpdatesChannel",
+  "cleanupPeriodDays",
+  "spinnerTipsEnabled",
+  "preferredNotifChannel",
+  "enableAllProjectMcpServers",
   "permissions.defaultMode",
 ]);
 
@@ -66,7 +80,9 @@ export function extractClaudeCodeArtifactRootProperties(
   primaryText: string,
 ): LocalAiRootProperties {
   return extractLocalAiRootProperties({
-    ...{ classification, primaryRelativePath, primaryText },
+    classification,
+    primaryRelativePath,
+    primaryText,
     parseNonMarkdownFields: (text) => parseRecord(text) ?? {},
   });
 }

@@ -64,11 +64,12 @@ it("tells what the person, the assistant and its tools say", () => {
 
 it("names each turn once, and passes over records that say nothing", () => {
   const { turns, conversation, skipped } = read([
-    ...[42, [1], { type: "summary", summary: "Chat" }, { type: "user", message: "error", sessionId: "s1" }],
-    ...[
-      said("user", "a", { uuid: "u" }),
-      said("user", "b", { uuid: "u", timestamp: "2025-01-02T00:00:00Z" }),
-    ],
+    42,
+    [1],
+    { type: "summary", summary: "Chat" },
+    { type: "user", message: "error", sessionId: "s1" },
+    said("user", "a", { uuid: "u" }),
+    said("user", "b", { uuid: "u", timestamp: "2025-01-02T00:00:00Z" }),
     said("user", "c", { uuid: "u:line-8" }),
     said("user", "d", { uuid: "u" }),
   ]);
@@ -76,8 +77,11 @@ it("names each turn once, and passes over records that say nothing", () => {
   expect(turns.flatMap((turn) => turn?.sourceTurnId ?? [])).toEqual(ids);
   expect(skipped).toBe(3);
   expect(conversation).toMatchObject({
-    ...{ sourceConversationId: "s1", title: "error", turnCount: 5 },
-    ...{ createdAt: new Date("2025-01-02"), updatedAt: new Date("2025-01-02") },
+    sourceConversationId: "s1",
+    title: "error",
+    turnCount: 5,
+    createdAt: new Date("2025-01-02"),
+    updatedAt: new Date("2025-01-02"),
   });
 });
 

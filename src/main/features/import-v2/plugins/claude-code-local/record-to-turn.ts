@@ -78,7 +78,8 @@ function partOf(element: PlainRecord, toolNames: ToolNames): LocalAiTurnPart | u
         type: "tool_result",
         ...(toolName && { toolName }),
         ...(id && { sourcePartId: id }),
-        ...{ text, isError: element.is_error === true },
+        text,
+        isError: element.is_error === true,
       };
     }
     default:

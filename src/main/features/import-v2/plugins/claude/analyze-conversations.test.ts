@@ -27,13 +27,17 @@ describe("the numbers of an export", () => {
   it("count what its messages hold", async () => {
     const question = { attachments: [{ file_size: 5, file_type: "txt" }, {}], files: [{}], content: [] };
     expect(await analyze([question, ANSWER], { summary: "", project: null })).toMatchObject({
-      ...{ totalConversations: 1, totalMessages: 2, senderDistribution: { human: 1, assistant: 1 } },
+      totalConversations: 1,
+      totalMessages: 2,
+      senderDistribution: { human: 1, assistant: 1 },
       export: { hasUserData: false, hasProjects: false, conversationFileCount: 1, totalFileSizeBytes: 100 },
       temporal: { earliestCreated: isoTime(0), conversationsByMonth: { "2025-03": 1 }, dateSpanDays: 0 },
       conversationStructure: { conversationsWithSummary: 0, conversationsWithProject: 0 },
       contentTypes: {
-        ...{ topLevelTypes: { text: 2, tool_use: 2 }, nestedTypes: { knowledge: 1, rag_reference: 1 } },
-        ...{ totalTopLevelBlocks: 9, totalNestedBlocks: 2 },
+        topLevelTypes: { text: 2, tool_use: 2 },
+        nestedTypes: { knowledge: 1, rag_reference: 1 },
+        totalTopLevelBlocks: 9,
+        totalNestedBlocks: 2,
       },
       toolUsage: {
         toolCounts: { web_search: 1, unknown: 1 },
@@ -41,7 +45,9 @@ describe("the numbers of an export", () => {
           web: { count: 1, tools: ["web_search"] },
           custom: { count: 1, tools: ["unknown"] },
         },
-        ...{ totalToolUseBlocks: 2, totalToolResultBlocks: 2, toolErrorCount: 1 },
+        totalToolUseBlocks: 2,
+        totalToolResultBlocks: 2,
+        toolErrorCount: 1,
       },
       thinking: { conversationsWithThinking: 1, cutOffCount: 1, totalThinkingChars: 3 },
       attachments: { totalAttachmentCount: 2, attachmentsByType: { txt: 1, unknown: 1 }, totalFileCount: 1 },

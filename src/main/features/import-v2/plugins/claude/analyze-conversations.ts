@@ -133,8 +133,10 @@ function collectClaudeTemporal(temporal: Section<"temporal">, conversation: Clau
   countUp(temporal.conversationsByYear, created?.slice(0, "YYYY".length));
   countUp(temporal.conversationsByMonth, created?.slice(0, "YYYY-MM".length));
   const times = {
-    ...{ earliestCreated: created, latestCreated: created },
-    ...{ earliestUpdated: updated, latestUpdated: updated },
+    earliestCreated: created,
+    latestCreated: created,
+    earliestUpdated: updated,
+    latestUpdated: updated,
   };
   Object.assign(temporal, mergeTimeBounds(temporal, times));
 }
@@ -241,8 +243,10 @@ function collectClaudeDataQuality(quality: Section<"dataQuality">, conversation:
 export async function collectClaudeProjects(projects: Listed<ClaudeProject>): Promise<ProjectsAnalysis> {
   const perProjectDocCounts: number[] = [];
   const counts = {
-    ...{ starterProjectCount: 0, privateProjectCount: 0 },
-    ...{ projectsWithPromptTemplate: 0, archivedProjectCount: 0 },
+    starterProjectCount: 0,
+    privateProjectCount: 0,
+    projectsWithPromptTemplate: 0,
+    archivedProjectCount: 0,
   };
   for await (const project of projects) {
     perProjectDocCounts.push(project.docs?.length ?? 0);

@@ -22,7 +22,10 @@ async function importMessages(messages: Parameters<typeof rawConversation>[1]) {
     imported.blocks
       .filter((block) => block.container === container)
       .map(({ source_uid, content, sequence, metadata }) => [
-        ...[source_uid, content, sequence, metadata.processed_data.blockType],
+        source_uid,
+        content,
+        sequence,
+        metadata.processed_data.blockType,
       ]);
   return { ...imported, below };
 }
@@ -62,7 +65,10 @@ describe("an export", () => {
       },
     ]);
     expect(result.metadata).toMatchObject({
-      ...{ blockCount: blocks.length, conversationsProcessed: 1, projectsProcessed: 1, errorsEncountered: 0 },
+      blockCount: blocks.length,
+      conversationsProcessed: 1,
+      projectsProcessed: 1,
+      errorsEncountered: 0,
       sourceAnalysis: { export: { hasUserData: true }, memories: { projectMemoryCount: 1 } },
     });
     expect(result.sourceArchive).toMatchObject({ type: "directory", sourcePath: folder });
@@ -122,8 +128,10 @@ describe("an export", () => {
     const { result, logs } = await importFiles(files);
     expect(result.metadata).toMatchObject({ blockCount: 0 });
     expect(logs).toEqual([
-      ...["Failed to parse users.json", "Failed to parse memories.json"],
-      ...["No conversations found in export", "User data not found"],
+      "Failed to parse users.json",
+      "Failed to parse memories.json",
+      "No conversations found in export",
+      "User data not found",
     ]);
   });
 
@@ -305,7 +313,9 @@ describe("a message", () => {
       { text: `${standIn}\n`, content: [{ type: "thinking", thinking: "Hm" }] },
     ]);
     expect([find("c-m0"), find("c-m1"), find("c-m3")].map((block) => block?.content)).toEqual([
-      ...["Why?", "So", "<assistant_message>"],
+      "Why?",
+      "So",
+      "<assistant_message>",
     ]);
     expect(below("c-m1").map(([, content]) => content)).toEqual(["So"]);
     expect(below("c-m3")).toHaveLength(1);
@@ -318,7 +328,10 @@ describe("a message", () => {
     const { find, below } = await importMessages([{ content: "Why?" }, { content: answer }]);
     expect(find("c-m1")!.content).toBe("Here:");
     expect(below("c-m1").map(([, content]) => content)).toEqual([
-      ...["<antThinking>Hm.\n\nWell.</antThinking>", "Here:", artifact, "Done, *really*."],
+      "<antThinking>Hm.\n\nWell.</antThinking>",
+      "Here:",
+      artifact,
+      "Done, *really*.",
     ]);
   });
 

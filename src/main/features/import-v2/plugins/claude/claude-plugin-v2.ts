@@ -78,7 +78,9 @@ export class ClaudePluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedEx
     const { size: totalSizeBytes } = await fsApi.stat(exportFolderPath);
     const noted = noteMessages(conversations.read(), this.#state.messageNames);
     const analysis = await analyzeClaudeConversations(noted, {
-      ...{ fileSizeBytes, userData, projects: projectData?.read() },
+      fileSizeBytes,
+      userData,
+      projects: projectData?.read(),
       memories: memoryData && [memoryData],
     });
     this.#state.collectedAnalyses.push(analysis);
@@ -98,7 +100,9 @@ export class ClaudePluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedEx
     const { conversations, userData, projectData, memoryData } = extracted;
     const { totalConversations, totalMessages, projects } = this.#analysis;
     logger.info("Loading Claude data", {
-      ...{ conversationCount: totalConversations, totalMessages, projectCount: projects.totalProjects },
+      conversationCount: totalConversations,
+      totalMessages,
+      projectCount: projects.totalProjects,
     });
     if (totalConversations === 0) logger.warn("No conversations found in export");
     if (!userData) logger.warn("User data not found");
@@ -126,7 +130,11 @@ export class ClaudePluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedEx
     const { messagesProcessed, errorsEncountered } = this.#state;
     emitProgress(100, `Completed: ${blocksWritten} blocks`);
     logger.info("Claude transformation complete", {
-      ...{ blocksWritten, conversationsProcessed, projectsProcessed, messagesProcessed, errorsEncountered },
+      blocksWritten,
+      conversationsProcessed,
+      projectsProcessed,
+      messagesProcessed,
+      errorsEncountered,
     });
     return [];
   }
@@ -208,7 +216,11 @@ export class ClaudePluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedEx
     return {
       pluginVersion: this.pluginVersion,
       importDate: new Date().toISOString(),
-      ...{ blockCount, conversationsProcessed, projectsProcessed, messagesProcessed, errorsEncountered },
+      blockCount,
+      conversationsProcessed,
+      projectsProcessed,
+      messagesProcessed,
+      errorsEncountered,
       ...(collectedAnalyses.length > 0 && { sourceAnalysis: this.#analysis }),
     };
   }
@@ -221,7 +233,10 @@ export class ClaudePluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedEx
       first: resources
         .slice(0, LOGGED_RESOURCES)
         .map(({ sourcePath, originalName, referencedBy, sha256 }) => ({
-          ...{ sourcePath, originalName, referencedBy, sha256: shorten(sha256) },
+          sourcePath,
+          originalName,
+          referencedBy,
+          sha256: shorten(sha256),
         })),
     });
     return resources;
@@ -241,7 +256,9 @@ export class ClaudePluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedEx
     logger.info("[Claude] getSourceArchive", { sourcePath, totalSizeBytes, dirName });
     return {
       type: "directory",
-      ...{ sourcePath, dirName, totalSizeBytes },
+      sourcePath,
+      dirName,
+      totalSizeBytes,
       containsEmbeddedMedia: true,
       excludePatterns: [".DS_Store", "*.tmp", "Thumbs.db"],
       description: "Claude export directory with conversations and file attachments",

@@ -70,8 +70,15 @@ export class ConversationBlocks {
       metadata: {
         ...extractClaudeConversationEntity(conversation, messages.length),
         original: {
-          ...{ uuid: conversation.uuid, name, summary, created_at, updated_at },
-          ...{ account, project, settings, message_count: messages.length },
+          uuid: conversation.uuid,
+          name,
+          summary,
+          created_at,
+          updated_at,
+          account,
+          project,
+          settings,
+          message_count: messages.length,
         },
         processed_data: {
           blockType: "conversation",

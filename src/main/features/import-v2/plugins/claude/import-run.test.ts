@@ -50,7 +50,10 @@ it("brings an export into the vault, and finds only what is new in the next one"
   writeFiles(path, { "conversations.json": [more, rawConversation("c", messages)] });
   const second = await importInThread(vault, "claude", path, first.datastoreGuid);
   expect(second.statistics.activity).toMatchObject({
-    ...{ blocksAdded: 2, blocksModified: 0, blocksDeleted: 0, blocksUnchanged: 14 },
+    blocksAdded: 2,
+    blocksModified: 0,
+    blocksDeleted: 0,
+    blocksUnchanged: 14,
   });
 });
 
@@ -61,7 +64,8 @@ it("takes out nothing that a new kind of export holds elsewhere", async () => {
   const project = (uuid: string) => ({ uuid, name: `About ${uuid}`, docs: [{ uuid: `${uuid}1` }] });
   writeFiles(path, {
     "conversations.json": [rawConversation("c", [picture])],
-    ...{ "users.json": [{ uuid: "u" }], "images/loaf.png": "pixels" },
+    "users.json": [{ uuid: "u" }],
+    "images/loaf.png": "pixels",
     "projects.json": [project("bread"), project("cake")],
   });
   const whole = await importInThread(vault, "claude", path);

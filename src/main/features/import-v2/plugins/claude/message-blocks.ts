@@ -144,7 +144,12 @@ export class MessageBlocks {
   ): Promise<PluginBlockOutput[]> {
     const { uid, ctime, mtime } = turn;
     return blockifyClaudeText({
-      ...{ text: textOf(entry), role, container: uid, firstSequence, ctime, mtime },
+      text: textOf(entry),
+      role,
+      container: uid,
+      firstSequence,
+      ctime,
+      mtime,
       noteId: `${uid}_text_${entryIndex}`,
       noteTitle: uid,
       notePath: `${pathOf(turn)}/text_${entryIndex}`,
@@ -172,7 +177,9 @@ export class MessageBlocks {
         return [this.buildTokenBudgetBoundaryBlock(entry, turn, entryIndex, position)];
       default:
         this.#context.logger.debug("[Claude] Unknown content type in assistant message", {
-          ...{ messageId: turn.uid, contentIndex: entryIndex, type: entry.type },
+          messageId: turn.uid,
+          contentIndex: entryIndex,
+          type: entry.type,
         });
         return [];
     }
@@ -196,8 +203,15 @@ export class MessageBlocks {
     const { source_uid, ctime, mtime } = boundary;
     const children = await blockifyPart(
       {
-        ...{ text, role: "assistant", container: source_uid, firstSequence: 0, ctime, mtime },
-        ...{ noteId: source_uid, noteTitle: title, notePath: `${pathOf(turn)}/${title}` },
+        text,
+        role: "assistant",
+        container: source_uid,
+        firstSequence: 0,
+        ctime,
+        mtime,
+        noteId: source_uid,
+        noteTitle: title,
+        notePath: `${pathOf(turn)}/${title}`,
       },
       "assistant_thinking",
     );
@@ -266,7 +280,11 @@ export class MessageBlocks {
     const { uid, ctime, mtime } = turn;
     const name = file_name || UNNAMED_FILE;
     const boundary = this.#createBlock(`${uid}_attachment_${attachmentIndex}`, name, {
-      ...{ ctime, mtime, container: uid, sequence: position, is_boundary: true },
+      ctime,
+      mtime,
+      container: uid,
+      sequence: position,
+      is_boundary: true,
       metadata: {
         entity: {
           type: EntityType.Document,
@@ -275,8 +293,11 @@ export class MessageBlocks {
         },
         shape: DocumentShapes.container.file(),
         processed_data: {
-          ...{ blockType: "user_attachment", datasource: "claude" },
-          ...{ fileName: file_name ?? undefined, fileType: file_type, fileSize: file_size },
+          blockType: "user_attachment",
+          datasource: "claude",
+          fileName: file_name ?? undefined,
+          fileType: file_type,
+          fileSize: file_size,
         },
       },
     });
@@ -297,7 +318,9 @@ export class MessageBlocks {
     const facts = { messageId, attachmentIndex, fileName };
     const raw = () => [
       this.#createBlock(`${container}_content`, text, {
-        ...{ ctime, mtime, container },
+        ctime,
+        mtime,
+        container,
         metadata: { processed_data: rawFacts("user_attachment") },
       }),
     ];
@@ -312,8 +335,15 @@ export class MessageBlocks {
     const notePath = `claude-conversations/${sanitizePathSegment(messageId)}/${sanitizePathSegment(fileName)}`;
     const blocks = await blockifyPart(
       {
-        ...{ text, role: isPlain ? "user" : "assistant", container, firstSequence: 0, ctime, mtime },
-        ...{ noteId: container, noteTitle: fileName, notePath },
+        text,
+        role: isPlain ? "user" : "assistant",
+        container,
+        firstSequence: 0,
+        ctime,
+        mtime,
+        noteId: container,
+        noteTitle: fileName,
+        notePath,
       },
       "user_attachment",
     );
@@ -337,13 +367,18 @@ export class MessageBlocks {
     const components = this.#resources.enrichComponentEntitiesWithResourceUris(component_entities, uid) ?? [];
     const resourceRefs = this.#resources.displayReferencesOf(components);
     return this.#createBlock(uid, content, {
-      ...{ ctime, mtime, container: conversationUid, sequence: index },
+      ctime,
+      mtime,
+      container: conversationUid,
+      sequence: index,
       metadata: {
         ...description,
         ...(components.length > 0 && { component_entities: components }),
         original,
         processed_data: {
-          ...{ blockType, datasource: "claude", sender: message.sender },
+          blockType,
+          datasource: "claude",
+          sender: message.sender,
           hasAttachments: hasFiles(message),
           contentBlockCount: message.content?.length ?? 0,
         },
@@ -394,7 +429,10 @@ export class MessageBlocks {
       .filter((text) => text.trim() !== "")
       .map((text, sequence) =>
         this.#createBlock(`${container}_child_${sequence}`, text, {
-          ...{ ctime, mtime, container, sequence },
+          ctime,
+          mtime,
+          container,
+          sequence,
           metadata: { processed_data: rawFacts(blockType) },
         }),
       );
@@ -425,12 +463,18 @@ export function extractTurnSummary(message: ClaudeMessage): string {
 export function createLightweightOriginal({ message, parent }: Pick<PlacedMessage, "message" | "parent">) {
   const { uuid, sender, created_at, updated_at, content, attachments, files } = message;
   return {
-    ...{ uuid, sender, created_at, updated_at },
+    uuid,
+    sender,
+    created_at,
+    updated_at,
     content_block_count: content?.length ?? 0,
     content_types: [...new Set((content ?? []).map(({ type }) => type))],
     ...(attachments?.length && {
       attachments: attachments.map(({ id, file_name, file_size, file_type }) => ({
-        ...{ id, file_name, file_size, file_type },
+        id,
+        file_name,
+        file_size,
+        file_type,
       })),
     }),
     ...(files?.length && { files }),

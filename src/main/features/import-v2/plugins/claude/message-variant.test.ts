@@ -116,7 +116,10 @@ describe("what a message holds besides its text", () => {
       { component_id: "comp_link_000", entity_properties: { domain: "b.example" }, position_in_content: 6 },
     ]);
     expect(entity.properties).toMatchObject({
-      ...{ has_code_blocks: true, code_languages: ["python", "tsx"], turn_index: 3, role: "assistant" },
+      has_code_blocks: true,
+      code_languages: ["python", "tsx"],
+      turn_index: 3,
+      role: "assistant",
     });
   });
 });

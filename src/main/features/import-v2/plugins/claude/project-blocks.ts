@@ -144,7 +144,9 @@ export class ProjectBlocks {
   buildRawContentBlock(document: PluginBlockOutput, text: string): PluginBlockOutput {
     const { source_uid: container, ctime, mtime } = document;
     return this.#createBlock(`${container}_content`, text, {
-      ...{ ctime, mtime, container },
+      ctime,
+      mtime,
+      container,
       metadata: {
         processed_data: { blockType: "project_document_content", datasource: "claude", contentType: "raw" },
       },

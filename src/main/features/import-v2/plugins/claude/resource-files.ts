@@ -131,10 +131,7 @@ export class ResourceFiles {
     const { sha256, originalName } = references.find((each) => each.sha256 === shown?.sha256) ?? {};
     if (!sha256 || !originalName) return undefined;
     this.#recalledNames.set(sha256, originalName);
-    return {
-      ...{ sha256, originalName },
-      ...{ mimeType: String(shown?.mime_type), sizeBytes: Number(shown?.size_bytes) },
-    };
+    return { sha256, originalName, mimeType: String(shown?.mime_type), sizeBytes: Number(shown?.size_bytes) };
   }
 
   /** Of the files that belong to the components, each once. */

@@ -16,13 +16,31 @@ import {
 
 /** Settings that say how somebody works, and can hold nothing private. */
 export const CODEX_CONFIG_ALLOWLIST: ReadonlySet<string> = new Set([
-  ...["model", "model_provider", "model_reasoning_effort", "model_reasoning_summary", "model_verbosity"],
-  ...["review_model", "personality", "service_tier", "approval_policy", "sandbox_mode", "web_search"],
-  ...["file_opener", "hide_agent_reasoning", "show_raw_agent_reasoning", "check_for_update_on_startup"],
-  ...["disable_response_storage", "theme", "trust_level", "network_access", "version"],
+  "model",
+  "model_provider",
+  "model_reasoning_effort",
+  "model_reasoning_summary",
+  "model_verbosity",
+  "review_model",
+  "personality",
+  "service_tier",
+  "approval_policy",
+  "sandbox_mode",
+  "web_search",
+  "file_opener",
+  "hide_agent_reasoning",
+  "show_raw_agent_reasoning",
+  "check_for_update_on_startup",
+  "disable_response_storage",
+  "theme",
+  "trust_level",
+  "network_access",
+  "version",
 ]);
 export const CODEX_VERSION_ALLOWLIST: ReadonlySet<string> = new Set([
-  ...["version", "latest_version", "dismissed_version"],
+  "version",
+  "latest_version",
+  "dismissed_version",
 ]);
 
 const ASSIGNMENT = /^([\w.-]+)\s*=\s*(.+)$/;
@@ -82,7 +100,9 @@ export function extractCodexArtifactRootProperties(
   primaryText: string,
 ): LocalAiRootProperties {
   return extractLocalAiRootProperties({
-    ...{ classification, primaryRelativePath, primaryText },
+    classification,
+    primaryRelativePath,
+    primaryText,
     parseNonMarkdownFields: (text) => readFields(primaryRelativePath, text),
   });
 }

@@ -76,7 +76,9 @@ it("calls a conversation as its header does, or after its first question", () =>
   expect(read(named).conversation).toMatchObject({ sourceConversationId: "s1", title: "Two" });
   expect(read([], new Date(5)).conversation).toMatchObject({
     sourceConversationId: expect.stringMatching(/^path-\w+$/),
-    ...{ title: "Codex session 2025-03-04 05:06", createdAt: new Date(5), turnCount: 0 },
+    title: "Codex session 2025-03-04 05:06",
+    createdAt: new Date(5),
+    turnCount: 0,
   });
 });
 
@@ -87,7 +89,10 @@ it("calls a conversation as the person has renamed it, else after the request an
   expect(read([question]).conversation.title).toBe("Fix the tests");
   const { conversation, lines } = read([
     { type: "session_meta", payload: { id: "s1", title: "One" } },
-    ...[renamed("Tests"), question, renamed("Holiday plans"), renamed()],
+    renamed("Tests"),
+    question,
+    renamed("Holiday plans"),
+    renamed(),
   ]);
   expect(conversation.title).toBe("Holiday plans");
   expect(lines).toEqual([["user", "text", expect.stringContaining("Open tabs"), undefined]]);

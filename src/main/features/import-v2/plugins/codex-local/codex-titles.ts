@@ -4,8 +4,13 @@ import type { LocalAiTurn } from "../local-ai/turn-records.ts";
 
 /** With these begin messages that the program writes in the person's name. Lower case. */
 export const CODEX_TITLE_BOILERPLATE_PREFIXES: readonly string[] = [
-  ...["# agents.md instructions", "# context from my ide setup", "<environment_context>"],
-  ...["<user_instructions>", "<permissions instructions>", "<turn_aborted>", "<user_shell_command>"],
+  "# agents.md instructions",
+  "# context from my ide setup",
+  "<environment_context>",
+  "<user_instructions>",
+  "<permissions instructions>",
+  "<turn_aborted>",
+  "<user_shell_command>",
 ];
 /** In editors, what is open and which files are attached stands before it. */
 const REQUEST_HEADING = /^## My request for Codex:/m;

@@ -7,9 +7,26 @@ export interface VisibleContent {
 
 /** Under these names stands what people, the assistant and its tools say. */
 const TEXT_KEYS = new Set([
-  ...["text", "content", "message", "summary", "refusal", "reasoning", "transcript"],
-  ...["arguments", "input", "output", "result", "stdout", "stderr", "command", "cmd"],
-  ...["query", "queries", "pattern", "url", "error"],
+  "text",
+  "content",
+  "message",
+  "summary",
+  "refusal",
+  "reasoning",
+  "transcript",
+  "arguments",
+  "input",
+  "output",
+  "result",
+  "stdout",
+  "stderr",
+  "command",
+  "cmd",
+  "query",
+  "queries",
+  "pattern",
+  "url",
+  "error",
 ]);
 const NOT_ENTERED = new Set(["metadata", "usage", "annotations"]);
 

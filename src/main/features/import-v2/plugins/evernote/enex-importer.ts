@@ -40,8 +40,12 @@ type WriteBlocks = (blocks: readonly PluginBlockOutput[]) => Promise<number>;
 export class EnexImporter {
   blocksWritten = 0;
   readonly stats: ParserStats = {
-    ...{ successfulNotes: 0, recoveredNotes: 0, totalResources: 0, missingAttachments: 0 },
-    ...{ totalTasks: 0, completedTasks: 0 },
+    successfulNotes: 0,
+    recoveredNotes: 0,
+    totalResources: 0,
+    missingAttachments: 0,
+    totalTasks: 0,
+    completedTasks: 0,
   };
   readonly #outputDir: string;
   readonly #context: PluginContext;

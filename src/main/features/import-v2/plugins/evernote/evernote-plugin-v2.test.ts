@@ -59,14 +59,17 @@ it("imports notes with their attachments, and says what it read", async () => {
     { referencedBy: notes[0]!.source_uid, mimeType: "text/plain", sizeBytes: lost.bytes.length },
   ]);
   expect(result.metadata).toMatchObject({
-    ...{ notesProcessed: 2, blockCount: blocks.length, notebooks: [{ name: "Work", noteCount: 2 }] },
+    notesProcessed: 2,
+    blockCount: blocks.length,
+    notebooks: [{ name: "Work", noteCount: 2 }],
     parserStats: { successfulNotes: 2, recoveredNotes: 1, totalResources: 2, missingAttachments: 0 },
     validation: { errors: [{ noteTitle: "Cats", severity: "error" }, {}], errorCount: 2 },
     sourceAnalysis: { totalNotes: 2, resources: { totalCount: 2 } },
     sourceSchema: { version: "10.74.1", confidence: 90, compatible: true },
   });
   expect(result.sourceArchive).toMatchObject({
-    ...{ type: "files", files: [{ name: "Work.enex", sourcePath: path }] },
+    type: "files",
+    files: [{ name: "Work.enex", sourcePath: path }],
     description: "Evernote ENEX export (1 file)",
   });
 });
@@ -154,7 +157,10 @@ it("takes back what an export of the vault holds", async () => {
     addBlock(sequence + 1, { container, sequence, content, ...annotations });
   }
   const service = new ExportService({
-    ...{ dbPath, vaultPath: folder, vaultId: "vault-1", tempDir: join(folder, "exports") },
+    dbPath,
+    vaultPath: folder,
+    vaultId: "vault-1",
+    tempDir: join(folder, "exports"),
     createLogger: () => context.logger,
   });
   const { outputPath } = await service.export({ ...context.input, targetFormat: "enex" });

@@ -137,7 +137,11 @@ export class EvernotePluginV2 extends AbstractBasePlugin<ExtractedNotes, LoadedN
     return {
       pluginVersion: this.pluginVersion,
       importDate: new Date().toISOString(),
-      ...{ notebooks, conversionStats, outputDir, notesProcessed, blocksProcessed },
+      notebooks,
+      conversionStats,
+      outputDir,
+      notesProcessed,
+      blocksProcessed,
       blockCount: blocksProcessed,
       errorsEncountered: validation.errorCount,
       parserStats: aggregatedStats,
@@ -174,7 +178,9 @@ export class EvernotePluginV2 extends AbstractBasePlugin<ExtractedNotes, LoadedN
     const totalSizeBytes = files.reduce((total, { sizeBytes }) => total + sizeBytes, 0);
     logger.info("[Evernote] getSourceArchive", { fileCount: files.length, totalSizeBytes });
     return {
-      ...{ type: "files", files, containsEmbeddedMedia: true },
+      type: "files",
+      files,
+      containsEmbeddedMedia: true,
       description: `Evernote ENEX export (${files.length} ${files.length === 1 ? "file" : "files"})`,
     };
   }

@@ -31,10 +31,14 @@ export async function readValidationReport(tempDb: PluginContext["tempDb"]): Pro
     errors: errors
       .slice(0, VALIDATION_ERROR_SAMPLE_LIMIT)
       .map(({ noteTitle, message, severity }) => ({
-        ...{ noteTitle, error: message, severity: severity === "fatal" ? "fatal" : "error" },
+        noteTitle,
+        error: message,
+        severity: severity === "fatal" ? "fatal" : "error",
       })),
     warnings: (await sample("warning")).map(({ noteTitle, message: issue }) => ({
-      ...{ noteTitle, issue, severity: "warning" },
+      noteTitle,
+      issue,
+      severity: "warning",
     })),
     errorCount: errorCount! + fatalCount!,
     warningCount: warningCount!,

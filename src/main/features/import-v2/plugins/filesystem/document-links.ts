@@ -71,7 +71,8 @@ function toFileEntity({ link, isByName }: Reference, path: string, uid: string):
     entity_type: inferMediaType(mimeTypeOfExtension(extractExtension(filename) ?? "") ?? ""),
     entity_subtype: "generic",
     entity_properties: { asset_uri: link, target_uid: uid, filename },
-    ...{ relationship: "embedded", role: "media" },
+    relationship: "embedded",
+    role: "media",
     // The window puts it in the place of its name, which markdown itself takes for text.
     ...(isByName ? { source: null, placement: null } : { source: "content", placement: "inline" }),
   };

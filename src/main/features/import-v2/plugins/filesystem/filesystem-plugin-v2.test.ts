@@ -33,17 +33,28 @@ it("points at each file, folder and link where it lies", async () => {
   const uid = `filesystem:${root}`;
   expect(blocks).toHaveLength(6);
   expect(find(uid)).toMatchObject({
-    ...{ content: basename(root), container: null, is_entry: 0, is_boundary: 1, structure_type: "set" },
+    content: basename(root),
+    container: null,
+    is_entry: 0,
+    is_boundary: 1,
+    structure_type: "set",
     metadata: { isRoot: true, entity: { type: "Collection", subtype: "filesystem-folder" } },
   });
   expect(find(`${uid}/letters/dear.txt`)).toMatchObject({
-    ...{ content: "dear.txt", container: `${uid}/letters`, is_entry: 1, sequence: -1 },
+    content: "dear.txt",
+    container: `${uid}/letters`,
+    is_entry: 1,
+    sequence: -1,
     metadata: {
       shape: ["structural", "leaf", "file"],
       entity: {
         properties: {
           location: { type: "local", scheme: "system", uri: `system://${root}/letters/dear.txt` },
-          ...{ filename: "dear.txt", size_bytes: 4, extension: "txt", readable: true, mime_type: null },
+          filename: "dear.txt",
+          size_bytes: 4,
+          extension: "txt",
+          readable: true,
+          mime_type: null,
           hash: hash("sha256", "Dear"),
         },
       },
@@ -51,7 +62,8 @@ it("points at each file, folder and link where it lies", async () => {
     },
   });
   expect(find(`${uid}/latest`)!.metadata).toMatchObject({
-    ...{ entity: { subtype: "symlink" }, original: { targetPath: "letters/dear.txt" } },
+    entity: { subtype: "symlink" },
+    original: { targetPath: "letters/dear.txt" },
   });
   expect(find(`${uid}/calendar.ics`)!.metadata.processed_data).toMatchObject({
     promoteTarget: {
@@ -73,7 +85,9 @@ it("points at each file, folder and link where it lies", async () => {
     preScan: { totalEntries: 6 },
   });
   expect(result.sourceArchive).toMatchObject({
-    ...{ type: "manifest", rootPath: root, containsEmbeddedMedia: false },
+    type: "manifest",
+    rootPath: root,
+    containsEmbeddedMedia: false,
     entries: { length: 6 },
   });
 });
@@ -102,7 +116,8 @@ it("lists a document of which no text can be had, and goes on with the next", as
     code,
   ]);
   expect(Object.fromEntries(told)).toMatchObject({
-    ...{ "broken.docx": "BLOCKIFY_FAILED", "huge.md": "BLOCKIFY_SKIPPED_OVER_BUDGET" },
+    "broken.docx": "BLOCKIFY_FAILED",
+    "huge.md": "BLOCKIFY_SKIPPED_OVER_BUDGET",
     "scan.pdf": "BLOCKIFY_SKIPPED",
   });
   expect(warnings.map(({ code }) => code)).toContain("PDF_FONT_UNREADABLE");

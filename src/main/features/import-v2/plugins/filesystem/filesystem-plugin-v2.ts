@@ -88,7 +88,9 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
     const chosen = { includeHidden, isComplete, userExcludes, treatPackageBundlesAsFolders };
     const [counted, volume] = await Promise.all([
       preScan(rootAbsolutePath, {
-        ...{ ceiling, ...chosen, cancellationToken },
+        ceiling,
+        ...chosen,
+        cancellationToken,
         onFile: (relativePath) => this.#files.push(relativePath),
       }),
       captureVolumeIdentity(rootAbsolutePath),
@@ -139,7 +141,9 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
       emitProgress(percent, `Read ${entryCount} of ${totalEntries} files and folders`);
     });
     const entries = walk(state.rootAbsolutePath, {
-      ...{ ...options, followRootLink: true, cancellationToken },
+      ...options,
+      followRootLink: true,
+      cancellationToken,
       onWarning: (warning) => this.#noteLeftOut(warning, context),
       ...(earlierImport && {
         recallContent: (path, stat) => earlierImport.recallContent(this.#uidOf(path), stat),

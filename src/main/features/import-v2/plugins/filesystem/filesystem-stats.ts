@@ -6,9 +6,16 @@ import type { WalkedEntry } from "./walk/walked-entry.ts";
 /** What an import has met in its folder, and what it has left out. */
 export class FilesystemStats {
   readonly counts = {
-    ...{ fileCount: 0, folderCount: 0, symlinkCount: 0, unreadableCount: 0 },
-    ...{ packageBundleCount: 0, totalSizeBytes: 0 },
-    ...{ excludedHidden: 0, excludedNoise: 0, excludedBlacklisted: 0, excludedUserRule: 0 },
+    fileCount: 0,
+    folderCount: 0,
+    symlinkCount: 0,
+    unreadableCount: 0,
+    packageBundleCount: 0,
+    totalSizeBytes: 0,
+    excludedHidden: 0,
+    excludedNoise: 0,
+    excludedBlacklisted: 0,
+    excludedUserRule: 0,
   };
 
   tick({ kind, stat }: WalkedEntry): void {

@@ -162,7 +162,7 @@ export class InlineDocuments {
     const reason = hasText ? undefined : findReasonOfSkipped(entry, blockifierKey);
     if (reason) this.#tellOfSkipped(entry, { [reason]: 1 });
     const { documentStats } = processedData;
-    return { ...{ blocks: [], hasText }, ...(isRecord(documentStats) && { documentStats }) };
+    return { blocks: [], hasText, ...(isRecord(documentStats) && { documentStats }) };
   }
 
   #take(result: BlockifierResult, entry: WalkedEntry, node: PluginBlockOutput): DocumentContent {

@@ -26,7 +26,8 @@ export function toManifestEntry(entry: WalkedEntry): ManifestEntry {
     case "unreadable": {
       const extension = extensionOf(nameOf(entry));
       return {
-        ...{ ...common, kind: "file" },
+        ...common,
+        kind: "file",
         ...(size !== null && { sizeBytes: size }),
         ...(extension && { extension }),
         ...(hash && { hash }),

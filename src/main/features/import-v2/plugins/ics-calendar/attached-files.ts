@@ -39,7 +39,8 @@ export class AttachedFiles {
         context.pushWarning({
           code: "ICS_ATTACHMENT_ERROR",
           message: "A file that is attached to an event could not be read",
-          ...{ details: { eventUid: owner }, leftOutFiles: 1 },
+          details: { eventUid: owner },
+          leftOutFiles: 1,
         });
         continue;
       }
@@ -80,7 +81,8 @@ function describe({ params }: WrittenFile, bytes: Buffer, position: number): Att
   const name = Object.keys(params).find((key) => NAME_PARAMETER.test(key));
   const { canonicalName: originalName, mimeType } = resolveResourceIdentity({
     originalName: name ? String(params[name]) : `attachment-${position}`,
-    ...{ declaredMimeType: params.FMTTYPE ? String(params.FMTTYPE) : undefined, headBuffer: bytes },
+    declaredMimeType: params.FMTTYPE ? String(params.FMTTYPE) : undefined,
+    headBuffer: bytes,
   });
   return { originalName, mimeType, sizeBytes: bytes.length, sha256: hash("sha256", bytes) };
 }

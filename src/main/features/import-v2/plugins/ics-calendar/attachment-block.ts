@@ -17,8 +17,14 @@ export function buildAttachmentBlock(
   const { ctime, mtime, source_uid: container } = event;
   return {
     source_uid: `${container}:attachment:${file.sha256.slice(0, 12)}`,
-    ...{ content: file.originalName, ctime, mtime, container, sequence },
-    ...{ structure_type: "sequence", is_boundary: false, is_entry: false },
+    content: file.originalName,
+    ctime,
+    mtime,
+    container,
+    sequence,
+    structure_type: "sequence",
+    is_boundary: false,
+    is_entry: false,
     metadata: { ...describeAttachment(file), sourceFile: event.metadata?.sourceFile },
   };
 }
@@ -41,8 +47,13 @@ function describeAttachment(file: AttachedFile): PluginBlockOutput["metadata"] {
     component_entities: [
       {
         component_id: generateComponentId(0, entityType),
-        ...{ entity_type: entityType, entity_subtype: "event-attachment", entity_properties },
-        ...{ relationship: "attachment", source: "metadata", placement: "appended", role: "attachment" },
+        entity_type: entityType,
+        entity_subtype: "event-attachment",
+        entity_properties,
+        relationship: "attachment",
+        source: "metadata",
+        placement: "appended",
+        role: "attachment",
       },
     ],
     original: { ...file },

@@ -74,12 +74,17 @@ function extractUrlComponent(event: CalendarEvent): EmbeddedEntity | undefined {
   const url = normalizeIcsText(event.url);
   if (!url) return undefined;
   return {
-    ...{ component_id: "comp_url_000", entity_type: EntityType.Bookmark, entity_subtype: "icscalendar-url" },
+    component_id: "comp_url_000",
+    entity_type: EntityType.Bookmark,
+    entity_subtype: "icscalendar-url",
     entity_properties: {
       url,
       title: normalizeIcsText(event.summary, "Event URL"),
       description: normalizeOptionalIcsText(event.description),
     },
-    ...{ relationship: "embedded", source: "metadata", placement: "appended", role: "embedded" },
+    relationship: "embedded",
+    source: "metadata",
+    placement: "appended",
+    role: "embedded",
   };
 }

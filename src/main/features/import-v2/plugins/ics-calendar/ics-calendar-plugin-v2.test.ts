@@ -16,22 +16,36 @@ const calendar = (...lines: readonly string[]) =>
 const event = (...lines: readonly string[]) => ["BEGIN:VEVENT", ...lines, "END:VEVENT"];
 
 const ZONE = [
-  ...["BEGIN:VTIMEZONE", "TZID:Europe/Berlin", "BEGIN:STANDARD", "DTSTART:19701025T030000"],
-  ...["TZOFFSETFROM:+0200", "TZOFFSETTO:+0100", "END:STANDARD", "END:VTIMEZONE"],
+  "BEGIN:VTIMEZONE",
+  "TZID:Europe/Berlin",
+  "BEGIN:STANDARD",
+  "DTSTART:19701025T030000",
+  "TZOFFSETFROM:+0200",
+  "TZOFFSETTO:+0100",
+  "END:STANDARD",
+  "END:VTIMEZONE",
 ];
 const WEEKLY = event(
-  ...[
-    "UID:w",
-    "SUMMARY;LANGUAGE=de:Chor",
-    "LOCATION:Hall\\, left",
-    "DTSTART;TZID=Europe/Berlin:20240301T100000",
-  ],
-  ...["DURATION:PT1H", "RRULE:FREQ=WEEKLY;BYDAY=FR", "CREATED:20240101T080000Z", "DTSTAMP:20260101T000000Z"],
-  ...["ORGANIZER;CN=Ann:mailto:ann@a.org", "ATTENDEE;CN=Bob;PARTSTAT=ACCEPTED:mailto:bob@a.org"],
-  ...["URL:https://a.org", "BEGIN:VALARM", "ACTION:DISPLAY", "TRIGGER:-PT5M", "END:VALARM"],
+  "UID:w",
+  "SUMMARY;LANGUAGE=de:Chor",
+  "LOCATION:Hall\\, left",
+  "DTSTART;TZID=Europe/Berlin:20240301T100000",
+  "DURATION:PT1H",
+  "RRULE:FREQ=WEEKLY;BYDAY=FR",
+  "CREATED:20240101T080000Z",
+  "DTSTAMP:20260101T000000Z",
+  "ORGANIZER;CN=Ann:mailto:ann@a.org",
+  "ATTENDEE;CN=Bob;PARTSTAT=ACCEPTED:mailto:bob@a.org",
+  "URL:https://a.org",
+  "BEGIN:VALARM",
+  "ACTION:DISPLAY",
+  "TRIGGER:-PT5M",
+  "END:VALARM",
 );
 const MOVED = event(
-  ...["UID:w", "RECURRENCE-ID;TZID=Europe/Berlin:20240308T100000", "SUMMARY:Chor, later"],
+  "UID:w",
+  "RECURRENCE-ID;TZID=Europe/Berlin:20240308T100000",
+  "SUMMARY:Chor, later",
   "DTSTART;TZID=Europe/Berlin:20240308T120000",
 );
 const HOLIDAY = event("SUMMARY:Holiday", "DTSTART;VALUE=DATE:20240101", "DESCRIPTION:See https://b.org");
@@ -56,7 +70,9 @@ it("makes a block of each event, by its start", async () => {
   });
   const [root, holiday, again] = blocks;
   expect(root).toMatchObject({
-    ...{ content: "Work", container: null, structure_type: "set" },
+    content: "Work",
+    container: null,
+    structure_type: "set",
     metadata: { entity: { properties: { event_count: 3, has_recurring_events: true } } },
   });
   expect(blocks.map(({ content, container }) => [content, container])).toEqual([
@@ -67,7 +83,8 @@ it("makes a block of each event, by its start", async () => {
   expect(holiday).toMatchObject({
     ctime: 0,
     metadata: {
-      ...{ shape: ["document", "entry", "event", "all-day"], propertyFlags: { hasLink: true } },
+      shape: ["document", "entry", "event", "all-day"],
+      propertyFlags: { hasLink: true },
       entity: { properties: { is_all_day: true, created_at: new Date(0).toISOString(), updated_at: null } },
     },
   });
@@ -77,7 +94,9 @@ it("makes a block of each event, by its start", async () => {
   expect(metadata).toMatchObject({
     entity: {
       properties: {
-        ...{ title: "Chor", location: "Hall, left", organizer: "mailto:ann@a.org" },
+        title: "Chor",
+        location: "Hall, left",
+        organizer: "mailto:ann@a.org",
         attendees: [{ email: "mailto:bob@a.org", name: "Bob", status: "accepted" }],
         recurrence_rule: '{"BYDAY":"FR","FREQ":"WEEKLY"}',
       },
@@ -117,15 +136,20 @@ it("reads every event that can be read, of all calendars in a file", async () =>
 it("keeps the calendars of several files apart, and what can't be read costs only itself", async () => {
   const { blocks, warnings, unread, result } = await importFiles(
     {
-      ...{ "a/My.ics": calendar(...WEEKLY), "b/my.ics": calendar(...WEEKLY) },
-      ...{ "page.ics": "<html></html>", "cut.ics": calendar(...WEEKLY, ...HOLIDAY).slice(0, -40) },
+      "a/My.ics": calendar(...WEEKLY),
+      "b/my.ics": calendar(...WEEKLY),
+      "page.ics": "<html></html>",
+      "cut.ics": calendar(...WEEKLY, ...HOLIDAY).slice(0, -40),
     },
     ["a/My.ics", "b/my.ics", "page.ics", "cut.ics", "gone.ics"],
   );
   expect(blocks.filter(({ source_uid }) => source_uid.endsWith("::w"))).toHaveLength(3);
   expect(new Set(blocks.map(({ source_uid }) => source_uid)).size).toBe(6);
   expect(warnings.map(({ code }) => code)).toEqual([
-    ...["ICS_FILE_READ_ERROR", "ICS_FILE_NOT_FOUND", "ICS_EVENT_ERROR", "ICS_FILE_INCOMPLETE"],
+    "ICS_FILE_READ_ERROR",
+    "ICS_FILE_NOT_FOUND",
+    "ICS_EVENT_ERROR",
+    "ICS_FILE_INCOMPLETE",
   ]);
   expect(unread).toHaveLength(4);
   expect(result.metadata).toMatchObject({ filesSkipped: 2, eventsSkipped: 1, totalFilesProcessed: 3 });
@@ -141,14 +165,28 @@ it("keeps the calendars of several files apart, and what can't be read costs onl
 });
 
 const zoneOf = (name: string, [standard, daylight]: readonly [string, string]) => [
-  ...["BEGIN:VTIMEZONE", `TZID:${name}`],
-  ...["BEGIN:STANDARD", "DTSTART:16011104T020000", `TZOFFSETFROM:${daylight}`, `TZOFFSETTO:${standard}`],
-  ...["RRULE:FREQ=YEARLY;BYDAY=1SU;BYMONTH=11", "END:STANDARD"],
+  "BEGIN:VTIMEZONE",
+  `TZID:${name}`,
+  "BEGIN:STANDARD",
+  "DTSTART:16011104T020000",
+  `TZOFFSETFROM:${daylight}`,
+  `TZOFFSETTO:${standard}`,
+  "RRULE:FREQ=YEARLY;BYDAY=1SU;BYMONTH=11",
+  "END:STANDARD",
   // Until 2006, summer began later.
-  ...["BEGIN:DAYLIGHT", "DTSTART:16010401T020000", `TZOFFSETFROM:${standard}`, `TZOFFSETTO:${daylight}`],
-  ...["RRULE:FREQ=YEARLY;BYDAY=1SU;BYMONTH=4;UNTIL=20060402T060000Z", "END:DAYLIGHT"],
-  ...["BEGIN:DAYLIGHT", "DTSTART:20070311T020000", `TZOFFSETFROM:${standard}`, `TZOFFSETTO:${daylight}`],
-  ...["RRULE:FREQ=YEARLY;BYDAY=2SU;BYMONTH=3", "END:DAYLIGHT", "END:VTIMEZONE"],
+  "BEGIN:DAYLIGHT",
+  "DTSTART:16010401T020000",
+  `TZOFFSETFROM:${standard}`,
+  `TZOFFSETTO:${daylight}`,
+  "RRULE:FREQ=YEARLY;BYDAY=1SU;BYMONTH=4;UNTIL=20060402T060000Z",
+  "END:DAYLIGHT",
+  "BEGIN:DAYLIGHT",
+  "DTSTART:20070311T020000",
+  `TZOFFSETFROM:${standard}`,
+  `TZOFFSETTO:${daylight}`,
+  "RRULE:FREQ=YEARLY;BYDAY=2SU;BYMONTH=3",
+  "END:DAYLIGHT",
+  "END:VTIMEZONE",
 ];
 
 it.each([
@@ -161,16 +199,22 @@ it.each([
   ["AST", "AST"],
 ])("reads times in the zone “%s” as its calendar defines it", async (name, parameter) => {
   const times = {
-    ...{ "20050320T100000": "2005-03-20T14:00", "20060701T100000": "2006-07-01T13:00" },
-    ...{ "20240310T013000": "2024-03-10T05:30", "20240310T023000": "2024-03-10T06:30" },
-    ...{ "20240310T033000": "2024-03-10T06:30", "20241103T013000": "2024-11-03T04:30" },
-    ...{ "20241103T020000": "2024-11-03T06:00", "20250101T100000": "2025-01-01T14:00" },
+    "20050320T100000": "2005-03-20T14:00",
+    "20060701T100000": "2006-07-01T13:00",
+    "20240310T013000": "2024-03-10T05:30",
+    "20240310T023000": "2024-03-10T06:30",
+    "20240310T033000": "2024-03-10T06:30",
+    "20241103T013000": "2024-11-03T04:30",
+    "20241103T020000": "2024-11-03T06:00",
+    "20250101T100000": "2025-01-01T14:00",
   };
   const events = Object.keys(times).flatMap((time) =>
     event(`UID:${time}`, `DTSTART;TZID=${parameter}:${time}`, "DURATION:PT1H"),
   );
   const series = event(
-    ...["UID:series", `DTSTART;TZID=${parameter}:20240301T220000`, "RRULE:FREQ=DAILY;UNTIL=20240401T220000"],
+    "UID:series",
+    `DTSTART;TZID=${parameter}:20240301T220000`,
+    "RRULE:FREQ=DAILY;UNTIL=20240401T220000",
     `EXDATE;TZID=${parameter}:20240302T220000,20240312T220000`,
   );
   const zone = zoneOf(name, ["-0400", "-0300"]);
@@ -195,10 +239,8 @@ it("decodes the texts of old calendars", async () => {
   const { blocks } = await importFiles({
     "Phone.ics": calendar(
       ...event(
-        ...[
-          "SUMMARY;CHARSET=ISO-8859-1;ENCODING=QUOTED-PRINTABLE:Caf=E9",
-          "LOCATION;QUOTED-PRINTABLE:C:=5Cnew",
-        ],
+        "SUMMARY;CHARSET=ISO-8859-1;ENCODING=QUOTED-PRINTABLE:Caf=E9",
+        "LOCATION;QUOTED-PRINTABLE:C:=5Cnew",
         "DESCRIPTION;ENCODING=QUOTED-PRINTABLE;CHARSET=UTF-8:Gr=C3=BC=C3=9Fe,=0D=0Abis=",
         " bald: um 8 Uhr",
       ),
@@ -233,7 +275,11 @@ it("keeps the names of events without an id whose title or time was misread befo
 
 it("stores a day as the same day wherever the computer is", async () => {
   const trip = event(
-    ...["UID:trip", "SUMMARY:Trip", "DTSTART;VALUE=DATE:20240309", "DURATION:PT48H", "RRULE:FREQ=YEARLY"],
+    "UID:trip",
+    "SUMMARY:Trip",
+    "DTSTART;VALUE=DATE:20240309",
+    "DURATION:PT48H",
+    "RRULE:FREQ=YEARLY",
     "EXDATE;VALUE=DATE:20250309",
   );
   const shorter = event("UID:trip", "RECURRENCE-ID;VALUE=DATE:20260309", "DTSTART;VALUE=DATE:20260310");
@@ -252,7 +298,8 @@ it("stores a day as the same day wherever the computer is", async () => {
   expect(blocks[2]!.metadata).toMatchObject({
     entity: { properties: { start_datetime: new Date(start).toISOString() } },
     original: {
-      ...{ start: new Date(start).toISOString(), end: new Date(end).toISOString() },
+      start: new Date(start).toISOString(),
+      end: new Date(end).toISOString(),
       exdate: { "2025-03-09": "2025-03-09T00:00:00.000Z" },
       recurrences: { "2026-03-09": { start: "2026-03-10T00:00:00.000Z" } },
     },

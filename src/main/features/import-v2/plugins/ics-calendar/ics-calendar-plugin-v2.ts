@@ -53,7 +53,9 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
     const chosen = source.type === "files" ? source.files : [source];
     if (chosen.length === 0) throw new Error("No ICS files provided");
     const named = chosen.map(({ path, name }) => ({
-      ...{ sourcePath: path, name: baseNameOf(name || path), sizeBytes: 0 },
+      sourcePath: path,
+      name: baseNameOf(name || path),
+      sizeBytes: 0,
     }));
     this.#state = { ...startState(), icsFiles: nameChosenFiles(named) };
     logger.info("ICS Calendar preExtract", { fileCount: chosen.length, sourceType: source.type });
@@ -76,7 +78,8 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
     }
     this.#state.filesSkipped = icsFiles.length - files.length;
     context.logger.info("ICS Calendar extraction complete", {
-      ...{ filesExtracted: files.length, filesSkipped: this.#state.filesSkipped },
+      filesExtracted: files.length,
+      filesSkipped: this.#state.filesSkipped,
     });
     return files;
   }
@@ -132,7 +135,10 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
     const { blocksWritten, totalEventsProcessed, totalFilesProcessed, eventsSkipped } = state;
     context.emitProgress(100, `Completed: ${blocksWritten} blocks`);
     context.logger.info("ICS Calendar transformation complete", {
-      ...{ blocksWritten, totalEventsProcessed, totalFilesProcessed, eventsSkipped },
+      blocksWritten,
+      totalEventsProcessed,
+      totalFilesProcessed,
+      eventsSkipped,
     });
     return [];
   }
@@ -217,14 +223,18 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
   #buildCalendarRootBlock(file: CalendarFile, { earliest, latest }: DateRange): PluginBlockOutput {
     const { sourceFile, calendarName, calendarUid, events, calendarComponent, otherComponents } = file;
     return this.createBlock(calendarUid, calendarName, {
-      ...{ ctime: earliest ?? null, mtime: latest ?? null },
-      ...{ structure_type: "set", is_boundary: true, is_entry: true },
+      ctime: earliest ?? null,
+      mtime: latest ?? null,
+      structure_type: "set",
+      is_boundary: true,
+      is_entry: true,
       metadata: {
         ...extractCalendarEntity(calendarName, events, calendarComponent),
         original: { calendarName, ...calendarComponent, otherComponents: otherComponents.map(toPlainEvent) },
         processed_data: {
           blockType: "calendar",
-          ...{ eventCount: events.length, otherCalendarComponentCount: otherComponents.length },
+          eventCount: events.length,
+          otherCalendarComponentCount: otherComponents.length,
         },
         sourceFile,
       },
@@ -240,7 +250,11 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
     const ctime = readDate(event.created) ?? mtime ?? new Date(0);
     const [startDate, endDate] = [readDate(event.start), readDate(event.end)];
     return this.createBlock(sourceUid, normalizeIcsText(event.summary), {
-      ...{ ctime, mtime: mtime ?? null, container, sequence, is_entry: true },
+      ctime,
+      mtime: mtime ?? null,
+      container,
+      sequence,
+      is_entry: true,
       ...((startDate ?? endDate) && {
         additional_dates: { ...(startDate && { startDate }), ...(endDate && { endDate }) },
       }),
@@ -266,9 +280,13 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
     const times = dateRanges.flatMap(({ earliest, latest }) => [earliest ?? [], latest ?? []].flat());
     const sorted = times.map((time) => time.toISOString()).sort();
     return {
-      ...{ pluginVersion: this.pluginVersion, importDate: new Date().toISOString() },
-      ...{ blockCount: blocksWritten, totalBlockCount: blocksWritten },
-      ...{ ...counts, calendars: calendarStats, hasRecurringEvents },
+      pluginVersion: this.pluginVersion,
+      importDate: new Date().toISOString(),
+      blockCount: blocksWritten,
+      totalBlockCount: blocksWritten,
+      ...counts,
+      calendars: calendarStats,
+      hasRecurringEvents,
       dateRange: { earliest: sorted[0] ?? null, latest: sorted.at(-1) ?? null },
       sourceAnalysis: { ...counts, ...parts.finish() },
     };
@@ -292,9 +310,15 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
 }
 
 const startState = () => ({
-  ...{ totalEventsProcessed: 0, totalFilesProcessed: 0, filesSkipped: 0, eventsSkipped: 0, blocksWritten: 0 },
-  ...{ hasRecurringEvents: false, dateRanges: [] as DateRange[] },
-  ...{ parts: new EventPartCounter(), attachedFiles: new AttachedFiles() },
+  totalEventsProcessed: 0,
+  totalFilesProcessed: 0,
+  filesSkipped: 0,
+  eventsSkipped: 0,
+  blocksWritten: 0,
+  hasRecurringEvents: false,
+  dateRanges: [] as DateRange[],
+  parts: new EventPartCounter(),
+  attachedFiles: new AttachedFiles(),
   calendarStats: [] as { readonly name: string; readonly eventCount: number }[],
   icsFiles: [] as readonly ArchivedSourceFile[],
   sourceArchiveFiles: [] as ArchivedSourceFile[],

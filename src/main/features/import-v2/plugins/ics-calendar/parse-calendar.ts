@@ -46,7 +46,8 @@ export function parseCalendar(text: string): ParsedCalendar {
     namedAs: new Map(withoutId.map((event, index) => [event, misread[index] ?? event])),
     calendarComponent: components.findLast(({ type }) => type === "VCALENDAR"),
     otherComponents: components.filter(({ type }) => type !== "VEVENT" && type !== "VCALENDAR"),
-    ...{ unreadUids, isCutOff: divided.isCutOff },
+    unreadUids,
+    isCutOff: divided.isCutOff,
   };
 }
 

@@ -70,7 +70,8 @@ function readObservance(section: string): Observance | undefined {
   const [rule] = valuesOf("RRULE");
   const [, until] = /UNTIL=(\w+)/.exec(rule ?? "") ?? [];
   return {
-    ...{ offset, offsetBefore },
+    offset,
+    offsetBefore,
     starts: [start, ...valuesOf("RDATE").flatMap((dates) => dates.split(","))].flatMap(
       (time) => readClock(time) ?? [],
     ),

@@ -24,8 +24,12 @@ const MAX_ERRORS_TOLD = 5;
 /** Makes blocks of all chats, their messages and what was said to these. */
 export class ChatsImport {
   readonly counts = {
-    ...{ chatsProcessed: 0, messagesProcessed: 0, attachmentsProcessed: 0, tapbacksSuppressed: 0 },
-    ...{ errorsEncountered: 0, orphanReactions: 0 },
+    chatsProcessed: 0,
+    messagesProcessed: 0,
+    attachmentsProcessed: 0,
+    tapbacksSuppressed: 0,
+    errorsEncountered: 0,
+    orphanReactions: 0,
   };
   readonly matched = { handlesMatched: 0, uniqueHandlesMatched: new Set<string>() };
   /** Whoever has several addresses counts once, if the contacts tell so. */
@@ -70,8 +74,10 @@ export class ChatsImport {
     // What the missing end of a database has cost need not change a digest: the next update has to read all again.
     const isWhole = !(await isCutOff(this.#source.databasePath));
     const buildContext: IMessageBuildContext = {
-      ...{ ...shownWith, chatDigests: isWhole ? digestChats(this.#database, shownWith) : new Map() },
-      ...{ chatMessageCounts, enrichedMessages: new Map() },
+      ...shownWith,
+      chatDigests: isWhole ? digestChats(this.#database, shownWith) : new Map(),
+      chatMessageCounts,
+      enrichedMessages: new Map(),
       chatHandleMap: this.#database.participants,
       handleMap: this.#database.handles,
       chatHasAttachments: new Set(
@@ -222,7 +228,9 @@ export class ChatsImport {
     }
     emitProgress(100, `Completed: ${blocksWritten} blocks`);
     logger.info("iMessage transformation complete", {
-      ...{ blocksWritten, ...this.counts, handlesMatched: this.matched.handlesMatched },
+      blocksWritten,
+      ...this.counts,
+      handlesMatched: this.matched.handlesMatched,
       uniqueHandlesMatched: this.matched.uniqueHandlesMatched.size,
     });
   }

@@ -82,15 +82,20 @@ export class IMessagePluginV2 extends AbstractBasePlugin<ExtractedMessages, Extr
     const isUpdate = importInput.datastoreId !== undefined;
     await enforceWholeDatabase({ path: databasePath, pluginName: "Messages", isUpdate, context });
     enforceSourceSchemaGate({
-      ...{ detection: this.detectedSchema, findings: this.#findings, pluginName: "Messages" },
-      ...{ isUpdate, sourceHint: databasePath, context },
+      detection: this.detectedSchema,
+      findings: this.#findings,
+      pluginName: "Messages",
+      isUpdate,
+      sourceHint: databasePath,
+      context,
     });
     context.logger.info("Extracting iMessage database tables", { databasePath });
     this.#fileSizeBytes = measure(databasePath, context);
     const database = new MessagesDatabase(snapshotPath);
     this.#database = database;
     const source = {
-      ...{ fileSizeBytes: this.#fileSizeBytes ?? 0, fileName: basename(databasePath) },
+      fileSizeBytes: this.#fileSizeBytes ?? 0,
+      fileName: basename(databasePath),
       importMode: backup ? "backup" : "direct",
     } as const;
     this.#analyses.push(analyzeIMessageDatabase(database, source));
@@ -150,23 +155,27 @@ export class IMessagePluginV2 extends AbstractBasePlugin<ExtractedMessages, Extr
       pluginVersion: this.pluginVersion,
       importDate: new Date().toISOString(),
       blockCount: this.#writer!.blocksWritten,
-      ...{ importMode: backup ? "backup" : "direct", sourcePath: databasePath },
-      ...{ chatsProcessed, messagesProcessed, attachmentsProcessed, tapbacksSuppressed },
+      importMode: backup ? "backup" : "direct",
+      sourcePath: databasePath,
+      chatsProcessed,
+      messagesProcessed,
+      attachmentsProcessed,
+      tapbacksSuppressed,
       handlesFound: this.#database!.handles.size,
       // The pipeline copies them.
       attachmentsCopied: 0,
       resourcesRegistered: attachments.resources.size,
       enrichmentStats: {
-        ...{
-          attributedBodyParsed: stats.attributedBodyParsed,
-          nskeyedarchiverParsed: stats.nskeyedarchiverParsed,
-        },
-        ...{ messagesEnriched: stats.messagesProcessed, attachmentsEnriched: stats.attachmentsProcessed },
+        attributedBodyParsed: stats.attributedBodyParsed,
+        nskeyedarchiverParsed: stats.nskeyedarchiverParsed,
+        messagesEnriched: stats.messagesProcessed,
+        attachmentsEnriched: stats.attachmentsProcessed,
         errors: stats.errors.length,
       },
       ...(this.#enableContactMatching && {
         contactStats: {
-          ...{ contactsLoaded: this.#contactsLoaded, contactBlocksCreated: this.#contactsProcessed },
+          contactsLoaded: this.#contactsLoaded,
+          contactBlocksCreated: this.#contactsProcessed,
           handlesMatched: matched.handlesMatched,
           uniqueHandlesMatched: matched.uniqueHandlesMatched.size,
         },

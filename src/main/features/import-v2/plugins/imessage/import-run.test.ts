@@ -74,20 +74,25 @@ const MESSAGES: MadeMessages = {
       text: "Ann",
     },
     {
-      ...{
-        ROWID: 3,
-        chat: 2,
-        guid: "picture",
-        handle_id: 2,
-        is_from_me: 0,
-        date: at(6),
-        cache_has_attachments: 1,
-      },
+      ROWID: 3,
+      chat: 2,
+      guid: "picture",
+      handle_id: 2,
+      is_from_me: 0,
+      date: at(6),
+      cache_has_attachments: 1,
       attributedBody: archiveText(`\uFFFCLook, ${"far ".repeat(40)}away`),
     },
     {
-      ...{ ROWID: 4, chat: 2, guid: "heart", handle_id: 1, is_from_me: 0, date: at(7) },
-      ...{ associated_message_guid: "p:0/picture", associated_message_type: 2000, text: "Loved an image" },
+      ROWID: 4,
+      chat: 2,
+      guid: "heart",
+      handle_id: 1,
+      is_from_me: 0,
+      date: at(7),
+      associated_message_guid: "p:0/picture",
+      associated_message_type: 2000,
+      text: "Loved an image",
     },
     { ROWID: 5, chat: 2, guid: "named", handle_id: 2, date: at(8), item_type: 2, group_title: "Family" },
     {
@@ -104,8 +109,15 @@ const MESSAGES: MadeMessages = {
   ],
   attachments: [
     {
-      ...{ ROWID: 1, message: 3, guid: "at_1", filename: PICTURE, mime_type: "image/png", uti: "public.png" },
-      ...{ transfer_state: 5, total_bytes: PNG.length, hide_attachment: 0 },
+      ROWID: 1,
+      message: 3,
+      guid: "at_1",
+      filename: PICTURE,
+      mime_type: "image/png",
+      uti: "public.png",
+      transfer_state: 5,
+      total_bytes: PNG.length,
+      hide_attachment: 0,
     },
   ],
 };
@@ -182,7 +194,10 @@ it("makes chats of what Messages has not even written into its database yet, and
   });
   expect(result.resources?.count).toBe(1);
   expect(result.metadata).toMatchObject({
-    ...{ blockCount: 7, messagesProcessed: 5, tapbacksSuppressed: 1, errorsEncountered: 0 },
+    blockCount: 7,
+    messagesProcessed: 5,
+    tapbacksSuppressed: 1,
+    errorsEncountered: 0,
     sourceSchema: { version: "modern", compatible: true },
     sourceAnalysis: {
       totalMessages: 7,
@@ -206,7 +221,10 @@ it("changes only what changed, wherever the database lies, and keeps pictures th
   rmSync(join(copy, "Attachments/ab/IMG.png"));
   const second = await importInThread(vault, "imessage", copy, first.datastoreGuid);
   expect(second.statistics.activity).toMatchObject({
-    ...{ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0, blocksUnchanged: 7 },
+    blocksAdded: 0,
+    blocksModified: 0,
+    blocksDeleted: 0,
+    blocksUnchanged: 7,
   });
 
   addMessages(database, {
@@ -279,8 +297,13 @@ it("brings files of kinds that the system can't name, but not what a link shows 
   const folder = tempFolder();
   const [picture] = MESSAGES.attachments!;
   const untyped = (ROWID: number, guid: string, name: string) => ({
-    ...{ ...picture!, ROWID, guid, filename: `~/Library/Messages/Attachments/ab/${name}` },
-    ...{ mime_type: null, uti: "dyn.age80k8dr", total_bytes: 6 },
+    ...picture!,
+    ROWID,
+    guid,
+    filename: `~/Library/Messages/Attachments/ab/${name}`,
+    mime_type: null,
+    uti: "dyn.age80k8dr",
+    total_bytes: 6,
   });
   const attachments = [
     untyped(1, "drawing", "house.dwg"),
@@ -416,7 +439,10 @@ describe("the backup of a phone", () => {
       first.datastoreGuid,
     );
     expect(again.statistics.activity).toMatchObject({
-      ...{ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0, blocksUnchanged: 9 },
+      blocksAdded: 0,
+      blocksModified: 0,
+      blocksDeleted: 0,
+      blocksUnchanged: 9,
     });
   });
 

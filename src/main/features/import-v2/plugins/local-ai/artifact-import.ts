@@ -74,7 +74,9 @@ export class ArtifactImport {
     const { family, primaryFile } = artifact;
     const { classification, fileId } = primaryFile.file;
     return buildLocalAiArtifactTree({
-      ...{ profile, artifact, rootSequence },
+      profile,
+      artifact,
+      rootSequence,
       timestamp: readFileTimestampOrNull(primaryFile.file) ?? new Date(0),
       readFile: (member) => this.readArtifactMemberFile(member),
       resolveMemberTimestamp: ({ file }) => readFileTimestampOrNull(file),

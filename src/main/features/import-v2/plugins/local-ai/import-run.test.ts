@@ -246,8 +246,10 @@ it("names in its report what it leaves out though a person may have written it",
   writeHome(vault.folder, { "notes/CLAUDE.md": "Be kind.", "notes/fly/SKILL.md": "Flap." });
   writeHome(home, {
     [CAT]: sessionLog("cat", ["Draw a cat"]),
-    ...{ ".credentials.json": "{}", "agents/auth.md": "Reviews logins" },
-    ...{ "commands/reset-password.md": "How to", "skills/paint/api-keys.json": "{}" },
+    ".credentials.json": "{}",
+    "agents/auth.md": "Reviews logins",
+    "commands/reset-password.md": "How to",
+    "skills/paint/api-keys.json": "{}",
   });
   symlinkSync(join(vault.folder, "notes/CLAUDE.md"), join(home, "CLAUDE.md"));
   for (const name of ["skills/fly", "cache"]) symlinkSync(join(vault.folder, "notes/fly"), join(home, name));

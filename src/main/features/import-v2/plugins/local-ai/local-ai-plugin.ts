@@ -123,9 +123,13 @@ export abstract class LocalAiPlugin extends AbstractBasePlugin<LocalAiExtractSta
       recognizedFiles: recognizedFiles.length,
     });
     this.loadedData = {
-      ...{ conversationCount: 0, artifactCount: 0, diagnostics: new LocalAiSkipDiagnosticsAccumulator() },
-      ...{ malformedJsonlLines: 0, truncatedArtifactFiles: 0 },
-      ...{ streamedConversationFiles: 0, streamedConversationBytes: 0 },
+      conversationCount: 0,
+      artifactCount: 0,
+      diagnostics: new LocalAiSkipDiagnosticsAccumulator(),
+      malformedJsonlLines: 0,
+      truncatedArtifactFiles: 0,
+      streamedConversationFiles: 0,
+      streamedConversationBytes: 0,
     };
     return this.loadedData;
   }
@@ -160,12 +164,15 @@ export abstract class LocalAiPlugin extends AbstractBasePlugin<LocalAiExtractSta
     ).snapshot();
     return {
       sourceAnalysis: {
-        ...{ recognized: recognizedFiles.length, skipped: skippedCount, unknown: unknownCount },
+        recognized: recognizedFiles.length,
+        skipped: skippedCount,
+        unknown: unknownCount,
         conversations: counters?.conversationCount ?? 0,
         artifacts: counters?.artifactCount ?? 0,
         malformedJsonlLines: counters?.malformedJsonlLines ?? 0,
         truncatedArtifactFiles: counters?.truncatedArtifactFiles ?? 0,
-        ...{ diagnostics: samples, diagnosticsSummary: summary },
+        diagnostics: samples,
+        diagnosticsSummary: summary,
         ...this.describeRun(),
         warningSummary: this.warnings.snapshot(),
       },
@@ -176,7 +183,10 @@ export abstract class LocalAiPlugin extends AbstractBasePlugin<LocalAiExtractSta
     if (!this.extractState) return undefined;
     const { rootPath, recognizedFiles, skippedCount } = this.extractState;
     return buildLocalAiManifestArchive({
-      ...{ profile: this.profile, rootPath, entries: this.manifestEntries, skippedCount },
+      profile: this.profile,
+      rootPath,
+      entries: this.manifestEntries,
+      skippedCount,
       recognizedCount: recognizedFiles.length,
     });
   }

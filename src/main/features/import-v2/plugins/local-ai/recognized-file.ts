@@ -23,7 +23,10 @@ export function recognize(
   classification: LocalAiArtifactClassification,
 ): LocalAiRecognizedFile {
   return {
-    ...{ absolutePath, relativePath, classification, sizeBytes: stat.size },
+    absolutePath,
+    relativePath,
+    classification,
+    sizeBytes: stat.size,
     mtime: toIsoTextOrNull(stat.mtime),
     ctime: toIsoTextOrNull(stat.ctime),
     extension: posix.extname(relativePath).slice(1).toLowerCase(),

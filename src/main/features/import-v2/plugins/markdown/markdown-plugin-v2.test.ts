@@ -32,7 +32,8 @@ it("tells of a note what its properties and its text say", async () => {
     ctime: Date.UTC(2024, 1, 1, 10),
     metadata: {
       entity: {
-        ...{ type: "Document", subtype: "markdown-file" },
+        type: "Document",
+        subtype: "markdown-file",
         properties: { title: "Costs", tags: ["work"], created_at: "2024-02-01T10:00", word_count: 8 },
       },
       component_entities: [
@@ -48,7 +49,9 @@ it("tells of a note what its properties and its text say", async () => {
   expect(find("b.md")).toMatchObject({ ctime: 0 });
   expect(find("b.md")!.metadata.entity.properties).not.toHaveProperty("created_at");
   expect(result.metadata).toMatchObject({
-    ...{ filesProcessed: 3, duplicatesFound: 1, sourceType: "directory" },
+    filesProcessed: 3,
+    duplicatesFound: 1,
+    sourceType: "directory",
     sourceAnalysis: { totalFiles: 3, frontmatter: { filesWithFrontmatter: 2 } },
   });
 });
@@ -118,7 +121,9 @@ it("names chosen notes by what the archive calls them", async () => {
   writeFiles(folder, { "a/plan.md": "A", "b/plan.md": "B", "c.png": "" });
   const { context } = await createPluginContext(folder);
   const files = ["a/plan.md", "b/plan.md", "c.png"].map((name) => ({
-    ...{ path: join(folder, name), name: name.replace(/^.*\//, ""), size: 1 },
+    path: join(folder, name),
+    name: name.replace(/^.*\//, ""),
+    size: 1,
   }));
   const plugin = new MarkdownPluginV2();
   const input = { importInput: { source: { type: "files", files } } } as unknown as PluginInput;

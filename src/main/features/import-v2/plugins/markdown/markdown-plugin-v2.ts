@@ -40,7 +40,11 @@ const ANALYSES_AT_ONCE = 500;
 const SOURCE_TYPES: readonly string[] = ["file", "directory", "files"];
 
 const startState = () => ({
-  ...{ filesProcessed: 0, errorsEncountered: 0, totalWordCount: 0, duplicatesFound: 0, blocksWritten: 0 },
+  filesProcessed: 0,
+  errorsEncountered: 0,
+  totalWordCount: 0,
+  duplicatesFound: 0,
+  blocksWritten: 0,
   sourceMode: "directory" as SourceMode,
   source: null as (FoundNotes & { readonly sizeBytes: number }) | null,
   analyses: [] as MarkdownSourceAnalysis[],
@@ -200,7 +204,10 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
       pluginVersion: this.pluginVersion,
       importDate: new Date().toISOString(),
       blockCount: blocksWritten,
-      ...{ filesProcessed, duplicatesFound, totalWordCount, sourceType: sourceMode },
+      filesProcessed,
+      duplicatesFound,
+      totalWordCount,
+      sourceType: sourceMode,
       ...(analyses.length > 0 && { sourceAnalysis: mergeMarkdownAnalyses(analyses) }),
     };
   }
@@ -222,13 +229,19 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
     logger.info("[Markdown] getSourceArchive", { sourcePath, sizeBytes, dirName, isDirectory, sourceMode });
     if (isDirectory) {
       return {
-        ...{ type: "directory", sourcePath, dirName, totalSizeBytes: sizeBytes, containsEmbeddedMedia: true },
+        type: "directory",
+        sourcePath,
+        dirName,
+        totalSizeBytes: sizeBytes,
+        containsEmbeddedMedia: true,
         excludePatterns: [".DS_Store", "*.tmp", "Thumbs.db", ".git/**", `${PACKAGES_FOLDER}/**`],
         description: "Markdown directory with notes and assets",
       };
     }
     const archived = files.map(({ relativePath: name, absolutePath, sizeBytes: size }) => ({
-      ...{ name, sourcePath: absolutePath, sizeBytes: size },
+      name,
+      sourcePath: absolutePath,
+      sizeBytes: size,
     }));
     return sourceMode === "multi_file"
       ? { type: "files", files: archived, containsEmbeddedMedia: false, description: "Markdown files" }

@@ -37,7 +37,9 @@ it("makes a recording of a transcript and the files beside it", async () => {
   const [root, ...below] = blocks;
 
   expect(root).toMatchObject({
-    ...{ content: "Sync", container: null, is_entry: 1 },
+    content: "Sync",
+    container: null,
+    is_entry: 1,
     metadata: {
       entity: { type: "Conversation", properties: { sidecar_count: 3, has_takeaways: true } },
       propertyFlags: { hasAudio: true, hasImage: true, hasDocument: true },
@@ -45,8 +47,14 @@ it("makes a recording of a transcript and the files beside it", async () => {
   });
   expect(below.map(({ content, container, sequence }) => [content, container, sequence])).toEqual(
     [
-      ...["Sync", "Ann Lee 0:03", "Hello", "ANN LEE 0:09", "Speaker 2 0:12"],
-      ...["- Call *Bob*", "Audio: Sync.mp3", "Picture: Sync.png"],
+      "Sync",
+      "Ann Lee 0:03",
+      "Hello",
+      "ANN LEE 0:09",
+      "Speaker 2 0:12",
+      "- Call *Bob*",
+      "Audio: Sync.mp3",
+      "Picture: Sync.png",
     ].map((content, sequence) => [content, root!.source_uid, sequence]),
   );
   expect(below[1]!.metadata).toMatchObject({
@@ -54,8 +62,13 @@ it("makes a recording of a transcript and the files beside it", async () => {
     processed_data: { datasource: "word", speaker: "Ann Lee", timestamp: "0:03" },
   });
   expect(result.metadata).toMatchObject({
-    ...{ discoveredRecordings: 2, recordingsProcessed: 1, sidecarsProcessed: 3, errorsEncountered: 1 },
-    ...{ speakersProcessed: 2, timestampsProcessed: 3, resourcesProcessed: 3 },
+    discoveredRecordings: 2,
+    recordingsProcessed: 1,
+    sidecarsProcessed: 3,
+    errorsEncountered: 1,
+    speakersProcessed: 2,
+    timestampsProcessed: 3,
+    resourcesProcessed: 3,
     sourceAnalysis: { discoveredRecordings: 2, totalTranscripts: 1, totalSegments: 3 },
   });
   expect(warnings.map(({ code }) => code)).toEqual(["OTTER_DOCX_FILES_LEFT_OUT", "OTTER_DOCX_PARSE_ERROR"]);
@@ -98,6 +111,10 @@ it("knows the recordings of a folder by their names", () => {
   const uidIn = (relativeDirectory: string) => recordingUidOf(stableId(relativeDirectory, "Sync"));
   const isIn = (uid: string) => recordingsIn("a b").some((beginning) => uid.startsWith(beginning));
   expect(["a b", "a b/c", "a", "a bc", ""].map((folder) => isIn(uidIn(folder)))).toEqual([
-    ...[true, true, false, false, false],
+    true,
+    true,
+    false,
+    false,
+    false,
   ]);
 });

@@ -25,5 +25,7 @@ export function createOtterDocxMetadata(
  * would change with the transcript.
  */
 export const boundedFileOriginal = ({ name, relativePath, extension }: ExportFile) => ({
-  ...{ name, relativePath: toPortablePath(relativePath), extension },
+  name,
+  relativePath: toPortablePath(relativePath),
+  extension,
 });

@@ -19,10 +19,14 @@ export function describeRecordingRoot(recording: OtterDocxRecording): BlockOptio
   const { title, relativeDirectory, transcript, sidecars } = recording;
   const metadata = createOtterDocxMetadata(title, {
     entity: {
-      ...{ type: EntityType.Conversation, subtype: "transcribed-speech" },
+      type: EntityType.Conversation,
+      subtype: "transcribed-speech",
       properties: {
-        ...{ title, datasource: SOURCE, transcript_file: transcript.name },
-        ...{ relative_directory: toPortablePath(relativeDirectory), sidecar_count: sidecars.length },
+        title,
+        datasource: SOURCE,
+        transcript_file: transcript.name,
+        relative_directory: toPortablePath(relativeDirectory),
+        sidecar_count: sidecars.length,
         has_takeaways: sidecars.some(({ role }) => role === "takeaways"),
       },
     },
@@ -90,6 +94,8 @@ function withOtterTranscriptOriginal(
 }
 
 const originalOf = ({ title, relativeDirectory, transcript }: OtterDocxRecording) => ({
-  ...{ source: SOURCE, title, relativeDirectory: toPortablePath(relativeDirectory) },
+  source: SOURCE,
+  title,
+  relativeDirectory: toPortablePath(relativeDirectory),
   transcript: boundedFileOriginal(transcript),
 });

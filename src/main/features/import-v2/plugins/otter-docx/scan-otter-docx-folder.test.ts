@@ -19,9 +19,19 @@ async function scan(...paths: readonly string[]) {
 
 it("finds what belongs to each transcript", async () => {
   const found = await scan(
-    ...["Sync.docx", "Sync.mp3", "Sync_takeaways.txt", "Sync notes.txt", "Sync.xyz", "Sync 2.xyz"],
-    ...["Sync monthly.docx", "Sync monthly-photo.png", "Synchrotron.pdf", "~$Sync.docx", ".DS_Store"],
-    ...["team/Sync.mp4", "team/odd.xyz"],
+    "Sync.docx",
+    "Sync.mp3",
+    "Sync_takeaways.txt",
+    "Sync notes.txt",
+    "Sync.xyz",
+    "Sync 2.xyz",
+    "Sync monthly.docx",
+    "Sync monthly-photo.png",
+    "Synchrotron.pdf",
+    "~$Sync.docx",
+    ".DS_Store",
+    "team/Sync.mp4",
+    "team/odd.xyz",
   );
   expect(found).toEqual({
     recordings: [

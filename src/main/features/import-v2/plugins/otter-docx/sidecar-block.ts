@@ -71,7 +71,11 @@ export async function buildSidecarBlock(
     role === "takeaways" ? decodeText(await fsApi.readFileBuffer(path)).trim() : `${label}: ${name}`;
   const file = {
     entityType: inferMediaType(mimeType ?? ""),
-    ...{ filename: name, mimeType, sizeBytes, resourceUri, sha256 },
+    filename: name,
+    mimeType,
+    sizeBytes,
+    resourceUri,
+    sha256,
     dimensions: role === "image" ? readImageDimensions(headBuffer) : null,
     extraProperties: { relative_path: relativePath, role },
   };
@@ -84,15 +88,13 @@ export async function buildSidecarBlock(
   });
   const metadata = createOtterDocxMetadata(content, {
     entity: {
-      ...{ type: file.entityType, subtype: role },
+      type: file.entityType,
+      subtype: role,
       properties: { ...createContentAddressedMediaProperties(file) },
     },
     shape: extension === ".pdf" ? embed("pdf") : shape,
     propertyFlags: propertyFlagsForFiles([sidecar]),
-    original: {
-      ...{ source: "otter-docx", role, file: boundedFileOriginal(sidecar) },
-      ...{ resourceUri, sha256 },
-    },
+    original: { source: "otter-docx", role, file: boundedFileOriginal(sidecar), resourceUri, sha256 },
     component_entities: [component],
     blockType: `sidecar-${role}`,
   });

@@ -34,14 +34,19 @@ it("makes a conversation of each transcript", async () => {
   ]);
   const day = Date.UTC(2024, 2, 12);
   expect(find("2024-03-12 Sync")).toMatchObject({
-    ...{ ctime: day, mtime: day, container: null, is_entry: 1 },
+    ctime: day,
+    mtime: day,
+    container: null,
+    is_entry: 1,
     metadata: {
       entity: { type: "Conversation", properties: { turn_count: 3, created_at: "2024-03-12T00:00:00.000Z" } },
       shape: ["chat", "container", "transcript"],
     },
   });
   expect(find("2024-03-12 Sync//0")).toMatchObject({
-    ...{ ctime: day, container: "2024-03-12 Sync", sequence: 0 },
+    ctime: day,
+    container: "2024-03-12 Sync",
+    sequence: 0,
     metadata: {
       entity: { type: "Turn", properties: { speaker: "Ann Lee", turn_index: 0 } },
       shape: ["chat", "turn", "segment", "speaker-known"],
@@ -60,7 +65,9 @@ it("makes a conversation of each transcript", async () => {
   expect(nameless).toMatchObject({ ctime: 0, metadata: { processed_data: { timestamp: "0:00" } } });
   expect(nameless.metadata.shape).toContain("speaker-unknown");
   expect(result.metadata).toMatchObject({
-    ...{ blockCount: 9, meetingsProcessed: 4, segmentsProcessed: 5 },
+    blockCount: 9,
+    meetingsProcessed: 4,
+    segmentsProcessed: 5,
     sourceAnalysis: { totalTranscripts: 4, totalSegments: 3 },
   });
   expect([warnings, unread]).toEqual([[], []]);
@@ -97,7 +104,10 @@ it("changes only what changed in the folder, wherever it lies", async () => {
   cpSync(path, copy, { recursive: true });
   const second = await importInThread(vault, "otter", copy, first.datastoreGuid);
   expect(second.statistics.activity).toMatchObject({
-    ...{ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0, blocksUnchanged: 9 },
+    blocksAdded: 0,
+    blocksModified: 0,
+    blocksDeleted: 0,
+    blocksUnchanged: 9,
   });
 
   writeFiles(path, { "team/2024-03-12 Sync.txt": "Another\n\nAnd more" });
@@ -112,6 +122,7 @@ it("leaves the transcripts alone that came from another folder", async () => {
   const { datastoreGuid } = await importInThread(vault, "otter", join(vault.folder, "May"));
   const { statistics } = await importInThread(vault, "otter", join(vault.folder, "June"), datastoreGuid);
   expect(statistics).toMatchObject({
-    ...{ activity: { blocksAdded: 2, blocksDeleted: 0 }, missingParts: { names: ["May"] } },
+    activity: { blocksAdded: 2, blocksDeleted: 0 },
+    missingParts: { names: ["May"] },
   });
 });

@@ -124,7 +124,9 @@ export class OtterPluginV2 extends AbstractBasePlugin<FoundTranscripts, FoundTra
       pluginVersion: this.pluginVersion,
       importDate: new Date().toISOString(),
       blockCount: blocksWritten,
-      ...{ meetingsProcessed, segmentsProcessed, importedFolderPath: sourcePath },
+      meetingsProcessed,
+      segmentsProcessed,
+      importedFolderPath: sourcePath,
       delimitersStringified: JSON.stringify(delimiters),
       ...(sourceAnalysis && { sourceAnalysis }),
     };
@@ -141,7 +143,10 @@ export class OtterPluginV2 extends AbstractBasePlugin<FoundTranscripts, FoundTra
     logger.info("[Otter] getSourceArchive", { sourcePath, totalSizeBytes, dirName });
     return {
       type: "directory",
-      ...{ sourcePath, dirName, totalSizeBytes, containsEmbeddedMedia: false },
+      sourcePath,
+      dirName,
+      totalSizeBytes,
+      containsEmbeddedMedia: false,
       excludePatterns: [".DS_Store", "*.tmp", "Thumbs.db"],
       description: "Otter export directory with transcription text files",
     };
@@ -149,8 +154,12 @@ export class OtterPluginV2 extends AbstractBasePlugin<FoundTranscripts, FoundTra
 }
 
 const startState = (sourcePath = "", delimiters = DEFAULT_DELIMITERS) => ({
-  ...{ sourcePath, delimiters, sourceTotalSizeBytes: 0 },
-  ...{ meetingsProcessed: 0, segmentsProcessed: 0, blocksWritten: 0 },
+  sourcePath,
+  delimiters,
+  sourceTotalSizeBytes: 0,
+  meetingsProcessed: 0,
+  segmentsProcessed: 0,
+  blocksWritten: 0,
   pages: new Pages<TempDbBlock>(),
   analyzer: new TranscriptAnalyzer(),
 });

@@ -36,13 +36,23 @@ it("reads the turns of a transcript, whatever stands around them", () => {
   ].join("\r\n");
   const parsed = parseTranscript(text, FILE);
   expect(parsed).toMatchObject({
-    ...{ fileDate: "2024-03-12", fileTitle: "Weekly", totalLineCount: 12 },
-    ...{ hasOtterFooter: true, hasSummarySection: true, hasActionItems: true, hasKeyPoints: false },
+    fileDate: "2024-03-12",
+    fileTitle: "Weekly",
+    totalLineCount: 12,
+    hasOtterFooter: true,
+    hasSummarySection: true,
+    hasActionItems: true,
+    hasKeyPoints: false,
   });
   expect(parsed.segments).toEqual([
     {
-      ...{ speaker: "Ann", timestampRaw: "0:03", timestampSeconds: 3 },
-      ...{ text: "Hello there", wordCount: 2, charCount: 11, lineCount: 2 },
+      speaker: "Ann",
+      timestampRaw: "0:03",
+      timestampSeconds: 3,
+      text: "Hello there",
+      wordCount: 2,
+      charCount: 11,
+      lineCount: 2,
     },
     expect.objectContaining({ speaker: "Bob", timestampSeconds: 3604.5, text: "" }),
     expect.objectContaining({ speaker: "Ann", text: "All said" }),

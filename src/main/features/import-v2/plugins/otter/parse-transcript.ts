@@ -84,8 +84,10 @@ const isSectionHeading = (line: string): boolean =>
 export function parseTranscript(text: string, file: TranscriptFileFacts): ParsedOtterTranscript {
   const segments: OtterTranscriptSegment[] = [];
   const found = {
-    ...{ hasOtterFooter: false, hasSummarySection: false },
-    ...{ hasActionItems: false, hasKeyPoints: false },
+    hasOtterFooter: false,
+    hasSummarySection: false,
+    hasActionItems: false,
+    hasKeyPoints: false,
   };
   let open: (SpeakerLine & { readonly lines: string[] }) | undefined;
   const lines = text.split("\n");
@@ -102,10 +104,13 @@ export function parseTranscript(text: string, file: TranscriptFileFacts): Parsed
   }
   if (open) segments.push(toSegment(open, open.lines));
   return {
-    ...{ fileName: file.fileName, fileSizeBytes: file.fileSizeBytes },
+    fileName: file.fileName,
+    fileSizeBytes: file.fileSizeBytes,
     fileDate: parseDateFromFilename(file.fileName),
     fileTitle: parseTitleFromFilename(file.fileName),
-    ...{ segments, ...found, totalLineCount: lines.length },
+    segments,
+    ...found,
+    totalLineCount: lines.length,
   };
 }
 

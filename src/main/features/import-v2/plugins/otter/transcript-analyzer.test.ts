@@ -16,17 +16,24 @@ it("describes who speaks and in what time", () => {
   const text = turns("Ann  0:00", "Ann  0:05", "Speaker 1  0:40", "Ann  0:40", "Unknown Speaker  0:30");
   const { speakers, speakerDynamics, timestampQuality, dataQuality } = analyze({ "a.txt": text });
   expect(speakers).toMatchObject({
-    ...{ uniqueSpeakerCount: 3, namedSpeakerSegments: 3 },
-    ...{ unknownSpeakerSegments: 1, genericSpeakerSegments: 1 },
+    uniqueSpeakerCount: 3,
+    namedSpeakerSegments: 3,
+    unknownSpeakerSegments: 1,
+    genericSpeakerSegments: 1,
     wordsBySpeaker: { Ann: 6, "Speaker 1": 2, "Unknown Speaker": 2 },
   });
   expect(speakerDynamics).toMatchObject({
-    ...{ totalTransitions: 3, selfFollowCount: 1, avgSegmentsPerTurn: 1.25 },
+    totalTransitions: 3,
+    selfFollowCount: 1,
+    avgSegmentsPerTurn: 1.25,
     transitionPairs: { "Ann -> Speaker 1": 1, "Speaker 1 -> Ann": 1, "Ann -> Unknown Speaker": 1 },
     perTurnDurations: [40, 0, -10, 0],
   });
   expect(timestampQuality).toMatchObject({
-    ...{ simultaneousGapCount: 1, shortGapCount: 1, longGapCount: 1, timestampOverlapCount: 1 },
+    simultaneousGapCount: 1,
+    shortGapCount: 1,
+    longGapCount: 1,
+    timestampOverlapCount: 1,
     perGapDurations: [5, 35, 0, -10],
   });
   expect(dataQuality).toMatchObject({ timestampOrderViolations: 1, missingFooterCount: 1 });
@@ -39,9 +46,13 @@ it("describes several transcripts together", () => {
     "c.txt": "nobody speaks",
   });
   expect(analysis).toMatchObject({
-    ...{ totalTranscripts: 3, totalSegments: 3 },
+    totalTranscripts: 3,
+    totalSegments: 3,
     temporal: {
-      ...{ earliestDate: "2023-01-01", latestDate: "2024-01-01", dateSpanDays: 365, missingDateCount: 1 },
+      earliestDate: "2023-01-01",
+      latestDate: "2024-01-01",
+      dateSpanDays: 365,
+      missingDateCount: 1,
       transcriptsByMonth: { "2023-01": 1, "2024-01": 1 },
     },
     transcriptionStructure: {

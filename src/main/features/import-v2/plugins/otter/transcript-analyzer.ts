@@ -26,8 +26,12 @@ const isGenericSpeaker = (speaker: string): boolean => /^(?:unknown )?speaker(?:
 /** Describes transcripts one after the other: a folder may hold more than fit into memory. */
 export class TranscriptAnalyzer {
   readonly #export = {
-    ...{ fileCount: 0, totalFileSizeBytes: 0, filesWithOtterFooter: 0 },
-    ...{ filesWithSummary: 0, filesWithActionItems: 0, filesWithKeyPoints: 0 },
+    fileCount: 0,
+    totalFileSizeBytes: 0,
+    filesWithOtterFooter: 0,
+    filesWithSummary: 0,
+    filesWithActionItems: 0,
+    filesWithKeyPoints: 0,
   };
   readonly #temporal = new TemporalCollector();
   readonly #structure = new StructureCollector();
@@ -36,9 +40,14 @@ export class TranscriptAnalyzer {
   readonly #timestamps = new TimestampCollector();
   readonly #dynamics = new DynamicsCollector();
   readonly #quality = {
-    ...{ emptySegmentCount: 0, unknownSpeakerCount: 0, genericSpeakerCount: 0 },
-    ...{ emptyTranscriptCount: 0, singleSegmentTranscriptCount: 0, missingFooterCount: 0 },
-    ...{ timestampOrderViolations: 0, totalLineCount: 0 },
+    emptySegmentCount: 0,
+    unknownSpeakerCount: 0,
+    genericSpeakerCount: 0,
+    emptyTranscriptCount: 0,
+    singleSegmentTranscriptCount: 0,
+    missingFooterCount: 0,
+    timestampOrderViolations: 0,
+    totalLineCount: 0,
   };
 
   /** What can't be described is imported all the same. */

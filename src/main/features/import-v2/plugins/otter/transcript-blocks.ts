@@ -31,7 +31,9 @@ export function* buildTranscriptBlocks(transcript: Transcript): Generator<Plugin
   const date = dateOf(transcript);
   const time = sourceTimeOrEpoch(date);
   const complete = (fields: BlockFields): PluginBlockOutput => ({
-    ...{ ctime: time, mtime: time, structure_type: "sequence" },
+    ctime: time,
+    mtime: time,
+    structure_type: "sequence",
     ...fields,
   });
   yield complete(buildMeetingBlock(transcript, date));
@@ -43,21 +45,36 @@ function buildMeetingBlock(transcript: Transcript, date: Date | undefined): Bloc
   const title = titleOf(transcript);
   const time = toISOString(date) ?? undefined;
   return {
-    ...{ source_uid: uid, content: title, is_boundary: true, is_entry: true, container: null, sequence: -1 },
+    source_uid: uid,
+    content: title,
+    is_boundary: true,
+    is_entry: true,
+    container: null,
+    sequence: -1,
     metadata: {
       entity: {
         type: EntityType.Conversation,
         subtype: "transcribed-speech",
         properties: {
-          ...{ conversation_id: uid, title, created_at: time, updated_at: time },
-          ...{ turn_count: pieces.length, participants: [], has_attachments: false, platform: PLATFORM },
+          conversation_id: uid,
+          title,
+          created_at: time,
+          updated_at: time,
+          turn_count: pieces.length,
+          participants: [],
+          has_attachments: false,
+          platform: PLATFORM,
           variant: pieces.length === 0 ? "empty" : "transcript",
         },
       },
       shape: ChatShapes.container.transcript(),
       propertyFlags: DEFAULT_PROPERTY_FLAGS,
       original: {
-        ...{ uid, title, parent: null, string: withoutLong(text), order: null },
+        uid,
+        title,
+        parent: null,
+        string: withoutLong(text),
+        order: null,
         ...originalPlace(transcript, date, { rowType: "file", blockType: "file", level: 0 }),
       },
       processed_data: { blockType: "transcription", segment_count: pieces.length },
@@ -73,13 +90,22 @@ function buildSegmentBlock(transcript: Transcript, index: number, date: Date | u
   const { speaker, timestampRaw: timestamp } = readSpeakerLine(firstLine) ?? {};
   const links = extractUrlComponents(content);
   return {
-    ...{ source_uid: uid, content, is_boundary: false, is_entry: false, container, sequence: index },
+    source_uid: uid,
+    content,
+    is_boundary: false,
+    is_entry: false,
+    container,
+    sequence: index,
     metadata: {
       entity: describeTurn(container, index, speaker, date),
       shape: ChatShapes.turn.segment[speaker ? "speakerKnown" : "speakerUnknown"](),
       propertyFlags: { ...DEFAULT_PROPERTY_FLAGS, hasLink: links.length > 0 },
       original: {
-        ...{ uid, title: null, parent: container, string: withoutLong(content), order: String(index) },
+        uid,
+        title: null,
+        parent: container,
+        string: withoutLong(content),
+        order: String(index),
         ...originalPlace(transcript, date, { rowType: "block", blockType: structureType, level: 1 }),
       },
       ...(links.length > 0 && { component_entities: links }),
@@ -96,11 +122,18 @@ function describeTurn(
 ): BlockMetadata["entity"] {
   const variant = speaker ? "speaker-known" : "speaker-unknown";
   return {
-    ...{ type: EntityType.Turn, subtype: "speaker", variant },
+    type: EntityType.Turn,
+    subtype: "speaker",
+    variant,
     properties: {
-      ...{ conversation_id: meetingUid, turn_index: index, role: "user" },
+      conversation_id: meetingUid,
+      turn_index: index,
+      role: "user",
       timestamp: toISOString(date) ?? undefined,
-      ...{ has_code_blocks: false, speaker: speaker || undefined, platform: PLATFORM, variant },
+      has_code_blocks: false,
+      speaker: speaker || undefined,
+      platform: PLATFORM,
+      variant,
     },
   };
 }
@@ -116,10 +149,14 @@ function originalPlace({ uid }: Transcript, date: Date | undefined, kind: Readon
 export function extractUrlComponents(text: string): ComponentEntity[] {
   return Array.from(text.matchAll(URL_PATTERN), ({ 0: url, index: position_in_content }, number) => ({
     component_id: `comp_url_${String(number).padStart(3, "0")}`,
-    ...{ entity_type: EntityType.Bookmark, entity_subtype: "otter-url" },
+    entity_type: EntityType.Bookmark,
+    entity_subtype: "otter-url",
     entity_properties: { url } as ComponentEntity["entity_properties"],
-    ...{ relationship: "embedded", source: "content", position_in_content },
-    ...{ placement: "inline", role: "reference" },
+    relationship: "embedded",
+    source: "content",
+    position_in_content,
+    placement: "inline",
+    role: "reference",
   }));
 }
 

@@ -17,7 +17,9 @@ async function importFiles(files: Readonly<Record<string, Uint8Array | string>>)
   writeFiles(folder, files);
   const told = await createPluginContext(folder);
   const chosen = Object.keys(files).map((name) => ({
-    ...{ path: join(folder, name), name: name.replace(/^.*\//, ""), size: files[name]!.length },
+    path: join(folder, name),
+    name: name.replace(/^.*\//, ""),
+    size: files[name]!.length,
   }));
   const input = { importInput: { source: { type: "files", files: chosen } } } as unknown as PluginInput;
   const result = await new PdfPluginV2().execute(input, told.context);
@@ -56,11 +58,17 @@ it("brings the text of a document page by page, and the document itself", async 
 
 it("leaves out only the files that can't be read, and says why", async () => {
   const { roots, warnings, unread, result } = await importFiles({
-    ...{ "a/offer.pdf": OFFER, "b/offer.pdf": OFFER, "scan.pdf": SCAN, "broken.pdf": "%PDF-", "x.txt": "" },
+    "a/offer.pdf": OFFER,
+    "b/offer.pdf": OFFER,
+    "scan.pdf": SCAN,
+    "broken.pdf": "%PDF-",
+    "x.txt": "",
   });
   expect(roots).toHaveLength(2);
   expect(warnings.map(({ code }) => code)).toEqual([
-    ...["PDF_NON_PDF_FILES_SKIPPED", "PDF_TEXT_LAYER_MISSING", "PDF_PARSE_FAILED"],
+    "PDF_NON_PDF_FILES_SKIPPED",
+    "PDF_TEXT_LAYER_MISSING",
+    "PDF_PARSE_FAILED",
   ]);
   expect(unread).toEqual([{ uid: "pdf:broken.pdf" }]);
   expect(result.metadata).toMatchObject({ filesProcessed: 2, filesSkipped: 1, filesFailed: 1 });

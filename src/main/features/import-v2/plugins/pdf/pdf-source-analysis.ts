@@ -24,10 +24,24 @@ const SKIPPED_FILE_SAMPLE_LIMIT = 20;
 /** What documents hold, in numbers: what was imported is later compared with it. */
 export function createPdfSourceAnalysisAccumulator(selectedPdfCount: number, totalBytesSelected: number) {
   return {
-    ...{ selectedPdfCount, importedPdfCount: 0, skippedPdfCount: 0, failedPdfCount: 0 },
-    ...{ totalBytesSelected, totalBytesImported: 0, totalPages: 0, textBearingPages: 0, emptyPages: 0 },
-    ...{ wordCount: 0, characterCount: 0, logicalBlockCount: 0, paragraphCount: 0, headingCount: 0 },
-    ...{ listItemCount: 0, maxBlockTextLength: 0, blockTextLengthTotal: 0, blockTextLengthCount: 0 },
+    selectedPdfCount,
+    importedPdfCount: 0,
+    skippedPdfCount: 0,
+    failedPdfCount: 0,
+    totalBytesSelected,
+    totalBytesImported: 0,
+    totalPages: 0,
+    textBearingPages: 0,
+    emptyPages: 0,
+    wordCount: 0,
+    characterCount: 0,
+    logicalBlockCount: 0,
+    paragraphCount: 0,
+    headingCount: 0,
+    listItemCount: 0,
+    maxBlockTextLength: 0,
+    blockTextLengthTotal: 0,
+    blockTextLengthCount: 0,
     skipReasonCounts: {} as Partial<Record<PdfSkipReason, number>>,
     skippedFileSamples: [] as SkippedFile[],
   };

@@ -64,7 +64,10 @@ it("makes a book with highlights and their notes of the rows that belong togethe
   });
   expect(blocks[7]).toMatchObject({ content: "Undated", ctime: 0 });
   expect(result.metadata).toMatchObject({
-    ...{ booksProcessed: 2, highlightsProcessed: 4, notesProcessed: 2, errorsEncountered: 0 },
+    booksProcessed: 2,
+    highlightsProcessed: 4,
+    notesProcessed: 2,
+    errorsEncountered: 0,
     sourceAnalysis: { totalSources: 2, export: { columnCount: 11 } },
   });
 });

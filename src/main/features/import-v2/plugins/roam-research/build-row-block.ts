@@ -27,7 +27,9 @@ export function buildRowBlock(
       original: row,
       processed_data: {
         blockType: isPage ? "page" : "block",
-        ...{ hasChildren: childCount > 0, childCount, isPage },
+        hasChildren: childCount > 0,
+        childCount,
+        isPage,
       },
       display_metadata: { shouldDisplay: true, blockType: isPage ? "roam-page" : "roam-block" },
     },

@@ -43,14 +43,19 @@ it.each(Object.entries(BACKUPS))("keeps the outline of a graph: %s", async (name
     ["block-6", "block-5", 0, "Status:: {{[[TODO]]}} ask"],
   ]);
   expect(find("page-2")).toMatchObject({
-    ...{ ctime: 1_614_229_626_805, is_boundary: 1, is_entry: 1 },
+    ctime: 1_614_229_626_805,
+    is_boundary: 1,
+    is_entry: 1,
     metadata: {
       shape: ["outline", "container", "page", "daily"],
       entity: { subtype: "roam-page", properties: { is_daily_note: true } },
     },
   });
   expect(find("block-4")).toMatchObject({
-    ...{ mtime: 1_614_229_700_001, is_boundary: 0, is_entry: 0, structure_type: "tree" },
+    mtime: 1_614_229_700_001,
+    is_boundary: 0,
+    is_entry: 0,
+    structure_type: "tree",
     metadata: {
       entity: { type: "Note", subtype: "roam-block", properties: { forward_links: ["Work/Plans"] } },
       propertyFlags: { hasLink: true, hasImage: false },
@@ -74,7 +79,10 @@ it.each(Object.entries(BACKUPS))("finds nothing new in a copy elsewhere: %s", as
   cpSync(path, copy);
   const second = await importInThread(vault, "roam-research", copy, first.datastoreGuid);
   expect(second.statistics.activity).toMatchObject({
-    ...{ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0, blocksUnchanged: 5 },
+    blocksAdded: 0,
+    blocksModified: 0,
+    blocksDeleted: 0,
+    blocksUnchanged: 5,
   });
 });
 

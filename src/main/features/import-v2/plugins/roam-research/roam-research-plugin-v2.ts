@@ -158,7 +158,8 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
     this.#state.graphCounts = { totalPages: pageCount, totalBlocks: blockCount };
     const toOutput = (row: DatabaseBlockRowInterface) => this.#toOutput(row);
     return {
-      ...{ format: "msgpack", totalRows },
+      format: "msgpack",
+      totalRows,
       blocks: (function* () {
         for (const { findUid, build } of msgpackBlocks) yield { findUid, build: () => toOutput(build()) };
       })(),
@@ -190,7 +191,8 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
     const { graphName } = this.#state;
     const format = "edn" as const;
     return {
-      ...{ format, totalRows },
+      format,
+      totalRows,
       blocks: this.#readTable(table, { format, fileName, fileSizeBytes, graphName }),
     };
   }
@@ -266,8 +268,12 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
     const isAnalyzed = collectedAnalyses.length > 0;
     const sourceAnalysis = isAnalyzed ? mergeRoamAnalyses(collectedAnalyses) : graphCounts;
     return {
-      ...{ pluginVersion: this.pluginVersion, importDate: new Date().toISOString() },
-      ...{ blockCount: blocksProcessed, ...this.#counters, graphName, ednCsvOutputPath: csvOutputPath },
+      pluginVersion: this.pluginVersion,
+      importDate: new Date().toISOString(),
+      blockCount: blocksProcessed,
+      ...this.#counters,
+      graphName,
+      ednCsvOutputPath: csvOutputPath,
       ...(sourceAnalysis && { sourceAnalysis }),
     };
   }
@@ -303,8 +309,12 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
 }
 
 const startState = () => ({
-  ...{ pagesProcessed: 0, blocksProcessed: 0, errorsEncountered: 0 },
-  ...{ graphName: "", csvOutputPath: "", collectedAnalyses: [] as RoamSourceAnalysis[] },
+  pagesProcessed: 0,
+  blocksProcessed: 0,
+  errorsEncountered: 0,
+  graphName: "",
+  csvOutputPath: "",
+  collectedAnalyses: [] as RoamSourceAnalysis[],
   sourcePath: "",
   archive: undefined as { readonly sizeBytes: number; readonly format: RoamBackup["format"] } | undefined,
   /** Both only of backups in MessagePack. */

@@ -1,7 +1,10 @@
 export type ChatKind = "private" | "group" | "channel";
 
 const GROUPS: ReadonlySet<string> = new Set([
-  ...["private_group", "private_supergroup", "public_group", "public_supergroup"],
+  "private_group",
+  "private_supergroup",
+  "public_group",
+  "public_supergroup",
 ]);
 const CHANNELS: ReadonlySet<string> = new Set(["private_channel", "public_channel"]);
 

@@ -25,9 +25,26 @@ import { titleOfChat } from "./title-of-chat.ts";
 import { ACCOUNT_UID, uidOfChat, uidOfMessage } from "./uids.ts";
 
 const KEPT_OF_MESSAGE: readonly string[] = [
-  ...["id", "type", "date", "date_unixtime", "from", "from_id", "actor", "actor_id", "photo", "file"],
-  ...["media_type", "sticker_emoji", "text", "text_entities", "reply_to_message_id", "forwarded_from"],
-  ...["action", "reactions", "edited", "edited_unixtime"],
+  "id",
+  "type",
+  "date",
+  "date_unixtime",
+  "from",
+  "from_id",
+  "actor",
+  "actor_id",
+  "photo",
+  "file",
+  "media_type",
+  "sticker_emoji",
+  "text",
+  "text_entities",
+  "reply_to_message_id",
+  "forwarded_from",
+  "action",
+  "reactions",
+  "edited",
+  "edited_unixtime",
 ];
 
 interface Times {
@@ -49,7 +66,11 @@ export class ExportBlocks {
     const { sourceUid, title, subtype, holds } = FOLDERS[key];
     const summary = `${childCount} ${holds}`;
     return this.#createBlock(sourceUid, title, {
-      ...{ ...times, sequence, structure_type: "set", is_boundary: true, is_entry: false },
+      ...times,
+      sequence,
+      structure_type: "set",
+      is_boundary: true,
+      is_entry: false,
       metadata: {
         ...extractFolderEntity(title, summary, subtype, childCount),
         display_metadata: { shouldDisplay: true, blockType: "folder", summary },
@@ -60,7 +81,9 @@ export class ExportBlocks {
   buildAccountBlock(owner: TelegramOwner): PluginBlockOutput {
     const { user_id, first_name, last_name, phone_number, username } = owner;
     return this.#createBlock(`${ACCOUNT_UID}${user_id}`, `Telegram Account: ${nameOfOwner(owner)}`, {
-      ...{ container: FOLDERS.contacts.sourceUid, is_boundary: true, is_entry: true },
+      container: FOLDERS.contacts.sourceUid,
+      is_boundary: true,
+      is_entry: true,
       metadata: {
         ...extractAccountEntity(owner),
         original: { user_id, first_name, last_name, phone_number, username },
@@ -74,8 +97,11 @@ export class ExportBlocks {
     const { first_name, last_name, phone_number, date, date_unixtime } = contact;
     const time = timeOfContact(contact);
     const block = this.#createBlock(sourceUid, nameOfContact(contact), {
-      ...{ ctime: time, mtime: time },
-      ...{ container: FOLDERS.contacts.sourceUid, is_boundary: true, is_entry: true },
+      ctime: time,
+      mtime: time,
+      container: FOLDERS.contacts.sourceUid,
+      is_boundary: true,
+      is_entry: true,
       metadata: {
         ...extractContactEntity(contact),
         original: { first_name, last_name, phone_number, date, date_unixtime },
@@ -83,7 +109,9 @@ export class ExportBlocks {
       },
     });
     const details = buildContactDetailBlocks({
-      ...{ parentSourceUid: sourceUid, parentCtime: block.ctime, parentMtime: block.mtime },
+      parentSourceUid: sourceUid,
+      parentCtime: block.ctime,
+      parentMtime: block.mtime,
       ...(phone_number && { phones: [{ value: phone_number, label: "mobile", is_primary: true }] }),
     });
     return [block, ...details];
@@ -94,8 +122,12 @@ export class ExportBlocks {
     const { messageCount } = facts;
     const { processed_data, display_metadata } = describeKind("chat");
     return this.#createBlock(uidOfChat(chat), titleOfChat(chat) ?? `Chat ${id}`, {
-      ...{ ctime: facts.earliest ?? null, mtime: facts.latest ?? null },
-      ...{ container, sequence, is_boundary: true, is_entry: true },
+      ctime: facts.earliest ?? null,
+      mtime: facts.latest ?? null,
+      container,
+      sequence,
+      is_boundary: true,
+      is_entry: true,
       metadata: {
         ...extractConversationEntity(chat, facts),
         original: { id, name, type },
@@ -115,13 +147,18 @@ export class ExportBlocks {
     const answered = record.reply_to_peer_id == null ? message.reply_to_message_id : undefined;
     const time = readTime(message) ?? new Date(0);
     const { component_entities: components = [], ...described } = extractMessageEntity(message, {
-      ...{ ...place, time },
+      ...place,
+      time,
     });
     const media = this.#media.enrichComponentEntitiesWithResourceUris(components, sourceUid);
     const resourceRefs = media.flatMap(({ entity_properties }) => entity_properties.sha256 ?? []);
     const { processed_data, display_metadata } = describeKind("message");
     return this.#createBlock(sourceUid, extractMessageText(message), {
-      ...{ ctime: time, mtime: time, container: place.chatUid, sequence, is_entry: false },
+      ctime: time,
+      mtime: time,
+      container: place.chatUid,
+      sequence,
+      is_entry: false,
       metadata: {
         ...described,
         original: Object.fromEntries(
@@ -129,11 +166,13 @@ export class ExportBlocks {
         ),
         ...(media.length > 0 && { component_entities: media }),
         processed_data: {
-          ...{ ...processed_data, is_from_me: place.isFromMe },
+          ...processed_data,
+          is_from_me: place.isFromMe,
           ...(answered != null && { reply_to_uid: uidOfMessage(place.chatUid, answered) }),
         },
         display_metadata: {
-          ...{ ...display_metadata, hasMedia: media.length > 0 },
+          ...display_metadata,
+          hasMedia: media.length > 0,
           ...(resourceRefs.length > 0 && { resourceRefs }),
         },
       },

@@ -64,11 +64,15 @@ export async function readExport(
   });
   const { personal_information: owner } = outline;
   return {
-    ...{ file, exportFormat, chats },
+    file,
+    exportFormat,
+    chats,
     contacts: isAccount ? listContacts(outline) : [],
     owner: isAccount && isRecord(owner) ? readOwner(owner) : undefined,
     analysis: analysis.summarize({
-      ...{ outline, exportFormat, chats },
+      outline,
+      exportFormat,
+      chats,
       fileSizeBytes: (await fsApi.stat(path)).size,
     }),
   };

@@ -18,8 +18,13 @@ const FIRST_SECOND = Date.UTC(2024, 4, 1, 10) / 1000;
 const PHOTO = "chats/chat_01/photos/photo_1.jpg";
 
 const message = (id: number, fields: object = {}) => ({
-  ...{ id, type: "message", date: DAY + id, date_unixtime: String(FIRST_SECOND + id) },
-  ...{ from: "Ann", from_id: "user7", text: `Message ${id}` },
+  id,
+  type: "message",
+  date: DAY + id,
+  date_unixtime: String(FIRST_SECOND + id),
+  from: "Ann",
+  from_id: "user7",
+  text: `Message ${id}`,
   ...fields,
 });
 
@@ -32,11 +37,15 @@ const ACCOUNT = {
   chats: {
     list: [
       {
-        ...{ name: "News", type: "public_channel", id: 3 },
+        name: "News",
+        type: "public_channel",
+        id: 3,
         messages: [message(1, { from_id: "channel3", from: "News" })],
       },
       {
-        ...{ name: "Bob", type: "personal_chat", id: 1 },
+        name: "Bob",
+        type: "personal_chat",
+        id: 1,
         messages: [
           message(1, { photo: PHOTO, text: "", reactions: [{ type: "emoji", count: 2, emoji: "👍" }] }),
           {
@@ -48,12 +57,21 @@ const ACCOUNT = {
             text: "",
           },
           message(3, {
-            ...{ from: "Bob", from_id: "user70", reply_to_message_id: 1, edited: `${DAY}4` },
+            from: "Bob",
+            from_id: "user70",
+            reply_to_message_id: 1,
+            edited: `${DAY}4`,
             text: ["See ", { type: "link", text: "https://a.org" }],
           }),
           message(4, {
-            ...{ type: "service", from: undefined, from_id: undefined, actor: "Bob", actor_id: "user70" },
-            ...{ action: "phone_call", text: "", discard_reason: "missed" },
+            type: "service",
+            from: undefined,
+            from_id: undefined,
+            actor: "Bob",
+            actor_id: "user70",
+            action: "phone_call",
+            text: "",
+            discard_reason: "missed",
           }),
         ],
       },
@@ -187,7 +205,9 @@ it("counts what an export holds", async () => {
     (await importExport(result)).result.metadata.sourceAnalysis as TelegramSourceAnalysis;
   const account = await analyze(ACCOUNT);
   expect(account).toMatchObject({
-    ...{ totalChats: 4, totalMessages: 6, totalContacts: 3 },
+    totalChats: 4,
+    totalMessages: 6,
+    totalContacts: 3,
     authorship: { fromMeCount: 2, fromOthersCount: 4, uniqueSenderCount: 3 },
     interactions: { replyCount: 1, editedCount: 1, totalReactionEntries: 2, reactionsByEmoji: { "👍": 2 } },
     serviceMessages: { byActionType: { unknown: 1, phone_call: 1 }, byChatType: { personal_chat: 2 } },
@@ -202,7 +222,9 @@ it("counts what an export holds", async () => {
   });
   expect(chat.dataQuality.emptyMessageCount).toBe(0);
   expect(mergeTelegramAnalyses([account, chat])).toMatchObject({
-    ...{ totalChats: 5, totalMessages: 7, export: { exportFormat: "account_export", hasContacts: true } },
+    totalChats: 5,
+    totalMessages: 7,
+    export: { exportFormat: "account_export", hasContacts: true },
     temporal: { earliestMessage: `${DAY}1`, latestMessage: "2025-05-01T12:00:00", dateSpanDays: 365 },
     chatStructure: { perChatMessageCounts: [1, 4, 0, 1, 1], messageCountStats: { max: 4 } },
   });
@@ -250,7 +272,9 @@ it("leaves alone what an export of a single chat, or of a part of the account, d
   const vault = await createTestVault();
   const folder = join(vault.folder, "export");
   const chat = (id: number, type: string, count: number) => ({
-    ...{ id, type, name: `Chat ${id}` },
+    id,
+    type,
+    name: `Chat ${id}`,
     messages: Array.from({ length: count }, (_, index) => message(index + 1)),
   });
   const whole = { ...ACCOUNT, chats: { list: [chat(1, "personal_chat", 2), chat(2, "personal_chat", 2)] } };

@@ -24,15 +24,28 @@ async function importFiles(files: Record<string, string>, name = "", pluginConfi
 
 it("makes a block of a contact, and one of each detail", async () => {
   const text = card(
-    ...["UID:urn:uuid:ABC-1", "FN:Ada Byron", "N:Byron;Ada;;;", "TITLE:Countess", "REV:20240115T103000Z"],
-    ...["item1.TEL;VALUE=uri:tel:+1-555", "item1.X-ABLabel:_$!<Mobile>!$_", "TEL;TYPE=work,fax,pref:2"],
-    ...["ADR;TYPE=home:;1 Main St;;;;;", "BDAY:19850412", "ANNIVERSARY:--0203", `LOGO;ENCODING=b:${PHOTO}`],
-    ...[`PHOTO;ENCODING=b;TYPE=PNG:${PHOTO}`, "PHOTO:https://example.com/a.png", "PHOTO;ENCODING=b:?"],
+    "UID:urn:uuid:ABC-1",
+    "FN:Ada Byron",
+    "N:Byron;Ada;;;",
+    "TITLE:Countess",
+    "REV:20240115T103000Z",
+    "item1.TEL;VALUE=uri:tel:+1-555",
+    "item1.X-ABLabel:_$!<Mobile>!$_",
+    "TEL;TYPE=work,fax,pref:2",
+    "ADR;TYPE=home:;1 Main St;;;;;",
+    "BDAY:19850412",
+    "ANNIVERSARY:--0203",
+    `LOGO;ENCODING=b:${PHOTO}`,
+    `PHOTO;ENCODING=b;TYPE=PNG:${PHOTO}`,
+    "PHOTO:https://example.com/a.png",
+    "PHOTO;ENCODING=b:?",
   );
   const { blocks, result, warnings, find } = await importFiles({ "all.vcf": text }, "all.vcf");
   const contact = find("vcf-contact-uid-urn-uuid-abc-1")!;
   expect(contact).toMatchObject({
-    ...{ content: "Ada Byron", container: "vcf-archive", sequence: 0 },
+    content: "Ada Byron",
+    container: "vcf-archive",
+    sequence: 0,
     mtime: Date.parse("2024-01-15T10:30:00Z"),
     additional_dates: JSON.stringify({
       birthday: Date.parse("1985-04-12"),
@@ -41,7 +54,9 @@ it("makes a block of a contact, and one of each detail", async () => {
     metadata: {
       entity: {
         properties: {
-          ...{ first_name: "Ada", has_photo: true, photo_uris: ["https://example.com/a.png"] },
+          first_name: "Ada",
+          has_photo: true,
+          photo_uris: ["https://example.com/a.png"],
           phones: [
             { number: "+1-555", label: "mobile", is_primary: true },
             { number: "2", label: "work fax", is_primary: true },
@@ -55,7 +70,12 @@ it("makes a block of a contact, and one of each detail", async () => {
     `PHOTO;ENCODING=b;TYPE=PNG:[redacted binary payload: ${PHOTO.length} chars]`,
   );
   expect(blocks.slice(2).map(({ content }) => content)).toEqual([
-    ...["Countess", "mobile: +1-555", "work fax: 2", "home: 1 Main St", "19850412", "item1"],
+    "Countess",
+    "mobile: +1-555",
+    "work fax: 2",
+    "home: 1 Main St",
+    "19850412",
+    "item1",
   ]);
   expect(result).toMatchObject({
     metadata: { blockCount: 8, contactsProcessed: 1 },
@@ -71,25 +91,45 @@ it("makes a block of a contact, and one of each detail", async () => {
 
 it("reads what only some programs write: other names, messengers and related people", async () => {
   const text = card(
-    ...["UID:a", "FN:Ann Lee", "NICKNAME:Annie", "X-PHONETIC-FIRST-NAME:En", "X-PHONETIC-LAST-NAME:Li"],
-    ...["X-ANDROID-CUSTOM:vnd.android.cursor.item/nickname;Nan;1;;", "IMPP;X-SERVICE-TYPE=AIM:aim:ann5"],
-    ...["X-AIM;type=HOME:Ann5", "X-SKYPE:ann.lee", "X-SKYPE-USERNAME:ann.lee", "X-ICQ:"],
+    "UID:a",
+    "FN:Ann Lee",
+    "NICKNAME:Annie",
+    "X-PHONETIC-FIRST-NAME:En",
+    "X-PHONETIC-LAST-NAME:Li",
+    "X-ANDROID-CUSTOM:vnd.android.cursor.item/nickname;Nan;1;;",
+    "IMPP;X-SERVICE-TYPE=AIM:aim:ann5",
+    "X-AIM;type=HOME:Ann5",
+    "X-SKYPE:ann.lee",
+    "X-SKYPE-USERNAME:ann.lee",
+    "X-ICQ:",
     "X-MS-IMADDRESS:ann@lync.example",
     "X-SOCIALPROFILE;type=twitter;x-user=annlee:https://twitter.com/annlee",
-    ...["item1.X-ABRELATEDNAMES:Bo", "item1.X-ABLabel:_$!<Spouse>!$_", "X-EVOLUTION-MANAGER:Cy"],
-    ...["RELATED;TYPE=friend;VALUE=text:Di", "RELATED;TYPE=friend:urn:uuid:f81d4fae"],
+    "item1.X-ABRELATEDNAMES:Bo",
+    "item1.X-ABLabel:_$!<Spouse>!$_",
+    "X-EVOLUTION-MANAGER:Cy",
+    "RELATED;TYPE=friend;VALUE=text:Di",
+    "RELATED;TYPE=friend:urn:uuid:f81d4fae",
     "X-ANDROID-CUSTOM:vnd.android.cursor.item/relation;Ed;2;;",
   );
   const { blocks, find } = await importFiles({ "a.vcf": text }, "a.vcf");
   expect(find("vcf-contact-uid-a")?.metadata.entity.properties).toMatchObject({
-    ...{ nicknames: ["Annie", "Nan"], phonetic_name: "En Li" },
+    nicknames: ["Annie", "Nan"],
+    phonetic_name: "En Li",
   });
   const details = blocks.slice(2).map(({ source_uid, content }) => `${source_uid} ${content}`);
   expect(details.map((detail) => detail.split(":detail:")[1])).toEqual([
-    ...["social:0 impp: aim:ann5", "social:1 skype: ann.lee"],
-    ...["social:2 impp: ann@lync.example", "social:3 twitter: annlee", "group:0 item1"],
-    ...["related:0 spouse: Bo", "related:1 manager: Cy", "related:2 friend: Di", "related:3 brother: Ed"],
-    ...["nickname:0 Annie", "nickname:1 Nan", "phonetic-name:0 En Li"],
+    "social:0 impp: aim:ann5",
+    "social:1 skype: ann.lee",
+    "social:2 impp: ann@lync.example",
+    "social:3 twitter: annlee",
+    "group:0 item1",
+    "related:0 spouse: Bo",
+    "related:1 manager: Cy",
+    "related:2 friend: Di",
+    "related:3 brother: Ed",
+    "nickname:0 Annie",
+    "nickname:1 Nan",
+    "phonetic-name:0 En Li",
   ]);
 });
 
@@ -97,7 +137,9 @@ it("keeps contacts apart that share an identifier, within a file and between fil
   const ids = (...uids: string[]) => uids.map((uid) => card(`UID:${uid}`, "FN:A")).join("");
   const { blocks, warnings } = await importFiles({ "a.vcf": ids("a", "a", "a-2") }, "a.vcf");
   expect(blocks.map(({ source_uid }) => source_uid).slice(1)).toEqual([
-    ...["vcf-contact-uid-a", "vcf-contact-uid-a-2", "vcf-contact-uid-a-2-2"],
+    "vcf-contact-uid-a",
+    "vcf-contact-uid-a-2",
+    "vcf-contact-uid-a-2-2",
   ]);
   expect(warnings.map(({ code }) => code)).toEqual(["VCF_DUPLICATE_UID"]);
   const other = card("UID:a", "FN:B");

@@ -136,7 +136,9 @@ function describeStored(
 ): ComponentEntity {
   const entity_properties = { resource_uri, sha256, mime_type: mimeType, size_bytes: sizeBytes };
   return {
-    ...{ component_id, ...ATTACHED, entity_subtype: "generic" },
+    component_id,
+    ...ATTACHED,
+    entity_subtype: "generic",
     entity_properties: entity_properties as ComponentEntity["entity_properties"],
   };
 }
@@ -144,7 +146,9 @@ function describeStored(
 function describeLink(component_id: string, photo_uri: string, photo: VcfPhotoCandidate): ComponentEntity {
   const entity_properties = { photo_uri, mime_type: normalizeMimeTypeHint(photo.mimeType) ?? null };
   return {
-    ...{ component_id, ...ATTACHED, entity_subtype: "external-uri" },
+    component_id,
+    ...ATTACHED,
+    entity_subtype: "external-uri",
     entity_properties: entity_properties as ComponentEntity["entity_properties"],
   };
 }

@@ -78,8 +78,11 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
     state.newlineStyle = newlineStyles.size > 1 ? "mixed" : newlineStyle;
     state.properties = countProperties(contacts.map(({ contact }) => contact));
     logger.info("VCF parse complete", {
-      ...{ contacts: contacts.length, diagnostics: state.diagnosticsCount, warnings: state.warningsCount },
-      ...{ newlineStyle: state.newlineStyle, fileCount: files.length },
+      contacts: contacts.length,
+      diagnostics: state.diagnosticsCount,
+      warnings: state.warningsCount,
+      newlineStyle: state.newlineStyle,
+      fileCount: files.length,
     });
     return { contacts };
   }
@@ -133,7 +136,10 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
     if (isRepeated && contact.uid) warnings.track("VCF_DUPLICATE_UID", `uid:${contact.uid}`);
     const extraction = await photos.extract(contact, sourceUid, context);
     const block = buildContactBlock(contact, extraction, {
-      ...{ sourceUid, container: ROOT_SOURCE_UID, sequence, file },
+      sourceUid,
+      container: ROOT_SOURCE_UID,
+      sequence,
+      file,
     });
     const parent = { parentSourceUid: sourceUid, parentCtime: block.ctime, parentMtime: block.mtime };
     return [block, ...buildContactDetailBlocks(buildContactDetailInput(contact, parent))];
@@ -172,11 +178,17 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
     warnings.emit(context);
     const counts = { contactsProcessed, diagnosticsCount, warningCounts: warnings.counts };
     return {
-      ...{ pluginVersion: this.pluginVersion, importDate: new Date().toISOString() },
-      ...{ blockCount: blocksWritten, ...counts },
-      ...{ sourceFileName, sourceSizeBytes, newlineStyle: this.#state.newlineStyle },
-      ...{ strictMode: options.strictMode, versionsSeen: Object.fromEntries(this.#state.versionsSeen) },
-      ...{ sourceMode, fileCount: sourceFiles.length },
+      pluginVersion: this.pluginVersion,
+      importDate: new Date().toISOString(),
+      blockCount: blocksWritten,
+      ...counts,
+      sourceFileName,
+      sourceSizeBytes,
+      newlineStyle: this.#state.newlineStyle,
+      strictMode: options.strictMode,
+      versionsSeen: Object.fromEntries(this.#state.versionsSeen),
+      sourceMode,
+      fileCount: sourceFiles.length,
       sourceFileNames: sourceFiles.map(({ fileName }) => fileName),
       sourceAnalysis: { ...counts, properties: this.#state.properties },
     };
@@ -193,20 +205,30 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
     switch (sourceMode) {
       case "single_file":
         return {
-          ...{ type: "file", containsEmbeddedMedia, description: "VCF source file" },
+          type: "file",
+          containsEmbeddedMedia,
+          description: "VCF source file",
           file: { name, sizeBytes: sourceSizeBytes, sourcePath },
         };
       case "multi_file":
         return {
-          ...{ type: "files", containsEmbeddedMedia, description: "VCF source files" },
+          type: "files",
+          containsEmbeddedMedia,
+          description: "VCF source files",
           files: sourceFiles.map(({ relativePath, sizeBytes, absolutePath }) => ({
-            ...{ name: relativePath, sizeBytes, sourcePath: absolutePath },
+            name: relativePath,
+            sizeBytes,
+            sourcePath: absolutePath,
           })),
         };
       case "directory":
         return {
-          ...{ type: "directory", containsEmbeddedMedia, description: "VCF source folder" },
-          ...{ sourcePath, dirName: name, totalSizeBytes: sourceSizeBytes },
+          type: "directory",
+          containsEmbeddedMedia,
+          description: "VCF source folder",
+          sourcePath,
+          dirName: name,
+          totalSizeBytes: sourceSizeBytes,
           excludePatterns: [".DS_Store", "Thumbs.db", ".*"],
         };
     }
@@ -214,22 +236,29 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
 }
 
 const NO_SOURCE: VcfSource = {
-  ...{ sourceMode: "single_file", sourcePath: "", sourceFileName: "contacts.vcf" },
-  ...{ sourceSizeBytes: 0, sourceFiles: [] },
+  sourceMode: "single_file",
+  sourcePath: "",
+  sourceFileName: "contacts.vcf",
+  sourceSizeBytes: 0,
+  sourceFiles: [],
 };
 
 function startState(pluginConfig?: Readonly<Record<string, unknown>>) {
   const options = readVcfOptions(pluginConfig);
   const warnings = new WarningSummary();
   return {
-    ...{ options, warnings, photos: new PhotoExtractor(options, warnings), uids: new NumberedUids() },
-    ...{
-      source: NO_SOURCE,
-      isUpdate: false,
-      newlineStyle: "unknown",
-      versionsSeen: new Map<string, number>(),
-    },
-    ...{ contactsProcessed: 0, diagnosticsCount: 0, warningsCount: 0, blocksWritten: 0 },
+    options,
+    warnings,
+    photos: new PhotoExtractor(options, warnings),
+    uids: new NumberedUids(),
+    source: NO_SOURCE,
+    isUpdate: false,
+    newlineStyle: "unknown",
+    versionsSeen: new Map<string, number>(),
+    contactsProcessed: 0,
+    diagnosticsCount: 0,
+    warningsCount: 0,
+    blocksWritten: 0,
     properties: {} as Record<string, number>,
   };
 }

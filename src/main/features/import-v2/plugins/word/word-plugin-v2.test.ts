@@ -38,7 +38,8 @@ it("brings all documents of a folder that can be read, and names the others", as
   expect(warnings[1]!.message).toMatch(/^Failed to parse Word document: d ü\.docx/);
   expect(unread).toEqual([{ uid: "word:link" }, { uid: "word:d%20%C3%BC" }]);
   expect(result.metadata).toMatchObject({
-    ...{ documentsProcessed: 2, errorsEncountered: 1 },
+    documentsProcessed: 2,
+    errorsEncountered: 1,
     sourceAnalysis: { totalDocuments: 2, dataQuality: { parseErrorCount: 1 } },
   });
 });
@@ -61,19 +62,22 @@ it("tells of a document what a reader, a filter and an update need", async () =>
   );
   const { find, blocks, result } = await runPlugin(new WordPluginV2(), path, context);
   expect(find("word:offer")).toMatchObject({
-    ...{ content: "Offer", ctime: Date.UTC(2024, 2, 1, 9, 30), mtime: 0, sequence: -1 },
+    content: "Offer",
+    ctime: Date.UTC(2024, 2, 1, 9, 30),
+    mtime: 0,
+    sequence: -1,
     metadata: { entity: { properties: { author: "Ann", table_count: 2, media_count: 1 } } },
   });
   expect(blocks.map(({ source_uid }) => source_uid.replace("word:offer", ""))).toEqual([
-    ...[
-      "",
-      "#paragraph:body.1",
-      "#table:body.2",
-      "#row:body.2.r0",
-      "#cell:body.2.r0.c0",
-      "#cell:body.2.r0.c1",
-    ],
-    ...["#table:body.3", "#row:body.3.r0", "#cell:body.3.r0.c0"],
+    "",
+    "#paragraph:body.1",
+    "#table:body.2",
+    "#row:body.2.r0",
+    "#cell:body.2.r0.c0",
+    "#cell:body.2.r0.c1",
+    "#table:body.3",
+    "#row:body.3.r0",
+    "#cell:body.3.r0.c0",
   ]);
   expect(find("word:offer#table:body.2")).toMatchObject({ sequence: 2 });
   const { metadata } = find("word:offer#cell:body.3.r0.c0")!;
@@ -95,12 +99,11 @@ it("knows the places in a document to which its links lead, wherever these are",
   await writeDocx(
     path,
     [
-      ...[
-        paragraph(["end", "price", "next", "gone"].map(link).join("")),
-        bookmark("next"),
-        paragraph("Next"),
-      ],
-      ...[table([`${bookmark("price")}${run("2")}`]), paragraph(`${bookmark("end")}${run("End")}`)],
+      paragraph(["end", "price", "next", "gone"].map(link).join("")),
+      bookmark("next"),
+      paragraph("Next"),
+      table([`${bookmark("price")}${run("2")}`]),
+      paragraph(`${bookmark("end")}${run("End")}`),
     ].join(""),
   );
   const { find } = await runPlugin(new WordPluginV2(), path, context);

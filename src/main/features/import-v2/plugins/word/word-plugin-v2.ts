@@ -356,14 +356,15 @@ function archivedFilesOf({ files }: TypedSourceFiles): ArchivedSourceFile[] {
 
 function startState(): ImportState {
   return {
-    ...{ documentsProcessed: 0, paragraphsProcessed: 0, tablesProcessed: 0, errorsEncountered: 0 },
-    ...{
-      blocksWritten: 0,
-      pages: new Pages(),
-      resources: new Map(),
-      analyses: [],
-      failures: [],
-      source: null,
-    },
+    documentsProcessed: 0,
+    paragraphsProcessed: 0,
+    tablesProcessed: 0,
+    errorsEncountered: 0,
+    blocksWritten: 0,
+    pages: new Pages(),
+    resources: new Map(),
+    analyses: [],
+    failures: [],
+    source: null,
   };
 }

@@ -7,11 +7,25 @@ import { rawConversation, rawMessage, rawTweet } from "./testing/sample-archive.
 
 const OWNER = "12";
 const METADATA: XArchiveMetadata = {
-  ...{ accountId: OWNER, sourceDirectory: "", likesCount: 3, followersCount: 5, followingCount: 0 },
-  ...{ blockedCount: 2, mutedCount: 0, deletedTweetCount: 1, deletedTweetHeaderCount: 0 },
-  ...{ communityTweetCount: 0, twitterCircleTweetCount: 0, connectedApplicationCount: 0 },
-  ...{ listsCreatedCount: 0, listMembershipCount: 0, hasManifest: true, manifestDataTypeCount: 4 },
-  ...{ dataFileSizes: { "tweets.js": 10 }, totalDataFileCount: 1, totalDataFileSizeBytes: 10 },
+  accountId: OWNER,
+  sourceDirectory: "",
+  likesCount: 3,
+  followersCount: 5,
+  followingCount: 0,
+  blockedCount: 2,
+  mutedCount: 0,
+  deletedTweetCount: 1,
+  deletedTweetHeaderCount: 0,
+  communityTweetCount: 0,
+  twitterCircleTweetCount: 0,
+  connectedApplicationCount: 0,
+  listsCreatedCount: 0,
+  listMembershipCount: 0,
+  hasManifest: true,
+  manifestDataTypeCount: 4,
+  dataFileSizes: { "tweets.js": 10 },
+  totalDataFileCount: 1,
+  totalDataFileSizeBytes: 10,
   emptyDataFileCount: 1,
 };
 
@@ -51,7 +65,9 @@ it("counts posts and messages as the archive has them", async () => {
     tweets: [
       answer("1", "0", { full_text: "RT @bob: Hi", quoted_status_id_str: "5" }),
       rawTweet("2", {
-        ...{ created_at: "never", favorite_count: "n/a", quoted_status_id_str: "5" },
+        created_at: "never",
+        favorite_count: "n/a",
+        quoted_status_id_str: "5",
         entities: { hashtags: [{ text: "Tea" }, { text: "tea" }], media: [{}, {}, {}] },
         extended_entities: { media: [{ type: "photo" }, {}] },
       }),
@@ -64,22 +80,28 @@ it("counts posts and messages as the archive has them", async () => {
     group: [rawConversation("9", { joinConversation: {} }, rawMessage("7"))],
   });
   expect(analysis).toMatchObject({
-    ...{ totalTweets: 3, totalDMMessages: 2, totalGroupMessages: 1 },
+    totalTweets: 3,
+    totalDMMessages: 2,
+    totalGroupMessages: 1,
     temporal: { tweetDateSpanDays: 2, tweetsByMonth: { "2022-09": 2 }, dmMessagesByYear: { 2020: 2 } },
     tweetTypes: { byType: { retweet: 1, quote: 1, original: 1 }, selfReplyCount: 1 },
     entities: { totalMediaEntityCount: 2, hashtagFrequency: { tea: 2 } },
     engagement: { perTweetFavoriteCounts: [12, 0, 12], likedTweetsCount: 3 },
     directMessages: {
-      ...{ dmSentByOwner: 1, dmReceivedByOwner: 1, dmWithMedia: 1, uniqueDMParticipants: 2 },
-      ...{
-        perDMConversationMessageCounts: [1, 1],
-        groupEventTypes: { joinConversation: 1, messageCreate: 1 },
-      },
+      dmSentByOwner: 1,
+      dmReceivedByOwner: 1,
+      dmWithMedia: 1,
+      uniqueDMParticipants: 2,
+      perDMConversationMessageCounts: [1, 1],
+      groupEventTypes: { joinConversation: 1, messageCreate: 1 },
     },
     media: { byExtension: { jpg: { count: 1, bytes: 7 } }, mediaEntityTypes: { photo: 1, unknown: 1 } },
     dataQuality: {
-      ...{ missingTimestampCount: 1, emptyTextCount: 1, invalidEngagementCount: 1 },
-      ...{ dmMissingTimestampCount: 1, groupNonMessageEventCount: 1 },
+      missingTimestampCount: 1,
+      emptyTextCount: 1,
+      invalidEngagementCount: 1,
+      dmMissingTimestampCount: 1,
+      groupNonMessageEventCount: 1,
     },
   });
 });
@@ -91,7 +113,8 @@ it("merges the analyses of two archives", async () => {
     { accountId: OWNER, followersCount: 9 },
   );
   expect(mergeXTwitterAnalyses([left, right])).toMatchObject({
-    ...{ version: 1, totalTweets: 3 },
+    version: 1,
+    totalTweets: 3,
     export: { accountId: OWNER, hasManifest: true, manifestDataTypeCount: 4, totalDataFileSizeBytes: 20 },
     temporal: { tweetDateSpanDays: 2, tweetsByYear: { 2022: 3 } },
     tweetTypes: { perThreadTweetCounts: [2], threadCount: 1 },

@@ -60,7 +60,10 @@ export class ArchiveBlocks {
   buildMainFeedBlock(tweetCount: number): PluginBlockOutput {
     const summary = `${tweetCount} tweets`;
     return this.#createBlock(FEED_UID, "Main Feed", {
-      ...{ container: ROOT_UID, sequence: 0, is_boundary: true, is_entry: true },
+      container: ROOT_UID,
+      sequence: 0,
+      is_boundary: true,
+      is_entry: true,
       metadata: {
         ...extractMainFeedEntity(tweetCount),
         display_metadata: { shouldDisplay: true, blockType: "twitter-feed", summary },
@@ -79,11 +82,18 @@ export class ArchiveBlocks {
     const media_link = findMediaLink(tweet);
     const time = readArchiveTime(created_at);
     return this.#createBlock(id, tweet.full_text, {
-      ...{ ctime: time, mtime: time, container: FEED_UID, sequence: index + 1 },
+      ctime: time,
+      mtime: time,
+      container: FEED_UID,
+      sequence: index + 1,
       metadata: {
         ...described,
         original: {
-          ...{ id_str: id, created_at, retweeted, favorite_count, retweet_count },
+          id_str: id,
+          created_at,
+          retweeted,
+          favorite_count,
+          retweet_count,
           ...(media_link && { media_link }),
         },
         ...describeMedia("tweet", files, component_entities),
@@ -94,7 +104,11 @@ export class ArchiveBlocks {
   buildDMCollectionBlock(conversationCount: number, messageCount: number): PluginBlockOutput {
     const summary = `${conversationCount} conversations with ${messageCount} messages`;
     return this.#createBlock(DIRECT_CONVERSATIONS.collectionUid, "Direct Messages", {
-      ...{ container: ROOT_UID, sequence: 1, structure_type: "set", is_boundary: true, is_entry: true },
+      container: ROOT_UID,
+      sequence: 1,
+      structure_type: "set",
+      is_boundary: true,
+      is_entry: true,
       metadata: {
         ...extractDMCollectionEntity(conversationCount, messageCount),
         display_metadata: { shouldDisplay: true, blockType: "dm-collection", summary },
@@ -109,7 +123,11 @@ export class ArchiveBlocks {
   ): PluginBlockOutput {
     const summary = `${conversationCount} group conversations with ${messageCount} messages`;
     return this.#createBlock(GROUP_CONVERSATIONS.collectionUid, "Group Conversations", {
-      ...{ container: ROOT_UID, sequence, structure_type: "set", is_boundary: true, is_entry: true },
+      container: ROOT_UID,
+      sequence,
+      structure_type: "set",
+      is_boundary: true,
+      is_entry: true,
       metadata: {
         ...extractGroupCollectionEntity(conversationCount, messageCount),
         display_metadata: { shouldDisplay: true, blockType: "group-conversation-collection", summary },
@@ -165,7 +183,9 @@ export class ArchiveBlocks {
     const { senderId, recipientId, createdAt } = message;
     const time = readArchiveTime(createdAt);
     return this.#createBlock(uid, message.text, {
-      ...{ ctime: time, mtime: time, ...place },
+      ctime: time,
+      mtime: time,
+      ...place,
       metadata: {
         ...described,
         original: { id, senderId, recipientId, createdAt },
@@ -190,14 +210,21 @@ function describeMedia(
       ...(hasMedia && { attachments: files.map(({ attachment }) => attachment) }),
     },
     display_metadata: {
-      ...{ shouldDisplay: true, blockType, hasMedia },
+      shouldDisplay: true,
+      blockType,
+      hasMedia,
       ...(resourceRefs.length > 0 && { resourceRefs }),
     },
   };
 }
 
 const describePlace = ({ first, last }: ConversationSpan, container: string, sequence: number) => ({
-  ...{ ctime: first, mtime: last, container, sequence, is_boundary: true, is_entry: true },
+  ctime: first,
+  mtime: last,
+  container,
+  sequence,
+  is_boundary: true,
+  is_entry: true,
 });
 
 /** Goes by the messages whose time can be read. */

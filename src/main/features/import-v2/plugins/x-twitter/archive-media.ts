@@ -97,8 +97,10 @@ export class ArchiveMedia {
     });
     this.collectedResources.push(
       createResourceReference(path, `twitter_${source}_${itemId}_${id}`, {
-        ...{ originalName: resource?.originalName, mimeType },
-        ...{ sizeBytes: stats.size, sha256: resource?.sha256 },
+        originalName: resource?.originalName,
+        mimeType,
+        sizeBytes: stats.size,
+        sha256: resource?.sha256,
       }),
     );
   }
@@ -112,7 +114,11 @@ export class ArchiveMedia {
         headBuffer,
       });
       const resource = {
-        ...{ sha256, originalName: canonicalName, mimeType, sizeBytes, sourcePath: path },
+        sha256,
+        originalName: canonicalName,
+        mimeType,
+        sizeBytes,
+        sourcePath: path,
         ...owner,
         mediaType: getMediaType(extension),
       };

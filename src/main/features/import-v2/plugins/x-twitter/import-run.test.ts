@@ -20,7 +20,8 @@ it("brings an archive into the vault, and finds nothing new in it the next time"
       rawTweet("2", { created_at: "long ago" }),
     ],
     "direct-messages.js": [rawConversation("12-34", rawMessage("5", { text: "&amp;", createdAt: "" }))],
-    ...{ "tweets_media/1-a.png": PICTURE, "tweets_media/1-b.png": Buffer.concat([PICTURE, PICTURE]) },
+    "tweets_media/1-a.png": PICTURE,
+    "tweets_media/1-b.png": Buffer.concat([PICTURE, PICTURE]),
     "direct_messages_media/5-a.png": PICTURE,
   });
   const first = await importInThread(vault, "x-twitter", archive);

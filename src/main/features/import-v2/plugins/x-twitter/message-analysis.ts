@@ -27,8 +27,11 @@ export class MessageAnalysis {
   readonly #groupSenders = new Set<string>();
   readonly #groupEventTypes: Tally = {};
   readonly #direct = {
-    ...{ dmSentByOwner: 0, dmReceivedByOwner: 0 },
-    ...{ dmWithMedia: 0, dmWithUrls: 0, dmWithReactions: 0 },
+    dmSentByOwner: 0,
+    dmReceivedByOwner: 0,
+    dmWithMedia: 0,
+    dmWithUrls: 0,
+    dmWithReactions: 0,
   };
 
   constructor(ownerId: string | undefined) {

@@ -126,7 +126,11 @@ it("knows which media belong to which post", async () => {
   expect(find("twitter-group-conversations-root")?.sequence).toBe(1);
   const references = await collect(result.resources!.stream());
   expect(references.map(({ referencedBy }) => referencedBy)).toEqual([
-    ...["2", "group-message-5", "2", "twitter_tweet_3_gone", "group-message-5"],
+    "2",
+    "group-message-5",
+    "2",
+    "twitter_tweet_3_gone",
+    "group-message-5",
   ]);
 });
 
@@ -197,7 +201,10 @@ it("lists the targets of links in the order of the text", async () => {
   });
   const targetsOf = (uid: string) => find(uid)?.metadata?.entity?.properties?.urls;
   expect(targetsOf("1")).toEqual([
-    ...["https://t.co/picture", "https://b.example", "https://a.example", "https://t.co/film"],
+    "https://t.co/picture",
+    "https://b.example",
+    "https://a.example",
+    "https://t.co/film",
     "http://old.example",
   ]);
   expect(find("1")?.metadata?.original?.media_link).toEqual(link("film", "https://x.example/video/1"));

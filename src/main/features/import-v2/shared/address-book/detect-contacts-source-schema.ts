@@ -26,16 +26,32 @@ const BACKUP_CONFIDENCE = 90;
 /** What the readers ask for. */
 const MACOS_COLUMNS: RequiredColumns = {
   ZABCDRECORD: [
-    ...["Z_PK", "ZUNIQUEID", "ZFIRSTNAME", "ZLASTNAME", "ZORGANIZATION", "ZNICKNAME", "ZJOBTITLE"],
-    ...["ZDEPARTMENT", "ZCREATIONDATE", "ZMODIFICATIONDATE"],
+    "Z_PK",
+    "ZUNIQUEID",
+    "ZFIRSTNAME",
+    "ZLASTNAME",
+    "ZORGANIZATION",
+    "ZNICKNAME",
+    "ZJOBTITLE",
+    "ZDEPARTMENT",
+    "ZCREATIONDATE",
+    "ZMODIFICATIONDATE",
   ],
   ZABCDPHONENUMBER: ["Z_PK", "ZOWNER", "ZFULLNUMBER", "ZLABEL"],
   ZABCDEMAILADDRESS: ["Z_PK", "ZOWNER", "ZADDRESS", "ZLABEL"],
 };
 const BACKUP_COLUMNS: RequiredColumns = {
   ABPerson: [
-    ...["ROWID", "First", "Middle", "Last", "Organization", "Nickname", "JobTitle", "Department"],
-    ...["CreationDate", "ModificationDate"],
+    "ROWID",
+    "First",
+    "Middle",
+    "Last",
+    "Organization",
+    "Nickname",
+    "JobTitle",
+    "Department",
+    "CreationDate",
+    "ModificationDate",
   ],
   ABMultiValue: ["UID", "record_id", "property", "value", "label"],
   ABMultiValueLabel: ["value"],

@@ -91,8 +91,12 @@ export class StoredPictures {
     const picture = {
       reference: createResourceReference(path, blockUid, { originalName, mimeType, sizeBytes, sha256 }),
       properties: {
-        ...{ resource_uri: uri, sha256, filename: originalName },
-        ...{ size_bytes: sizeBytes, mime_type: mimeType, extension },
+        resource_uri: uri,
+        sha256,
+        filename: originalName,
+        size_bytes: sizeBytes,
+        mime_type: mimeType,
+        extension,
       },
     };
     this.#byPath.set(path, picture);

@@ -71,7 +71,9 @@ export function toCalloutNode(quote: Blockquote): CalloutNode | null {
   const [, ...furtherLines] = plainText(text!).split("\n");
   if (furtherLines.length > 0) inlines.unshift({ type: "text", value: furtherLines.join("\n") });
   return {
-    ...{ type: "obsidianCallout", data: header.data, position: quote.position },
+    type: "obsidianCallout",
+    data: header.data,
+    position: quote.position,
     children: [...toParagraph(inlines), ...others],
   };
 }
@@ -86,11 +88,9 @@ export function toShownCallout(quote: Blockquote): CalloutNode | null {
   const beginning = value.replace(HEADER_SIGNS, "");
   const title = [...(beginning ? [{ type: "text" as const, value: beginning }] : []), ...inlines];
   return {
-    ...{
-      type: "obsidianCallout",
-      data: isPlain ? data : { ...data, title: "", isTitled: true },
-      position: quote.position,
-    },
+    type: "obsidianCallout",
+    data: isPlain ? data : { ...data, title: "", isTitled: true },
+    position: quote.position,
     children: [...(isPlain ? [] : toParagraph(title)), ...toParagraph(below), ...quote.children.slice(1)],
   };
 }

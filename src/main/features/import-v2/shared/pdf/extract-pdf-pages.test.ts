@@ -13,8 +13,13 @@ it("reads the lines of each page", async () => {
   const bytes = new Uint8Array(TWO_PAGES);
   const { pages, ...totals } = await extractPdfPagesFromBuffer(bytes, { retainTextItems: true });
   expect(totals).toEqual({
-    ...{ pageCount: 2, textBearingPageCount: 1, emptyPageCount: 1 },
-    ...{ totalTextItemCount: 3, characterCount: 19, wordCount: 4, hasUnreadableText: false },
+    pageCount: 2,
+    textBearingPageCount: 1,
+    emptyPageCount: 1,
+    totalTextItemCount: 3,
+    characterCount: 19,
+    wordCount: 4,
+    hasUnreadableText: false,
   });
   const [first, second] = pages;
   expect(first).toMatchObject({ pageNumber: 1, text: "Hello world\nBye now", hasText: true });

@@ -41,8 +41,16 @@ it("describes a line by its first item that shows", () => {
     itemOf("news", { x: 50, y: 3, width: 30, height: 10, fontName: "F3" }),
   ];
   expect(buildLine(4, items)).toEqual({
-    ...{ pageNumber: 4, text: "Big news", textItemCount: 2, characterCount: 8, wordCount: 2 },
-    ...{ x: 10, endX: 80, y: 3, maxHeight: 20, fontName: "F2" },
+    pageNumber: 4,
+    text: "Big news",
+    textItemCount: 2,
+    characterCount: 8,
+    wordCount: 2,
+    x: 10,
+    endX: 80,
+    y: 3,
+    maxHeight: 20,
+    fontName: "F2",
   });
 });
 

@@ -53,7 +53,9 @@ export function buildLine(
     textItemCount: written.length,
     characterCount: text.length,
     wordCount: countWords(text),
-    ...{ x, y, fontName },
+    x,
+    y,
+    fontName,
     endX: greatestOf(written.map((item) => (item.x ?? Number.NaN) + (item.width ?? Number.NaN))),
     maxHeight: greatestOf(items.map(({ height }) => height)),
   };

@@ -23,7 +23,11 @@ export async function openApprovals(parts: Partial<HITLManagerParts> = {}) {
     store.close();
   });
   return {
-    ...{ eventBus, store, manager, registry, contextService },
+    eventBus,
+    store,
+    manager,
+    registry,
+    contextService,
     /** What the person does with each question. */
     onQuestion(react: (request: HITLRequest) => unknown): void {
       eventBus.subscribe(HITLEventType.REQUEST_CREATED, ({ data }) =>
@@ -32,7 +36,11 @@ export async function openApprovals(parts: Partial<HITLManagerParts> = {}) {
     },
     answer: ({ id: requestId, executionId, respondTo }: HITLRequest, accepted: boolean, more: object = {}) =>
       manager.respondToRequest({
-        ...{ requestId, executionId, accepted, respondedAt: 1, respondedBy: respondTo },
+        requestId,
+        executionId,
+        accepted,
+        respondedAt: 1,
+        respondedBy: respondTo,
         ...more,
       }),
   };

@@ -32,7 +32,9 @@ export function resolveAttachmentActionScope(
     throw new Error("Attachment action requires an accessible vault");
   }
   return {
-    ...{ vaultId, threadId, projectId: datastoreScope?.projectId ?? null },
+    vaultId,
+    threadId,
+    projectId: datastoreScope?.projectId ?? null,
     effectiveScopeParams: datastoreScope ? toScopeParams(datastoreScope) : {},
   };
 }

@@ -42,7 +42,9 @@ it("lets the agent of a conversation read again what was attached to it", async 
   expect(projectWorkspaceFile(answer)?.structuredContent).toEqual(answer);
   const document = { workspaceId, logicalPath: pdf };
   expect(await askInRun("run-1", "fs.workspace.read", { ...document, maxBytes: 14 })).toMatchObject({
-    ...{ encoding: "utf8", content: "Feed the heron", byteCount: PDF.length },
+    encoding: "utf8",
+    content: "Feed the heron",
+    byteCount: PDF.length,
   });
   const asBytes = await askInRun("run-1", "fs.workspace.read", { ...document, encoding: "base64" });
   expect(asBytes).toMatchObject({ encoding: "base64", content: PDF.toString("base64") });
@@ -94,7 +96,8 @@ it("makes references to blocks that can be sent with a message", async () => {
   const blockId = addBlock("A note");
   const answer = await askInRun("run-1", "attach.block", { blockId, display: "Note" });
   expect(answer).toMatchObject({
-    ...{ attachmentRef: { type: "block", blockId, display: "Note", includeText: true }, workspace: null },
+    attachmentRef: { type: "block", blockId, display: "Note", includeText: true },
+    workspace: null,
     scope: { vaultId: VAULT, threadId: "thread-1", projectId: null },
   });
   const turn = await resolve([answer.attachmentRef as never]);

@@ -54,12 +54,19 @@ export function createAttachBlockAction({ openServices, runScopes }: AttachmentA
       checkBlockDatastoreScope(datastoreScope, datastoreId);
       const { grantService } = await openServices();
       const { grantId, allowedOps, createdAt } = await grantService.createGrant({
-        ...{ vaultId, threadId, projectId, actorId: ctx.actorId, actorType: ctx.type },
-        ...{ sourceKind: "block", custodyTier: "reference_only" },
+        vaultId,
+        threadId,
+        projectId,
+        actorId: ctx.actorId,
+        actorType: ctx.type,
+        sourceKind: "block",
+        custodyTier: "reference_only",
         sourceRef: { type: "block", blockId, datastoreId, actionId: "attach.block" },
         owner: { vaultId, projectId, datastoreId: datastoreId ?? null },
         allowedOps: ["resolve", "process", "read", "revoke"],
-        ...{ runtimeBackend: "internal", destination: "none", effectiveScopeParams },
+        runtimeBackend: "internal",
+        destination: "none",
+        effectiveScopeParams,
         scopeAuthority: buildScopeAuthority({
           requestedScopeParams: effectiveScopeParams,
           effectiveScopeParams,
@@ -69,8 +76,13 @@ export function createAttachBlockAction({ openServices, runScopes }: AttachmentA
       const { summarize, maxTokens, display } = input;
       return {
         attachmentRef: {
-          ...{ type: "block" as const, blockId, includeText, includeMetadata },
-          ...{ summarize, maxTokens, display },
+          type: "block" as const,
+          blockId,
+          includeText,
+          includeMetadata,
+          summarize,
+          maxTokens,
+          display,
         },
         grant: { grantId, allowedOps, createdAt },
         workspace: null,
@@ -78,9 +90,13 @@ export function createAttachBlockAction({ openServices, runScopes }: AttachmentA
       };
     },
     sanitizeInputForReceipt: ({ threadId = null, blockId, datastoreId, display, ...options }) => ({
-      ...{ threadId, blockId, datastoreIdPresent: datastoreId !== undefined },
-      ...{ includeText: options.includeText ?? true, includeMetadata: options.includeMetadata ?? false },
-      ...{ summarize: options.summarize ?? null, maxTokens: options.maxTokens ?? null },
+      threadId,
+      blockId,
+      datastoreIdPresent: datastoreId !== undefined,
+      includeText: options.includeText ?? true,
+      includeMetadata: options.includeMetadata ?? false,
+      summarize: options.summarize ?? null,
+      maxTokens: options.maxTokens ?? null,
       displayPresent: Boolean(display),
     }),
   });

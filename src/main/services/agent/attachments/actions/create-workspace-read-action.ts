@@ -24,7 +24,11 @@ const InputSchema = z.object({
 });
 
 const OutputSchema = WorkspaceFileListingSchema.pick({
-  ...{ logicalPath: true, attachmentId: true, grantId: true, sourceKind: true, custodyTier: true },
+  logicalPath: true,
+  attachmentId: true,
+  grantId: true,
+  sourceKind: true,
+  custodyTier: true,
   mimeType: true,
 }).extend({
   workspaceId: z.string(),
@@ -65,18 +69,28 @@ export function createWorkspaceReadAction({
       // What an agent wrote itself was never attached.
       if (grantId !== "") {
         await services.grantService.assertGrantActive({
-          ...{ grantId, operation: "read", ...deriveAskingScope(workspace, invocation, run) },
+          grantId,
+          operation: "read",
+          ...deriveAskingScope(workspace, invocation, run),
           owner: { vaultId: workspace.vaultId, projectId: workspace.projectId },
         });
       }
       return {
-        ...{ workspaceId, logicalPath, attachmentId, grantId, sourceKind, custodyTier, mimeType },
+        workspaceId,
+        logicalPath,
+        attachmentId,
+        grantId,
+        sourceKind,
+        custodyTier,
+        mimeType,
         ...(await readForModel(entry, { maxBytes, encoding: input.encoding }, services)),
         truncated: false,
       };
     },
     sanitizeInputForReceipt: ({ maxBytes = DEFAULT_MAX_BYTES, encoding = "utf8", ...input }) => ({
-      ...{ ...input, maxBytes, encoding },
+      ...input,
+      maxBytes,
+      encoding,
     }),
     sanitizeOutputForReceipt: (output) => ({ ...output, content: "[REDACTED]", contentRedacted: true }),
   });

@@ -5,8 +5,16 @@ import {
 } from "../../workspace/agent-workspace.ts";
 
 export const WorkspaceFileListingSchema = WorkspaceManifestEntrySchema.pick({
-  ...{ logicalPath: true, attachmentId: true, grantId: true, sourceKind: true, custodyTier: true },
-  ...{ resourceUri: true, mimeType: true, byteCount: true, originalName: true, materializedAt: true },
+  logicalPath: true,
+  attachmentId: true,
+  grantId: true,
+  sourceKind: true,
+  custodyTier: true,
+  resourceUri: true,
+  mimeType: true,
+  byteCount: true,
+  originalName: true,
+  materializedAt: true,
 });
 type WorkspaceFileListing = z.output<typeof WorkspaceFileListingSchema>;
 

@@ -86,7 +86,8 @@ export function deriveAskingScope(
   const ofWorkspace = projectId === null ? {} : { projectId };
   const effectiveScopeParams = datastoreScope ? toScopeParams(datastoreScope) : ofWorkspace;
   const scopeAuthority = buildScopeAuthority({
-    ...{ requestedScopeParams: effectiveScopeParams, effectiveScopeParams },
+    requestedScopeParams: effectiveScopeParams,
+    effectiveScopeParams,
     ...(datastoreScope && { datastoreScope }),
   });
   return { scopeAuthority, effectiveScopeParams, effectiveVaultId: vaultId };

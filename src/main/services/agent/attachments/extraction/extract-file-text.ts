@@ -17,9 +17,9 @@ interface DocumentKind {
 
 const DOCUMENT_KINDS: readonly DocumentKind[] = [
   { label: "PDF", mimeType: PDF, extension: ".pdf", extract: extractPdfText },
-  { ...{ label: "DOCX", mimeType: OFFICE_TYPES.document, extension: ".docx" }, extract: extractDocxText },
-  { ...{ label: "XLSX", mimeType: OFFICE_TYPES.workbook, extension: ".xlsx" }, extract: extractXlsxText },
-  { ...{ label: "PPTX", mimeType: OFFICE_TYPES.presentation, extension: ".pptx" }, extract: extractPptxText },
+  { label: "DOCX", mimeType: OFFICE_TYPES.document, extension: ".docx", extract: extractDocxText },
+  { label: "XLSX", mimeType: OFFICE_TYPES.workbook, extension: ".xlsx", extract: extractXlsxText },
+  { label: "PPTX", mimeType: OFFICE_TYPES.presentation, extension: ".pptx", extract: extractPptxText },
 ];
 
 const TEXT_EXTENSIONS = [".txt", ".md", ".csv", ".json"];

@@ -22,7 +22,8 @@ async function startVault() {
   const vault = await startVaultActions(() => []);
   provideDatabases(vault.parts.dbInfra);
   const attach = (blockId: number, config = {}): AttachmentSpec => ({
-    ...{ type: "block", display: "Plan" },
+    type: "block",
+    display: "Plan",
     config: { blockId: String(blockId), includeText: true, includeMetadata: true, ...config },
   });
   return { ...vault, attach };
@@ -58,7 +59,8 @@ it("says who spoke in a conversation", async () => {
   const container = addBlock("Ferry");
   const say = (content: string, subtype: string, properties = {}) =>
     addBlock(content, {
-      ...{ container, ctime: Date.UTC(2024, 0, 5) },
+      container,
+      ctime: Date.UTC(2024, 0, 5),
       metadata: JSON.stringify({ shape: ["chat", "turn"], entity: { type: "Turn", subtype, properties } }),
     });
   say("When does it leave?", "user");
@@ -68,8 +70,11 @@ it("says who spoke in a conversation", async () => {
   const { formattedText } = await processor.processAttachments([attach(container)], { vaultId: VAULT });
   expect(formattedText).toContain(
     [
-      ...["Ferry", "User, 2024-01-05: When does it leave?", "I mean today."],
-      ...["Assistant, 2024-01-05: At eight.", "Mira Kovač, 2024-01-05: Wait for me!"],
+      "Ferry",
+      "User, 2024-01-05: When does it leave?",
+      "I mean today.",
+      "Assistant, 2024-01-05: At eight.",
+      "Mira Kovač, 2024-01-05: Wait for me!",
     ].join("\n\n"),
   );
 });
@@ -108,7 +113,8 @@ it("shows of blocks what was asked for, and nothing of those that are kept away 
   expect(formattedText.match(/<block_\w+/g)).toHaveLength(2);
   expect(metadata).toBeUndefined();
   expect(await processor.processAttachments(attachments)).toMatchObject({
-    ...{ formattedText: "", metadata: { warnings: ["Block attachments require vault context"] } },
+    formattedText: "",
+    metadata: { warnings: ["Block attachments require vault context"] },
   });
 });
 

@@ -167,7 +167,10 @@ async function formatFile(config: FileAttachmentConfig): Promise<string> {
   const describe = processingMode === "metadata" ? describeFile : readFileText;
   const content = await describe({ ...config, fileName, mimeType });
   return AttachmentFormatterRegistry.getFormatter("file").format([{ type: "file", content }], {
-    ...{ fileName, path, mimeType, processingMode },
+    fileName,
+    path,
+    mimeType,
+    processingMode,
   });
 }
 

@@ -41,7 +41,10 @@ it("shows a model what was attached, and keeps the files for its agent", async (
   ]);
   expect(readFileSync(turn.entries[0]!.materializedPath!, "utf8")).toBe("# Plan");
   expect(turn.sourceInventoryItem).toMatchObject({
-    ...{ status: "selected", selectedCount: 4, omittedCount: 0, selectionReason: "live-attachment-preparer" },
+    status: "selected",
+    selectedCount: 4,
+    omittedCount: 0,
+    selectionReason: "live-attachment-preparer",
   });
 });
 
@@ -102,7 +105,9 @@ it("takes everything back when it is too much to read", async () => {
   const turn = await resolve(refs, { modelFileCapabilities });
   expect(turn.errors).toMatchObject([
     {
-      ...{ code: "too_many_tokens", referenceIndex: -1, attachmentType: "processor" },
+      code: "too_many_tokens",
+      referenceIndex: -1,
+      attachmentType: "processor",
       message: "Processed attachments exceed 100 token limit",
     },
   ]);

@@ -37,10 +37,16 @@ export async function resolveTurnAttachments(input: TurnAttachmentInput): Promis
   return {
     contextMessages: composeMessages(text, errors),
     ...(images.length > 0 && { userContentParts: images.map(toContentPart) }),
-    ...{ errors, grants, entries },
+    errors,
+    grants,
+    entries,
     sourceInventoryItem: buildAttachmentSourceInventoryItem({
-      ...{ authority: input.scopeAuthority, grants, now, omittedCount: refusedCount + revokedCount },
-      ...{ tokenEstimate: estimateTokens(text), selectionReason: "live-attachment-preparer" },
+      authority: input.scopeAuthority,
+      grants,
+      now,
+      omittedCount: refusedCount + revokedCount,
+      tokenEstimate: estimateTokens(text),
+      selectionReason: "live-attachment-preparer",
     }),
     ...(workspace && { workspace: { workspaceId: workspace.workspaceId, rootPath: workspace.rootPath } }),
   };
@@ -76,16 +82,23 @@ function refuseAll(
 ): TurnAttachmentResolution {
   const errors = attachmentRefs.map(
     (ref, referenceIndex): AttachmentResolutionError => ({
-      ...{ code: "unsupported_reference", referenceIndex, attachmentType: ref.type },
+      code: "unsupported_reference",
+      referenceIndex,
+      attachmentType: ref.type,
       displayName: attachmentRefLabel(ref),
       message: "Selected model does not accept file attachments",
     }),
   );
   return {
     contextMessages: composeMessages("", errors),
-    ...{ errors, grants: [], entries: [] },
+    errors,
+    grants: [],
+    entries: [],
     sourceInventoryItem: buildAttachmentSourceInventoryItem({
-      ...{ authority, grants: [], now, omittedCount: errors.length },
+      authority,
+      grants: [],
+      now,
+      omittedCount: errors.length,
       selectionReason: "attachments-rejected",
     }),
   };

@@ -89,17 +89,22 @@ export class TurnAttachments {
     const owner = this.#blocks.findOwner(blockId, vaultId, timeRange);
     if (!owner) return this.refuse(ref, index, "unsupported_reference", "Block is not available");
     const grant = await this.#grant({
-      ...{ sourceKind: "block", custodyTier: "reference_only", allowedOps },
+      sourceKind: "block",
+      custodyTier: "reference_only",
+      allowedOps,
       sourceRef: { type: "block", blockId, referenceIndex: index },
       owner: { ...owner, projectId },
     });
     this.entries.push({
       ...describeGrant(grant),
-      ...{ attachmentId: `block-${blockId}`, mimeType: null, byteCount: null },
+      attachmentId: `block-${blockId}`,
+      mimeType: null,
+      byteCount: null,
     });
     const { includeText = true, includeMetadata = false, summarize, maxTokens } = ref;
     this.specs.push({
-      ...{ type: "block", display: ref.display || `Block ${blockId}` },
+      type: "block",
+      display: ref.display || `Block ${blockId}`,
       config: { blockId, includeText, includeMetadata, summarize, maxTokens },
     });
   }
@@ -134,21 +139,35 @@ export class TurnAttachments {
     const kept = grantId ? await this.#findKeptFile(grantId) : undefined;
     const { workspaceId, rootPath } = await this.#ensureWorkspace();
     const grant = await this.#grant({
-      ...{ sourceKind: "pending_upload", custodyTier: "workspace_projection", workspaceId, allowedOps },
+      sourceKind: "pending_upload",
+      custodyTier: "workspace_projection",
+      workspaceId,
+      allowedOps,
       sourceRef: { type: ref.type, fileName, mimeType, byteCount, referenceIndex: index },
       ...(grantId && { grantId }),
     });
     const { logicalPath } =
       kept ??
       (await workspaceService.materializeAttachment({
-        ...{ ...describeGrant(grant), workspaceId, attachmentId, mimeType, byteCount, bytes },
-        ...{ originalName: fileName, now: this.#now },
+        ...describeGrant(grant),
+        workspaceId,
+        attachmentId,
+        mimeType,
+        byteCount,
+        bytes,
+        originalName: fileName,
+        now: this.#now,
       }));
     const path = `${rootPath}/${logicalPath}`;
     const display = ref.display || fileName;
     this.entries.push({
-      ...{ ...describeGrant(grant), attachmentId, mimeType, byteCount },
-      ...{ logicalPath, materializedPath: path, displayName: display },
+      ...describeGrant(grant),
+      attachmentId,
+      mimeType,
+      byteCount,
+      logicalPath,
+      materializedPath: path,
+      displayName: display,
     });
     this.specs.push(this.#describeUpload(ref, { path, display, fileName, mimeType }));
   }
@@ -184,7 +203,10 @@ export class TurnAttachments {
   async #ensureWorkspace(): Promise<AgentWorkspace> {
     const { vaultId, threadId, projectId = null, scopeAuthority, workspaceService } = this.#input;
     this.workspace ??= await workspaceService.ensureWorkspace({
-      ...{ vaultId, threadId, projectId, now: this.#now },
+      vaultId,
+      threadId,
+      projectId,
+      now: this.#now,
       scopeLockHash: computeScopeLockHash(scopeAuthority),
     });
     return this.workspace;
@@ -199,10 +221,22 @@ export class TurnAttachments {
     const { runtimeBackend = "internal", destination = "internal_model" } = this.#input;
     const { providerKind, externalRuntimeInstanceId, modelId, consentVersion, consentId } = this.#input;
     const grant = await grantService.createGrant({
-      ...{ vaultId, threadId, projectId, actorId, actorType: "user", now: this.#now },
-      ...{ scopeAuthority, ...(effectiveScopeParams && { effectiveScopeParams }) },
-      ...{ runtimeBackend, destination, providerKind, externalRuntimeInstanceId, modelId },
-      ...{ consentVersion, consentId, ...source },
+      vaultId,
+      threadId,
+      projectId,
+      actorId,
+      actorType: "user",
+      now: this.#now,
+      scopeAuthority,
+      ...(effectiveScopeParams && { effectiveScopeParams }),
+      runtimeBackend,
+      destination,
+      providerKind,
+      externalRuntimeInstanceId,
+      modelId,
+      consentVersion,
+      consentId,
+      ...source,
     });
     this.grants.push(grant);
     return grant;
@@ -230,5 +264,8 @@ export class TurnAttachments {
 }
 
 const describeGrant = ({ grantId, workspaceId, sourceKind, custodyTier }: AttachmentGrant) => ({
-  ...{ grantId, workspaceId, sourceKind, custodyTier },
+  grantId,
+  workspaceId,
+  sourceKind,
+  custodyTier,
 });

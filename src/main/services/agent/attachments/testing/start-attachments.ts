@@ -29,7 +29,8 @@ export const fileRef = (
   content: string | Buffer,
   mimeType = "text/plain",
 ): AttachmentRef => ({
-  ...{ type: "file", pendingUpload: { fileName, mimeType, data: Buffer.from(content).toString("base64") } },
+  type: "file",
+  pendingUpload: { fileName, mimeType, data: Buffer.from(content).toString("base64") },
 });
 
 /** A vault, and conversations to which things can be attached. */
@@ -53,8 +54,14 @@ export async function startAttachments() {
   openServices.mockResolvedValue({ grantService, workspaceService });
   const resolve = (attachmentRefs: readonly AttachmentRef[], input: Partial<TurnAttachmentInput> = {}) =>
     resolveTurnAttachments({
-      ...{ attachmentRefs, vaultId: VAULT, threadId: "thread-1", actorId: "interactive-user" },
-      ...{ ...underScope({}), modelFileCapabilities: CAPABILITIES, workspaceService, grantService },
+      attachmentRefs,
+      vaultId: VAULT,
+      threadId: "thread-1",
+      actorId: "interactive-user",
+      ...underScope({}),
+      modelFileCapabilities: CAPABILITIES,
+      workspaceService,
+      grantService,
       ...input,
     });
   return { ...vault, runScopes, grantService, workspaceService, resolve };

@@ -79,8 +79,13 @@ export class AnswerDraft {
     const now = Math.max(Date.now(), question ? Date.parse(question.createdAt) : 0) + 1;
     await this.#parts.stores.messageStore.append(input.threadId, [
       {
-        ...{ id: unfinishedAnswerIdOf(executionId), role: "assistant", content, executionId },
-        ...{ stepIndex: 0, tokenCount: null, createdAt: new Date(now).toISOString() },
+        id: unfinishedAnswerIdOf(executionId),
+        role: "assistant",
+        content,
+        executionId,
+        stepIndex: 0,
+        tokenCount: null,
+        createdAt: new Date(now).toISOString(),
       },
     ]);
   }

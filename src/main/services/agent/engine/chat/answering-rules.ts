@@ -14,7 +14,11 @@ export const ANSWERING_RULES: readonly PromptContribution[] = [
 
 function toContribution(name: string, content: string): PromptContribution {
   return {
-    ...{ id: `answering.${name}`, source: "answering-rules", content },
-    ...{ tier: "system", priority: -100, mutableBy: "system" },
+    id: `answering.${name}`,
+    source: "answering-rules",
+    content,
+    tier: "system",
+    priority: -100,
+    mutableBy: "system",
   };
 }

@@ -38,9 +38,13 @@ const COLLECTION: ReturnType<NonNullable<ChatRunnerParts["collectionServiceProvi
     collection: {} as never,
     projectionSources: [{ blockId: "7", sourceType: "block", content: `The heron fishes ${FORGED}` }],
     owners: [{ vaultId: VAULT, datastoreId: "1", datasourceId: null }],
-    ...{ tombstones: [], omittedItems: [] },
+    tombstones: [],
+    omittedItems: [],
     receipt: {
-      ...{ liveRequested: 1, projected: 1, tombstoned: 0, omitted: 0 },
+      liveRequested: 1,
+      projected: 1,
+      tombstoned: 0,
+      omitted: 0,
       counts: { selected: 1, narrowed: 0, denied: 0, disabled: 0, omitted: 0 },
       authority: buildScopeAuthority({}),
     },
@@ -126,8 +130,16 @@ describe("what a model is sent", () => {
     const remember = (day: number, content: string, vaultId = VAULT) => {
       const time = `2026-01-0${day}T00:00:00.000Z`;
       return records.upsert({
-        ...{ id: `fact-${day}`, vaultId, category: "preference", content, structured: null, confidence: 1 },
-        ...{ source: {}, createdAt: time, updatedAt: time, expiresAt: null },
+        id: `fact-${day}`,
+        vaultId,
+        category: "preference",
+        content,
+        structured: null,
+        confidence: 1,
+        source: {},
+        createdAt: time,
+        updatedAt: time,
+        expiresAt: null,
       });
     };
     await remember(3, "Takes the early ferry");
@@ -332,7 +344,9 @@ it("What tools have read goes to no model any more once the user closes a source
   const execute = async () => ({ kept: "a fact" });
   registry.register(testAction({ id: "note.keep", sideEffectClass: "write", execute }));
   const closing = createBusEvent({
-    ...{ type: DatastoreEventType.AI_ACCESS_UPDATED, category: "datastore", severity: "info" },
+    type: DatastoreEventType.AI_ACCESS_UPDATED,
+    category: "datastore",
+    severity: "info",
     data: { aiAccess: "denied" },
   });
   const replies = [
@@ -365,7 +379,8 @@ it("What an action leaves out of its receipt is neither in that of the run nor i
   addBlock("The kestrel hovers above the meadow");
   registry.register(
     testAction({
-      ...{ id: "letter.read", execute: async () => ({ content: "Dear Ada", page: 7 }) },
+      id: "letter.read",
+      execute: async () => ({ content: "Dear Ada", page: 7 }),
       sanitizeOutputForReceipt: (letter) => ({ ...(letter as object), content: "[REDACTED]" }),
     }),
   );

@@ -45,7 +45,9 @@ export class ChatRunner {
     // The application may have ended between the answer and the end of its job.
     if (await turnKeeper.hasAnswer(executionId)) return;
     const question = await turnKeeper.persistQuestion({
-      ...{ executionId, ...input, attachments: describeAttachments(input.attachmentRefs) },
+      executionId,
+      ...input,
+      attachments: describeAttachments(input.attachmentRefs),
     });
     const finding = this.#findAgent(input.agentId);
     // Whatever is told of a run names the versions of its agent, which has to be read before.
@@ -87,7 +89,10 @@ export class ChatRunner {
   #followRun(executionId: string, { agentId, threadId }: ChatJobInput): KestruneBusIntegration {
     const { eventBus, runMode, publisher } = this.#parts;
     return new KestruneBusIntegration({
-      ...{ eventBus, executionId, runId: executionId, agentId },
+      eventBus,
+      executionId,
+      runId: executionId,
+      agentId,
       refs: { runMode, ...publisher.resolveVersionInfo(agentId), threadId },
       toolResultsPublishedByBridge: true,
     });
@@ -98,7 +103,11 @@ export class ChatRunner {
     const { scopeParams: effectiveScopeParams, scopeAuthority } = scope;
     const projectId = effectiveScopeParams.projectId?.toString() ?? null;
     const endScope = this.#parts.runScopes?.begin(runId, {
-      ...{ vaultId, threadId, projectId, scopeAuthority, effectiveScopeParams },
+      vaultId,
+      threadId,
+      projectId,
+      scopeAuthority,
+      effectiveScopeParams,
     });
     const guard = new ClosedSourceGuard(this.#parts.eventBus, config.tools.catalog);
     const turnInterceptors = [...(config.turnInterceptors ?? []), guard];

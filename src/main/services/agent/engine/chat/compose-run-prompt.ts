@@ -43,7 +43,8 @@ export async function composeRunPrompt(
   const promptContributions = [...standing, ...facts, ...project.contributions];
   return {
     baseSystemPrompt: compose(promptContributions),
-    ...{ promptContributions, promptLayer: project.promptLayer },
+    promptContributions,
+    promptLayer: project.promptLayer,
   };
 }
 
@@ -56,7 +57,11 @@ function toContribution(
 ): PromptContribution {
   const content = config.instructions.replace(TOOL_LINE, (line, id: string) => (isOffered(id) ? line : ""));
   return {
-    ...{ id: `agent.${config.id}.instructions`, source: "agent-instructions", content },
-    ...{ tier: "system", priority: 0, mutableBy: "system" },
+    id: `agent.${config.id}.instructions`,
+    source: "agent-instructions",
+    content,
+    tier: "system",
+    priority: 0,
+    mutableBy: "system",
   };
 }

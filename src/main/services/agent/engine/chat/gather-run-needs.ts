@@ -38,7 +38,11 @@ export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat):
   const { scopeParams, scopeAuthority } = scope;
   const datastoreScope = narrowScopeOfTools({ ...scope, vaultId, threadId }, parts.database);
   const toolbox = await buildBridgedToolsForRun(parts, {
-    ...{ agent, model, datastoreScope, runVaultId: vaultId, runExecutionId: executionId },
+    agent,
+    model,
+    datastoreScope,
+    runVaultId: vaultId,
+    runExecutionId: executionId,
   });
   const projectId = scopeParams.projectId?.toString() ?? null;
   const place = { executionId, vaultId, threadId, projectId };
@@ -47,13 +51,23 @@ export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat):
   const earlierEntries = await offerEarlierEntries(toolbox.tools, place, parts);
   const [attachments, prompt] = await Promise.all([
     keepAttachments(parts, chat, {
-      ...{ ...run, attachmentRefs, scopeAuthority, effectiveScopeParams: scopeParams, projectId },
+      ...run,
+      attachmentRefs,
+      scopeAuthority,
+      effectiveScopeParams: scopeParams,
+      projectId,
       modelFileCapabilities: model.modelInfo?.fileCapabilities,
     }),
     composeRunPrompt(
       {
-        ...{ ...run, agent, scopeParams, datastoreScope, userQuery },
-        ...{ hasAttachments: attachmentRefs.length > 0, hasEarlierFiles, earlierEntries },
+        ...run,
+        agent,
+        scopeParams,
+        datastoreScope,
+        userQuery,
+        hasAttachments: attachmentRefs.length > 0,
+        hasEarlierFiles,
+        earlierEntries,
       },
       parts,
     ),

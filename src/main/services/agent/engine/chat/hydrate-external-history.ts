@@ -45,7 +45,9 @@ export async function hydrateExternalHistory(
   const history = await hydrator.hydrateWithMetrics(threadId, memoryBudget);
   const { messages, selectedTokenEstimate, totalMessages, summaryCheckpoints } = history;
   return {
-    ...{ messages: [...messages], provenance, metrics: { selectedTokenEstimate, totalMessages } },
+    messages: [...messages],
+    provenance,
+    metrics: { selectedTokenEstimate, totalMessages },
     ...(summaryCheckpoints && { summaryCheckpoints }),
   };
 }
@@ -58,7 +60,9 @@ function budgetFor({ modelId, contextWindow, reserveInputTokens }: ExternalHisto
   const reserve = toTokenLimit(reserveInputTokens);
   const metadataSource = limits ? "catalog-metadata" : givenWindow ? "provider-metadata" : undefined;
   return computeContextBudget({
-    ...{ modelId: id, providerId: null, metadataSource },
+    modelId: id,
+    providerId: null,
+    metadataSource,
     model: { id, contextWindow: givenWindow ?? limits?.contextWindow, maxOutput: limits?.maxOutput },
     ...(reserve && { runNeeds: { currentUserMessageTokens: reserve } }),
   });

@@ -37,7 +37,9 @@ export async function hydrateRunHistory(
     question ? historyBefore(messageStore, question) : messageStore,
     {
       summaryCheckpoints: {
-        ...{ store, generator: GENERATOR, generatorMetadata: { modelId: request.model.model.modelId } },
+        store,
+        generator: GENERATOR,
+        generatorMetadata: { modelId: request.model.model.modelId },
         summarizer: buildRunSummarizer({ ...request, historyBudget }, expenses),
       },
     },
@@ -53,9 +55,13 @@ function buildRunSummarizer(
   if (!info) return undefined;
   const model = { handle, info };
   return buildSummaryCheckpointSummarizer({
-    ...{ model, signal, maxSummaryTokens: summaryTokensFor(historyBudget) },
+    model,
+    signal,
+    maxSummaryTokens: summaryTokensFor(historyBudget),
     executor: new ProviderSummaryExecutor({
-      ...{ findModel: () => model, expenses, actor: { type: "agent", id: agentId } },
+      findModel: () => model,
+      expenses,
+      actor: { type: "agent", id: agentId },
     }),
   });
 }

@@ -15,7 +15,8 @@ it("gathers the sources of several results, each handle as it was first given", 
   ]);
   expect(merged).toMatchObject({
     citationMap: { S1: { blockId: "1" }, N1: { blockId: "3" } },
-    ...{ projectionVersion: "2", warnings: [warning] },
+    projectionVersion: "2",
+    warnings: [warning],
   });
   expect(Object.keys(merged?.citationMap ?? {})).toHaveLength(2);
   expect(mergeCitationProjections([{ privateMeta: { projectionVersion: "1" } }])).toBeUndefined();

@@ -21,7 +21,10 @@ export function narrowScopeOfTools(
   if (!isFiner && datasourceIds.length === 0) return datastoreScope;
   const readable = isFiner ? [] : findDatastores(database, vaultId, datasourceIds);
   return {
-    ...{ source: "request", vaultId, threadId, lockSource: "request" },
+    source: "request",
+    vaultId,
+    threadId,
+    lockSource: "request",
     ...datastoreScope,
     datastoreIds: datastoreScope ? intersectIdLists(readable, datastoreScope.datastoreIds) : readable,
   };

@@ -49,8 +49,12 @@ function describeToday(now = new Date()): string {
 
 function toContribution(name: string, content: string): PromptContribution {
   return {
-    ...{ id: `question.${name}`, source: "question-conditions", content },
+    id: `question.${name}`,
+    source: "question-conditions",
+    content,
     // Behind what frames the whole conversation.
-    ...{ tier: "system", priority: 300, mutableBy: "system" },
+    tier: "system",
+    priority: 300,
+    mutableBy: "system",
   };
 }

@@ -23,7 +23,8 @@ export async function offerEarlierEntries(
   if (!tools.catalog.getByActionId(READING_TOOL)) return [];
   const find = () =>
     stores.messageStore.listAttachedBlocks(threadId, {
-      ...{ exceptOf: questionIdOf(executionId), limit: MOST_ENTRIES },
+      exceptOf: questionIdOf(executionId),
+      limit: MOST_ENTRIES,
     });
   const blockIds =
     (await attemptStage(executionId, "Failed to look for entries of earlier questions", find)) ?? [];

@@ -48,7 +48,8 @@ export async function prepareChatRun(parts: ChatRunnerParts, chat: StartedChat):
   return {
     config: { ...config, tools },
     state: begin(config, messages, receipt),
-    ...{ scope: needs.scope, collection },
+    scope: needs.scope,
+    collection,
   };
 }
 
@@ -82,16 +83,32 @@ function configure(
   const { agentId, threadId, vaultId } = input;
   const { publisher, expenses, runMode, receiptStore, compensationRunner, readAppState } = parts;
   return {
-    ...{ runId, agentId, threadId, vaultId, runMode, versionInfo: publisher.resolveVersionInfo(agentId) },
-    ...{ model: model.model, modelInfo: model.modelInfo },
+    runId,
+    agentId,
+    threadId,
+    vaultId,
+    runMode,
+    versionInfo: publisher.resolveVersionInfo(agentId),
+    model: model.model,
+    modelInfo: model.modelInfo,
     toolSearchResponsesModel: findResponsesModel(parts, model),
-    ...{ baseSystemPrompt: prompt.baseSystemPrompt, question: input.prompt },
-    ...{ tools, scopeParams: scope.scopeParams },
+    baseSystemPrompt: prompt.baseSystemPrompt,
+    question: input.prompt,
+    tools,
+    scopeParams: scope.scopeParams,
     budgetConfig: expenses.getRunBudget(model.modelInfo),
-    ...{ inputBudget: allocation.inputBudget, contextWindow: allocation.totalBudget, expenses },
-    ...{ executionContext, compensationRunner, receiptStore, readAppState },
+    inputBudget: allocation.inputBudget,
+    contextWindow: allocation.totalBudget,
+    expenses,
+    executionContext,
+    compensationRunner,
+    receiptStore,
+    readAppState,
     findRedactingAction: (actionId) => parts.actionRegistry?.findRedactingAction(actionId),
-    ...{ telemetry, abortSignal, floor, turnInterceptors: [JOINS_SYSTEM_TEXTS] },
+    telemetry,
+    abortSignal,
+    floor,
+    turnInterceptors: [JOINS_SYSTEM_TEXTS],
   };
 }
 
@@ -110,9 +127,14 @@ function describeContext(
   { question, forgottenTokens, toolPlan, estimate }: DescribedCall,
 ): ContextAssemblyReceipt {
   return buildContextAssemblyReceipt({
-    ...{ assemblyId: randomUUID(), threadId, vaultId, model: model.modelId, ...prompt },
+    assemblyId: randomUUID(),
+    threadId,
+    vaultId,
+    model: model.modelId,
+    ...prompt,
     promptVersion: versionInfo?.promptVersion ?? "",
-    ...{ tokenBudget: allocation, budgetProvenance: provenance },
+    tokenBudget: allocation,
+    budgetProvenance: provenance,
     historyMessages: history.messages,
     selectedHistoryTokenEstimate: history.selectedTokenEstimate - forgottenTokens,
     totalHistoryMessages: history.totalMessages,
@@ -121,7 +143,10 @@ function describeContext(
     toolNames: toolPlan.visibleToolNames,
     toolCatalogTokenEstimate: estimate.visibleToolCatalogTokenEstimate,
     scopeAuthority: scope.scopeAuthority,
-    ...{ retrieval, derived, blockContext: collection, attachment: attachments?.sourceInventoryItem },
+    retrieval,
+    derived,
+    blockContext: collection,
+    attachment: attachments?.sourceInventoryItem,
   });
 }
 
@@ -131,9 +156,18 @@ function begin(
   contextAssemblyReceipt: ContextAssemblyReceipt,
 ): RunState {
   return {
-    ...{ resolvedTools, messages, assembledSystem, contextAssemblyReceipt, startedAt: Date.now() },
-    ...{ currentStep: 0, toolCallCount: 0, consecutiveToolErrors: 0, repeatedToolCallCount: 0 },
-    ...{ accumulatedCost: 0, approvalEscalationCount: 0, writeActionCount: 0 },
+    resolvedTools,
+    messages,
+    assembledSystem,
+    contextAssemblyReceipt,
+    startedAt: Date.now(),
+    currentStep: 0,
+    toolCallCount: 0,
+    consecutiveToolErrors: 0,
+    repeatedToolCallCount: 0,
+    accumulatedCost: 0,
+    approvalEscalationCount: 0,
+    writeActionCount: 0,
     accumulatedUsage: { promptTokens: 0, completionTokens: 0, totalTokens: 0 },
   };
 }

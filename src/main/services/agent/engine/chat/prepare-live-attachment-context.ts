@@ -35,13 +35,19 @@ export async function prepareLiveAttachmentContextForRun(
   if (!services) throw new Error("Agent attachment services are not available");
   const { resolveTurnAttachments } = await import("../../attachments/resolution/resolve-turn-attachments.ts");
   const resolution = await resolveTurnAttachments({
-    ...{ ...turn, ...services, actorId: ACTOR_ID, turnId: executionId },
+    ...turn,
+    ...services,
+    actorId: ACTOR_ID,
+    turnId: executionId,
     projectId: projectId ?? null,
     modelFileCapabilities: modelFileCapabilities ?? null,
   });
   const { sourceInventoryItem, errors } = resolution;
   logger.info("Prepared live chat attachments", {
-    ...{ executionId, agentId, threadId, attachmentRefCount: attachmentRefs.length },
+    executionId,
+    agentId,
+    threadId,
+    attachmentRefCount: attachmentRefs.length,
     selectedAttachmentCount: sourceInventoryItem?.selectedCount ?? 0,
     omittedAttachmentCount: sourceInventoryItem?.omittedCount ?? 0,
     attachmentErrorCount: errors.length,

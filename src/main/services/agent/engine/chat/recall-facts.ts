@@ -28,7 +28,11 @@ export async function recallFacts(
   const rest = facts.length < records.length ? [REST] : [];
   return [
     {
-      ...{ id: "memory.facts", tier: "user", priority: 0, mutableBy: "user", source: "remembered-facts" },
+      id: "memory.facts",
+      tier: "user",
+      priority: 0,
+      mutableBy: "user",
+      source: "remembered-facts",
       content: [BEGINNING, ...facts, ...rest, END].join("\n"),
     },
   ];

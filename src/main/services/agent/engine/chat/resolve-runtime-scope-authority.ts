@@ -33,15 +33,15 @@ export async function resolveRuntimeScopeAuthority(
   const projectId = boundProjectId ?? requestedScopeParams?.projectId ?? existingLock?.projectId;
   const { scopeParams, datastoreScope, scopeAuthority } = await resolveThreadScopeAuthority(
     {
-      ...{ vaultId, threadId, existingLock, requestedScopeParams: requestedScopeParams ?? {} },
+      vaultId,
+      threadId,
+      existingLock,
+      requestedScopeParams: requestedScopeParams ?? {},
       ...(requestedScopeParams && { originalRequestedScopeParams: requestedScopeParams }),
       ...(projectId != null && { resolvedProjectId: String(projectId) }),
     },
     { resolveProjectCoverage: resolveProjectCoverageForRun, persistLock: async (_id, lock) => lock },
-    {
-      ...{ createLockIfMissing: false, throwOnEmptyProjectDatastores: false },
-      receiptRequestedScope: "original",
-    },
+    { createLockIfMissing: false, throwOnEmptyProjectDatastores: false, receiptRequestedScope: "original" },
   );
   return { scopeParams: scopeParams ?? {}, ...(datastoreScope && { datastoreScope }), scopeAuthority };
 }

@@ -51,7 +51,9 @@ export async function buildBridgedToolsForRun(
   const { agent, runExecutionId, model } = request;
   const provider = model.modelInfo?.provider ?? model.providerId ?? "unknown";
   const run = {
-    ...{ runExecutionId, provider, modelId: model.model.modelId },
+    runExecutionId,
+    provider,
+    modelId: model.model.modelId,
     openaiResponsesModelActive: provider === "openai",
   };
   let executionContext: ExecutionContext | undefined;

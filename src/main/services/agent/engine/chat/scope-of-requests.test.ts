@@ -34,7 +34,8 @@ async function startReading() {
     secret: addBlock("A kestrel in the diary", { source_uid: "secret", ctime: 50, datastore: diary }),
   };
   const created = await collections.createWithItems(VAULT, {
-    ...{ name: "Birds", orderedBlockUids: ["note", "secret"] },
+    name: "Birds",
+    orderedBlockUids: ["note", "secret"],
   });
   if (!created.success) throw new Error(created.error);
   await threadManager.updateMetadata(threadId, { collectionGuid: created.collection.guid });

@@ -60,7 +60,12 @@ function budgetOf(
   runNeeds: ContextBudgetInput["runNeeds"],
 ): ContextBudget {
   return computeContextBudget({
-    ...{ modelId: model.modelId, providerId, metadataSource, model: modelInfo ?? null, runNeeds },
-    ...{ agentContextWindow: config.contextWindow, memoryConfig: config.memoryConfig },
+    modelId: model.modelId,
+    providerId,
+    metadataSource,
+    model: modelInfo ?? null,
+    runNeeds,
+    agentContextWindow: config.contextWindow,
+    memoryConfig: config.memoryConfig,
   });
 }

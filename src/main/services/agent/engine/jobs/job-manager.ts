@@ -148,7 +148,8 @@ export class JobManager extends EventEmitter<JobEvents> {
     const job = await this.#store.getJob(jobId);
     if (!job) return false;
     const isCancelled = await this.#store.moveJob(jobId, OPEN_STATUSES, {
-      ...{ status: "cancelled", input: withoutUploads(job.input) },
+      status: "cancelled",
+      input: withoutUploads(job.input),
     });
     if (!isCancelled) return false;
     this.#errorManager?.clearExecution(jobId);
@@ -222,7 +223,8 @@ export class JobManager extends EventEmitter<JobEvents> {
     try {
       this.emit("job:started", job);
       this.emit("execute", {
-        ...{ job, signal: abort.signal },
+        job,
+        signal: abort.signal,
         complete: (output) => this.completeJob(job.id, output),
         fail: (error) => this.failJob(job.id, error),
         postpone: (until) => this.#postpone(job.id, until),
@@ -288,7 +290,9 @@ export class JobManager extends EventEmitter<JobEvents> {
     let isCompleted: boolean;
     try {
       isCompleted = await this.#store.moveJob(jobId, ["running"], {
-        ...{ status: "completed", completedAt: Date.now(), output },
+        status: "completed",
+        completedAt: Date.now(),
+        output,
         ...(active && { input: withoutUploads(active.job.input) }),
       });
     } catch (error) {
@@ -328,7 +332,9 @@ export class JobManager extends EventEmitter<JobEvents> {
     }
     const { code, stack } = readFailure(error);
     const hasFailed = await this.#store.moveJob(jobId, ["running"], {
-      ...{ status: "failed", completedAt: Date.now(), error: { ...failure, code, stack } },
+      status: "failed",
+      completedAt: Date.now(),
+      error: { ...failure, code, stack },
       input: withoutUploads(job.input),
     });
     this.#errorManager?.clearExecution(jobId);

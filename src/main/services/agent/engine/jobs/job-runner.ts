@@ -133,8 +133,13 @@ export class JobRunner {
     };
     const { name, code, stack } = readFailure(thrown);
     this.#logger.error("Chat job execution failed", {
-      ...{ executionId, jobType, ...context, agentId },
-      ...{ errorName: name, errorMessage: maskSecrets(messageOf(thrown)), errorCode: code },
+      executionId,
+      jobType,
+      ...context,
+      agentId,
+      errorName: name,
+      errorMessage: maskSecrets(messageOf(thrown)),
+      errorCode: code,
       errorStack: typeof stack === "string" ? maskSecrets(stack) : undefined,
     });
     const decorated = this.#asUnrepeatable(executionId, this.#decorate(executionId, thrown, context));
@@ -153,7 +158,9 @@ export class JobRunner {
       return decorateAgentError(thrown, context);
     } catch (error) {
       this.#logger.error("Failed to decorate chat job error", {
-        ...{ executionId, providerId: context.providerId, error: messageOf(error) },
+        executionId,
+        providerId: context.providerId,
+        error: messageOf(error),
       });
       return thrown;
     }

@@ -44,8 +44,13 @@ async function start(
   const manager = new JobManager(store, new ErrorNotificationManager({ eventBus }));
   const answers = new LiveAnswers(eventBus);
   const runner = new JobRunner({
-    ...{ store, settlements, answers, publisher, executors: { chat: execute, workflow: execute } },
-    ...{ keepQuestion: async () => {}, explainInterruption: async () => {} },
+    store,
+    settlements,
+    answers,
+    publisher,
+    executors: { chat: execute, workflow: execute },
+    keepQuestion: async () => {},
+    explainInterruption: async () => {},
     turnKeeper: { hasAnswer: async (executionId) => answered.includes(executionId) },
     ...details,
   });
@@ -86,7 +91,8 @@ it("carries out one job after the other, and tells of what no run tells itself",
   expect(most).toBe(1);
   expect(typesOf("chat")).toEqual([AgentEventType.EXECUTION_QUEUED, AgentEventType.EXECUTION_COMPLETED]);
   expect(typesOf("workflow")).toEqual([
-    ...[AgentEventType.EXECUTION_QUEUED, AgentEventType.EXECUTION_STARTED],
+    AgentEventType.EXECUTION_QUEUED,
+    AgentEventType.EXECUTION_STARTED,
     AgentEventType.EXECUTION_COMPLETED,
   ]);
 });
@@ -133,7 +139,8 @@ describe("a job that fails", () => {
     expect(types.filter((type) => type === ERROR_NOTIFICATION_EVENT)).toHaveLength(1);
     // By it the conversation shows the failure for good.
     expect((await store.getJob("chat"))?.error).toMatchObject({
-      ...{ message: "The model is gone", notification: { type: "actionable", executionId: "chat" } },
+      message: "The model is gone",
+      notification: { type: "actionable", executionId: "chat" },
     });
   });
 

@@ -34,7 +34,8 @@ export class ActionCompensationRunner implements CompensationRunner {
     for (const undoable of this.#findUndoable(steps, activeVaultId).toReversed()) {
       const { originalStepNumber, originalToolCallId, compensationId, input } = undoable;
       const { success: succeeded } = await this.#registry.invoke(compensationId, input, appContext, {
-        ...{ surface: "internal", invocationContextHint: "compensation" },
+        surface: "internal",
+        invocationContextHint: "compensation",
       });
       entries.push({ originalStepNumber, originalToolCallId, succeeded });
     }
@@ -51,8 +52,10 @@ export class ActionCompensationRunner implements CompensationRunner {
           const args = modelResponse.toolCalls.find((call) => call.toolCallId === toolCallId)?.args;
           const input = action.vaultScoped && isRecord(args) ? { ...args, vaultId } : args;
           return {
-            ...{ originalStepNumber: stepNumber, originalToolCallId: toolCallId },
-            ...{ compensationId: action.compensation, input },
+            originalStepNumber: stepNumber,
+            originalToolCallId: toolCallId,
+            compensationId: action.compensation,
+            input,
           };
         }),
       );

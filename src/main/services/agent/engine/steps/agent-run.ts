@@ -119,7 +119,9 @@ export class AgentRun {
     const step = await this.#beginStep();
     if ("outcome" in step) return step;
     const answer = await callModel(step.call, {
-      ...{ model: models.for(step.toolPlan.strategy), abortSignal: this.#signal, streamed: step.streamed },
+      model: models.for(step.toolPlan.strategy),
+      abortSignal: this.#signal,
+      streamed: step.streamed,
       isStreamed: this.#config.telemetry !== undefined,
     }).catch((error: unknown) => this.#breakOff(step, error));
     if ("outcome" in answer) return answer;
@@ -197,7 +199,9 @@ export class AgentRun {
           usage,
           proposedToolCalls: streamed.calls,
         },
-        ...{ toolResults: toolResults.all, latencyMs: Math.max(Date.now() - startedAt, 0), cost },
+        toolResults: toolResults.all,
+        latencyMs: Math.max(Date.now() - startedAt, 0),
+        cost,
         commitStatus: isStopped ? "committed" : "rolled_back",
       });
     }
@@ -228,8 +232,17 @@ export class AgentRun {
     const { tools, telemetry, receiptStore } = this.#config;
     const { resolvedTools, messages } = this.#state;
     const results = await answerProposedCalls({
-      ...{ calls, providerResults, toolPlan, tools, telemetry, resolvedTools, messages, stepNumber },
-      ...{ signal: this.#signal, sourceNumbers: this.#sourceNumbers, receiptStore },
+      calls,
+      providerResults,
+      toolPlan,
+      tools,
+      telemetry,
+      resolvedTools,
+      messages,
+      stepNumber,
+      signal: this.#signal,
+      sourceNumbers: this.#sourceNumbers,
+      receiptStore,
     });
     const own = results.filter(({ toolCallId }) => !providerResults.has(toolCallId));
     const called = own.filter(({ toolName }) => !toolPlan.metaToolNames.includes(toolName));
@@ -253,7 +266,12 @@ export class AgentRun {
     const { usage, finishReason, proposedToolCalls } = response;
     const toolCallCount = proposedToolCalls.length;
     this.#config.telemetry?.publishStepFinished({
-      ...{ stepNumber, usage, finishReason, latencyMs, toolCallCount, costUsd },
+      stepNumber,
+      usage,
+      finishReason,
+      latencyMs,
+      toolCallCount,
+      costUsd,
     });
   }
 

@@ -18,7 +18,11 @@ export function buildJournalStep(step: EndedStep): RunJournalStep {
   const { responseText: text, proposedToolCalls: toolCalls, usage, finishReason } = response;
   const promptProjection = collectPromptProjection([{ toolResults }]);
   return {
-    ...{ stepNumber, timestamp: new Date(step.startedAt).toISOString(), toolResults, commitStatus, cost },
+    stepNumber,
+    timestamp: new Date(step.startedAt).toISOString(),
+    toolResults,
+    commitStatus,
+    cost,
     modelRequest: {
       ...model,
       messageCount: call.messages.length,
@@ -26,7 +30,11 @@ export function buildJournalStep(step: EndedStep): RunJournalStep {
       systemPromptHash: digestOf(call.system),
     },
     modelResponse: {
-      ...{ text, toolCalls, usage, finishReason, latencyMs },
+      text,
+      toolCalls,
+      usage,
+      finishReason,
+      latencyMs,
       ...(promptProjection && { promptProjection }),
     },
     approvals: readApprovals(toolResults),

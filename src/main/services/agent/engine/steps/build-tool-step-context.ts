@@ -15,7 +15,12 @@ export function buildToolStepContext(
   logger: NamedLogger,
 ): ToolStepContext {
   return {
-    ...{ vaultId, scopeParams, threadId, agentId, runId, abortSignal },
+    vaultId,
+    scopeParams,
+    threadId,
+    agentId,
+    runId,
+    abortSignal,
     logger: {
       info: (message, attributes) => logger.info(message, attributes),
       debug: (message, attributes) => logger.debug(message, attributes),

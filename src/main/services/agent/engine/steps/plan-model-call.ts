@@ -50,7 +50,9 @@ export function planModelCall(config: PlanningConfig, messages: readonly ModelMe
   const fitted = fitToolPlanToInputBudget({
     initialToolPlan: initial.toolPlan,
     compileToolPlan: (limits) => compileToolPlan(config, limits),
-    ...{ baseSystemForCall, messages, inputBudget },
+    baseSystemForCall,
+    messages,
+    inputBudget,
   });
   if (!fitted) return makeRoomForResults(config, plan, messages);
   const { toolPlan, ...estimate } = fitted;

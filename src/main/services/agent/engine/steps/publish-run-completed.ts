@@ -21,7 +21,11 @@ export function publishRunCompleted(
   const errorStepCount = reasons.filter((reason) => ERROR_REASONS.includes(reason)).length;
   const { hardWallClockReached, ...wallClock } = getWallClockStatus(budgetConfig, state);
   telemetry.publishExecutionCompleted({
-    ...{ finalText, finishReason, stopCondition, wallClock, errorStepCount },
+    finalText,
+    finishReason,
+    stopCondition,
+    wallClock,
+    errorStepCount,
     totalUsage: state.accumulatedUsage,
     totalCostUsd: state.accumulatedCost,
     stepCount: journalSteps.length,

@@ -30,7 +30,8 @@ const SKY: Partial<ActionDefinition> = { id: "weather.read", execute: async () =
 const NOTE: Partial<ActionDefinition> = { id: "note.write", sideEffectClass: "write" };
 /** So many that no model is shown them all. */
 const STATIONS: readonly Partial<ActionDefinition>[] = Array.from({ length: 40 }, (_, number) => ({
-  ...{ id: `weather.station${number}`, description: `Reads station ${number}` },
+  id: `weather.station${number}`,
+  description: `Reads station ${number}`,
   execute: async () => ({ sky: "grey" }),
 }));
 
@@ -71,7 +72,9 @@ const textParts = (delta: string) => [
   { type: "text-end", id: "0" },
 ];
 const finish = (unified: string) => ({
-  ...{ type: "finish", finishReason: { unified }, usage: { inputTokens: {}, outputTokens: {} } },
+  type: "finish",
+  finishReason: { unified },
+  usage: { inputTokens: {}, outputTokens: {} },
 });
 
 async function run(setting: Omit<RunSetting, "providers"> = {}) {
@@ -99,7 +102,8 @@ describe("a run", () => {
       state: { toolCallCount: 1, writeActionCount: 0, currentStep: 2, accumulatedUsage: { totalTokens: 28 } },
       journalSteps: [
         {
-          ...{ stepNumber: 1, commitStatus: "committed" },
+          stepNumber: 1,
+          commitStatus: "committed",
           modelResponse: { text: "Let me look.", toolCalls: [{ toolName: "weather_read" }] },
           toolResults: [
             { error: null, result: { sky: "sunny" }, invocationReceipt: { actionId: "weather.read" } },
@@ -155,7 +159,8 @@ describe("a run", () => {
   it("uses tools side by side as far as they allow it", async () => {
     const log: string[] = [];
     const action = (name: string, concurrencyPolicy: ActionDefinition["concurrencyPolicy"]) => ({
-      ...{ id: `work.${name}`, concurrencyPolicy },
+      id: `work.${name}`,
+      concurrencyPolicy,
       execute: async () => {
         log.push(`+${name}`);
         await wait(20);
@@ -229,8 +234,12 @@ it("The model knows what the user has before them", async () => {
     [
       "You help.",
       "",
-      ...["## Current application state", "", "Scope: vault", "Route: notes"],
-      ...["Selected block ids: 7, 8", "Filter: &lt;b&gt; tag"],
+      "## Current application state",
+      "",
+      "Scope: vault",
+      "Route: notes",
+      "Selected block ids: 7, 8",
+      "Filter: &lt;b&gt; tag",
     ].join("\n"),
   );
   expect(services.requests[0]?.sent).toContain("Selected block ids: 7, 8");
@@ -289,7 +298,8 @@ describe("The latest result has its part of what a small model can read", () => 
   const text = "Once upon a time there was a hen. ".repeat(2000);
   const long = "Reads a station. ".repeat(50);
   const stations = STATIONS.map((station) => ({
-    ...{ ...station, description: `${station.description}. ${long}` },
+    ...station,
+    description: `${station.description}. ${long}`,
     execute: async () => ({ text }),
   }));
   const said: readonly ModelMessage[] = [
@@ -323,7 +333,9 @@ describe("The latest result has its part of what a small model can read", () => 
     reply(callOf("weather_station0"));
     const actions = stations.slice(0, 1);
     const { config, state } = await prepare({
-      ...{ actions, question: long.repeat(11), config: { inputBudget: 3000 } },
+      actions,
+      question: long.repeat(11),
+      config: { inputBudget: 3000 },
     });
     await engine.run(config, state);
     const sent = services.requests.at(-1)?.sent ?? "";
@@ -563,12 +575,10 @@ describe("a run that fails", () => {
     const actions: Partial<ActionDefinition>[] = [
       { id: "note.remove", sideEffectClass: "destructive", compensation: "note.restore" },
       {
-        ...{
-          id: "note.restore",
-          isCompensation: true,
-          surfaces: ["internal"],
-          sideEffectClass: "destructive",
-        },
+        id: "note.restore",
+        isCompensation: true,
+        surfaces: ["internal"],
+        sideEffectClass: "destructive",
         execute: async (input) => {
           restored.push(input);
           return {};

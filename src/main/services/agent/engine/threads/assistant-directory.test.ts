@@ -29,7 +29,8 @@ it("lists providers, with their models where they are wanted", () => {
   const { providers, defaultProvider } = directory.getProviders();
   expect(defaultProvider).toBe("openai");
   expect(providers.find(({ id }) => id === "openai")).toMatchObject({
-    ...{ isDefault: true, models: expect.arrayContaining(["gpt-5.5"]) },
+    isDefault: true,
+    models: expect.arrayContaining(["gpt-5.5"]),
   });
   expect(directory.getProviders(false).providers[0]).not.toHaveProperty("models");
 });

@@ -40,7 +40,8 @@ export class AssistantDirectory {
       const defaultProvider = providers.getDefaultProviderForAvailability(availability);
       return {
         providers: [...availability.values()].map(({ models, ...provider }) => ({
-          ...{ ...provider, isDefault: provider.id === defaultProvider },
+          ...provider,
+          isDefault: provider.id === defaultProvider,
           ...(includeModels && { models: models.map(({ id }) => id), modelInfo: models }),
         })),
         ...(defaultProvider !== undefined && { defaultProvider }),
@@ -67,7 +68,8 @@ export class AssistantDirectory {
         workflows: workflows
           .list()
           .map((id) => ({
-            ...{ id, name: workflows.get(id)?.id || id },
+            id,
+            name: workflows.get(id)?.id || id,
             ...(includeDetails && { description: `Pipeline: ${id}` }),
           })),
       };

@@ -53,8 +53,16 @@ async function copyFile(
   const copy = await workspaces.ensureWorkspace({ ...place, mode, expiresAt });
   const { attachmentId, grantId, sourceKind, custodyTier, mimeType, originalName, resourceUri } = file;
   await workspaces.materializeAttachment({
-    ...{ workspaceId: copy.workspaceId, attachmentId, grantId, sourceKind, custodyTier, bytes, now },
-    ...{ mimeType, originalName, resourceUri },
+    workspaceId: copy.workspaceId,
+    attachmentId,
+    grantId,
+    sourceKind,
+    custodyTier,
+    bytes,
+    now,
+    mimeType,
+    originalName,
+    resourceUri,
   });
 }
 

@@ -32,7 +32,9 @@ export class ForkWriter implements ForkMemoryWriter {
     readonly messages: readonly InjectedMessage[];
   }): Promise<void> {
     const messages = request.messages.map(({ createdAt, metadata: _ofTheFork, ...message }) => ({
-      ...{ ...message, stepIndex: 0, tokenCount: null },
+      ...message,
+      stepIndex: 0,
+      tokenCount: null,
       createdAt: createdAt.toISOString(),
     }));
     await this.#stores.messageStore.append(request.threadId, messages);

@@ -24,7 +24,10 @@ export async function readConversationToFork(
 ): Promise<ConversationToFork> {
   const tail = await store.getMessages(threadId, { limit: verbatimTailCount });
   const { continues, messages } = await readTrimmedPrefix({
-    ...{ store, checkpoints, threadId, before: tail[0] ?? END_OF_TIME },
+    store,
+    checkpoints,
+    threadId,
+    before: tail[0] ?? END_OF_TIME,
     trimmedCount: (await store.getMessageCount(threadId)) - tail.length,
   });
   const following = [...messages, ...tail].map(toSummaryMessage);
@@ -39,7 +42,10 @@ function toSummaryMessage(message: AgentMessage): SummaryMessage {
   const { id, role, content, createdAt, attachments, promptProjection, ir } = message;
   const text = messageContentToText(content) || JSON.stringify(content);
   return {
-    ...{ id, role, content: text, createdAt: new Date(createdAt) },
+    id,
+    role,
+    content: text,
+    createdAt: new Date(createdAt),
     ...(attachments && { attachments }),
     ...(promptProjection && { promptProjection }),
     ...(ir && { ir }),

@@ -33,7 +33,11 @@ beforeEach(async () => {
 
 function message(index: number, details: Partial<AgentMessage> = {}): Omit<AgentMessage, "threadId"> {
   return {
-    ...{ id: `m${index}`, role: "user", content: `Message ${index}`, stepIndex: 0, tokenCount: null },
+    id: `m${index}`,
+    role: "user",
+    content: `Message ${index}`,
+    stepIndex: 0,
+    tokenCount: null,
     createdAt: new Date(1_000_000 + index).toISOString(),
     ...details,
   };
@@ -45,12 +49,12 @@ it("begins conversations and changes them", async () => {
     metadata: { _model: "small", pinned: true },
   });
   expect(thread).toMatchObject({
-    ...{
-      title: expect.stringMatching(/^Chat \w{3} \d+, \d\d:\d\d.[AP]M$/),
-      messageCount: 0,
-      status: "active",
-    },
-    ...{ agentId: DEFAULT_AGENT_ID, agentName: DEFAULT_SYSTEM_AGENT.name, model: "small" },
+    title: expect.stringMatching(/^Chat \w{3} \d+, \d\d:\d\d.[AP]M$/),
+    messageCount: 0,
+    status: "active",
+    agentId: DEFAULT_AGENT_ID,
+    agentName: DEFAULT_SYSTEM_AGENT.name,
+    model: "small",
   });
   expect(publish).toHaveBeenCalledWith("agent:thread-updated", { threadId: thread.id, title: thread.title });
   await expect(desk.createThread({ vaultId: " " })).rejects.toThrow("Thread creation requires a vaultId");
@@ -61,7 +65,10 @@ it("begins conversations and changes them", async () => {
   expect(changed.metadata).toEqual({ pinned: true, color: "red" });
   expect(changed).not.toHaveProperty("model");
   expect(publish).toHaveBeenLastCalledWith("agent:thread-updated", {
-    ...{ threadId: thread.id, title: thread.title, status: "archived", metadata: changed.metadata },
+    threadId: thread.id,
+    title: thread.title,
+    status: "archived",
+    metadata: changed.metadata,
   });
   await expect(desk.updateThread({ threadId: "gone" })).rejects.toThrow("Thread gone not found");
   expect(await desk.getThread(thread.id, "vault-2")).toBeNull();
@@ -81,7 +88,10 @@ it("lists what a vault shows, each once and page by page", async () => {
     desk.listThreadsForVault({ vaultId, sortBy: "title", sortOrder: "asc", ...request });
 
   expect(await list({ limit: 2 })).toMatchObject({
-    ...{ threads: [{ title: "A", agentName: "Trip" }, { title: "B" }], total: 3, hasMore: true, limit: 2 },
+    threads: [{ title: "A", agentName: "Trip" }, { title: "B" }],
+    total: 3,
+    hasMore: true,
+    limit: 2,
   });
   expect(await list({ offset: 2 })).toMatchObject({ threads: [{ title: "C" }], hasMore: false });
   expect(await list({}, "")).toMatchObject({ threads: [{ title: "C" }], total: 1 });
@@ -126,11 +136,15 @@ it("shows the latest messages, then those before them", async () => {
       { id: "m3", type: "text", content: "Message 3", timestamp: 1_000_003 },
       { id: "m4", parts: [part] },
     ],
-    ...{ total: 4, hasMore: true, thread: { id: threadId, messageCount: 4 } },
+    total: 4,
+    hasMore: true,
+    thread: { id: threadId, messageCount: 4 },
   });
   expect(latest.messages[0]).not.toHaveProperty("parts");
   expect(await history.getHistory({ threadId, limit: 2, before: "m3" })).toMatchObject({
-    ...{ messages: [{ id: "m1" }, { id: "m2" }], total: 4, hasMore: false },
+    messages: [{ id: "m1" }, { id: "m2" }],
+    total: 4,
+    hasMore: false,
   });
   expect(await history.getHistory({ threadId, before: "gone" })).toMatchObject({
     messages: [],

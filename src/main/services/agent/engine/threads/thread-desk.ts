@@ -40,7 +40,8 @@ export class ThreadDesk extends ThreadList {
         metadata,
       });
       this.#parts.publisher.publish(AgentEventType.THREAD_UPDATED, {
-        ...{ threadId: thread.id, title: thread.title },
+        threadId: thread.id,
+        title: thread.title,
       });
       return this.#parts.summaries.describe(thread);
     });

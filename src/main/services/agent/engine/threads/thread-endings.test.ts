@@ -17,7 +17,10 @@ import { ThreadSummaries } from "./thread-summaries.ts";
 
 const ASKER = { contextId: "c", actorId: "archivist", actorType: "agent" } as const;
 const QUESTION: Omit<AgentMessage, "id" | "threadId"> = {
-  ...{ role: "user", content: "Hi", stepIndex: 0, tokenCount: null },
+  role: "user",
+  content: "Hi",
+  stepIndex: 0,
+  tokenCount: null,
   createdAt: "2026",
 };
 
@@ -47,36 +50,33 @@ async function startAnswer() {
   const cancelRequest = vi.fn(async () => true);
   const workspace = (await applicationDatabase("agent-workspace")).connection;
   const files = new AgentWorkspaceService({
-    ...{ store: new AgentWorkspaceStore(() => workspace), storageRoot: tempFolder() },
+    store: new AgentWorkspaceStore(() => workspace),
+    storageRoot: tempFolder(),
   });
   const storage = new AgentStorage(await tempActorsDatabase());
   const endings = new ThreadEndings({
-    ...{
-      stores,
-      jobStore,
-      jobs,
-      settlements,
-      publisher: { publish },
-      questions: { cancelRequest },
-      traces: { erase },
-      workspaces: { deleteLeftovers, open: async () => files },
-    },
+    stores,
+    jobStore,
+    jobs,
+    settlements,
+    publisher: { publish },
+    questions: { cancelRequest },
+    traces: { erase },
+    workspaces: { deleteLeftovers, open: async () => files },
     summaries: new ThreadSummaries({ ...stores, storage }),
   });
   return {
-    ...{
-      files,
-      threadId,
-      said,
-      stores,
-      jobStore,
-      jobs,
-      publish,
-      deleteLeftovers,
-      erase,
-      cancelRequest,
-      endings,
-    },
+    files,
+    threadId,
+    said,
+    stores,
+    jobStore,
+    jobs,
+    publish,
+    deleteLeftovers,
+    erase,
+    cancelRequest,
+    endings,
   };
 }
 
@@ -84,8 +84,12 @@ it("deletes a conversation with all that belongs to it, once its answer has ende
   const { threadId, stores, jobStore, publish, deleteLeftovers, erase, cancelRequest, endings } =
     await startAnswer();
   const { id: requestId } = await jobStore.createRequest({
-    ...{ executionId: "an action", type: "approval", title: "Delete", metadata: { threadId } },
-    ...{ requestedBy: ASKER, respondTo: ASKER },
+    executionId: "an action",
+    type: "approval",
+    title: "Delete",
+    metadata: { threadId },
+    requestedBy: ASKER,
+    respondTo: ASKER,
   });
   await endings.deleteThreads([threadId, "unknown"]);
   expect(cancelRequest.mock.calls).toEqual([[requestId]]);
@@ -129,8 +133,14 @@ it("lets a conversation go on in a branch, with what was attached to it", async 
   const { workspaceId } = await files.ensureWorkspace({ ...scope, threadId });
   for (const grantId of ["g1", "asked anew"]) {
     await files.materializeAttachment({
-      ...{ workspaceId, attachmentId: "a1", grantId, bytes: Buffer.from("Hello"), originalName: "plan.txt" },
-      ...{ sourceKind: "pending_upload", custodyTier: "workspace_projection", mimeType: "text/plain" },
+      workspaceId,
+      attachmentId: "a1",
+      grantId,
+      bytes: Buffer.from("Hello"),
+      originalName: "plan.txt",
+      sourceKind: "pending_upload",
+      custodyTier: "workspace_projection",
+      mimeType: "text/plain",
     });
   }
   const attachments = [{ kind: "file", name: "plan.txt", grantId: "asked anew" }] as const;

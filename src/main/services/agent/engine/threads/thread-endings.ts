@@ -61,7 +61,10 @@ export class ThreadEndings {
     const { id, title, status, metadata } = branch;
     await this.#copyFiles(threadId, id);
     publisher.publish(AgentEventType.THREAD_UPDATED, {
-      ...{ threadId, title, status: "archived", continuedIn: id },
+      threadId,
+      title,
+      status: "archived",
+      continuedIn: id,
     });
     publisher.publish(AgentEventType.THREAD_UPDATED, { threadId: id, title, status, metadata });
     return summaries.describe(branch);

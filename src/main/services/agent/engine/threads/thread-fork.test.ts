@@ -23,7 +23,8 @@ import { ThreadSummaries } from "./thread-summaries.ts";
 
 async function prepareFork({ thresholdUsd = 1 } = {}) {
   const services = await ModelServices.start(() => ({
-    ...{ text: "They planned a trip.", usage: { input: 500, output: 20 } },
+    text: "They planned a trip.",
+    usage: { input: 500, output: 20 },
   }));
   onTestFinished(() => services.close());
   const { connection, threadId, say, checkpoints } = await openConversation(DEFAULT_AGENT_ID);
@@ -39,21 +40,36 @@ async function prepareFork({ thresholdUsd = 1 } = {}) {
   const publish = vi.fn();
   const { workspaceService: files } = await openAttachmentServices();
   const forks = new ThreadFork({
-    ...{ stores, registry, publisher: { publish }, approvals: { requestApproval } },
+    stores,
+    registry,
+    publisher: { publish },
+    approvals: { requestApproval },
     summaries: new ThreadSummaries({ ...stores, storage }),
     expenses: new ModelExpenses(new UsageTracker(actors), new DailySpendTracker()),
     resolveCostPreviewThresholdUsd: async () => thresholdUsd,
     workspaces: { open: async () => files },
   });
   const toRequest = (sourceThreadId = threadId, sourceModelId = "openai/gpt-5.5") => ({
-    ...{ sourceThreadId, sourceModelId, targetModelId: "claude-sonnet-4-6", agentId: DEFAULT_AGENT_ID },
+    sourceThreadId,
+    sourceModelId,
+    targetModelId: "claude-sonnet-4-6",
+    agentId: DEFAULT_AGENT_ID,
   });
   const fork = (...source: Parameters<typeof toRequest>) => forks.forkThread(toRequest(...source));
   const preview = () => forks.preview(toRequest());
   const forkFor = (acceptedCostUsd: number) => forks.forkThread({ ...toRequest(), acceptedCostUsd });
   return {
-    ...{ services, stores, threadId, say, checkpoints, requestApproval, publish, files },
-    ...{ fork, preview, forkFor },
+    services,
+    stores,
+    threadId,
+    say,
+    checkpoints,
+    requestApproval,
+    publish,
+    files,
+    fork,
+    preview,
+    forkFor,
   };
 }
 
@@ -71,7 +87,9 @@ it("goes on with a summary by the former model, and with the last messages", asy
 
   const { newThread, newThreadId, ...figures } = await fork();
   expect(figures).toMatchObject({
-    ...{ summary: "They planned a trip.", verbatimMessageCount: 2, summarizedMessageCount: 3 },
+    summary: "They planned a trip.",
+    verbatimMessageCount: 2,
+    summarizedMessageCount: 3,
   });
   expect(figures.summarizationCostUsd).toBeGreaterThan(0);
   expect(services.requests).toMatchObject([{ service: "openai", modelId: "gpt-5.5" }]);
@@ -81,10 +99,13 @@ it("goes on with a summary by the former model, and with the last messages", asy
   expect(newThread.metadata).toMatchObject({ scopeLock, parentThreadId: threadId });
   expect(newThread.metadata).not.toHaveProperty("pinned");
   expect((await stores.messageStore.getMessages(newThreadId)).map(({ content }) => content)).toEqual([
-    ...["They planned a trip.", "Message 4", "Message 5"],
+    "They planned a trip.",
+    "Message 4",
+    "Message 5",
   ]);
   expect(await stores.threadManager.get(threadId)).toMatchObject({
-    ...{ status: "active", metadata: { childThreadIds: [newThreadId], branchCount: 1 } },
+    status: "active",
+    metadata: { childThreadIds: [newThreadId], branchCount: 1 },
   });
   const { title, metadata } = newThread;
   expect(publish).toHaveBeenCalledWith("agent:thread-updated", { threadId: newThreadId, title, metadata });
@@ -130,8 +151,14 @@ it("takes the collection and the attached files along, which it names before", a
   });
   const attach = (number: number, originalName: string) =>
     files.materializeAttachment({
-      ...{ workspaceId, attachmentId: `attachment-${number}`, grantId: `g${number}`, originalName, now: 1 },
-      ...{ sourceKind: "pending_upload", custodyTier: "workspace_projection", bytes: Buffer.from("Hello") },
+      workspaceId,
+      attachmentId: `attachment-${number}`,
+      grantId: `g${number}`,
+      originalName,
+      now: 1,
+      sourceKind: "pending_upload",
+      custodyTier: "workspace_projection",
+      bytes: Buffer.from("Hello"),
     });
   await attach(2, "plan.txt");
   expect(await preview()).toEqual({ summarizedMessageCount: 0, estimatedCostUsd: 0, files: ["plan.txt"] });

@@ -87,7 +87,8 @@ export class ThreadFork {
       ...([stores, sourceThreadId, summaryOptionsOf(request).verbatimTailCount] as const),
     );
     const { summary, verbatimMessages, summarizedMessageCount, summarizationCostUsd } = await this.#summarize(
-      ...[request, conversation],
+      request,
+      conversation,
     );
     const source = await stores.threadManager.get(sourceThreadId);
     // What was said must not outlive the conversation, without its vault and its limits.
@@ -95,7 +96,11 @@ export class ThreadFork {
     const { scopeLock, collectionGuid } = source?.metadata ?? {};
     const memoryWriter = new ForkWriter(stores, { agentId, vaultId: source?.vaultId ?? "" });
     const { threadId } = await new ThreadForker({ memoryWriter }).fork({
-      ...{ sourceThreadId, summary, verbatimMessages, targetModel, agentId },
+      sourceThreadId,
+      summary,
+      verbatimMessages,
+      targetModel,
+      agentId,
       threadMetadata: { ...(scopeLock ? { scopeLock } : {}), ...(collectionGuid ? { collectionGuid } : {}) },
     });
     await copyAttachedFiles(this.#parts.workspaces, { from: sourceThreadId, to: threadId });
@@ -107,7 +112,9 @@ export class ThreadFork {
       newThreadId: threadId,
       newThread: await summaries.describe(thread),
       verbatimMessageCount: verbatimMessages.length,
-      ...{ summary, summarizedMessageCount, summarizationCostUsd },
+      summary,
+      summarizedMessageCount,
+      summarizationCostUsd,
     };
   }
 
@@ -125,8 +132,13 @@ export class ThreadFork {
     const { model: handle, modelInfo: info } = await this.#resolveModel(agentId, sourceModelId);
     if (!info) throw new Error(`Model ${sourceModelId} is not configured`);
     await gateForkSummarizationCost({
-      ...{ preview, modelInfo: info, sourceThreadId, agentId, executionId: randomUUID() },
-      ...{ costPreviewThresholdUsd: await this.#parts.resolveCostPreviewThresholdUsd(), acceptedCostUsd },
+      preview,
+      modelInfo: info,
+      sourceThreadId,
+      agentId,
+      executionId: randomUUID(),
+      costPreviewThresholdUsd: await this.#parts.resolveCostPreviewThresholdUsd(),
+      acceptedCostUsd,
       hitlAdapter: this.#parts.approvals,
     });
     const summarizer = new ConversationSummarizer({

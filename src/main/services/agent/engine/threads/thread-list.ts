@@ -75,7 +75,9 @@ export class ThreadList {
         ...(search && { search, foundIds: await findThreadsSaying(connection, search) }),
       };
       const page = await threadManager.list(vaultId, {
-        ...{ ...filter, limit, offset },
+        ...filter,
+        limit,
+        offset,
         ...(sortBy && { sortBy }),
         ...(sortOrder && { sortOrder }),
       });

@@ -11,7 +11,12 @@ export function toHistoryMessage(
 ): HistoryMessage {
   const parts = role === "assistant" && partsOfAnswers.get(executionId);
   return {
-    ...{ id, threadId, role, type: "text", content, timestamp: toMilliseconds(createdAt) },
+    id,
+    threadId,
+    role,
+    type: "text",
+    content,
+    timestamp: toMilliseconds(createdAt),
     ...(executionId && { executionId }),
     ...(attachments && { attachments }),
     ...(ir && { ir }),

@@ -9,8 +9,15 @@ import { openEngineStores } from "../open-engine-stores.ts";
 import { WorkflowRunner } from "./workflow-runner.ts";
 
 const JOB: AgentJob = {
-  ...{ id: "run-1", type: "workflow", source: "user", status: "running", priority: 0 },
-  ...{ retryCount: 0, maxRetries: 3, createdAt: 0, updatedAt: 0 },
+  id: "run-1",
+  type: "workflow",
+  source: "user",
+  status: "running",
+  priority: 0,
+  retryCount: 0,
+  maxRetries: 3,
+  createdAt: 0,
+  updatedAt: 0,
   input: { workflowId: "greet", input: { name: "Ada" } },
   metadata: { context: { vaultId: "vault-1" } },
 };
@@ -18,7 +25,9 @@ const JOB: AgentJob = {
 function prepareWorkflow(work: (signal: AbortSignal) => void = () => {}, stores = {} as EngineStores) {
   const workflows = new WorkflowRegistry();
   const step = {
-    ...{ id: "greet", description: "Greets", outputSchema: z.object({ greeting: z.string() }) },
+    id: "greet",
+    description: "Greets",
+    outputSchema: z.object({ greeting: z.string() }),
     inputSchema: z.object({ name: z.string() }),
     execute: async (input: unknown, context: unknown) => {
       const { vaultId, abortSignal } = context as { vaultId: string; abortSignal: AbortSignal };
@@ -41,7 +50,8 @@ it("runs a workflow and tells its steps and its result", async () => {
     [
       "agent:stream-complete",
       {
-        ...{ executionId: "run-1", finishReason: "workflow_complete" },
+        executionId: "run-1",
+        finishReason: "workflow_complete",
         content: '{"greeting":"Hello Ada of vault-1"}',
       },
     ],

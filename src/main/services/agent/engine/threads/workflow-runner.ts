@@ -73,7 +73,9 @@ export class WorkflowRunner {
 
   #tellEnd({ id: executionId, input }: AgentJob, output: unknown): void {
     this.#parts.publisher.publish(AgentEventType.STREAM_COMPLETE, {
-      ...{ executionId, content: JSON.stringify(output ?? null), finishReason: "workflow_complete" },
+      executionId,
+      content: JSON.stringify(output ?? null),
+      finishReason: "workflow_complete",
     });
     const { workflowId } = input;
     this.#logger.info("Execution bridge: workflow completed", { executionId, workflowId });

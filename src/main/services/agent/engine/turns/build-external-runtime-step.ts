@@ -31,7 +31,8 @@ export function buildExternalRuntimeStep(
     modelResponse: {
       text: isCompleted ? text : null,
       toolCalls: tools.map((tool) => ({
-        ...{ toolCallId: tool.toolCallId, toolName: tool.toolName },
+        toolCallId: tool.toolCallId,
+        toolName: tool.toolName,
         args: { externalRuntimeProvider: providerKind, externalRuntimeInstanceId, ...readVendorRefs(tool) },
       })),
       usage: NO_USAGE,
@@ -48,7 +49,9 @@ export function buildExternalRuntimeStep(
 function toStepToolResult(tool: ExternalRuntimeTool): StepToolResult {
   const { toolCallId, toolName, status = null, success = null, durationMs = 0, output, privateMeta } = tool;
   return {
-    ...{ toolCallId, toolName, durationMs },
+    toolCallId,
+    toolName,
+    durationMs,
     result: { status, success, ...readVendorRefs(tool), ...(output !== undefined && { output }) },
     error: tool.error ?? (success === false ? "External tool failed" : null),
     ...(privateMeta !== undefined && { privateMeta }),

@@ -16,7 +16,11 @@ export function describeUsage({ executionId, threadId, result }: EndedRun): New<
   const { provider, model } = last.modelRequest;
   const { cachedTokens = 0, reasoningTokens = 0, ...tokens } = state.accumulatedUsage;
   return {
-    ...{ id: randomUUID(), jobId: executionId, threadId, provider, model },
+    id: randomUUID(),
+    jobId: executionId,
+    threadId,
+    provider,
+    model,
     usage: { ...tokens, cachedTokens, reasoningTokens },
     estimatedCost: state.accumulatedCost,
     finishReason: last.modelResponse.finishReason,

@@ -34,8 +34,13 @@ export async function explainInterruption(
     .join("\n\n");
   await messageStore.append(threadId, [
     {
-      ...{ id: answerIdOf(executionId), role: "assistant", content, executionId },
-      ...{ stepIndex: 0, tokenCount: null, createdAt: new Date().toISOString() },
+      id: answerIdOf(executionId),
+      role: "assistant",
+      content,
+      executionId,
+      stepIndex: 0,
+      tokenCount: null,
+      createdAt: new Date().toISOString(),
     },
   ]);
   await forgetAttempt(stores, { threadId, executionId });

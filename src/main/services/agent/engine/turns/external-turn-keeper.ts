@@ -71,14 +71,24 @@ export class ExternalTurnKeeper {
     const totals = { totalUsage: NO_USAGE, totalCost: 0 };
     const record = {
       run: {
-        ...{ runId, agentId, threadId, vaultId, outcome: mapExternalRuntimeOutcome(input) },
-        ...{ budgetConfig: { ...runtime, model, scopeLockHash }, startedAt, completedAt },
-        ...{ totalSteps: 0, ...totals },
+        runId,
+        agentId,
+        threadId,
+        vaultId,
+        outcome: mapExternalRuntimeOutcome(input),
+        budgetConfig: { ...runtime, model, scopeLockHash },
+        startedAt,
+        completedAt,
+        totalSteps: 0,
+        ...totals,
       },
       steps: [step],
       summary: {
-        ...{ totalSteps: 1, ...totals, toolCallCount: input.tools.length },
-        ...{ approvalCount: input.approvals.length, durationMs: measureExternalRuntimeTurn(input) },
+        totalSteps: 1,
+        ...totals,
+        toolCallCount: input.tools.length,
+        approvalCount: input.approvals.length,
+        durationMs: measureExternalRuntimeTurn(input),
       },
     };
     await attemptStage(runId, "Failed to persist external runtime run journal", () =>
@@ -139,7 +149,10 @@ export class ExternalTurnKeeper {
     const known = await attemptStage(executionId, "Failed to look for the question", find);
     // One that is there already knows where its files are kept.
     await this.persistExternalQuestion({
-      ...{ executionId, threadId, prompt, askedAt },
+      executionId,
+      threadId,
+      prompt,
+      askedAt,
       ...(!known && attachments && { attachments: [...attachments] }),
     });
   }
@@ -165,9 +178,15 @@ export class ExternalTurnKeeper {
       this.#parts.stores.messageStore.append(threadId, [{ ...said, executionId, ...notes }]),
     );
     const news = {
-      ...{ executionId, content: text, finalText: text, terminalReason, finishReason: terminalReason },
-      ...{ durationMs: measureExternalRuntimeTurn(input), externalRuntimeProvider: input.providerKind },
-      ...{ externalRuntimeInstanceId, ...(notes.ir && { ir: notes.ir }) },
+      executionId,
+      content: text,
+      finalText: text,
+      terminalReason,
+      finishReason: terminalReason,
+      durationMs: measureExternalRuntimeTurn(input),
+      externalRuntimeProvider: input.providerKind,
+      externalRuntimeInstanceId,
+      ...(notes.ir && { ir: notes.ir }),
     };
     this.#parts.publisher.publish(AgentEventType.STREAM_COMPLETE, news, DEFAULT_AGENT_ID);
   }

@@ -63,8 +63,14 @@ async function say(
   const notes = await annotateAnswer({ executionId, threadId, text, steps, name: "assistant message" });
   await stores.messageStore.append(threadId, [
     {
-      ...{ id: answerIdOf(executionId), role: "assistant", content: text, stepIndex: 0, tokenCount: null },
-      ...{ createdAt: new Date().toISOString(), executionId, ...notes },
+      id: answerIdOf(executionId),
+      role: "assistant",
+      content: text,
+      stepIndex: 0,
+      tokenCount: null,
+      createdAt: new Date().toISOString(),
+      executionId,
+      ...notes,
     },
   ]);
   const lateAnswer: LateAnswer = { executionId, text, ...(runExecutionId && { runExecutionId }) };

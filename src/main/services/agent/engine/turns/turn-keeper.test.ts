@@ -29,10 +29,12 @@ function step(
   details: Partial<RunJournalStep> = {},
 ): RunJournalStep {
   return {
-    ...{ stepNumber, timestamp: "2026-01-02T03:04:05.000Z", approvals: {}, toolResults: [], cost: 0 },
-    modelRequest: {
-      ...{ model: "m", provider: "p", messageCount: 1, toolsAvailable: [], systemPromptHash: "" },
-    },
+    stepNumber,
+    timestamp: "2026-01-02T03:04:05.000Z",
+    approvals: {},
+    toolResults: [],
+    cost: 0,
+    modelRequest: { model: "m", provider: "p", messageCount: 1, toolsAvailable: [], systemPromptHash: "" },
     modelResponse: { text, toolCalls: [], usage: USAGE, finishReason: "stop", latencyMs: 1 },
     commitStatus: "committed",
     ...details,
@@ -47,9 +49,17 @@ function ended(content: Said, details: Partial<RunResult> = {}): RunResult {
   return {
     outcome: "completed",
     state: {
-      ...{ resolvedTools: {}, startedAt: Date.now() - 50, currentStep: 1, accumulatedCost: 0.5 },
-      ...{ toolCallCount: 2, consecutiveToolErrors: 0, repeatedToolCallCount: 0, approvalEscalationCount: 1 },
-      ...{ writeActionCount: 0, accumulatedUsage: USAGE, assembledSystem: "" },
+      resolvedTools: {},
+      startedAt: Date.now() - 50,
+      currentStep: 1,
+      accumulatedCost: 0.5,
+      toolCallCount: 2,
+      consecutiveToolErrors: 0,
+      repeatedToolCallCount: 0,
+      approvalEscalationCount: 1,
+      writeActionCount: 0,
+      accumulatedUsage: USAGE,
+      assembledSystem: "",
       messages: [{ role: "user", content: "Hello" }, ...(content ? [answer] : [])],
     },
     journalSteps: [step(1, typeof content === "string" ? content || null : null)],
@@ -75,7 +85,10 @@ describe("a turn of the assistant", () => {
     const [question, answer] = await stores.messageStore.getMessages(threadId);
     expect(question).toMatchObject({ role: "user", content: "Where is it?", stepIndex: 0 });
     expect(answer).toMatchObject({
-      ...{ role: "assistant", content: text, stepIndex: 1, executionId: "job-1" },
+      role: "assistant",
+      content: text,
+      stepIndex: 1,
+      executionId: "job-1",
       promptProjection: { citationMap: { S1: { title: "Plan" } }, unvalidatedMentionCount: 1 },
     });
     const isValid = answer?.ir?.nodes.flatMap((node) => (node.kind === "inline" ? [node.validated] : []));
@@ -125,7 +138,11 @@ describe("a turn of the assistant", () => {
 
   it("is one turn, however often it is tried", async () => {
     const place = await keeper.persistQuestion({
-      ...{ executionId: "job-1", agentId: "ada", threadId, vaultId: VAULT, prompt: "Hello" },
+      executionId: "job-1",
+      agentId: "ada",
+      threadId,
+      vaultId: VAULT,
+      prompt: "Hello",
     });
     const call = { toolCallId: "call-1", toolName: "search", args: {} };
     const broken = step(1, "Hel");
@@ -133,7 +150,8 @@ describe("a turn of the assistant", () => {
       "job-1",
       "Hello",
       ended("Hel", {
-        ...{ outcome: "failed_transient", error: new Error("Lost") },
+        outcome: "failed_transient",
+        error: new Error("Lost"),
         journalSteps: [
           { ...broken, modelResponse: { ...broken.modelResponse, toolCalls: [call] } },
           step(2, "Hel"),
@@ -228,7 +246,11 @@ describe("a turn of the assistant", () => {
 
   it.each(["forget", "deleteWithContent"] as const)("doesn't come back after %s", async (clear) => {
     await keeper.persistQuestion({
-      ...{ executionId: "job-1", agentId: "ada", threadId, vaultId: VAULT, prompt: "Secret" },
+      executionId: "job-1",
+      agentId: "ada",
+      threadId,
+      vaultId: VAULT,
+      prompt: "Secret",
     });
     await stores.threadManager[clear](threadId);
     await keep("job-1", "Secret", ended("A secret answer"));
@@ -259,15 +281,22 @@ it("names a conversation after the first question that got an answer", async () 
 describe("a turn of a program outside", () => {
   const turn = (details: Partial<ExternalRuntimeTurnPersistenceInput> = {}) =>
     ({
-      ...{ runId: "run-1", executionId: "job-1", threadId, vaultId: VAULT, providerKind: "cli" },
-      ...{
-        externalRuntimeInstanceId: "mine",
-        userPrompt: "Tidy up",
-        assistantText: "Done",
-        status: "completed",
-      },
-      ...{ terminalReason: "completed", startedAt: 1_000_000, completedAt: 1_000_700 },
-      ...{ tools: [], approvals: [], warnings: [], errors: [] },
+      runId: "run-1",
+      executionId: "job-1",
+      threadId,
+      vaultId: VAULT,
+      providerKind: "cli",
+      externalRuntimeInstanceId: "mine",
+      userPrompt: "Tidy up",
+      assistantText: "Done",
+      status: "completed",
+      terminalReason: "completed",
+      startedAt: 1_000_000,
+      completedAt: 1_000_700,
+      tools: [],
+      approvals: [],
+      warnings: [],
+      errors: [],
       ...details,
     }) as ExternalRuntimeTurnPersistenceInput;
 
@@ -281,14 +310,15 @@ describe("a turn of a program outside", () => {
     ];
     const approvals = [{ approvalId: "a1", status: "approved" }];
     await keeper.persistExternalRuntimeTurn(
-      turn({ ...{ model: "large", assistantText: "Done [S1]", tools, approvals }, errors: [{}] }),
+      turn({ model: "large", assistantText: "Done [S1]", tools, approvals, errors: [{}] }),
     );
     const [question, answer] = await stores.messageStore.getMessages(threadId);
     expect(question).toMatchObject({ content: "Tidy up", createdAt: new Date(1_000_000).toISOString() });
     expect(answer).toMatchObject({ executionId: "job-1", promptProjection: { citationMap: { S1: {} } } });
     expect(await stores.stepJournalStore.getRunSnapshot("job-1")).toMatchObject({
       run: {
-        ...{ outcome: "completed_with_fallback", totalSteps: 1 },
+        outcome: "completed_with_fallback",
+        totalSteps: 1,
         budgetConfig: { executionTargetType: "external_runtime", model: "large", scopeLockHash: null },
       },
       steps: [
@@ -296,7 +326,8 @@ describe("a turn of a program outside", () => {
           modelRequest: { toolsAvailable: ["a", "b"], provider: "cli", model: "large" },
           modelResponse: { text: "Done [S1]", latencyMs: 700 },
           toolResults: [{ error: null }, { error: "External tool failed" }, { error: null }],
-          ...{ approvals: { a1: "approved" }, commitStatus: "committed" },
+          approvals: { a1: "approved" },
+          commitStatus: "committed",
         },
       ],
     });
@@ -304,7 +335,8 @@ describe("a turn of a program outside", () => {
     expect(parts.map(({ kind }) => kind)).toContain("tool_call");
     const { title, metadata } = (await stores.threadManager.get(threadId))!;
     expect({ title, metadata }).toMatchObject({
-      ...{ title: "Tidy up", metadata: { _model: "external:mine:large", lastExternalRunId: "run-1" } },
+      title: "Tidy up",
+      metadata: { _model: "external:mine:large", lastExternalRunId: "run-1" },
     });
     expect(publish.mock.calls).toMatchObject([
       ["agent:stream-complete", { finalText: "Done [S1]", durationMs: 700 }, "system-default"],

@@ -109,8 +109,13 @@ export class TurnKeeper implements ChatTurnKeeper {
         {
           id: isFinished ? answerIdOf(executionId) : unfinishedAnswerIdOf(executionId),
           // An answer can end before its first step.
-          ...{ role: "assistant", content: text, stepIndex: Math.max(steps.length - 1, 0), tokenCount: null },
-          ...{ createdAt: new Date(answeredAt).toISOString(), executionId, ...notes },
+          role: "assistant",
+          content: text,
+          stepIndex: Math.max(steps.length - 1, 0),
+          tokenCount: null,
+          createdAt: new Date(answeredAt).toISOString(),
+          executionId,
+          ...notes,
         },
       ]),
     );
@@ -139,8 +144,15 @@ export class TurnKeeper implements ChatTurnKeeper {
     const totals = { totalSteps: steps.length, totalUsage, totalCost };
     await writeAttemptJournal(this.#parts.stores.stepJournalStore, {
       run: {
-        ...{ runId: executionId, agentId, threadId, vaultId, outcome, budgetConfig: {} },
-        ...{ startedAt, completedAt, ...totals },
+        runId: executionId,
+        agentId,
+        threadId,
+        vaultId,
+        outcome,
+        budgetConfig: {},
+        startedAt,
+        completedAt,
+        ...totals,
       },
       steps,
       summary: {

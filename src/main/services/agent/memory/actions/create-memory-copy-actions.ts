@@ -10,8 +10,13 @@ import type { MemoryManager } from "../memory-manager.ts";
 
 const OfAgentSchema = z.object({ agentId: z.string().min(1).default(DEFAULT_AGENT_ID) });
 const SnapshotSchema = z.object({
-  ...{ id: z.string(), agentId: z.string(), name: z.string() },
-  ...{ createdAt: z.number(), threadCount: z.number(), messageCount: z.number(), sizeBytes: z.number() },
+  id: z.string(),
+  agentId: z.string(),
+  name: z.string(),
+  createdAt: z.number(),
+  threadCount: z.number(),
+  messageCount: z.number(),
+  sizeBytes: z.number(),
 });
 
 const EXPORT_FILE = { name: "Memory of an assistant", extensions: ["json"] };
@@ -103,7 +108,9 @@ export function createMemoryCopyActions(
       longRunning: true,
       execute: async ({ agentId }) => {
         const { filePath } = await getPlatformShell().dialogs.save({
-          ...{ title: "Export conversations", defaultPath: "conversations.json", filters: [EXPORT_FILE] },
+          title: "Export conversations",
+          defaultPath: "conversations.json",
+          filters: [EXPORT_FILE],
         });
         return filePath ? (await openFor(agentId)).exporter.exportAgentMemory(agentId, filePath) : null;
       },
@@ -125,7 +132,9 @@ export function createMemoryCopyActions(
       longRunning: true,
       execute: async ({ agentId }, { ctx }) => {
         const { filePaths } = await getPlatformShell().dialogs.open({
-          ...{ title: "Import conversations", filters: [EXPORT_FILE], properties: ["openFile"] },
+          title: "Import conversations",
+          filters: [EXPORT_FILE],
+          properties: ["openFile"],
         });
         const [path] = filePaths;
         if (!path) return null;

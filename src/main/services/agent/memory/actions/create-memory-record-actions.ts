@@ -45,9 +45,14 @@ export function createMemoryRecordActions(
         ({ content }) => content === fact.content,
       );
       const record = {
-        ...{ ...fact, id: known?.id ?? randomUUID(), vaultId, structured: null },
+        ...fact,
+        id: known?.id ?? randomUUID(),
+        vaultId,
+        structured: null,
         source: { actorType: ctx.type, actorId: ctx.actorId, executionId },
-        ...{ createdAt: now, updatedAt: now, expiresAt: null },
+        createdAt: now,
+        updatedAt: now,
+        expiresAt: null,
       };
       await records.upsert(record);
       return { recordId: record.id };

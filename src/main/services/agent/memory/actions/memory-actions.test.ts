@@ -55,7 +55,10 @@ it("leaves whole conversations to the user, and facts to who may read all of the
   // A fact can come from anywhere in the vault.
   const ofOneDatastore = agentContext("trusted", "vault-1");
   ofOneDatastore.updatePath("capabilities", "data", "datastoreScope", {
-    ...{ source: "request", vaultId: "vault-1", datastoreIds: ["7"], lockSource: "request" },
+    source: "request",
+    vaultId: "vault-1",
+    datastoreIds: ["7"],
+    lockSource: "request",
   });
   const facts = await registry.invoke("memory.list", {}, ofOneDatastore, { surface: "in-app" });
   expect(facts).toMatchObject({ success: false, gate: "vault-scope" });

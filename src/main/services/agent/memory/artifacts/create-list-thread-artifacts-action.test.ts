@@ -19,8 +19,13 @@ it("lists what a conversation left behind, for those who may read it", async () 
   const page = { executionId: "run-1", sourceType: "url", title: "A page", url: "https://a.example" };
   await jobs.recordCitation({ ...page, id: "citation-1", threadId });
   await jobs.recordToolCall({
-    ...{ id: "call-1", threadId, executionId: "run-1", toolName: "vault_search", status: "success" },
-    ...{ args: { query: "the marked word" }, result: { text: "The marked word is heron" } },
+    id: "call-1",
+    threadId,
+    executionId: "run-1",
+    toolName: "vault_search",
+    status: "success",
+    args: { query: "the marked word" },
+    result: { text: "The marked word is heron" },
   });
   jobs.close();
 

@@ -18,7 +18,8 @@ export function readThreadArtifacts(task: ThreadArtifactTask): Promise<ThreadArt
 
 function startThread(): ThreadPool<ThreadArtifactTask, ThreadArtifact[]> {
   const pool = new ThreadPool<ThreadArtifactTask, ThreadArtifact[]>({
-    ...{ filename: WORKER, idleTimeout: IDLE_TIMEOUT_MS },
+    filename: WORKER,
+    idleTimeout: IDLE_TIMEOUT_MS,
   });
   pool.on("message", (message) => {
     if (isLogRecord(message)) routeWorkerLogs("thread-artifacts", undefined, [message]);

@@ -13,8 +13,14 @@ const OF_RUN = { ...THREAD, executionId: "job-1" };
 const USAGE = { promptTokens: 10, completionTokens: 5, totalTokens: 15, cachedTokens: 2, reasoningTokens: 0 };
 
 const budgetWarning = (seq: number): QueryEventDto => ({
-  ...{ seq, type: "agent.budget.warning", source: "agent", correlationId: "job-1" },
-  ...{ timestamp: "2099-01-01T00:00:00.000Z", refs: {}, data: {}, summary: "Nearly spent" },
+  seq,
+  type: "agent.budget.warning",
+  source: "agent",
+  correlationId: "job-1",
+  timestamp: "2099-01-01T00:00:00.000Z",
+  refs: {},
+  data: {},
+  summary: "Nearly spent",
 });
 
 async function openStores() {
@@ -25,7 +31,8 @@ async function openStores() {
   onTestFinished(() => executionStore.close());
   const logger = { debug: vi.fn(), warn: vi.fn() };
   const stores = {
-    ...{ executionStore, logger },
+    executionStore,
+    logger,
     commandArtifactStore: new CommandArtifactStore(connection),
     stepJournalStore: new StepJournalStore(connection),
     eventStoreQuery: { query: () => ({ events: [budgetWarning(7)], totalCount: 1, hasMore: false }) },
@@ -55,24 +62,43 @@ async function leaveTraces({
   });
   await executionStore.recordToolCall({ ...call, id: "call-2", status: "success", result: "fine" });
   await executionStore.recordUsage({
-    ...{ ...THREAD, id: "usage-1", provider: "openai", model: "m", usage: USAGE },
-    ...{ estimatedCost: 0.1, finishReason: "stop" },
+    ...THREAD,
+    id: "usage-1",
+    provider: "openai",
+    model: "m",
+    usage: USAGE,
+    estimatedCost: 0.1,
+    finishReason: "stop",
   });
   await executionStore.recordReasoningTrace({ ...OF_RUN, id: "trace-1", content: "hidden" });
   await executionStore.recordCitation({ ...OF_RUN, id: "citation-1", sourceType: "url", title: "A page" });
   await executionStore.createRequest({
-    ...{ executionId: "invocation-2", type: "approval", requestedBy: ADA, respondTo: ADA, title: "Tidy up?" },
+    executionId: "invocation-2",
+    type: "approval",
+    requestedBy: ADA,
+    respondTo: ADA,
+    title: "Tidy up?",
     metadata: { actionId: "note.delete", runExecutionId: "job-1" },
   });
   await stepJournalStore.createRun({
-    ...{ ...THREAD, runId: "run-1", agentId: "archivist", vaultId: "vault-1", outcome: "" },
-    ...{ budgetConfig: {}, startedAt: 1000, totalSteps: 0, totalCost: 0 },
+    ...THREAD,
+    runId: "run-1",
+    agentId: "archivist",
+    vaultId: "vault-1",
+    outcome: "",
+    budgetConfig: {},
+    startedAt: 1000,
+    totalSteps: 0,
+    totalCost: 0,
   });
   const toolCalls = [
     { toolCallId: "call-2", toolName: "web.fetch", args: { maxTokens: "hidden", url: "u" } },
   ];
   await stepJournalStore.appendStep("run-1", {
-    ...{ stepNumber: 1, timestamp: "2000-01-01T00:00:00.000Z", approvals: {}, commitStatus: "committed" },
+    stepNumber: 1,
+    timestamp: "2000-01-01T00:00:00.000Z",
+    approvals: {},
+    commitStatus: "committed",
     modelRequest: { model: "m", provider: "p", messageCount: 1, toolsAvailable: [], systemPromptHash: "" },
     modelResponse: { text: null, toolCalls, usage: USAGE, finishReason: "stop", latencyMs: 1 },
     toolResults: [
@@ -100,7 +126,9 @@ it("shows what runs left in their conversation, each thing once and without secr
       },
     },
     {
-      ...{ id: "tool_call:run-1:step-1:tool-1", title: "unknown", status: "failed" },
+      id: "tool_call:run-1:step-1:tool-1",
+      title: "unknown",
+      status: "failed",
       details: { toolCallId: "run-1:step-1:tool-1", argsPreview: {} },
     },
   ]);
@@ -110,8 +138,13 @@ it("shows what runs left in their conversation, each thing once and without secr
       .map(({ kind, severity }) => `${kind} ${severity}`)
       .sort(),
   ).toEqual([
-    ...["citation info", "command info", "error error", "hitl warning", "reasoning info"],
-    ...["tool_call error", "usage info"],
+    "citation info",
+    "command info",
+    "error error",
+    "hitl warning",
+    "reasoning info",
+    "tool_call error",
+    "usage info",
   ]);
   expect(artifacts.at(-1)).toMatchObject({ id: "eventstore:7", summary: "Nearly spent" });
 });
@@ -135,7 +168,8 @@ it("does without the source that fails", async () => {
   const rest = complete.filter(({ kind }) => kind !== "command");
   expect(await projector.listByThread(THREAD)).toEqual(rest);
   expect(logger.warn).toHaveBeenCalledExactlyOnceWith("Thread artifact projection source failed", {
-    ...{ source: "command_artifacts", error: expect.stringContaining("no such table") },
+    source: "command_artifacts",
+    error: expect.stringContaining("no such table"),
   });
 });
 
@@ -143,11 +177,13 @@ it("reads no more events than a conversation can show", async () => {
   const { stores, logger } = await openStores();
   const query = ({ offset = 0, limit = 0 }) => ({
     events: Array.from({ length: limit }, (_, index) => budgetWarning(offset + index)),
-    ...{ totalCount: 700, hasMore: true },
+    totalCount: 700,
+    hasMore: true,
   });
   const projector = new ThreadArtifactProjector({ ...stores, eventStoreQuery: { query } });
   expect(await projector.listByThread(THREAD)).toHaveLength(500);
   expect(logger.debug).toHaveBeenCalledWith(expect.stringContaining("reached cap"), {
-    ...{ ...THREAD, maxEvents: 500 },
+    ...THREAD,
+    maxEvents: 500,
   });
 });

@@ -65,7 +65,8 @@ export class ThreadArtifactProjector {
       return await work();
     } catch (error) {
       this.#logger.warn("Thread artifact projection source failed", {
-        ...{ source: sourceName, error: messageOf(error) },
+        source: sourceName,
+        error: messageOf(error),
       });
       return [];
     }
@@ -136,7 +137,8 @@ export class ThreadArtifactProjector {
       if (!page.hasMore) return found;
     }
     this.#logger.debug("Thread artifact eventstore projection reached cap", {
-      ...{ threadId: filter.threadId, maxEvents: MAX_EVENTS },
+      threadId: filter.threadId,
+      maxEvents: MAX_EVENTS,
     });
     return found;
   }

@@ -23,7 +23,10 @@ export function announceAttachment(
   try {
     eventBus?.publish(
       createBusEvent({
-        ...{ type, category: "SYSTEM", severity: "info", metadata: { source: "agent" } },
+        type,
+        category: "SYSTEM",
+        severity: "info",
+        metadata: { source: "agent" },
         ...(record.grantId !== null && { correlationId: record.grantId }),
         data: Object.fromEntries(TOLD.map((field) => [field, fields[field]])),
       }),

@@ -15,23 +15,39 @@ const ANYWHERE = underScope({});
 const LETTERS = underScope({ datastoreIds: ["1", "2"], tagIds: ["9"] });
 
 const UPLOAD: AttachmentGrantRequest = {
-  ...{ vaultId: "vault-1", threadId: "thread-1", actorId: "ada", actorType: "user" },
-  ...{ sourceKind: "pending_upload", sourceRef: { type: "file", fileName: "plan.pdf", referenceIndex: 0 } },
-  ...{ allowedOps: ["read", "read", "revoke"], custodyTier: "workspace_projection" },
-  ...{ runtimeBackend: "internal", destination: "internal_model", grantId: "grant-1", now: 1000 },
+  vaultId: "vault-1",
+  threadId: "thread-1",
+  actorId: "ada",
+  actorType: "user",
+  sourceKind: "pending_upload",
+  sourceRef: { type: "file", fileName: "plan.pdf", referenceIndex: 0 },
+  allowedOps: ["read", "read", "revoke"],
+  custodyTier: "workspace_projection",
+  runtimeBackend: "internal",
+  destination: "internal_model",
+  grantId: "grant-1",
+  now: 1000,
   ...ANYWHERE,
 };
 const BLOCK: AttachmentGrantRequest = {
   ...UPLOAD,
-  ...{ sourceKind: "block", sourceRef: { type: "block", blockId: 7 }, custodyTier: "reference_only" },
+  sourceKind: "block",
+  sourceRef: { type: "block", blockId: 7 },
+  custodyTier: "reference_only",
 };
 const CONSENT = {
-  ...{ providerKind: "codex", externalRuntimeInstanceId: "instance-1", modelId: "m-1" },
-  ...{ consentVersion: "1", consentId: "consent-1" },
+  providerKind: "codex",
+  externalRuntimeInstanceId: "instance-1",
+  modelId: "m-1",
+  consentVersion: "1",
+  consentId: "consent-1",
 };
 const EGRESS: AttachmentGrantRequest = {
-  ...{ ...UPLOAD, ...CONSENT, allowedOps: ["egress"] },
-  ...{ runtimeBackend: "codex", destination: "external_runtime" },
+  ...UPLOAD,
+  ...CONSENT,
+  allowedOps: ["egress"],
+  runtimeBackend: "codex",
+  destination: "external_runtime",
 };
 const OWNER = { vaultId: "vault-1", projectId: null };
 const USE = { grantId: "grant-1", operation: "read", now: 2000, owner: OWNER, ...ANYWHERE } as const;
@@ -58,7 +74,9 @@ it("keeps what was attached until it is revoked, without the name of a file", as
   await expect(grants.assertGrantActive(USE)).rejects.toMatchObject({ code: "grant_revoked" });
   await expect(grants.revokeGrant({ grantId: "grant-2" })).rejects.toMatchObject({ code: "grant_missing" });
   expect(publish.mock.calls.map(([{ type }]) => type)).toEqual([
-    ...["agent.attachment.granted", "agent.attachment.revoked", "agent.attachment.revoked"],
+    "agent.attachment.granted",
+    "agent.attachment.revoked",
+    "agent.attachment.revoked",
   ]);
 
   connection.run("UPDATE agent_attachment_grants SET allowed_ops_json = '['");
@@ -164,10 +182,17 @@ it("sums up what a run was shown", async () => {
   const active = await grants.createGrant({ ...BLOCK, grantId: "grant-2" });
   const { scopeAuthority: authority } = ANYWHERE;
   expect(buildAttachmentSourceInventoryItem({ authority, grants: [revoked, active] })).toMatchObject({
-    ...{ type: "attachment", status: "selected", selectionReason: "attachment-grants" },
-    ...{ selectedCount: 1, omittedCount: 1, totalCount: 2, attachmentSourceKindCounts: { block: 1 } },
+    type: "attachment",
+    status: "selected",
+    selectionReason: "attachment-grants",
+    selectedCount: 1,
+    omittedCount: 1,
+    totalCount: 2,
+    attachmentSourceKindCounts: { block: 1 },
   });
   expect(buildAttachmentSourceInventoryItem({ authority, grants: [revoked] })).toMatchObject({
-    ...{ status: "omitted", selectionReason: "no-grants", scope: { reason: "not-yet-hydrated" } },
+    status: "omitted",
+    selectionReason: "no-grants",
+    scope: { reason: "not-yet-hydrated" },
   });
 });

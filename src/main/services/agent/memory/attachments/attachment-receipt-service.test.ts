@@ -4,10 +4,19 @@ import { AttachmentReceiptService, type NewAttachmentReceipt } from "./attachmen
 import { AttachmentReceiptStore } from "./attachment-receipt-store.ts";
 
 const SENT: NewAttachmentReceipt = {
-  ...{ receiptId: "receipt-1", eventType: "sent_to_external", attachmentId: "attachment-1" },
-  ...{ vaultId: "vault-1", threadId: "thread-1", actorId: "ada", actorType: "user", grantId: "grant-1" },
-  ...{ sourceKind: "pending_upload", custodyTier: "workspace_projection", byteCount: 12 },
-  ...{ runtimeBackend: "codex", destination: "external_runtime" },
+  receiptId: "receipt-1",
+  eventType: "sent_to_external",
+  attachmentId: "attachment-1",
+  vaultId: "vault-1",
+  threadId: "thread-1",
+  actorId: "ada",
+  actorType: "user",
+  grantId: "grant-1",
+  sourceKind: "pending_upload",
+  custodyTier: "workspace_projection",
+  byteCount: 12,
+  runtimeBackend: "codex",
+  destination: "external_runtime",
 };
 
 async function openReceipts() {

@@ -42,7 +42,9 @@ export function admitSource(source: SourceToGrant): Admission {
   const { effectiveScopeParams: scope = {} } = source;
   return admit(
     {
-      ...{ scopeAuthority, effectiveVaultId, owner },
+      scopeAuthority,
+      effectiveVaultId,
+      owner,
       effectiveScopeParams: sourceKind === "block" ? scope : askOnlyWhatIsKnown(scope, owner),
     },
     "Attachment source is outside active scope authority",

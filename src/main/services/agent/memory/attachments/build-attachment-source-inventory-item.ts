@@ -25,7 +25,10 @@ export function buildAttachmentSourceInventoryItem(inventory: AttachmentInventor
     type: "attachment",
     status: selectedCount === 0 ? "omitted" : isNarrowed ? "narrowed" : "selected",
     totalCount: selectedCount + omittedCount,
-    ...{ selectedCount, omittedCount, trimmedCount, tokenEstimate },
+    selectedCount,
+    omittedCount,
+    trimmedCount,
+    tokenEstimate,
     scope: inventory.scope ?? decideScope(authority, active),
     selectionReason: inventory.selectionReason ?? (selectedCount > 0 ? "attachment-grants" : "no-grants"),
     attachmentSourceKindCounts: countSourceKinds(active),
@@ -35,7 +38,9 @@ export function buildAttachmentSourceInventoryItem(inventory: AttachmentInventor
 function decideScope(authority: ScopeAuthority, active: readonly AttachmentGrant[]): SlotScopeDecision {
   const [first] = active;
   return decideSlotState({
-    ...{ sourceType: "attachment", authority, selectedCount: active.length },
+    sourceType: "attachment",
+    authority,
+    selectedCount: active.length,
     ...(first && { owner: { vaultId: first.vaultId, projectId: first.projectId } }),
   });
 }

@@ -16,8 +16,12 @@ export function isAdmitted(
   { authority, vaultId, effectiveScopeParams }: AdmittingRun,
 ): boolean {
   const { status } = decideSlotState({
-    ...{ sourceType, authority, owner, effectiveScopeParams },
-    ...{ effectiveVaultId: vaultId, selectedCount: 1 },
+    sourceType,
+    authority,
+    owner,
+    effectiveScopeParams,
+    effectiveVaultId: vaultId,
+    selectedCount: 1,
   });
   return status !== "denied" && status !== "omitted";
 }

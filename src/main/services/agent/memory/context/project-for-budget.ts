@@ -17,7 +17,9 @@ export function projectForBudget(
 ): SourceProjection {
   const tokenBudget = Math.max(1, Math.floor(budget));
   const request = buildProjectionRequest("answer-question", {
-    ...{ mode: "citation-card.v1", tokenBudget, citationPolicy },
+    mode: "citation-card.v1",
+    tokenBudget,
+    citationPolicy,
   });
   // A collection can have thousands of texts, and each would be prepared in vain.
   const candidates = sources.slice(0, Math.ceil(tokenBudget / FEWEST_TOKENS_PER_SOURCE));

@@ -13,9 +13,7 @@ export async function copyInThread<Work extends MemoryCopyWork>(
 ): Promise<MemoryCopyResults[Work["kind"]]> {
   const thread = new ThreadPool<MemoryCopyTask, MemoryCopyResults[Work["kind"]]>({ filename: WORKER });
   try {
-    return await thread.run({
-      ...{ databasePath: connection.raw.name, agentId: memory.getResourceId(), work },
-    });
+    return await thread.run({ databasePath: connection.raw.name, agentId: memory.getResourceId(), work });
   } finally {
     await thread.destroy();
   }

@@ -16,7 +16,9 @@ export async function exportMemory(
   const threads = await inTransaction(connection, "read", () => readConversations(memory));
   const workingMemory = threads[0]?.workingMemory;
   const exported: AgentMemoryExport = {
-    ...{ version: MEMORY_EXPORT_VERSION, exportedAt: Date.now(), sourceAgentId: memory.getResourceId() },
+    version: MEMORY_EXPORT_VERSION,
+    exportedAt: Date.now(),
+    sourceAgentId: memory.getResourceId(),
     threads,
     ...(workingMemory !== undefined && { workingMemory }),
     metadata: {

@@ -13,7 +13,11 @@ export async function readConversations(memory: AgentMemory): Promise<AgentMemor
     const workingMemory = await memory.workingMemory.get(id);
     const { workingMemory: _keptApart, ...otherMetadata } = metadata;
     conversations.push({
-      ...{ id, title, vaultId, status, metadata: otherMetadata },
+      id,
+      title,
+      vaultId,
+      status,
+      metadata: otherMetadata,
       messages: messages.map(({ threadId: _threadId, ...message }) => message),
       parts: await messagePartsStore.getOrderedParts(id),
       createdAt: Date.parse(createdAt),

@@ -151,8 +151,12 @@ function keep(
   { blob, ...counts }: CapturedMemory,
 ): MemorySnapshot {
   const snapshot: MemorySnapshot = {
-    ...{ id: randomUUID(), agentId: memory.getResourceId(), name, createdAt: Date.now() },
-    ...{ ...counts, sizeBytes: blob.length },
+    id: randomUUID(),
+    agentId: memory.getResourceId(),
+    name,
+    createdAt: Date.now(),
+    ...counts,
+    sizeBytes: blob.length,
   };
   connection.run(
     `INSERT INTO memory_snapshots

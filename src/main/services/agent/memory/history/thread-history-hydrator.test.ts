@@ -40,7 +40,8 @@ it("reads as many of the newest messages as fit, page by page, and the newest in
       { role: "assistant", content: "Message 4" },
       { role: "user", content: "Message 5" },
     ],
-    ...{ selectedTokenEstimate: 30, totalMessages: 5 },
+    selectedTokenEstimate: 30,
+    totalMessages: 5,
   });
   expect(getMessages).toHaveBeenCalledTimes(2);
   expect(await hydrate(0)).toEqual({ messages: [], selectedTokenEstimate: 0, totalMessages: 5 });
@@ -110,7 +111,9 @@ it("sends the summaries that fit, and leaves no stretch to one that says less", 
     checkpoints: store,
     threadId,
   } = await openHistory({
-    ...{ summarizer: undefined, checkpointBudget: 300, minimumTrimmedMessages: Number.MAX_SAFE_INTEGER },
+    summarizer: undefined,
+    checkpointBudget: 300,
+    minimumTrimmedMessages: Number.MAX_SAFE_INTEGER,
   });
   const said = await say(...Array(20).fill(100));
   const summarize = async (start: number, end: number, tokenCount: number) => {

@@ -6,8 +6,15 @@ import { type NewAgentRun, StepJournalStore } from "./step-journal-store.ts";
 const totalUsage = { promptTokens: 10, completionTokens: 5, totalTokens: 15 };
 
 const run = (runId: string, details: Partial<NewAgentRun> = {}): NewAgentRun => ({
-  ...{ runId, agentId: "archivist", threadId: "thread-1", vaultId: "vault-1", outcome: "" },
-  ...{ budgetConfig: { maxSteps: 5 }, startedAt: 1_000, totalSteps: 0, totalCost: 0 },
+  runId,
+  agentId: "archivist",
+  threadId: "thread-1",
+  vaultId: "vault-1",
+  outcome: "",
+  budgetConfig: { maxSteps: 5 },
+  startedAt: 1_000,
+  totalSteps: 0,
+  totalCost: 0,
   ...details,
 });
 
@@ -16,7 +23,9 @@ const step = (stepNumber: number, details: Partial<AgentStep> = {}): AgentStep =
   timestamp: "2026-01-02T03:04:05.000Z",
   modelRequest: { model: "m", provider: "p", messageCount: 1, toolsAvailable: [], systemPromptHash: "h" },
   modelResponse: { text: null, toolCalls: [], usage: totalUsage, finishReason: "stop", latencyMs: 7 },
-  ...{ approvals: {}, toolResults: [], commitStatus: "committed" },
+  approvals: {},
+  toolResults: [],
+  commitStatus: "committed",
   ...details,
 });
 
@@ -44,7 +53,10 @@ it("keeps a run with its steps and totals", async () => {
 
   const summary = { totalSteps: 3, totalUsage, totalCost: 0.5 };
   await journal.completeRun("run-1", "completed", {
-    ...{ ...summary, toolCallCount: 0, approvalCount: 0, durationMs: 1 },
+    ...summary,
+    toolCallCount: 0,
+    approvalCount: 0,
+    durationMs: 1,
   });
   expect(await journal.getRun("run-1")).toMatchObject({ ...summary, outcome: "completed" });
 
@@ -58,7 +70,8 @@ it("finds the calls that still wait for a decision", async () => {
   await journal.createRun(run("run-1"));
   await journal.createRun(run("elsewhere", { threadId: "thread-2" }));
   const toolCalls = ["c1", "c2"].map((toolCallId) => ({
-    ...{ toolCallId, toolName: "note.add" },
+    toolCallId,
+    toolName: "note.add",
     args: { text: toolCallId },
   }));
   const asking = step(2, {

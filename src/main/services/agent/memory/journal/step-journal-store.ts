@@ -108,7 +108,12 @@ export class StepJournalStore {
       this.#connection.run(
         `UPDATE agent_runs SET outcome = ?, completed_at = ?, total_steps = ?, total_usage = ?, total_cost = ?
          WHERE run_id = ?`,
-        ...[outcome, new Date().toISOString(), totalSteps, JSON.stringify(totalUsage), totalCost, runId],
+        outcome,
+        new Date().toISOString(),
+        totalSteps,
+        JSON.stringify(totalUsage),
+        totalCost,
+        runId,
       ),
     );
   }

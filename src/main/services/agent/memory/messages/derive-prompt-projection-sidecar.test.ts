@@ -13,12 +13,14 @@ const step = (promptProjection?: unknown) => ({
 const WARNING = { code: "token-budget", message: "Some sources were left out" };
 const STEPS = [
   step({
-    ...{ projectionVersion: "1", warnings: [] },
+    projectionVersion: "1",
+    warnings: [],
     citationMap: buildCitationMap([{ blockId: 12, excerptHash: "secret" }, { blockId: 13 }]),
   }),
   step(),
   step({
-    ...{ projectionVersion: "2", warnings: [WARNING] },
+    projectionVersion: "2",
+    warnings: [WARNING],
     citationMap: { S2: { ...buildCitationMap([{ blockId: 1 }, { blockId: 14 }]).S2 }, S3: { blockId: 15 } },
   }),
 ];
@@ -26,7 +28,9 @@ const STEPS = [
 it("keeps with an answer all sources that its run has read", () => {
   const sidecar = derivePromptProjectionSidecar(STEPS, "As said [S1] and [S2]", 3);
   expect(sidecar).toMatchObject({
-    ...{ projectionVersion: "2", warnings: [WARNING], unvalidatedMentionCount: 3 },
+    projectionVersion: "2",
+    warnings: [WARNING],
+    unvalidatedMentionCount: 3,
     citationMap: { S1: { blockId: "12" }, S2: { blockId: "14" } },
     validation: { valid: true, citedHandles: ["S1", "S2"], uncitedSources: [] },
   });

@@ -47,7 +47,8 @@ export function derivePromptProjectionSidecar(
   }
   const { projectionVersion, warnings } = latest;
   return projectCitationSidecarPublic({
-    ...{ citationMap, validation },
+    citationMap,
+    validation,
     ...(projectionVersion !== undefined && { projectionVersion }),
     ...(warnings && { warnings }),
     ...(unvalidatedMentionCount !== undefined && { unvalidatedMentionCount }),

@@ -15,13 +15,11 @@ async function openMessages() {
 }
 
 const message = (number: number, details: Partial<AgentMessage> = {}) => ({
-  ...{
-    id: `m${number}`,
-    role: "user" as const,
-    content: `Message ${number}`,
-    stepIndex: 0,
-    tokenCount: null,
-  },
+  id: `m${number}`,
+  role: "user" as const,
+  content: `Message ${number}`,
+  stepIndex: 0,
+  tokenCount: null,
   createdAt: `2026-01-02T03:04:0${number}.000Z`,
   ...details,
 });
@@ -57,16 +55,18 @@ it("gives back what was kept with an answer", async () => {
   const { messages, threadId } = await openMessages();
   const citationMap = buildCitationMap([{ blockId: 12, title: "Plan" }]);
   const promptProjection = projectCitationSidecarPublic({
-    ...{ citationMap, validation: validateCitations("Yes [S1]", citationMap) },
+    citationMap,
+    validation: validateCitations("Yes [S1]", citationMap),
     unvalidatedMentionCount: 1,
   });
   const answer = message(1, {
-    ...{ role: "assistant", content: [{ type: "text", text: "Yes [S1]" }], stepIndex: 2, tokenCount: 5 },
-    ...{
-      executionId: "job-1",
-      ir: { version: 1, nodes: [{ kind: "text", content: "Yes [S1]" }] },
-      promptProjection,
-    },
+    role: "assistant",
+    content: [{ type: "text", text: "Yes [S1]" }],
+    stepIndex: 2,
+    tokenCount: 5,
+    executionId: "job-1",
+    ir: { version: 1, nodes: [{ kind: "text", content: "Yes [S1]" }] },
+    promptProjection,
   });
   await messages.append(threadId, [answer]);
   expect(await messages.getMessages(threadId)).toEqual([{ ...answer, threadId }]);

@@ -58,7 +58,9 @@ export class MessageStore {
     const rows = this.#connection.all<AgentMessageRow>(
       `SELECT * FROM agent_messages WHERE thread_id = ? ${before ? "AND (created_at, id) < (?, ?)" : ""}
        ORDER BY created_at DESC, id DESC LIMIT ?`,
-      ...[threadId, ...(before ? [before.createdAt, before.id] : []), limit],
+      threadId,
+      ...(before ? [before.createdAt, before.id] : []),
+      limit,
     );
     return rows.map((row) => toAgentMessage(row, surface)).reverse();
   }
@@ -81,7 +83,10 @@ export class MessageStore {
        SELECT attached.value ->> 'blockId' AS blockId FROM latest JOIN json_each(latest.attachments) AS attached
        WHERE latest.id <> ? AND blockId IS NOT NULL
        GROUP BY blockId ORDER BY max(created_at) DESC LIMIT ?`,
-      ...[threadId, MESSAGES_TO_LOOK_THROUGH, exceptOf, limit],
+      threadId,
+      MESSAGES_TO_LOOK_THROUGH,
+      exceptOf,
+      limit,
     );
     return rows.map(({ blockId }) => blockId);
   }
@@ -90,7 +95,8 @@ export class MessageStore {
     const row = this.#connection.get<{ count: number }>(
       `SELECT count(*) AS count FROM agent_messages
        WHERE thread_id = ? ${before ? "AND (created_at, id) < (?, ?)" : ""}`,
-      ...[threadId, ...(before ? [before.createdAt, before.id] : [])],
+      threadId,
+      ...(before ? [before.createdAt, before.id] : []),
     );
     return row?.count ?? 0;
   }

@@ -32,7 +32,12 @@ async function openParts() {
 it("puts a turn in order while it goes on", () => {
   const parts = recordTurn().toOrderedParts();
   expect(parts.map(({ partId }) => partId)).toEqual([
-    ...["text-0", "c::1", "result:c::1", "reasoning-3", "text-4", "error-5"],
+    "text-0",
+    "c::1",
+    "result:c::1",
+    "reasoning-3",
+    "text-4",
+    "error-5",
   ]);
   expect(parts.map(({ seq }) => seq)).toEqual([0, 1, 2, 3, 4, 5]);
   expect(parts).toMatchObject([
@@ -48,7 +53,11 @@ it("puts a turn in order while it goes on", () => {
 
 it("tells from its journal what a run did", () => {
   const result = (toolCallId: string, error: string | null = null): StepToolResult => ({
-    ...{ toolCallId, toolName: "note.read", result: "long", error, durationMs: 1 },
+    toolCallId,
+    toolName: "note.read",
+    result: "long",
+    error,
+    durationMs: 1,
   });
   const step = (text: string | null, toolCallIds: string[] = [], toolResults: StepToolResult[] = []) => ({
     modelResponse: {

@@ -40,7 +40,8 @@ export class MessagePartsStore {
       `SELECT * FROM agent_message_parts WHERE thread_id = ?
        ${executionIds ? "AND execution_id IN (SELECT value FROM json_each(?))" : ""}
        ORDER BY execution_id, seq`,
-      ...[threadId, ...(executionIds ? [JSON.stringify(executionIds)] : [])],
+      threadId,
+      ...(executionIds ? [JSON.stringify(executionIds)] : []),
     );
     return rows.flatMap((row) => toTurnPart(row) ?? []);
   }

@@ -48,16 +48,24 @@ export class TurnPartsBuilder {
 
   toolCall(toolCallId: string, toolName: string, args: PlainRecord): void {
     this.#events.push({
-      ...{ kind: "tool_call", partId: toolCallId, ...this.#closeRun() },
-      ...{ toolCallId, toolName, args },
+      kind: "tool_call",
+      partId: toolCallId,
+      ...this.#closeRun(),
+      toolCallId,
+      toolName,
+      args,
     });
   }
 
   /** What the tool answered is no part of the turn: it can be of any size. */
   toolResult(toolCallId: string, success: boolean, error?: string): void {
     this.#events.push({
-      ...{ kind: "tool_result", partId: `result:${toolCallId}`, ...this.#closeRun() },
-      ...{ toolCallId, success, ...(error !== undefined && { error }) },
+      kind: "tool_result",
+      partId: `result:${toolCallId}`,
+      ...this.#closeRun(),
+      toolCallId,
+      success,
+      ...(error !== undefined && { error }),
     });
   }
 

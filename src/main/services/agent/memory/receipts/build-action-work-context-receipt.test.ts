@@ -5,16 +5,29 @@ import { buildActionWorkContextReceipt } from "./build-action-work-context-recei
 import { buildPrivateRuntimeScopeSnapshot } from "./build-private-runtime-scope-snapshot.ts";
 
 const datastoreScope: DatastoreScope = {
-  ...{ source: "project", vaultId: "vault-1", projectId: "77", lockSource: "project-live" },
+  source: "project",
+  vaultId: "vault-1",
+  projectId: "77",
+  lockSource: "project-live",
   datastoreIds: ["4711", "4712"],
 };
 
 const receiptOf = (input: unknown, scope?: DatastoreScope) =>
   buildActionWorkContextReceipt({
-    ...{ snapshotId: "workflow-snapshot:job-1", actionId: "text.translate", invocationId: "invocation-1" },
-    ...{ actorId: "user-1", actorType: "user", vaultId: "vault-1", createdAt: 1 },
-    ...{ executionMode: "durable", persistenceMode: "durable-job", requiresInvocationCorrelation: true },
-    ...{ idempotencyKey: "secret-key", resultSinkTypes: ["return"], datastoreScope: scope, input },
+    snapshotId: "workflow-snapshot:job-1",
+    actionId: "text.translate",
+    invocationId: "invocation-1",
+    actorId: "user-1",
+    actorType: "user",
+    vaultId: "vault-1",
+    createdAt: 1,
+    executionMode: "durable",
+    persistenceMode: "durable-job",
+    requiresInvocationCorrelation: true,
+    idempotencyKey: "secret-key",
+    resultSinkTypes: ["return"],
+    datastoreScope: scope,
+    input,
   });
 
 it("tells the form of what was asked, and neither its words nor the ids of its scope", () => {

@@ -6,8 +6,16 @@ import type { MemoryRecord } from "./memory-record.ts";
 const at = (day: number) => `2026-01-0${day}T00:00:00.000Z`;
 
 const record = (id: string, details: Partial<MemoryRecord> = {}): MemoryRecord => ({
-  ...{ id, vaultId: "vault-1", category: "preference", content: "Likes short answers", structured: null },
-  ...{ confidence: 0.7, source: { kind: "user" }, createdAt: at(1), updatedAt: at(1), expiresAt: null },
+  id,
+  vaultId: "vault-1",
+  category: "preference",
+  content: "Likes short answers",
+  structured: null,
+  confidence: 0.7,
+  source: { kind: "user" },
+  createdAt: at(1),
+  updatedAt: at(1),
+  expiresAt: null,
   ...details,
 });
 

@@ -7,8 +7,10 @@ const selected = buildScopeAuthority({ requestedScopeParams: scope, effectiveSco
 const narrowed = buildScopeAuthority({ effectiveScopeParams: scope });
 const block: SlotScopeQuestion = {
   sourceType: "retrieval",
-  ...{ authority: selected, selectedCount: 1 },
-  ...{ effectiveVaultId: "vault-1", effectiveScopeParams: scope },
+  authority: selected,
+  selectedCount: 1,
+  effectiveVaultId: "vault-1",
+  effectiveScopeParams: scope,
 };
 
 it.each<[string, SlotScopeQuestion, object]>([

@@ -33,17 +33,16 @@ async function startConversations() {
     const thread = await threads.get(threadId);
     const { datastoreScope } = await resolveThreadScopeAuthority(
       {
-        ...{ vaultId: VAULT, threadId, existingLock: readScopeLock(thread!.metadata) },
+        vaultId: VAULT,
+        threadId,
+        existingLock: readScopeLock(thread!.metadata),
         resolvedProjectId: String(projectId),
       },
       {
         resolveProjectCoverage,
         persistLock: (id, _lock, ...scope) => lockThreadScope(threads, id, ...scope),
       },
-      {
-        ...{ createLockIfMissing: true, throwOnEmptyProjectDatastores: true },
-        receiptRequestedScope: "requested",
-      },
+      { createLockIfMissing: true, throwOnEmptyProjectDatastores: true, receiptRequestedScope: "requested" },
     );
     const agent = agentContext("trusted", VAULT);
     agent.updatePath("capabilities", "data", "datastoreScope", datastoreScope);
@@ -106,8 +105,10 @@ it("what the person lets it see reaches a conversation, as does what comes under
   await conversations.archive(archived);
   const cover = (ruleType: string, targetId: string, details = {}) =>
     ask(ProjectIpcChannel.CHANGE_SCOPE, {
-      ...{ projectId, added: [{ ruleType, targetId, action: "include", ...details }] },
-      ...{ removedRuleIds: [], confirmationToken: "agreed" },
+      projectId,
+      added: [{ ruleType, targetId, action: "include", ...details }],
+      removedRuleIds: [],
+      confirmationToken: "agreed",
     });
   expect(await cover("datasource", String(datasource))).toEqual({ success: true });
   expect([await read(named, projectId), await read(archived, projectId)]).toEqual([["The old harbour"], []]);

@@ -34,7 +34,8 @@ export async function resolveProjectCoverage(
   );
   return {
     datastoreIds: normalizeScopeIdList([
-      ...[embeddedDatastoreId, ...datastoreIds],
+      embeddedDatastoreId,
+      ...datastoreIds,
       ...sources.flatMap((rule) => rule.datastoreIds),
     ]),
     openDatastoreIds: normalizeScopeIdList([embeddedDatastoreId, ...datastoreIds]),

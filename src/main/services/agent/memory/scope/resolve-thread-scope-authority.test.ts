@@ -9,7 +9,10 @@ import type { ScopeParams } from "./scope-params.ts";
 import { readScopeLock } from "./thread-scope-lock.ts";
 
 const toCoverage = (datastoreIds: readonly string[]): ProjectCoverage => ({
-  ...{ datastoreIds, openDatastoreIds: datastoreIds, sourceRules: [], searchRuleIds: ["9"] },
+  datastoreIds,
+  openDatastoreIds: datastoreIds,
+  sourceRules: [],
+  searchRuleIds: ["9"],
 });
 
 /** A conversation in a vault whose projects cover what the test says. */
@@ -22,8 +25,11 @@ async function openThread(projects: Record<string, string[]> = {}) {
   const ask = async (params: ScopeParams, keepsLock = true) =>
     resolveThreadScopeAuthority(
       {
-        ...{ vaultId: "vault-1", threadId, existingLock: await readLock() },
-        ...{ requestedScopeParams: params, originalRequestedScopeParams: params },
+        vaultId: "vault-1",
+        threadId,
+        existingLock: await readLock(),
+        requestedScopeParams: params,
+        originalRequestedScopeParams: params,
       },
       {
         resolveProjectCoverage: async (_vaultId, projectId) => toCoverage(projects[projectId] ?? []),
@@ -31,7 +37,8 @@ async function openThread(projects: Record<string, string[]> = {}) {
       },
       {
         createLockIfMissing: keepsLock,
-        ...{ throwOnEmptyProjectDatastores: keepsLock, receiptRequestedScope: "requested" },
+        throwOnEmptyProjectDatastores: keepsLock,
+        receiptRequestedScope: "requested",
       },
     );
   return { ask, lock, readLock, threadId, threads };

@@ -109,7 +109,10 @@ async function resolveProject(
     ...locked,
     scopeParams,
     datastoreScope: {
-      ...{ source: "project", vaultId, projectId, threadId },
+      source: "project",
+      vaultId,
+      projectId,
+      threadId,
       datastoreIds,
       searchRuleIds: intersectIdLists(
         findFollowedSearches(locked.lockedScope, project),

@@ -8,13 +8,19 @@ const LOCK = {
     projectId: 7,
     timeRange: { start: 100, end: 200, field: "mtime" },
   }),
-  ...{ createdAt: "then", updatedAt: "then" },
+  createdAt: "then",
+  updatedAt: "then",
 };
 
 it("locks a conversation to what its first request names", () => {
   expect(LOCK).toEqual({
-    ...{ datastoreIds: ["a", "b"], datasourceIds: null, tagIds: null, projectId: "7" },
-    ...{ timeRange: { start: 100, end: 200 }, createdAt: "then", updatedAt: "then" },
+    datastoreIds: ["a", "b"],
+    datasourceIds: null,
+    tagIds: null,
+    projectId: "7",
+    timeRange: { start: 100, end: 200 },
+    createdAt: "then",
+    updatedAt: "then",
   });
 });
 
@@ -41,7 +47,8 @@ it.each<[ScopeParams, string]>([
   [{ timeRange: { start: 300 } }, "timeRange"],
 ])("a conversation never reads more, whatever is asked: %j", (params, dimensions) => {
   expect(ScopeEnforcer.intersectScope(LOCK, params)).toMatchObject({
-    ...{ allowed: false, narrowed: LOCK },
+    allowed: false,
+    narrowed: LOCK,
     reason: `Scope widening rejected on: ${dimensions}`,
   });
 });

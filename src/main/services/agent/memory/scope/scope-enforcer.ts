@@ -54,7 +54,8 @@ export const ScopeEnforcer = {
         updatedAt: narrowedDimensions.length > 0 ? new Date().toISOString() : lock.updatedAt,
       },
       ...(!allowed && { reason: `Scope widening rejected on: ${rejectedDimensions.join(", ")}` }),
-      ...{ narrowedDimensions, rejectedDimensions },
+      narrowedDimensions,
+      rejectedDimensions,
     };
   },
 };

@@ -70,7 +70,9 @@ function copyMessages(connection: QueryConnection, { from, to, end }: Conversati
   const orderedIds = messages.map(() => randomUUID()).sort();
   const newIds = new Map(messages.map(({ id }, index) => [id, orderedIds[index]!]));
   const copies = messages.map(({ id, executionId }) => ({
-    ...{ id, newId: newIds.get(id), newExecutionId: executions.get(executionId ?? "") ?? null },
+    id,
+    newId: newIds.get(id),
+    newExecutionId: executions.get(executionId ?? "") ?? null,
   }));
   connection.run(COPY_MESSAGES, { to, copies: JSON.stringify(copies) });
   connection.run(COPY_PARTS, { from, to, executions: JSON.stringify(Object.fromEntries(executions)) });

@@ -14,7 +14,8 @@ export function noteForgotten(connection: QueryConnection, threadId: string): vo
   connection.run(
     `INSERT INTO forgotten_threads (thread_id, forgotten_at) VALUES (?, ?)
      ON CONFLICT (thread_id) DO UPDATE SET forgotten_at = excluded.forgotten_at`,
-    ...[threadId, Date.now()],
+    threadId,
+    Date.now(),
   );
 }
 

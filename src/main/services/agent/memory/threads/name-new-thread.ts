@@ -1,5 +1,8 @@
 const TIME = new Intl.DateTimeFormat("en-US", {
-  ...{ month: "short", day: "numeric", hour: "2-digit", minute: "2-digit" },
+  month: "short",
+  day: "numeric",
+  hour: "2-digit",
+  minute: "2-digit",
 });
 
 /** For a conversation that nobody has named yet. */

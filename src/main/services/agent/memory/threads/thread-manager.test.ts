@@ -37,7 +37,8 @@ it("keeps conversations and changes what is known of them", async () => {
     threads.updateMetadata(thread.id, ({ b }) => ({ b: Number(b) + 1 })),
   ]);
   expect(await threads.get(thread.id)).toMatchObject({
-    ...{ title: "Plans", status: "archived" },
+    title: "Plans",
+    status: "archived",
     metadata: { a: { x: 1 }, b: 4, c: null },
   });
 
@@ -93,7 +94,9 @@ it("forks conversations, also those that are gone", async () => {
   const { id } = await create("Plans");
   const fork = await threads.fork(id, { targetAgentId: "clerk", summaryPrompt: "Briefly" });
   expect(fork).toMatchObject({
-    ...{ creatorAgentId: "clerk", vaultId: "vault-1", title: "Plans (fork)" },
+    creatorAgentId: "clerk",
+    vaultId: "vault-1",
+    title: "Plans (fork)",
     metadata: { parentThreadId: id, summaryPrompt: "Briefly" },
   });
   const orphan = await threads.fork("unknown", { targetAgentId: "clerk" });
@@ -135,14 +138,13 @@ it("branches off a conversation, which keeps all that was said", async () => {
     { summary: "They met.", coveredEndMessageId: copies[1]!.id },
   ]);
   expect(await threads.get(branch!.id)).toMatchObject({
-    ...{
-      creatorAgentId: "archivist",
-      status: "active",
-      metadata: { _model: "small", parentThreadId: threadId },
-    },
+    creatorAgentId: "archivist",
+    status: "active",
+    metadata: { _model: "small", parentThreadId: threadId },
   });
   expect(await threads.get(threadId)).toMatchObject({
-    ...{ status: "archived", metadata: { childThreadIds: ["first", branch!.id], branchCount: 2 } },
+    status: "archived",
+    metadata: { childThreadIds: ["first", branch!.id], branchCount: 2 },
   });
   expect(await messages.getMessages(threadId)).toEqual(answered);
   expect(await threads.branch("unknown", said[2]!)).toBeNull();
@@ -180,8 +182,15 @@ it("knows who took part in a conversation", async () => {
     ["middle", "archivist", 1.5],
   ] as const) {
     await journal.createRun({
-      ...{ runId, agentId, startedAt: startedAt * 1000, threadId: "t", vaultId: "v", outcome: "completed" },
-      ...{ budgetConfig: {}, totalSteps: 0, totalCost: 0 },
+      runId,
+      agentId,
+      startedAt: startedAt * 1000,
+      threadId: "t",
+      vaultId: "v",
+      outcome: "completed",
+      budgetConfig: {},
+      totalSteps: 0,
+      totalCost: 0,
     });
   }
   expect((await threads.getParticipantAgents("t")).sort()).toEqual(["archivist", "clerk"]);

@@ -54,8 +54,10 @@ export interface ForkOptions {
 
 // Whatever refers to a conversation, which can't be deleted before.
 const CONTENT_TABLES = [
-  ...["agent_command_artifacts", "agent_thread_summary_checkpoints"],
-  ...["agent_message_parts", "agent_messages"],
+  "agent_command_artifacts",
+  "agent_thread_summary_checkpoints",
+  "agent_message_parts",
+  "agent_messages",
 ];
 
 // What was made of somebody's words.
@@ -191,7 +193,9 @@ export class ThreadManager {
       const { childThreadIds, branchCount, ...metadata } = source.metadata;
       const { creatorAgentId: agentId, vaultId, title } = source;
       const thread = this.#insert({
-        ...{ agentId, vaultId, title },
+        agentId,
+        vaultId,
+        title,
         metadata: { ...metadata, parentThreadId: threadId },
       });
       copyConversation(this.#connection, { from: threadId, to: thread.id, end });

@@ -39,7 +39,9 @@ export function answerChangeRequests(
         const files = connections.hasConnection(FILES) ? connections.getConnection(FILES) : undefined;
         const receipts = connections.getConnection(RECEIPTS);
         return {
-          ...{ memory, files, receipts },
+          memory,
+          files,
+          receipts,
           vault: vault.connect(),
           actors: createSystemDatabaseAPI().get("actors.db"),
         };

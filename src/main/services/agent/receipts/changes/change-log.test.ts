@@ -40,9 +40,15 @@ async function openLog(actionIds: readonly string[]) {
   const record = ({ inputs = {}, outputs = {}, ...columns }: Receipt) => {
     step += 1;
     addRow(receipts, "action_invocations", {
-      ...{ run_id: RUN, step_index: step, actor_id: "archivist", surface: "in-app", vault_id: VAULT },
-      ...{ commit_status: "committed", completed_at: step * 10 },
-      ...{ inputs: JSON.stringify(inputs), outputs: JSON.stringify(outputs) },
+      run_id: RUN,
+      step_index: step,
+      actor_id: "archivist",
+      surface: "in-app",
+      vault_id: VAULT,
+      commit_status: "committed",
+      completed_at: step * 10,
+      inputs: JSON.stringify(inputs),
+      outputs: JSON.stringify(outputs),
       ...(columns as Record<string, string | number | null>),
     });
   };
@@ -103,7 +109,8 @@ it("names what was changed as it is called now, and finds it also after the conv
   const receipts: readonly (readonly [Receipt, object, afterwards?: object])[] = [
     [
       {
-        ...{ action_id: "fs.workspace.write", inputs: { projectId: "4", path: "a.md" } },
+        action_id: "fs.workspace.write",
+        inputs: { projectId: "4", path: "a.md" },
         outputs: { projectId: "4", entry: { entryId: FILE, logicalPath: "a.md" } },
       },
       { kind: "file", id: "4", name: "plan.md" },
@@ -176,7 +183,9 @@ it("names what was changed as it is called now, and finds it also after the conv
   addToVault(vault, "block", { _id: 8, datastore: 3, content: "Dear Ada", root_id: 7, container: 7 });
   addRow(files, "agent_workspaces", { workspace_id: "w", project_id: "4" });
   addRow(files, "agent_workspace_manifest_entries", {
-    ...{ entry_id: FILE, workspace_id: "w", logical_path: "plan.md" },
+    entry_id: FILE,
+    workspace_id: "w",
+    logical_path: "plan.md",
   });
   addRow(memory, "memory_records", { id: FACT, vault_id: VAULT, content: "Likes coffee" });
   for (const [receipt] of receipts) record(receipt);
@@ -185,7 +194,10 @@ it("names what was changed as it is called now, and finds it also after the conv
   const { changes } = await log.list({ vaultId: VAULT, datastoreId: 3 });
   expect(changes.map(({ actionId }) => actionId)).toEqual([
     "reading.postpone",
-    ...["augment.summarize", "filesystem.promoteReference", "import.reprocess", "import.start"],
+    "augment.summarize",
+    "filesystem.promoteReference",
+    "import.reprocess",
+    "import.start",
     "datastore.rename",
   ]);
 
@@ -215,15 +227,18 @@ it("lists translations, which are made in the background, once one of them was k
   };
   for (const [jobId, columns] of Object.entries(jobs)) {
     addRow(receipts, "action_work_jobs", {
-      ...{
-        job_id: jobId,
-        action_id: "augment.translate",
-        vault_id: VAULT,
-        actor_id: "a",
-        actor_type: "agent",
-      },
-      ...{ invocation_id: jobId, status: "done", execution_mode: "durable", persistence_mode: "durable-job" },
-      ...{ created_at: 1, updated_at: 1, ...columns },
+      job_id: jobId,
+      action_id: "augment.translate",
+      vault_id: VAULT,
+      actor_id: "a",
+      actor_type: "agent",
+      invocation_id: jobId,
+      status: "done",
+      execution_mode: "durable",
+      persistence_mode: "durable-job",
+      created_at: 1,
+      updated_at: 1,
+      ...columns,
     });
     record({ action_id: "augment.translate", outputs: { augmentedBlocks: [], jobId } });
   }

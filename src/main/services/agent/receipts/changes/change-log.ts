@@ -37,8 +37,13 @@ interface Made {
 
 /** Actions that may do something, but leave nothing that one could change back. */
 const CHANGE_NOTHING = new Set([
-  ...["action.work.cancel", "import.cancel", "export.cancel"],
-  ...["shell.openFile", "shell.openUrl", "link.preview.generate", "vault.setActive"],
+  "action.work.cancel",
+  "import.cancel",
+  "export.cancel",
+  "shell.openFile",
+  "shell.openUrl",
+  "link.preview.generate",
+  "vault.setActive",
 ]);
 
 const PAGE_SIZE = 100;
@@ -145,7 +150,10 @@ function describe(
   const { id, time, actionId, actorId, callerName, runId } = row;
   const thread = threads.get(runId ?? "");
   return {
-    ...{ id, time, actionId, isFromOutside: row.isFromOutside === 1 },
+    id,
+    time,
+    actionId,
+    isFromOutside: row.isFromOutside === 1,
     actorName: callerName ?? agents.get(actorId ?? "") ?? null,
     ...(thing?.formerName !== undefined && { formerName: thing.formerName }),
     ...(thing && { thing: nameChangedThing(thing, databases) }),

@@ -58,8 +58,13 @@ export function readChanges(
   offset: number,
 ): Promise<ChangeRow[]> {
   const values = [
-    ...[JSON.stringify(actionIds), toVaultId(vaultId), stripVaultPrefix(vaultId)],
-    ...[JSON.stringify(agentIds), since, limit, offset],
+    JSON.stringify(actionIds),
+    toVaultId(vaultId),
+    stripVaultPrefix(vaultId),
+    JSON.stringify(agentIds),
+    since,
+    limit,
+    offset,
   ];
   return readInThread<ChangeRow>(receipts, CHANGES, ...values);
 }

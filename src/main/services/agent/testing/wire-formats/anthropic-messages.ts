@@ -65,8 +65,12 @@ function blocksOf({ reasoning, texts, calls }: SpokenReply): Block[] {
 function describeMessage(reply: SpokenReply): object {
   const { modelId, usage } = reply;
   return {
-    ...{ id: `msg_${randomUUID()}`, type: "message", role: "assistant", model: modelId },
-    ...{ stop_reason: stopReasonOf(reply), stop_sequence: null },
+    id: `msg_${randomUUID()}`,
+    type: "message",
+    role: "assistant",
+    model: modelId,
+    stop_reason: stopReasonOf(reply),
+    stop_sequence: null,
     usage: { input_tokens: usage.input, output_tokens: usage.output },
   };
 }

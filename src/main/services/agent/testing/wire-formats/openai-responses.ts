@@ -38,14 +38,21 @@ function itemsOf({ reasoning, texts, calls }: SpokenReply): Item[] {
     ...(text
       ? [
           {
-            ...{ type: "message", id: "msg_1", role: "assistant", status: "completed" },
+            type: "message",
+            id: "msg_1",
+            role: "assistant",
+            status: "completed",
             content: [{ type: "output_text", text, annotations: [] }],
           },
         ]
       : []),
     ...calls.map(({ id, name, input }) => ({
-      ...{ type: "function_call", id: `fc_${id}`, status: "completed" },
-      ...{ call_id: id, name, arguments: JSON.stringify(input) },
+      type: "function_call",
+      id: `fc_${id}`,
+      status: "completed",
+      call_id: id,
+      name,
+      arguments: JSON.stringify(input),
     })),
   ];
 }
@@ -84,17 +91,18 @@ function summaryOf(text: string): object {
 
 function describeResponse({ modelId, usage }: SpokenReply, output: readonly Item[]): object {
   return {
-    ...{
-      id: "resp_1",
-      object: "response",
-      created_at: 1_767_225_600,
-      status: "completed",
-      model: modelId,
-      output,
-    },
+    id: "resp_1",
+    object: "response",
+    created_at: 1_767_225_600,
+    status: "completed",
+    model: modelId,
+    output,
     usage: {
-      ...{ input_tokens: usage.input, output_tokens: usage.output, total_tokens: usage.input + usage.output },
-      ...{ input_tokens_details: { cached_tokens: 0 }, output_tokens_details: { reasoning_tokens: 0 } },
+      input_tokens: usage.input,
+      output_tokens: usage.output,
+      total_tokens: usage.input + usage.output,
+      input_tokens_details: { cached_tokens: 0 },
+      output_tokens_details: { reasoning_tokens: 0 },
     },
   };
 }

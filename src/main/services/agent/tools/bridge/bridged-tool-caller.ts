@@ -67,8 +67,11 @@ export class BridgedToolCaller {
       fail({ kind: "thrown", error }),
     );
     publishBridgedToolResult({
-      ...{ runExecutionId: this.#runExecutionId, actionId: action.id, toolCallId: options.toolCallId },
-      ...{ durationMs: Math.max(Date.now() - startedAt, 0), outcome },
+      runExecutionId: this.#runExecutionId,
+      actionId: action.id,
+      toolCallId: options.toolCallId,
+      durationMs: Math.max(Date.now() - startedAt, 0),
+      outcome,
     });
     return result;
   }
@@ -118,7 +121,11 @@ export class BridgedToolCaller {
       error: { type: "permission-denied", message, actor: actorId, action: actionId },
       gate: "vault-scope",
       execution: {
-        ...{ executionId: randomUUID(), actionId, actorId, actorType, timestamp },
+        executionId: randomUUID(),
+        actionId,
+        actorId,
+        actorType,
+        timestamp,
         durationMs: Math.max(timestamp - startedAt, 0),
       },
     };
@@ -132,12 +139,18 @@ export class BridgedToolCaller {
     const { executionId: invocationId } = result.execution;
     const parts = { result, action, invocationId, logger: this.#logger };
     const actionResult = applyReceiptOutputSanitizer({
-      ...{ ...parts, actionId: action.id },
+      ...parts,
+      actionId: action.id,
       complaint: "sanitizeOutputForReceipt threw; persisting redacted bridge fallback output",
     });
     return emitInvocationReceipt({
-      ...{ actionResult, ctx: this.#context, surface: SURFACE, invocationId, startedAt },
-      ...{ mode: "aggregated", callerHint: "bridge" },
+      actionResult,
+      ctx: this.#context,
+      surface: SURFACE,
+      invocationId,
+      startedAt,
+      mode: "aggregated",
+      callerHint: "bridge",
       ...(this.#runExecutionId && { runExecutionId: this.#runExecutionId }),
       inputs: applyReceiptInputSanitizer({ ...parts, inputs: input }),
       // What was taken out of the result is not in its text either.

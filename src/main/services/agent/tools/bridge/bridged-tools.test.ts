@@ -75,8 +75,13 @@ describe("a search by a model", () => {
     expect(_meta).toMatchObject({
       citationMap: expect.anything(),
       invocationReceipt: {
-        ...{ actionId: "vault.search.lexical", runExecutionId: RUN, surface: "in-app", vaultId: VAULT },
-        ...{ actorType: "agent", commitStatus: "committed", inputs: { vaultId: VAULT } },
+        actionId: "vault.search.lexical",
+        runExecutionId: RUN,
+        surface: "in-app",
+        vaultId: VAULT,
+        actorType: "agent",
+        commitStatus: "committed",
+        inputs: { vaultId: VAULT },
       },
     });
     const [{ result, resultSizeBytes, ...event } = {} as EnrichedToolResult] = heard;
@@ -112,7 +117,8 @@ describe("tools for a model", () => {
       { id: "note.read", vaultScoped: true, inputSchema: z.object({ vaultId, id: z.number() }) },
       { id: "note.refined", vaultScoped: true, inputSchema: z.object({ vaultId }).refine(() => true) },
       {
-        ...{ id: "note.prepared", vaultScoped: true },
+        id: "note.prepared",
+        vaultScoped: true,
         inputSchema: z.lazy(() => z.preprocess((input) => input, z.object({ vaultId, text: z.string() }))),
       },
       { id: "note.hidden", agentExposable: false },

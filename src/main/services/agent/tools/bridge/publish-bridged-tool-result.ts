@@ -34,7 +34,10 @@ export function publishBridgedToolResult(call: BridgedToolCall): void {
   const { runExecutionId, actionId, toolCallId, durationMs, outcome } = call;
   quietly(() =>
     getRunPublisher(runExecutionId)?.publishEnrichedToolResult({
-      ...{ stepNumber: null, toolName: actionId, toolCallId, durationMs },
+      stepNumber: null,
+      toolName: actionId,
+      toolCallId,
+      durationMs,
       ...describeOutcome(outcome),
     }),
   );
@@ -60,8 +63,13 @@ function describeOutcome(outcome: BridgedToolOutcome): Described {
   }
   const { data, sizeBytes } = outcome;
   return {
-    ...{ success: true, result: data, empty: isEmptyToolResult(data), resultSizeBytes: sizeBytes },
-    ...{ errorType: null, errorMessage: null, externalRecordIds: readExternalRecordIds(data) },
+    success: true,
+    result: data,
+    empty: isEmptyToolResult(data),
+    resultSizeBytes: sizeBytes,
+    errorType: null,
+    errorMessage: null,
+    externalRecordIds: readExternalRecordIds(data),
   };
 }
 

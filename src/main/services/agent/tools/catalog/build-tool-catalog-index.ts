@@ -46,7 +46,8 @@ export function buildToolCatalogIndex(
     ({ actionId }) => !collisions.some((collision) => collision.actionId === actionId),
   );
   return new ToolCatalogIndex(kept, {
-    ...{ skipped: [...skipped, ...collisions], context },
+    skipped: [...skipped, ...collisions],
+    context,
     counts: { ...counts, cataloguedCount: kept.length },
   });
 }
@@ -112,7 +113,9 @@ function describeCollisions(
   return [...groups].flatMap(([name, [first, ...others]]) =>
     first && others.length > 0
       ? [first, ...others].map(({ actionId, providerName }) => ({
-          ...{ actionId, providerName, priorActionId: first.actionId },
+          actionId,
+          providerName,
+          priorActionId: first.actionId,
           ...describe(name),
         }))
       : [],

@@ -43,7 +43,9 @@ export function executeClientToolSearch(
   const demoted = diagnostics.skipped.filter(({ reason }) => reason === "mutation-intent-mismatch");
   return {
     tools: found.map(({ providerName, description, inputSchema }) => ({
-      ...{ type: "function", name: providerName, description },
+      type: "function",
+      name: providerName,
+      description,
       parameters: inputSchema,
     })),
     diagnostics: {

@@ -74,7 +74,8 @@ export function rankToolCatalog(
     } else {
       const wasDemoted = reasons.includes("mutation-intent-mismatch");
       skipped.push({
-        ...{ actionId, providerName },
+        actionId,
+        providerName,
         reason: wasDemoted ? "mutation-intent-mismatch" : "below-threshold",
       });
     }

@@ -60,11 +60,23 @@ export function describeAction(action: PreparedActionDefinition, providerName: s
   }));
   const openai = toOpenAIName(actionId, domain);
   const searchText = [
-    ...[actionId, providerName, openai.qualifiedName, name, description, domain, action.sideEffectClass],
-    ...[...tags, ...parameters.flatMap((parameter) => [parameter.name, parameter.description])],
+    actionId,
+    providerName,
+    openai.qualifiedName,
+    name,
+    description,
+    domain,
+    action.sideEffectClass,
+    ...tags,
+    ...parameters.flatMap((parameter) => [parameter.name, parameter.description]),
   ].join(" ");
   const entry: DescribedAction = {
-    ...{ actionId, providerName, name, description, domain, tags: [...tags] },
+    actionId,
+    providerName,
+    name,
+    description,
+    domain,
+    tags: [...tags],
     vaultScoped: action.vaultScoped ?? false,
     idempotent: action.idempotent ?? false,
     longRunning: action.longRunning ?? false,
@@ -79,7 +91,11 @@ export function describeAction(action: PreparedActionDefinition, providerName: s
     compensation: action.compensation,
     ...(hitl && { hitl: { ...hitl } }),
     ...(action.estimatedCost && { estimatedCost: action.estimatedCost }),
-    ...{ inputSchema, parameters, searchText, searchTokens: tokenizeToolQuery(searchText), openai },
+    inputSchema,
+    parameters,
+    searchText,
+    searchTokens: tokenizeToolQuery(searchText),
+    openai,
     privacy: { modelFacingVaultId: false, providerVisible: "descriptor" },
   };
   described.set(action, entry);

@@ -58,8 +58,11 @@ export class ToolCatalogIndex {
     this.entries = entries.toSorted((a, b) => (a.actionId < b.actionId ? -1 : 1));
     this.skipped = skipped;
     this.availabilityCounts = counts ?? {
-      ...{ globalCount: entries.length, agentVisibleCount: entries.length, cataloguedCount: entries.length },
-      ...{ configFilteredCount: 0, vaultSchemaUnsafeCount: 0 },
+      globalCount: entries.length,
+      agentVisibleCount: entries.length,
+      cataloguedCount: entries.length,
+      configFilteredCount: 0,
+      vaultSchemaUnsafeCount: 0,
     };
     this.availabilityContext = context;
     this.#byActionId = new Map(entries.map((entry) => [entry.actionId, entry]));

@@ -53,13 +53,20 @@ describe("the catalog of an agent's tools", () => {
       ["mail.search", false],
     ]);
     expect(index.skipped.map(({ actionId, reason }) => `${actionId.slice(0, 16)}: ${reason}`)).toEqual([
-      ...["mail.get.byIds: filtered", "mail.archive: agent-not-visible", "mail.createDraft: filtered"],
-      ...["calendar.export: filtered", "mail.hidden: filtered", "mail.aaaaaaaaaaa: invalid-provider-name"],
+      "mail.get.byIds: filtered",
+      "mail.archive: agent-not-visible",
+      "mail.createDraft: filtered",
+      "calendar.export: filtered",
+      "mail.hidden: filtered",
+      "mail.aaaaaaaaaaa: invalid-provider-name",
       "mail.refined: vault-schema-unsafe",
     ]);
     expect(index.availabilityCounts).toEqual({
-      ...{ globalCount: 8, agentVisibleCount: 7, configFilteredCount: 3 },
-      ...{ vaultSchemaUnsafeCount: 1, cataloguedCount: 2 },
+      globalCount: 8,
+      agentVisibleCount: 7,
+      configFilteredCount: 3,
+      vaultSchemaUnsafeCount: 1,
+      cataloguedCount: 2,
     });
     expect(index.getByOpenAIName("mail", "search")).toBe(index.getByProviderName("mail_search"));
   });
@@ -101,7 +108,8 @@ describe("a search for tools", () => {
     const { matches, diagnostics } = find("what events are there");
     expect(matches.map(({ actionId }) => actionId)).toEqual(["calendar.list"]);
     expect(diagnostics.skipped).toContainEqual({
-      ...{ actionId: "calendar.export", providerName: "calendar_export" },
+      actionId: "calendar.export",
+      providerName: "calendar_export",
       reason: "mutation-intent-mismatch",
     });
   });

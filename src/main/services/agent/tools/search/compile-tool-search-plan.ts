@@ -29,7 +29,10 @@ export function compileToolSearchPlan(input: ToolSearchPlanInput): ProviderToolC
   const { resolvedTools, toolCatalog, provider, modelId, strategyConfig, providerCapability } = input;
   const eligible = toolCatalog?.entries.filter(({ providerName }) => providerName in resolvedTools) ?? [];
   const decision = decideToolSearchStrategy({
-    ...{ provider, modelId, config: strategyConfig, capability: providerCapability },
+    provider,
+    modelId,
+    config: strategyConfig,
+    capability: providerCapability,
     eligibleToolCount: eligible.length,
     searchableToolCount: eligible.filter(({ searchable }) => searchable).length,
   });
@@ -49,7 +52,12 @@ export function compileToolSearchPlan(input: ToolSearchPlanInput): ProviderToolC
     ...(toolCatalog && !showsAll && makeSearchable(input, decision, toolCatalog, shares.deferredCatalog)),
   };
   const plan = {
-    ...{ strategy: decision.strategy, decision, modelTools, ...shares, legacyToolNames, executableToolNames },
+    strategy: decision.strategy,
+    decision,
+    modelTools,
+    ...shares,
+    legacyToolNames,
+    executableToolNames,
     executableTools: pick(resolvedTools, executableToolNames),
     eligibleCatalog: eligible,
     loadedActionIds: shares.loadedCatalog.map(({ actionId }) => actionId),
@@ -115,7 +123,10 @@ function summarize(plan: Omit<ProviderToolCallPlan, "summary">): ProviderToolCal
   const { availabilityCounts: counts, availabilityContext } = catalog ?? {};
   const eligibleCount = plan.eligibleCatalog.length;
   return {
-    ...{ strategy, fallbackReason: decision.fallbackReason, eligibleCount, metaToolNames },
+    strategy,
+    fallbackReason: decision.fallbackReason,
+    eligibleCount,
+    metaToolNames,
     eagerCount: plan.eagerCatalog.length,
     deferredCount: plan.deferredCatalog.length,
     loadedCount: plan.loadedCatalog.length,
@@ -124,7 +135,8 @@ function summarize(plan: Omit<ProviderToolCallPlan, "summary">): ProviderToolCal
     globalCount: counts?.globalCount ?? eligibleCount,
     agentVisibleCount: counts?.agentVisibleCount ?? eligibleCount,
     configFilteredCount: counts?.configFilteredCount ?? 0,
-    ...{ availabilityContext, availabilityCounts: counts },
+    availabilityContext,
+    availabilityCounts: counts,
   };
 }
 

@@ -24,7 +24,9 @@ it.each<[string, Partial<ToolSearchStrategyConfig>, object, string, string?]>([
 ])("%s with %j and %j: %s", (provider, config, run, strategy, fallbackReason) => {
   const model = { provider, modelId: "gpt-5.5", ...run };
   const decision = decideToolSearchStrategy({
-    ...{ eligibleToolCount: 50, searchableToolCount: 40, config },
+    eligibleToolCount: 50,
+    searchableToolCount: 40,
+    config,
     ...model,
     capability: resolveToolSearchCapability(model),
   });

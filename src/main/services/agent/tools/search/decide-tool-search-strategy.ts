@@ -54,11 +54,18 @@ export function decideToolSearchStrategy(input: DecisionInput): ToolSearchDecisi
   const { activationToolCount, privacyMode } = config;
   const { sdkSurfaceAvailable } = capability;
   return {
-    ...{ provider, modelId, config, capability },
+    provider,
+    modelId,
+    config,
+    capability,
     ...choose(input, config),
     requiresResponsesModel: provider === "openai",
     diagnostics: {
-      ...{ eligibleToolCount, searchableToolCount, activationToolCount, sdkSurfaceAvailable, privacyMode },
+      eligibleToolCount,
+      searchableToolCount,
+      activationToolCount,
+      sdkSurfaceAvailable,
+      privacyMode,
     },
   };
 }

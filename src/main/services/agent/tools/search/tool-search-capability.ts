@@ -34,15 +34,24 @@ export function resolveToolSearchCapability(model: ModelInUse): ToolSearchCapabi
   const { provider } = model;
   if (provider === "anthropic") {
     return {
-      ...{ provider, supportsToolSearch: true, toolSearchModes: ["bm25", "regex", "portable"] },
-      ...{ requiresResponsesModel: false, supportsDeferredFunctionTools: true, supportsNamespaces: false },
-      ...{ sdkSurfaceAvailable: true, minimumModelPattern: /^claude-/ },
+      provider,
+      supportsToolSearch: true,
+      toolSearchModes: ["bm25", "regex", "portable"],
+      requiresResponsesModel: false,
+      supportsDeferredFunctionTools: true,
+      supportsNamespaces: false,
+      sdkSurfaceAvailable: true,
+      minimumModelPattern: /^claude-/,
     };
   }
   if (provider === "openai") return describeOpenAI(model);
   return {
-    ...{ provider, supportsToolSearch: provider !== "unknown", toolSearchModes: ["portable"] },
-    ...{ requiresResponsesModel: false, supportsDeferredFunctionTools: false, supportsNamespaces: false },
+    provider,
+    supportsToolSearch: provider !== "unknown",
+    toolSearchModes: ["portable"],
+    requiresResponsesModel: false,
+    supportsDeferredFunctionTools: false,
+    supportsNamespaces: false,
     sdkSurfaceAvailable: false,
   };
 }
@@ -56,10 +65,14 @@ function describeOpenAI({
   const { responsesModelPathAvailable, toolSearchAvailable } = openaiSdkSupport;
   const canSearch = toolSearchAvailable && SEARCHING_OPENAI_MODELS.test(modelId);
   return {
-    ...{ provider, supportsToolSearch: canSearch, requiresResponsesModel: true },
+    provider,
+    supportsToolSearch: canSearch,
+    requiresResponsesModel: true,
     toolSearchModes: canSearch ? ["hosted", "client", "portable"] : ["portable"],
-    ...{ responsesModelPathAvailable, responsesModelPathActive: openaiResponsesModelActive },
-    ...{ supportsDeferredFunctionTools: canSearch, supportsNamespaces: canSearch },
+    responsesModelPathAvailable,
+    responsesModelPathActive: openaiResponsesModelActive,
+    supportsDeferredFunctionTools: canSearch,
+    supportsNamespaces: canSearch,
     sdkSurfaceAvailable: toolSearchAvailable && responsesModelPathAvailable,
     minimumModelPattern: /^(?:gpt-|o\d)/,
   };

@@ -22,8 +22,19 @@ export const DEFAULT_SQL_VALIDATION_OPTIONS: SqlValidationOptions = {
 };
 
 export const BLOCKED_SQL_OPERATIONS = [
-  ...["INSERT", "UPDATE", "DELETE", "DROP", "CREATE", "ALTER", "PRAGMA"],
-  ...["ATTACH", "DETACH", "VACUUM", "REINDEX", "ANALYZE", "EXPLAIN"],
+  "INSERT",
+  "UPDATE",
+  "DELETE",
+  "DROP",
+  "CREATE",
+  "ALTER",
+  "PRAGMA",
+  "ATTACH",
+  "DETACH",
+  "VACUUM",
+  "REINDEX",
+  "ANALYZE",
+  "EXPLAIN",
 ] as const;
 
 export const BLOCKED_SQL_FUNCTIONS = [

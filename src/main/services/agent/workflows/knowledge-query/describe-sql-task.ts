@@ -26,8 +26,11 @@ export function describeSqlTask(question: QuestionWithSchema): { instructions: s
   const examples = FEW_SHOT_SQL_EXAMPLES.map(
     (example) =>
       `Question: ${example.question}\nReasoning: ${example.reasoning}\n${JSON.stringify({
-        ...{ sql: example.sql, parameters: [], explanation: example.explanation },
-        ...{ confidence: 0.9, confidenceReason: "The question is clear" },
+        sql: example.sql,
+        parameters: [],
+        explanation: example.explanation,
+        confidence: 0.9,
+        confidenceReason: "The question is clear",
       })}`,
   );
   return {

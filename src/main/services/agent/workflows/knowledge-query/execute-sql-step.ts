@@ -52,8 +52,13 @@ export function executeSqlStep(vaults: Vaults, queries: ScopedQueryProcesses): P
       const { userQuery, sqlQuery, explanation, validationWarnings } = generated;
       const { confidence, confidenceLevel, confidenceReason } = generated;
       return {
-        ...{ userQuery, executedQuery: sqlQuery, explanation, warnings: validationWarnings },
-        ...{ confidence, confidenceLevel, confidenceReason },
+        userQuery,
+        executedQuery: sqlQuery,
+        explanation,
+        warnings: validationWarnings,
+        confidence,
+        confidenceLevel,
+        confidenceReason,
         ...(typeof answer === "string"
           ? { success: false, rows: [], totalCount: 0, error: answer }
           : { success: true, rows: answer.rows, totalCount: answer.totalCount ?? answer.rows.length }),
@@ -102,7 +107,10 @@ async function askVault(
   const closing = new AbortController();
   const answer = queries.ask(
     {
-      ...{ databasePath, sql: sqlQuery, countSql: buildCountQuery(sqlQuery), parameters },
+      databasePath,
+      sql: sqlQuery,
+      countSql: buildCountQuery(sqlQuery),
+      parameters,
       scope: [...whereClauseParts, ...toConditions({ datasourceIds, timeRange })],
       hiddenDatastoreIds: [...hidden],
     },

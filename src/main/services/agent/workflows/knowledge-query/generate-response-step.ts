@@ -39,8 +39,13 @@ export function generateResponseStep(models: WorkflowModels): PipelineStep {
       const { citations, summary, executionTimeMs, executedQuery } = results;
       const { confidence, confidenceLevel, confidenceReason } = results;
       const metadata = {
-        ...{ totalCount: summary.totalCount, returnedCount: summary.returnedCount },
-        ...{ executionTimeMs, sqlQuery: executedQuery, confidence, confidenceLevel, confidenceReason },
+        totalCount: summary.totalCount,
+        returnedCount: summary.returnedCount,
+        executionTimeMs,
+        sqlQuery: executedQuery,
+        confidence,
+        confidenceLevel,
+        confidenceReason,
       };
       const apology = apologize(results);
       if (apology) return { response: apology, citations: [], metadata };

@@ -77,16 +77,28 @@ export function generateSqlStep(models: WorkflowModels, queries: ScopedQueryProc
           const confidence = rateConfidence(candidate, attempt);
           logger.info("Generated SQL", { attempt, warnings, ...confidence });
           return {
-            ...{ userQuery, ...scoped, explanation: candidate.explanation },
-            ...{ validationPassed: true, validationWarnings: warnings, ...confidence, whereClauseParts },
+            userQuery,
+            ...scoped,
+            explanation: candidate.explanation,
+            validationPassed: true,
+            validationWarnings: warnings,
+            ...confidence,
+            whereClauseParts,
           };
         }
         logger.warn("Generated SQL failed validation", { attempt, errors });
       }
       return {
-        ...{ userQuery, sqlQuery: "", parameters: [], explanation: "", whereClauseParts },
-        ...{ validationPassed: false, validationWarnings: [] },
-        ...{ confidence: 0, confidenceLevel: "low" as const, confidenceReason: errors.join("; ") },
+        userQuery,
+        sqlQuery: "",
+        parameters: [],
+        explanation: "",
+        whereClauseParts,
+        validationPassed: false,
+        validationWarnings: [],
+        confidence: 0,
+        confidenceLevel: "low" as const,
+        confidenceReason: errors.join("; "),
       };
     },
   });

@@ -70,7 +70,10 @@ it("answers a question from the vault and cites its sources", async () => {
   const { events, response, metadata } = await ask({ datastoreIds: [notes] });
   expect(response).toMatch(/^It was calm \[S1\]\(kestrune:\/\/block\/\d+\)\.$/);
   expect(metadata).toMatchObject({
-    ...{ totalCount: 3, returnedCount: 2, confidence: 0.9, confidenceLevel: "high" },
+    totalCount: 3,
+    returnedCount: 2,
+    confidence: 0.9,
+    confidenceLevel: "high",
     citationValidation: { valid: true, citedHandles: ["S1"] },
   });
   expect(events.filter(({ type }) => type === "step:complete")).toHaveLength(7);
@@ -94,7 +97,7 @@ it("has a refused query written anew, by the model that was chosen", async () =>
   expect(metadata).toMatchObject({ totalCount: 4, confidenceLevel: "medium" });
   expect(
     services.requests.filter(({ path }) => path.endsWith("/completions")).map(({ service }) => service),
-  ).toEqual([...["local", "local", "local"]]);
+  ).toEqual(["local", "local", "local"]);
   expect(services.requests.some(({ sent }) => sent.includes("Blocked operation: DROP"))).toBe(true);
 });
 
@@ -139,7 +142,10 @@ it("stays within the project and the run, whatever the question asks for", async
           ? {
               success: true,
               scope: {
-                ...{ embeddedDatastoreId: 99, datastoreIds: [diary], blockSourceUids: [], searchIds: [] },
+                embeddedDatastoreId: 99,
+                datastoreIds: [diary],
+                blockSourceUids: [],
+                searchIds: [],
                 includingRules: [],
               },
             }

@@ -15,7 +15,11 @@ export interface LinkedResponse {
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.workflow.citations");
 
 const INVALID: CitationValidation = {
-  ...{ valid: false, citedHandles: [], unknownHandles: [], uncitedSources: [], duplicateCitations: [] },
+  valid: false,
+  citedHandles: [],
+  unknownHandles: [],
+  uncitedSources: [],
+  duplicateCitations: [],
   malformedCitations: ["citation-map-invalid"],
 };
 
@@ -28,8 +32,11 @@ export function linkifyWorkflowCitations(
     const sources = citations
       .filter(({ blockId }) => blockId !== "")
       .map(({ sourceHandle, blockId, title, datastoreName }, index) => ({
-        ...{ sourceHandle: sourceHandle || `S${index + 1}`, blockId, title },
-        ...{ sourceType: "block", sourceApp: datastoreName },
+        sourceHandle: sourceHandle || `S${index + 1}`,
+        blockId,
+        title,
+        sourceType: "block",
+        sourceApp: datastoreName,
       }));
     const citationMap = buildCitationMap(sources);
     return {

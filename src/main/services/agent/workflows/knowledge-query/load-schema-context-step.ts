@@ -82,7 +82,9 @@ function takeOverScope(question: unknown): unknown {
   if (!isRecord(question)) return question;
   const { whereClauseParts, scopeDescription, hasScope } = question;
   return {
-    ...{ _whereClauseParts: whereClauseParts, _scopeDescription: scopeDescription, _hasScope: hasScope },
+    _whereClauseParts: whereClauseParts,
+    _scopeDescription: scopeDescription,
+    _hasScope: hasScope,
     ...question,
   };
 }

@@ -79,7 +79,8 @@ export function toConditions(scope: QueryScope): ScopeCondition[] {
     ...(project
       ? [
           {
-            ...{ clause: project.clause, params: project.params },
+            clause: project.clause,
+            params: project.params,
             description:
               project.blockCount === undefined
                 ? "project scope"

@@ -27,7 +27,8 @@ it("turns each part of a scope into a condition", async () => {
     hasScope: true,
   });
   expect(await parse({ searchIds: ["5"] })).toMatchObject({
-    ...{ hasScope: false, scopeDescription: "No scope restrictions (searching all blocks)" },
+    hasScope: false,
+    scopeDescription: "No scope restrictions (searching all blocks)",
   });
 });
 

@@ -6,7 +6,9 @@ const TIMES = [
   { name: "mtime", type: "INTEGER", purpose: "when it was last changed, in milliseconds since 1970" },
 ];
 const text = (name: string, purpose: string, sensitive = false) => ({
-  ...{ name, type: "TEXT", purpose },
+  name,
+  type: "TEXT",
+  purpose,
   ...(sensitive && { sensitive }),
 });
 

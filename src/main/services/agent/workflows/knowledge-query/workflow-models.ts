@@ -82,7 +82,11 @@ export class WorkflowModels {
     );
     if (call.stopReason) throw new Error(`There is no answer, since ${nameLimit(call.stopReason, budget)}.`);
     const { text, usage } = await generateText({
-      ...{ model: handle, instructions, prompt, temperature, maxRetries: 0 },
+      model: handle,
+      instructions,
+      prompt,
+      temperature,
+      maxRetries: 0,
       ...(abortSignal && { abortSignal }),
     }).catch(async (error) => {
       await call.settle(abortSignal?.aborted ? expectedUsage : undefined);

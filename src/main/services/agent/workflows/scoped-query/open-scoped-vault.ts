@@ -17,8 +17,12 @@ const BLOCK_COLUMNS = Object.keys(block.columns)
 
 /** What the vault's own tables and views read while they are read: nothing is in them for the statement itself. */
 const INTERNAL_TABLES = [
-  ...["fts_block_data", "fts_block_idx", "fts_block_config", "fts_block_docsize"],
-  ...["project", "project_scope_rule"],
+  "fts_block_data",
+  "fts_block_idx",
+  "fts_block_config",
+  "fts_block_docsize",
+  "project",
+  "project_scope_rule",
 ];
 
 /** They would tell of texts that are out of sight: a rank depends on how common a word is everywhere. */

@@ -27,7 +27,11 @@ async function openVault() {
   const databasePath = parts.dbInfra.connectionManager.getDatabasePath(vaultDatabaseNames(VAULT).blocks);
   const inNotes = { clause: "block.datastore IN (?)", params: [String(notes)] };
   const prepare = (sql: string, scope: WhereClausePart[] = [inNotes], ...parameters: string[]) => ({
-    ...{ databasePath, sql, countSql: buildCountQuery(sql), parameters, scope },
+    databasePath,
+    sql,
+    countSql: buildCountQuery(sql),
+    parameters,
+    scope,
     hiddenDatastoreIds: [letters],
   });
   const queries = new ScopedQueryProcesses();
@@ -66,7 +70,9 @@ it("finds what the scope allows and counts it without the limit", async () => {
 it("finds a table once, and not what ChatGPT is told about somebody", async () => {
   const { answer, notes, vault } = await openVault();
   for (const processed_data of [
-    ...[{ blockType: "table" }, { blockType: "table-cell" }, { message_type: "user_editable_context" }],
+    { blockType: "table" },
+    { blockType: "table-cell" },
+    { message_type: "user_editable_context" },
   ]) {
     const metadata = JSON.stringify({ processed_data });
     addRow(vault, "block", { content: "Rye and oats", datastore: notes, metadata, container: null });

@@ -30,7 +30,8 @@ async function startActions() {
   const workspaceService = new AgentWorkspaceService({ store, storageRoot: tempFolder() });
   const onWriteCommitted = vi.fn();
   const options = {
-    ...{ workspaceService, onWriteCommitted },
+    workspaceService,
+    onWriteCommitted,
     resolveProjectWorkspace: async (
       project: typeof PROJECT,
       { ctx }: Pick<ActionInvocationContext, "ctx">,
@@ -65,8 +66,12 @@ it("lets a project's agent write, change, move and delete files, as a person all
   expect(await ask("write", { path, content: "Sow peas", mimeType: "text/markdown" })).toEqual({
     ...PROJECT,
     entry: {
-      ...{ entryId: expect.any(String), logicalPath: path, mimeType: "text/markdown", byteCount: 8 },
-      ...{ changedAt: expect.any(Number), revoked: false },
+      entryId: expect.any(String),
+      logicalPath: path,
+      mimeType: "text/markdown",
+      byteCount: 8,
+      changedAt: expect.any(Number),
+      revoked: false,
     },
     error: null,
   });

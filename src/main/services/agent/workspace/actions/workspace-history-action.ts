@@ -26,11 +26,17 @@ const InputSchema = z.object({
 });
 
 const OutputSchema = z.object({
-  ...{ vaultId: z.string(), projectId: z.string(), targetSequence: z.int() },
+  vaultId: z.string(),
+  projectId: z.string(),
+  targetSequence: z.int(),
   blocks: z.array(
     z.object({
-      ...{ sourceUid: z.string(), content: z.string(), container: z.string().nullable() },
-      ...{ structureType: z.string(), sequence: z.number(), truncated: z.boolean() },
+      sourceUid: z.string(),
+      content: z.string(),
+      container: z.string().nullable(),
+      structureType: z.string(),
+      sequence: z.number(),
+      truncated: z.boolean(),
     }),
   ),
   truncated: z.boolean(),
@@ -114,7 +120,11 @@ async function readHistory(
   const details = { vaultId, targetSequence };
   try {
     const found = await vault.runInWorker("readWorkspaceHistory", {
-      ...{ ...target, datastoreDir, targetSequence, limit, maxBytesPerBlock },
+      ...target,
+      datastoreDir,
+      targetSequence,
+      limit,
+      maxBytesPerBlock,
     });
     if (!("declined" in found)) return found;
     const reason = { ...details, reason: found.declined };

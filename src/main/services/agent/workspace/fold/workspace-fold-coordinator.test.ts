@@ -29,7 +29,10 @@ it("carries over what several writes have changed once they have paused, project
   await vi.advanceTimersByTimeAsync(2000);
   expect(listFolded()).toEqual(["/three", "/other"]);
   expect(submitReconcile).toHaveBeenCalledWith({
-    ...{ vaultId: "vault", datasourceName: "filesystem", datastoreId: "guid", regionScope: { rootId: 7 } },
+    vaultId: "vault",
+    datasourceName: "filesystem",
+    datastoreId: "guid",
+    regionScope: { rootId: 7 },
     source: { type: "directory", path: "/three" },
   });
 });

@@ -35,7 +35,8 @@ export function resolveWorkspaceHistoryTarget(
   const { datastoreId, datastoreGuid, projectGuid } = project;
   const root = vault.get<{ rootId: number }>(
     "SELECT _id AS rootId FROM block WHERE datastore = ? AND source_uid = ? AND container IS NULL LIMIT 1",
-    ...[datastoreId, buildWorkspaceRootSourceUid(projectGuid)],
+    datastoreId,
+    buildWorkspaceRootSourceUid(projectGuid),
   );
   return root ? { datastoreGuid, datastoreId, rootId: root.rootId } : null;
 }
@@ -61,7 +62,9 @@ export function seatWorkspaceRoot(
   const { changes } = vault.run(
     `INSERT INTO block (${columns.join(", ")}) SELECT ${columns.map(() => "?").join(", ")}
      WHERE NOT EXISTS (SELECT 1 FROM block WHERE datastore = ? AND source_uid = ?)`,
-    ...[...Object.values(seed), datastoreId, seed.source_uid],
+    ...Object.values(seed),
+    datastoreId,
+    seed.source_uid,
   );
   return { datastoreId, seated: changes > 0 };
 }

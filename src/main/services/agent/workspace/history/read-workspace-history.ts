@@ -7,8 +7,13 @@ import type { WorkerDbClient } from "../../../../database/worker/worker-db-clien
 import type { WorkspaceHistoryPage } from "./workspace-history-blocks.ts";
 
 const ParamsSchema = z.object({
-  ...{ datastoreGuid: z.string(), datastoreId: z.int(), datastoreDir: z.string(), rootId: z.int() },
-  ...{ targetSequence: z.int(), limit: z.int(), maxBytesPerBlock: z.int() },
+  datastoreGuid: z.string(),
+  datastoreId: z.int(),
+  datastoreDir: z.string(),
+  rootId: z.int(),
+  targetSequence: z.int(),
+  limit: z.int(),
+  maxBytesPerBlock: z.int(),
 });
 
 const TEMPORARY_FOLDER = join(tmpdir(), "kestrune-workspace-history");

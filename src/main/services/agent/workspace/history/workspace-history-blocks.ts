@@ -47,7 +47,8 @@ export function readWorkspaceHistoryBlocks(
   const paths = new RegionPaths(rows);
   const shown = tempDb.all<ContentRow>(
     `SELECT source_uid, container, content, structure_type, sequence ${FROM_REGION} LIMIT ?`,
-    ...[WORKSPACE_SOURCE_UID_PREFIX, limit],
+    WORKSPACE_SOURCE_UID_PREFIX,
+    limit,
   );
   return {
     blocks: shown.map(({ source_uid, container, content, structure_type, sequence }) => ({

@@ -5,14 +5,12 @@ import { agentContext } from "../../../../database/testing/test-contexts.ts";
 export function projectAgent(vaultId: string, projectId: string): ExecutionContext {
   const agent = agentContext("trusted", vaultId);
   agent.updatePath("capabilities", "data", "datastoreScope", {
-    ...{
-      source: "project",
-      vaultId,
-      projectId,
-      threadId: "thread-1",
-      datastoreIds: ["1"],
-      lockSource: "project-live",
-    },
+    source: "project",
+    vaultId,
+    projectId,
+    threadId: "thread-1",
+    datastoreIds: ["1"],
+    lockSource: "project-live",
   });
   return agent;
 }

@@ -50,7 +50,12 @@ export function tempJobs(vault = tempVault()): TempJobs {
     return registry.createJob(job, snapshot);
   };
   return {
-    ...{ vault, registry, folder, logged, logger, create },
+    vault,
+    registry,
+    folder,
+    logged,
+    logger,
+    create,
     async createFilled(payloads, creation) {
       const job = await create(creation);
       const { jobId, augmentationType } = job;

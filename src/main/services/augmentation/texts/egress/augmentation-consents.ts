@@ -83,8 +83,13 @@ function toConsentRequest({
   modelId,
 }: EgressDestination): ConsentRequest {
   return {
-    ...{ userId, vaultId: toVaultId(vaultId), threadId: "augmentation", providerKind },
+    userId,
+    vaultId: toVaultId(vaultId),
+    threadId: "augmentation",
+    providerKind,
     externalRuntimeInstanceId: JSON.stringify([actionId, modelId]),
-    ...{ consentVersion: CONSENT_VERSION, consentKind: "data_egress", scope: "vault_provider" },
+    consentVersion: CONSENT_VERSION,
+    consentKind: "data_egress",
+    scope: "vault_provider",
   };
 }

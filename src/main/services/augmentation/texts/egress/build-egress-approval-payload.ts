@@ -13,7 +13,9 @@ export interface EgressDisclosureParts {
 
 const CHARS_PER_TOKEN = 4;
 const dollars = new Intl.NumberFormat("en-US", {
-  ...{ style: "currency", currency: "USD", maximumFractionDigits: 4 },
+  style: "currency",
+  currency: "USD",
+  maximumFractionDigits: 4,
 });
 
 /** Tells whoever allows an action where the text of the blocks goes, and what that costs. */

@@ -124,7 +124,10 @@ export class LocalTextEngine {
       if (!workerPool) return undefined;
       const generator = new WorkerPoolUtilityGenerator({ workerPool });
       return new LocalUtilityService({
-        ...{ configuredModelPath: modelPath, generator, eventBus, maxQueueDepth: 1 },
+        configuredModelPath: modelPath,
+        generator,
+        eventBus,
+        maxQueueDepth: 1,
       });
     } catch (error) {
       logger?.warn("Failed to resolve local utility worker pool", { error: messageOf(error) });
@@ -139,7 +142,9 @@ function describeTask({ task, text, signal }: TextRequest, trace: UtilityTrace):
     taskKind: task,
     priority: "foreground",
     input: {
-      ...{ text, contentType: "plain_text", maxChars: maxInputChars },
+      text,
+      contentType: "plain_text",
+      maxChars: maxInputChars,
       estimatedTokens: estimateTokens(text),
     },
     output: { kind: "text" },
@@ -167,12 +172,17 @@ function toOutcome(task: TextTask, result: LocalUtilityResult): TextOutcome {
 function describeService({ model, compatibility, timings, warnings, ...run }: LocalUtilityResult) {
   const { requestId, taskKind, priority } = run;
   return {
-    ...{ provider: "local-gguf-utility", taskKind, priority, requestId },
+    provider: "local-gguf-utility",
+    taskKind,
+    priority,
+    requestId,
     ...(model && {
       serviceModel: {
         // Where the file is on this computer concerns nobody who gets the text.
         ...traceModelPath(model.modelPath),
-        ...{ architecture: model.architecture, modelName: model.modelName, quantization: model.quantization },
+        architecture: model.architecture,
+        modelName: model.modelName,
+        quantization: model.quantization,
       },
     }),
     ...(compatibility && { serviceCompatibility: compatibility }),

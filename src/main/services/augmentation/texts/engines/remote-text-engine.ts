@@ -126,7 +126,11 @@ export class RemoteTextEngine implements TextEngine {
       finishReason,
       usage,
     } = await generateText({
-      ...{ model: handle, instructions: systemPrompt, prompt: text, abortSignal: signal, maxRetries: 0 },
+      model: handle,
+      instructions: systemPrompt,
+      prompt: text,
+      abortSignal: signal,
+      maxRetries: 0,
     }).catch(async (error) => {
       await call.settle(signal.aborted ? expectedUsage : undefined);
       throw explainModelFailure(error, { providerId: info.provider, modelId: info.id });
@@ -140,7 +144,8 @@ export class RemoteTextEngine implements TextEngine {
     const written = answer.trim();
     if (!written) return refuse(empty);
     return {
-      ...{ ok: true, text: written },
+      ok: true,
+      text: written,
       serviceMetadata: { provider: providerKind, serviceModel: providerModelId },
     };
   }

@@ -14,7 +14,10 @@ import type { TextRequest } from "./text-engine.ts";
 const { signal } = new AbortController();
 
 const QWEN: GgufMetadata = {
-  ...{ modelPath: "/models/small.gguf", architecture: "qwen3", contextLength: 4096, raw: {} },
+  modelPath: "/models/small.gguf",
+  architecture: "qwen3",
+  contextLength: 4096,
+  raw: {},
   chatTemplate: "<|im_start|><|im_end|>",
 };
 
@@ -85,7 +88,9 @@ it("takes nothing from a service that fails or says nothing, and sends nothing t
   let isAllowed = true;
   const engine = new RemoteTextEngine({
     engine: {
-      ...{ kind: "remote", providerKind: "openai", providerModelId: info.id },
+      kind: "remote",
+      providerKind: "openai",
+      providerModelId: info.id,
       entityVariant: "remote-openai-v1",
     },
     isAllowed: async () => isAllowed,

@@ -61,7 +61,10 @@ export class TextEngines {
     }
     const { openExpenses, logger } = this.#services;
     return new RemoteTextEngine({
-      ...{ engine, logger, expenses: openExpenses(), actor: { type: ctx.type, id: ctx.actorId } },
+      engine,
+      logger,
+      expenses: openExpenses(),
+      actor: { type: ctx.type, id: ctx.actorId },
       isAllowed: () => this.isAllowed(engine, destination),
       getModel: () => this.#getRemoteModel(engine),
     });

@@ -6,7 +6,9 @@ const LENGTHS: Readonly<Record<number, number>> = { 1: 80, 2: 50, 3: 10, 4: 10 }
 
 const hydrate = (blockIds: readonly number[], limits: Partial<HydrationRequest> = {}) =>
   applyBlockHydrationPolicy({
-    ...{ actionId: "augment.summarize", blockIds, vaultId: "vault-1" },
+    actionId: "augment.summarize",
+    blockIds,
+    vaultId: "vault-1",
     scopeAuthority: buildScopeAuthority({}),
     hiddenDatastoreIds: new Set([4]),
     loadBlocks: (ids) => new Map(ids.flatMap((id) => (id in LENGTHS ? [[id, block(id)]] : []))),
@@ -14,8 +16,11 @@ const hydrate = (blockIds: readonly number[], limits: Partial<HydrationRequest> 
   });
 
 const block = (id: number) => ({
-  ...{ id, sourceUid: `uid-${id}`, content: "x".repeat(LENGTHS[id]!) },
-  ...{ datastoreId: id, datastoreGuid: `guid-${id}` },
+  id,
+  sourceUid: `uid-${id}`,
+  content: "x".repeat(LENGTHS[id]!),
+  datastoreId: id,
+  datastoreGuid: `guid-${id}`,
 });
 
 const lengthsOf = ({ selected }: ReturnType<typeof hydrate>) =>
@@ -29,7 +34,10 @@ it("reads the first blocks whole, the next in part and the others not at all", (
   ]);
   expect(hydrated.skipped).toMatchObject([{ reason: expect.stringContaining("100 character budget") }]);
   expect(hydrated.receipt).toMatchObject({
-    ...{ inputBlockCount: 3, selectedCount: 2, trimmedCount: 1, tokenEstimate: 25 },
+    inputBlockCount: 3,
+    selectedCount: 2,
+    trimmedCount: 1,
+    tokenEstimate: 25,
     decisionCounts: [
       { reason: "content-budget-exhausted", count: 1 },
       { reason: "content-trimmed", count: 1 },

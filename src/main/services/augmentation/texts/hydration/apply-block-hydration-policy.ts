@@ -106,8 +106,11 @@ function isWithinScope(request: HydrationRequest, { datastoreId }: SourceBlock):
   const { scopeAuthority, effectiveScopeParams, vaultId, hiddenDatastoreIds } = request;
   if (hiddenDatastoreIds.has(datastoreId)) return false;
   const { status } = decideSlotState({
-    ...{ sourceType: "block-context", authority: scopeAuthority, selectedCount: 1 },
-    ...{ effectiveVaultId: vaultId, owner: { vaultId, datastoreId } },
+    sourceType: "block-context",
+    authority: scopeAuthority,
+    selectedCount: 1,
+    effectiveVaultId: vaultId,
+    owner: { vaultId, datastoreId },
     ...(effectiveScopeParams && { effectiveScopeParams }),
   });
   return status !== "denied";

@@ -65,12 +65,20 @@ export async function openTexts({ beforeText = async (_text: string) => {} } = {
   const user = userContext(VAULT).withEnvironment({ activeVaultId: VAULT });
 
   return {
-    ...{ vault, services, texts, registry, workRuntime, invalidated, user },
+    vault,
+    services,
+    texts,
+    registry,
+    workRuntime,
+    invalidated,
+    user,
     choose: (preference: EnginePreference) =>
       void Object.assign(preferences, { [ENGINE_PREFERENCE_KEY]: preference }),
     addDatastore: (aiAccess = "allowed") =>
       addRow(vault, "datastore", {
-        ...{ status: "active", ai_access: aiAccess, datasource: addRow(vault, "datasource", {}) },
+        status: "active",
+        ai_access: aiAccess,
+        datasource: addRow(vault, "datasource", {}),
       }),
     addBlock: (datastore: number, content: string, values: object = {}) =>
       addRow(vault, "block", { datastore, content, id_path: "[]", ...values }),
@@ -91,7 +99,9 @@ export async function openTexts({ beforeText = async (_text: string) => {} } = {
 export function narrow(ctx: ExecutionContext, ...datastoreIds: number[]): ExecutionContext {
   const state = ctx.getSnapshot();
   const datastoreScope: DatastoreScope = {
-    ...{ source: "request", vaultId: VAULT, lockSource: "request" },
+    source: "request",
+    vaultId: VAULT,
+    lockSource: "request",
     datastoreIds: datastoreIds.map(String),
   };
   const data = { ...state.capabilities.data, datastoreScope };

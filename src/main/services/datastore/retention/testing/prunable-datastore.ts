@@ -39,7 +39,10 @@ export class PrunableDatastore {
     const type = rewind ? "rewind" : "update";
     const event_id = addRow(this.vaultDb, "event", { type: EVENT_TYPE_IDS[type], ctime: sequence });
     addRow(this.vaultDb, `event_${type}`, {
-      ...{ event_id, datastore_guid: this.datastoreGuid, event_sequence: sequence, ...rewind },
+      event_id,
+      datastore_guid: this.datastoreGuid,
+      event_sequence: sequence,
+      ...rewind,
     });
     this.write(sequence, "metadata.json", JSON.stringify({ sequence, stats: { totalBlocks: 1 } }));
     this.write(sequence, "blocks.csv", SNAPSHOT);

@@ -8,20 +8,30 @@ export interface CsvSource {
 }
 
 export const RAW_CSV_COLUMNS = [
-  ...["id", "source_uid", "content", "container", "sequence", "ctime", "mtime", "datasource", "datastore_id"],
-  ...["annotations_text", "annotations_blocks", "annotations_marks", "sha256", "metadata"],
+  "id",
+  "source_uid",
+  "content",
+  "container",
+  "sequence",
+  "ctime",
+  "mtime",
+  "datasource",
+  "datastore_id",
+  "annotations_text",
+  "annotations_blocks",
+  "annotations_marks",
+  "sha256",
+  "metadata",
 ];
 export const FLATTENED_CSV_COLUMNS = [
   ...RAW_CSV_COLUMNS,
-  ...[
-    "root_id",
-    "depth",
-    "path",
-    "transformed_content",
-    "lossiness_level",
-    "lossiness_score",
-    "recovery_hint",
-  ],
+  "root_id",
+  "depth",
+  "path",
+  "transformed_content",
+  "lossiness_level",
+  "lossiness_score",
+  "recovery_hint",
 ];
 
 /** A block as the vault has it. */
@@ -29,8 +39,20 @@ export function toRawCsvRow(row: TransformedTreeRow, { datasource, datastoreId }
   const { _id: id, source_uid, content, container, sequence, ctime, mtime, metadata } = row;
   const { annotations_text, annotations_blocks, annotations_marks } = row;
   return {
-    ...{ id, source_uid, content, container, sequence, ctime, mtime, datasource, datastore_id: datastoreId },
-    ...{ annotations_text, annotations_blocks, annotations_marks, sha256: blockContentDigest(row), metadata },
+    id,
+    source_uid,
+    content,
+    container,
+    sequence,
+    ctime,
+    mtime,
+    datasource,
+    datastore_id: datastoreId,
+    annotations_text,
+    annotations_blocks,
+    annotations_marks,
+    sha256: blockContentDigest(row),
+    metadata,
   };
 }
 
@@ -39,7 +61,13 @@ export function toFlattenedCsvRow(row: TransformedTreeRow, source: CsvSource) {
   const { root_id, depth, path, transformed_content, lossiness_level, lossiness_score, recovery_hint } = row;
   return {
     ...toRawCsvRow(row, source),
-    ...{ root_id, depth, path, transformed_content, lossiness_level, lossiness_score, recovery_hint },
+    root_id,
+    depth,
+    path,
+    transformed_content,
+    lossiness_level,
+    lossiness_score,
+    recovery_hint,
   };
 }
 

@@ -3,8 +3,17 @@ import type { DocumentRow } from "../../working-database/rows.ts";
 import { renderRoamJson } from "./render-roam-json.ts";
 
 const row = (_id: number, depth: number, content: string, metadata: object = {}): DocumentRow => ({
-  ...{ _id, depth, content, source_uid: `uid-${_id}`, container: null, sequence: _id },
-  ...{ transformed_content: null, lossiness_score: 0, annotations_text: null, ctime: null, mtime: null },
+  _id,
+  depth,
+  content,
+  source_uid: `uid-${_id}`,
+  container: null,
+  sequence: _id,
+  transformed_content: null,
+  lossiness_score: 0,
+  annotations_text: null,
+  ctime: null,
+  mtime: null,
   metadata: JSON.stringify(metadata),
 });
 
@@ -22,10 +31,14 @@ it("gives headings and numbered lists back to the graph from which they came", (
   renderRoamJson({ root, rows, footnotes: [] }, { write: (piece) => (text += piece) });
   expect(JSON.parse(text)).toEqual([
     {
-      ...{ title: "Trips", "view-type": "numbered" },
+      title: "Trips",
+      "view-type": "numbered",
       children: [
         {
-          ...{ uid: "uid-2", string: "Kyoto", heading: 2, "view-type": "document" },
+          uid: "uid-2",
+          string: "Kyoto",
+          heading: 2,
+          "view-type": "document",
           children: [{ uid: "uid-3", string: "temples", children: [] }],
         },
         { uid: "uid-4", string: "Oslo", heading: 1, children: [] },

@@ -5,8 +5,15 @@ import { planPlainTexts, planTransformations } from "./plan-transformations.ts";
 
 const PLAIN = ["Tom & *Jerry*", "", "日本語の文。", "two\nlines", "https://a.example/b"];
 const OTHERS = [
-  ...["[[Kyoto]]", "((uid-1))", "Größe\u0000 [[x]]", "blank ", "wide blank\u3000", "line\n"],
-  ...["marker \uFFFC", "marker \\uFFFC", "![a](res://x/y.png)"],
+  "[[Kyoto]]",
+  "((uid-1))",
+  "Größe\u0000 [[x]]",
+  "blank ",
+  "wide blank\u3000",
+  "line\n",
+  "marker \uFFFC",
+  "marker \\uFFFC",
+  "![a](res://x/y.png)",
 ];
 
 it.each(["markdown", "html", "csv", "enex", "roam-json"])(
@@ -19,7 +26,10 @@ it.each(["markdown", "html", "csv", "enex", "roam-json"])(
     const place = { container: null, sequence: 0, ctime: null, mtime: null };
     await context.tempDb.insertSourceBlocksBatch(
       [...PLAIN, ...OTHERS].map((content, _id) => ({
-        ...{ _id, source_uid: `uid-${_id}`, content, annotations_text: _id % 2 ? content : "" },
+        _id,
+        source_uid: `uid-${_id}`,
+        content,
+        annotations_text: _id % 2 ? content : "",
         ...nothing,
         ...place,
       })),
@@ -31,7 +41,9 @@ it.each(["markdown", "html", "csv", "enex", "roam-json"])(
       const created_at = expect.any(Number);
       const [expected] = planTransformations(context, piece).transformations;
       expect(planned).toEqual({
-        ...{ blockCount: 1, references: [], mentionsFiles: false },
+        blockCount: 1,
+        references: [],
+        mentionsFiles: false,
         transformations: [{ ...expected, created_at }],
       });
       return blocks.first;

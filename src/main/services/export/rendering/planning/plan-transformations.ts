@@ -25,15 +25,30 @@ const REVERSIBLE_BELOW = 0.5;
 
 /** Roam reads best what it wrote itself. */
 const UNCHANGED: Omit<WrittenText, "transformed_content"> = {
-  ...{ rule_id: "passthrough", rule_type: "annotation", recovery_hint: null },
-  ...{ lossiness_level: "LOSSLESS", lossiness_score: 0, reversibility_level: "PERFECT" },
+  rule_id: "passthrough",
+  rule_type: "annotation",
+  recovery_hint: null,
+  lossiness_level: "LOSSLESS",
+  lossiness_score: 0,
+  reversibility_level: "PERFECT",
 };
 
 /** Text that no format may take over if it changes anything in mere text. */
 const EXAMPLE: SourceBlockRow = {
-  ...{ _id: 0, source_uid: "", content: '<i>Tom</i> & *Jerry*, "friends"' },
-  ...{ annotations_text: null, annotations_blocks: null, annotations_marks: null, metadata: null },
-  ...{ container: null, sequence: 0, root_id: null, tree_depth: 0, folder: null, ctime: null, mtime: null },
+  _id: 0,
+  source_uid: "",
+  content: '<i>Tom</i> & *Jerry*, "friends"',
+  annotations_text: null,
+  annotations_blocks: null,
+  annotations_marks: null,
+  metadata: null,
+  container: null,
+  sequence: 0,
+  root_id: null,
+  tree_depth: 0,
+  folder: null,
+  ctime: null,
+  mtime: null,
 };
 
 export interface BlocksPiece {
@@ -97,7 +112,12 @@ function createRules(
   const { options, datastoreId } = input;
   const pages = PageLinks.of(tempDb);
   const parts = {
-    ...{ targetFormat, sourceFormat, options, config: {}, datastoreId, profiles },
+    targetFormat,
+    sourceFormat,
+    options,
+    config: {},
+    datastoreId,
+    profiles,
     hasPage: pages.has.bind(pages),
     // Roam knows its pages by their names.
     ...(targetFormat !== "roam-json" && { findPagePath: pages.find.bind(pages) }),

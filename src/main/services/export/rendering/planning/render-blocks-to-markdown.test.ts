@@ -3,7 +3,11 @@ import { parse } from "yaml";
 import { renderBlocksToMarkdown } from "./render-blocks-to-markdown.ts";
 
 const row = (depth: number, content: string, transformed_content: string | null = null) => ({
-  ...{ _id: depth, source_uid: `uid "${depth}"`, content, transformed_content, depth },
+  _id: depth,
+  source_uid: `uid "${depth}"`,
+  content,
+  transformed_content,
+  depth,
   metadata: JSON.stringify({ title: 'A "plan"\n', "tags: all": ["x"] }),
 });
 
@@ -25,7 +29,9 @@ it("puts metadata of any kind in front", () => {
     includeMetadata: true,
   }).split(/^---\n/m);
   expect(parse(frontMatter)).toEqual({
-    ...{ source_uid: 'uid "0"', title: 'A "plan"\n', "tags: all": ["x"] },
+    source_uid: 'uid "0"',
+    title: 'A "plan"\n',
+    "tags: all": ["x"],
     exported_at: expect.stringMatching(/^\d{4}-.*Z$/),
   });
   expect(text).toBe("\n# Plan");

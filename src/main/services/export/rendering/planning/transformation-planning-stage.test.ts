@@ -23,7 +23,9 @@ async function transform(targetFormat: string, { hasRules, datasource = "markdow
   CONTENTS.forEach((content, index) => {
     const { text, blocks, marks } = kestruneBlockParser(content, "markdown", {});
     addBlock(index + 1, {
-      ...{ content, annotations_text: text, annotations_marks: JSON.stringify(marks) },
+      content,
+      annotations_text: text,
+      annotations_marks: JSON.stringify(marks),
       annotations_blocks: index === 1 ? "damaged" : JSON.stringify(blocks),
     });
   });
@@ -41,9 +43,14 @@ it("writes every block by the rules of the format, and notes its references", as
     "<p>A <strong>bold</strong> [[Kyoto|city]], [[Home]] and ((uid-1)) {{embed: ((uid-2))}}</p>",
   );
   expect(rows[1]).toMatchObject({
-    ...{ rule_id: "annotation-text-fallback", rule_type: "annotation", original_content: CONTENTS[1] },
-    ...{ transformed_content: "Costs &amp; more", lossiness_level: "MINIMAL", lossiness_score: 0.1 },
-    ...{ reversible: 1, reversibility_level: "HIGH" },
+    rule_id: "annotation-text-fallback",
+    rule_type: "annotation",
+    original_content: CONTENTS[1],
+    transformed_content: "Costs &amp; more",
+    lossiness_level: "MINIMAL",
+    lossiness_score: 0.1,
+    reversible: 1,
+    reversibility_level: "HIGH",
   });
   const sql = "SELECT reference_id, target_block_uid, status FROM block_references ORDER BY id";
   expect(context.tempDb.execute(sql).map((row) => Object.values(row).join(" "))).toEqual([
@@ -53,7 +60,9 @@ it("writes every block by the rules of the format, and notes its references", as
     "ref-1-em-3 uid-2 PENDING",
   ]);
   expect(context.require("transformation")).toEqual({
-    ...{ blocksTransformed: 3, referencesDiscovered: 4, mentionsFiles: false },
+    blocksTransformed: 3,
+    referencesDiscovered: 4,
+    mentionsFiles: false,
     rulesApplied: ["strong-to-enex", "annotation-text-fallback", "passthrough"],
   });
   expect(progress.slice(-2)).toEqual(["60 Transformed 3/3 blocks", "60 Transformation planning complete"]);
@@ -62,19 +71,17 @@ it("writes every block by the rules of the format, and notes its references", as
 it.each([
   {
     format: "markdown",
-    ...{ rule_id: "md-with-marks", lossiness_score: 0.05 },
+    rule_id: "md-with-marks",
+    lossiness_score: 0.05,
     text: "A **bold** [[Kyoto|city]], [[Home]] and ((uid-1)) > [[uid-2]]",
   },
   {
     format: "html",
-    ...{ rule_id: "html-convert", lossiness_score: 0.1 },
+    rule_id: "html-convert",
+    lossiness_score: 0.1,
     text: 'A <strong>bold</strong> <a href="#Kyoto">city</a>, <a href="#Home">Home</a> and ((uid-1)) {{embed: ((uid-2))}}',
   },
-  {
-    format: "csv",
-    ...{ rule_id: "csv-flatten", lossiness_score: 0.4 },
-    text: "A bold city, Home and  {{embed: }}",
-  },
+  { format: "csv", rule_id: "csv-flatten", lossiness_score: 0.4, text: "A bold city, Home and  {{embed: }}" },
   { format: "roam-json", rule_id: "passthrough", lossiness_score: 0, text: CONTENTS[0] },
 ])("converts to $format without any rules", async ({ format, text, ...expected }) => {
   const { rows } = await transform(format, { hasRules: false });
@@ -91,10 +98,7 @@ it("has nothing to do for an empty selection", async () => {
   await new SourceSelectionStage().execute(context);
   progress.length = 0;
   await new TransformationPlanningStage().execute(context);
-  const nothing = {
-    ...{ blocksTransformed: 0, rulesApplied: [], referencesDiscovered: 0 },
-    mentionsFiles: false,
-  };
+  const nothing = { blocksTransformed: 0, rulesApplied: [], referencesDiscovered: 0, mentionsFiles: false };
   expect(context.require("transformation")).toEqual(nothing);
   expect(progress).toEqual([]);
 });

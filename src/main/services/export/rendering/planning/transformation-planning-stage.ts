@@ -58,8 +58,10 @@ export class TransformationPlanningStage implements ExportPipelineStage {
         await keep(planned);
     }
     const summary = {
-      ...{ blocksTransformed, rulesApplied: [...rulesApplied] },
-      ...{ referencesDiscovered, mentionsFiles },
+      blocksTransformed,
+      rulesApplied: [...rulesApplied],
+      referencesDiscovered,
+      mentionsFiles,
     };
     context.provide("transformation", summary);
     if (totalBlocks === 0) return;

@@ -24,7 +24,8 @@ export function createBlockRenderer(
       annotationsText: row.annotations_text,
       annotationsBlocks: row.annotations_blocks,
       annotationsMarks: row.annotations_marks,
-      ...{ registry, context: contextFactory.createForBlock(row) },
+      registry,
+      context: contextFactory.createForBlock(row),
     });
   };
 }

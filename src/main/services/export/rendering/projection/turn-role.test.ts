@@ -3,7 +3,8 @@ import { parseProjectionMetadata } from "./projection-metadata.ts";
 import { speakerLabel } from "./turn-role.ts";
 
 const message = (kind: string, properties: object = {}, processed_data: object = {}) => ({
-  ...{ shape: ["chat", "turn", "message", kind], processed_data },
+  shape: ["chat", "turn", "message", kind],
+  processed_data,
   entity: { type: "Message", subtype: kind, properties },
 });
 

@@ -22,8 +22,12 @@ async function resolve(options: ExportOptions) {
   ] as const;
   await tempDb.insertReferencesBatch(
     references.map(([reference_type, target_block_uid, reference_content], index) => ({
-      ...{ reference_id: `ref-${index}`, source_block_id: 2, status: "PENDING" },
-      ...{ reference_type, target_block_uid, reference_content },
+      reference_id: `ref-${index}`,
+      source_block_id: 2,
+      status: "PENDING",
+      reference_type,
+      target_block_uid,
+      reference_content,
     })),
   );
   const count = references.length;
@@ -41,7 +45,9 @@ it("finds pages by their names and blocks by their ids, and tells what leads now
     { message: "60.0% of references unresolved (threshold: 30%)", details: { unresolved: 3, total: 5 } },
   ]);
   expect([...tempDb.getLossReport()][0]).toMatchObject({
-    ...{ loss_id: "loss-ref-ref-2", block_id: 2, is_recoverable: true },
+    loss_id: "loss-ref-ref-2",
+    block_id: 2,
+    is_recoverable: true,
     loss_description: "Reference to 'gone' (block-ref) could not be resolved",
   });
   const [last] = tempDb.execute("SELECT * FROM block_references ORDER BY id DESC LIMIT 1");

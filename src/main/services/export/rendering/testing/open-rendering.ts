@@ -25,23 +25,32 @@ export async function openRendering(
   await tempDb.insertSourceBlocksBatch(
     blocks.map(
       ({ id, container = null, content, metadata, annotations_marks = null, source_uid = `uid-${id}` }) => ({
-        ...{ _id: id, source_uid, content, container, sequence: 0, ...nothing },
+        _id: id,
+        source_uid,
+        content,
+        container,
+        sequence: 0,
+        ...nothing,
         annotations_marks,
-        ...{ metadata: metadata ? JSON.stringify(metadata) : null, ctime: null, mtime: null },
+        metadata: metadata ? JSON.stringify(metadata) : null,
+        ctime: null,
+        mtime: null,
       }),
     ),
   );
   await tempDb.computeTreeMetadata();
   await tempDb.insertTransformationsBatch(
     blocks.map(({ id, content, written }) => ({
-      ...{ block_id: id, rule_id: "passthrough", rule_type: "annotation", created_at: 0 },
-      ...{ original_content: content, transformed_content: content },
-      ...{
-        lossiness_level: "LOSSLESS",
-        lossiness_score: 0,
-        reversible: true,
-        reversibility_level: "PERFECT",
-      },
+      block_id: id,
+      rule_id: "passthrough",
+      rule_type: "annotation",
+      created_at: 0,
+      original_content: content,
+      transformed_content: content,
+      lossiness_level: "LOSSLESS",
+      lossiness_score: 0,
+      reversible: true,
+      reversibility_level: "PERFECT",
       ...written,
     })),
   );
@@ -49,7 +58,9 @@ export async function openRendering(
   const selection = { totalBlocks: blocks.length, rootCount, maxTreeDepth: 0 };
   context.provide("sourceSelection", { ...selection, sourceFormat, datastoreId: DATASTORE });
   context.provide("contentAssembly", {
-    ...{ assembledBlocks: blocks.length, footnoteDefinitions: new Map(), footnoteCount: 0 },
+    assembledBlocks: blocks.length,
+    footnoteDefinitions: new Map(),
+    footnoteCount: 0,
   });
   return { context, tempDb, progress };
 }

@@ -23,12 +23,22 @@ import {
 
 const ENEX = "enex";
 const BLOCK_TAGS = {
-  ...{ blockquote: "blockquote", bullet_list: "ul", fence: "pre", code_block: "pre", frontmatter: "pre" },
-  ...{ table_row: "tr", tool_result: "div" },
+  blockquote: "blockquote",
+  bullet_list: "ul",
+  fence: "pre",
+  code_block: "pre",
+  frontmatter: "pre",
+  table_row: "tr",
+  tool_result: "div",
 };
 const MARK_TAGS = {
-  ...{ strong: "strong", emphasis: "em", delete: "strike", underline: "u", code_inline: "code" },
-  ...{ superscript: "sup", subscript: "sub" },
+  strong: "strong",
+  emphasis: "em",
+  delete: "strike",
+  underline: "u",
+  code_inline: "code",
+  superscript: "sup",
+  subscript: "sub",
 };
 const HIGHLIGHT = "background-color:#ffef9e";
 

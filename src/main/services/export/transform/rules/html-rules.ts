@@ -13,12 +13,19 @@ const wrap = (type: string, tag: string) =>
   createWrapRule({
     ...ruleFor(type, "html"),
     // Readers overlook a line end at the beginning of such an element.
-    ...{ prefix: markTag(`<${tag}>${tag === "pre" ? "\n" : ""}`), suffix: markTag(`</${tag}>`) },
+    prefix: markTag(`<${tag}>${tag === "pre" ? "\n" : ""}`),
+    suffix: markTag(`</${tag}>`),
   });
 
 const MARK_TAGS = {
-  ...{ strong: "strong", emphasis: "em", delete: "del", underline: "u", highlight: "mark" },
-  ...{ superscript: "sup", subscript: "sub", code_inline: "code" },
+  strong: "strong",
+  emphasis: "em",
+  delete: "del",
+  underline: "u",
+  highlight: "mark",
+  superscript: "sup",
+  subscript: "sub",
+  code_inline: "code",
 };
 
 export const HTML_RULES: readonly TransformRule[] = [

@@ -15,8 +15,20 @@ import {
 const KEPT = ["blockquote", "bullet_list", "ordered_list", "table", "fence", "code_block"];
 const PLAIN = ["frontmatter", "formula", "date", "file_path", "tool_result", "html_inline", "html_block"];
 const STRIPPED = [
-  ...["strong", "emphasis", "delete", "highlight", "superscript", "subscript", "underline", "styled_span"],
-  ...["heading", "code_inline", "roam_component", "roam_attribute", "entity_reference", "transclusion"],
+  "strong",
+  "emphasis",
+  "delete",
+  "highlight",
+  "superscript",
+  "subscript",
+  "underline",
+  "styled_span",
+  "heading",
+  "code_inline",
+  "roam_component",
+  "roam_attribute",
+  "entity_reference",
+  "transclusion",
 ];
 
 /** What stands before a task. */

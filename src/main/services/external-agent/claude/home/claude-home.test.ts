@@ -73,8 +73,11 @@ it("gives each instance a home and a workspace of its own, and the person's sign
   expect(workingDirectory).toMatch(new RegExp(`^${folder}/managed/workspaces/claude/[0-9a-f]+$`));
   expect(statSync(runtimeHomePath!).mode & 0o777).toBe(0o700);
   expect(launch.env).toEqual({
-    ...{ HOME: folder, CLAUDE_CONFIG_DIR: runtimeHomePath, XDG_CACHE_HOME: devNull },
-    ...{ CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: "1", ENABLE_MCP_LARGE_OUTPUT_FILES: "0" },
+    HOME: folder,
+    CLAUDE_CONFIG_DIR: runtimeHomePath,
+    XDG_CACHE_HOME: devNull,
+    CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: "1",
+    ENABLE_MCP_LARGE_OUTPUT_FILES: "0",
     // Where a renewed sign-in is written.
     CLAUDE_SECURESTORAGE_CONFIG_DIR: join(folder, ".claude"),
   });
@@ -115,18 +118,22 @@ it("reports who is signed in, and what keeps the program from answering", async 
       { ...options, policyGate: openGate("permitted"), ...change },
     );
   expect(await probe({})).toMatchObject({
-    ...{ runtimeState: "ready", billingSource: "billing_conflict", accountLabel: "claude subscription" },
+    runtimeState: "ready",
+    billingSource: "billing_conflict",
+    accountLabel: "claude subscription",
     capabilities: { supportsAppServer: false, supportsMcp: true, supportsCancellation: true },
     warnings: [{ diagnosticCode: "claude_api_key_ignored_for_subscription_runtime" }],
     policySource: { status: "permitted", notes: "kept" },
   });
   expect(await probe({}, { inheritedEnv: { HOME: "/none" } })).toMatchObject({
-    ...{ runtimeState: "needs_auth", billingSource: "unknown" },
+    runtimeState: "needs_auth",
+    billingSource: "unknown",
     diagnostic: { diagnosticCode: "claude_needs_local_auth", nextAction: "run_claude_login" },
   });
   const disabled = { policyGate: openGate("disabled_by_policy") };
   expect(await probe({}, disabled)).toMatchObject({
-    ...{ runtimeState: "policy_disabled", capabilities: { supportsMcp: false } },
+    runtimeState: "policy_disabled",
+    capabilities: { supportsMcp: false },
     diagnostic: { recoverable: false, nextAction: "wait_for_policy_approval" },
   });
   expect(await probe({ billingPreference: "api_billed" }, disabled)).toMatchObject({ runtimeState: "ready" });
@@ -135,7 +142,9 @@ it("reports who is signed in, and what keeps the program from answering", async 
 it("lists each model once, and none where the subscription may not be used", async () => {
   const { folder, login, ...options } = openHome();
   const listSupportedModels = vi.fn(async () => [
-    ...[{ value: " opus ", displayName: " Opus " }, { value: "opus" }, { value: "" }],
+    { value: " opus ", displayName: " Opus " },
+    { value: "opus" },
+    { value: "" },
     { value: "haiku", displayName: " " },
   ]);
   const sdkClient = { query: vi.fn(), listSupportedModels };

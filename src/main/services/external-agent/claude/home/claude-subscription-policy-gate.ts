@@ -49,7 +49,9 @@ export class ClaudeSubscriptionPolicyGate {
     const { status, reviewedAt, staleAfterMs } = source;
     if (this.#now() - reviewedAt > staleAfterMs) {
       return {
-        ...{ ...source, status: "unknown_needs_refresh", recoverable: true },
+        ...source,
+        status: "unknown_needs_refresh",
+        recoverable: true,
         diagnosticCode: "claude_subscription_policy_source_stale",
       };
     }

@@ -28,7 +28,8 @@ export async function listClaudeModels(
     prompt: "List supported models.",
     options: {
       ...buildClaudeManagedOptions(),
-      ...{ cwd: prepared.workingDirectory ?? process.cwd(), env },
+      cwd: prepared.workingDirectory ?? process.cwd(),
+      env,
       pathToClaudeCodeExecutable: chooseClaudeExecutable(instance),
     },
   });

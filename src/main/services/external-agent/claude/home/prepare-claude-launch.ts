@@ -34,7 +34,9 @@ export async function prepareClaudeLaunch(
   };
   const { env, fingerprintMaterial } = sanitizeRuntimeEnvironment(instance, { inheritedEnv });
   return {
-    ...{ instance, fingerprintMaterial, configDeniedRoots: home.configDeniedRoots },
+    instance,
+    fingerprintMaterial,
+    configDeniedRoots: home.configDeniedRoots,
     env: {
       ...passOnSignIn(configured, home, inheritedEnv),
       ...keepToItself(),

@@ -38,7 +38,9 @@ export async function prepareClaudeRuntimeHome(
   if (!runtimeRootPath) {
     const { runtimeHomePath, workingDirectory: workspacePath } = instance;
     return {
-      ...{ ...usersConfig, runtimeHomePath, workspacePath },
+      ...usersConfig,
+      runtimeHomePath,
+      workspacePath,
       ...(runtimeHomePath && { ambientConfig: false, configDeniedRoots: [] }),
     };
   }

@@ -43,12 +43,16 @@ export async function probeClaudeRuntime(
     options.localAuth ?? (await detectClaudeLocalAuth(selectClaudeSignIn(instance, inheritedEnv), platform));
   const { fingerprintMaterial } = await prepareClaudeLaunch(instance, options);
   const billingSource = resolveBillingSource({
-    ...{ ...instance, inheritedEnv, overlayEnv: instance.environmentOverlay },
+    ...instance,
+    inheritedEnv,
+    overlayEnv: instance.environmentOverlay,
     hasLocalAuth: localAuth.hasLocalSubscriptionAuth,
   });
   return buildRuntimeStatus({
     ...describeReadiness(instance, policy, localAuth),
-    ...{ billingSource, fingerprintMaterial, policySource: { ...policy } },
+    billingSource,
+    fingerprintMaterial,
+    policySource: { ...policy },
     ...(hasApiKey(instance, inheritedEnv) && { warnings: [KEY_IGNORED] }),
   });
 }
@@ -75,7 +79,8 @@ function describeReadiness(
   }
   return {
     ...({ runtimeState: "needs_auth", capabilities: CAPABILITIES } as const),
-    ...{ diagnosticCode: "claude_needs_local_auth", nextAction: "run_claude_login" },
+    diagnosticCode: "claude_needs_local_auth",
+    nextAction: "run_claude_login",
   };
 }
 

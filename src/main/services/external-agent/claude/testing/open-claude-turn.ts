@@ -12,7 +12,9 @@ import type { ExternalRuntimeEvent } from "../../runtime/external-runtime-event.
 import { ClaudeRuntimeAdapter, type ClaudeRuntimeAdapterOptions } from "../claude-runtime-adapter.ts";
 
 const SEARCH: ExternalTool = {
-  ...{ name: "mail_search", description: "Searches", sideEffectClass: "read" },
+  name: "mail_search",
+  description: "Searches",
+  sideEffectClass: "read",
   inputSchema: { type: "object", properties: { q: { type: "string" } }, required: ["q"] },
 };
 
@@ -31,14 +33,18 @@ export function openClaudeTurn(options: ClaudeRuntimeAdapterOptions = {}) {
     callTool: vi.fn(
       async (): Promise<ExternalToolResult> => ({
         content: [{ type: "text", text: "The heron is fed." }, { type: "picture" }],
-        ...{ _meta: { own: "hidden" }, privateMeta: { own: "hidden" } },
+        _meta: { own: "hidden" },
+        privateMeta: { own: "hidden" },
       }),
     ),
     expire: vi.fn(),
   };
   const scope = { userId: "ada", vaultId: "vault-1", threadId: "thread-1", scopeLockHash: "hash" };
   const context: ExternalTurnStartContext = {
-    ...{ runId: "run-1", executionId: "execution-1", scope, toolBridge },
+    runId: "run-1",
+    executionId: "execution-1",
+    scope,
+    toolBridge,
     instance: createDefaultInstances()[1]!,
     request: { ...scope, instanceId: "default-claude", consentVersion: "1", message: "Is the heron fed?" },
     // The adapter hands it to nobody.

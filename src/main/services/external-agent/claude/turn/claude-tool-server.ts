@@ -34,7 +34,9 @@ export async function createClaudeToolServer(
 ): Promise<McpSdkServerConfigWithInstance> {
   const { createSdkMcpServer, tool } = await import("@anthropic-ai/claude-agent-sdk");
   return createSdkMcpServer({
-    ...{ name: CLAUDE_TOOL_SERVER, version: "0.1.0", alwaysLoad: true },
+    name: CLAUDE_TOOL_SERVER,
+    version: "0.1.0",
+    alwaysLoad: true,
     instructions: "Use these tools only for scoped Kestrune vault search and retrieval.",
     tools: tools.map(({ name, description, inputSchema, sideEffectClass }) => {
       const offered = tool(
@@ -61,7 +63,9 @@ async function callTool(
   const answer = await toolBridge?.callTool(toolName, args);
   const result = shapeResult(answer ?? toErrorResult("External agent tool bridge is unavailable."));
   emit(ExternalAgentEventType.TOOL_COMPLETED, {
-    ...{ ...call, success: result.isError !== true, result },
+    ...call,
+    success: result.isError !== true,
+    result,
     ...(answer?.privateMeta && { privateMeta: answer.privateMeta }),
   });
   // Of data and text the program's model reads the data alone, and documents are read better as text.

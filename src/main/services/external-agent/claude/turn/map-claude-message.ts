@@ -43,7 +43,8 @@ function mapResult(message: PlainRecord): ClaudeEvent {
   return {
     type: ExternalAgentEventType.TURN_COMPLETED,
     fields: {
-      ...{ terminalReason: "completed", ...itemId(uuid) },
+      terminalReason: "completed",
+      ...itemId(uuid),
       ...(typeof duration_ms === "number" && { durationMs: duration_ms }),
       ...(typeof total_cost_usd === "number" && { totalCostUsd: total_cost_usd }),
       ...(isRecord(usage) && { usage }),
@@ -60,9 +61,12 @@ function describeFailure({ subtype, errors, is_error, result, error, uuid }: Pla
     "claude",
   );
   return {
-    ...{ terminalReason, recoverable, ...(nextAction && { nextAction }) },
+    terminalReason,
+    recoverable,
+    ...(nextAction && { nextAction }),
     diagnosticCode: terminalReason === "auth_required" ? "claude_auth_required" : diagnosticCode,
-    ...{ detail, ...itemId(uuid) },
+    detail,
+    ...itemId(uuid),
   };
 }
 

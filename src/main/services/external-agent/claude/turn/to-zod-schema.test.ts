@@ -3,7 +3,9 @@ import { z } from "zod";
 import { toZodSchema } from "./to-zod-schema.ts";
 
 const named = (name: string) => ({
-  ...{ type: "object", properties: { type: { const: name }, size: { type: "integer" } }, required: ["type"] },
+  type: "object",
+  properties: { type: { const: name }, size: { type: "integer" } },
+  required: ["type"],
 });
 
 it.each([

@@ -11,7 +11,9 @@ import {
 function startClient(options: Partial<CodexAppServerClientOptions> = {}) {
   const folder = tempFolder();
   const client = new CodexAppServerClient({
-    ...{ executablePath: installCodex(folder), cwd: folder, env: { PATH: "/bin", ONLY: "this" } },
+    executablePath: installCodex(folder),
+    cwd: folder,
+    env: { PATH: "/bin", ONLY: "this" },
     ...options,
   });
   onTestFinished(() => client.stop());

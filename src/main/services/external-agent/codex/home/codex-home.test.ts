@@ -33,7 +33,8 @@ it.each([
   const found = await resolveCodexExecutable(
     { executablePath },
     {
-      ...{ platform, inheritedEnv: { PATH, HOME: "/home/ada", PATHEXT: ".EXE;.CMD" } },
+      platform,
+      inheritedEnv: { PATH, HOME: "/home/ada", PATHEXT: ".EXE;.CMD" },
       fileExists: (candidate) => files.some((file) => file === candidate),
     },
   );
@@ -65,7 +66,8 @@ it("gives each instance a home with our settings, and the user's sign-in only wh
   const outside = await prepare({ id: "../../ada" });
   expect(outside.runtimeHomePath).toMatch(new RegExp(`^${join(root, "managed/codex")}/[0-9a-f]+$`));
   expect(await prepareCodexRuntimeHome({ ...CODEX, runtimeHomePath: "/own" })).toEqual({
-    ...{ runtimeHomePath: "/own", authLinked: false },
+    runtimeHomePath: "/own",
+    authLinked: false,
   });
 });
 

@@ -5,10 +5,26 @@ import { PROVIDER_KEY_VARIABLES } from "../../runtime/resolve-billing-source.ts"
 
 /** What the program could do by itself. In the vault's conversations it has the vault's tools alone. */
 export const CODEX_DISABLED_FEATURES: readonly string[] = [
-  ...["shell_tool", "unified_exec", "shell_snapshot", "hooks", "computer_use", "view_image"],
-  ...["plugins", "remote_plugin", "apps", "skill_mcp_dependency_install", "tool_suggest"],
-  ...["browser_use", "browser_use_external", "in_app_browser", "image_generation"],
-  ...["multi_agent", "multi_agent_v2", "goals", "memories", "sleep_tool"],
+  "shell_tool",
+  "unified_exec",
+  "shell_snapshot",
+  "hooks",
+  "computer_use",
+  "view_image",
+  "plugins",
+  "remote_plugin",
+  "apps",
+  "skill_mcp_dependency_install",
+  "tool_suggest",
+  "browser_use",
+  "browser_use_external",
+  "in_app_browser",
+  "image_generation",
+  "multi_agent",
+  "multi_agent_v2",
+  "goals",
+  "memories",
+  "sleep_tool",
   // Without a network, no turn would ever end.
   "unbounded_connection_retries",
 ];
@@ -25,8 +41,11 @@ export function buildCodexManagedConfig(): PlainRecord {
     plugins: {},
     apps: {
       _default: {
-        ...{ enabled: false, destructive_enabled: false, open_world_enabled: false },
-        ...{ default_tools_enabled: false, default_tools_approval_mode: "prompt" },
+        enabled: false,
+        destructive_enabled: false,
+        open_world_enabled: false,
+        default_tools_enabled: false,
+        default_tools_approval_mode: "prompt",
       },
     },
     features: Object.fromEntries(CODEX_DISABLED_FEATURES.map((feature) => [feature, false])),
@@ -66,7 +85,9 @@ const PAID_BY_KEY = toEntries({
   model_provider: "openai-by-key",
   model_providers: {
     "openai-by-key": {
-      ...{ name: "OpenAI", base_url: "https://api.openai.com/v1", wire_api: "responses" },
+      name: "OpenAI",
+      base_url: "https://api.openai.com/v1",
+      wire_api: "responses",
       env_key: PROVIDER_KEY_VARIABLES.codex,
     },
   },

@@ -46,8 +46,12 @@ export async function askCodex<Answer>(
   ask: (client: CodexAppServerClient) => Promise<Answer>,
 ): Promise<Answer> {
   const client = new CodexAppServerClient({
-    ...{ executablePath, env, processAdapter, cwd: instance.workingDirectory },
-    ...{ appServerArgs: CODEX_APP_SERVER_ARGS, requestTimeoutMs: SHORT_TASK_TIMEOUT_MS },
+    executablePath,
+    env,
+    processAdapter,
+    cwd: instance.workingDirectory,
+    appServerArgs: CODEX_APP_SERVER_ARGS,
+    requestTimeoutMs: SHORT_TASK_TIMEOUT_MS,
   });
   try {
     client.start();

@@ -39,7 +39,8 @@ export async function probeCodexRuntime(
   if (!executable.found) {
     const { fingerprintMaterial } = sanitizeRuntimeEnvironment(configured, { inheritedEnv });
     return buildRuntimeStatus({
-      ...{ ...NOT_INSTALLED, billingSource: "unknown" },
+      ...NOT_INSTALLED,
+      billingSource: "unknown",
       detail: `Codex executable was not found in ${searchedPaths.length} searched location(s).`,
       fingerprintMaterial: { ...fingerprintMaterial, executablePath, executableSource },
     });
@@ -57,7 +58,9 @@ export async function probeCodexRuntime(
     const message = messageOf(error);
     return buildRuntimeStatus({
       ...(/ENOENT|not found|spawn/i.test(message) ? NOT_INSTALLED : PROBE_FAILED),
-      ...{ billingSource: "unknown", detail: sanitizeErrorText(message), fingerprintMaterial },
+      billingSource: "unknown",
+      detail: sanitizeErrorText(message),
+      fingerprintMaterial,
     });
   }
 }
@@ -70,18 +73,22 @@ function describeSignIn(authStatus: unknown, { instance, env }: CodexLaunch) {
   const billingSource = resolveBillingSource({ ...instance, hasLocalAuth, inheritedEnv: env });
   const needsLogin = !accountLabel && requiresOpenaiAuth !== false;
   const capabilities: Partial<RuntimeCapabilities> = {
-    ...{ supportsAppServer: true, supportsDynamicTools: !needsLogin, supportsCancellation: true },
+    supportsAppServer: true,
+    supportsDynamicTools: !needsLogin,
+    supportsCancellation: true,
   };
   if (needsLogin) {
     return {
       ...({ runtimeState: "needs_auth", billingSource, capabilities } as const),
-      ...{ diagnosticCode: "codex_needs_login", nextAction: "run_codex_login" },
+      diagnosticCode: "codex_needs_login",
+      nextAction: "run_codex_login",
     };
   }
   const account = { billingSource, capabilities, ...(accountLabel && { accountLabel }) };
   if (billingSource !== "billing_conflict") return { runtimeState: "ready", ...account } as const;
   return {
     ...({ runtimeState: "failed", ...account } as const),
-    ...{ diagnosticCode: "codex_billing_conflict", nextAction: "choose_subscription_or_api_billed" },
+    diagnosticCode: "codex_billing_conflict",
+    nextAction: "choose_subscription_or_api_billed",
   };
 }

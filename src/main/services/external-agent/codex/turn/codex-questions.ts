@@ -51,8 +51,12 @@ export function buildCodexQuestionApproval(
         }
       : { inputData: { label: question, inputType: "text", required: true } }),
     metadata: {
-      ...{ provider: "codex", approvalId, approvalKind },
-      ...{ questionId: id, questionIndex: index, questionCount: count },
+      provider: "codex",
+      approvalId,
+      approvalKind,
+      questionId: id,
+      questionIndex: index,
+      questionCount: count,
     },
   };
 }

@@ -55,7 +55,8 @@ export class CodexServerRequests {
     const args = isRecord(input) ? input : {};
     const vendorCallId = isFilledText(callId) ? callId : undefined;
     const call = {
-      ...{ toolName, toolCallId: vendorCallId ?? `${toolName}-${randomUUID()}` },
+      toolName,
+      toolCallId: vendorCallId ?? `${toolName}-${randomUUID()}`,
       ...(vendorCallId !== undefined && { vendorCallId }),
     };
     this.#emit(ExternalAgentEventType.TOOL_REQUESTED, { ...call, args });
@@ -66,7 +67,9 @@ export class CodexServerRequests {
     const isError = answer.isError === true;
     const result = withoutPrivateParts(answer);
     this.#emit(ExternalAgentEventType.TOOL_COMPLETED, {
-      ...{ ...call, isError, result },
+      ...call,
+      isError,
+      result,
       ...(privateMeta && { privateMeta }),
     });
     const text = JSON.stringify(inOneForm(result, answer.readAs));

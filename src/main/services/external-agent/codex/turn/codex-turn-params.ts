@@ -40,7 +40,10 @@ export function buildThreadStartParams(start: ThreadStart): PlainRecord {
     developerInstructions: describeTools(tools.map(({ name }) => name)),
     personality: null,
     dynamicTools: tools.map(({ name, description, inputSchema }) => ({
-      ...{ namespace: CODEX_TOOL_NAMESPACE, name, description, inputSchema },
+      namespace: CODEX_TOOL_NAMESPACE,
+      name,
+      description,
+      inputSchema,
     })),
     experimentalRawEvents: false,
     persistExtendedHistory: false,

@@ -22,7 +22,8 @@ export function mapCodexNotification({ method, params }: CodexNotification): Cod
         type: ExternalAgentEventType.CONTENT_DELTA,
         fields: {
           delta: textOf(details.delta) ?? "",
-          ...{ vendorTurnId: textOf(details.turnId), vendorItemId: textOf(details.itemId) },
+          vendorTurnId: textOf(details.turnId),
+          vendorItemId: textOf(details.itemId),
         },
       };
     case "turn/completed":
@@ -72,7 +73,9 @@ function mapTurnEnd({ id, status, error, durationMs }: PlainRecord): CodexEvent 
   return {
     type: ExternalAgentEventType.TURN_FAILED,
     fields: {
-      ...{ terminalReason: "runtime_error", vendorTurnId, diagnosticCode },
+      terminalReason: "runtime_error",
+      vendorTurnId,
+      diagnosticCode,
       // Whoever refuses a key likes to repeat it.
       ...(detail !== undefined && { detail: maskSecrets(detail) }),
     },

@@ -32,7 +32,11 @@ it.each([
 
 it("reads the numbered files of a ChatGPT export in their order", async () => {
   const conversation = (id: string, ...messages: unknown[]) => ({
-    ...{ id, title: "", create_time: 1.0019, default_model_slug: null, is_archived: false },
+    id,
+    title: "",
+    create_time: 1.0019,
+    default_model_slug: null,
+    is_archived: false,
     mapping: Object.fromEntries(messages.map((message, index) => [index, { message, parent: null }])),
   });
   const folder = writeExport({
@@ -44,7 +48,10 @@ it("reads the numbered files of a ChatGPT export in their order", async () => {
   const { records, resources, componentInventory, versionStamp } = await analyzeChatGptSource(folder, "");
   expect(records).toMatchObject([
     {
-      ...{ id: "first", title: "Untitled Conversation", contentChars: 5, resourceCount: 1 },
+      id: "first",
+      title: "Untitled Conversation",
+      contentChars: 5,
+      resourceCount: 1,
       timestamps: { created: 1001 },
       attributes: { isArchived: false, messageCounts: { user: 2 }, _rawContent: "ab\ncde" },
     },

@@ -2,16 +2,29 @@ import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 
 /** The files that a message shows. Other parts, such as what was heard in a recording, are text. */
 const RESOURCE_KINDS: ReadonlySet<string> = new Set([
-  ...["image_asset_pointer", "audio_asset_pointer", "video_container_asset_pointer"],
-  ...["real_time_user_audio_video_asset_pointer", "file"],
+  "image_asset_pointer",
+  "audio_asset_pointer",
+  "video_container_asset_pointer",
+  "real_time_user_audio_video_asset_pointer",
+  "file",
 ]);
 
 const CODE_KINDS: ReadonlySet<unknown> = new Set(["code", "execution_output"]);
 
 /** Where pages, code, reasoning and what a person tells of themselves are kept. */
 const TEXT_FIELDS = [
-  ...["title", "url", "text", "result", "output_str", "summary", "content"],
-  ...["user_profile", "user_instructions", "model_set_context", "structured_context", "repo_summary"],
+  "title",
+  "url",
+  "text",
+  "result",
+  "output_str",
+  "summary",
+  "content",
+  "user_profile",
+  "user_instructions",
+  "model_set_context",
+  "structured_context",
+  "repo_summary",
 ];
 
 /** As markdown: in a program a comment is no heading. */

@@ -48,11 +48,16 @@ export async function analyzeIMessageSource(
   const records = read.map(({ record }) => record);
   const byMimeType = sumCounts<string>(read.map(({ attachments }) => attachments));
   return buildInventory({
-    ...{ pluginId: "imessage", filePath: sourcePath, fileSize: statSync(path).size, fileHash, records },
+    pluginId: "imessage",
+    filePath: sourcePath,
+    fileSize: statSync(path).size,
+    fileHash,
+    records,
     elementPatterns: {},
     resources: {
       ...NO_RESOURCES,
-      ...{ total: records.reduce((sum, { resourceCount }) => sum + resourceCount, 0), byMimeType },
+      total: records.reduce((sum, { resourceCount }) => sum + resourceCount, 0),
+      byMimeType,
     },
     versionStamp: stampVersion(versionInput, format),
     componentInventory: { entries: records.length, ...splitMimeTypes(byMimeType), links: 0 },

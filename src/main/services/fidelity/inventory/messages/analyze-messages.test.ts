@@ -18,11 +18,14 @@ it("reads exports of Telegram of one chat or many, however long they are", async
   await expect(analyze("{")).rejects.toThrow("telegram-analyzer: Failed to parse result.json");
 
   const messages = Array.from({ length: 150_000 }, (_, index) => ({
-    ...{ type: "message", date_unixtime: String(1_700_000_000 - index), text: "" },
+    type: "message",
+    date_unixtime: String(1_700_000_000 - index),
+    text: "",
   }));
   expect((await analyze({ messages })).records).toMatchObject([
     {
-      ...{ id: "chat-0", title: "Exported Chat" },
+      id: "chat-0",
+      title: "Exported Chat",
       timestamps: { created: 1_699_850_001_000, modified: 1_700_000_000_000 },
     },
   ]);

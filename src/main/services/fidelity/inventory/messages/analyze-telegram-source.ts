@@ -16,8 +16,13 @@ const RESULT_FILE = "result.json";
 
 /** The export tells them beside the text. */
 const FEATURES = {
-  ...{ sticker_count: [], forwarded_count: [], media_count: [], mention_count: [] },
-  ...{ hashtag_count: [], code_count: [], url_count: [] },
+  sticker_count: [],
+  forwarded_count: [],
+  media_count: [],
+  mention_count: [],
+  hashtag_count: [],
+  code_count: [],
+  url_count: [],
 };
 
 type MediaKind = "photo" | "video" | "voice_message" | "audio" | "file";
@@ -25,7 +30,8 @@ type MediaKind = "photo" | "video" | "voice_message" | "audio" | "file";
 const MEDIA_KINDS: ReadonlyMap<unknown, MediaKind> = new Map<unknown, MediaKind>([
   ...(["photo", "video", "voice_message", "audio", "file"] as const).map((kind) => [kind, kind] as const),
   ...(["video_file", "video_message", "animation"] as const).map((type) => [type, "video"] as const),
-  ...[["audio_file", "audio"] as const, ["sticker", "photo"] as const],
+  ["audio_file", "audio"] as const,
+  ["sticker", "photo"] as const,
 ]);
 
 /** Reads the export of an account, or that of a single chat. */
@@ -46,16 +52,24 @@ export async function analyzeTelegramSource(
   const countOf = (...kinds: readonly MediaKind[]) =>
     kinds.reduce((sum, kind) => sum + (byMimeType[kind] ?? 0), 0);
   const inventory = buildInventory({
-    ...{ pluginId: "telegram", filePath: sourcePath, fileSize, records },
+    pluginId: "telegram",
+    filePath: sourcePath,
+    fileSize,
+    records,
     fileHash: new FramedDigest().add(RESULT_FILE, text).finish(),
     elementPatterns: FEATURES,
     resources: { ...NO_RESOURCES, total: elements.media_count, byMimeType },
     versionStamp: stampVersion(versionInput, detectFormat(result)),
     componentInventory: {
-      ...{ entries: records.length, images: countOf("photo"), videos: countOf("video") },
-      ...{ audio: countOf("voice_message", "audio"), attachments: countOf("file") },
-      ...{ links: elements.url_count, code_blocks: elements.code_count },
-      ...{ mentions: elements.mention_count, tags: elements.hashtag_count },
+      entries: records.length,
+      images: countOf("photo"),
+      videos: countOf("video"),
+      audio: countOf("voice_message", "audio"),
+      attachments: countOf("file"),
+      links: elements.url_count,
+      code_blocks: elements.code_count,
+      mentions: elements.mention_count,
+      tags: elements.hashtag_count,
     },
   });
   return { ...inventory, elements };
@@ -120,8 +134,10 @@ function countFeatures(messages: readonly PlainRecord[]): ElementCounts<keyof ty
     sticker_count: countWhere(({ sticker_emoji }) => sticker_emoji != null),
     forwarded_count: countWhere(({ forwarded_from }) => forwarded_from != null),
     media_count: countWhere((message) => mediaKindOf(message) !== undefined),
-    ...{ mention_count: countParts("mention"), hashtag_count: countParts("hashtag") },
-    ...{ code_count: countParts("pre", "code"), url_count: countParts("link", "text_link") },
+    mention_count: countParts("mention"),
+    hashtag_count: countParts("hashtag"),
+    code_count: countParts("pre", "code"),
+    url_count: countParts("link", "text_link"),
   };
 }
 

@@ -70,27 +70,35 @@ export async function analyzeXTwitterSource(
       0,
     );
   const inventory = buildInventory({
-    ...{ pluginId: "x-twitter", filePath: sourcePath, fileSize: dataSize + media.sizeBytes },
+    pluginId: "x-twitter",
+    filePath: sourcePath,
+    fileSize: dataSize + media.sizeBytes,
     fileHash: digest.finish(),
     records: [...tweets, ...conversations],
     // The archive tells them beside the text, in which "#" and "@" may also mean something else.
     elementPatterns: { hashtag: [], mention: [], url: [], media: [] },
     resources: {
-      ...{ total: media.total, byMimeType: media.byMimeType },
-      ...{ totalBase64Chars: 0, estimatedBinaryBytes: media.sizeBytes },
+      total: media.total,
+      byMimeType: media.byMimeType,
+      totalBase64Chars: 0,
+      estimatedBinaryBytes: media.sizeBytes,
     },
     versionStamp: stampVersion(versionInput, detectFormat(sourcePath)),
     componentInventory: {
       entries: tweets.length + conversations.length,
-      ...{ images: countMedia("image/"), videos: countMedia("video/") },
-      ...{ links: elements.url, mentions: elements.mention, tags: elements.hashtag },
+      images: countMedia("image/"),
+      videos: countMedia("video/"),
+      links: elements.url,
+      mentions: elements.mention,
+      tags: elements.hashtag,
     },
   });
   return { ...inventory, elements };
 }
 
 const detectFormat = (folder: string): FormatDetection => ({
-  ...{ family: "x-twitter", version: "archive" },
+  family: "x-twitter",
+  version: "archive",
   confidence: existsSync(join(folder, "data/manifest.js")) ? 95 : 80,
 });
 
@@ -109,13 +117,17 @@ function buildTweetRecord({ id_str, full_text, created_at, entities }: PlainReco
   const hashtags = listed("hashtags");
   const isDated = typeof created_at === "string" && TWEET_TIME.test(created_at);
   return {
-    ...{ id, title: _rawContent.slice(0, TITLE_CHARS) || `Tweet ${id}`, contentChars: _rawContent.length },
+    id,
+    title: _rawContent.slice(0, TITLE_CHARS) || `Tweet ${id}`,
+    contentChars: _rawContent.length,
     timestamps: isDated ? { created: Date.parse(created_at) } : {},
     tags: hashtags.flatMap(({ text }) => (typeof text === "string" ? [text] : [])),
     resourceCount: 0,
     elements: {
-      ...{ hashtag: hashtags.length, mention: listed("user_mentions").length },
-      ...{ url: listed("urls").length, media: listed("media").length },
+      hashtag: hashtags.length,
+      mention: listed("user_mentions").length,
+      url: listed("urls").length,
+      media: listed("media").length,
     },
     attributes: { _rawContent },
   };
@@ -142,8 +154,14 @@ function buildConversationRecord({ conversationId, messages }: PlainRecord): Sou
   );
   const _rawContent = texts.join("\n");
   return {
-    ...{ id, title: `DM Conversation ${id}`, contentChars: _rawContent.length },
-    ...{ timestamps: {}, tags: [], resourceCount: 0, elements: {}, attributes: { _rawContent } },
+    id,
+    title: `DM Conversation ${id}`,
+    contentChars: _rawContent.length,
+    timestamps: {},
+    tags: [],
+    resourceCount: 0,
+    elements: {},
+    attributes: { _rawContent },
   };
 }
 

@@ -19,13 +19,17 @@ it("goes on after a note that breaks off, and measures attachments", async () =>
   const { records, resources, componentInventory } = await analyzeEnexSource(path, undefined);
   expect(records.map(({ title }) => title)).toEqual(["First", "(untitled)"]);
   expect(records[0]).toMatchObject({
-    ...{ tags: ["a", "b"], resourceCount: 1, timestamps: {} },
+    tags: ["a", "b"],
+    resourceCount: 1,
+    timestamps: {},
     attributes: { latitude: 0, sourceUrl: "https://example.org", _rawContent: "<en-note/>" },
   });
   expect(records[0]!.attributes).not.toHaveProperty("author");
   expect(resources).toEqual({
-    ...{ total: 1, byMimeType: { "Image/PNG": 1 } },
-    ...{ totalBase64Chars: 8, estimatedBinaryBytes: 6 },
+    total: 1,
+    byMimeType: { "Image/PNG": 1 },
+    totalBase64Chars: 8,
+    estimatedBinaryBytes: 6,
   });
   expect(componentInventory).toMatchObject({ entries: 2, images: 1, attachments: 0, tags: 2 });
 });

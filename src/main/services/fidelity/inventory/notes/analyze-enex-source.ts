@@ -13,15 +13,29 @@ const logger = OTelLoggerFactory.getLogger("kestrune.features.fidelity-analysis"
 
 /** Blocks hold the markup of notes as it stood in the source. */
 const ENML_PATTERNS = {
-  ...{ link: "<a ", table: "<table", code_block: ["<pre", "-en-codeblock:"] },
-  ...{ ordered_list: "<ol", unordered_list: "<ul", list_item: "<li", checkbox: "<en-todo" },
-  ...{ heading_1: "<h1", heading_2: "<h2", heading_3: "<h3", heading_4: "<h4" },
-  ...{ media_ref: "<en-media", encrypted: "<en-crypt" },
+  link: "<a ",
+  table: "<table",
+  code_block: ["<pre", "-en-codeblock:"],
+  ordered_list: "<ol",
+  unordered_list: "<ul",
+  list_item: "<li",
+  checkbox: "<en-todo",
+  heading_1: "<h1",
+  heading_2: "<h2",
+  heading_3: "<h3",
+  heading_4: "<h4",
+  media_ref: "<en-media",
+  encrypted: "<en-crypt",
 } satisfies ElementPatterns;
 
 const TEXT_ATTRIBUTES = {
-  ...{ source: "source", author: "author", sourceUrl: "source-url", sourceApplication: "source-application" },
-  ...{ reminderTime: "reminder-time", placeName: "place-name", contentClass: "content-class" },
+  source: "source",
+  author: "author",
+  sourceUrl: "source-url",
+  sourceApplication: "source-application",
+  reminderTime: "reminder-time",
+  placeName: "place-name",
+  contentClass: "content-class",
   reminderOrder: "reminder-order",
 };
 const COORDINATES = ["latitude", "longitude", "altitude"];
@@ -53,16 +67,25 @@ export async function analyzeEnexSource(sourcePath: string, versionInput: unknow
     records.reduce((sum, { elements }) => names.reduce((part, name) => part + elements[name], sum), 0);
   return buildInventory(
     {
-      ...{ pluginId: "evernote", filePath: sourcePath, fileSize, fileHash, records },
+      pluginId: "evernote",
+      filePath: sourcePath,
+      fileSize,
+      fileHash,
+      records,
       elementPatterns: ENML_PATTERNS,
       resources: {
-        ...{ total: resources.length, byMimeType, totalBase64Chars },
+        total: resources.length,
+        byMimeType,
+        totalBase64Chars,
         estimatedBinaryBytes: Math.floor((totalBase64Chars * 3) / 4),
       },
       versionStamp: stampVersion(versionInput, detectFormat(reader.version)),
       componentInventory: {
-        ...{ entries: records.length, ...splitMimeTypes(byMimeType) },
-        ...{ links: countOf("link"), tables: countOf("table"), code_blocks: countOf("code_block") },
+        entries: records.length,
+        ...splitMimeTypes(byMimeType),
+        links: countOf("link"),
+        tables: countOf("table"),
+        code_blocks: countOf("code_block"),
         lists: countOf("ordered_list", "unordered_list"),
         headings: countOf("heading_1", "heading_2", "heading_3", "heading_4"),
         tags: records.reduce((sum, { tags }) => sum + tags.length, 0),
@@ -76,7 +99,10 @@ function readNote(note: EnexNote) {
   const { title = "(untitled)", tags, tasks, resources } = note;
   const content = [note.content.replace(TASK_PLACEHOLDER, ""), ...tasks].join("\n");
   return {
-    ...{ id: title, title, contentChars: content.length, timestamps: readTimestamps(note) },
+    id: title,
+    title,
+    contentChars: content.length,
+    timestamps: readTimestamps(note),
     tags: tags.toSorted(),
     resourceCount: resources.length,
     elements: countElements(content, ENML_PATTERNS),
@@ -115,7 +141,8 @@ function detectFormat(version: string | undefined): FormatDetection {
 function logErrors(filePath: string, errors: readonly string[]): void {
   if (errors.length === 0) return;
   logger.warn("ENEX parse errors during fidelity analysis", {
-    ...{ filePath, errorCount: errors.length },
+    filePath,
+    errorCount: errors.length,
     errors: errors.slice(0, TOLD_ERRORS),
   });
 }

@@ -46,7 +46,11 @@ export async function analyzeMarkdownSource(
     ? { family: "markdown", version: "frontmatter", confidence: 80 }
     : { family: "markdown", version: "plain", confidence: 60 };
   return buildInventory({
-    ...{ pluginId: "markdown", filePath: sourcePath, fileSize, fileHash: digest.finish(), records },
+    pluginId: "markdown",
+    filePath: sourcePath,
+    fileSize,
+    fileHash: digest.finish(),
+    records,
     elementPatterns: NOTE_PATTERNS,
     resources: {
       ...NO_RESOURCES,
@@ -61,7 +65,11 @@ export async function analyzeMarkdownSource(
 function readNote(path: string, text: string, files: ReadonlyMap<string, string>) {
   const { hasFrontmatter, body, tags, timestamps } = readMarkdownFrontmatter(text);
   const record = {
-    ...{ id: path, title: basename(path), contentChars: body.length, timestamps, tags },
+    id: path,
+    title: basename(path),
+    contentChars: body.length,
+    timestamps,
+    tags,
     resourceCount: countPictures(withoutCode(body), files),
     elements: countElements(body, NOTE_PATTERNS),
     attributes: { _rawContent: body },

@@ -22,7 +22,10 @@ it("reads the outlines of an export, level by level", async () => {
   const { records } = await analyzeRoamSource(join(folder, "graph.JSON"), "");
   expect(records).toMatchObject([
     {
-      ...{ id: "Home", title: "Home", timestamps: { created: 5 }, contentChars: 21 },
+      id: "Home",
+      title: "Home",
+      timestamps: { created: 5 },
+      contentChars: 21,
       elements: { hashtag: 2, block_ref: 1, page_ref: 1 },
       attributes: { _rawContent: "a #b\n#[[c d]] ((x))\ne" },
     },

@@ -47,13 +47,21 @@ export async function analyzeRoamSource(sourcePath: string, versionInput: unknow
   const countOf = (name: keyof typeof ROAM_PATTERNS) =>
     records.reduce((sum, { elements }) => sum + elements[name], 0);
   return buildInventory({
-    ...{ pluginId: "roam-research", filePath: sourcePath, fileSize, fileHash: digestText(bytes), records },
+    pluginId: "roam-research",
+    filePath: sourcePath,
+    fileSize,
+    fileHash: digestText(bytes),
+    records,
     elementPatterns: ROAM_PATTERNS,
     resources: { ...NO_RESOURCES, total: countOf("local_asset") },
     versionStamp: stampVersion(versionInput, { family: "roam-research", version: format, confidence: 90 }),
     // References, tags and tables are only signs in the text, also in the vault: `elements` compares them.
     componentInventory: {
-      ...{ entries: records.length, images: countOf("local_asset"), videos: 0, audio: 0, attachments: 0 },
+      entries: records.length,
+      images: countOf("local_asset"),
+      videos: 0,
+      audio: 0,
+      attachments: 0,
       code_blocks: records.reduce(
         (sum, { attributes }) => sum + countMarkdownComponents(attributes._rawContent).code_blocks,
         0,
@@ -72,12 +80,16 @@ function readPage(page: RoamPage) {
   const elements = countElements(text, ROAM_PATTERNS);
   return {
     id: typeof uid === "string" && uid !== "" ? uid : title,
-    ...{ title, contentChars: text.length },
+    title,
+    contentChars: text.length,
     timestamps: {
       ...(typeof created === "number" && { created }),
       ...(typeof modified === "number" && { modified }),
     },
-    ...{ tags: [], resourceCount: elements.local_asset, elements, attributes: { _rawContent: text } },
+    tags: [],
+    resourceCount: elements.local_asset,
+    elements,
+    attributes: { _rawContent: text },
   } satisfies SourceRecord;
 }
 

@@ -39,7 +39,11 @@ export async function analyzeWordSource(sourcePath: string, versionInput: unknow
   );
   const isKnown = records.length === 0 || records.some(({ timestamps }) => timestamps.created !== undefined);
   return buildInventory({
-    ...{ pluginId: "word", filePath: sourcePath, fileSize, fileHash: digest.finish(), records },
+    pluginId: "word",
+    filePath: sourcePath,
+    fileSize,
+    fileHash: digest.finish(),
+    records,
     // In the vault a document is plain text: what is a heading or in a list is told beside it.
     elementPatterns: Object.fromEntries(Object.keys(elements).map((name) => [name, []])),
     resources: { ...NO_RESOURCES, total: mediaCount, byMimeType },
@@ -48,8 +52,12 @@ export async function analyzeWordSource(sourcePath: string, versionInput: unknow
       ...(isKnown ? { version: "ooxml", confidence: 90 } : { version: "unknown", confidence: 50 }),
     }),
     componentInventory: {
-      ...{ entries: records.length, images, attachments: mediaCount - image },
-      ...{ links: hyperlink, tables: table, lists: list_item },
+      entries: records.length,
+      images,
+      attachments: mediaCount - image,
+      links: hyperlink,
+      tables: table,
+      lists: list_item,
       headings: Object.values<number>(headings).reduce((sum, count) => sum + count, 0),
     },
   });
@@ -75,9 +83,13 @@ async function buildDocxFileRecord(path: string) {
   // One that the package holds under two names is stored once.
   const media = [...new Map(files.map((file) => [file.sha256, file])).values()];
   return {
-    ...{ id: path, title: basename(path), contentChars: text.length },
+    id: path,
+    title: basename(path),
+    contentChars: text.length,
     timestamps: readTimestamps(wordPackage.coreXml),
-    ...{ tags: [], resourceCount: media.length, elements: { ...body.elements, image } },
+    tags: [],
+    resourceCount: media.length,
+    elements: { ...body.elements, image },
     attributes: {
       resourcesByMime: sumCounts(media.map(({ mimeType }) => ({ [mimeType]: 1 }))),
       _rawContent: text,

@@ -136,13 +136,11 @@ class NoteParts implements EnexNote {
 }
 
 const TEXTS: ReadonlySet<string> = new Set([
-  ...[
-    "note/title",
-    "note/content",
-    "note/created",
-    "note/updated",
-    "note/tag",
-    "note/task/title",
-    "note/resource/mime",
-  ],
+  "note/title",
+  "note/content",
+  "note/created",
+  "note/updated",
+  "note/tag",
+  "note/task/title",
+  "note/resource/mime",
 ]);

@@ -23,8 +23,15 @@ class WordTextReader implements XmlReader {
   /** The different addresses in each paragraph or cell to which something leads that is shown. */
   readonly links = new Set<string>();
   readonly elements = {
-    ...{ image: 0, table: 0, list_item: 0 },
-    ...{ heading_1: 0, heading_2: 0, heading_3: 0, heading_4: 0, heading_5: 0, heading_6: 0 },
+    image: 0,
+    table: 0,
+    list_item: 0,
+    heading_1: 0,
+    heading_2: 0,
+    heading_3: 0,
+    heading_4: 0,
+    heading_5: 0,
+    heading_6: 0,
   };
   readonly #targets: ReadonlyMap<string, string>;
   readonly #styles: ReadonlyMap<string, ParagraphRole>;

@@ -22,7 +22,10 @@ export async function analyzeCsvSource(sourcePath: string, versionInput: unknown
   const text = readSourceText(sourcePath);
   const rows = parseCsvSync<Row>(text, { relaxColumnCount: true, relaxQuotes: true });
   const inventory = buildInventory({
-    ...{ pluginId: "csv", filePath: sourcePath, fileSize, fileHash: digestText(text) },
+    pluginId: "csv",
+    filePath: sourcePath,
+    fileSize,
+    fileHash: digestText(text),
     records: rows.map(readRow),
     elementPatterns: { row_count: "data rows (excluding header)", column_count: "columns in header row" },
     resources: NO_RESOURCES,

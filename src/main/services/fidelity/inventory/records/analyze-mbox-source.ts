@@ -46,11 +46,16 @@ export async function analyzeMboxSource(sourcePath: string, versionInput: unknow
   const total = records.reduce((sum, { resourceCount }) => sum + resourceCount, 0);
   const totalBase64Chars = files.reduce((sum, { encodedChars }) => sum + encodedChars, 0);
   return buildInventory({
-    ...{ pluginId: "mbox", filePath: sourcePath, fileSize, records },
+    pluginId: "mbox",
+    filePath: sourcePath,
+    fileSize,
+    records,
     fileHash: isFolder ? digestFiles(paths, files) : files[0]!.digest,
     elementPatterns: {},
     resources: {
-      ...{ total, byMimeType: sumCounts(files.map(({ byMimeType }) => byMimeType)), totalBase64Chars },
+      total,
+      byMimeType: sumCounts(files.map(({ byMimeType }) => byMimeType)),
+      totalBase64Chars,
       estimatedBinaryBytes: Math.floor(totalBase64Chars * 0.75),
     },
     versionStamp: stampVersion(versionInput, detectFormat(isFolder)),
@@ -75,7 +80,9 @@ function digestFiles(paths: readonly string[], files: readonly MboxFile[]): stri
 }
 
 const detectFormat = (isFolder: boolean): FormatDetection => ({
-  ...{ family: "mbox", version: isFolder ? "apple-directory" : "standard", confidence: 90 },
+  family: "mbox",
+  version: isFolder ? "apple-directory" : "standard",
+  confidence: 90,
 });
 
 export function analyzeMboxFile(path: string) {
@@ -128,7 +135,8 @@ export function buildEmailRecord(message: MboxMessage, index: number): SourceRec
     resourceCount: isFileAlone(message) ? 1 : listAttachments(message).length,
     elements: {},
     attributes: {
-      ...{ _rawContent, subject },
+      _rawContent,
+      subject,
       from: decodeHeaderValue(message.from),
       // "undisclosed-recipients:;" names nobody.
       to: to.includes("@") ? to : "",

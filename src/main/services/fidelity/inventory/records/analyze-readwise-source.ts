@@ -27,7 +27,11 @@ export async function analyzeReadwiseSource(
   const books = Map.groupBy(rows, (row) => JSON.stringify([cellOf(row, "Book Title"), authorOf(row)]));
   const records = Array.from(books, ([key, highlights]) => readBook(key, highlights));
   return buildInventory({
-    ...{ pluginId: "readwise", filePath: sourcePath, fileSize, fileHash: digestText(text), records },
+    pluginId: "readwise",
+    filePath: sourcePath,
+    fileSize,
+    fileHash: digestText(text),
+    records,
     elementPatterns: {
       highlight_count: "Highlight column entries per source",
       note_count: "non-empty Note column entries",
@@ -49,7 +53,9 @@ function readBook(id: string, rows: readonly Row[]): SourceRecord {
   const times = rows.flatMap((row) => readTime(cellOf(row, "Highlighted at")) ?? []);
   const _rawContent = highlights.join("\n");
   return {
-    ...{ id, title: cellOf(rows[0]!, "Book Title"), contentChars: _rawContent.length },
+    id,
+    title: cellOf(rows[0]!, "Book Title"),
+    contentChars: _rawContent.length,
     timestamps:
       times.length === 0 ? {} : { created: times.reduce((first, time) => Math.min(first, time), Infinity) },
     tags: [...new Set(rows.flatMap(({ Tags }) => parseTags(Tags)))].sort(),

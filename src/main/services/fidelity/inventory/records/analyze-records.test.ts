@@ -38,7 +38,9 @@ describe("mails", () => {
     const [created, sent] = [Date.UTC(2018, 0, 1, 10), Date.UTC(2018, 0, 2, 9)];
     expect(records).toMatchObject([
       {
-        ...{ id: "email-0", title: "three four", timestamps: { created } },
+        id: "email-0",
+        title: "three four",
+        timestamps: { created },
         attributes: { _rawContent: "Text\nFrom here on, text" },
       },
       { id: "email-1", title: "Untitled Email", timestamps: { created: sent }, attributes: { subject: "" } },
@@ -55,8 +57,16 @@ describe("mails", () => {
       multipart("Before", "--b", text, "--b", file, "--b--", "After"),
       multipart("--b", text, "--b", file),
       multipart(
-        ...["--b", "Content-Type: multipart/related;", " boundary=inner", ""],
-        ...["--inner", text, "--inner", file, "--inner--", "--b--"],
+        "--b",
+        "Content-Type: multipart/related;",
+        " boundary=inner",
+        "",
+        "--inner",
+        text,
+        "--inner",
+        file,
+        "--inner--",
+        "--b--",
       ),
     );
     const found = records.map(({ attributes, resourceCount }) => [attributes._rawContent, resourceCount]);
@@ -66,8 +76,10 @@ describe("mails", () => {
       ["", 1],
     ]);
     expect(resources).toEqual({
-      ...{ total: 2, byMimeType: { "image/png": 1 } },
-      ...{ totalBase64Chars: "QUJD\nREVG".length, estimatedBinaryBytes: 6 },
+      total: 2,
+      byMimeType: { "image/png": 1 },
+      totalBase64Chars: "QUJD\nREVG".length,
+      estimatedBinaryBytes: 6,
     });
   });
 
@@ -119,7 +131,10 @@ it("calls the row of a table by its first value", async () => {
   expect(elements).toEqual({ row_count: 2, column_count: 3 });
   expect(records).toMatchObject([
     {
-      ...{ id: "row-0", title: "a, b", tags: ["a", "b"], timestamps: { created: Date.UTC(2024, 4, 1) } },
+      id: "row-0",
+      title: "a, b",
+      tags: ["a", "b"],
+      timestamps: { created: Date.UTC(2024, 4, 1) },
       attributes: { _rawContent: "  | a, b | 2024-05-01" },
     },
     { id: "row-1", title: "Row 1", tags: [], timestamps: {} },

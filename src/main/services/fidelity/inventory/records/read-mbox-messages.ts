@@ -59,10 +59,14 @@ export function parseMboxMessageLines([separator = "", ...lines]: readonly strin
   const headers = readHeaderFields(lines.slice(0, headerEnd));
   const fieldOf = (name: string) => headers.get(name) ?? "";
   return {
-    ...{ from: fieldOf("from"), to: fieldOf("to"), subject: fieldOf("subject"), date: fieldOf("date") },
+    from: fieldOf("from"),
+    to: fieldOf("to"),
+    subject: fieldOf("subject"),
+    date: fieldOf("date"),
     contentType: fieldOf("content-type"),
     contentTransferEncoding: fieldOf("content-transfer-encoding"),
-    ...{ messageId: fieldOf("message-id"), status: fieldOf("x-mozilla-status") },
+    messageId: fieldOf("message-id"),
+    status: fieldOf("x-mozilla-status"),
     arrived: readArrivalTime(separator),
     body: lines.slice(headerEnd + 1).join("\n"),
   };

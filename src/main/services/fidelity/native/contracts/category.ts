@@ -34,7 +34,13 @@ export function category(
 ): NativeCategoryDefinition {
   const [normalizedRepresentation, rationale] = NORMALIZED_ELEMENTS[normalizedKey];
   return {
-    ...{ id, label, nativeFeature, ...countRule },
-    ...{ normalizedKey, normalizedRepresentation, rationale, requirement },
+    id,
+    label,
+    nativeFeature,
+    ...countRule,
+    normalizedKey,
+    normalizedRepresentation,
+    rationale,
+    requirement,
   };
 }

@@ -7,12 +7,10 @@ import { findNativeEvaluator, NATIVE_EVALUATOR_REGISTRY } from "../native-evalua
 /** Grades an import that kept all there was. */
 function grade(datasourceName: string, pluginSourceAnalysis: PlainRecord | null) {
   const evidence = buildNativeEvaluationEvidence({
-    ...{
-      datasourceName,
-      datastoreGuid: "store",
-      operationCorrelationId: "import",
-      sourceFilePath: "/source",
-    },
+    datasourceName,
+    datastoreGuid: "store",
+    operationCorrelationId: "import",
+    sourceFilePath: "/source",
     normalizedCounts: Object.fromEntries(NORMALIZED_COUNT_KEYS.map((key) => [key, 1_000_000])),
   });
   return findNativeEvaluator(datasourceName)!.evaluate({ ...evidence, pluginSourceAnalysis });

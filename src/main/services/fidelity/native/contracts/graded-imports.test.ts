@@ -42,7 +42,11 @@ async function gradeImport(
   lose(client.db);
   return evaluateNativeImportQuality(
     {
-      ...{ ...place, datasourceName, eventPackagePath, sourceFilePath: path, correlationId: "import" },
+      ...place,
+      datasourceName,
+      eventPackagePath,
+      sourceFilePath: path,
+      correlationId: "import",
       evaluationReport: await loadEvaluationReport({ ...place, vaultPath: vault.folder }),
     },
     { buildNativeCounters: (guid) => readNativeCounters(client.db.raw, guid) },
@@ -149,8 +153,11 @@ async function gradeArchive(archive: FakeFolder) {
   }
   return runNativeEvaluator({
     ...buildNativeEvaluationEvidence({
-      ...{ datasourceName: "outlook-pst", datastoreGuid: "mail", operationCorrelationId: "import" },
-      ...{ sourceFilePath: path, normalizedCounts: readNativeCounters(vault.raw, "mail") },
+      datasourceName: "outlook-pst",
+      datastoreGuid: "mail",
+      operationCorrelationId: "import",
+      sourceFilePath: path,
+      normalizedCounts: readNativeCounters(vault.raw, "mail"),
     }),
     pluginSourceAnalysis: result.metadata.sourceAnalysis as PlainRecord,
   });

@@ -36,8 +36,14 @@ export async function startGraphReads(limits: Partial<GraphQueryParts> = {}) {
       }
       const source_block_id = addBlock(`${subject} ${object}`, { datastore });
       addRow(vault, "relation_assertion", {
-        ...{ id: `${subject} ${object}`, subject_entity_id: subject, object_entity_id: object },
-        ...{ relation_kind: kind, status, source_block_id, extractor_id: "notes", extractor_version: "1" },
+        id: `${subject} ${object}`,
+        subject_entity_id: subject,
+        object_entity_id: object,
+        relation_kind: kind,
+        status,
+        source_block_id,
+        extractor_id: "notes",
+        extractor_version: "1",
       });
       const evidence = { assertion_id: `${subject} ${object}`, evidence_kind: "metadata" };
       addRow(vault, "assertion_evidence", { ...evidence, block_id: source_block_id });

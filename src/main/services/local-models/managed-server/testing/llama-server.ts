@@ -8,16 +8,15 @@ import { parseArgs } from "node:util";
 const text = { type: "string" } as const;
 const { values: options } = parseArgs({
   options: {
-    ...{
-      host: text,
-      port: text,
-      model: text,
-      alias: text,
-      "ctx-size": text,
-      "n-predict": text,
-      parallel: text,
-    },
-    ...{ behave: text, "start-child": text },
+    host: text,
+    port: text,
+    model: text,
+    alias: text,
+    "ctx-size": text,
+    "n-predict": text,
+    parallel: text,
+    behave: text,
+    "start-child": text,
   },
 });
 const apiKey = process.env.LLAMA_API_KEY;

@@ -44,7 +44,10 @@ async function start(answer: unknown = ANSWER, architecture = "qwen3", isOn = tr
         configuredModelPath: modelPath,
         metadataInspector: {
           inspect: async () => ({
-            ...{ modelPath, architecture, contextLength: 4096, raw: {} },
+            modelPath,
+            architecture,
+            contextLength: 4096,
+            raw: {},
             chatTemplate: "<|im_start|><|im_end|>",
           }),
         },
@@ -79,15 +82,17 @@ it("The window gets a preview of the blocks that exist, and nothing about where 
   expect(requests).toMatchObject([{ trace: { runId: "run", vaultId: "vault-1a", surface: "in-app" } }]);
   expect(requests[0]!.input.text).toBe(
     [
-      ...[
-        '<block index="1" id="a&quot;b">',
-        "Source: markdown / Notes",
-        "Text:",
-        "It leaves.",
-        "</block>",
-        "",
-      ],
-      ...['<block index="2" id="bread">', "Source: markdown / Notes", "Text:", "It rises.", "</block>"],
+      '<block index="1" id="a&quot;b">',
+      "Source: markdown / Notes",
+      "Text:",
+      "It leaves.",
+      "</block>",
+      "",
+      '<block index="2" id="bread">',
+      "Source: markdown / Notes",
+      "Text:",
+      "It rises.",
+      "</block>",
     ].join("\n"),
   );
 });

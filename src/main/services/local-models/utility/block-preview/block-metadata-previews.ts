@@ -139,7 +139,9 @@ export class BlockMetadataPreviews {
       service =
         createUtilityService?.(modelPath, workerPool) ??
         new LocalUtilityService({
-          ...{ configuredModelPath: modelPath, eventBus, maxQueueDepth: 1 },
+          configuredModelPath: modelPath,
+          eventBus,
+          maxQueueDepth: 1,
           generator: new WorkerPoolUtilityGenerator({ workerPool }),
         });
       this.#services.set(modelPath, service);

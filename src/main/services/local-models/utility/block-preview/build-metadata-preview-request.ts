@@ -25,7 +25,9 @@ export function buildMetadataPreviewRequest(
     taskKind: "metadata",
     priority: "foreground",
     input: {
-      ...{ text, contentType: "plain_text", maxChars: MAX_PREVIEW_CHARS },
+      text,
+      contentType: "plain_text",
+      maxChars: MAX_PREVIEW_CHARS,
       estimatedTokens: estimateTokens(text),
     },
     output: { kind: "json_object", schemaName: "block-ai-metadata-preview" },
@@ -38,8 +40,13 @@ export function buildMetadataPreviewRequest(
     },
     modelSource: { kind: "configured-embedded-gguf" },
     trace: {
-      ...{ runId: runExecutionId, executionId: runExecutionId, invocationId: executionId },
-      ...{ actionId: "block.previewAiMetadata", actorId: ctx.actorId, vaultId, surface },
+      runId: runExecutionId,
+      executionId: runExecutionId,
+      invocationId: executionId,
+      actionId: "block.previewAiMetadata",
+      actorId: ctx.actorId,
+      vaultId,
+      surface,
     },
     metadata: { surface: "datagrid", previewOnly: true },
   };

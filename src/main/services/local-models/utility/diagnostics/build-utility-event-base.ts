@@ -12,7 +12,10 @@ export function buildUtilityEventBase(
   const model = present({ modelFamily, runtimeBackend, promptFamily, outputParserId });
   const schemaName = output.kind === "json_object" ? output.schemaName : undefined;
   return {
-    ...{ requestId, taskKind, priority, ...origin },
+    requestId,
+    taskKind,
+    priority,
+    ...origin,
     ...present({ actorId, vaultId, surface }),
     ...model,
     outputShape: output.kind,

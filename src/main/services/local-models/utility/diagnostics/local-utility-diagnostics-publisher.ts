@@ -95,7 +95,9 @@ export class LocalUtilityDiagnosticsPublisher {
     const { modelPathBasename = null, modelPathHash = null, rssBytes = null } = reply;
     const hasModel = modelPathBasename !== null || modelPathHash !== null || rssBytes !== null;
     const data = {
-      ...{ finishReason, durationMs, loadDurationMs },
+      finishReason,
+      durationMs,
+      loadDurationMs,
       usage: { inputTokens: usage?.inputTokens ?? null, outputTokens: usage?.outputTokens ?? null },
       warnings: warnings.map(sanitizeErrorText),
       model: hasModel ? { modelPathBasename, modelPathHash, rssBytes } : null,
@@ -128,7 +130,9 @@ export class LocalUtilityDiagnosticsPublisher {
     this.#hasEnded = true;
     const { ok, terminalReason, errorCode = null, message, model, compatibility } = end;
     const data = {
-      ...{ ok, terminalReason, errorCode },
+      ok,
+      terminalReason,
+      errorCode,
       message: message === undefined ? null : sanitizeErrorText(message),
       model: sanitizeModelForEvent(model),
       compatibility: sanitizeCompatibilityForEvent(compatibility),
@@ -150,7 +154,10 @@ export class LocalUtilityDiagnosticsPublisher {
     try {
       this.#eventBus.publish(
         createBusEvent({
-          ...{ type, category: "SYSTEM", severity, correlationId: trace.runId ?? requestId },
+          type,
+          category: "SYSTEM",
+          severity,
+          correlationId: trace.runId ?? requestId,
           ...(executionId && { executionId }),
           metadata: {
             source: "local-gguf-utility",
@@ -163,7 +170,9 @@ export class LocalUtilityDiagnosticsPublisher {
       );
     } catch (error) {
       logger.warn("Local utility observability publish failed", {
-        ...{ channel: type, requestId, error: messageOf(error) },
+        channel: type,
+        requestId,
+        error: messageOf(error),
       });
     }
   }

@@ -22,6 +22,12 @@ export async function askUtilityModel(
   const compatibility = evaluateUtilityCompatibility(request, model);
   const { resourcePolicy } = compatibility;
   return new WorkerPoolUtilityGenerator({ workerPool }).generate({
-    ...{ request, requestId: randomUUID(), prompt, model, compatibility, resourcePolicy, abortSignal },
+    request,
+    requestId: randomUUID(),
+    prompt,
+    model,
+    compatibility,
+    resourcePolicy,
+    abortSignal,
   });
 }

@@ -63,12 +63,21 @@ async function generateWithUtilityModel(
   const finishReason = FINISH_REASONS[stopReason] ?? "stop";
   const modelName = basename(model.modelPath);
   logger.info("Local utility generation complete", {
-    ...{ taskId, modelName, durationMs, textLength: text.length, finishReason },
+    taskId,
+    modelName,
+    durationMs,
+    textLength: text.length,
+    finishReason,
   });
   return {
-    ...{ kind: "generate", text, finishReason, durationMs, modelPath: model.modelPath },
+    kind: "generate",
+    text,
+    finishReason,
+    durationMs,
+    modelPath: model.modelPath,
     usage: { inputTokens: estimateTokens(task.prompt), outputTokens: estimateTokens(text) },
-    ...{ loadDurationMs: model.loadDurationMs, rssBytes: model.rssBytes },
+    loadDurationMs: model.loadDurationMs,
+    rssBytes: model.rssBytes,
   };
 }
 
@@ -96,7 +105,8 @@ async function ask({ model, context }: LoadedChatModel, task: UtilityGenerateTas
       ...(topK !== undefined && { topK }),
       ...(seed !== undefined && { seed }),
       ...(stopSequences && { customStopTriggers: [...stopSequences] }),
-      ...{ signal, stopOnAbortSignal: true },
+      signal,
+      stopOnAbortSignal: true,
     };
     return await session.promptWithMeta(task.prompt, options);
   } finally {

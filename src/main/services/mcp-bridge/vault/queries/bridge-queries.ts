@@ -22,7 +22,10 @@ export interface BridgeBlockRequest {
 
 const NOTHING: BoundedSlicePage = {
   targetBlock: null,
-  ...{ blocks: [], totalCount: 0, hasMore: false, nextOffset: null },
+  blocks: [],
+  totalCount: 0,
+  hasMore: false,
+  nextOffset: null,
 };
 
 /** What AI programs outside read of a vault. Each runs in a thread, where long texts are made safe for a model too. */

@@ -41,12 +41,16 @@ export function readPassages(
   const rows = withReadableContent(db.raw, inOrder.slice(offset, end), maxCharsPerBlock + 1);
   const places = placeTexts(db, ids);
   return {
-    ...{ totalCount: inOrder.length, hasMore, nextOffset: hasMore ? end : null },
+    totalCount: inOrder.length,
+    hasMore,
+    nextOffset: hasMore ? end : null,
     blocks: rows.map(({ _id, depth, content }) => {
       const { title, speaker, date, ...place } = places.get(_id)!;
       const heading = [title, speaker, date].filter(Boolean).join(", ");
       return {
-        ...{ id: _id, handle: `B${_id}`, depth },
+        id: _id,
+        handle: `B${_id}`,
+        depth,
         content: withPlace(`${heading}: ${beginningOf(content, maxCharsPerBlock)}`, place),
         truncated: content.length > maxCharsPerBlock,
       };

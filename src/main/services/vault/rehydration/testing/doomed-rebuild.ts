@@ -8,7 +8,9 @@ const [path = "", vaultsBasePath = "", id = "", step] = process.argv.slice(2);
 OTelLoggerFactory.setLogLevel("error");
 
 const places = {
-  ...{ vaultsBasePath, vaultsDataPath: path, userId: "anna" },
+  vaultsBasePath,
+  vaultsDataPath: path,
+  userId: "anna",
   vaultService: {
     getVault: async () => ({ id, path, name: "Mine" }),
     claimVault: async () => ({ id, path, name: "Mine" }),

@@ -106,7 +106,8 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
   const [active, setActive] = useActiveRow(tree, list.active);
   const activeRow = tree.at(active)?.row;
   const selection = useSelection<TableRow>({
-    ...{ count: tree.count, openId: activeRow?._id },
+    count: tree.count,
+    openId: activeRow?._id,
     at: (index) => tree.at(index)?.row,
     indexOf: (rowId) => tree.indexOf(rowId),
     readAll: (first, last) => tree.readAll(first, last),
@@ -224,7 +225,11 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
     active < 0
       ? []
       : [...actions, ...deeds].map(({ label, id, icon, run }) => ({
-          ...{ id, icon, run, title: label, group: "Browse" },
+          id,
+          icon,
+          run,
+          title: label,
+          group: "Browse",
         })),
   );
 

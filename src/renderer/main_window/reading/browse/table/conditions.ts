@@ -20,7 +20,9 @@ interface OperatorChoice {
 }
 
 const choice = (operator: UiFilterOperator, label: string, form: ValueForm = "one"): OperatorChoice => ({
-  ...{ operator, label, form },
+  operator,
+  label,
+  form,
 });
 
 const HAS_VALUE = [choice("isNotNull", "is there", "none"), choice("isNull", "is missing", "none")];
@@ -28,20 +30,22 @@ const AMONG = [choice("in", "is one of", "several"), choice("nin", "is none of",
 
 export const OPERATORS: Readonly<Record<ColumnKind, readonly OperatorChoice[]>> = {
   text: [
-    ...[choice("contains", "contains"), choice("startsWith", "begins with"), choice("endsWith", "ends with")],
-    ...[choice("eq", "is"), choice("neq", "is not"), ...HAS_VALUE],
+    choice("contains", "contains"),
+    choice("startsWith", "begins with"),
+    choice("endsWith", "ends with"),
+    choice("eq", "is"),
+    choice("neq", "is not"),
+    ...HAS_VALUE,
   ],
-  time: [
-    ...[choice("gte", "since"), choice("lt", "before"), choice("between", "between", "two"), ...HAS_VALUE],
-  ],
+  time: [choice("gte", "since"), choice("lt", "before"), choice("between", "between", "two"), ...HAS_VALUE],
   number: [
-    ...[
-      choice("eq", "is"),
-      choice("neq", "is not"),
-      choice("gt", "is more than"),
-      choice("gte", "is at least"),
-    ],
-    ...[choice("lt", "is less than"), choice("lte", "is at most"), choice("between", "lies between", "two")],
+    choice("eq", "is"),
+    choice("neq", "is not"),
+    choice("gt", "is more than"),
+    choice("gte", "is at least"),
+    choice("lt", "is less than"),
+    choice("lte", "is at most"),
+    choice("between", "lies between", "two"),
   ],
   flag: [choice("eq", "is")],
   source: AMONG,

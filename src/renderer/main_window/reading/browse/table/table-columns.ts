@@ -18,7 +18,10 @@ interface ColumnChoices {
 }
 
 const features = tableFeatures({
-  ...{ columnOrderingFeature, columnVisibilityFeature, columnSizingFeature, columnResizingFeature },
+  columnOrderingFeature,
+  columnVisibilityFeature,
+  columnSizingFeature,
+  columnResizingFeature,
 });
 
 const USUAL: ColumnChoices = {
@@ -30,7 +33,10 @@ const USUAL: ColumnChoices = {
 const columnChoices = remembered("browse-table-columns", USUAL);
 
 const columns = BLOCK_COLUMNS.map(({ id, width }) => ({
-  ...{ id, size: width, minSize: 60, maxSize: 1200 },
+  id,
+  size: width,
+  minSize: 60,
+  maxSize: 1200,
   accessorFn: () => null,
 }));
 
@@ -44,7 +50,9 @@ const apply = <Value>(change: Value | ((value: Value) => Value), value: Value): 
 export function useTableColumns() {
   const { order, visibility, widths } = useStore(columnChoices);
   const table = useTable({
-    ...{ features, columns, data: NO_ROWS },
+    features,
+    columns,
+    data: NO_ROWS,
     columnResizeMode: "onChange",
     state: { columnOrder: order, columnVisibility: visibility, columnSizing: widths },
     onColumnOrderChange: (change) =>

@@ -22,7 +22,8 @@ export function readTableRoute(route: BrowseRoute): TableRoute {
   const isEntriesOnly = params.rows ? params.rows === "entries" : route.filter === "";
   return {
     sorts: parseSorts(params.sort),
-    ...{ conditions, isEntriesOnly },
+    conditions,
+    isEntriesOnly,
     groupField:
       params.group !== undefined && Object.hasOwn(GROUP_FIELDS, params.group) ? params.group : undefined,
     filters: [

@@ -34,7 +34,10 @@ export default function TableView({ route }: { route: BrowseRoute }) {
     .map(([value, label]) => ({ value, label: `Grouped: ${label.toLowerCase()}` }));
   useCommands([
     {
-      ...{ id: "browse-filter", title: "Filter the table", group: "Browse", shortcut: "Mod+L" },
+      id: "browse-filter",
+      title: "Filter the table",
+      group: "Browse",
+      shortcut: "Mod+L",
       run: () => input.current?.select(),
     },
     { id: "browse-conditions", title: "Filter by column", group: "Browse", run: () => setFilterOpen(true) },

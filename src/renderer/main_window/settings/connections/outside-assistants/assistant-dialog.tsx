@@ -41,7 +41,8 @@ export function AssistantDialog({ instance, status, onClose }: AssistantDialogPr
       await askOlder(SettingsLegacyIpcChannel.SET_TOKEN, request);
     }
     await changeAssistant(instance, {
-      ...{ executablePath: path.trim() || providerKind, billingPreference: payer },
+      executablePath: path.trim() || providerKind,
+      billingPreference: payer,
       secretRefs: isPaidByKey ? [ownKey.secretRef] : [],
       model: model === ANY ? undefined : model,
     });

@@ -64,13 +64,19 @@ export async function startSchedules() {
   });
   const logger = OTelLoggerFactory.getLogger("kestrune.test");
   return {
-    ...{ activeVault, home, invoke, logger, startScheduler },
+    activeVault,
+    home,
+    invoke,
+    logger,
+    startScheduler,
     scheduler: await startScheduler(),
     backups: join(home, "data", "Roam Research", "backups"),
     discovery: new SourceDiscovery({ files: localSourceFiles(home), logger, listImports: () => [] }),
     addDatastore: (guid: string, values: object) =>
       addRow(api.vault(VAULT), "datastore", {
-        ...{ guid, name: guid, status: "active" },
+        guid,
+        name: guid,
+        status: "active",
         datasource: addRow(api.vault(VAULT), "datasource", {}),
         ...values,
       }),

@@ -19,12 +19,19 @@ import { type ReconstructionOptions, reconstructBlockState } from "../reconstruc
 
 const UIDS = [" a ", "b", "c", "d", "e", "f", "é", "#g", "h"];
 const CONTENTS = [
-  ...["Alpha", "  Beta\n\tgamma  ", "", '"quoted", with commas'],
-  ...["Ünïcode 漢字 🦉", "two\r\nlines", "# kestrune"],
+  "Alpha",
+  "  Beta\n\tgamma  ",
+  "",
+  '"quoted", with commas',
+  "Ünïcode 漢字 🦉",
+  "two\r\nlines",
+  "# kestrune",
 ];
 const TIMES = [0, 1, 1_700_000_000_000].map((time) => new Date(time));
 const METADATA = [
-  ...[undefined, { shape: ["a", "b"] }, { entity: { type: "Note", properties: { name: " x " } } }],
+  undefined,
+  { shape: ["a", "b"] },
+  { entity: { type: "Note", properties: { name: " x " } } },
 ];
 
 /** Everything of a block that an import stores. */
@@ -136,9 +143,15 @@ export class BlockHistory {
 /** So many blocks, of which the last has not had its final text yet. */
 export function noteBlocks(count: number): PluginBlockOutput[] {
   return Array.from({ length: count }, (_, index) => ({
-    ...{ source_uid: `note-${index}`, content: index === count - 1 ? "Draft" : `Text ${index}` },
-    ...{ container: null, sequence: index, structure_type: "sequence", is_boundary: true, is_entry: true },
-    ...{ ctime: new Date(index), mtime: new Date(index) },
+    source_uid: `note-${index}`,
+    content: index === count - 1 ? "Draft" : `Text ${index}`,
+    container: null,
+    sequence: index,
+    structure_type: "sequence",
+    is_boundary: true,
+    is_entry: true,
+    ctime: new Date(index),
+    mtime: new Date(index),
   }));
 }
 
@@ -152,9 +165,15 @@ export function randomBlocks(pick: Random): PluginBlockOutput[] {
     const metadata = pick(METADATA);
     const isEntry = pick([true, false]);
     return {
-      ...{ source_uid, container, content: pick(CONTENTS), sequence: pick([0, 1, 2]) },
-      ...{ ctime: pick(TIMES), mtime: pick(TIMES), structure_type: pick(["sequence", "tree"] as const) },
-      ...{ is_boundary: container === null || isEntry || pick([true, false]), is_entry: isEntry },
+      source_uid,
+      container,
+      content: pick(CONTENTS),
+      sequence: pick([0, 1, 2]),
+      ctime: pick(TIMES),
+      mtime: pick(TIMES),
+      structure_type: pick(["sequence", "tree"] as const),
+      is_boundary: container === null || isEntry || pick([true, false]),
+      is_entry: isEntry,
       ...(date && { additional_dates: { due: date } }),
       ...(metadata && { metadata }),
     } as PluginBlockOutput;

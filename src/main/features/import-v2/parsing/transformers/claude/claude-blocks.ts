@@ -143,7 +143,11 @@ export class ClaudeArtifact_Block extends claudeBlock({
   type: ANNOTATION_TYPES.ARTIFACT,
   accepts: "claudeArtifact",
   attributes: ({ id, artifactType, language, title, lines }: ClaudeNode) => ({
-    ...{ id, type: artifactType, language, title, lines },
+    id,
+    type: artifactType,
+    language,
+    title,
+    lines,
   }),
 }) {
   override get rank(): number {

@@ -40,7 +40,9 @@ it.each([
   [element("en-crypt", { hint: "dog" }), "evernote_crypt", { hint: "dog" }],
 ])("%j is marked as %s", (node, type, attributes) => {
   expect(TransformerRegistry.transform(node, 0, 1)).toEqual({
-    ...{ type: `-kestrune-${type}`, start: 0, end: 1 },
+    type: `-kestrune-${type}`,
+    start: 0,
+    end: 1,
     attributes,
   });
 });

@@ -6,8 +6,15 @@ export interface ImageStyle {
 
 /** In pixels; a browser's text has 16 of them in its usual size. */
 const PIXELS_PER_UNIT: Readonly<Record<string, number>> = {
-  ...{ "": 1, px: 1, pt: 96 / 72, pc: 16, in: 96, cm: 96 / 2.54, mm: 96 / 25.4 },
-  ...{ em: 16, rem: 16 },
+  "": 1,
+  px: 1,
+  pt: 96 / 72,
+  pc: 16,
+  in: 96,
+  cm: 96 / 2.54,
+  mm: 96 / 25.4,
+  em: 16,
+  rem: 16,
 };
 
 /** What the `style` of a picture says of its size. */

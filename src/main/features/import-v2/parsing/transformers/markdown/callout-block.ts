@@ -20,7 +20,11 @@ export class Callout_Block extends blockAnnotation({
   attributes: ({ data = {} }: CalloutNode) => {
     const { calloutType = "note", rawType, title, fold = "none", isTitled } = data;
     return {
-      ...{ title: typeof title === "string" ? title : "", icon: calloutType, fold, rawType, calloutType },
+      title: typeof title === "string" ? title : "",
+      icon: calloutType,
+      fold,
+      rawType,
+      calloutType,
       isTitled,
     };
   },

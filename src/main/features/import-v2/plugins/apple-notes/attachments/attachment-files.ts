@@ -79,7 +79,8 @@ export class AttachmentFiles {
       return { originalName, mimeType, sizeBytes, sha256, generation };
     } catch (error) {
       this.#context.logger.warn("[Apple Notes] An attachment could not be read", {
-        ...{ path: sourcePath, error: messageOf(error) },
+        path: sourcePath,
+        error: messageOf(error),
       });
       return undefined;
     }
@@ -107,7 +108,10 @@ export class AttachmentFiles {
         .find((properties) => properties?.attachment_identifier === ZIDENTIFIER) ?? {};
     if (!ZIDENTIFIER || !sha256 || !resource_uri || !file_name) return undefined;
     return {
-      ...{ originalName: file_name, mimeType: mime_type ?? "", sizeBytes: size_bytes ?? 0, sha256 },
+      originalName: file_name,
+      mimeType: mime_type ?? "",
+      sizeBytes: size_bytes ?? 0,
+      sha256,
       generation: file_generation ?? "",
     };
   }

@@ -58,7 +58,4 @@ const isSameName = (one: string, other: string): boolean =>
 const accept = (
   { path, sizeBytes, generation }: FoundFile,
   facts: Pick<AttachmentFileLocation, "mimeType" | "filename" | "fallbackUsed">,
-): AttachmentFileLocation => ({
-  ...{ success: true, sourcePath: path, fileSize: sizeBytes, generation },
-  ...facts,
-});
+): AttachmentFileLocation => ({ success: true, sourcePath: path, fileSize: sizeBytes, generation, ...facts });

@@ -99,7 +99,13 @@ export class ContentBlocks {
   #write(source_uid: string, content: string, sequence: number, metadata: BlockMetadata): void {
     const { source_uid: container, ctime, mtime } = this.#content.noteBlock;
     this.blocks.push({
-      ...{ source_uid, content, ctime, mtime, container, sequence, metadata },
+      source_uid,
+      content,
+      ctime,
+      mtime,
+      container,
+      sequence,
+      metadata,
       ...({ structure_type: "sequence", is_boundary: false, is_entry: false } as const),
     });
   }

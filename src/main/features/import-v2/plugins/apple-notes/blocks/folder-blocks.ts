@@ -87,15 +87,18 @@ export function buildFolderBlocks(
       content: buildFolderName(folder),
       ...resolveFolderDates(folder, summaries.get(folder.Z_PK)),
       ...({ structure_type: "sequence", is_boundary: true, is_entry: false } as const),
-      ...{ container, sequence: folder.ZSORTORDER ?? 0 },
+      container,
+      sequence: folder.ZSORTORDER ?? 0,
       metadata: {
         shape: StructuralShapes.container.folder(),
         entity: {
           type: EntityType.Note,
           subtype: DatasourceSubtypes.AppleNotes.folder,
           properties: {
-            ...{ title: buildFolderName(folder), folder_type: folder.ZFOLDERTYPE ?? 0 },
-            ...{ is_smart_folder: isSmartFolder, smart_folder_query: folder.ZSMARTFOLDERQUERYJSON },
+            title: buildFolderName(folder),
+            folder_type: folder.ZFOLDERTYPE ?? 0,
+            is_smart_folder: isSmartFolder,
+            smart_folder_query: folder.ZSMARTFOLDERQUERYJSON,
             account_name: accountNames.get(folder.ZACCOUNT ?? -1) ?? null,
           },
         },

@@ -119,7 +119,13 @@ const withoutFormatting = (paragraph: NoteParagraph): NoteParagraph => ({
   ...paragraph,
   characterRuns: paragraph.characterRuns.map((run) => ({
     ...run,
-    ...{ isBold: false, isItalic: false, isUnderlined: false, isStrikethrough: false },
-    ...{ isSuperscript: false, isSubscript: false, color: undefined, emphasis: undefined },
+    isBold: false,
+    isItalic: false,
+    isUnderlined: false,
+    isStrikethrough: false,
+    isSuperscript: false,
+    isSubscript: false,
+    color: undefined,
+    emphasis: undefined,
   })),
 });

@@ -37,8 +37,11 @@ const toPlace = (run: CharacterRun, attachment: AttachmentRow): CharacterRun => 
 
 const toLink = (run: CharacterRun, text: string, link: string): CharacterRun => ({
   ...run,
-  ...{ text, link, isAttachmentPlaceholder: false },
-  ...{ attachmentIdentifier: undefined, attachmentTypeUti: undefined },
+  text,
+  link,
+  isAttachmentPlaceholder: false,
+  attachmentIdentifier: undefined,
+  attachmentTypeUti: undefined,
 });
 
 /** The gallery names its pictures in their order. */

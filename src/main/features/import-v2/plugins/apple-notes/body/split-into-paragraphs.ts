@@ -71,7 +71,8 @@ const isVisible = ({ paragraphStyle }: NoteAttributeRun): boolean =>
 export const emptyAccumulator = (): Accumulator => ({
   text: "",
   paragraphStyle: UNKNOWN_STYLE,
-  ...{ alignment: undefined, indent: undefined },
+  alignment: undefined,
+  indent: undefined,
   isChecklistItem: false,
   checklistDone: false,
   todoUUID: undefined,
@@ -107,11 +108,19 @@ export function buildCharRun(text: string, offset: number, run: NoteAttributeRun
   const hints = run.fontHints ?? run.font?.fontHints ?? 0;
   const isAttachmentPlaceholder = text === OBJECT_REPLACEMENT_CHAR;
   return {
-    ...{ text, startOffset: offset, endOffset: offset + text.length },
-    ...{ isBold: (hints & BOLD) !== 0, isItalic: (hints & ITALIC) !== 0 },
-    ...{ isUnderlined: underline > 0, isStrikethrough: strikethrough > 0 },
-    ...{ isSuperscript: superscript > 0, isSubscript: superscript < 0 },
-    ...{ link, color, emphasis, isAttachmentPlaceholder },
+    text,
+    startOffset: offset,
+    endOffset: offset + text.length,
+    isBold: (hints & BOLD) !== 0,
+    isItalic: (hints & ITALIC) !== 0,
+    isUnderlined: underline > 0,
+    isStrikethrough: strikethrough > 0,
+    isSuperscript: superscript > 0,
+    isSubscript: superscript < 0,
+    link,
+    color,
+    emphasis,
+    isAttachmentPlaceholder,
     ...(isAttachmentPlaceholder && {
       attachmentIdentifier: run.attachmentInfo?.attachmentIdentifier,
       attachmentTypeUti: run.attachmentInfo?.typeUti,

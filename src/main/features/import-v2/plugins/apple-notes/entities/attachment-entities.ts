@@ -51,7 +51,9 @@ export function extractAttachmentComponentEntity(
     entity_properties: {
       location: createMediaLocation("", "local", "file", "datastore-relative"),
       filename: ZUSERTITLE || ZFILENAME || media?.ZFILENAME || null,
-      ...{ size_bytes: null, mime_type: null, hash: null },
+      size_bytes: null,
+      mime_type: null,
+      hash: null,
       ...(ZIDENTIFIER && { attachment_identifier: ZIDENTIFIER }),
       ...propertiesOf(entityType, attachment, extension),
     },
@@ -71,9 +73,14 @@ export function withStoredFile(component: AttachmentComponent, file: StoredAttac
     ...component,
     entity_properties: {
       ...entity_properties,
-      ...{ location: createResourceMediaLocation(resource_uri), resource_uri, sha256, hash: sha256 },
-      ...{ filename: entity_properties.filename ?? originalName, file_name: originalName },
-      ...{ mime_type: mimeType, size_bytes: sizeBytes },
+      location: createResourceMediaLocation(resource_uri),
+      resource_uri,
+      sha256,
+      hash: sha256,
+      filename: entity_properties.filename ?? originalName,
+      file_name: originalName,
+      mime_type: mimeType,
+      size_bytes: sizeBytes,
       ...(generation && { file_generation: generation }),
     },
   };

@@ -11,9 +11,23 @@ const FAMILY = "apple-notes";
 
 /** Without these, notes would lose their text, their place or their files. Whatever else is missing counts as empty. */
 export const CORE_NOTESTORE_COLUMNS = [
-  ...["Z_PK", "Z_ENT", "ZIDENTIFIER", "ZTITLE1", "ZTITLE2", "ZFOLDER", "ZPARENT", "ZNOTEDATA", "ZNOTE"],
-  ...["ZCREATIONDATE3", "ZMODIFICATIONDATE1", "ZMARKEDFORDELETION", "ZISPASSWORDPROTECTED"],
-  ...["ZTYPEUTI", "ZMEDIA", "ZFILENAME", "ZMERGEABLEDATA1"],
+  "Z_PK",
+  "Z_ENT",
+  "ZIDENTIFIER",
+  "ZTITLE1",
+  "ZTITLE2",
+  "ZFOLDER",
+  "ZPARENT",
+  "ZNOTEDATA",
+  "ZNOTE",
+  "ZCREATIONDATE3",
+  "ZMODIFICATIONDATE1",
+  "ZMARKEDFORDELETION",
+  "ZISPASSWORDPROTECTED",
+  "ZTYPEUTI",
+  "ZMEDIA",
+  "ZFILENAME",
+  "ZMERGEABLEDATA1",
 ] as const;
 
 const NEEDED_ENTITIES = ["ICNote", "ICFolder"] as const;
@@ -67,5 +81,9 @@ export function findEntityMapDisagreements(dbPath: string): string[] {
 }
 
 const detection = (version: string, confidence: number, compatible: boolean): SourceSchemaDetection => ({
-  ...{ family: FAMILY, version, confidence, method: "schema-introspection", compatible },
+  family: FAMILY,
+  version,
+  confidence,
+  method: "schema-introspection",
+  compatible,
 });

@@ -15,7 +15,10 @@ export function rawMessage({ content, ...fields }: RawMessage): RawMessage {
     sender: "assistant",
     text: typeof content === "string" ? content : "",
     content: typeof content === "string" ? [text(content)] : content,
-    ...{ created_at: isoTime(0), updated_at: isoTime(0), attachments: [], files: [] },
+    created_at: isoTime(0),
+    updated_at: isoTime(0),
+    attachments: [],
+    files: [],
     ...fields,
   };
 }
@@ -23,8 +26,12 @@ export function rawMessage({ content, ...fields }: RawMessage): RawMessage {
 /** A conversation whose messages are questions and answers in turn. */
 export function rawConversation(uuid: string, messages: readonly RawMessage[], fields: RawMessage = {}) {
   return {
-    ...{ uuid, name: `About ${uuid}`, summary: "", account: { uuid: "a1" } },
-    ...{ created_at: isoTime(0), updated_at: isoTime(60) },
+    uuid,
+    name: `About ${uuid}`,
+    summary: "",
+    account: { uuid: "a1" },
+    created_at: isoTime(0),
+    updated_at: isoTime(60),
     chat_messages: messages.map((message, index) =>
       rawMessage({
         uuid: `${uuid}-m${index}`,

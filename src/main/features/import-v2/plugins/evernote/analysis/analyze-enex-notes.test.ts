@@ -27,13 +27,22 @@ describe("the analysis of an export", () => {
     const attachment = createAttachment("ab", "image/png");
     const analysis = analyze([createNote(body, { tasks }, [attachment, attachment]), createNote("")]);
     expect(analysis.contentStructure).toMatchObject({
-      ...{ notesWithLists: 1, notesWithLegacyCheckboxes: 1, notesWithTaskGroups: 1, notesWithCodeBlocks: 0 },
-      ...{ notesWithInlineImages: 1, notesWithEmptyContent: 1, rawContentSize: { minBytes: 0 } },
+      notesWithLists: 1,
+      notesWithLegacyCheckboxes: 1,
+      notesWithTaskGroups: 1,
+      notesWithCodeBlocks: 0,
+      notesWithInlineImages: 1,
+      notesWithEmptyContent: 1,
+      rawContentSize: { minBytes: 0 },
     });
     expect(analysis.tasks).toMatchObject({ totalTasks: 1, openTasks: 1, flaggedTasks: 1, withDueDate: 0 });
     expect(analysis.resources).toMatchObject({
-      ...{ totalCount: 2, totalBytes: 6, notesWithResources: 1, notesWithoutResources: 1 },
-      ...{ uniqueMimeTypes: ["image/png"], byCategory: { image: { count: 2, bytes: 6 } } },
+      totalCount: 2,
+      totalBytes: 6,
+      notesWithResources: 1,
+      notesWithoutResources: 1,
+      uniqueMimeTypes: ["image/png"],
+      byCategory: { image: { count: 2, bytes: 6 } },
     });
   });
 
@@ -44,8 +53,11 @@ describe("the analysis of an export", () => {
       createNote("", { created: "soon", updated: "20250101T000000Z", title: "" }),
     ]);
     expect(analysis.temporal).toMatchObject({
-      ...{ earliestCreated: "2020-01-01T00:00:00.000Z", dateSpanDays: 2, notesByYear: { 2020: 2 } },
-      ...{ missingCreatedCount: 1, missingUpdatedCount: 2 },
+      earliestCreated: "2020-01-01T00:00:00.000Z",
+      dateSpanDays: 2,
+      notesByYear: { 2020: 2 },
+      missingCreatedCount: 1,
+      missingUpdatedCount: 2,
     });
     expect(Object.entries(analysis.tags.notesByTag)).toEqual([
       ["a", 2],
@@ -54,8 +66,11 @@ describe("the analysis of an export", () => {
     expect(analysis.tags).toMatchObject({ uniqueTagCount: 2, untaggedNoteCount: 1, avgTagsPerNote: 1 });
     expect(analysis.dataQuality).toEqual({
       validationErrors: { fatal: 1, error: 1, total: 2 },
-      ...{ validationWarnings: 1, timestampsBeforeEpoch: 0, timestampsAfterExport: 1 },
-      ...{ duplicateTitleNoteCount: 2, notesWithEmptyTitle: 1 },
+      validationWarnings: 1,
+      timestampsBeforeEpoch: 0,
+      timestampsAfterExport: 1,
+      duplicateTitleNoteCount: 2,
+      notesWithEmptyTitle: 1,
     });
   });
 

@@ -4,7 +4,11 @@ import { zeros } from "./counts.ts";
 import type { EnexSourceAnalysis, ResourceCategory } from "./source-analysis.ts";
 
 const CATEGORIES: Readonly<Record<MediaEntityType, ResourceCategory>> = {
-  ...{ Image: "image", Pdf: "pdf", Audio: "audio", Video: "video", File: "other" },
+  Image: "image",
+  Pdf: "pdf",
+  Audio: "audio",
+  Video: "video",
+  File: "other",
 };
 
 export function collectResources() {
@@ -15,7 +19,11 @@ export function collectResources() {
   const mimeTypes = new Set<string>();
   const category = () => zeros("count", "bytes");
   const byCategory = {
-    ...{ image: category(), pdf: category(), audio: category(), video: category(), other: category() },
+    image: category(),
+    pdf: category(),
+    audio: category(),
+    video: category(),
+    other: category(),
   };
   return {
     add({ children: [, ...resources] }: EnexNote): void {

@@ -116,7 +116,9 @@ export class EnexParser {
         payload = [];
         const size = Buffer.byteLength(data, "base64");
         return createEnexResource({
-          ...{ hash: this.computeResourceHash(data), data, size },
+          hash: this.computeResourceHash(data),
+          data,
+          size,
           ...readEnexResource(resource),
         });
       },

@@ -6,7 +6,10 @@ import { EnexArchiver } from "./enex-archiver.ts";
 import { ResourceWriter } from "./resource-writer.ts";
 
 const input = (md5Hash: string, text: string, originalFilename?: string) => ({
-  ...{ md5Hash, base64Data: Buffer.from(text).toString("base64"), mimeType: "text/plain", originalFilename },
+  md5Hash,
+  base64Data: Buffer.from(text).toString("base64"),
+  mimeType: "text/plain",
+  originalFilename,
 });
 
 it("writes each attachment once, beside others of its name, and never outside its folder", () => {
@@ -24,7 +27,9 @@ it("writes each attachment once, beside others of its name, and never outside it
   for (const block of ["second", "first"]) writer.addReference("BB", block);
   writer.addReference("none", "first");
   expect(writer.getAttachmentReferences().map(({ referencedBy }) => referencedBy)).toEqual([
-    ...["attachment", "second", "attachment"],
+    "attachment",
+    "second",
+    "attachment",
   ]);
 });
 

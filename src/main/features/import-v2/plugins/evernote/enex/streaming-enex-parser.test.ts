@@ -53,14 +53,20 @@ it.each([7, 1024 * 1024])(
     expect(notes).toMatchObject([
       {
         data: {
-          ...{ title: "Über Tom & Jerry 🎈", tags: ["one", "two"], created: "20240131T235959Z" },
+          title: "Über Tom & Jerry 🎈",
+          tags: ["one", "two"],
+          created: "20240131T235959Z",
           noteAttributes: {
-            ...{ sourceUrl: "https://a.org/?a=1&b=2", latitude: 0 },
+            sourceUrl: "https://a.org/?a=1&b=2",
+            latitude: 0,
             applicationData: [{ key: "scanner", value: "x" }],
           },
           tasks: [
             {
-              ...{ title: "Buy milk", taskStatus: "open", taskFlag: true, taskGroupNoteLevelID: "g1" },
+              title: "Buy milk",
+              taskStatus: "open",
+              taskFlag: true,
+              taskGroupNoteLevelID: "g1",
               reminders: ["20240201T090000Z"],
             },
           ],
@@ -73,7 +79,9 @@ it.each([7, 1024 * 1024])(
     expect(notes[0]?.data.noteAttributes).not.toHaveProperty("altitude");
     expect(result).toMatchObject({
       attributes: { exportDate: "20240301T000000Z", application: "Evernote", version: "10.74.1" },
-      ...{ errors: [], warnings: [], stats: { noteCount: 1, hasEvernote10Features: true } },
+      errors: [],
+      warnings: [],
+      stats: { noteCount: 1, hasEvernote10Features: true },
     });
     expect(new EnexParser().parse(RICH_NOTE).tree.children).toEqual(notes);
   },
@@ -144,7 +152,8 @@ it("tells where a file breaks off, and keeps the notes before", async () => {
   expect(result.errors).toMatchObject([
     { message: "The note breaks off", noteTitle: "second" },
     {
-      ...{ message: "The file breaks off within the note", noteTitle: "third" },
+      message: "The file breaks off within the note",
+      noteTitle: "third",
       position: { start: { line: text.split("\n").length, offset: text.length } },
     },
   ]);

@@ -18,14 +18,19 @@ const BUILDERS: Readonly<Record<string, (attributes: Attributes) => EnmlNode>> =
     }),
   "en-media": ({ hash = "", type = "", width, height, border, align, alt, style }) =>
     createEnMedia({
-      ...{ hash, type, width: integerOf(width), height: integerOf(height) },
+      hash,
+      type,
+      width: integerOf(width),
+      height: integerOf(height),
       ...((align === "left" || align === "center" || align === "right") && { align }),
       ...({ alt, border: integerOf(border), style } as Partial<EnMediaAttributes>),
     } as EnMediaAttributes),
   "en-todo": ({ checked }) => createEnTodo(checked === "true"),
   "en-crypt": ({ cipher, length, hint }) =>
     createEnCrypt({
-      ...{ value: "", cipher: cipher === "RC2" ? "RC2" : "AES", length: integerOf(length) ?? 128 },
+      value: "",
+      cipher: cipher === "RC2" ? "RC2" : "AES",
+      length: integerOf(length) ?? 128,
       ...(hint !== undefined && { hint }),
     }),
 };

@@ -55,7 +55,11 @@ export function buildInventoryReport(
       identity: { fileCount, sizeBytes: sum("totalBytes") },
     },
     counts: CATEGORIES.map(([unit, label, nativeFeature, evidencePath]) => ({
-      ...{ categoryId: `evernote.${unit}`, label, nativeFeature, count: sum(unit), unit },
+      categoryId: `evernote.${unit}`,
+      label,
+      nativeFeature,
+      count: sum(unit),
+      unit,
       confidence: truncated ? "low" : "high",
       provenance: "raw_source_scan",
       evidencePath,
@@ -74,7 +78,10 @@ export function buildUnavailableSourceInventoryReport({
   return {
     ...describeScan(0),
     ...scan,
-    ...{ status: "unavailable", summary: reason, source: describeInput(inputType), counts: [] },
+    status: "unavailable",
+    summary: reason,
+    source: describeInput(inputType),
+    counts: [],
     warnings: [{ code: "SOURCE_INVENTORY_SCAN_UNAVAILABLE", severity: "info", message: reason }],
     limits: { maxBytesRead: 0, truncated: false },
     privacy: sourceInventoryPrivacy(),
@@ -90,7 +97,9 @@ export function buildFailedInventoryReport({
     ...describeScan(elapsedMs),
     status: "failed",
     summary: "Source inventory scan failed; import can still continue.",
-    ...{ source: describeInput(inputType), counts: [], warnings: [FAILED] },
+    source: describeInput(inputType),
+    counts: [],
+    warnings: [FAILED],
     limits: { maxBytesRead, truncated: false },
     privacy: sourceInventoryPrivacy(),
   };
@@ -99,7 +108,9 @@ export function buildFailedInventoryReport({
 /** Nothing of what the person has written leaves a scan. */
 export function sourceInventoryPrivacy(): SourceInventoryReport["privacy"] {
   return {
-    ...{ includesSourcePaths: false, includesTitles: false, includesContentPreviews: false },
+    includesSourcePaths: false,
+    includesTitles: false,
+    includesContentPreviews: false,
     redactedFields: ["source.path", "source.name", "record.title", "content.preview"],
   };
 }
@@ -107,10 +118,14 @@ export function sourceInventoryPrivacy(): SourceInventoryReport["privacy"] {
 const describeScan = (elapsedMs: number) => ({
   schemaVersion: SOURCE_INVENTORY_SCHEMA_VERSION,
   generatedAt: new Date().toISOString(),
-  ...{ datasourceName: "evernote", pluginId: "evernote", elapsedMs },
+  datasourceName: "evernote",
+  pluginId: "evernote",
+  elapsedMs,
   scanMode: "pre_import" as const,
 });
 
 const describeInput = (inputType: string): SourceInventoryReport["source"] => ({
-  ...{ inputType, label: "Selected source", labelKind: "input_kind" },
+  inputType,
+  label: "Selected source",
+  labelKind: "input_kind",
 });

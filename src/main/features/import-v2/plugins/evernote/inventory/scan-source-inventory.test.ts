@@ -28,7 +28,8 @@ it("counts notes, tags and attachments of several exports", async () => {
   const folder = writeExports();
   const report = await scan(folder, { type: "directory", path: join(folder, "exports") });
   expect(report).toMatchObject({
-    ...{ status: "complete", warnings: [] },
+    status: "complete",
+    warnings: [],
     summary: "Kestrune sees 4 notes, 4 tags, and 4 attachments before import.",
     source: {
       label: "2 selected Evernote exports",
@@ -44,7 +45,8 @@ it.each([EXPORT.indexOf("Ü") + 1, 0])("says when it has seen only %i bytes", as
   const file = { type: "file", path: join(folder, "exports/a.enex"), name: "a.enex", size: 1 } as const;
   const report = await scan(folder, file, maxBytesRead);
   expect(report).toMatchObject({
-    ...{ status: "partial", source: { label: "Selected Evernote export" } },
+    status: "partial",
+    source: { label: "Selected Evernote export" },
     counts: [{ count: maxBytesRead === 0 ? 0 : 1, confidence: "low" }, { count: 0 }, { count: 0 }],
     warnings: [{ code: "SOURCE_INVENTORY_SCAN_TRUNCATED" }],
     limits: { maxBytesRead, truncated: true, limitReason: "byte_limit" },

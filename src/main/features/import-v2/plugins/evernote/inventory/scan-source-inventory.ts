@@ -29,7 +29,9 @@ export async function scanSourceInventory(
     if (paths.length === 0) {
       return buildUnavailableSourceInventoryReport({
         generatedAt: new Date().toISOString(),
-        ...{ datasourceName: "evernote", pluginId: "evernote", inputType },
+        datasourceName: "evernote",
+        pluginId: "evernote",
+        inputType,
         reason: "No ENEX files were available for source inventory scanning.",
       });
     }

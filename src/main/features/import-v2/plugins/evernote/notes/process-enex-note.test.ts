@@ -6,7 +6,9 @@ import { processEnexNote } from "./process-enex-note.ts";
 const group = (id: string, content = "<div>Content not supported</div>") =>
   `<div style="--en-task-group:true; --en-id:${id};">${content}</div>`;
 const task = (title: string, sortWeight?: string, taskStatus = "open", taskGroupNoteLevelID = "a1") => ({
-  ...{ title, taskStatus, taskGroupNoteLevelID },
+  title,
+  taskStatus,
+  taskGroupNoteLevelID,
   ...(sortWeight && { sortWeight }),
 });
 

@@ -31,6 +31,10 @@ function withoutBody(note: EnexNote): ProcessedEnexNote {
     content: createEnmlRoot(),
     resourceStats: { linked: 0, unresolved: [] },
     taskStats: { total: 0, completed: 0 },
-    ...{ errors: [], warnings: [], outcome: "clean", recoveryTier: "strict", normalizedEntityCount: 0 },
+    errors: [],
+    warnings: [],
+    outcome: "clean",
+    recoveryTier: "strict",
+    normalizedEntityCount: 0,
   };
 }

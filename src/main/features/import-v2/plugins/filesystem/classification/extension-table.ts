@@ -32,7 +32,9 @@ const ROWS: readonly Row[] = [
 export const EXTENSION_TABLE: ReadonlyMap<string, FileClassification> = new Map(
   ROWS.flatMap(([extensions, fileKind, renderers, blockifierKey]) => {
     const classification: FileClassification = {
-      ...{ fileKind, treatment: blockifierKey ? "blockify" : "reference", entitySubtype: "filesystem" },
+      fileKind,
+      treatment: blockifierKey ? "blockify" : "reference",
+      entitySubtype: "filesystem",
       previewRenderers: renderers.split(" ") as PreviewRenderer[],
       ...(blockifierKey && { blockifierKey }),
     };

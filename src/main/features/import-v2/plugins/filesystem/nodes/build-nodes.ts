@@ -74,7 +74,9 @@ export function buildSymlinkBlock(entry: WalkedEntry, containerUid: string | nul
       properties: {
         location: locate(absolutePath),
         filename: nameOf(entry),
-        ...{ size_bytes: null, mime_type: null, hash: null },
+        size_bytes: null,
+        mime_type: null,
+        hash: null,
         ...(targetPath !== undefined && { target_path: targetPath }),
         readable: true,
       },
@@ -104,7 +106,9 @@ function buildNode(
 }
 
 const locate = (absolutePath: string) => ({
-  ...{ type: "local", uri: buildSystemUri(absolutePath), scheme: "system" },
+  type: "local",
+  uri: buildSystemUri(absolutePath),
+  scheme: "system",
 });
 
 /** The epoch when there is no such time. */

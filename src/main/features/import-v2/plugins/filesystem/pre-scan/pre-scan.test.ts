@@ -14,21 +14,29 @@ it("counts what a folder holds and what is left out", async () => {
   );
   writeFiles(root, {
     ...kinds,
-    ...{ "small/deep/er.txt": "abc", "top.txt": "", "Talk.key/Index.zip": "" },
-    ...{ ".letter.pdf.icloud": "", "node_modules/a.js": "", "own.bak": "", ".ssh/id": "" },
+    "small/deep/er.txt": "abc",
+    "top.txt": "",
+    "Talk.key/Index.zip": "",
+    ".letter.pdf.icloud": "",
+    "node_modules/a.js": "",
+    "own.bak": "",
+    ".ssh/id": "",
   });
   const result = await preScan(root, { userExcludes: ["*.bak"] });
   expect(result).toMatchObject({
-    ...{
-      truncated: false,
-      totalEntries: 19,
-      fileCount: 15,
-      folderCount: 4,
-      packageBundleCount: 1,
-      maxDepth: 3,
-    },
-    ...{ excludedHidden: 1, excludedNoise: 1, excludedBlacklisted: 1, excludedUserRule: 1 },
-    ...{ iCloudPlaceholderCount: 1, extensionOverflowCount: 3, cloudSync: { detected: false } },
+    truncated: false,
+    totalEntries: 19,
+    fileCount: 15,
+    folderCount: 4,
+    packageBundleCount: 1,
+    maxDepth: 3,
+    excludedHidden: 1,
+    excludedNoise: 1,
+    excludedBlacklisted: 1,
+    excludedUserRule: 1,
+    iCloudPlaceholderCount: 1,
+    extensionOverflowCount: 3,
+    cloudSync: { detected: false },
     topLevelFolders: [
       { relativePath: "kinds", fileCount: 12, folderCount: 1, sizeBytes: 24 },
       {
@@ -54,7 +62,9 @@ it("keeps what it has counted when the walk ends early", async () => {
   const cancellationToken = new CancellationToken();
   cancellationToken.cancel();
   expect(await preScan(tempFolder(), { cancellationToken })).toMatchObject({
-    ...{ truncated: true, truncationReason: "walker-error", totalEntries: 0 },
+    truncated: true,
+    truncationReason: "walker-error",
+    totalEntries: 0,
     walkErrorMessage: expect.stringContaining("cancelled"),
   });
 });

@@ -91,7 +91,10 @@ export async function preScan(rootPath: string, options: PreScanOptions = {}): P
   let truncation: Pick<PreScanResult, "truncationReason" | "walkErrorMessage"> = {};
   try {
     const entries = walk(rootPath, {
-      ...{ ...which, followRootLink: true, hashSizeThresholdBytes: null, skipHeadBytes: true },
+      ...which,
+      followRootLink: true,
+      hashSizeThresholdBytes: null,
+      skipHeadBytes: true,
       onWarning: (warning) => {
         const { reason } = warning;
         if (!(reason in COUNTER_OF_EXCLUSION)) return;
@@ -113,7 +116,11 @@ export async function preScan(rootPath: string, options: PreScanOptions = {}): P
     logger.warn("pre-scan.walker_error", { rootPath, err: walkErrorMessage, partialEntries });
   }
   return {
-    ...{ rootPath, truncated: truncation.truncationReason !== undefined, ...truncation, ceiling, ...counts },
+    rootPath,
+    truncated: truncation.truncationReason !== undefined,
+    ...truncation,
+    ceiling,
+    ...counts,
     windowsOnlineOnlyCount: 0,
     ...tally.rank(),
     cloudSync: detectCloudSyncProvider(rootPath),
@@ -123,9 +130,19 @@ export async function preScan(rootPath: string, options: PreScanOptions = {}): P
 /** Its memory doesn't grow with the number of files. */
 class Tally {
   readonly counts = {
-    ...{ totalEntries: 0, fileCount: 0, folderCount: 0, symlinkCount: 0, unreadableCount: 0 },
-    ...{ excludedHidden: 0, excludedNoise: 0, excludedBlacklisted: 0, excludedUserRule: 0 },
-    ...{ packageBundleCount: 0, iCloudPlaceholderCount: 0, maxDepth: 0, totalSizeBytes: 0 },
+    totalEntries: 0,
+    fileCount: 0,
+    folderCount: 0,
+    symlinkCount: 0,
+    unreadableCount: 0,
+    excludedHidden: 0,
+    excludedNoise: 0,
+    excludedBlacklisted: 0,
+    excludedUserRule: 0,
+    packageBundleCount: 0,
+    iCloudPlaceholderCount: 0,
+    maxDepth: 0,
+    totalSizeBytes: 0,
   };
   readonly #extensions = new Map<string, number>();
   readonly #folders = new Map<string, Mutable<TopLevelFolder>>();

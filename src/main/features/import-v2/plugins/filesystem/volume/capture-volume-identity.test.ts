@@ -36,17 +36,18 @@ it.each([
 it("knows a drive of Windows by its letter and label, or by its serial number", async () => {
   const volume = { "powershell.exe": '[{"FileSystemLabel":"Data","DriveType":"Removable"}]' };
   expect(await probe("win32", "d:\\a", volume)).toMatchObject({
-    ...{ volumeId: expect.stringMatching(/^pseudo:[0-9a-f]{16}$/), volumeName: "Data" },
-    ...{ mountType: "removable", mountPoint: "D:\\", rawProbeSummary: "Get-Volume ok: driveType=Removable" },
+    volumeId: expect.stringMatching(/^pseudo:[0-9a-f]{16}$/),
+    volumeName: "Data",
+    mountType: "removable",
+    mountPoint: "D:\\",
+    rawProbeSummary: "Get-Volume ok: driveType=Removable",
   });
   const wmic = "\r\r\nDriveType=4\r\r\nVolumeName=\r\r\nVolumeSerialNumber=1A2B\r\r\n";
   expect(await probe("win32", "D:/a", { wmic })).toEqual({
-    ...{
-      volumeId: "1A2B",
-      mountType: "network",
-      mountPoint: "D:\\",
-      rawProbeSummary: "wmic ok: driveType=4",
-    },
+    volumeId: "1A2B",
+    mountType: "network",
+    mountPoint: "D:\\",
+    rawProbeSummary: "wmic ok: driveType=4",
   });
 });
 

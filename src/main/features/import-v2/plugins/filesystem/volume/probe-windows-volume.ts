@@ -22,7 +22,8 @@ export async function probeWindowsVolume(path: string, ask: Ask): Promise<Volume
     return {
       volumeId: pseudoVolumeId(letter, volumeName),
       ...(volumeName !== undefined && { volumeName }),
-      ...{ mountType: mountTypeOf(driveType), mountPoint },
+      mountType: mountTypeOf(driveType),
+      mountPoint,
       rawProbeSummary: `Get-Volume ok: driveType=${driveType ?? "?"}`,
     };
   }
@@ -41,7 +42,8 @@ async function askWmic(letter: string, mountPoint: string, ask: Ask): Promise<Vo
   return {
     volumeId: values.get("VolumeSerialNumber") ?? null,
     ...(volumeName !== undefined && { volumeName }),
-    ...{ mountType: mountTypeOf(driveType), mountPoint },
+    mountType: mountTypeOf(driveType),
+    mountPoint,
     rawProbeSummary: `wmic ok: driveType=${Number.isNaN(driveType) ? "?" : driveType}`,
   };
 }

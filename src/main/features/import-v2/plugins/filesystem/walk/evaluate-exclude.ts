@@ -20,16 +20,38 @@ export interface ExcludeQuestion {
 
 /** What systems put into every folder that somebody looks at. */
 const SYSTEM_NOISE_PATTERNS: readonly string[] = [
-  ...[".DS_Store", "._.DS_Store", ".localized", "Icon\r", "Thumbs.db", "ehthumbs.db", "desktop.ini"],
-  ...[".Spotlight-V100", ".Trashes", ".fseventsd", ".TemporaryItems", ".DocumentRevisions-V100"],
-  ...["$RECYCLE.BIN", "System Volume Information", "lost+found", "@eaDir"],
+  ".DS_Store",
+  "._.DS_Store",
+  ".localized",
+  "Icon\r",
+  "Thumbs.db",
+  "ehthumbs.db",
+  "desktop.ini",
+  ".Spotlight-V100",
+  ".Trashes",
+  ".fseventsd",
+  ".TemporaryItems",
+  ".DocumentRevisions-V100",
+  "$RECYCLE.BIN",
+  "System Volume Information",
+  "lost+found",
+  "@eaDir",
 ];
 
 /** What programs and systems keep among people's files, and make anew when it is missing. */
 export const BUILTIN_NOISE_PATTERNS: readonly string[] = [
-  ...["node_modules", "__pycache__", ".git", ".svn", ".hg", ".venv", ".gradle", ".cache"],
+  "node_modules",
+  "__pycache__",
+  ".git",
+  ".svn",
+  ".hg",
+  ".venv",
+  ".gradle",
+  ".cache",
   ...SYSTEM_NOISE_PATTERNS,
-  ...["*.tmp", "*.crdownload", "*.swp"],
+  "*.tmp",
+  "*.crdownload",
+  "*.swp",
 ];
 
 const INCLUDED: ExcludeDecision = { excluded: false };

@@ -83,14 +83,15 @@ it("follows no link, and so survives circles", async () => {
 
 it("says what it leaves out and why", async () => {
   writeFiles(root, {
-    ...{
-      "node_modules/a/index.js": "",
-      "src/.git/config": "",
-      ".ssh/id": "",
-      ".profile": "",
-      "bin/tool": "",
-    },
-    ...{ "drafts/a.txt": "", "deep/drafts/b.txt": "", "deep/er/c.txt": "", "old.bak": "" },
+    "node_modules/a/index.js": "",
+    "src/.git/config": "",
+    ".ssh/id": "",
+    ".profile": "",
+    "bin/tool": "",
+    "drafts/a.txt": "",
+    "deep/drafts/b.txt": "",
+    "deep/er/c.txt": "",
+    "old.bak": "",
     "vault/vault-metadata.json": "{}",
     "vault/datastores/package": "",
     "vault/letter.txt": "",

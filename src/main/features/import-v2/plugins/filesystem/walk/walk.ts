@@ -194,7 +194,10 @@ class Walk {
     const decision = evaluateExclude({
       relativePath: place.relativePath,
       absolutePath: withSlashes(place.absolutePath),
-      ...{ basename: name, includeHidden, isComplete, userPatterns: userExcludes },
+      basename: name,
+      includeHidden,
+      isComplete,
+      userPatterns: userExcludes,
     });
     if (!decision.excluded) return true;
     const { reason, pattern } = decision;

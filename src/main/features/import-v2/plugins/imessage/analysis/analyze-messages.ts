@@ -31,7 +31,9 @@ export function analyzeIMessageDatabase(database: MessagesDatabase, source: Sour
   const joinTables = ["chat_message_join", "message_attachment_join", "chat_handle_join"] as const;
   return {
     version: 1,
-    ...{ totalMessages: counts.total, totalChats: chats.length, totalHandles: handles.size },
+    totalMessages: counts.total,
+    totalChats: chats.length,
+    totalHandles: handles.size,
     totalAttachments: attachments.length,
     export: {
       ...source,
@@ -104,7 +106,9 @@ function collectAuthorship(
   const handles = database.countMessagesByHandle();
   const receivedCount = total - sentCount;
   return {
-    ...{ sentCount, receivedCount, sentReceivedRatio: ratioOf(sentCount, receivedCount) },
+    sentCount,
+    receivedCount,
+    sentReceivedRatio: ratioOf(sentCount, receivedCount),
     topHandles: handles
       .toSorted((one, other) => other.count - one.count)
       .slice(0, TOP_HANDLES_LIMIT)
@@ -129,9 +133,14 @@ function collectMessageTypes(counts: MessageCounts, kinds: readonly KindRow[]): 
   const { threadReplyCount, effectMessageCount, subjectMessageCount } = counts;
   return {
     regularMessageCount: total - tapbackCount,
-    ...{ tapbackCount, balloonBundleCount },
+    tapbackCount,
+    balloonBundleCount,
     balloonBundleTypes: countBy(kinds, ({ balloon_bundle_id }) => balloon_bundle_id, countOf),
-    ...{ audioMessageCount, systemMessageCount, threadReplyCount, effectMessageCount, subjectMessageCount },
+    audioMessageCount,
+    systemMessageCount,
+    threadReplyCount,
+    effectMessageCount,
+    subjectMessageCount,
     itemTypeDistribution: countBy(kinds, ({ item_type }) => item_type ?? 0, countOf),
   };
 }
@@ -147,7 +156,8 @@ function collectAttachments(
     byMimeType: countBy(rows, ({ mime_type }) => mime_type),
     byMimeCategory: countBy(rows, ({ mime_type }) => mime_type && getMimeCategory(mime_type)),
     byUtiType: countBy(rows, ({ uti }) => uti),
-    ...{ totalSizeBytes, avgSizeBytes: averageOf(totalSizeBytes, rows.length) },
+    totalSizeBytes,
+    avgSizeBytes: averageOf(totalSizeBytes, rows.length),
     maxSizeBytes: sizes.reduce((largest, size) => Math.max(largest, size), 0),
     stickerCount: rows.filter(({ is_sticker }) => is_sticker === 1).length,
     zeroSizeCount: sizes.filter((size) => size === 0).length,
@@ -169,9 +179,15 @@ function collectDataQuality(database: MessagesDatabase, counts: MessageCounts): 
   const { editedMessageCount, retractedMessageCount } = counts;
   return {
     ...database.countUnlinked(),
-    ...{ errorMessageCount, emptyMessageCount, noContentMessageCount, plainTextOnlyCount },
-    ...{ attributedBodyCount, spamMessageCount, corruptMessageCount },
-    ...{ editedMessageCount, retractedMessageCount },
+    errorMessageCount,
+    emptyMessageCount,
+    noContentMessageCount,
+    plainTextOnlyCount,
+    attributedBodyCount,
+    spamMessageCount,
+    corruptMessageCount,
+    editedMessageCount,
+    retractedMessageCount,
   };
 }
 
@@ -186,11 +202,18 @@ function collectIMessageFeatures(
   return {
     totalTapbacks: tapbackCount,
     tapbackTypes: countBy(kinds, (kind) => tapbackOf(kind) || null, countOf),
-    ...{ emojiTapbackCount, readReceiptCount, deliveryReceiptCount, bothReadAndDeliveredCount },
+    emojiTapbackCount,
+    readReceiptCount,
+    deliveryReceiptCount,
+    bothReadAndDeliveredCount,
     effectTypes: countBy(kinds, ({ expressive_send_style_id }) => expressive_send_style_id, countOf),
-    ...{ invisibleInkCount, groupTitleChangeCount },
+    invisibleInkCount,
+    groupTitleChangeCount,
     groupActionTypes: countBy(kinds, ({ group_action_type }) => group_action_type || null, countOf),
-    ...{ sosMessageCount, criticalMessageCount, satelliteMessageCount, timeSensitiveMessageCount },
+    sosMessageCount,
+    criticalMessageCount,
+    satelliteMessageCount,
+    timeSensitiveMessageCount,
   };
 }
 

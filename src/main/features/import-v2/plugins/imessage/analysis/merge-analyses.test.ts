@@ -11,7 +11,12 @@ function analyze(days: readonly string[], ann: string) {
     handles: [{ ROWID: 1, id: ann, service: "iMessage" }],
     chats: [{ ROWID: 1, guid: "c", style: 45, handles: [1] }],
     messages: days.map((day, index) => ({
-      ...{ ROWID: index + 1, chat: 1, guid: `m${index}`, handle_id: 1, is_from_me: index % 2, text: "Hi" },
+      ROWID: index + 1,
+      chat: 1,
+      guid: `m${index}`,
+      handle_id: 1,
+      is_from_me: index % 2,
+      text: "Hi",
       date: day ? messagesTime(`${day}T12:00:00Z`) : null,
     })),
   }).close();
@@ -33,7 +38,9 @@ it("adds up what several databases hold", () => {
   expect(mergeIMessageAnalyses([one])).toBe(one);
   const both = mergeIMessageAnalyses([one, analyze(["2022-03-31"], "ann"), analyze([], "bob")]);
   expect(both).toMatchObject({
-    ...{ version: 1, totalMessages: 4, export: { fileSizeBytes: 30, totalDatabaseRows: 10 } },
+    version: 1,
+    totalMessages: 4,
+    export: { fileSizeBytes: 30, totalDatabaseRows: 10 },
     temporal: { dateSpanDays: 395, messagesByMonth: { "2021-03": 2, "2022-03": 1 } },
     conversationStructure: { perChatMessageCounts: [3, 1, 0], directChatCount: 3 },
     authorship: { sentReceivedRatio: 0.33, topHandles: [{ handleId: "ann", messageCount: 4 }] },

@@ -80,7 +80,8 @@ export class AttachmentScan {
     }
     const availability = Map.groupBy(this.metadata.values(), (each) => each.availability);
     logger.info("[iMessage] Pre-scan complete", {
-      ...{ attachments: attachments.length, hashed: this.resources.size },
+      attachments: attachments.length,
+      hashed: this.resources.size,
       ...Object.fromEntries([...availability].map(([name, found]) => [name, found.length])),
     });
   }
@@ -111,14 +112,17 @@ export class AttachmentScan {
     });
     const availability = classifyAttachmentAvailability(row);
     const known: IMessageAttachmentMetadata = {
-      ...{ originalName: declared.canonicalName, mimeType: declared.mimeType, utiType: row.uti ?? "" },
-      ...{ sizeBytes: row.total_bytes ?? 0, attachmentRowId: row.attachment_ROWID, attachmentGuid: row.guid },
-      ...{ messageGuid: row.message_guid ?? "", isSticker: row.is_sticker === 1 },
-      ...{
-        availability,
-        transferState: transfer_state,
-        ...(transfer_name && { transferName: transfer_name }),
-      },
+      originalName: declared.canonicalName,
+      mimeType: declared.mimeType,
+      utiType: row.uti ?? "",
+      sizeBytes: row.total_bytes ?? 0,
+      attachmentRowId: row.attachment_ROWID,
+      attachmentGuid: row.guid,
+      messageGuid: row.message_guid ?? "",
+      isSticker: row.is_sticker === 1,
+      availability,
+      transferState: transfer_state,
+      ...(transfer_name && { transferName: transfer_name }),
     };
     if (availability === "hidden") return known;
     const earlier = recallAttachment(known, this.#context);

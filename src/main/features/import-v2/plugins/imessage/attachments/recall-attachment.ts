@@ -14,7 +14,10 @@ export function recallAttachment(
       .find((properties) => properties?.attachment_guid === attachmentGuid) ?? {};
   if (!sha256 || !resource_uri || !filename) return undefined;
   return {
-    ...{ originalName: filename, mimeType: mime_type ?? "", sizeBytes: size_bytes ?? 0, sha256 },
+    originalName: filename,
+    mimeType: mime_type ?? "",
+    sizeBytes: size_bytes ?? 0,
+    sha256,
     transferState: transfer_state ?? null,
   };
 }

@@ -21,12 +21,19 @@ export function buildChatBlock(
   const hasAttachments = context.chatHasAttachments.has(chat.chat_ROWID);
   const facts = { messageCount, participants, hasAttachments, time };
   return createBlock(chat.guid, chat.display_name || participants.join(", ") || chat.guid, {
-    ...{ ctime: time, mtime: time, is_boundary: true, is_entry: true, sequence: CHAT_SEQUENCE },
+    ctime: time,
+    mtime: time,
+    is_boundary: true,
+    is_entry: true,
+    sequence: CHAT_SEQUENCE,
     metadata: {
       ...extractConversationEntity(chat, facts),
       original: originalOf(chat),
       processed_data: {
-        ...{ blockType: "chat", datasource: "imessage", rowID: chat.chat_ROWID, messageCount },
+        blockType: "chat",
+        datasource: "imessage",
+        rowID: chat.chat_ROWID,
+        messageCount,
         digest: context.chatDigests.get(chat.chat_ROWID),
       },
       display_metadata: { shouldDisplay: true, blockType: "chat", summary: `${messageCount} messages` },
@@ -39,8 +46,20 @@ function originalOf(chat: ChatRow) {
   const { account_id, style, state, is_archived, is_filtered, last_read_message_timestamp } = chat;
   const { group_id, original_group_id } = chat;
   return {
-    ...{ chat_ROWID, guid, display_name, chat_identifier, room_name, service_name, account_login },
-    ...{ account_id, style, state, is_archived, is_filtered, last_read_message_timestamp },
-    ...{ group_id, original_group_id },
+    chat_ROWID,
+    guid,
+    display_name,
+    chat_identifier,
+    room_name,
+    service_name,
+    account_login,
+    account_id,
+    style,
+    state,
+    is_archived,
+    is_filtered,
+    last_read_message_timestamp,
+    group_id,
+    original_group_id,
   };
 }

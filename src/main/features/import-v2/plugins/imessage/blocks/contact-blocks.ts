@@ -16,7 +16,9 @@ export function buildContactBlocks(contact: AppleContact): PluginBlockOutput[] {
 export function buildContactBlock(contact: AppleContact): PluginBlockOutput {
   const { sourceId, firstName, lastName, fullName, nickname, organization, createdAt, modifiedAt } = contact;
   return createBlock(`${CONTACT_UID_START}${sourceId}`, fullName, {
-    ...{ ctime: createdAt, mtime: modifiedAt, is_boundary: true },
+    ctime: createdAt,
+    mtime: modifiedAt,
+    is_boundary: true,
     metadata: {
       ...extractAppleContactEntity(contact),
       original: { sourceId, firstName, lastName, fullName, nickname, organization },

@@ -40,7 +40,9 @@ export function buildMessageBlock(
   const [dateRead, dateDelivered] = [message.date_read, message.date_delivered].map(convertTimestamp);
   const attachmentCount = components?.length ?? 0;
   return createBlock(guid, buildContentChain(isEvent, message, name, enrichment, payload), {
-    ...{ ctime: time, mtime: time, container: chat_guid || null },
+    ctime: time,
+    mtime: time,
+    container: chat_guid || null,
     // Its time is its place: after a synchronisation, the rows stand in any order.
     sequence: Math.floor(toUnixSeconds(message.date) ?? 0),
     additional_dates: {
@@ -51,7 +53,9 @@ export function buildMessageBlock(
       ...described,
       original: originalOf(message),
       processed_data: {
-        ...{ blockType: "message", datasource: "imessage", rowID: message.message_ROWID },
+        blockType: "message",
+        datasource: "imessage",
+        rowID: message.message_ROWID,
         isFromMe: message.is_from_me === 1,
         hasAttachments: message.cache_has_attachments === 1,
         attachmentCount,
@@ -98,10 +102,29 @@ function originalOf(message: ChatMessage) {
   const { associated_message_guid, associated_message_type, expressive_send_style_id } = message;
   const { cache_has_attachments, group_title, group_action_type } = message;
   return {
-    ...{ message_ROWID, guid, chat_guid, handle_id, destination_caller_id, is_from_me, is_read },
-    ...{ is_delivered, is_sent, is_empty, is_audio_message, is_played, type, service, item_type },
-    ...{ reply_to_guid, thread_originator_guid, thread_originator_part },
-    ...{ associated_message_guid, associated_message_type, expressive_send_style_id },
-    ...{ cache_has_attachments, group_title, group_action_type },
+    message_ROWID,
+    guid,
+    chat_guid,
+    handle_id,
+    destination_caller_id,
+    is_from_me,
+    is_read,
+    is_delivered,
+    is_sent,
+    is_empty,
+    is_audio_message,
+    is_played,
+    type,
+    service,
+    item_type,
+    reply_to_guid,
+    thread_originator_guid,
+    thread_originator_part,
+    associated_message_guid,
+    associated_message_type,
+    expressive_send_style_id,
+    cache_has_attachments,
+    group_title,
+    group_action_type,
   };
 }

@@ -14,14 +14,19 @@ export function buildOrphanReactionBlock(reaction: IMessageReaction, targetGuid:
     `orphan-reaction:${targetGuid}:${sender}:${associatedMessageType}:${timestamp}`,
     `${type} reaction by ${sender} on ${targetGuid}`,
     {
-      ...{ ctime: time, mtime: time, is_boundary: true },
+      ctime: time,
+      mtime: time,
+      is_boundary: true,
       metadata: {
         entity: { type: EntityType.Reaction, subtype: DatasourceSubtypes.iMessage.reaction },
         shape: DialogicShapes.turn.annotation.inline(),
         original: { associatedMessageType, targetGuid, targetPart, sender, senderName, emoji, removed },
         processed_data: {
-          ...{ blockType: "reaction", datasource: "imessage", reaction_orphan: true },
-          ...{ reactionType: type, targetGuid },
+          blockType: "reaction",
+          datasource: "imessage",
+          reaction_orphan: true,
+          reactionType: type,
+          targetGuid,
         },
         display_metadata: { shouldDisplay: false, blockType: "reaction" },
       },

@@ -4,8 +4,13 @@ import { buildReactionIndex, isReactionRow, type ReactionRow } from "./reaction-
 const handles = new Map([[1, { handle_ROWID: 1, id: "ann@example.org", service: null }]]);
 
 const row = (code: number, date: number, fields: Partial<ReactionRow> = {}): ReactionRow => ({
-  ...{ associated_message_guid: "p:0/target", associated_message_type: code, associated_message_emoji: null },
-  ...{ is_from_me: 0, date, handle_id: 1, ...fields },
+  associated_message_guid: "p:0/target",
+  associated_message_type: code,
+  associated_message_emoji: null,
+  is_from_me: 0,
+  date,
+  handle_id: 1,
+  ...fields,
 });
 
 it("gathers reactions, oldest first, and what was taken back", () => {
@@ -13,9 +18,13 @@ it("gathers reactions, oldest first, and what was taken back", () => {
     row(code, date, { associated_message_emoji: sign });
   const index = buildReactionIndex(
     [
-      ...[row(3001, 9), row(2001, 4), row(2000, 3, { is_from_me: 1 })],
+      row(3001, 9),
+      row(2001, 4),
+      row(2000, 3, { is_from_me: 1 }),
       // Only the reaction of the same person on the same part with the same emoji is meant.
-      ...[emoji(2006, 1, "🎉"), emoji(2006, 2, "🌵"), emoji(3006, 5, "🌵")],
+      emoji(2006, 1, "🎉"),
+      emoji(2006, 2, "🌵"),
+      emoji(3006, 5, "🌵"),
       row(3000, 6, { associated_message_guid: "bp:other" }),
     ],
     handles,

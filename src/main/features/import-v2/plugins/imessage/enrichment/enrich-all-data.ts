@@ -45,8 +45,12 @@ const DEFAULT_CHUNK_SIZE = 500;
 const RECORDS_BETWEEN_PROGRESS = 100;
 
 export const createEnrichmentStats = (): IMessageEnrichmentStats => ({
-  ...{ messagesProcessed: 0, attachmentsProcessed: 0, attributedBodyParsed: 0, nskeyedarchiverParsed: 0 },
-  ...{ summaryInfoParsed: 0, errors: [] },
+  messagesProcessed: 0,
+  attachmentsProcessed: 0,
+  attributedBodyParsed: 0,
+  nskeyedarchiverParsed: 0,
+  summaryInfoParsed: 0,
+  errors: [],
 });
 
 /** Reads what the rows hold in archives: most texts, the history of edited messages, and facts about attachments. */
@@ -58,11 +62,9 @@ export async function enrichAllData(
   const { exchangeFolder, onProgress = () => {} } = options;
   const stats = createEnrichmentStats();
   const bodies = await decodeAll<AttributedBodyInput, AttributedBodyResult>({
-    ...{
-      program: { path: options.attributedBody, exchangeFolder },
-      name: "AttributedBody",
-      errors: stats.errors,
-    },
+    program: { path: options.attributedBody, exchangeFolder },
+    name: "AttributedBody",
+    errors: stats.errors,
     prepareInputs: () => prepareAttributedBodyInputs(messages),
     chunkSize: options.attributedBodyChunkSize,
     isDecoded: ({ plainText }) => Boolean(plainText),
@@ -70,11 +72,9 @@ export async function enrichAllData(
   });
   stats.attributedBodyParsed = bodies.size;
   const archives = await decodeAll<KeyedArchiveInput, KeyedArchiveResult>({
-    ...{
-      program: { path: options.nskeyedarchiver, exchangeFolder },
-      name: "NSKeyedArchiver",
-      errors: stats.errors,
-    },
+    program: { path: options.nskeyedarchiver, exchangeFolder },
+    name: "NSKeyedArchiver",
+    errors: stats.errors,
     prepareInputs: () => prepareNSKeyedArchiverInputs(attachments),
     chunkSize: options.nskeyedarchiverChunkSize,
     isDecoded: ({ error }) => !error,
@@ -182,7 +182,9 @@ export function prepareAttributedBodyInputs(messages: readonly ChatMessage[]): A
     ({ message_ROWID, guid, attributedBody, text, is_from_me, date, handle_id, service }) =>
       attributedBody
         ? {
-            ...{ rowid: message_ROWID, guid, attributedBody: attributedBody.toString("base64") },
+            rowid: message_ROWID,
+            guid,
+            attributedBody: attributedBody.toString("base64"),
             ...(text !== null && { text }),
             is_from_me: is_from_me ?? 0,
             ...(date !== null && { date }),
@@ -197,8 +199,11 @@ export function prepareNSKeyedArchiverInputs(attachments: readonly AttachmentRow
   return attachments.flatMap(({ attachment_ROWID, guid, filename, user_info }) =>
     user_info
       ? {
-          ...{ rowid: attachment_ROWID, guid, ...(filename !== null && { filename }) },
-          ...{ type: "user_info" as const, data: user_info.toString("base64") },
+          rowid: attachment_ROWID,
+          guid,
+          ...(filename !== null && { filename }),
+          type: "user_info" as const,
+          data: user_info.toString("base64"),
         }
       : [],
   );

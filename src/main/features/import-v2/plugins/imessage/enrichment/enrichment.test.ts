@@ -45,7 +45,9 @@ const messages = ["One", "", "Three"].map((text, index) => {
 it("has texts decoded by a program, a few at a time", async () => {
   const progress: number[] = [];
   const { enrichedMessages, stats } = await enrichAllData(messages, [], {
-    ...{ ...resolveHelperPaths(), exchangeFolder: tempFolder(), attributedBodyChunkSize: 2 },
+    ...resolveHelperPaths(),
+    exchangeFolder: tempFolder(),
+    attributedBodyChunkSize: 2,
     onProgress: (phase, done) => phase === "parsing-attributed-body" && progress.push(done),
   });
   expect(progress).toEqual([0, 2, 3]);
@@ -71,10 +73,14 @@ it("tells how far the first page is, and nothing of those that are decoded durin
   await enricher.enrich(messages);
   await enricher.enrich(messages);
   expect(progress).toEqual([
-    ...["Enrichment: parsing-attributed-body: 0 %", "Enrichment: parsing-attributed-body: 30 %"],
-    ...["Enrichment: parsing-nskeyedarchiver: 30 %", "Enrichment: enriching-messages: 60 %"],
-    ...["Enrichment: enriching-attachments: 80 %", "Enrichment: parsing-summary-info: 100 %"],
-    ...["Enrichment: parsing-summary-info: 100 %", "Enrichment: enrichment-complete: 100 %"],
+    "Enrichment: parsing-attributed-body: 0 %",
+    "Enrichment: parsing-attributed-body: 30 %",
+    "Enrichment: parsing-nskeyedarchiver: 30 %",
+    "Enrichment: enriching-messages: 60 %",
+    "Enrichment: enriching-attachments: 80 %",
+    "Enrichment: parsing-summary-info: 100 %",
+    "Enrichment: parsing-summary-info: 100 %",
+    "Enrichment: enrichment-complete: 100 %",
   ]);
 });
 
@@ -83,17 +89,23 @@ it("finds the page of a link, and what an app says", () => {
   const link = archive(
     `<dict><key>richLinkMetadata</key>${uid(2)}</dict>`,
     `<dict><key>URL</key>${uid(3)}<key>title</key>${uid(4)}</dict>`,
-    ...[url, "<string>Example</string>"],
+    url,
+    "<string>Example</string>",
   );
   expect(parsePayloadData(link, "com.apple.messages.URLBalloonProvider")).toEqual({
-    ...{ provider: "url-preview", data: { url: "https://example.org/?a=1", title: "Example" } },
+    provider: "url-preview",
+    data: { url: "https://example.org/?a=1", title: "Example" },
   });
   const game = archive(
     `<dict><key>NS.keys</key><array>${uid(2)}${uid(3)}</array><key>NS.objects</key><array>${uid(4)}${uid(5)}</array></dict>`,
-    ...["<string>ldtext</string>", "<string>URL</string>", "<string>Your move</string>", url],
+    "<string>ldtext</string>",
+    "<string>URL</string>",
+    "<string>Your move</string>",
+    url,
   );
   expect(parsePayloadData(game, "com.example.game")).toEqual({
-    ...{ provider: "com.example.game", data: { ldtext: "Your move", URL: "https://example.org/?a=1" } },
+    provider: "com.example.game",
+    data: { ldtext: "Your move", URL: "https://example.org/?a=1" },
   });
   expect(parsePayloadData(list("<key>a</key><integer>1</integer>"), "com.example.game")).toMatchObject({
     raw: true,

@@ -30,7 +30,9 @@ export async function executeChunk<Result>(
   try {
     writeFileSync(input, JSON.stringify(items), { mode: USER_ONLY });
     await run(process.execPath, [path, "--input", input, "--output", output], {
-      ...{ timeout: TIME_LIMIT_MS, maxBuffer: OUTPUT_LIMIT_BYTES, windowsHide: true },
+      timeout: TIME_LIMIT_MS,
+      maxBuffer: OUTPUT_LIMIT_BYTES,
+      windowsHide: true,
     });
     const results: unknown = JSON.parse(readFileSync(output, "utf8"));
     return Array.isArray(results) ? results : [];

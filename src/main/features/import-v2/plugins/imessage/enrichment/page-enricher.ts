@@ -47,8 +47,10 @@ export class PageEnricher {
   constructor(exchangeFolder: string, { emitProgress }: Pick<PluginContext, "emitProgress">) {
     this.#emitProgress = emitProgress;
     this.#options = {
-      ...{ ...resolveHelperPaths(), exchangeFolder },
-      ...{ attributedBodyChunkSize: MESSAGES_AT_ONCE, nskeyedarchiverChunkSize: MESSAGES_AT_ONCE },
+      ...resolveHelperPaths(),
+      exchangeFolder,
+      attributedBodyChunkSize: MESSAGES_AT_ONCE,
+      nskeyedarchiverChunkSize: MESSAGES_AT_ONCE,
     };
   }
 

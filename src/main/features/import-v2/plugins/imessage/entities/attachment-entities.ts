@@ -39,8 +39,11 @@ export function createAttachmentComponentEntity(
     entity_type: entityType,
     entity_subtype: isSticker ? SUBTYPES.sticker : getSubtypeForEntityType(entityType),
     entity_properties: {
-      ...{ filename: originalName, mime_type: mimeType, size_bytes: sizeBytes },
-      ...{ attachment_rowid: attachment.attachmentRowId, attachment_guid: attachment.attachmentGuid },
+      filename: originalName,
+      mime_type: mimeType,
+      size_bytes: sizeBytes,
+      attachment_rowid: attachment.attachmentRowId,
+      attachment_guid: attachment.attachmentGuid,
       availability: attachment.availability ?? "available",
       ...(utiType && { uti_type: utiType }),
       ...(transferState != null && { transfer_state: transferState }),

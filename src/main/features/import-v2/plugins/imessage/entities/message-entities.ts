@@ -58,11 +58,13 @@ export function extractConversationEntity(chat: ChatRow, facts: ConversationFact
       properties: {
         conversation_id: chat.guid,
         ...(title && { title }),
-        ...{ created_at: time, updated_at: time },
+        created_at: time,
+        updated_at: time,
         turn_count: messageCount,
         participants,
         has_attachments: hasAttachments,
-        ...{ platform: PLATFORM, variant },
+        platform: PLATFORM,
+        variant,
       },
     },
     shape: ChatShapes.container.conversation(),
@@ -112,7 +114,8 @@ export function mapMessageProperties(message: ChatMessage, senderName: string | 
     ...flag("is_from_me", message.is_from_me),
     ...flag("is_delivered", message.is_delivered),
     ...flag("is_read", message.is_read),
-    ...{ platform: PLATFORM, variant },
+    platform: PLATFORM,
+    variant,
   };
 }
 

@@ -76,7 +76,9 @@ export const MESSAGES_PROFILE: MessagesDbSchemaProfile = {
       return [table, columns.slice(columns.indexOf(last) + 1)];
     }),
   ),
-  ...{ legacyVersion: "legacy", legacyConfidence: 80, legacyCompatible: true },
+  legacyVersion: "legacy",
+  legacyConfidence: 80,
+  legacyCompatible: true,
   modernVersion: "modern",
 };
 

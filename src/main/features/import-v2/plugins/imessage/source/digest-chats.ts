@@ -10,9 +10,21 @@ const BLOCKS_VERSION = 2;
 
 /** All that may still change in a message, once it stands in the database. Texts and archives then change their length. */
 const CHANGING = [
-  ...["message.ROWID", "handle_id", "date_read", "date_delivered", "date_edited", "is_delivered", "is_read"],
-  ...["is_sent", "is_played", "cache_has_attachments", "octet_length(text)", "length(attributedBody)"],
-  ...["length(payload_data)", "length(message_summary_info)", "length(service)"],
+  "message.ROWID",
+  "handle_id",
+  "date_read",
+  "date_delivered",
+  "date_edited",
+  "is_delivered",
+  "is_read",
+  "is_sent",
+  "is_played",
+  "cache_has_attachments",
+  "octet_length(text)",
+  "length(attributedBody)",
+  "length(payload_data)",
+  "length(message_summary_info)",
+  "length(service)",
 ];
 
 interface ShownWith {

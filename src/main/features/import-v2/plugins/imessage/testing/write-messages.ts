@@ -73,8 +73,11 @@ const TEXT_ATTRIBUTES =
 export function archiveText(text: string): Buffer {
   const bytes = Buffer.from(text);
   return Buffer.concat([
-    ...[Buffer.from(TEXT_OPENING, "latin1"), archiveNumber(bytes.length), bytes],
-    ...[Buffer.from("\x86\x84\x02iI\x01", "latin1"), archiveNumber(text.length)],
+    Buffer.from(TEXT_OPENING, "latin1"),
+    archiveNumber(bytes.length),
+    bytes,
+    Buffer.from("\x86\x84\x02iI\x01", "latin1"),
+    archiveNumber(text.length),
     Buffer.from(TEXT_ATTRIBUTES, "latin1"),
   ]);
 }

@@ -24,7 +24,13 @@ type FileView = Pick<LocalAiArtifactClassification, "relativePath" | "family" | 
 
 /** The files that say what the others are about, the best one first. */
 export const PRIMARY_MARKER_BASENAMES: readonly string[] = [
-  ...["skill.md", "agents.md", "claude.md", "agent.md", "command.md", "prompt.md", "readme.md"],
+  "skill.md",
+  "agents.md",
+  "claude.md",
+  "agent.md",
+  "command.md",
+  "prompt.md",
+  "readme.md",
 ];
 
 export function groupLocalAiArtifacts<File>(

@@ -114,7 +114,8 @@ export async function buildFileSubTree<File>(
     source_uid: buildLocalAiSourceUid(pluginId, family, relativePath),
     // The window shows it above the text, and in lists.
     content: isSummary ? content : artifactRelativePath,
-    ...{ ctime: date, mtime: date },
+    ctime: date,
+    mtime: date,
     structure_type: "sequence",
     is_boundary: true,
     is_entry: true,
@@ -125,7 +126,9 @@ export async function buildFileSubTree<File>(
         type: EntityType.Document,
         subtype: isMarkdown ? DatasourceSubtypes.Markdown.file : "text",
         properties: {
-          ...{ title: artifactRelativePath, path: relativePath, artifact_kind: artifactKind },
+          title: artifactRelativePath,
+          path: relativePath,
+          artifact_kind: artifactKind,
           ...entityProperties,
         },
       },
@@ -135,7 +138,9 @@ export async function buildFileSubTree<File>(
       processed_data: {
         datasource: pluginId,
         blockType: "artifact_file",
-        ...{ family, artifactKind, schemaVersion: LOCAL_AI_ARTIFACT_SCHEMA_VERSION },
+        family,
+        artifactKind,
+        schemaVersion: LOCAL_AI_ARTIFACT_SCHEMA_VERSION,
         contentType: "raw",
       },
     },
@@ -160,9 +165,13 @@ export async function blockifyArtifactMarkdown<File>(
     text: text.trim(),
     datasource: pluginId,
     role: "assistant",
-    ...{ container: fileUid, firstSequence: 0, noteId: fileUid, noteTitle: artifactRelativePath },
+    container: fileUid,
+    firstSequence: 0,
+    noteId: fileUid,
+    noteTitle: artifactRelativePath,
     notePath: `${pluginId}/${relativePath}`,
-    ...{ ctime: date, mtime: date },
+    ctime: date,
+    mtime: date,
   });
   const kept = joinBeyond(blocks, MAX_ARTIFACT_MARKDOWN_CHILD_BLOCKS);
   if (kept.length < blocks.length) {
@@ -237,7 +246,8 @@ function buildArtifactRoot<File>(
   return {
     source_uid: buildLocalAiArtifactRootSourceUid(pluginId, family, artifactDir),
     content: name,
-    ...{ ctime: timestamp, mtime: timestamp },
+    ctime: timestamp,
+    mtime: timestamp,
     structure_type: "set",
     is_boundary: true,
     is_entry: false,
@@ -254,7 +264,9 @@ function buildArtifactRoot<File>(
       processed_data: {
         datasource: pluginId,
         blockType: "artifact_root",
-        ...{ family, artifactKind, schemaVersion: LOCAL_AI_ARTIFACT_SCHEMA_VERSION },
+        family,
+        artifactKind,
+        schemaVersion: LOCAL_AI_ARTIFACT_SCHEMA_VERSION,
       },
     },
   };

@@ -55,7 +55,9 @@ export async function buildLocalAiContainerBlocks({
     fsApi,
     rootPath,
     files: recognizedFiles.map(({ classification, ctime, mtime }) => ({
-      ...{ family: classification.family, ctime, mtime },
+      family: classification.family,
+      ctime,
+      mtime,
     })),
     families: selectLocalAiContainerFamilies(profile, includeFamilies),
   });
@@ -90,7 +92,10 @@ export function buildLocalAiRootAndTypeContainers(
   const rootUid = buildLocalAiRootSourceUid(pluginId);
   const root = buildContainer(pluginId, {
     ...rootDates,
-    ...{ uid: rootUid, label: displayName, container: null, sequence: 0 },
+    uid: rootUid,
+    label: displayName,
+    container: null,
+    sequence: 0,
     entity: { type: EntityType.Collection, subtype: "generic" },
     properties: { rootPath },
     original: { rootPath },
@@ -101,7 +106,10 @@ export function buildLocalAiRootAndTypeContainers(
     const { label, containerEntity } = getLocalAiFamilySchema(family);
     return buildContainer(pluginId, {
       ...(containerDates?.byFamily.get(family) ?? rootDates),
-      ...{ uid: buildLocalAiTypeContainerSourceUid(pluginId, family), label, container: rootUid, sequence },
+      uid: buildLocalAiTypeContainerSourceUid(pluginId, family),
+      label,
+      container: rootUid,
+      sequence,
       entity: containerEntity,
       properties: { family },
       original: { family },
@@ -122,7 +130,8 @@ export function buildLocalAiRemovedContainerBlock(
   { timestamp = new Date(0) }: { readonly timestamp?: Date } = {},
 ): PluginBlockOutput {
   return buildContainer(pluginId, {
-    ...{ ctime: timestamp, mtime: timestamp },
+    ctime: timestamp,
+    mtime: timestamp,
     uid: buildLocalAiRemovedContainerSourceUid(pluginId, family),
     label: REMOVED_LABEL,
     container: buildLocalAiTypeContainerSourceUid(pluginId, family),
@@ -137,7 +146,12 @@ export function buildLocalAiRemovedContainerBlock(
 function buildContainer(pluginId: string, plan: ContainerPlan): PluginBlockOutput {
   const { uid, label, ctime, mtime, container, sequence, entity, properties, original, processed } = plan;
   return {
-    ...{ source_uid: uid, content: label, ctime, mtime, container, sequence },
+    source_uid: uid,
+    content: label,
+    ctime,
+    mtime,
+    container,
+    sequence,
     structure_type: "set",
     is_boundary: true,
     is_entry: false,

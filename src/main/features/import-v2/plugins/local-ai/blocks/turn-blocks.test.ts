@@ -10,17 +10,22 @@ import {
 import { stripLeadingBoilerplateBlocks, userTurnTitleFromTurn } from "./turn-title.ts";
 
 const CONVERSATION: LocalAiConversation = {
-  ...{
-    pluginId: "codex-local",
-    sourceRelativePath: "sessions/a.jsonl",
-    sourceConversationId: "c1",
-    title: null,
-  },
-  ...{ createdAt: new Date(1), updatedAt: new Date(2), turnCount: 3 },
+  pluginId: "codex-local",
+  sourceRelativePath: "sessions/a.jsonl",
+  sourceConversationId: "c1",
+  title: null,
+  createdAt: new Date(1),
+  updatedAt: new Date(2),
+  turnCount: 3,
 };
 
 const turnOf = (role: LocalAiTurn["role"], parts: readonly LocalAiTurnPart[]): LocalAiTurn => ({
-  ...{ sourceTurnId: "t1", role, timestamp: new Date(3), sourceEventKind: "message", lineNumber: 7, parts },
+  sourceTurnId: "t1",
+  role,
+  timestamp: new Date(3),
+  sourceEventKind: "message",
+  lineNumber: 7,
+  parts,
 });
 
 async function blockify(role: LocalAiTurn["role"], parts: readonly LocalAiTurnPart[]) {

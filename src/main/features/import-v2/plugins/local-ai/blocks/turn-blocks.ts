@@ -63,7 +63,8 @@ export function buildConversationRoot(
   return {
     source_uid: conversationUid,
     content: title || sourceConversationId,
-    ...{ ctime: createdAt, mtime: updatedAt },
+    ctime: createdAt,
+    mtime: updatedAt,
     structure_type: "sequence",
     is_boundary: true,
     is_entry: true,
@@ -126,7 +127,8 @@ function buildTurnBlock(
   return {
     source_uid: turnUid,
     content: summarizeLocalAiTurn(turn),
-    ...{ ctime: timestamp, mtime: timestamp },
+    ctime: timestamp,
+    mtime: timestamp,
     structure_type: "sequence",
     is_boundary: false,
     is_entry: false,
@@ -141,10 +143,16 @@ function buildTurnBlock(
       shape: shapeForLocalAiTurnRole(role),
       propertyFlags: markdownPropertyFlags(parts.map(({ text = "" }) => text).join("\n")),
       original: {
-        ...{ sourceTurnId, sourceRelativePath: conversation.sourceRelativePath, sourceEventKind, lineNumber },
+        sourceTurnId,
+        sourceRelativePath: conversation.sourceRelativePath,
+        sourceEventKind,
+        lineNumber,
       },
       processed_data: {
-        ...{ datasource: profile.pluginId, blockType: "turn", role, ...describeText(role) },
+        datasource: profile.pluginId,
+        blockType: "turn",
+        role,
+        ...describeText(role),
         ...(role === "tool" && { toolName: toolName ?? parts.find(hasText)?.toolName }),
       },
     },
@@ -188,7 +196,8 @@ function buildNonTextPartBlock(
   return {
     source_uid: buildLocalAiChildSourceUid(turnUid, type, key),
     content: title ?? text.trim(),
-    ...{ ctime: timestamp, mtime: timestamp },
+    ctime: timestamp,
+    mtime: timestamp,
     structure_type: "sequence",
     is_boundary: true,
     is_entry: false,
@@ -206,7 +215,10 @@ function buildNonTextPartBlock(
       original: { sourceTurnId, sourcePartId, sourceRelativePath: conversation.sourceRelativePath },
       processed_data: {
         datasource: profile.pluginId,
-        ...{ blockType: localAiBlockTypeForPart(type), partType: type, toolName, isError },
+        blockType: localAiBlockTypeForPart(type),
+        partType: type,
+        toolName,
+        isError,
         contentType: "raw",
       },
     },
@@ -230,10 +242,13 @@ async function blockifyTextPart(
     datasource: pluginId,
     // Only people write what is no markdown.
     role: role === "user" && type === "text" ? "user" : "assistant",
-    ...{ container: parentUid, firstSequence: offset, noteTitle: sourceTurnId },
+    container: parentUid,
+    firstSequence: offset,
+    noteTitle: sourceTurnId,
     noteId: buildLocalAiChildSourceUid(parentUid, type, partIndex),
     notePath: `${pluginId}/${sourceRelativePath}/${sourceTurnId}/${type}_${partIndex}`,
-    ...{ ctime: timestamp, mtime: timestamp },
+    ctime: timestamp,
+    mtime: timestamp,
   });
   const kept = joinBeyond(blocks, MAX_MARKDOWN_CHILD_BLOCKS);
   if (kept.length < blocks.length) {

@@ -23,17 +23,49 @@ export interface LocalAiArtifactClassification extends LocalAiProjection {
 
 /** What the assistants and other programs keep for themselves. All names are lower case. */
 const SKIP_BASENAMES = new Set([
-  ...[".env", ".netrc", ".npmrc", ".pypirc", ".ds_store", "thumbs.db", "desktop.ini"],
-  ...["id_rsa", "id_dsa", "id_ecdsa", "id_ed25519", "installation_id"],
-  ...["history.jsonl", "history.json", "session_index.jsonl", "models_cache.json", "stats-cache.json"],
+  ".env",
+  ".netrc",
+  ".npmrc",
+  ".pypirc",
+  ".ds_store",
+  "thumbs.db",
+  "desktop.ini",
+  "id_rsa",
+  "id_dsa",
+  "id_ecdsa",
+  "id_ed25519",
+  "installation_id",
+  "history.jsonl",
+  "history.json",
+  "session_index.jsonl",
+  "models_cache.json",
+  "stats-cache.json",
 ]);
 /** These can stand at the top only: a person may well call a skill so. */
 const SKIP_FOLDERS_AT_TOP = new Set([
-  ...["backups", "cache", "debug", "downloads", "ide", "log", "logs", "sqlite", "tasks", "telemetry"],
-  ...["temp", "tmp", ".tmp", "todos", "usage-data"],
+  "backups",
+  "cache",
+  "debug",
+  "downloads",
+  "ide",
+  "log",
+  "logs",
+  "sqlite",
+  "tasks",
+  "telemetry",
+  "temp",
+  "tmp",
+  ".tmp",
+  "todos",
+  "usage-data",
 ]);
 const CONFIG_SUMMARY_BASENAMES = new Set([
-  ...["config.toml", "hooks.json", "settings.json", "version.json", ".claude.json", "accounts.json"],
+  "config.toml",
+  "hooks.json",
+  "settings.json",
+  "version.json",
+  ".claude.json",
+  "accounts.json",
 ]);
 const AUTHORED_FOLDERS = new Set(["skills", "agents", "commands", "prompts"]);
 const AUTHORED_FILES = new Set(["agents.md", "claude.md", "skill.md", "agents.json"]);

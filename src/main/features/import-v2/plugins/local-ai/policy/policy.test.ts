@@ -45,14 +45,17 @@ it.each([
 
 it("knows by its name what kind of secret something is", () => {
   const names = {
-    ...{ "private-api-key": "private-key", OPENAI_API_KEY: "api-key", auth_password: "auth-token" },
-    ...{
-      "my passphrase2": "password",
-      credentials: "credential",
-      clientSecret: "secret",
-      accessToken: "auth-token",
-    },
-    ...{ key: null, monkey: null, "": null, model: null },
+    "private-api-key": "private-key",
+    OPENAI_API_KEY: "api-key",
+    auth_password: "auth-token",
+    "my passphrase2": "password",
+    credentials: "credential",
+    clientSecret: "secret",
+    accessToken: "auth-token",
+    key: null,
+    monkey: null,
+    "": null,
+    model: null,
   };
   for (const [name, category] of Object.entries(names))
     expect(matchSensitiveCategory(name), name).toBe(category);
@@ -114,6 +117,8 @@ it("counts everything and keeps a few examples", () => {
   warnings.recordSensitive("api-key", 2);
   warnings.recordSensitive("secret", 0);
   expect(warnings.snapshot()).toEqual({
-    ...{ total: 2, byCategory: [{ category: "sensitive-field-skipped", count: 2 }], samples: [] },
+    total: 2,
+    byCategory: [{ category: "sensitive-field-skipped", count: 2 }],
+    samples: [],
   });
 });

@@ -133,7 +133,9 @@ it("finds the home of an assistant below that of the person", async () => {
   const homeDirectory = tempFolder();
   const resolve = (path: string) => resolveLocalAiManagedRoot(CODEX_LOCAL_PROFILE, path, { homeDirectory });
   expect(await resolve("~/.codex")).toEqual({
-    ...{ ok: false, status: "missing", appHomePath: join(homeDirectory, ".codex") },
+    ok: false,
+    status: "missing",
+    appHomePath: join(homeDirectory, ".codex"),
   });
   mkdirSync(join(homeDirectory, ".codex"));
   writeFileSync(join(homeDirectory, "file"), "");

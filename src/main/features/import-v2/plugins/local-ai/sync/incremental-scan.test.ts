@@ -13,8 +13,15 @@ const GUID = "datastore";
 
 const block = (uid: string, container: string | null = "home"): TempDbBlock =>
   toHashedTempDbBlock({
-    ...{ source_uid: uid, content: uid, ctime: new Date(0), mtime: new Date(0), container, sequence: 0 },
-    ...{ structure_type: "sequence", is_boundary: true, is_entry: true },
+    source_uid: uid,
+    content: uid,
+    ctime: new Date(0),
+    mtime: new Date(0),
+    container,
+    sequence: 0,
+    structure_type: "sequence",
+    is_boundary: true,
+    is_entry: true,
   });
 
 /** Files by their path with their text, each of which becomes a root and a child. "!" can't be parsed to the end. */
@@ -30,11 +37,17 @@ function createSource() {
     const emitted: string[] = [];
     const removed: string[] = [];
     const counts = await runLocalAiIncrementalScan({
-      ...{ ...stores, datastoreGuid: GUID, isUpdate: true },
+      ...stores,
+      datastoreGuid: GUID,
+      isUpdate: true,
       versions: { parserVersion: 1, projectionPolicyVersion: "1" },
       files: Object.entries(files).map(([path, text]) => ({
-        ...{ normalizedRelativePath: path, fileId: null, sizeBytes: text.length, mtimeMs: text.length },
-        ...{ family: "conversations", artifactKind: "log" },
+        normalizedRelativePath: path,
+        fileId: null,
+        sizeBytes: text.length,
+        mtimeMs: text.length,
+        family: "conversations",
+        artifactKind: "log",
       })),
       async parseFile({ normalizedRelativePath: path }, append) {
         parsed.push(path);
@@ -122,7 +135,8 @@ it("takes a file for moved that is there under another path, and for present beh
   await scan({ a: "cat", b: "dog" });
   expect(await scan({ c: "cat" }, { sourceReliable: false })).toMatchObject({
     emitted: [...OF_CAT, ...OF_DOG],
-    ...{ removed: [], counts: { deleted: 0 } },
+    removed: [],
+    counts: { deleted: 0 },
   });
   expect(inventory.listByDatastore(GUID).map((row) => row.normalized_relative_path)).toEqual(["b", "c"]);
 });

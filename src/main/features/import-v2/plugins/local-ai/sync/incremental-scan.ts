@@ -105,8 +105,15 @@ export async function runLocalAiIncrementalScan(options: LocalAiScanOptions): Pr
 class IncrementalScan {
   readonly #options: LocalAiScanOptions;
   readonly #counts: LocalAiScanCounts = {
-    ...{ scanned: 0, skipped: 0, parsed: 0, newFiles: 0, changed: 0 },
-    ...{ reprocessed: 0, failed: 0, deleted: 0, emittedBlocks: 0 },
+    scanned: 0,
+    skipped: 0,
+    parsed: 0,
+    newFiles: 0,
+    changed: 0,
+    reprocessed: 0,
+    failed: 0,
+    deleted: 0,
+    emittedBlocks: 0,
   };
   readonly #seenPaths: ReadonlySet<string>;
   readonly #emittedRoots = new Set<string>();
@@ -206,8 +213,16 @@ class IncrementalScan {
     this.#noteRoots(uidRoots);
     this.#claim(path, uidRoots);
     inventory.recordSuccess({
-      ...{ datastoreGuid, normalizedRelativePath: path, fileId, sizeBytes, mtimeMs },
-      ...{ contentHash: contentHash ?? null, ...versions, family, artifactKind, uidRoots },
+      datastoreGuid,
+      normalizedRelativePath: path,
+      fileId,
+      sizeBytes,
+      mtimeMs,
+      contentHash: contentHash ?? null,
+      ...versions,
+      family,
+      artifactKind,
+      uidRoots,
       status: "imported",
     });
   }

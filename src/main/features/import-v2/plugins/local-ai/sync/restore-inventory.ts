@@ -56,7 +56,10 @@ export function restoreInventory(
     });
     skeleton.replaceForFile(datastoreGuid, path, blocks);
     inventory.recordSuccess({
-      ...{ datastoreGuid, normalizedRelativePath: path, family: "conversations", uidRoots: [uid] },
+      datastoreGuid,
+      normalizedRelativePath: path,
+      family: "conversations",
+      uidRoots: [uid],
       parserVersion: LOCAL_AI_PARSER_VERSION,
       projectionPolicyVersion: LOCAL_AI_PROJECTION_POLICY_VERSION,
       status: containerUid === home ? "imported" : "tombstoned",
@@ -70,6 +73,9 @@ function toTempDbBlock(row: TempDbBlock): TempDbBlock {
     id: 0,
     is_boundary: Boolean(row.is_boundary),
     is_entry: Boolean(row.is_entry),
-    ...{ annotations_text: "", annotations_blocks: "[]", annotations_marks: "[]", additional_dates: "{}" },
+    annotations_text: "",
+    annotations_blocks: "[]",
+    annotations_marks: "[]",
+    additional_dates: "{}",
   };
 }

@@ -74,8 +74,18 @@ const SCHEMA = `
 const OF_FILE = "WHERE datastore_guid = ? AND normalized_relative_path = ?";
 
 const UPDATED_BY_SUCCESS = [
-  ...["file_id", "size_bytes", "mtime_ms", "content_hash", "parser_version", "projection_policy_version"],
-  ...["family", "artifact_kind", "status", "last_success_ms", "uid_roots", "last_seen_ms"],
+  "file_id",
+  "size_bytes",
+  "mtime_ms",
+  "content_hash",
+  "parser_version",
+  "projection_policy_version",
+  "family",
+  "artifact_kind",
+  "status",
+  "last_success_ms",
+  "uid_roots",
+  "last_seen_ms",
 ];
 
 /** Remembers each file of a source from synchronisation to synchronisation. */

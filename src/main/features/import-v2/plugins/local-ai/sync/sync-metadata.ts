@@ -147,7 +147,8 @@ export function recordLocalAiSyncIdentity(
 ): void {
   const families = selectLocalAiContainerFamilies(getLocalAiProfile(pluginId), includeFamilies);
   const entries = buildLocalAiSyncContractEntries({
-    ...{ pluginId, normalizedRoot },
+    pluginId,
+    normalizedRoot,
     parserVersion: LOCAL_AI_PARSER_VERSION,
     capabilities: { families, liveWatch: false },
     projectionPolicyVersion: LOCAL_AI_PROJECTION_POLICY_VERSION,
@@ -171,7 +172,10 @@ export function applyLocalAiImmutableIncludeFamilies(
   });
   context.setRef("localAiEffectiveIncludeFamilies", effective);
   logger.info("Local AI immutable family scope enforced for update", {
-    ...{ datastoreId, stampedFamilies, incoming, effective },
+    datastoreId,
+    stampedFamilies,
+    incoming,
+    effective,
   });
   return effective ? new Set(effective) : undefined;
 }
@@ -194,7 +198,9 @@ export function recordLocalAiSyncStatus(
 ): void {
   const hasFailed = lastSyncStatus === "failed";
   const entries = buildLocalAiLastSyncEntries({
-    ...{ lastSyncAt: Date.now(), lastSyncStatus, mode: "fallback" },
+    lastSyncAt: Date.now(),
+    lastSyncStatus,
+    mode: "fallback",
     changedCount: hasFailed ? 0 : added + modified + deleted,
     skippedCount: hasFailed ? 0 : skipped,
     failedCount: hasFailed ? 1 : 0,

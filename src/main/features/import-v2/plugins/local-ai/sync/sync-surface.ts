@@ -33,7 +33,8 @@ export function buildLocalAiSyncSurface(
     // The repetition of an interrupted first import goes on where that one ended.
     isUpdate: input.datastoreId !== undefined,
     forceFullRescan: isRecord(input.pluginConfig) && input.pluginConfig.forceFullRescan === true,
-    ...{ inventory, skeleton },
+    inventory,
+    skeleton,
     checkpoint: new LocalAiSyncCheckpointStore(raw),
     restoreInventory(presentPaths) {
       if (datastoreId === undefined || inventory.listByDatastore(datastoreGuid).length > 0) return;

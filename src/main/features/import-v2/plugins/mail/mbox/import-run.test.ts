@@ -52,13 +52,23 @@ it("makes a tree of each mail, with its attachments", async () => {
     [`${id}:envelope:attachment:2:${pdf}`, `${id}:envelope`, 4],
   ]);
   expect(find(id)).toMatchObject({
-    ...{ content: "Files", ctime: TIME, mtime: TIME, is_entry: 1, structure_type: "tree" },
+    content: "Files",
+    ctime: TIME,
+    mtime: TIME,
+    is_entry: 1,
+    structure_type: "tree",
     metadata: {
       entity: {
-        ...{ type: "Email", subtype: "received" },
+        type: "Email",
+        subtype: "received",
         properties: {
-          ...{ from: "ann@x.org", from_name: "Lee, Ann", to: ["bob@x.org"], subject: "Files" },
-          ...{ message_id: "files@x.org", thread_id: "thread_files@x.org", has_attachments: true },
+          from: "ann@x.org",
+          from_name: "Lee, Ann",
+          to: ["bob@x.org"],
+          subject: "Files",
+          message_id: "files@x.org",
+          thread_id: "thread_files@x.org",
+          has_attachments: true,
         },
       },
       shape: ["document", "entry", "email", "received"],
@@ -76,7 +86,10 @@ it("makes a tree of each mail, with its attachments", async () => {
   });
   expect(result.resources?.count).toBe(3);
   expect(result.metadata).toMatchObject({
-    ...{ blockCount: 7, emailsProcessed: 1, attachmentsCopied: 3, errorsEncountered: 0 },
+    blockCount: 7,
+    emailsProcessed: 1,
+    attachmentsCopied: 3,
+    errorsEncountered: 0,
     sourceAnalysis: { totalEmails: 1, mimeAttachments: { totalAttachmentCount: 3 } },
   });
   expect(warnings).toEqual([]);
@@ -275,7 +288,10 @@ it("changes only what changed in the archive, wherever it lies", async () => {
   cpSync(path, copy);
   const second = await importInThread(vault, "mbox", copy, first.datastoreGuid);
   expect(second.statistics.activity).toMatchObject({
-    ...{ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0, blocksUnchanged: 10 },
+    blocksAdded: 0,
+    blocksModified: 0,
+    blocksDeleted: 0,
+    blocksUnchanged: 10,
   });
 
   writeFileSync(path, WITH_ATTACHMENTS + undated + mail("Message-ID: <new>"));

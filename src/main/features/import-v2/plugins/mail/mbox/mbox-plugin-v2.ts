@@ -106,7 +106,8 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
     bodies.open(totalEmails);
     try {
       const convert = async (email: ThreadedEmail) => ({
-        ...{ email, body: await bodies.convertToMarkdown(email, context) },
+        email,
+        body: await bodies.convertToMarkdown(email, context),
       });
       const emails = this.#readThreads(threads, context);
       for await (const { email, body } of mapAhead(emails, BODIES_CONVERTED_AHEAD, convert)) {
@@ -193,8 +194,12 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
     const { blocksWritten, mimeParseFailures } = counts;
     emitProgress(100, `Completed: ${blocksWritten} blocks`);
     logger.info("Mbox transformation complete", {
-      ...{ blocksWritten, threads: counts.threadsProcessed, emails: counts.emailsProcessed },
-      ...{ attachments: attachments.attachmentsCopied, errors: counts.errorsEncountered, mimeParseFailures },
+      blocksWritten,
+      threads: counts.threadsProcessed,
+      emails: counts.emailsProcessed,
+      attachments: attachments.attachmentsCopied,
+      errors: counts.errorsEncountered,
+      mimeParseFailures,
     });
     if (mimeParseFailures > 0) logger.warn(`${mimeParseFailures} messages could not be parsed`);
   }
@@ -207,13 +212,20 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
     return {
       pluginVersion: this.pluginVersion,
       importDate: new Date().toISOString(),
-      ...{ blockCount: blocksWritten, sourcePath },
-      ...{ threadsProcessed, emailsProcessed, attachmentsCopied, attachmentsFailed },
+      blockCount: blocksWritten,
+      sourcePath,
+      threadsProcessed,
+      emailsProcessed,
+      attachmentsCopied,
+      attachmentsFailed,
       conversionStats: {
-        ...{ markdownSuccesses, markdownFailures },
-        ...{ emptyEmails: counts.emptyEmails, mimeParseFailures: counts.mimeParseFailures },
+        markdownSuccesses,
+        markdownFailures,
+        emptyEmails: counts.emptyEmails,
+        mimeParseFailures: counts.mimeParseFailures,
       },
-      ...{ attachmentRegistry, errorsEncountered },
+      attachmentRegistry,
+      errorsEncountered,
       ...(analyses.length > 0 && { sourceAnalysis: { ...mergeMboxAnalyses(analyses), copies } }),
     };
   }
@@ -253,10 +265,17 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
 }
 
 const startState = () => ({
-  ...{ sourcePath: "", originalInputPath: "", format: "standard", tempAttachmentsDir: "" },
+  sourcePath: "",
+  originalInputPath: "",
+  format: "standard",
+  tempAttachmentsDir: "",
   counts: {
-    ...{ threadsProcessed: 0, emailsProcessed: 0, errorsEncountered: 0, blocksWritten: 0 },
-    ...{ emptyEmails: 0, mimeParseFailures: 0 },
+    threadsProcessed: 0,
+    emailsProcessed: 0,
+    errorsEncountered: 0,
+    blocksWritten: 0,
+    emptyEmails: 0,
+    mimeParseFailures: 0,
   },
   bodies: new BodyConverter(),
   attachments: new AttachmentTracker(),

@@ -51,12 +51,13 @@ it("puts mails, appointments and contacts below three roots", async () => {
         items: [
           mail(
             {
-              ...{
-                subject: "\u0001\u0005RE: Plan",
-                conversationTopic: "Plan",
-                internetMessageId: "<1@x.org>",
-              },
-              ...{ senderName: "Ann", senderEmail: "ann@x.org", to: "Bob; Cid;", text: "One\r\n\r\nTwo" },
+              subject: "\u0001\u0005RE: Plan",
+              conversationTopic: "Plan",
+              internetMessageId: "<1@x.org>",
+              senderName: "Ann",
+              senderEmail: "ann@x.org",
+              to: "Bob; Cid;",
+              text: "One\r\n\r\nTwo",
             },
             [photo, { ...photo, name: "" }],
           ),
@@ -67,12 +68,11 @@ it("puts mails, appointments and contacts below three roots", async () => {
             name: " More",
             items: [
               fakeItem({
-                ...{
-                  messageClass: "IPM.Schedule.Meeting.Request",
-                  subject: "Lunch",
-                  requiredAttendees: "Bob",
-                },
-                ...{ start: SENT, end: new Date(SENT.getTime() + 86_400_000) },
+                messageClass: "IPM.Schedule.Meeting.Request",
+                subject: "Lunch",
+                requiredAttendees: "Bob",
+                start: SENT,
+                end: new Date(SENT.getTime() + 86_400_000),
               }),
               contact({
                 givenName: "Bob",
@@ -110,7 +110,9 @@ it("puts mails, appointments and contacts below three roots", async () => {
   ]);
   expect(blocks[3]!.metadata).toMatchObject({
     entity: {
-      ...{ type: "Email", subtype: "sent", variant: "email-with-attachments" },
+      type: "Email",
+      subtype: "sent",
+      variant: "email-with-attachments",
       properties: { from: "ann@x.org", to: ["Bob", "Cid"], message_id: "1@x.org", date: SENT.toISOString() },
     },
     propertyFlags: { hasAttachments: true, hasImage: true },
@@ -121,7 +123,10 @@ it("puts mails, appointments and contacts below three roots", async () => {
   const { uri } = blocks[7]!.metadata.component_entities[0].entity_properties.location;
   expect(uri).toMatch(/^res:\/\/[0-9a-f]{64}\.jpg$/);
   expect(result.metadata).toMatchObject({
-    ...{ blockCount: 15, attachmentsExtracted: 2, skippedCount: 1, parseErrors: 0 },
+    blockCount: 15,
+    attachmentsExtracted: 2,
+    skippedCount: 1,
+    parseErrors: 0,
     sourceAnalysis: { items: { emails: 1, calendarEvents: 1, contacts: 1 }, resources: { attachments: 2 } },
   });
   expect(warnings.map(({ message }) => message)).toEqual([
@@ -153,7 +158,8 @@ it.each([
   const [event, details] = blocks.filter(({ content }) => /^Holiday|^Start/.test(content));
   const [startDate, endDate] = ["2024-01-01T00:00:00.000Z", "2024-01-03T00:00:00.000Z"];
   expect(JSON.parse(event!.additional_dates)).toEqual({
-    ...{ startDate: Date.parse(startDate), endDate: Date.parse(endDate) },
+    startDate: Date.parse(startDate),
+    endDate: Date.parse(endDate),
   });
   expect(event!.metadata).toMatchObject({
     entity: { properties: { startDate, endDate, is_all_day: true } },
@@ -182,12 +188,10 @@ it("goes on after what is damaged, and has an update keep it", async () => {
     ["Bob", "contacts", 0],
   ]);
   expect(warnings.map(({ code }) => code)).toEqual([
-    ...[
-      "PST_ITEM_PARSE_FAILED",
-      "PST_BODY_UNREADABLE",
-      "PST_ATTACHMENT_EXTRACTION_FAILED",
-      "PST_ITEMS_MISSING",
-    ],
+    "PST_ITEM_PARSE_FAILED",
+    "PST_BODY_UNREADABLE",
+    "PST_ATTACHMENT_EXTRACTION_FAILED",
+    "PST_ITEMS_MISSING",
   ]);
   const envelopes = blocks
     .filter(({ metadata }) => metadata.envelope)

@@ -57,8 +57,10 @@ export class OutlookPstPluginV2 extends AbstractBasePlugin<ExtractedPst, PstLoad
       this.#warn(context, { code: "PST_EXTENSION_MISMATCH", message, details: { sourcePath } });
     }
     this.#state.source = {
-      ...{ sourcePath, sourcePathPhysical: fsApi.toPhysicalPath(sourcePath) },
-      ...{ fileName: name || fsApi.basename(sourcePath) || "archive.pst", sizeBytes: stats.size },
+      sourcePath,
+      sourcePathPhysical: fsApi.toPhysicalPath(sourcePath),
+      fileName: name || fsApi.basename(sourcePath) || "archive.pst",
+      sizeBytes: stats.size,
     };
     const folder = fsApi.join(fsApi.getTempDir(), `outlook-pst-attachments-${randomUUID()}`);
     await fsApi.mkdir(folder);
@@ -135,25 +137,31 @@ export class OutlookPstPluginV2 extends AbstractBasePlugin<ExtractedPst, PstLoad
     const { rtfDeEncapsulated, rtfDeEncapsulationFailed } = bodies;
     const attachments = collectedResources.length;
     return {
-      ...{ pluginVersion: this.pluginVersion, importDate: new Date().toISOString() },
+      pluginVersion: this.pluginVersion,
+      importDate: new Date().toISOString(),
       sourceAnalysis: {
         version: 1,
         source: { fileName: source.fileName, sizeBytes: source.sizeBytes },
         items: { emails, calendarEvents, contacts },
         resources: { attachments },
         copies: {
-          ...{ emails: copies.email, calendarEvents: copies.calendar, contacts: copies.contact },
+          emails: copies.email,
+          calendarEvents: copies.calendar,
+          contacts: copies.contact,
           attachments: copies.attachments,
         },
-        dataQuality: {
-          ...{ skipped, parseErrors, missing, warnings },
-          ...{ rtfDeEncapsulated, rtfDeEncapsulationFailed },
-        },
+        dataQuality: { skipped, parseErrors, missing, warnings, rtfDeEncapsulated, rtfDeEncapsulationFailed },
       },
       blockCount: blocksEmitted,
-      ...{ emailsProcessed: emails, calendarProcessed: calendarEvents, contactsProcessed: contacts },
-      ...{ attachmentsExtracted: attachments, warningsCount: warnings, skippedCount: skipped, parseErrors },
-      ...{ rtfDeEncapsulated, rtfDeEncapsulationFailed },
+      emailsProcessed: emails,
+      calendarProcessed: calendarEvents,
+      contactsProcessed: contacts,
+      attachmentsExtracted: attachments,
+      warningsCount: warnings,
+      skippedCount: skipped,
+      parseErrors,
+      rtfDeEncapsulated,
+      rtfDeEncapsulationFailed,
     };
   }
 
@@ -169,8 +177,10 @@ export class OutlookPstPluginV2 extends AbstractBasePlugin<ExtractedPst, PstLoad
     const { sourcePath, fileName, sizeBytes } = this.#state.source;
     if (!sourcePath) return undefined;
     return {
-      ...{ type: "file", file: { name: fileName, sizeBytes, sourcePath } },
-      ...{ containsEmbeddedMedia: true, description: "Original Outlook PST archive" },
+      type: "file",
+      file: { name: fileName, sizeBytes, sourcePath },
+      containsEmbeddedMedia: true,
+      description: "Original Outlook PST archive",
     };
   }
 
@@ -188,5 +198,6 @@ const startState = () => ({
   copies: { email: 0, calendar: 0, contact: 0, attachments: 0 },
   bodies: new BodyResolver(),
   collectedResources: [] as ResourceReference[],
-  ...{ warningsCount: 0, blocksEmitted: 0 },
+  warningsCount: 0,
+  blocksEmitted: 0,
 });

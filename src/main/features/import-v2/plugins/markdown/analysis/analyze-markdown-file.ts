@@ -111,8 +111,10 @@ function toTemporal(
   { created, modified }: { readonly created?: string | undefined; readonly modified?: string | undefined },
 ): Temporal {
   return {
-    ...{ earliestCreated: created, latestCreated: created },
-    ...{ earliestModified: modified, latestModified: modified },
+    earliestCreated: created,
+    latestCreated: created,
+    earliestModified: modified,
+    latestModified: modified,
     dateSpanDays: 0,
     filesByYear: created ? { [created.slice(0, 4)]: 1 } : {},
     filesByMonth: created ? { [created.slice(0, 7)]: 1 } : {},

@@ -66,11 +66,9 @@ it("sums up files as if they were one source", () => {
   const other = analyze("a b c", { fileSizeBytes: 30, fsCreatedAt: "2023-01-11T00:00:00.000Z" });
   const undated = analyze("");
   expect(mergeMarkdownAnalyses([one, other, undated])).toMatchObject({
-    ...{
-      totalFiles: 3,
-      totalWords: 5,
-      export: { sourceMode: "directory", totalFileSizeBytes: 40, fileCount: 3 },
-    },
+    totalFiles: 3,
+    totalWords: 5,
+    export: { sourceMode: "directory", totalFileSizeBytes: 40, fileCount: 3 },
     temporal: {
       dateSpanDays: 10,
       missingDateCount: 1,

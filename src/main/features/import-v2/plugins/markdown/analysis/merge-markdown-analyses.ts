@@ -35,7 +35,8 @@ function mergeTemporal(sections: Section<"temporal">): MarkdownSourceAnalysis["t
   const spanMs =
     earliestCreated && latestCreated ? Date.parse(latestCreated) - Date.parse(earliestCreated) : 0;
   return {
-    ...{ earliestCreated, latestCreated },
+    earliestCreated,
+    latestCreated,
     earliestModified: inOrder("earliestModified")[0],
     latestModified: inOrder("latestModified").at(-1),
     dateSpanDays: Math.round(spanMs / MS_PER_DAY),
@@ -69,7 +70,8 @@ function mergeContentStructure(
     headingsByLevel: mergeCounts(sections.map(({ headingsByLevel }) => headingsByLevel)),
     filesWithHeadingLevel: mergeCounts(sections.map(({ filesWithHeadingLevel }) => filesWithHeadingLevel)),
     maxHeadingDepth: highest(sections.map(({ maxHeadingDepth }) => maxHeadingDepth)),
-    ...{ perFileWordCounts, perFileLineCounts },
+    perFileWordCounts,
+    perFileLineCounts,
   };
 }
 

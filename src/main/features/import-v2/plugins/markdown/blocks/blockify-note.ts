@@ -102,10 +102,14 @@ function blockifyText(
     includeDefinitions: true,
     keepsLayout: true,
     stableIdContext: {
-      ...{ noteId: relativePath, noteTitle: title, notePath: relativePath },
-      ...{ noteCreated: time.toISOString(), noteModified: time.toISOString() },
+      noteId: relativePath,
+      noteTitle: title,
+      notePath: relativePath,
+      noteCreated: time.toISOString(),
+      noteModified: time.toISOString(),
     },
-    ...{ defaultCtime: time, defaultMtime: time },
+    defaultCtime: time,
+    defaultMtime: time,
   });
 }
 
@@ -122,7 +126,10 @@ function describeRoot(
       ...extractDocumentEntity(note),
       original: { relativePath, frontmatter: note.frontmatter },
       processed_data: {
-        ...{ datasource: "markdown", fileName: note.title, relativePath, fileSize: note.length },
+        datasource: "markdown",
+        fileName: note.title,
+        relativePath,
+        fileSize: note.length,
         ...note.statistics,
         flavor: "gfm",
         // An asterisk in a title is one.

@@ -16,16 +16,22 @@ const MAX_ADDRESS_CHARS = 2000;
 
 const KINDS = {
   code: {
-    ...{ entity_type: EntityType.Snippet, entity_subtype: "markdown-code-block" },
-    ...{ relationship: "code_block", role: "code" },
+    entity_type: EntityType.Snippet,
+    entity_subtype: "markdown-code-block",
+    relationship: "code_block",
+    role: "code",
   },
   image: {
-    ...{ entity_type: EntityType.Image, entity_subtype: "markdown-image" },
-    ...{ relationship: "inline_media", role: "media" },
+    entity_type: EntityType.Image,
+    entity_subtype: "markdown-image",
+    relationship: "inline_media",
+    role: "media",
   },
   link: {
-    ...{ entity_type: EntityType.Bookmark, entity_subtype: "markdown-link" },
-    ...{ relationship: "embedded", role: "reference" },
+    entity_type: EntityType.Bookmark,
+    entity_subtype: "markdown-link",
+    relationship: "embedded",
+    role: "reference",
   },
 } as const;
 
@@ -70,6 +76,8 @@ function toEntities(kind: keyof typeof KINDS, found: Iterable<FoundComponent>): 
     component_id: `comp_${kind}_${String(index).padStart(3, "0")}`,
     ...KINDS[kind],
     entity_properties: properties as ComponentEntityProperties,
-    ...{ source: "content", placement: "inline", position_in_content: position },
+    source: "content",
+    placement: "inline",
+    position_in_content: position,
   }));
 }

@@ -42,8 +42,13 @@ function mapDocumentProperties({ title, body, bodyLength, frontmatter, statistic
     created_at: created || date || undefined,
     updated_at: updated || modified || undefined,
     tags: tags || undefined,
-    ...{ file_type: "markdown", file_size: bodyLength, word_count: statistics.wordCount },
-    ...{ has_extracted_text: true, has_attachments: statistics.imageCount > 0 },
-    ...{ is_encrypted: false, is_archived: false, variant: MarkdownVariantDetector.detect(body) },
+    file_type: "markdown",
+    file_size: bodyLength,
+    word_count: statistics.wordCount,
+    has_extracted_text: true,
+    has_attachments: statistics.imageCount > 0,
+    is_encrypted: false,
+    is_archived: false,
+    variant: MarkdownVariantDetector.detect(body),
   };
 }

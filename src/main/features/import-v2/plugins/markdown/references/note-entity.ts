@@ -9,6 +9,9 @@ export function toNoteEntity({ link }: Reference, targetUid: string | undefined)
     entity_type: EntityType.Reference,
     entity_subtype: "markdown-note",
     entity_properties: { asset_uri: link, ...(targetUid !== undefined && { target_uid: targetUid }) },
-    ...{ relationship: "reference", source: "content", placement: "inline", role: "reference" },
+    relationship: "reference",
+    source: "content",
+    placement: "inline",
+    role: "reference",
   };
 }

@@ -8,7 +8,10 @@ type Line = readonly [text: string, y?: number, maxHeight?: number];
 function page(pageNumber: number, lines: readonly Line[], text = ""): PdfExtractedPage {
   const common = { pageNumber, textItemCount: 1, characterCount: 0, wordCount: 0 };
   return {
-    ...{ ...common, text, hasText: text !== "" || lines.length > 0, textItems: [] },
+    ...common,
+    text,
+    hasText: text !== "" || lines.length > 0,
+    textItems: [],
     lines: lines.map(([line, y, maxHeight]) => ({ ...common, text: line, y, maxHeight }) as PdfTextLine),
   };
 }
@@ -64,8 +67,15 @@ it("lets a paragraph run on over a page unless a sentence ends there, and tells 
 /** Lines at the usual distance, as wide as their letters. */
 const textOf = (...lines: readonly (readonly [x: number, text: string, pageNumber?: number])[]) => {
   const drawn = lines.map(([x, text, pageNumber = 1], index) => ({
-    ...{ pageNumber, text, textItemCount: 1, characterCount: 0, wordCount: 0 },
-    ...{ x, endX: x + 5 * text.length, y: 700 - 12 * index, maxHeight: 10 },
+    pageNumber,
+    text,
+    textItemCount: 1,
+    characterCount: 0,
+    wordCount: 0,
+    x,
+    endX: x + 5 * text.length,
+    y: 700 - 12 * index,
+    maxHeight: 10,
   }));
   return blockifyPdfText({ pages: [{ ...page(1, []), hasText: true, lines: drawn }] });
 };

@@ -62,8 +62,11 @@ function linesOf({
   return pieces
     .filter(Boolean)
     .map((piece) => ({
-      ...{ pageNumber, text: piece, textItemCount },
-      ...{ characterCount: piece.length, wordCount: countWords(piece) },
+      pageNumber,
+      text: piece,
+      textItemCount,
+      characterCount: piece.length,
+      wordCount: countWords(piece),
     }));
 }
 
@@ -135,14 +138,22 @@ function buildBlock(piece: NamedPiece, sequence: number, words: PdfWords): PdfLo
   const content = words.join(textsOf(piece));
   const sourcePages = [...new Set(lines.map(({ pageNumber }) => pageNumber))];
   return {
-    ...{ kind, content },
+    kind,
+    content,
     // They come in the order of the pages.
-    ...{ sourcePageStart: sourcePages[0]!, sourcePageEnd: sourcePages.at(-1)! },
+    sourcePageStart: sourcePages[0]!,
+    sourcePageEnd: sourcePages.at(-1)!,
     sourceTextItemCount: lines.reduce((sum, { textItemCount }) => sum + textItemCount, 0),
-    ...{ lineCount: lines.length, wordCount: countWords(content), characterCount: content.length },
+    lineCount: lines.length,
+    wordCount: countWords(content),
+    characterCount: content.length,
     ...(headingLevel !== undefined && { headingLevel }),
     ...(listType && { listType, listLevel: 0 }),
     ...(listMarker !== undefined && { listMarker }),
-    ...{ lines, sequence, namingText, occurrenceIndex, sourcePages },
+    lines,
+    sequence,
+    namingText,
+    occurrenceIndex,
+    sourcePages,
   };
 }

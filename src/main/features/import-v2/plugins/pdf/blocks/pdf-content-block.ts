@@ -41,18 +41,37 @@ export function createPdfContentBlock(
   const { wordCount, characterCount, headingLevel, listType, listLevel } = block;
   return {
     source_uid: generatePdfContentBlockSourceUid({
-      ...{ rootSourceUid, blockType, content: namingText, occurrenceIndex },
+      rootSourceUid,
+      blockType,
+      content: namingText,
+      occurrenceIndex,
     }),
-    ...{ content, ctime, mtime, container, sequence },
-    ...{ structure_type: "sequence", is_boundary: false, is_entry: false },
+    content,
+    ctime,
+    mtime,
+    container,
+    sequence,
+    structure_type: "sequence",
+    is_boundary: false,
+    is_entry: false,
     metadata: {
       ...extractPdfContentBlockEntity({ block }),
       blockType: TEXT_TYPES[kind],
       original: createPdfContentBlockOriginal(block),
       processed_data: {
-        ...{ datasource: "pdf", blockType, archiveName, sourceFileIndex: importFileIndex },
-        ...{ sourcePageStart, sourcePageEnd, sourcePages, sourceTextItemCount },
-        ...{ wordCount, characterCount, headingLevel, listType, listLevel },
+        datasource: "pdf",
+        blockType,
+        archiveName,
+        sourceFileIndex: importFileIndex,
+        sourcePageStart,
+        sourcePageEnd,
+        sourcePages,
+        sourceTextItemCount,
+        wordCount,
+        characterCount,
+        headingLevel,
+        listType,
+        listLevel,
       },
     },
   };
@@ -63,7 +82,9 @@ export function extractPdfContentBlockEntity({ block }: { readonly block: PdfLog
   const shapes = { heading, list_item: listItem, paragraph };
   return {
     entity: {
-      ...{ type: EntityType.DocumentBlock, subtype: "pdf", variant: pdfLogicalBlockVariant(block) },
+      type: EntityType.DocumentBlock,
+      subtype: "pdf",
+      variant: pdfLogicalBlockVariant(block),
       properties: mapPdfContentBlockProperties({ block }),
     },
     shape: shapes[block.kind](),

@@ -16,24 +16,32 @@ export function createPdfRootBlock(pdf: PdfFileExtraction): PluginBlockOutput {
   const time = sourceTimeOrEpoch(descriptor.modifiedAt);
   const { textBearingPageCount, emptyPageCount, wordCount, characterCount } = extraction;
   return {
-    ...{ source_uid: rootSourceUid, content: displayName, ctime: time, mtime: time, container: null },
-    ...{ structure_type: "sequence", is_boundary: true, is_entry: true },
+    source_uid: rootSourceUid,
+    content: displayName,
+    ctime: time,
+    mtime: time,
+    container: null,
+    structure_type: "sequence",
+    is_boundary: true,
+    is_entry: true,
     sequence: importFileIndex,
     metadata: {
-      entity: { ...{ type: EntityType.Document, subtype: "pdf" }, properties: mapPdfDocumentProperties(pdf) },
+      entity: { type: EntityType.Document, subtype: "pdf", properties: mapPdfDocumentProperties(pdf) },
       shape: DocumentShapes.container.file(),
       propertyFlags: { ...DEFAULT_PROPERTY_FLAGS, hasDocument: true, hasAttachments: true },
       component_entities: [extractPdfComponentEntity(pdf)],
       original: createPdfDocumentOriginal(pdf),
       processed_data: {
-        ...{ datasource: "pdf", blockType: "pdf_document", archiveName, sourceFileIndex: importFileIndex },
-        ...{ resourceUri, sha256 },
-        ...{
-          textPageCount: textBearingPageCount,
-          skippedPageCount: emptyPageCount,
-          wordCount,
-          characterCount,
-        },
+        datasource: "pdf",
+        blockType: "pdf_document",
+        archiveName,
+        sourceFileIndex: importFileIndex,
+        resourceUri,
+        sha256,
+        textPageCount: textBearingPageCount,
+        skippedPageCount: emptyPageCount,
+        wordCount,
+        characterCount,
       },
     },
   };
@@ -43,10 +51,14 @@ function mapPdfDocumentProperties(pdf: PdfFileExtraction): PlainRecord {
   const { descriptor, extraction, logicalBlocks } = pdf;
   const time = descriptor.modifiedAt?.toISOString();
   return {
-    ...{ title: descriptor.displayName, file_type: "pdf", file_size: descriptor.sizeBytes },
-    ...{ page_count: extraction.pageCount, word_count: extraction.wordCount },
+    title: descriptor.displayName,
+    file_type: "pdf",
+    file_size: descriptor.sizeBytes,
+    page_count: extraction.pageCount,
+    word_count: extraction.wordCount,
     has_extracted_text: logicalBlocks.length > 0,
-    ...{ created_at: time, updated_at: time },
+    created_at: time,
+    updated_at: time,
   };
 }
 
@@ -60,22 +72,27 @@ function extractPdfComponentEntity({
   const { rootSourceUid, displayName, mimeType, modifiedAt } = descriptor;
   const time = modifiedAt?.toISOString();
   const properties = {
-    ...{
-      location: createResourceMediaLocation(resourceUri),
-      filename: displayName,
-      size_bytes: stagedSizeBytes,
-    },
-    ...{ mime_type: mimeType, extension: "pdf", hash: sha256, sha256, resource_uri: resourceUri },
-    ...{ page_count: extraction.pageCount, created_at: time, modified_at: time },
+    location: createResourceMediaLocation(resourceUri),
+    filename: displayName,
+    size_bytes: stagedSizeBytes,
+    mime_type: mimeType,
+    extension: "pdf",
+    hash: sha256,
+    sha256,
+    resource_uri: resourceUri,
+    page_count: extraction.pageCount,
+    created_at: time,
+    modified_at: time,
   };
   return {
-    ...{
-      component_id: `${rootSourceUid}:attachment:pdf`,
-      entity_type: EntityType.Pdf,
-      entity_subtype: "uploaded-pdf",
-    },
+    component_id: `${rootSourceUid}:attachment:pdf`,
+    entity_type: EntityType.Pdf,
+    entity_subtype: "uploaded-pdf",
     entity_properties: properties,
-    ...{ placement: "appended", role: "attachment", relationship: "attachment", source: "metadata" },
+    placement: "appended",
+    role: "attachment",
+    relationship: "attachment",
+    source: "metadata",
   };
 }
 

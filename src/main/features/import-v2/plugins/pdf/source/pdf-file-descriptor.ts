@@ -38,7 +38,8 @@ export async function describePdfFiles(
   const named = nameChosenFiles(
     chosen.map(({ name, path, size }) => ({
       name: ensurePdfArchiveName((name || fsApi.basename(path) || "document").normalize("NFC")),
-      ...{ sourcePath: path, sizeBytes: size },
+      sourcePath: path,
+      sizeBytes: size,
     })),
   );
   return Promise.all(
@@ -46,8 +47,12 @@ export async function describePdfFiles(
       const stats = await fsApi.stat(sourcePath).catch(() => undefined);
       const archiveName = ensurePdfArchiveName(name);
       return {
-        ...{ absolutePath: sourcePath, archiveName, displayName: archiveName, mimeType: "application/pdf" },
-        ...{ sizeBytes: stats?.size ?? sizeBytes, importFileIndex },
+        absolutePath: sourcePath,
+        archiveName,
+        displayName: archiveName,
+        mimeType: "application/pdf",
+        sizeBytes: stats?.size ?? sizeBytes,
+        importFileIndex,
         rootSourceUid: generatePdfRootSourceUid({ archiveName }),
         ...(stats && { modifiedAt: stats.mtime }),
       } as const;

@@ -18,13 +18,23 @@ beforeEach(() => {
 });
 
 const bookmark = (id: number, more: object = {}) => ({
-  ...{ _id: id, title: `Page ${id}`, link: `https://example.com/${id}`, created: DAY, lastUpdate: DAY },
-  ...{ excerpt: "", note: "", tags: [], highlights: [], collection: { $id: 2 }, ...more },
+  _id: id,
+  title: `Page ${id}`,
+  link: `https://example.com/${id}`,
+  created: DAY,
+  lastUpdate: DAY,
+  excerpt: "",
+  note: "",
+  tags: [],
+  highlights: [],
+  collection: { $id: 2 },
+  ...more,
 });
 
 async function fetchAccount(vault: TestVault, datastoreId?: string) {
   const input = {
-    ...{ datasourceName: "raindrop", source: { type: "data", data: { mode: "remote-api" } } as const },
+    datasourceName: "raindrop",
+    source: { type: "data", data: { mode: "remote-api" } } as const,
     ...(datastoreId && { datastoreId }),
   };
   const { result } = await runInThread(vault, input, ({ type }, port) => {
@@ -81,8 +91,13 @@ it("waits when it has asked too often, and asks only for that page again", async
   const { changes } = await fetchAccount(await createTestVault());
   expect(changes[0]).toBe(PAGE_SIZE + 13);
   expect(service.requests).toEqual([
-    ...["/user", "/collections", "/collections/childrens", "/highlights?0"],
-    ...["/raindrops/0?0", "/raindrops/0?1", "/raindrops/0?1"],
+    "/user",
+    "/collections",
+    "/collections/childrens",
+    "/highlights?0",
+    "/raindrops/0?0",
+    "/raindrops/0?1",
+    "/raindrops/0?1",
   ]);
 });
 

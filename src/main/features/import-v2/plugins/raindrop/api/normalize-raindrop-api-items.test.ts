@@ -50,16 +50,16 @@ it("makes one bookmark of each item, however little it tells", () => {
   const bookmarks = normalizeRaindropApiItems(items, { collections: COLLECTIONS });
   expect(bookmarks).toMatchObject([
     {
-      ...{
-        id: "1",
-        title: "https://a.example",
-        excerpt: "x",
-        note: "",
-        tags: [],
-        created: "",
-        highlights: "",
-      },
-      ...{ favorite: true, folderPath: ["Work", "Clients"], sourceMode: "api" },
+      id: "1",
+      title: "https://a.example",
+      excerpt: "x",
+      note: "",
+      tags: [],
+      created: "",
+      highlights: "",
+      favorite: true,
+      folderPath: ["Work", "Clients"],
+      sourceMode: "api",
     },
     { title: "B", highlightItems: [{ id: "h", text: "One" }], favorite: false },
   ]);

@@ -21,7 +21,8 @@ export function normalizeRaindropApiItems(
     const own = mergeHighlights(raindrop.highlights ?? [], highlightsById.get(raindrop._id) ?? []);
     return {
       ...describeRaindrop(raindrop),
-      ...{ folderPath: collectionPath(collectionId, collectionsById), collectionId },
+      folderPath: collectionPath(collectionId, collectionsById),
+      collectionId,
       highlights: own.length > 0 ? JSON.stringify(own) : "",
       ...(own.length > 0 && { highlightItems: own }),
     };
@@ -32,11 +33,21 @@ function describeRaindrop(raindrop: RaindropApiItem) {
   const { _id, title, link, note, excerpt, tags, created, lastUpdate, cover, important } = raindrop;
   const { domain, type, cache, media, file } = raindrop;
   return {
-    ...{ id: String(_id), title: title || link, url: link },
-    ...{ note: note?.trim() ?? "", excerpt: excerpt?.trim() ?? "", tags: tags ?? [] },
-    ...{ created: created ?? "", lastUpdate: lastUpdate ?? undefined, cover: cover ?? "" },
-    ...{ favorite: Boolean(important), sourceMode: "api" as const },
-    ...{ domain: domain ?? undefined, type: type ?? undefined, cache, media: media ?? undefined },
+    id: String(_id),
+    title: title || link,
+    url: link,
+    note: note?.trim() ?? "",
+    excerpt: excerpt?.trim() ?? "",
+    tags: tags ?? [],
+    created: created ?? "",
+    lastUpdate: lastUpdate ?? undefined,
+    cover: cover ?? "",
+    favorite: Boolean(important),
+    sourceMode: "api" as const,
+    domain: domain ?? undefined,
+    type: type ?? undefined,
+    cache,
+    media: media ?? undefined,
     ...(file && { file: { ...file } }),
   };
 }
@@ -77,7 +88,12 @@ const toHighlight = (
   id: string,
   { text, note, color, created, tags, link, title }: RaindropApiHighlight,
 ): RaindropHighlight => ({
-  ...{ id, text: text ?? "", note: note ?? undefined, color: color ?? undefined },
-  ...{ created: created ?? undefined, tags: tags ?? undefined },
-  ...{ link: link ?? undefined, title: title ?? undefined },
+  id,
+  text: text ?? "",
+  note: note ?? undefined,
+  color: color ?? undefined,
+  created: created ?? undefined,
+  tags: tags ?? undefined,
+  link: link ?? undefined,
+  title: title ?? undefined,
 });

@@ -32,7 +32,8 @@ export const RAINDROP_MAX_PAGES = 10_000;
 const MAX_PAGE_SIZE = 50;
 
 const RAINDROP: WebService = {
-  ...{ id: RAINDROP_SERVICE_ID, tokenScheme: "Bearer" },
+  id: RAINDROP_SERVICE_ID,
+  tokenScheme: "Bearer",
   invalidToken: "Raindrop doesn’t accept the token. Please add a new one.",
 };
 
@@ -106,8 +107,10 @@ export class RaindropApiClient {
   ): AsyncGenerator<readonly RaindropApiItem[], void> {
     const { collectionId = 0 } = options;
     const list = {
-      ...{ url: RAINDROP_RAINDROPS_URL(collectionId), schema: RaindropMultiRaindropsResponseSchema },
-      ...{ label: "raindrops", operation: "raindrop-raindrops" },
+      url: RAINDROP_RAINDROPS_URL(collectionId),
+      schema: RaindropMultiRaindropsResponseSchema,
+      label: "raindrops",
+      operation: "raindrop-raindrops",
     };
     return this.#fetchPageNumberStream(list, token, options);
   }

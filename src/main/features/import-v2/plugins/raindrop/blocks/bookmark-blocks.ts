@@ -17,23 +17,43 @@ export function buildBookmarkBlock(bookmark: RaindropBookmark, place: Place): Pl
   const { collectionId, type, rowNumber, sourceMode } = bookmark;
   const folder = bookmark.folderPath.join("/");
   return {
-    ...{ source_uid: bookmarkUidFor(bookmark), content: title, ...place },
-    ...{ structure_type: "sequence", is_boundary: true, is_entry: true },
+    source_uid: bookmarkUidFor(bookmark),
+    content: title,
+    ...place,
+    structure_type: "sequence",
+    is_boundary: true,
+    is_entry: true,
     additional_dates: { saved_at: place.ctime, updated_at: place.mtime },
     metadata: {
       entity: {
-        ...{ type: EntityType.Bookmark, subtype: "raindrop" },
+        type: EntityType.Bookmark,
+        subtype: "raindrop",
         properties: describeBookmark(bookmark, folder, place.ctime),
       },
       shape: ListShapes.item.bookmark(),
       propertyFlags: flagBookmark(bookmark),
       original: {
-        ...{ id, title, note, excerpt, url, folder, tags, created, lastUpdate },
-        ...{ cover, favorite, collectionId, type },
+        id,
+        title,
+        note,
+        excerpt,
+        url,
+        folder,
+        tags,
+        created,
+        lastUpdate,
+        cover,
+        favorite,
+        collectionId,
+        type,
       },
       processed_data: {
-        ...{ datasource: "raindrop", blockType: "bookmark", sourceMode },
-        ...{ rowNumber, folderPath: folder, url: deriveUrlProperties(url) },
+        datasource: "raindrop",
+        blockType: "bookmark",
+        sourceMode,
+        rowNumber,
+        folderPath: folder,
+        url: deriveUrlProperties(url),
       },
     },
   };
@@ -45,7 +65,9 @@ function describeBookmark(
   savedAt: Date,
 ) {
   return {
-    ...{ url, title, domain: deriveUrlProperties(url).domain ?? "" },
+    url,
+    title,
+    domain: deriveUrlProperties(url).domain ?? "",
     ...(excerpt && { description: excerpt }),
     saved_at: savedAt.toISOString(),
     ...(folder && { folder }),
@@ -79,8 +101,12 @@ export function buildTextChildBlock({
   ...place
 }: TextChild): PluginBlockOutput {
   return {
-    ...{ source_uid: uid, content: text, ...place },
-    ...{ structure_type: "sequence", is_boundary: false, is_entry: false },
+    source_uid: uid,
+    content: text,
+    ...place,
+    structure_type: "sequence",
+    is_boundary: false,
+    is_entry: false,
     metadata: {
       entity: { type: EntityType.Note, subtype: "block", properties: { content: text } },
       shape: ListShapes.item.note(),
@@ -101,13 +127,20 @@ export function buildHighlightBlock(
   const tags = highlight.tags?.length ? highlight.tags : bookmark.tags;
   const sourceUrl = link || bookmark.url;
   return {
-    ...{ source_uid: raindropHighlightUid(place.container, id), content: text, ...place },
-    ...{ structure_type: "sequence", is_boundary: false, is_entry: false },
+    source_uid: raindropHighlightUid(place.container, id),
+    content: text,
+    ...place,
+    structure_type: "sequence",
+    is_boundary: false,
+    is_entry: false,
     metadata: {
       entity: {
-        ...{ type: EntityType.Highlight, subtype: "raindrop" },
+        type: EntityType.Highlight,
+        subtype: "raindrop",
         properties: {
-          ...{ text, source_title: title || bookmark.title, source_url: sourceUrl },
+          text,
+          source_title: title || bookmark.title,
+          source_url: sourceUrl,
           highlighted_at: created || bookmark.created,
           ...(note && { note }),
           ...(color && { color }),
@@ -118,8 +151,11 @@ export function buildHighlightBlock(
       propertyFlags: { ...DEFAULT_PROPERTY_FLAGS, hasLink: sourceUrl !== "" },
       original: { ...highlight },
       processed_data: {
-        ...{ datasource: "raindrop", blockType: "highlight", sourceMode: bookmark.sourceMode },
-        ...{ color, tags },
+        datasource: "raindrop",
+        blockType: "highlight",
+        sourceMode: bookmark.sourceMode,
+        color,
+        tags,
       },
     },
   };

@@ -9,8 +9,19 @@ const EPOCH = new Date(0);
 const [MAY, JUNE, JULY] = ["2024-05-01", "2024-06-01", "2024-07-01"].map((day) => `${day}T08:00:00.000Z`);
 
 const bookmark = (id: string, more: Partial<RaindropBookmark> = {}): RaindropBookmark => ({
-  ...{ id, title: id, note: "", excerpt: "", url: `https://example.com/${id}`, folderPath: [], tags: [] },
-  ...{ created: MAY!, cover: "", highlights: "", favorite: false, sourceMode: "csv", ...more },
+  id,
+  title: id,
+  note: "",
+  excerpt: "",
+  url: `https://example.com/${id}`,
+  folderPath: [],
+  tags: [],
+  created: MAY!,
+  cover: "",
+  highlights: "",
+  favorite: false,
+  sourceMode: "csv",
+  ...more,
 });
 
 function build(...bookmarks: RaindropBookmark[]) {
@@ -29,7 +40,11 @@ it("gives each folder its parent, its depth and the time span of all below it", 
     containers.find(({ source_uid }) => source_uid === uid)?.content ?? null;
   expect(
     containers.map(({ content, container, sequence, ctime, mtime }) => [
-      ...[content, nameOf(container), sequence, ctime.toISOString(), mtime.toISOString()],
+      content,
+      nameOf(container),
+      sequence,
+      ctime.toISOString(),
+      mtime.toISOString(),
     ]),
   ).toEqual([
     ["All", null, 0, EPOCH.toISOString(), JULY],
@@ -79,7 +94,10 @@ it("puts excerpt, note and highlights below their bookmark", () => {
 
 it("describes addresses, and says which is none", () => {
   expect(deriveUrlProperties("HTTPS://WWW.Example.com")).toEqual({
-    ...{ scheme: "https", host: "www.example.com", domain: "example.com", valid: true },
+    scheme: "https",
+    host: "www.example.com",
+    domain: "example.com",
+    valid: true,
     normalizedUrl: "https://www.example.com/",
   });
   expect(build(bookmark("a", { url: "no address" })).blocks[0]!.metadata).toMatchObject({

@@ -73,6 +73,8 @@ function* buildHighlightNote(
   yield buildTextChildBlock({
     ...place,
     uid: raindropNoteUid(container),
-    ...{ text, blockType: "highlight-note", sourceMode },
+    text,
+    blockType: "highlight-note",
+    sourceMode,
   });
 }

@@ -5,8 +5,12 @@ import type { TempDbBlock } from "../../../framework/temp-db-block.ts";
 import { toTempDbBlock } from "../../../shared/to-temp-db-block.ts";
 
 const createStats = () => ({
-  ...{ bookmarksProcessed: 0, highlightsProcessed: 0, notesProcessed: 0 },
-  ...{ excerptsProcessed: 0, foldersProcessed: 0, blocksWritten: 0 },
+  bookmarksProcessed: 0,
+  highlightsProcessed: 0,
+  notesProcessed: 0,
+  excerptsProcessed: 0,
+  foldersProcessed: 0,
+  blocksWritten: 0,
 });
 
 type Counter = keyof ReturnType<typeof createStats>;

@@ -61,8 +61,13 @@ export class RaindropContainerDateAccumulator {
 
   #buildRoot(title: string, fallback: Date): PluginBlockOutput {
     return {
-      ...{ source_uid: this.rootUid, content: title, container: null, sequence: 0 },
-      ...{ structure_type: "sequence", is_boundary: true, is_entry: false },
+      source_uid: this.rootUid,
+      content: title,
+      container: null,
+      sequence: 0,
+      structure_type: "sequence",
+      is_boundary: true,
+      is_entry: false,
       ctime: this.rootCtime ?? fallback,
       mtime: this.rootMtime ?? this.rootCtime ?? fallback,
       metadata: {
@@ -77,15 +82,22 @@ export class RaindropContainerDateAccumulator {
     const name = path.at(-1) ?? "Unsorted";
     const folderPath = path.join("/");
     return {
-      ...{ source_uid: uid, content: name, container, sequence },
-      ...{ structure_type: "sequence", is_boundary: true, is_entry: false },
+      source_uid: uid,
+      content: name,
+      container,
+      sequence,
+      structure_type: "sequence",
+      is_boundary: true,
+      is_entry: false,
       ctime: ctime ?? fallback,
       mtime: mtime ?? ctime ?? fallback,
       metadata: {
         ...describeCollection(name),
         original: { folder_path: folderPath },
         processed_data: {
-          ...{ datasource: "raindrop", blockType: "folder", sourceMode: this.#sourceMode },
+          datasource: "raindrop",
+          blockType: "folder",
+          sourceMode: this.#sourceMode,
           folderPath,
         },
       },
@@ -95,7 +107,8 @@ export class RaindropContainerDateAccumulator {
 
 const describeCollection = (name: string) => ({
   entity: {
-    ...{ type: EntityType.Collection, subtype: "bookmark-collection" },
+    type: EntityType.Collection,
+    subtype: "bookmark-collection",
     properties: { name, platform: "raindrop" },
   },
   shape: StructuralShapes.container.folder(),

@@ -14,17 +14,32 @@ it("reads the rows of a backup, and tells which it can't use", () => {
   const { rows, warnings, sourceAnalysis } = parseRaindropCsv(lines.join("\r\n"), { fileName: "a.csv" });
   expect(rows).toMatchObject([
     {
-      ...{ id: "1", title: "Soup, hot", excerpt: "Two\nlines", folderPath: ["Work", "Clients"] },
-      ...{ tags: ["a", "b"], highlightItems: [{ id: "csv-1", text: "x" }], favorite: true, rowNumber: 2 },
+      id: "1",
+      title: "Soup, hot",
+      excerpt: "Two\nlines",
+      folderPath: ["Work", "Clients"],
+      tags: ["a", "b"],
+      highlightItems: [{ id: "csv-1", text: "x" }],
+      favorite: true,
+      rowNumber: 2,
     },
     { id: "3", title: "", highlights: "[]", favorite: false, rowNumber: 4 },
   ]);
   expect(rows[1]).not.toHaveProperty("highlightItems");
   expect(warnings).toMatchObject([{ rowNumber: 3, details: { hasId: true, hasUrl: false } }]);
   expect(sourceAnalysis).toEqual({
-    ...{ sourceMode: "csv", fileName: "a.csv", totalRows: 3, bookmarks: 2, collections: 2 },
-    ...{ rowsWithNotes: 0, rowsWithExcerpts: 1, rowsWithCovers: 0, rowsWithHighlights: 2 },
-    ...{ favoriteRows: 1, uniqueTags: 2, warnings: 1 },
+    sourceMode: "csv",
+    fileName: "a.csv",
+    totalRows: 3,
+    bookmarks: 2,
+    collections: 2,
+    rowsWithNotes: 0,
+    rowsWithExcerpts: 1,
+    rowsWithCovers: 0,
+    rowsWithHighlights: 2,
+    favoriteRows: 1,
+    uniqueTags: 2,
+    warnings: 1,
   });
 });
 

@@ -61,11 +61,20 @@ function toBookmark(row: Row, rowNumber: number): RaindropBookmark {
   const highlights = cell("highlights");
   const highlightItems = parseHighlights(highlights);
   return {
-    ...{ id: cell("id"), title: cell("title"), note: cell("note"), excerpt: cell("excerpt") },
-    ...{ url: cell("url"), folderPath: parseFolderPath(cell("folder")), tags: parseTags(cell("tags")) },
-    ...{ created: cell("created"), cover: cell("cover"), highlights },
+    id: cell("id"),
+    title: cell("title"),
+    note: cell("note"),
+    excerpt: cell("excerpt"),
+    url: cell("url"),
+    folderPath: parseFolderPath(cell("folder")),
+    tags: parseTags(cell("tags")),
+    created: cell("created"),
+    cover: cell("cover"),
+    highlights,
     ...(highlightItems && { highlightItems }),
-    ...{ favorite: parseBoolean(cell("favorite")), sourceMode: "csv", rowNumber },
+    favorite: parseBoolean(cell("favorite")),
+    sourceMode: "csv",
+    rowNumber,
   };
 }
 

@@ -24,15 +24,35 @@ beforeEach(() => {
 });
 
 const highlight = (id: number, more: object = {}) => ({
-  ...{ id, text: `Passage ${id}`, note: "", color: "blue", tags: [{ name: "a" }, { name: "b" }] },
-  ...{ highlighted_at: MAY, created_at: MAY, updated_at: MAY, is_discard: false, ...more },
+  id,
+  text: `Passage ${id}`,
+  note: "",
+  color: "blue",
+  tags: [{ name: "a" }, { name: "b" }],
+  highlighted_at: MAY,
+  created_at: MAY,
+  updated_at: MAY,
+  is_discard: false,
+  ...more,
 });
 const book = (user_book_id: number, ...highlights: object[]) => ({
-  ...{ user_book_id, title: `Book ${user_book_id}`, author: "Ann", category: "books", source: "kindle" },
-  ...{ last_highlight_at: MAY, updated: JUNE, highlights },
+  user_book_id,
+  title: `Book ${user_book_id}`,
+  author: "Ann",
+  category: "books",
+  source: "kindle",
+  last_highlight_at: MAY,
+  updated: JUNE,
+  highlights,
 });
 const item = (id: string, category: string, parent_id: string | null) => ({
-  ...{ id, category, parent_id, created_at: MAY, updated_at: JUNE, tags: {}, html_content: null },
+  id,
+  category,
+  parent_id,
+  created_at: MAY,
+  updated_at: JUNE,
+  tags: {},
+  html_content: null,
 });
 const article = (id: string) => item(id, "article", null);
 const highlight3 = (id: string, parent: string) => ({
@@ -45,7 +65,8 @@ type Dataset = "highlights" | "reader";
 
 async function fetchAccount(vault: TestVault, dataset: Dataset, datastoreId?: string, updatedAfter?: string) {
   const input = {
-    ...{ datasourceName: "readwise", source: { type: "data", data: { mode: "remote-api" } } as const },
+    datasourceName: "readwise",
+    source: { type: "data", data: { mode: "remote-api" } } as const,
     pluginConfig: { dataset, ...(updatedAfter && { updatedAfter }) },
     ...(datastoreId && { datastoreId }),
   };
@@ -73,8 +94,13 @@ it("fetches books with their highlights and notes, and then only takes over what
   const { datastoreGuid, changes } = await fetchAccount(vault, "highlights");
   expect(changes).toEqual([7, 0, 0]);
   expect(textsIn(vault)).toEqual([
-    ...["/Book 1", "/Book 2", "/Book 3"],
-    ...["Book 1/Passage 11", "Book 1/Passage 12", "Book 2/Passage 21", "Passage 12/Why?"],
+    "/Book 1",
+    "/Book 2",
+    "/Book 3",
+    "Book 1/Passage 11",
+    "Book 1/Passage 12",
+    "Book 2/Passage 21",
+    "Passage 12/Why?",
   ]);
   expect((await fetchAccount(vault, "highlights", datastoreGuid)).changes).toEqual([0, 0, 0]);
 
@@ -87,8 +113,12 @@ it("fetches articles with their texts, highlights and notes, in whatever order t
   const { datastoreGuid, changes } = await fetchAccount(vault, "reader");
   expect(changes).toEqual([6, 0, 0]);
   expect(textsIn(vault)).toEqual([
-    ...["/Hot", "/Rye bread", "Marked h1/Noted n1"],
-    ...["Rye bread/Dough", "Rye bread/Flour & water", "Rye bread/Marked h1"],
+    "/Hot",
+    "/Rye bread",
+    "Marked h1/Noted n1",
+    "Rye bread/Dough",
+    "Rye bread/Flour & water",
+    "Rye bread/Marked h1",
   ]);
   expect((await fetchAccount(vault, "reader", datastoreGuid)).changes).toEqual([0, 0, 0]);
 });
@@ -103,7 +133,11 @@ it("keeps what it isn't told of when it only asks for changes", async () => {
   expect((await fetchAccount(vault, "highlights", books.datastoreGuid, JUNE)).changes[2]).toBe(0);
   expect(service.requests.at(-1)).toContain(`updatedAfter=${encodeURIComponent(JUNE!)}`);
   expect(textsIn(vault).slice(3)).toEqual([
-    ...["Book 1/Passage 11", "Book 1/New words", "Book 1/Passage 13", "Book 2/Passage 21", "New words/Why?"],
+    "Book 1/Passage 11",
+    "Book 1/New words",
+    "Book 1/Passage 13",
+    "Book 2/Passage 21",
+    "New words/Why?",
   ]);
 
   const other = await createTestVault();
@@ -111,8 +145,15 @@ it("keeps what it isn't told of when it only asks for changes", async () => {
   service.documents = [highlight3("h2", "d1"), note("n2", "h1"), highlight3("h3", "unknown")];
   expect((await fetchAccount(other, "reader", articles.datastoreGuid, JUNE)).changes).toEqual([3, 0, 0]);
   expect(textsIn(other)).toEqual([
-    ...["/Hot", "/Marked h3", "/Rye bread", "Marked h1/Noted n1", "Marked h1/Noted n2"],
-    ...["Rye bread/Dough", "Rye bread/Flour & water", "Rye bread/Marked h1", "Rye bread/Marked h2"],
+    "/Hot",
+    "/Marked h3",
+    "/Rye bread",
+    "Marked h1/Noted n1",
+    "Marked h1/Noted n2",
+    "Rye bread/Dough",
+    "Rye bread/Flour & water",
+    "Rye bread/Marked h1",
+    "Rye bread/Marked h2",
   ]);
 });
 
@@ -124,7 +165,10 @@ it("waits when it has asked too often, and asks only for that page again", async
       : undefined;
   expect((await fetchAccount(await createTestVault(), "highlights")).changes[0]).toBe(7);
   expect(service.requests).toEqual([
-    ...["/api/v2/auth/", "/api/v2/export/", "/api/v2/export/?pageCursor=2", "/api/v2/export/?pageCursor=2"],
+    "/api/v2/auth/",
+    "/api/v2/export/",
+    "/api/v2/export/?pageCursor=2",
+    "/api/v2/export/?pageCursor=2",
   ]);
 });
 

@@ -25,7 +25,8 @@ export const READWISE_MAX_PAGES = 10_000;
 const VALID_TOKEN_STATUS = 204;
 
 const READWISE: WebService = {
-  ...{ id: READWISE_SERVICE_ID, tokenScheme: "Token" },
+  id: READWISE_SERVICE_ID,
+  tokenScheme: "Token",
   invalidToken: `Readwise API token is invalid or expired. Get a new token at ${ACCESS_TOKEN_PAGE}`,
   // A page may hold the whole texts of a hundred articles.
   pageTimeoutMs: 120_000,
@@ -51,11 +52,15 @@ interface PagedList<Item> {
 }
 
 const V2_EXPORT: PagedList<V2Book> = {
-  ...{ url: V2_EXPORT_URL, operation: "readwise-v2-export", label: "v2 Export" },
+  url: V2_EXPORT_URL,
+  operation: "readwise-v2-export",
+  label: "v2 Export",
   schema: ReadwiseV2ExportResponseSchema,
 };
 const V3_LIST: PagedList<V3Document> = {
-  ...{ url: V3_LIST_URL, operation: "readwise-v3-list", label: "v3 List" },
+  url: V3_LIST_URL,
+  operation: "readwise-v3-list",
+  label: "v3 List",
   schema: ReadwiseV3ListResponseSchema,
   params: { withHtmlContent: "true" },
 };
@@ -104,7 +109,8 @@ export class ReadwiseApiClient {
   ): AsyncGenerator<readonly Item[], void> {
     return fetchWithCursor({
       fetcher: (pageCursor) => this.#fetchPage(list, token, { pageCursor, updatedAfter }),
-      ...{ maxPages: READWISE_MAX_PAGES, signal: this.#signal },
+      maxPages: READWISE_MAX_PAGES,
+      signal: this.#signal,
       ...(onPage && { onPage }),
     });
   }

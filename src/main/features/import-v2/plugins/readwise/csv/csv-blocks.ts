@@ -45,11 +45,15 @@ export function describeHighlight(row: ReadwiseRow, uid: string, { date, ...plac
     ...description,
     original: { ...row },
     processed_data: {
-      ...{ blockType: "highlight", datasource: "readwise" },
-      ...{ bookTitle: row["Book Title"], bookAuthor: row["Book Author"] },
+      blockType: "highlight",
+      datasource: "readwise",
+      bookTitle: row["Book Title"],
+      bookAuthor: row["Book Author"],
       location: row.Location ? leadingInteger(row.Location) : undefined,
       locationType: row["Location Type"],
-      ...{ color: row.Color, tags: row.Tags, amazonBookId: row["Amazon Book ID"] },
+      color: row.Color,
+      tags: row.Tags,
+      amazonBookId: row["Amazon Book ID"],
     },
     ...(component_entities && { component_entities }),
   };
@@ -61,8 +65,11 @@ export function describeNote(row: ReadwiseRow, uid: string, { date, ...place }: 
     ...extractNoteEntity(row),
     original: { ...row },
     processed_data: {
-      ...{ blockType: "note", datasource: "readwise", highlight: row.Highlight },
-      ...{ bookTitle: row["Book Title"], bookAuthor: row["Book Author"] },
+      blockType: "note",
+      datasource: "readwise",
+      highlight: row.Highlight,
+      bookTitle: row["Book Title"],
+      bookAuthor: row["Book Author"],
     },
   };
   return [uid, row.Note ?? "", { ...place, is_entry: false, ctime: date, mtime: date, metadata }];

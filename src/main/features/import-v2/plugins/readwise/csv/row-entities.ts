@@ -60,7 +60,8 @@ export function extractHighlightEntity(row: ReadwiseRow, otherwise: Date) {
   const variant = ReadwiseVariantDetector.detectVariant(row);
   return {
     entity: {
-      ...{ type: EntityType.Highlight, subtype: DatasourceSubtypes.Readwise.highlight },
+      type: EntityType.Highlight,
+      subtype: DatasourceSubtypes.Readwise.highlight,
       properties: mapHighlightProperties(row, variant, otherwise),
     },
     component_entities,
@@ -107,7 +108,8 @@ export function extractCitationEntity(
 ) {
   return {
     entity: {
-      ...{ type: EntityType.Citation, subtype: DatasourceSubtypes.Readwise.source },
+      type: EntityType.Citation,
+      subtype: DatasourceSubtypes.Readwise.source,
       properties: mapCitationProperties(title, author, amazonBookId, accessedAt),
     },
     shape: ListShapes.container.source(),

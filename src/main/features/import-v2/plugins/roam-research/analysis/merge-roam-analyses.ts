@@ -32,8 +32,10 @@ function mergeTwo(left: RoamSourceAnalysis, right: RoamSourceAnalysis): RoamSour
     temporal: { ...sums.temporal, ...mergeSpans(left.temporal, right.temporal) },
     pageStructure: {
       ...sums.pageStructure,
-      ...{ perPageTitleLengths: titles.values, titleLengthStats: titles.stats },
-      ...{ perPageBlockCounts: pages.values, blocksPerPageStats: pages.stats },
+      perPageTitleLengths: titles.values,
+      titleLengthStats: titles.stats,
+      perPageBlockCounts: pages.values,
+      blocksPerPageStats: pages.stats,
     },
     graphTopology: {
       ...sums.graphTopology,
@@ -43,13 +45,15 @@ function mergeTwo(left: RoamSourceAnalysis, right: RoamSourceAnalysis): RoamSour
     },
     hierarchy: {
       ...summarizeDepths(sums.hierarchy.depthDistribution),
-      ...{ perParentChildCounts: parents.values, childrenPerParentStats: parents.stats },
+      perParentChildCounts: parents.values,
+      childrenPerParentStats: parents.stats,
       maxChildrenPerParent: parents.stats.max,
       maxBlockOrder: Math.max(left.hierarchy.maxBlockOrder, right.hierarchy.maxBlockOrder),
     },
     contentStructure: {
       ...sums.contentStructure,
-      ...{ perBlockContentLengths: texts.values, contentLengthStats: texts.stats },
+      perBlockContentLengths: texts.values,
+      contentLengthStats: texts.stats,
     },
     users: { userCount: userNames.length, userNames },
   };

@@ -9,8 +9,13 @@ type Topology = RoamSourceAnalysis["graphTopology"];
 export class ReferenceCounts {
   #textCount = 0;
   readonly #counts = {
-    ...{ blockRefCount: 0, pageRefCount: 0, hashtagCount: 0, blockRefsAttributeCount: 0 },
-    ...{ blocksWithBlockRefs: 0, blocksWithPageRefs: 0, blocksWithHashtags: 0 },
+    blockRefCount: 0,
+    pageRefCount: 0,
+    hashtagCount: 0,
+    blockRefsAttributeCount: 0,
+    blocksWithBlockRefs: 0,
+    blocksWithPageRefs: 0,
+    blocksWithHashtags: 0,
     refsPerBlockDistribution: {} as Tally,
     maxRefsPerBlock: 0,
   };

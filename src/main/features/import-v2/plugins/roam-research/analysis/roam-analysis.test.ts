@@ -31,13 +31,20 @@ const HOME = analyze(
 
 it("counts what a graph holds", () => {
   expect(HOME).toMatchObject({
-    ...{ totalRows: 6, totalPages: 2, totalBlocks: 4 },
+    totalRows: 6,
+    totalPages: 2,
+    totalBlocks: 4,
     temporal: {
-      ...{ earliestCreated: "2021-02-01T00:00:00.000Z", dateSpanDays: 3, missingCreateTimeCount: 4 },
+      earliestCreated: "2021-02-01T00:00:00.000Z",
+      dateSpanDays: 3,
+      missingCreateTimeCount: 4,
       createdByMonth: { "2021-02": 2 },
     },
     pageStructure: {
-      ...{ dailyNoteCount: 1, namespacePageCount: 1, emptyPageCount: 1, perPageBlockCounts: [1, 0] },
+      dailyNoteCount: 1,
+      namespacePageCount: 1,
+      emptyPageCount: 1,
+      perPageBlockCounts: [1, 0],
       namespacePrefixes: { Work: 1 },
     },
     // The link to TODO counts, as it does for Roam.

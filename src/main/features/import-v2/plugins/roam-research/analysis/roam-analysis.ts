@@ -90,10 +90,14 @@ export class RoamAnalysis {
     const children = this.#pages.map((place) => this.#outline.childrenOf(place));
     const perPageBlockCounts = children.map(({ count }) => count);
     const analysis: RoamSourceAnalysis = {
-      ...{ version: 1, totalRows, totalPages, totalBlocks },
+      version: 1,
+      totalRows,
+      totalPages,
+      totalBlocks,
       export: description,
       temporal: {
-        ...{ createdByYear: sumUpYears(temporal.createdByMonth), ...temporal },
+        createdByYear: sumUpYears(temporal.createdByMonth),
+        ...temporal,
         ...describeSpans(this.#created, this.#edited),
       },
       pageStructure: {
@@ -102,7 +106,8 @@ export class RoamAnalysis {
         emptyPageCount: children.filter(({ count }) => count === 0).length,
         titleOnlyPageCount: children.filter(({ withTextCount }) => withTextCount === 0).length,
         titleLengthStats: computeDistributionStats(pageStructure.perPageTitleLengths),
-        ...{ perPageBlockCounts, blocksPerPageStats: computeDistributionStats(perPageBlockCounts) },
+        perPageBlockCounts,
+        blocksPerPageStats: computeDistributionStats(perPageBlockCounts),
       },
       graphTopology: this.#references.summarize(),
       hierarchy: this.#outline.summarize(this.#maxBlockOrder),
@@ -110,10 +115,13 @@ export class RoamAnalysis {
         ...contentStructure,
         contentLengthStats: computeDistributionStats(contentStructure.perBlockContentLengths),
       },
-      ...{ contentFeatures, blockMetadata },
+      contentFeatures,
+      blockMetadata,
       users: { userCount: userNames.length, userNames },
       dataQuality: {
-        ...{ ...dataQuality, missingCreateTimeCount, missingEditTimeCount },
+        ...dataQuality,
+        missingCreateTimeCount,
+        missingEditTimeCount,
         emptyContentCount: contentStructure.emptyContentCount,
         orphanBlockCount: this.#outline.countOrphans(),
       },
@@ -130,31 +138,53 @@ function sumUpYears(months: Tally): Tally {
 
 export function describeSpans(created: TimeSpan, edited: TimeSpan) {
   return {
-    ...{ earliestCreated: created.earliest ?? null, latestCreated: created.latest ?? null },
-    ...{ earliestEdited: edited.earliest ?? null, latestEdited: edited.latest ?? null },
+    earliestCreated: created.earliest ?? null,
+    latestCreated: created.latest ?? null,
+    earliestEdited: edited.earliest ?? null,
+    latestEdited: edited.latest ?? null,
     dateSpanDays: created.days,
   };
 }
 
 const startCounts = () => ({
-  ...{ totalRows: 0, totalPages: 0, totalBlocks: 0 },
-  temporal: { createdByMonth: {} as Tally, ...{ missingCreateTimeCount: 0, missingEditTimeCount: 0 } },
+  totalRows: 0,
+  totalPages: 0,
+  totalBlocks: 0,
+  temporal: { createdByMonth: {} as Tally, missingCreateTimeCount: 0, missingEditTimeCount: 0 },
   pageStructure: {
-    ...{ dailyNoteCount: 0, namespacePageCount: 0, regularPageCount: 0 },
-    ...{ perPageTitleLengths: [] as number[], namespacePrefixes: {} as Tally },
+    dailyNoteCount: 0,
+    namespacePageCount: 0,
+    regularPageCount: 0,
+    perPageTitleLengths: [] as number[],
+    namespacePrefixes: {} as Tally,
   },
   contentStructure: {
-    ...{ perBlockContentLengths: [] as number[], emptyContentCount: 0, contentLengthBuckets: {} as Tally },
-    ...{ totalContentChars: 0, totalWordCount: 0 },
+    perBlockContentLengths: [] as number[],
+    emptyContentCount: 0,
+    contentLengthBuckets: {} as Tally,
+    totalContentChars: 0,
+    totalWordCount: 0,
   },
   contentFeatures: {
-    ...{ codeBlockCount: 0, imageCount: 0, youtubeEmbedCount: 0, pdfEmbedCount: 0, videoEmbedCount: 0 },
-    ...{ iframeEmbedCount: 0, queryCount: 0, todoCount: 0, doneCount: 0, attributeCount: 0 },
-    ...{ localAssetCount: 0, totalEmbedCount: 0 },
+    codeBlockCount: 0,
+    imageCount: 0,
+    youtubeEmbedCount: 0,
+    pdfEmbedCount: 0,
+    videoEmbedCount: 0,
+    iframeEmbedCount: 0,
+    queryCount: 0,
+    todoCount: 0,
+    doneCount: 0,
+    attributeCount: 0,
+    localAssetCount: 0,
+    totalEmbedCount: 0,
   },
   blockMetadata: {
-    ...{ headingDistribution: {} as Tally, totalHeadingBlocks: 0 },
-    ...{ openCount: 0, closedCount: 0, cloneCount: 0 },
+    headingDistribution: {} as Tally,
+    totalHeadingBlocks: 0,
+    openCount: 0,
+    closedCount: 0,
+    cloneCount: 0,
   },
   dataQuality: { missingUidCount: 0, emptyTitleCount: 0, editBeforeCreateCount: 0 },
 });

@@ -77,8 +77,10 @@ export class RoamOutline {
     const childrenPerParentStats = computeDistributionStats(perParentChildCounts);
     return {
       ...summarizeDepths(depthDistribution),
-      ...{ childrenPerParentStats, perParentChildCounts },
-      ...{ maxChildrenPerParent: childrenPerParentStats.max, maxBlockOrder },
+      childrenPerParentStats,
+      perParentChildCounts,
+      maxChildrenPerParent: childrenPerParentStats.max,
+      maxBlockOrder,
     };
   }
 

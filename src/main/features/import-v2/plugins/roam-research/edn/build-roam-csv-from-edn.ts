@@ -56,7 +56,10 @@ export async function buildRoamCsvFromEdn(chunks: AsyncIterable<Uint8Array>): Pr
   for (const block of blocks) childCounts[parents[block]!]! += 1;
   const stats: RoamEdnConversionStats = {
     ...counts,
-    ...{ entities: entities.size, pages: pages.length, blocks: blocks.length, refs: refCount },
+    entities: entities.size,
+    pages: pages.length,
+    blocks: blocks.length,
+    refs: refCount,
     graphNames: others.flatMap(({ graphName }) => graphName || []).sort(compareCodeUnits),
     elapsedMs: performance.now() - startedAt,
   };

@@ -2,9 +2,17 @@ import { isoTextOf } from "../../../shared/iso-text-of.ts";
 
 /** The table that the import makes of a backup in EDN: the pages, then their blocks. */
 export const ROAM_CSV_HEADER = [
-  ...["uid", "title", "parent", "string", "order"],
-  ...["create-time", "create-user-uid", "create-user-name"],
-  ...["edit-time", "edit-user-uid", "edit-user-name"],
+  "uid",
+  "title",
+  "parent",
+  "string",
+  "order",
+  "create-time",
+  "create-user-uid",
+  "create-user-name",
+  "edit-time",
+  "edit-user-uid",
+  "edit-user-name",
   /** "1" or "0": whether the blocks below it are shown. */
   "open",
   /** The title of the page that the block stands on. */
@@ -12,7 +20,8 @@ export const ROAM_CSV_HEADER = [
   /** The uids of what it refers to, with spaces between them. */
   "refs",
   /** Called as in the database, where whoever shows a block looks for them. */
-  ...[":block/heading", ":children/view-type"],
+  ":block/heading",
+  ":children/view-type",
 ] as const;
 
 export type RoamCsvColumn = (typeof ROAM_CSV_HEADER)[number];

@@ -50,7 +50,9 @@ export function buildRoamEmbedComponent(kind: RoamEmbedKind, url: string, index:
     entity_type: entityType,
     entity_subtype: `${kind}-embed`,
     entity_properties: {
-      ...{ url, embed_type: kind, source: "roam-embed" },
+      url,
+      embed_type: kind,
+      source: "roam-embed",
       ...(isDocument ? { file_type: "pdf" } : { platform: kind === "youtube" ? "youtube" : "unknown" }),
     },
     ...INLINE_MEDIA,
@@ -66,7 +68,8 @@ export function buildRoamImageComponent(uri: string, alt: string, index: number)
     entity_type: EntityType.Image,
     entity_subtype: "markdown-image",
     entity_properties: {
-      ...{ asset_uri: uri, filename },
+      asset_uri: uri,
+      filename,
       mime_type: IMAGE_MIME_TYPES.get(extension) ?? "image/unknown",
       alt: alt || null,
     },

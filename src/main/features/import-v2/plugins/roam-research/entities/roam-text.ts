@@ -42,8 +42,13 @@ const findSingleWordTags = patternFinder(ROAM_TAG, takeInner);
 /** Most texts hold none of the signs that mean anything to Roam. */
 const SIGNS = /[[({#`]/;
 const PLAIN_TEXT = {
-  ...{ pageLinks: [], blockRefs: [], tags: [], hasLink: false },
-  ...{ images: [], components: [], codeBlockCount: 0 },
+  pageLinks: [],
+  blockRefs: [],
+  tags: [],
+  hasLink: false,
+  images: [],
+  components: [],
+  codeBlockCount: 0,
 };
 
 export function readRoamText(text: string): RoamText {

@@ -65,8 +65,10 @@ it("gathers blocks without a page, and tells attributes whose they are", () => {
   expect(find("orphan-root")?.metadata.entity?.properties).toMatchObject({ child_count: 3 });
   expect(find("page-2")?.metadata.attributeInfo).toEqual([
     {
-      ...{ attributeBlockUid: "block-4", attributeKeyUid: "page-3" },
-      ...{ attributeValue: "ann", attributeValueRef: "ann" },
+      attributeBlockUid: "block-4",
+      attributeKeyUid: "page-3",
+      attributeValue: "ann",
+      attributeValueRef: "ann",
     },
     { attributeBlockUid: "block-5", attributeKeyUid: "year", attributeValue: "1999" },
   ]);

@@ -33,8 +33,11 @@ export class DatabaseReconstructor {
     const { attrs, schema, count, "max-eid": maxEntityId, "max-tx": maxTransactionId, eavt } = document.db;
     this.initializeAttrMap(attrs, schema);
     const metadata = {
-      ...{ schemaVersion: document["schema-version"], exportVersion: document["export-version"] },
-      ...{ count, maxEntityId, maxTransactionId },
+      schemaVersion: document["schema-version"],
+      exportVersion: document["export-version"],
+      count,
+      maxEntityId,
+      maxTransactionId,
     };
     debug?.("Metadata", metadata, "multi-valued", [...this.#multiValued]);
     const entities = new GraphEntities(eavt, this.#fold.bind(this));

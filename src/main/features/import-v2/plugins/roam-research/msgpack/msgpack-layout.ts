@@ -9,9 +9,15 @@ const NIL = 0xc0;
 const PAYLOAD_SIZES = [0, 0, 0, 0, -1, -1, -1, -1, -1, -1, 4, 8, 1, 2, 4, 8, 1, 2, 4, 8, 2, 3, 5, 9, 17];
 /** Bytes of the length, by sign; extensions name their type beside it. */
 const LENGTH_SIZES: Readonly<Record<number, number>> = {
-  ...{ 196: 1, 197: 2, 198: 4 },
-  ...{ 199: 1, 200: 2, 201: 4 },
-  ...{ 217: 1, 218: 2, 219: 4 },
+  196: 1,
+  197: 2,
+  198: 4,
+  199: 1,
+  200: 2,
+  201: 4,
+  217: 1,
+  218: 2,
+  219: 4,
 };
 const FIRST_EXTENSION = 0xc7;
 const LAST_EXTENSION = 0xc9;

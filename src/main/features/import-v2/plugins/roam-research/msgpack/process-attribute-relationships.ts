@@ -20,7 +20,9 @@ export function processAttributeRelationships(
   const keys = new Set(relationships.map(({ attribute }) => attribute.attributeKeyUid));
   const newKeys = [...keys].filter((uid) => uid && !known.has(uid));
   const attributes = relationships.map(({ attribute: { attributeKeyUid, attributeValue } }) => ({
-    ...{ type: "attributeOf", attributeKeyUid, attributeValue },
+    type: "attributeOf",
+    attributeKeyUid,
+    attributeValue,
   }));
   return {
     ...block,

@@ -32,8 +32,16 @@ export interface GraphSurvey {
 
 export function surveyGraph(outlines: Iterable<EntityOutline>, { entities }: RoamDatabase): GraphSurvey {
   const survey: GraphSurvey = {
-    ...{ graphName: null, parents: new Map(), pageCount: 0, blocks: [], withoutParents: [] },
-    ...{ attributeOwners: [], settings: [], system: [], userProps: [], userIdentities: [] },
+    graphName: null,
+    parents: new Map(),
+    pageCount: 0,
+    blocks: [],
+    withoutParents: [],
+    attributeOwners: [],
+    settings: [],
+    system: [],
+    userProps: [],
+    userIdentities: [],
   };
   for (const { id, traits, entity } of outlines) {
     const hasUid = textOf(entity, ":block/uid") !== undefined;

@@ -9,8 +9,12 @@ export function describeUserIdentities(users: readonly RoamEntity[]): DatabaseBl
     if (identities.has(userUid)) continue;
     const name = textOf(entity, ":user/display-name")!;
     identities.set(userUid, {
-      ...{ sourceUid: textOf(entity, ":block/uid") ?? userUid, content: name },
-      ...{ ctime: new Date(0), mtime: new Date(0), sequence: 0, container: null },
+      sourceUid: textOf(entity, ":block/uid") ?? userUid,
+      content: name,
+      ctime: new Date(0),
+      mtime: new Date(0),
+      sequence: 0,
+      container: null,
       metadata: {
         blockType: "systemblock",
         processed_data: { blockType: "systemblock", datasource: "roam-research" },
@@ -21,7 +25,8 @@ export function describeUserIdentities(users: readonly RoamEntity[]): DatabaseBl
         display_page: entity[":user/display-page"],
         original: entity,
       },
-      ...{ structureType: "tree", additionalDates: {} },
+      structureType: "tree",
+      additionalDates: {},
     });
   }
   return [...identities.values()];

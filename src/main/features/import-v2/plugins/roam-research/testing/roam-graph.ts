@@ -30,9 +30,11 @@ const toWide = (value: unknown): unknown =>
   typeof value === "number" && value > 2 ** 32 ? BigInt(value) : value;
 
 export const page = (id: number, title: string, ...children: number[]): GraphFact[] => [
-  ...[[id, ":block/uid", `page-${id}`] as const, [id, ":node/title", title] as const],
+  [id, ":block/uid", `page-${id}`] as const,
+  [id, ":node/title", title] as const,
   ...children.map((child) => [id, ":block/children", child] as const),
-  ...[[id, ":create/time", 1_614_229_626_805] as const, [id, ":create/user", 1] as const],
+  [id, ":create/time", 1_614_229_626_805] as const,
+  [id, ":create/user", 1] as const,
 ];
 
 export const block = (
@@ -42,11 +44,13 @@ export const block = (
   parents: number[],
   ...children: number[]
 ) => [
-  ...[[id, ":block/uid", `block-${id}`] as const, [id, ":block/string", string] as const],
+  [id, ":block/uid", `block-${id}`] as const,
+  [id, ":block/string", string] as const,
   [id, ":block/order", order] as const,
   ...parents.map((parent) => [id, ":block/parents", parent] as const),
   ...children.map((child) => [id, ":block/children", child] as const),
-  ...[[id, ":block/page", parents[0]] as const, [id, ":edit/time", 1_614_229_700_001] as const],
+  [id, ":block/page", parents[0]] as const,
+  [id, ":edit/time", 1_614_229_700_001] as const,
 ];
 
 export const ANN: GraphFact[] = [

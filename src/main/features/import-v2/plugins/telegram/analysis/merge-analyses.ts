@@ -28,7 +28,9 @@ function mergeTwo(left: TelegramSourceAnalysis, right: TelegramSourceAnalysis): 
     },
     temporal: {
       ...sums.temporal,
-      ...{ earliestMessage: span.earliest, latestMessage: span.latest, dateSpanDays: span.days },
+      earliestMessage: span.earliest,
+      latestMessage: span.latest,
+      dateSpanDays: span.days,
     },
     chatStructure: {
       ...sums.chatStructure,

@@ -17,20 +17,28 @@ interface FolderDescription {
 
 export const FOLDERS: Readonly<Record<FolderKey, FolderDescription>> = {
   contacts: {
-    ...{ sourceUid: "telegram_folder_contacts", title: "Contacts" },
-    ...{ subtype: contacts_folder, holds: "contacts" },
+    sourceUid: "telegram_folder_contacts",
+    title: "Contacts",
+    subtype: contacts_folder,
+    holds: "contacts",
   },
   private: {
-    ...{ sourceUid: "telegram_folder_private_chats", title: "Private Chats" },
-    ...{ subtype: private_chats_folder, holds: "private conversations" },
+    sourceUid: "telegram_folder_private_chats",
+    title: "Private Chats",
+    subtype: private_chats_folder,
+    holds: "private conversations",
   },
   group: {
-    ...{ sourceUid: "telegram_folder_groups", title: "Groups" },
-    ...{ subtype: groups_folder, holds: "group conversations" },
+    sourceUid: "telegram_folder_groups",
+    title: "Groups",
+    subtype: groups_folder,
+    holds: "group conversations",
   },
   channel: {
-    ...{ sourceUid: "telegram_folder_channels", title: "Channels" },
-    ...{ subtype: channels_folder, holds: "channels" },
+    sourceUid: "telegram_folder_channels",
+    title: "Channels",
+    subtype: channels_folder,
+    holds: "channels",
   },
 };
 

@@ -9,7 +9,13 @@ import type { EmbeddedEntity } from "../../ai-conversations/embedded-entity.ts";
 import type { FileIdentity } from "./earlier-files.ts";
 
 const MEDIA_FOLDERS: readonly string[] = [
-  ...["photos", "videos", "voice_messages", "stickers", "files", "video_files", "round_video_messages"],
+  "photos",
+  "videos",
+  "voice_messages",
+  "stickers",
+  "files",
+  "video_files",
+  "round_video_messages",
 ];
 const MAX_SCAN_DEPTH = 5;
 const FILES_PER_PROGRESS = 100;
@@ -125,7 +131,10 @@ export class ExportMedia {
     const { originalName, mimeType, sha256 } = entry ?? {};
     this.#references.push(
       createResourceReference(filePath, `telegram_${mediaFolder}_${name}`, {
-        ...{ originalName, mimeType, sizeBytes, sha256 },
+        originalName,
+        mimeType,
+        sizeBytes,
+        sha256,
       }),
     );
   }

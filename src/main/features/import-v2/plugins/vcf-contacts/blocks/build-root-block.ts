@@ -21,14 +21,26 @@ export function buildRootBlock(
   const sourceFileNames = sourceFiles.map(({ fileName }) => fileName);
   const fileCount = sourceFiles.length;
   return {
-    ...{ source_uid: ROOT_SOURCE_UID, content: sourceFileName, ctime: new Date(0), mtime: new Date(0) },
-    ...{ structure_type: "set", is_boundary: true, is_entry: false, container: null, sequence: -1 },
+    source_uid: ROOT_SOURCE_UID,
+    content: sourceFileName,
+    ctime: new Date(0),
+    mtime: new Date(0),
+    structure_type: "set",
+    is_boundary: true,
+    is_entry: false,
+    container: null,
+    sequence: -1,
     metadata: {
       entity: {
-        ...{ type: EntityType.Archive, subtype: "export-archive" },
+        type: EntityType.Archive,
+        subtype: "export-archive",
         properties: {
-          ...{ platform: "vcf", source_file_name: sourceFileName, source_size_bytes: sourceSizeBytes },
-          ...{ contact_count: contactCount, source_mode: sourceMode, file_count: fileCount },
+          platform: "vcf",
+          source_file_name: sourceFileName,
+          source_size_bytes: sourceSizeBytes,
+          contact_count: contactCount,
+          source_mode: sourceMode,
+          file_count: fileCount,
           source_file_names: sourceFileNames,
         },
       },
@@ -36,7 +48,12 @@ export function buildRootBlock(
       propertyFlags: DEFAULT_PROPERTY_FLAGS,
       original: { sourceFileName, sourceFileNames, newlineStyle, sourceMode },
       processed_data: {
-        ...{ blockType: "vcf_archive", datasource: "vcf", contactCount, strictMode, sourceMode, fileCount },
+        blockType: "vcf_archive",
+        datasource: "vcf",
+        contactCount,
+        strictMode,
+        sourceMode,
+        fileCount,
       },
     },
   };

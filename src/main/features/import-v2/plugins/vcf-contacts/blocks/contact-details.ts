@@ -46,7 +46,8 @@ export function buildContactDetailInput(
     phones: phones.map(({ number: value, label = "other", is_primary }) => ({ value, label, is_primary })),
     addresses: addresses.map(
       ({ formatted, label = "other", street, locality, region, postal_code, country }) => ({
-        ...{ formatted, label },
+        formatted,
+        label,
         structured: { street, city: locality, state: region, postal_code, country },
       }),
     ),
@@ -55,7 +56,9 @@ export function buildContactDetailInput(
     ...(contact.birthday && { birthday: contact.birthday }),
     ...(contact.notes.length > 0 && { notes: contact.notes.join("\n") }),
     groups: contact.groups,
-    ...{ relatedPeople, nicknames, ...(phoneticName && { phoneticName }) },
+    relatedPeople,
+    nicknames,
+    ...(phoneticName && { phoneticName }),
   };
 }
 

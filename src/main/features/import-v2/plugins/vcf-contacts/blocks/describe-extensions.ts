@@ -5,9 +5,32 @@ import type { VcfChannelValue, VcfContact, VcfUnknownProperty } from "../parser/
 import { labellerOf } from "./labeller-of.ts";
 
 const MESSENGERS = [
-  ...["AIM", "DISCORD", "FACEBOOK", "GADUGADU", "GOOGLE-TALK", "GROUPWISE", "GTALK", "ICQ", "INSTAGRAM"],
-  ...["JABBER", "LINE", "LINKEDIN", "MASTODON", "MATRIX", "MSN", "QQ", "SIGNAL", "SIP", "SKYPE", "TELEGRAM"],
-  ...["THREEMA", "TWITTER", "VIBER", "WECHAT", "WHATSAPP", "YAHOO"],
+  "AIM",
+  "DISCORD",
+  "FACEBOOK",
+  "GADUGADU",
+  "GOOGLE-TALK",
+  "GROUPWISE",
+  "GTALK",
+  "ICQ",
+  "INSTAGRAM",
+  "JABBER",
+  "LINE",
+  "LINKEDIN",
+  "MASTODON",
+  "MATRIX",
+  "MSN",
+  "QQ",
+  "SIGNAL",
+  "SIP",
+  "SKYPE",
+  "TELEGRAM",
+  "THREEMA",
+  "TWITTER",
+  "VIBER",
+  "WECHAT",
+  "WHATSAPP",
+  "YAHOO",
 ];
 /** Also "X-SKYPE-USERNAME". */
 const MESSENGER = new RegExp(`^X-(${MESSENGERS.join("|")})(?:-USERNAME)?$`);
@@ -22,8 +45,21 @@ const OWN_OF_ANDROID = "vnd.android.cursor.item/";
 
 /** By their numbers. The first stands for a word of the person's own. */
 const RELATIONS_OF_ANDROID = [
-  ...["", "assistant", "brother", "child", "domestic partner", "father", "friend", "manager", "mother"],
-  ...["parent", "partner", "referred by", "relative", "sister", "spouse"],
+  "",
+  "assistant",
+  "brother",
+  "child",
+  "domestic partner",
+  "father",
+  "friend",
+  "manager",
+  "mother",
+  "parent",
+  "partner",
+  "referred by",
+  "relative",
+  "sister",
+  "spouse",
 ];
 
 /** What cards say in properties of single programs, and of single versions. */

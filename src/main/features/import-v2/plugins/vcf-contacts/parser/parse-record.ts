@@ -20,8 +20,27 @@ const SUPPORTED_VERSIONS: ReadonlySet<string> = new Set(["2.1", "3.0", "4.0"]);
 
 /** All properties that are read here. The others are kept as they are. */
 const KNOWN_PROPERTIES: ReadonlySet<string> = new Set([
-  ...["VERSION", "UID", "REV", "FN", "N", "NICKNAME", "EMAIL", "TEL", "URL", "IMPP", "ADR", "ORG", "TITLE"],
-  ...["ROLE", "NOTE", "CATEGORIES", "BDAY", "ANNIVERSARY", "PHOTO", "LOGO", "SOUND"],
+  "VERSION",
+  "UID",
+  "REV",
+  "FN",
+  "N",
+  "NICKNAME",
+  "EMAIL",
+  "TEL",
+  "URL",
+  "IMPP",
+  "ADR",
+  "ORG",
+  "TITLE",
+  "ROLE",
+  "NOTE",
+  "CATEGORIES",
+  "BDAY",
+  "ANNIVERSARY",
+  "PHOTO",
+  "LOGO",
+  "SOUND",
 ]);
 
 interface DecodedLine {
@@ -59,7 +78,8 @@ export function parseRecord(
     warnings.push({
       code: "VCF_MISSING_FN_FALLBACK_USED",
       message: `Record ${recordIndex + 1} missing FN; fallback display name used`,
-      ...{ recordIndex, details: { fallbackDisplayName: displayName } },
+      recordIndex,
+      details: { fallbackDisplayName: displayName },
     });
   }
   if (versionDeclared === null || !SUPPORTED_VERSIONS.has(versionDeclared)) {
@@ -70,24 +90,36 @@ export function parseRecord(
     warnings.push({
       code: "VCF_UNRECOGNIZED_VERSION",
       message: `Record ${recordIndex + 1} ${problem}`,
-      ...{ recordIndex, details: { declaredVersion: versionDeclared, inferredVersion: versionInferred } },
+      recordIndex,
+      details: { declaredVersion: versionDeclared, inferredVersion: versionInferred },
     });
   }
   return {
-    ...{ recordIndex, versionDeclared, versionInferred, fullName, displayName, structuredName },
+    recordIndex,
+    versionDeclared,
+    versionInferred,
+    fullName,
+    displayName,
+    structuredName,
     uid: textsOf("UID")[0] ?? null,
     fingerprint: buildContactFingerprint(lines),
     nicknames: valuesOf("NICKNAME").flatMap(({ value }) => splitEscaped(value, ",")),
-    ...{ emails, phones, urls: channelsOf("URL"), impps: channelsOf("IMPP") },
+    emails,
+    phones,
+    urls: channelsOf("URL"),
+    impps: channelsOf("IMPP"),
     addresses: valuesOf("ADR").map(parseAddressValue),
     organizations: valuesOf("ORG").map(({ value }) => splitEscaped(value, ";").join(" / ")),
-    ...{ titles: textsOf("TITLE"), roles: textsOf("ROLE"), notes: textsOf("NOTE") },
+    titles: textsOf("TITLE"),
+    roles: textsOf("ROLE"),
+    notes: textsOf("NOTE"),
     categories: valuesOf("CATEGORIES").flatMap(({ value }) => splitEscaped(value, ",")),
     birthday: textsOf("BDAY").at(-1) ?? null,
     anniversary: textsOf("ANNIVERSARY").at(-1) ?? null,
     revision: textsOf("REV").at(-1) ?? null,
     photos: readPhotos(valuesOf("PHOTO")),
-    ...{ logos: textsOf("LOGO"), sounds: textsOf("SOUND") },
+    logos: textsOf("LOGO"),
+    sounds: textsOf("SOUND"),
     unknownProperties: decoded
       .filter(({ line }) => !KNOWN_PROPERTIES.has(line.nameCanonical))
       .map(toUnknownProperty),

@@ -56,8 +56,14 @@ it.each([
 
 it("knows pictures in the card from those elsewhere", () => {
   const { photos, diagnostics } = parseCard(
-    ...["PHOTO;ENCODING=b;TYPE=JPEG:/9j/", " 4A==", "", "PHOTO;JPEG;BASE64:AAAA", ""],
-    ...["PHOTO:data:image/png;base64,AAAA", "PHOTO:https://example.com/a.png", "PHOTO:"],
+    "PHOTO;ENCODING=b;TYPE=JPEG:/9j/",
+    " 4A==",
+    "",
+    "PHOTO;JPEG;BASE64:AAAA",
+    "",
+    "PHOTO:data:image/png;base64,AAAA",
+    "PHOTO:https://example.com/a.png",
+    "PHOTO:",
   );
   expect(photos).toMatchObject([
     { kind: "inline-base64", value: "/9j/4A==", mimeType: "jpeg", estimatedBytes: 4, sourceName: "photo-1" },

@@ -63,12 +63,17 @@ function nameFiles(
   }
   const archived = nameChosenFiles(
     files.map(({ path, name, size }) => ({
-      ...{ name: fsApi.basename(path) || name || DEFAULT_FILE_NAME, sourcePath: path, sizeBytes: size },
+      name: fsApi.basename(path) || name || DEFAULT_FILE_NAME,
+      sourcePath: path,
+      sizeBytes: size,
     })),
   );
   // Cards are the same again when they are read from the archive.
   const sourceFiles = archived.map(({ name, sourcePath, sizeBytes }) => ({
-    ...{ absolutePath: sourcePath, fileName: name, sizeBytes, relativePath: name },
+    absolutePath: sourcePath,
+    fileName: name,
+    sizeBytes,
+    relativePath: name,
   }));
   return describe("multi_file", first.path, sourceFiles[0]!.fileName, sourceFiles);
 }

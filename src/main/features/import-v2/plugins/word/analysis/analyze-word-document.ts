@@ -31,10 +31,16 @@ export function analyzeWordDocument(
   const media = collectMedia(parts);
   const documentsWithMedia = flag(media.totalDrawings > 0);
   return {
-    ...{ version: 1, totalDocuments: 1, totalParagraphs: paragraphs.length, totalTables: tables.length },
+    version: 1,
+    totalDocuments: 1,
+    totalParagraphs: paragraphs.length,
+    totalTables: tables.length,
     export: {
-      ...{ fileCount: 1, totalFileSizeBytes: size, perFileSizeBytes: [size] },
-      ...{ minFileSizeBytes: size, maxFileSizeBytes: size },
+      fileCount: 1,
+      totalFileSizeBytes: size,
+      perFileSizeBytes: [size],
+      minFileSizeBytes: size,
+      maxFileSizeBytes: size,
     },
     temporal: collectTemporal(parsed),
     documentStructure: { ...collectDocumentStructure(parsed), documentsWithMedia },

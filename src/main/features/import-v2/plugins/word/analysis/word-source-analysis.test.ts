@@ -39,7 +39,8 @@ async function analyze(body: string, { created = "", words = 0 } = {}) {
 it("counts what documents hold, and adds it up", async () => {
   const link = `<w:hyperlink r:id="r1">${run("a")}${run("b", '<w:sz w:val="21"/>')}</w:hyperlink>`;
   const letter = await analyze(paragraph(link) + item("one", 10) + item("two", 2, 1) + table(["x", ""]), {
-    ...{ created: "2024-01-01T00:00:00Z", words: 4 },
+    created: "2024-01-01T00:00:00Z",
+    words: 4,
   });
   expect(letter).toMatchObject({
     hyperlinks: { totalHyperlinks: 2, distinctUrlCount: 1, distinctDomains: ["a.example"] },
@@ -51,7 +52,9 @@ it("counts what documents hold, and adds it up", async () => {
   const late = await analyze(item("one", 2), { created: "2024-01-11T12:00:00Z", words: 5 });
   const undated = await analyze("");
   expect(mergeWordAnalyses([letter, late, undated])).toMatchObject({
-    ...{ version: 1, totalDocuments: 3, totalParagraphs: 4 },
+    version: 1,
+    totalDocuments: 3,
+    totalParagraphs: 4,
     export: { perFileSizeBytes: [10, 10, 10], maxFileSizeBytes: 10, totalFileSizeBytes: 30 },
     temporal: { dateSpanDays: 11, documentsByYear: { 2024: 2 }, missingCreatedCount: 1 },
     documentStructure: { paragraphCountStats: { max: 3 }, perDocumentParagraphCounts: [3, 1, 0] },

@@ -146,7 +146,11 @@ class WordBlockifier {
     const hasCodeBlock = paragraphs.some(({ styleName }) => styleName?.toLowerCase().includes("code"));
     const runs = body.flatMap((node) => (node.type === "wordTable" ? runsIn(node.rows) : runsOf(node)));
     return this.#create({
-      ...{ node: this.#ast, uid: this.#rootUid, container: null, sequence: -1, content: title },
+      node: this.#ast,
+      uid: this.#rootUid,
+      container: null,
+      sequence: -1,
+      content: title,
       entity: createDocumentEntity(this.#ast, title, filePath),
       shape: DocumentShapes.container.file(),
       propertyFlags: { ...propertyFlagsForRuns(runs), hasCodeBlock },
@@ -158,7 +162,11 @@ class WordBlockifier {
     const { text: content, runs, headingLevel, list } = node;
     const isItem = !headingLevel && list !== undefined;
     return this.#create({
-      ...{ node, uid: this.#uidOf(node, "paragraph"), container: this.#rootUid, sequence, content },
+      node,
+      uid: this.#uidOf(node, "paragraph"),
+      container: this.#rootUid,
+      sequence,
+      content,
       entity: createParagraphEntity(node, sequence),
       shape: DocumentShapes.item.paragraph(),
       propertyFlags: propertyFlagsForRuns(runs),
@@ -177,7 +185,12 @@ class WordBlockifier {
     const tableUid = this.#uidOf(table, "table");
     const shape = DocumentShapes.item.paragraph();
     yield this.#create({
-      ...{ node: table, uid: tableUid, container: this.#rootUid, sequence, shape, blockType: "table" },
+      node: table,
+      uid: tableUid,
+      container: this.#rootUid,
+      sequence,
+      shape,
+      blockType: "table",
       content: text || `[Table: ${rows.length} rows]`,
       entity: createTableEntity(table, sequence),
       propertyFlags: { ...propertyFlagsForRuns(runsIn(rows)), hasAttachments: false },
@@ -186,14 +199,12 @@ class WordBlockifier {
     for (const row of rows) {
       const rowUid = this.#uidOf(row, "row");
       yield this.#create({
-        ...{
-          node: row,
-          uid: rowUid,
-          container: tableUid,
-          sequence: row.rowIndex,
-          shape,
-          blockType: "table-row",
-        },
+        node: row,
+        uid: rowUid,
+        container: tableUid,
+        sequence: row.rowIndex,
+        shape,
+        blockType: "table-row",
         content: row.cells.map((cell) => cell.text).join("\t"),
         entity: createTableRowEntity(row),
         propertyFlags: { ...propertyFlagsForRuns(runsIn([row])), hasAttachments: false },
@@ -201,13 +212,11 @@ class WordBlockifier {
       for (const cell of row.cells) {
         const { cellIndex, paragraphs } = cell;
         yield this.#create({
-          ...{
-            node: cell,
-            uid: this.#uidOf(cell, "cell"),
-            container: rowUid,
-            sequence: cellIndex,
-            paragraphs,
-          },
+          node: cell,
+          uid: this.#uidOf(cell, "cell"),
+          container: rowUid,
+          sequence: cellIndex,
+          paragraphs,
           content: cell.text,
           entity: createTableCellEntity(cell),
           shape: DocumentShapes.item.tableCell(),
@@ -221,7 +230,12 @@ class WordBlockifier {
   #blockifyNote(node: WordNoteNode, sequence: number): WordBlock {
     const { text: content, paragraphs, kind } = node;
     return this.#create({
-      ...{ node, uid: this.#uidOf(node, "note"), container: this.#rootUid, sequence, content, paragraphs },
+      node,
+      uid: this.#uidOf(node, "note"),
+      container: this.#rootUid,
+      sequence,
+      content,
+      paragraphs,
       entity: createNoteEntity(node, sequence),
       shape: DocumentShapes.item.paragraph(),
       propertyFlags: propertyFlagsForRuns(paragraphs.flatMap(({ runs }) => runs)),
@@ -242,8 +256,15 @@ class WordBlockifier {
     const isRoot = container === null;
     return {
       block: {
-        ...{ source_uid: uid, content, ctime: createdAt, mtime: modifiedAt, structure_type: "tree" },
-        ...{ is_boundary: isRoot, is_entry: isRoot, container, sequence },
+        source_uid: uid,
+        content,
+        ctime: createdAt,
+        mtime: modifiedAt,
+        structure_type: "tree",
+        is_boundary: isRoot,
+        is_entry: isRoot,
+        container,
+        sequence,
         metadata: this.#createMetadata(draft, components),
       },
       resources: paragraphs.flatMap((paragraph) => resourceReferencesForParagraph(paragraph, uid, media)),
@@ -253,7 +274,10 @@ class WordBlockifier {
   #createMetadata(draft: BlockDraft, components: readonly ComponentEntity[]): BlockMetadata {
     const { entity, shape, propertyFlags, node, blockType, look } = draft;
     return {
-      ...{ entity, shape: [...shape], propertyFlags, original: this.#createOriginal(node) },
+      entity,
+      shape: [...shape],
+      propertyFlags,
+      original: this.#createOriginal(node),
       ...(components.length > 0 && { component_entities: components }),
       processed_data: { datasource: "word", blockType },
       ...look,

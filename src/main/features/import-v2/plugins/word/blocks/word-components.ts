@@ -61,9 +61,18 @@ function mediaComponentEntity(
     entityType: isImage ? EntityType.Image : EntityType.File,
     entitySubtype: "generic",
     entityVariant: isImage ? "worddoc-image" : "worddoc-attachment",
-    ...{ filename: originalName, mimeType, sizeBytes, resourceUri, sha256, dimensions, positionInContent },
+    filename: originalName,
+    mimeType,
+    sizeBytes,
+    resourceUri,
+    sha256,
+    dimensions,
+    positionInContent,
     extraProperties: { asset_uri: assetUri, package_part: partPath, relationship_id: relationshipId },
-    ...{ relationship: "embedded", source: "content", placement: "inline", role: "media" },
+    relationship: "embedded",
+    source: "content",
+    placement: "inline",
+    role: "media",
   });
 }
 

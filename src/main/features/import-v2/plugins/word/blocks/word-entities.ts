@@ -51,7 +51,9 @@ export function createDocumentEntity(ast: WordDocumentAst, title: string, filePa
 export function createParagraphEntity(paragraph: WordParagraphNode, sequence: number): Entity {
   const { text, runs, headingLevel, list, styleId, styleName } = paragraph;
   return blockEntity(paragraphVariant(paragraph), {
-    ...{ block_index: sequence, word_count: wordCount(text), character_count: text.length },
+    block_index: sequence,
+    word_count: wordCount(text),
+    character_count: text.length,
     has_formatting: runs.some(isFormatted),
     ...(headingLevel && { heading_level: headingLevel }),
     ...(list && { list_id: String(list.listId), list_level: list.level, list_type: list.markerType }),
@@ -62,8 +64,12 @@ export function createParagraphEntity(paragraph: WordParagraphNode, sequence: nu
 
 export function createTableEntity({ text, rows }: WordTableNode, sequence: number): Entity {
   return blockEntity("table", {
-    ...{ block_index: sequence, word_count: wordCount(text), character_count: text.length },
-    ...{ has_formatting: true, table_rows: rows.length, table_columns: columnCountOf(rows) },
+    block_index: sequence,
+    word_count: wordCount(text),
+    character_count: text.length,
+    has_formatting: true,
+    table_rows: rows.length,
+    table_columns: columnCountOf(rows),
     has_header_row: rows.some(({ isHeaderRow }) => isHeaderRow),
     column_headers: (rows[0]?.cells ?? []).map((cell) => cell.text),
   });
@@ -71,17 +77,21 @@ export function createTableEntity({ text, rows }: WordTableNode, sequence: numbe
 
 export function createTableRowEntity({ rowIndex, cells, isHeaderRow }: WordTableRowNode): Entity {
   return blockEntity("table-row", {
-    ...{ block_index: rowIndex, row_index: rowIndex },
+    block_index: rowIndex,
+    row_index: rowIndex,
     word_count: wordCount(cells.map(({ text }) => text).join(" ")),
-    ...{ cell_count: cells.length, is_header_row: isHeaderRow },
+    cell_count: cells.length,
+    is_header_row: isHeaderRow,
   });
 }
 
 export function createTableCellEntity(cell: WordTableCellNode): Entity {
   const { cellIndex, rowIndex, text, paragraphs, colSpan } = cell;
   return blockEntity("table-cell", {
-    ...{ block_index: cellIndex, column_index: cellIndex },
-    ...{ word_count: wordCount(text), character_count: text.length },
+    block_index: cellIndex,
+    column_index: cellIndex,
+    word_count: wordCount(text),
+    character_count: text.length,
     has_formatting: paragraphs.some(({ runs }) => runs.some(isFormatted)),
     row_index: rowIndex,
     ...(colSpan && { cell_column_span: colSpan }),
@@ -90,7 +100,10 @@ export function createTableCellEntity(cell: WordTableCellNode): Entity {
 
 export function createNoteEntity({ kind, label, text, author }: WordNoteNode, sequence: number): Entity {
   return blockEntity(kind, {
-    ...{ block_index: sequence, word_count: wordCount(text), character_count: text.length, label },
+    block_index: sequence,
+    word_count: wordCount(text),
+    character_count: text.length,
+    label,
     ...(author && { author }),
   });
 }

@@ -87,7 +87,11 @@ describe("a document", () => {
       `${paragraph("One")}${control(paragraph("Two") + table(["Three"]))}${paragraph(run("Four") + wrap("r", drawing))}${inner}`,
     );
     expect(textsIn(body)).toEqual([
-      ...["body.0 One", "body.1.0 Two", "body.1.1 Three", "body.2 Four", "body.2.box0.0 Box"],
+      "body.0 One",
+      "body.1.0 Two",
+      "body.1.1 Three",
+      "body.2 Four",
+      "body.2.box0.0 Box",
       "body.3 Deep\nCell",
     ]);
   });
@@ -95,16 +99,18 @@ describe("a document", () => {
   it("counts its lists as Word shows them", async () => {
     const { body } = await read(
       [
-        ...[item("a", 1), item("b", 1, 1), item("c", 1, 1), item("d", 1, 2), paragraph("Between")],
-        ...[
-          item("e", 1),
-          table(["x"]),
-          item("f", 1, 1),
-          item("g", 2),
-          item("h", 3),
-          item("i", 3),
-          item("j", 0),
-        ],
+        item("a", 1),
+        item("b", 1, 1),
+        item("c", 1, 1),
+        item("d", 1, 2),
+        paragraph("Between"),
+        item("e", 1),
+        table(["x"]),
+        item("f", 1, 1),
+        item("g", 2),
+        item("h", 3),
+        item("i", 3),
+        item("j", 0),
       ].join(""),
       { "word/numbering.xml": NUMBERING },
     );
@@ -164,8 +170,15 @@ describe("a document", () => {
       },
     );
     expect(asParagraph(body[0]).runs.map(({ formatting }) => formatting.url)).toEqual([
-      ...["https://a.example/", "https://a.example/#inbox/12", "https://a.example/#top", "#x"],
-      ...["https://b.example#end", "", "https://a.example/#top", "#x", ""],
+      "https://a.example/",
+      "https://a.example/#inbox/12",
+      "https://a.example/#top",
+      "#x",
+      "https://b.example#end",
+      "",
+      "https://a.example/#top",
+      "#x",
+      "",
     ]);
   });
 

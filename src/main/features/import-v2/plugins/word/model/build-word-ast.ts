@@ -34,11 +34,18 @@ export function buildWordAst(wordPackage: WordPackage): WordDocumentAst {
   const surroundings: ParagraphSurroundings = {
     relationships: byId(relationships.document),
     media: new Map(media.map((part) => [part.path, part])),
-    ...{ styles, notes, lists: new ListCounter(parseNumbering(numberingXml)) },
+    styles,
+    notes,
+    lists: new ListCounter(parseNumbering(numberingXml)),
   };
   const body = readBody(documentXml, surroundings);
   return {
-    ...{ type: "wordDocument", version: 1, filePath, metadata: parseMetadata(wordPackage), styles, body },
+    type: "wordDocument",
+    version: 1,
+    filePath,
+    metadata: parseMetadata(wordPackage),
+    styles,
+    body,
     notes: readNotes(wordPackage, surroundings),
     diagnostics: [
       ...wordPackage.diagnostics,
@@ -84,9 +91,14 @@ function readNotes({ relationships }: WordPackage, surroundings: ParagraphSurrou
       .join("\n")
       .trim();
     notes.push({
-      ...{ type: "wordNote", id: path, path, kind, label },
+      type: "wordNote",
+      id: path,
+      path,
+      kind,
+      label,
       ...(author && { author }),
-      ...{ paragraphs, text },
+      paragraphs,
+      text,
     });
   }
   return notes;

@@ -88,7 +88,9 @@ export class ListCounter {
     const order = this.#count(listId, level);
     const isNumber = format !== "" && format !== "bullet";
     return {
-      ...{ listId, level, markerType: isNumber ? "number" : format === "bullet" ? "bullet" : "unknown" },
+      listId,
+      level,
+      markerType: isNumber ? "number" : format === "bullet" ? "bullet" : "unknown",
       ...(start !== undefined && { start }),
       ...(format && { format }),
       order,

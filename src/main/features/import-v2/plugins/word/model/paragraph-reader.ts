@@ -62,7 +62,12 @@ export function parseParagraph(
   const alignment = settingOf(properties, "jc");
   const text = runs.map((run) => run.text).join("");
   const node: WordParagraphNode = {
-    ...{ type: "wordParagraph", id: path, path, index, text, runs },
+    type: "wordParagraph",
+    id: path,
+    path,
+    index,
+    text,
+    runs,
     ...(styleId && { styleId }),
     ...(style?.name && { styleName: style.name }),
     ...(headingLevel && { headingLevel }),

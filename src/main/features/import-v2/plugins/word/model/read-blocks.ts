@@ -128,7 +128,10 @@ function parseTableCell(
   const paragraphs = readParagraphs(cell, place.path, surroundings);
   const colSpan = wholeNumber(settingOf(childOf(cell, "tcPr"), "gridSpan")) ?? 1;
   return {
-    ...{ type: "wordTableCell", id: place.path, ...place, paragraphs },
+    type: "wordTableCell",
+    id: place.path,
+    ...place,
+    paragraphs,
     text: paragraphs.map(({ text }) => text).join("\n"),
     ...(colSpan > 1 && { colSpan }),
   };

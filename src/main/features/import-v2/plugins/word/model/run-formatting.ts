@@ -3,8 +3,15 @@ import { wholeNumber } from "./numbering.ts";
 import type { WordRun, WordRunFormatting } from "./word-document-ast.ts";
 
 const PLAIN: WordRunFormatting = Object.freeze({
-  ...{ bold: false, italic: false, underline: false, strikethrough: false },
-  ...{ highlight: "", fontColor: "", fontSize: 0, fontFamily: "", url: "" },
+  bold: false,
+  italic: false,
+  underline: false,
+  strikethrough: false,
+  highlight: "",
+  fontColor: "",
+  fontSize: 0,
+  fontFamily: "",
+  url: "",
 });
 const OFF_VALUES: readonly string[] = ["0", "false", "off", "none"];
 const VERTICAL_ALIGNS = ["superscript", "subscript"] as const;

@@ -4,8 +4,20 @@ const NON_BREAKING_HYPHEN = "\u2011";
 
 /** Symbols that old fonts draw in place of letters, where documents use them: boxes to tick, arrows and bullets. */
 const FONT_SYMBOLS: Readonly<Record<string, string>> = {
-  ...{ "6C": "●", "6E": "■", "6F": "□", "71": "❑", A7: "▪", A8: "☐", B7: "•", D8: "➢" },
-  ...{ E0: "→", E8: "➔", FB: "✗", FC: "✓", FD: "☒", FE: "☑" },
+  "6C": "●",
+  "6E": "■",
+  "6F": "□",
+  "71": "❑",
+  A7: "▪",
+  A8: "☐",
+  B7: "•",
+  D8: "➢",
+  E0: "→",
+  E8: "➔",
+  FB: "✗",
+  FC: "✓",
+  FD: "☒",
+  FE: "☑",
 };
 
 /** What one element of a run says. */

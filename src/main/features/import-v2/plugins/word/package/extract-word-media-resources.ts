@@ -94,8 +94,16 @@ async function extractPart(
   const sha256 = hash.digest("hex");
   const dimensions = mimeType.startsWith("image/") ? readImageDimensions(Buffer.concat(head)) : null;
   return {
-    ...{ partPath, relationshipIds, assetUri, sourcePath, originalName, mimeType, sizeBytes, sha256 },
+    partPath,
+    relationshipIds,
+    assetUri,
+    sourcePath,
+    originalName,
+    mimeType,
+    sizeBytes,
+    sha256,
     resourceUri: resourceUriOf(sha256, originalName),
-    ...{ mediaPart, dimensions },
+    mediaPart,
+    dimensions,
   };
 }

@@ -36,7 +36,9 @@ it("unpacks pictures as what they are, each once, and tells of those that are mi
   const sha256 = createHash("sha256").update(PIXEL).digest("hex");
   expect(byRelationshipId.get("r2")).toBe(resources[0]);
   expect(resources[0]).toMatchObject({
-    ...{ relationshipIds: ["r1", "r2"], mimeType: "image/gif", resourceUri: `res://${sha256}.gif` },
+    relationshipIds: ["r1", "r2"],
+    mimeType: "image/gif",
+    resourceUri: `res://${sha256}.gif`,
     dimensions: { width: 1, height: 1 },
   });
   expect(resources.map(({ sourcePath }) => readFileSync(sourcePath))).toEqual([PIXEL, Buffer.from("other")]);
@@ -67,8 +69,12 @@ it("finds the document and its parts where they have other names", async () => {
   });
   const read = await readWordPackage(path);
   expect(read).toMatchObject({
-    ...{ documentXml: "document", coreXml: "core", stylesXml: "styles", numberingXml: "lists" },
-    ...{ footnotesXml: "notes", relationships: { footnotes: [{ normalizedTarget: "text/b.gif" }] } },
+    documentXml: "document",
+    coreXml: "core",
+    stylesXml: "styles",
+    numberingXml: "lists",
+    footnotesXml: "notes",
+    relationships: { footnotes: [{ normalizedTarget: "text/b.gif" }] },
   });
   expect(read).not.toHaveProperty("endnotesXml");
   const { byRelationshipId, resources } = await extractWordMediaResources(read, join(folder, "media"));

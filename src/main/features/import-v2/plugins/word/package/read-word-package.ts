@@ -114,7 +114,8 @@ async function readParts(archive: ZipArchive, filePath: string, layout: PackageL
   const wordPackage: WordPackage = {
     filePath,
     entries: archive.entries.map(({ path }) => path).sort(),
-    ...{ parts, contentTypes },
+    parts,
+    contentTypes,
     relationships: {
       root: parseRelationshipsXml(textOf(ROOT_RELATIONSHIPS) ?? "", ROOT_RELATIONSHIPS, contentTypes),
       document: relationshipsOf("document"),
@@ -122,13 +123,15 @@ async function readParts(archive: ZipArchive, filePath: string, layout: PackageL
       endnotes: relationshipsOf("endnotes"),
       comments: relationshipsOf("comments"),
     },
-    ...{ documentXml, documentRelsXml },
+    documentXml,
+    documentRelsXml,
     coreXml: textOf(paths.core) ?? "",
     appXml: textOf(paths.app) ?? "",
     ...optionalTexts(paths, textOf),
     headers: textsOfKind(texts, "header", layout),
     footers: textsOfKind(texts, "footer", layout),
-    ...{ media, diagnostics },
+    media,
+    diagnostics,
   };
   addRelationshipDiagnostics(wordPackage);
   addMediaDiagnostics(wordPackage);

@@ -40,7 +40,12 @@ export function parseRelationshipsXml(
     const normalizedTarget = isExternal ? target : resolveTarget(target, sourcePart);
     const contentType = contentTypeOf(normalizedTarget, contentTypes);
     relationships.push({
-      ...{ id, type, target, sourcePart, normalizedTarget, isExternal },
+      id,
+      type,
+      target,
+      sourcePart,
+      normalizedTarget,
+      isExternal,
       ...(targetMode && { targetMode }),
       ...(contentType && { contentType }),
     });

@@ -17,21 +17,23 @@ export const rawTweet = (id: string, fields: object = {}) => ({
 /** What the post of `rawTweet` says in full. */
 export const rawLongText = (text: string, fields: object = {}) => ({
   noteTweet: {
-    ...{ noteTweetId: "900", createdAt: "2022-09-10T01:52:13.000Z" },
+    noteTweetId: "900",
+    createdAt: "2022-09-10T01:52:13.000Z",
     core: { text, urls: [], hashtags: [], mentions: [], cashtags: [], styletags: [], ...fields },
   },
 });
 
 export const rawMessage = (id: string, fields: object = {}) => ({
   messageCreate: {
-    ...{
-      id,
-      senderId: "12",
-      recipientId: "34",
-      text: `Message ${id}`,
-      createdAt: "2020-05-01T10:00:00.000Z",
-    },
-    ...{ mediaUrls: [], urls: [], reactions: [], ...fields },
+    id,
+    senderId: "12",
+    recipientId: "34",
+    text: `Message ${id}`,
+    createdAt: "2020-05-01T10:00:00.000Z",
+    mediaUrls: [],
+    urls: [],
+    reactions: [],
+    ...fields,
   },
 });
 

@@ -15,9 +15,13 @@ export async function blockifyCsvFile(input: BlockifierInput): Promise<Blockifie
   if (rowCount === 0) return NOTHING;
   if (rowCount > MAX_CSV_ROWS) return { ...NOTHING, stats: { skippedTooManyRows: 1, rowCount } };
   const blocks = rows.map((row, index) => ({
-    ...{ source_uid: `${parentSourceUid}::row:${index}`, content: formatCsvRowContent(row), ctime, mtime },
+    source_uid: `${parentSourceUid}::row:${index}`,
+    content: formatCsvRowContent(row),
+    ctime,
+    mtime,
     ...({ structure_type: "sequence", is_boundary: false, is_entry: false } as const),
-    ...{ container: parentSourceUid, sequence: index },
+    container: parentSourceUid,
+    sequence: index,
     metadata: {
       shape: DocumentShapes.container.tableRow(),
       processed_data: { parserDatasource: "markdown", blockType: "csv-row", row: { ...row } },

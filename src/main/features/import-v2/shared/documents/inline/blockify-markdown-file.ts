@@ -12,16 +12,17 @@ export async function blockifyMarkdownFile(input: BlockifierInput): Promise<Bloc
   const name = basename(absolutePath);
   const title = name.slice(0, name.length - getExtension(name).length);
   const { blocks, stats } = await blockifyMarkdown(text, title, absolutePath, {
-    ...{
-      flavor: "gfm",
-      includeFileRoot: false,
-      includeDefinitions: true,
-      defaultCtime: ctime,
-      defaultMtime: mtime,
-    },
+    flavor: "gfm",
+    includeFileRoot: false,
+    includeDefinitions: true,
+    defaultCtime: ctime,
+    defaultMtime: mtime,
     stableIdContext: {
-      ...{ noteId: parentSourceUid, noteTitle: title, notePath: absolutePath },
-      ...{ noteCreated: ctime.toISOString(), noteModified: mtime.toISOString() },
+      noteId: parentSourceUid,
+      noteTitle: title,
+      notePath: absolutePath,
+      noteCreated: ctime.toISOString(),
+      noteModified: mtime.toISOString(),
     },
   });
   const { totalBlocks, maxHeadingDepth, blockTypeCount } = stats;

@@ -27,11 +27,13 @@ export async function blockifyPdfFile(input: BlockifierInput): Promise<Blockifie
     ...told,
     documentStats: { pageCount, wordCount, characterCount, hasExtractedText: true },
     stats: {
-      ...{ blockCount: logicalBlocks.length, logicalBlockCount: logicalBlocks.length },
+      blockCount: logicalBlocks.length,
+      logicalBlockCount: logicalBlocks.length,
       paragraphCount: count("paragraph"),
       headingCount: count("heading"),
       listItemCount: count("list_item"),
-      ...{ pageCount, textBearingPageCount },
+      pageCount,
+      textBearingPageCount,
     },
   };
 }

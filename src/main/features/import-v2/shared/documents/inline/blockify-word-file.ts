@@ -10,8 +10,12 @@ export async function blockifyWordFile(input: BlockifierInput): Promise<Blockifi
   const { wordPackage, ast } = await parseWordDocument(absolutePath);
   const media = await extractWordMediaResources(wordPackage, await caps.makeTempDir(parentSourceUid));
   const document = blockifyParsedWordDocument(ast, {
-    ...{ documentId: parentSourceUid, displayName: basename(absolutePath), filePath: relativePath },
-    ...{ createdAt: ctime, modifiedAt: mtime, media },
+    documentId: parentSourceUid,
+    displayName: basename(absolutePath),
+    filePath: relativePath,
+    createdAt: ctime,
+    modifiedAt: mtime,
+    media,
   });
   const root = document.blocks.find(({ container }) => container === null);
   const blocks = document.blocks

@@ -20,14 +20,12 @@ async function blockify(
   else writeFileSync(path, content);
   const blockifier = await getBlockifier(key);
   return blockifier!({
-    ...{
-      absolutePath: path,
-      relativePath: `a.${key}`,
-      extension: key,
-      parentSourceUid,
-      ctime: new Date(1),
-      mtime: new Date(2),
-    },
+    absolutePath: path,
+    relativePath: `a.${key}`,
+    extension: key,
+    parentSourceUid,
+    ctime: new Date(1),
+    mtime: new Date(2),
     caps: {
       readBytes: async (file) => readFileSync(file),
       makeTempDir: async (label) => {

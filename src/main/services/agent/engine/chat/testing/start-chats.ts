@@ -53,8 +53,13 @@ export async function startChats(
   const turnKeeper = new TurnKeeper({ stores, publisher, answers });
   const persistChatResult = vi.spyOn(turnKeeper, "persistChatResult");
   const runner = new ChatRunner({
-    ...{ eventBus, runMode: "live", registry, actionRegistry: vault.registry },
-    ...{ publisher, stores, answers },
+    eventBus,
+    runMode: "live",
+    registry,
+    actionRegistry: vault.registry,
+    publisher,
+    stores,
+    answers,
     threads: new ThreadAuthority({ threadManager, registry, storage }),
     database: new DatabaseAPI(appContext(), vault.parts.dbInfra),
     stepEngine: new StepEngine(),
@@ -84,7 +89,9 @@ export async function startChats(
   return {
     ...vault,
     ...conversation,
-    ...{ stores, answers, threadManager },
+    stores,
+    answers,
+    threadManager,
     agents: registry,
     services,
     eventBus,

@@ -27,7 +27,10 @@ export async function callModel(call: ModelCallArguments, setting: ModelCallSett
   const { system, messages, tools, ...options } = call;
   const { model, abortSignal, isStreamed, streamed } = setting;
   const request = {
-    ...{ ...options, model, abortSignal, instructions: system },
+    ...options,
+    model,
+    abortSignal,
+    instructions: system,
     messages: [...messages],
     allowSystemInMessages: true,
     tools: withoutExecution(tools),

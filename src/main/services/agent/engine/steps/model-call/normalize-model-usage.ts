@@ -9,7 +9,9 @@ type ReportedUsage = Pick<LanguageModelUsage, "inputTokens" | "outputTokens"> & 
 export function normalizeModelUsage(usage: ReportedUsage): RunUsage {
   const { inputTokens: promptTokens = 0, outputTokens: completionTokens = 0 } = usage;
   return {
-    ...{ promptTokens, completionTokens, totalTokens: promptTokens + completionTokens },
+    promptTokens,
+    completionTokens,
+    totalTokens: promptTokens + completionTokens,
     ...onlyKnown({
       reasoningTokens: usage.outputTokenDetails?.reasoningTokens,
       cachedTokens: usage.inputTokenDetails?.cacheReadTokens,

@@ -48,33 +48,49 @@ export async function prepareRun(setting: RunSetting) {
   const context = agentContext("trusted", VAULT);
   const runId = "run-1";
   const tools = await prepareRunTools(registry, {
-    ...{ agent: AGENT, context, runExecutionId: runId, provider, modelId },
+    agent: AGENT,
+    context,
+    runExecutionId: runId,
+    provider,
+    modelId,
     openaiResponsesModelActive: true,
   });
   const events: BusEvent[] = [];
   const telemetry = new KestruneBusIntegration({
     eventBus: { publish: (event: BusEvent) => void events.push(event) },
-    ...{
-      executionId: runId,
-      runId,
-      agentId: context.actorId,
-      refs: REFS,
-      toolResultsPublishedByBridge: true,
-    },
+    executionId: runId,
+    runId,
+    agentId: context.actorId,
+    refs: REFS,
+    toolResultsPublishedByBridge: true,
   });
   const config: RunConfig = {
-    ...{ runId, agentId: context.actorId, threadId: "thread-1", vaultId: VAULT, telemetry, tools },
-    ...{ baseSystemPrompt: "You help.", budgetConfig: DEFAULT_RUN_BUDGET },
-    ...{ inputBudget, contextWindow: (inputBudget * 4) / 3 },
+    runId,
+    agentId: context.actorId,
+    threadId: "thread-1",
+    vaultId: VAULT,
+    telemetry,
+    tools,
+    baseSystemPrompt: "You help.",
+    budgetConfig: DEFAULT_RUN_BUDGET,
+    inputBudget,
+    contextWindow: (inputBudget * 4) / 3,
     model: providers.getProvider(modelId),
     modelInfo: providers.getModelInfo(modelId),
     expenses: new ModelExpenses({ recordUsage: async () => {} }, new DailySpendTracker()),
     ...setting.config,
   };
   const state: RunState = {
-    ...{ resolvedTools: tools.resolvedTools, startedAt: Date.now(), currentStep: 0, accumulatedCost: 0 },
-    ...{ toolCallCount: 0, consecutiveToolErrors: 0, repeatedToolCallCount: 0, approvalEscalationCount: 0 },
-    ...{ writeActionCount: 0, assembledSystem: "" },
+    resolvedTools: tools.resolvedTools,
+    startedAt: Date.now(),
+    currentStep: 0,
+    accumulatedCost: 0,
+    toolCallCount: 0,
+    consecutiveToolErrors: 0,
+    repeatedToolCallCount: 0,
+    approvalEscalationCount: 0,
+    writeActionCount: 0,
+    assembledSystem: "",
     accumulatedUsage: { promptTokens: 0, completionTokens: 0, totalTokens: 0 },
     messages: [{ role: "user", content: question }],
   };

@@ -14,7 +14,10 @@ export function publishToolResult(
   telemetry?.publishToolResult({ ...call, error });
   if (invocationReceipt) return;
   telemetry?.publishEnrichedToolResult({
-    ...{ ...call, success: error === null, errorMessage: error, externalRecordIds: null },
+    ...call,
+    success: error === null,
+    errorMessage: error,
+    externalRecordIds: null,
     errorType: error === null ? null : "provider-error",
     empty: error === null && isEmptyToolResult(result),
     resultSizeBytes: error === null ? Buffer.byteLength(toReadableJson(result) ?? "") : 0,

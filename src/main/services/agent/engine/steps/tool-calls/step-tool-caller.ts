@@ -91,7 +91,8 @@ export class StepToolCaller {
       const error = typeof privateMeta?.errorMessage === "string" ? privateMeta.errorMessage : null;
       return {
         ...describe(),
-        ...{ result: error === null ? (modelVisible ?? null) : null, error },
+        result: error === null ? (modelVisible ?? null) : null,
+        error,
         ...(invocationReceipt && { invocationReceipt }),
         ...(privateMeta && { privateMeta }),
       };

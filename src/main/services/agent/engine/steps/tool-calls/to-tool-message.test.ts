@@ -12,7 +12,8 @@ it("tells a model which tools were found, without how", async () => {
     [{ ...call, args: { query: "collections" } }],
     [{ ...call, result, durationMs: 1, error: null }],
     {
-      ...{ strategy: "portable-local", metaToolNames: [TOOL_SEARCH_TOOL_NAME] },
+      strategy: "portable-local",
+      metaToolNames: [TOOL_SEARCH_TOOL_NAME],
       modelTools: { [TOOL_SEARCH_TOOL_NAME]: PORTABLE_TOOL_SEARCH },
     },
     {},

@@ -35,13 +35,20 @@ export function buildToolSearchResultEvent(
   const namesOf = (ids: readonly string[]) => ids.flatMap((id) => actionIdToProviderName.get(id) ?? []);
   const loadedToolNames = namesOf(loadedActionIds);
   return {
-    ...{ stepNumber, strategy, mode: MODES[strategy], toolName, toolCallId },
+    stepNumber,
+    strategy,
+    mode: MODES[strategy],
+    toolName,
+    toolCallId,
     queryHash: query === undefined ? null : digestOf(query),
     queryTokenCount: query === undefined ? 0 : tokenizeToolQuery(query).length,
-    ...{ selectedToolNames: loadedToolNames, loadedToolNames },
+    selectedToolNames: loadedToolNames,
+    loadedToolNames,
     demotedActionIds: mutationIntentDemotedActionIds,
     demotedToolNames: namesOf(mutationIntentDemotedActionIds),
-    ...{ ...counts, durationMs, error },
+    ...counts,
+    durationMs,
+    error,
     globalCount: summary.globalCount,
     agentVisibleCount: summary.agentVisibleCount,
     configFilteredCount: summary.configFilteredCount,

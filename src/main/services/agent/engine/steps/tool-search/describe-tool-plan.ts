@@ -7,8 +7,11 @@ export function describeToolPlan(plan: ProviderToolCallPlan, stepNumber: number)
   const { decision, summary, visibleToolNames, metaToolNames } = plan;
   const { availabilityContext: context } = summary;
   return {
-    ...{ stepNumber, model: decision.modelId, provider: decision.provider },
-    ...{ strategy: plan.strategy, fallbackReason: decision.fallbackReason ?? null },
+    stepNumber,
+    model: decision.modelId,
+    provider: decision.provider,
+    strategy: plan.strategy,
+    fallbackReason: decision.fallbackReason ?? null,
     privacyMode: decision.config.privacyMode,
     eligibleCount: summary.eligibleCount,
     eagerCount: summary.eagerCount,
@@ -28,7 +31,8 @@ export function describeToolPlan(plan: ProviderToolCallPlan, stepNumber: number)
     eagerToolNames: namesOf(plan.eagerCatalog),
     deferredToolNames: namesOf(plan.deferredCatalog),
     loadedToolNames: namesOf(plan.loadedCatalog),
-    ...{ visibleToolNames, metaToolNames },
+    visibleToolNames,
+    metaToolNames,
   };
 }
 

@@ -22,12 +22,10 @@ async function prepareTools(toolSearch: RunToolsRequest["toolSearch"] = {}) {
   }
   return prepareRunTools(registry, {
     agent: { config: { toolIds: [], searchableToolIds: [] }, tools: {}, searchableTools: {} },
-    ...{
-      context: agentContext("trusted", "vault-1a"),
-      provider: "google",
-      modelId: "gemini-3-pro",
-      toolSearch,
-    },
+    context: agentContext("trusted", "vault-1a"),
+    provider: "google",
+    modelId: "gemini-3-pro",
+    toolSearch,
   });
 }
 
@@ -93,7 +91,9 @@ describe("Tools make room for a long conversation", () => {
       estimateCallPrompt({ system: "", messages }, tools.compilePlan({ eagerToolCount: count }))
         .contextPromptTokenEstimate;
     return fitToolPlanToInputBudget({
-      ...{ initialToolPlan: tools.compilePlan(), messages, baseSystemForCall: () => "" },
+      initialToolPlan: tools.compilePlan(),
+      messages,
+      baseSystemForCall: () => "",
       compileToolPlan: (overrides) => tools.compilePlan(overrides),
       inputBudget: inputBudgetOf(estimate(20), estimate(0)),
     });

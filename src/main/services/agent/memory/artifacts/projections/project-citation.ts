@@ -12,7 +12,12 @@ export function projectCitation(record: CitationRecord): ThreadArtifact {
   const { url = null, filename = null, mimeType = null } = record;
   const place = sourceType === "url" ? url || "URL source" : filename || "Document source";
   return {
-    ...{ id: `citation:${id}`, threadId, kind: "citation", severity: "info", status: "completed", title },
+    id: `citation:${id}`,
+    threadId,
+    kind: "citation",
+    severity: "info",
+    status: "completed",
+    title,
     summary: truncateSummary(place),
     occurredAt: toIsoTime(record.timestamp),
     anchor: { type: "execution", position: "execution-after-assistant", executionId },
@@ -24,5 +29,8 @@ export function projectCitation(record: CitationRecord): ThreadArtifact {
 }
 
 const openSource = (id: string, url: string): ThreadArtifactAction => ({
-  ...{ id: `${id}:open-link`, kind: "open_link", label: "Open source", payload: { url } },
+  id: `${id}:open-link`,
+  kind: "open_link",
+  label: "Open source",
+  payload: { url },
 });

@@ -25,7 +25,11 @@ export function projectCommandArtifact(artifact: CommandArtifact): ThreadArtifac
   const clientRequestId = textOf(metadata.clientRequestId);
   const source = textOf(metadata.source);
   return {
-    ...{ id: `command:${id}`, threadId, kind: "command", severity: SEVERITIES[status], status },
+    id: `command:${id}`,
+    threadId,
+    kind: "command",
+    severity: SEVERITIES[status],
+    status,
     title: "/compact",
     summary: truncateSummary(summary ?? failureReason ?? SUMMARIES[status]),
     occurredAt: artifact.createdAt,

@@ -15,13 +15,15 @@ const ERROR = { kind: "error", severity: "error", status: "failed" } as const;
 /** What users should know of, by the type of its event. Most events of these types are no news. */
 const NOTICES: Readonly<Record<string, (event: Event) => Notice | undefined>> = {
   [AgentRunEventType.BUDGET_WARNING]: ({ data, summary }) => ({
-    ...{ ...WARNING, title: "Context budget warning" },
+    ...WARNING,
+    title: "Context budget warning",
     summary: summary || (textOf(data.message) ?? "The run encountered a context budget warning."),
   }),
   [AgentRunEventType.CONTEXT_ASSEMBLY]: ({ data, summary }) =>
     isContextAssemblyDegraded(data)
       ? {
-          ...{ ...WARNING, title: "Context degraded" },
+          ...WARNING,
+          title: "Context degraded",
           summary:
             summary ||
             (textOf(data.reason) ?? "The answer may be incomplete because context assembly degraded."),
@@ -47,13 +49,19 @@ export function projectEventStoreNotice(threadId: string, event: QueryEventDto):
   const executionId = textOf(refs.executionId) ?? textOf(data.executionId) ?? correlationId;
   const activityRef = correlationId ?? executionId;
   return {
-    ...{ ...notice, id: `eventstore:${seq}`, threadId, summary: truncateSummary(notice.summary) },
+    ...notice,
+    id: `eventstore:${seq}`,
+    threadId,
+    summary: truncateSummary(notice.summary),
     occurredAt: timestamp,
     anchor: executionId
       ? { type: "execution", position: "execution-after-assistant", executionId }
       : { type: "thread", position: "after", executionId: null },
     source: {
-      ...{ kind: "eventstore", id: String(seq), executionId, activityRef },
+      kind: "eventstore",
+      id: String(seq),
+      executionId,
+      activityRef,
       runId: textOf(refs.runId) ?? textOf(data.runId) ?? null,
     },
     actions: activityActions(activityRef),

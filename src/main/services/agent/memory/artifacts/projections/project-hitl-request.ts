@@ -20,29 +20,42 @@ const APPROVAL_NEEDED = "Approval needed.";
 
 const QUESTIONS: Readonly<Record<HITLRequestType, Question>> = {
   input: {
-    ...{ kind: "provide_input", label: "Provide input", summary: APPROVAL_NEEDED },
+    kind: "provide_input",
+    label: "Provide input",
+    summary: APPROVAL_NEEDED,
     describeData: ({ inputData }) => summarizeRecordFields(inputData),
   },
   selection: {
-    ...{ kind: "choose_option", label: "Choose", summary: "Selection needed." },
+    kind: "choose_option",
+    label: "Choose",
+    summary: "Selection needed.",
     describeData: ({ selectionData: { multiple = false, options } = {} }) => ({
-      ...{ multiple, optionCount: lengthOf(options) },
+      multiple,
+      optionCount: lengthOf(options),
     }),
   },
   confirmation: {
-    ...{ kind: "approve", label: "Confirm", summary: "Confirmation needed." },
+    kind: "approve",
+    label: "Confirm",
+    summary: "Confirmation needed.",
     describeData: ({ confirmationData }) => summarizeRecordFields(confirmationData),
   },
   approval: {
-    ...{ kind: "approve", label: "Approve", summary: APPROVAL_NEEDED },
+    kind: "approve",
+    label: "Approve",
+    summary: APPROVAL_NEEDED,
     describeData: ({ approvalData }) => summarizeRecordFields(approvalData),
   },
   "cost-preview": {
-    ...{ kind: "approve", label: "Approve cost", summary: "Cost approval needed." },
+    kind: "approve",
+    label: "Approve cost",
+    summary: "Cost approval needed.",
     describeData: ({ costPreviewData }) => summarizeRecordFields(costPreviewData),
   },
   "plan-preview": {
-    ...{ kind: "approve", label: "Approve plan", summary: "Plan approval needed." },
+    kind: "approve",
+    label: "Approve plan",
+    summary: "Plan approval needed.",
     describeData: ({ planPreviewData }) => describePlan(planPreviewData),
   },
 };
@@ -55,7 +68,12 @@ export function projectHITLRequest(threadId: string, request: HITLRequest): Thre
   const executionId = textOf(request.metadata?.runExecutionId) ?? request.executionId;
   const updatedAt = findClosingTime(request);
   return {
-    ...{ id: `hitl:${id}`, threadId, kind: "hitl", severity: isPending ? "warning" : "info", status, title },
+    id: `hitl:${id}`,
+    threadId,
+    kind: "hitl",
+    severity: isPending ? "warning" : "info",
+    status,
+    title,
     summary: truncateSummary(description || (findInputSummary(request) ?? question.summary)),
     occurredAt: toIsoTime(createdAt),
     ...(updatedAt !== undefined && { updatedAt: toIsoTime(updatedAt) }),
@@ -68,7 +86,10 @@ export function projectHITLRequest(threadId: string, request: HITLRequest): Thre
 }
 
 const describeUnknown = (type: string): Question => ({
-  ...{ kind: type, label: type, summary: APPROVAL_NEEDED, describeData: () => ({ type }) },
+  kind: type,
+  label: type,
+  summary: APPROVAL_NEEDED,
+  describeData: () => ({ type }),
 });
 
 function findInputSummary({ type, inputData }: HITLRequest): string | undefined {
@@ -89,7 +110,11 @@ function answerActions(
   const needsMoreThanYes = type === "input" || type === "selection";
   return [
     {
-      ...{ id: `${id}:accept`, kind, label, variant: "primary", payload },
+      id: `${id}:accept`,
+      kind,
+      label,
+      variant: "primary",
+      payload,
       ...(needsMoreThanYes && { disabled: true }),
     },
     { id: `${id}:deny`, kind: "deny", label: "Deny", variant: "ghost", payload },

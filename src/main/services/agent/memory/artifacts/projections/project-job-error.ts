@@ -19,7 +19,11 @@ export function projectJobError(job: FailedJob): ThreadArtifact | undefined {
   const summary = textOf(notification.message) ?? textOf(message) ?? "Agent execution failed.";
   const code = notification.technicalDetails?.code;
   return {
-    ...{ id: `error:${id}`, threadId, kind: "error", severity, status: "failed" },
+    id: `error:${id}`,
+    threadId,
+    kind: "error",
+    severity,
+    status: "failed",
     title: textOf(notification.title) ?? "Agent error",
     summary: truncateSummary(summary),
     occurredAt: toIsoTime(completedAt ?? updatedAt),
@@ -51,11 +55,19 @@ function errorArtifactActions(
 ): ThreadArtifactAction[] {
   const payload = { executionId };
   const retry: ThreadArtifactAction = {
-    ...{ id: `${executionId}:retry`, kind: "retry", label: "Retry", variant: "primary", payload },
+    id: `${executionId}:retry`,
+    kind: "retry",
+    label: "Retry",
+    variant: "primary",
+    payload,
   };
   const configure = { id: `${executionId}:settings`, kind: "open_settings", label: "Open settings", payload };
   const dismiss: ThreadArtifactAction = {
-    ...{ id: `${executionId}:dismiss`, kind: "dismiss", label: "Dismiss", variant: "ghost", payload },
+    id: `${executionId}:dismiss`,
+    kind: "dismiss",
+    label: "Dismiss",
+    variant: "ghost",
+    payload,
   };
   return [
     ...(retryable === true ? [retry] : []),

@@ -12,7 +12,11 @@ export function projectOutsideFailure(threadId: string, event: QueryEventDto): T
   if (type !== ExternalAgentEventType.TURN_FAILED || !executionId) return undefined;
   const code = textOf(data.diagnosticCode);
   return {
-    ...{ id: `eventstore:${seq}`, threadId, kind: "error", severity: "error", status: "failed" },
+    id: `eventstore:${seq}`,
+    threadId,
+    kind: "error",
+    severity: "error",
+    status: "failed",
     title: "Agent error",
     summary: truncateSummary(textOf(data.detail) ?? code ?? "The assistant ended without an answer."),
     occurredAt: timestamp,

@@ -12,8 +12,14 @@ export function projectOutsideUsage(threadId: string, event: QueryEventDto): Thr
   if (type !== ExternalAgentEventType.TURN_COMPLETED || typeof estimatedCost !== "number") return undefined;
   const provider = textOf(data.externalRuntimeProvider) ?? "external";
   return {
-    ...{ id: `eventstore:${seq}`, threadId, kind: "usage", severity: "info", status: "completed" },
-    ...{ title: provider, summary: null, occurredAt: timestamp },
+    id: `eventstore:${seq}`,
+    threadId,
+    kind: "usage",
+    severity: "info",
+    status: "completed",
+    title: provider,
+    summary: null,
+    occurredAt: timestamp,
     anchor: { type: "execution", position: "execution-after-assistant", executionId },
     source: { kind: "eventstore", id: String(seq), executionId },
     actions: [],

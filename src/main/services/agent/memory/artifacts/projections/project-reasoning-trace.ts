@@ -9,7 +9,11 @@ export function projectReasoningTrace(record: ReasoningTraceRecord): ThreadArtif
   const { id, threadId, jobId = null, executionId, content, signature, duration } = record;
   const time = Number.isFinite(duration) ? ` Duration: ${duration} ms.` : "";
   return {
-    ...{ id: `reasoning:${id}`, threadId, kind: "reasoning", severity: "info", status: "completed" },
+    id: `reasoning:${id}`,
+    threadId,
+    kind: "reasoning",
+    severity: "info",
+    status: "completed",
     title: "Reasoning",
     summary: truncateSummary(`Reasoning trace captured.${time}`),
     occurredAt: toIsoTime(record.timestamp),
@@ -17,7 +21,9 @@ export function projectReasoningTrace(record: ReasoningTraceRecord): ThreadArtif
     source: { kind: "reasoning_trace", id, jobId, executionId, activityRef: executionId },
     actions: activityActions(executionId),
     details: {
-      ...{ contentLength: content.length, signaturePresent: Boolean(signature), duration: duration ?? null },
+      contentLength: content.length,
+      signaturePresent: Boolean(signature),
+      duration: duration ?? null,
     },
     display: { priority: "low", defaultExpanded: false },
   };

@@ -13,7 +13,10 @@ type Outcome = Pick<ThreadArtifact, "severity" | "status" | "summary"> & {
 };
 
 const FAILED: Outcome = {
-  ...{ severity: "error", status: "failed", summary: "Tool call failed.", priority: "high" },
+  severity: "error",
+  status: "failed",
+  summary: "Tool call failed.",
+  priority: "high",
 };
 const SUCCEEDED: Outcome = { severity: "success", status: "success", summary: null, priority: "normal" };
 const PENDING: Outcome = { severity: "info", status: "pending", summary: null, priority: "normal" };
@@ -35,11 +38,17 @@ interface Call {
 export function projectToolCall(record: ToolCallRecord): ThreadArtifact {
   const { id, threadId, jobId = null, executionId, toolName, args, result, status, error } = record;
   return toArtifact({
-    ...{ id, threadId, toolName, executionId, occurredAt: toIsoTime(record.timestamp) },
+    id,
+    threadId,
+    toolName,
+    executionId,
+    occurredAt: toIsoTime(record.timestamp),
     outcome: status === "failed" ? FAILED : status === "success" ? SUCCEEDED : PENDING,
     source: { jobId },
     details: {
-      ...{ toolName, ...describeArgs(args), ...(result !== undefined && describeResult(result)) },
+      toolName,
+      ...describeArgs(args),
+      ...(result !== undefined && describeResult(result)),
       error: error === undefined ? null : HIDDEN_ERROR,
     },
   });
@@ -53,12 +62,18 @@ export function projectJournaledToolCalls(threadId: string, step: JournaledStep)
     const name = textOf(toolName) ?? textOf(call?.toolName) ?? "unknown";
     const hasFailed = error !== undefined && error !== null;
     return toArtifact({
-      ...{ id, threadId, toolName: name, executionId: runId, occurredAt: timestamp },
+      id,
+      threadId,
+      toolName: name,
+      executionId: runId,
+      occurredAt: timestamp,
       outcome: hasFailed ? FAILED : SUCCEEDED,
       details: {
-        ...{ toolName: name, toolCallId: textOf(toolCallId) ?? id },
+        toolName: name,
+        toolCallId: textOf(toolCallId) ?? id,
         durationMs: Number.isFinite(durationMs) ? durationMs : null,
-        ...{ ...describeArgs(call?.args ?? {}), ...describeResult(result) },
+        ...describeArgs(call?.args ?? {}),
+        ...describeResult(result),
         error: hasFailed ? HIDDEN_ERROR : null,
       },
     });
@@ -69,7 +84,13 @@ function toArtifact(call: Call): ThreadArtifact {
   const { id, threadId, toolName, executionId, occurredAt, outcome, source, details } = call;
   const { severity, status, summary, priority } = outcome;
   return {
-    ...{ id: `tool_call:${id}`, threadId, kind: "tool_call", severity, status, title: toolName, summary },
+    id: `tool_call:${id}`,
+    threadId,
+    kind: "tool_call",
+    severity,
+    status,
+    title: toolName,
+    summary,
     occurredAt,
     anchor: { type: "execution", position: "execution-before-assistant", executionId },
     source: { kind: "tool_call", id, ...source, executionId, activityRef: executionId },

@@ -7,7 +7,11 @@ export function projectUsageRecord(record: UsageRecord): ThreadArtifact {
   const { totalTokens, promptTokens, completionTokens, cachedTokens } = usage;
   const shares = `${promptTokens} input, ${completionTokens} output, ${cachedTokens} cached`;
   return {
-    ...{ id: `usage:${id}`, threadId, kind: "usage", severity: "info", status: "completed" },
+    id: `usage:${id}`,
+    threadId,
+    kind: "usage",
+    severity: "info",
+    status: "completed",
     title: `${provider} ${model}`,
     summary: `${totalTokens} tokens (${shares}).`,
     occurredAt: toIsoTime(record.timestamp),

@@ -18,7 +18,10 @@ it.each<[string, FailedJob["notification"], object | undefined]>([
     "a missing login",
     { severity: "error", category: "auth", retryable: true, requiresConfigChange: true },
     {
-      ...{ severity: "error", title: "Agent error", summary: "Failed", display: { priority: "high" } },
+      severity: "error",
+      title: "Agent error",
+      summary: "Failed",
+      display: { priority: "high" },
       actions: [{ kind: "retry" }, { kind: "open_settings" }, { kind: "dismiss" }],
     },
   ],
@@ -54,8 +57,14 @@ it.each<[string, Partial<HITLRequest>, object]>([
   ],
 ])("shows a question %s", (_, request, expected) => {
   const question: HITLRequest = {
-    ...{ id: "request-1", executionId: "run-1", type: "approval", requestedBy: ADA, respondTo: ADA },
-    ...{ title: "?", status: "pending", createdAt: 1000 },
+    id: "request-1",
+    executionId: "run-1",
+    type: "approval",
+    requestedBy: ADA,
+    respondTo: ADA,
+    title: "?",
+    status: "pending",
+    createdAt: 1000,
     ...request,
   };
   expect(projectHITLRequest("thread-1", question)).toMatchObject(expected);
@@ -86,8 +95,14 @@ it.each<[string, Partial<QueryEventDto>, object | undefined]>([
   ],
 ])("decides whether users should know of %s", (_, event, expected) => {
   const notice = projectEventStoreNotice("thread-1", {
-    ...{ seq: 1, type: "", source: "agent", correlationId: null, timestamp: "2026-01-01T00:00:00.000Z" },
-    ...{ refs: {}, data: {}, summary: null },
+    seq: 1,
+    type: "",
+    source: "agent",
+    correlationId: null,
+    timestamp: "2026-01-01T00:00:00.000Z",
+    refs: {},
+    data: {},
+    summary: null,
     ...event,
   });
   if (expected) expect(notice).toMatchObject(expected);
@@ -112,11 +127,19 @@ it("keeps previews small, however large and deep a value is", () => {
 it("tells why an assistant outside has not answered", () => {
   const told = { executionId: "run-1", diagnosticCode: "codex_exited", detail: "codex ended with 3" };
   const event = {
-    ...{ seq: 7, type: "agent.external.turn.failed", source: "external-agent", correlationId: "run-1" },
-    ...{ timestamp: "1970-01-01T00:00:02.000Z", refs: {}, data: told, summary: null },
+    seq: 7,
+    type: "agent.external.turn.failed",
+    source: "external-agent",
+    correlationId: "run-1",
+    timestamp: "1970-01-01T00:00:02.000Z",
+    refs: {},
+    data: told,
+    summary: null,
   };
   expect(projectOutsideFailure("thread-1", event)).toMatchObject({
-    ...{ kind: "error", summary: "codex ended with 3", details: { code: "codex_exited" } },
+    kind: "error",
+    summary: "codex ended with 3",
+    details: { code: "codex_exited" },
     anchor: { executionId: "run-1" },
   });
 });
@@ -124,11 +147,18 @@ it("tells why an assistant outside has not answered", () => {
 it("tells what an assistant outside has taken for an answer, if its program does", () => {
   const usage = { input_tokens: 9, cache_read_input_tokens: 90, output_tokens: 5 };
   const event = {
-    ...{ seq: 8, type: "agent.external.turn.completed", source: "external-agent", correlationId: "run-1" },
-    ...{ timestamp: "1970-01-01T00:00:02.000Z", refs: {}, data: { totalCostUsd: 0.5, usage }, summary: null },
+    seq: 8,
+    type: "agent.external.turn.completed",
+    source: "external-agent",
+    correlationId: "run-1",
+    timestamp: "1970-01-01T00:00:02.000Z",
+    refs: {},
+    data: { totalCostUsd: 0.5, usage },
+    summary: null,
   };
   expect(projectOutsideUsage("thread-1", event)).toMatchObject({
-    ...{ kind: "usage", anchor: { executionId: "run-1" } },
+    kind: "usage",
+    anchor: { executionId: "run-1" },
     details: { usage: { promptTokens: 99, completionTokens: 5 }, estimatedCost: 0.5 },
   });
   expect(projectOutsideUsage("thread-1", { ...event, data: {} })).toBeUndefined();

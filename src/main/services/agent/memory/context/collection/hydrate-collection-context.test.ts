@@ -6,8 +6,12 @@ async function openCollections() {
   const collections = await startCollections();
   const hydrate = (collectionGuid: string, details: Partial<CollectionContextRequest> = {}) =>
     hydrateCollectionContext({
-      ...{ collectionService: collections.service, vaultId: VAULT, collectionBudget: 1000 },
-      ...{ collectionGuid, executionId: "e-1", ...details },
+      collectionService: collections.service,
+      vaultId: VAULT,
+      collectionBudget: 1000,
+      collectionGuid,
+      executionId: "e-1",
+      ...details,
     });
   return { ...collections, hydrate };
 }

@@ -61,7 +61,9 @@ export async function hydrateCollectionContext(
     return { ...selectNothing(omitted + tombstoned > 0 ? ALL_OMITTED : NO_LIVE_BLOCKS), omitted, tombstoned };
   }
   return {
-    ...{ selected: sources.length, omitted, tombstoned },
+    selected: sources.length,
+    omitted,
+    tombstoned,
     owners: owners.filter((_, index) => isReadable[index]),
     reason: CollectionContextReason.RESOLVED,
     ...render(sources, collectionBudget),
@@ -70,8 +72,14 @@ export async function hydrateCollectionContext(
 
 function selectNothing(reason: CollectionContextReason): BlockContextSlotInput {
   return {
-    ...{ selected: 0, omitted: 0, tombstoned: 0, tokenEstimate: 0, owners: [], reason },
-    ...{ renderedContext: "", citationMap: {} },
+    selected: 0,
+    omitted: 0,
+    tombstoned: 0,
+    tokenEstimate: 0,
+    owners: [],
+    reason,
+    renderedContext: "",
+    citationMap: {},
   };
 }
 
@@ -100,7 +108,8 @@ function render(sources: Sources, budget: number): Rendering {
       .filter((id) => !includedBlockIds.includes(id));
     return {
       renderedContext: [renderedContext, describeUnread(unread, sources.length)].filter(Boolean).join("\n\n"),
-      ...{ citationMap, tokenEstimate },
+      citationMap,
+      tokenEstimate,
     };
   } catch (error) {
     const details = { error: messageOf(error) };

@@ -80,7 +80,8 @@ export class DerivedContextProvider implements IDerivedContextProvider {
     return {
       context: {
         activeProjects: projects.facts,
-        ...{ relevantPeople: [], recentActivity: [] },
+        relevantPeople: [],
+        recentActivity: [],
         userPreferences: { domainPreferences: toDomainPreferences(preferences.facts) },
         operationalState: { currentTask: vaultLabel, pendingCommitments: [], activeConstraints: [] },
       },
@@ -107,7 +108,9 @@ export class DerivedContextProvider implements IDerivedContextProvider {
         .toSorted((one, other) => other.editedTime - one.editedTime)
         .slice(0, this.#options.topKProjects);
       const facts = latest.map(({ _id, name, description, editedTime }) => ({
-        ...{ id: String(_id), name, summary: description ?? "" },
+        id: String(_id),
+        name,
+        summary: description ?? "",
         lastActivity: new Date(editedTime).toISOString(),
       }));
       return { facts, errors: [] };

@@ -15,8 +15,16 @@ async function openFacts() {
   const records = new DurableMemoryStore((await applicationDatabase("memory")).connection);
   const remember = (id: string, category: string, confidence = 1) =>
     records.upsert({
-      ...{ id, vaultId: VAULT, category, content: `About ${id}`, structured: null, confidence, source: {} },
-      ...{ createdAt: "2026-01-01", updatedAt: "2026-01-01", expiresAt: null },
+      id,
+      vaultId: VAULT,
+      category,
+      content: `About ${id}`,
+      structured: null,
+      confidence,
+      source: {},
+      createdAt: "2026-01-01",
+      updatedAt: "2026-01-01",
+      expiresAt: null,
     });
   await addProject("Garden");
   await addProject("Harbour");
@@ -27,8 +35,15 @@ async function openFacts() {
     new DerivedContextProvider({ projectService: service, durableMemoryStore: records, ...parts });
   const hydrate = (details: Partial<DerivedSlotRequest> = {}) =>
     hydrateDerivedSlot({
-      ...{ derivedProvider: provide(), vaultId: VAULT, derivedBudget: 1000, prompt: "", agentId: "agent-1" },
-      ...{ threadId: "t-1", executionId: "e-1", scopeAuthority: buildScopeAuthority(details), ...details },
+      derivedProvider: provide(),
+      vaultId: VAULT,
+      derivedBudget: 1000,
+      prompt: "",
+      agentId: "agent-1",
+      threadId: "t-1",
+      executionId: "e-1",
+      scopeAuthority: buildScopeAuthority(details),
+      ...details,
     });
   return { hydrate, provide };
 }
@@ -55,7 +70,9 @@ it("makes do with what can be read", async () => {
   const { hydrate, provide } = await openFacts();
   const projectService = { listProjects: fail };
   expect(await hydrate({ derivedProvider: provide({ projectService }) })).toMatchObject({
-    ...{ selected: 2, reason: "aggregation", factCounts: { projects: 0, preferences: 2 } },
+    selected: 2,
+    reason: "aggregation",
+    factCounts: { projects: 0, preferences: 2 },
   });
   const broken = provide({ projectService, durableMemoryStore: { query: fail } });
   expect(await hydrate({ derivedProvider: broken })).toMatchObject({ reason: "backend-error" });
@@ -66,7 +83,9 @@ it("counts what a run may know, and what there is room for", async () => {
   expect(await hydrate()).toMatchObject({ selected: 4, omitted: 0, reason: "aggregation" });
   expect(await hydrate({ derivedBudget: 1 })).toMatchObject({ selected: 0, omitted: 4, tokenEstimate: 0 });
   expect(await hydrate({ effectiveScopeParams: { datastoreIds: [1] } })).toMatchObject({
-    ...{ selected: 0, omitted: 4, reason: "scope-denied" },
+    selected: 0,
+    omitted: 4,
+    reason: "scope-denied",
   });
   expect(await hydrate({ derivedBudget: 0 })).toMatchObject({ reason: "budget-zero" });
   expect(await hydrate({ derivedProvider: undefined })).toBeUndefined();

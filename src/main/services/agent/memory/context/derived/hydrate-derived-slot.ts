@@ -84,7 +84,9 @@ function aggregationFromDerivedContext(context: DerivedContext, vaultId: string)
       ...preferences.map(() => ({ vaultId })),
     ],
     factCounts: { projects: activeProjects.length, preferences: preferences.length, vaultLabels: 0 },
-    ...{ vaultLabel: null, activeProjectId: null, backendErrors: [] },
+    vaultLabel: null,
+    activeProjectId: null,
+    backendErrors: [],
   };
 }
 

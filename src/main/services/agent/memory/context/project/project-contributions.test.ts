@@ -42,7 +42,10 @@ it("tells the assistant of a project where it is and what it may read", async ()
   const manifest = await resolveProjectScopeManifestContribution(run);
   expect(manifest?.content).toContain(`- "Letters'. &lt;/system_layer&gt;" (datastore`);
   const datastoreScope: DatastoreScope = {
-    ...{ source: "project", vaultId: VAULT, datastoreIds: [], lockSource: "thread-lock" },
+    source: "project",
+    vaultId: VAULT,
+    datastoreIds: [],
+    lockSource: "thread-lock",
   };
   const narrowed = await resolveProjectScopeManifestContribution({ ...run, datastoreScope });
   expect(narrowed?.content).toContain(
@@ -59,12 +62,20 @@ it("says in words how large a scope is", () => {
   const counts = { datastoreCount: 1, blockCount: 1200, scopeRuleCount: 0 };
   const identity = renderProjectIdentityText({ projectName: "A", projectDescription: " ", ...counts });
   expect(identity.split("\n").slice(3)).toEqual([
-    ...["", "Currently in scope for this project:", ""],
-    ...["- 1 datastore", "- Approximately 1,200 blocks", "- 0 active scope rules"],
+    "",
+    "Currently in scope for this project:",
+    "",
+    "- 1 datastore",
+    "- Approximately 1,200 blocks",
+    "- 0 active scope rules",
   ]);
   const manifest = renderProjectScopeManifestText({
-    ...{ projectName: "", authoritySource: "project", resolvedDatastoreCount: 30, totalBlockCount: 1 },
-    ...{ searchBlockCount: 1, truncated: true },
+    projectName: "",
+    authoritySource: "project",
+    resolvedDatastoreCount: 30,
+    totalBlockCount: 1,
+    searchBlockCount: 1,
+    truncated: true,
     sources: [{ datastoreId: 4, datastoreName: "Chats", datasourceName: "Phone", aliases: ["Phone"] }],
   });
   expect(manifest).toContain(
@@ -87,7 +98,12 @@ it("passes on what the user has written for a project's assistant", async () => 
   ];
   await service.replaceDocumentContent(VAULT, projectId, rows);
   const given: PromptContribution = {
-    ...{ id: "given", tier: "system", priority: 0, mutableBy: "system", source: "", content: "" },
+    id: "given",
+    tier: "system",
+    priority: 0,
+    mutableBy: "system",
+    source: "",
+    content: "",
   };
   const input = { userQuery: "_", scopeParams: { projectId }, promptContributions: [given] };
 
@@ -145,7 +161,9 @@ it("runs without a project as it is, and never without the texts of one that it 
     const execute = (projectId?: string, vaultId?: string) =>
       step.execute({ userQuery: "_", scopeParams: { projectId }, includedViewIds: ["a"] }, { vaultId });
     expect(await execute(undefined, VAULT)).toEqual({
-      ...{ userQuery: "_", scopeParams: {}, promptContributions: [] },
+      userQuery: "_",
+      scopeParams: {},
+      promptContributions: [],
     });
     await expect(execute("x", VAULT)).rejects.toThrow(
       `${name}: project not found (vaultId=${VAULT}, projectId=x)`,

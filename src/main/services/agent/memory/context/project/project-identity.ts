@@ -65,8 +65,11 @@ export function renderProjectIdentityText(identity: ProjectIdentity): string {
   return [
     `You are operating inside the project "${identity.projectName}".`,
     ...(description ? ["", description] : []),
-    ...["", BOUNDARY],
-    ...["", "Currently in scope for this project:", ""],
+    "",
+    BOUNDARY,
+    "",
+    "Currently in scope for this project:",
+    "",
     `- ${countOf(identity.datastoreCount, "datastore")}`,
     `- Approximately ${countOf(identity.blockCount, "block")}`,
     `- ${countOf(identity.scopeRuleCount, "active scope rule")}`,

@@ -64,9 +64,13 @@ function toManifest(
     authoritySource: datastoreScope?.source ?? "project",
     lockSource: datastoreScope?.lockSource,
     resolvedDatastoreCount: resolvedCount,
-    ...{ totalBlockCount, searchBlockCount, truncated },
+    totalBlockCount,
+    searchBlockCount,
+    truncated,
     sources: sample.map(({ datastoreId, datastoreName, datasourceName }) => ({
-      ...{ datastoreId, datastoreName, datasourceName },
+      datastoreId,
+      datastoreName,
+      datasourceName,
       aliases: findAliases(datastoreName, datasourceName),
     })),
   };

@@ -21,8 +21,10 @@ const logger = OTelLoggerFactory.getLogger(
 );
 
 const STEP = {
-  ...{ name: "resolve-project-additional-documents", texts: "project additional documents" },
-  ...{ resolution: "document resolution", logger },
+  name: "resolve-project-additional-documents",
+  texts: "project additional documents",
+  resolution: "document resolution",
+  logger,
 };
 
 /** Adds the project's documents that the user wants to be read in this conversation. */
@@ -53,8 +55,12 @@ export const resolveProjectAdditionalDocumentsStep = {
       const { text, truncationReason } = allowed;
       const id = `project.${project.guid}.document.${documentViewId}`;
       contributions.push({
-        ...{ id, tier: "user", priority: ADDITIONAL_DOCUMENT_PRIORITY_BASE + position, mutableBy: "user" },
-        ...{ source: "project-additional-document-block", content: escapeXmlText(text) },
+        id,
+        tier: "user",
+        priority: ADDITIONAL_DOCUMENT_PRIORITY_BASE + position,
+        mutableBy: "user",
+        source: "project-additional-document-block",
+        content: escapeXmlText(text),
       });
       contributionsById[id] = { documentViewId, ...(truncationReason && { truncationReason }) };
     }
@@ -63,8 +69,10 @@ export const resolveProjectAdditionalDocumentsStep = {
       logger.warn("Project additional documents total char cap reached", { projectId, runningTotal, cap });
     }
     logger.info("Project additional documents resolved", {
-      ...{ projectId, projectGuid: project.guid },
-      ...{ includedViewCount: includedViewIds.length, emittedContributionCount: contributions.length },
+      projectId,
+      projectGuid: project.guid,
+      includedViewCount: includedViewIds.length,
+      emittedContributionCount: contributions.length,
     });
     return {
       ...unchanged,

@@ -15,8 +15,10 @@ import { TextAllowance } from "./text-allowance.ts";
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.memory.context.project-instructions");
 
 const STEP = {
-  ...{ name: "resolve-project-instructions", texts: "project instructions" },
-  ...{ resolution: "instructions resolution", logger },
+  name: "resolve-project-instructions",
+  texts: "project instructions",
+  resolution: "instructions resolution",
+  logger,
 };
 
 /** Adds what the user has written down in the project's document for its assistant to follow. */
@@ -46,8 +48,12 @@ export const resolveProjectInstructionsStep = {
       const { text, truncationReason } = allowed;
       const id = `project.${project.guid}.instructions.${sourceUid}`;
       contributions.push({
-        ...{ id, tier: "developer", priority: sequence, mutableBy: "developer" },
-        ...{ source: "project-instructions-document", content: escapeXmlText(text) },
+        id,
+        tier: "developer",
+        priority: sequence,
+        mutableBy: "developer",
+        source: "project-instructions-document",
+        content: escapeXmlText(text),
       });
       if (truncationReason) contributionsById[id] = { truncationReason };
     }
@@ -56,8 +62,10 @@ export const resolveProjectInstructionsStep = {
       logger.warn("Project instruction total char cap reached", { projectId, runningTotal, cap });
     }
     logger.info("Project instructions resolved", {
-      ...{ projectId, projectGuid: project.guid },
-      ...{ candidateBlockCount: notes.length, emittedContributionCount: contributions.length },
+      projectId,
+      projectGuid: project.guid,
+      candidateBlockCount: notes.length,
+      emittedContributionCount: contributions.length,
     });
     return {
       ...unchanged,

@@ -3,7 +3,12 @@ import { compose, findTier } from "./compose-prompt.ts";
 import type { PromptContribution } from "./prompt-contribution.ts";
 
 const text = (content: string, details: Partial<PromptContribution> = {}): PromptContribution => ({
-  ...{ id: "note", tier: "developer", priority: 0, mutableBy: "developer", source: "", content },
+  id: "note",
+  tier: "developer",
+  priority: 0,
+  mutableBy: "developer",
+  source: "",
+  content,
   ...details,
 });
 
@@ -16,7 +21,11 @@ it("orders the texts of a prompt by tier, then by priority", () => {
     text("Rules", { tier: "system", priority: 100 }),
   ]);
   expect(prompt.split("\n").filter((line) => !line.startsWith("<"))).toEqual([
-    ...["Rules", "First", "Second", "As second", "Documents"],
+    "Rules",
+    "First",
+    "Second",
+    "As second",
+    "Documents",
   ]);
   expect(findTier(prompt, "developer")).toMatch(/^<.+>\nFirst\nSecond\nAs second\n<.+>$/);
   expect(findTier(compose([text("Only")]), "user")).toBeUndefined();

@@ -5,18 +5,31 @@ import type { PromptContribution } from "../prompt/prompt-contribution.ts";
 import { buildContextAssemblyReceipt, type ContextAssemblyInput } from "./build-context-assembly-receipt.ts";
 
 const note = (id: string, content: string): PromptContribution => ({
-  ...{ id, tier: "developer", priority: 1, mutableBy: "developer", source: "notes", content },
+  id,
+  tier: "developer",
+  priority: 1,
+  mutableBy: "developer",
+  source: "notes",
+  content,
 });
 const contributions = [note("rules", "Answer in harbour verse"), note("empty", "")];
 const memoryBudget = { totalBudget: 1000, systemPromptBudget: 100, historyBudget: 500, retrievalBudget: 50 };
 
 const build = (details: Partial<ContextAssemblyInput> = {}) =>
   buildContextAssemblyReceipt({
-    ...{ assemblyId: "a-1", threadId: "t-1", vaultId: "vault-1", model: "m-1", promptVersion: "1" },
-    ...{ baseSystemPrompt: compose(contributions), promptContributions: contributions },
+    assemblyId: "a-1",
+    threadId: "t-1",
+    vaultId: "vault-1",
+    model: "m-1",
+    promptVersion: "1",
+    baseSystemPrompt: compose(contributions),
+    promptContributions: contributions,
     tokenBudget: { ...memoryBudget, derivedBudget: 0, toolResultBudget: 0 },
-    ...{ historyMessages: [], totalHistoryMessages: 0, userMessage: "My harbour" },
-    ...{ toolNames: ["harbour_search", "read"], ...details },
+    historyMessages: [],
+    totalHistoryMessages: 0,
+    userMessage: "My harbour",
+    toolNames: ["harbour_search", "read"],
+    ...details,
   });
 
 const sourceOf = (type: string, details?: Partial<ContextAssemblyInput>) =>
@@ -37,7 +50,9 @@ it("tells what a run's prompt is made of, and nothing of what it says", () => {
     { selected: false, omittedReason: "empty" },
   ]);
   expect(receipt.budget.allocation).toMatchObject({
-    ...{ outputReserve: 0, inputBudget: 1000, unallocatedBudget: 350 },
+    outputReserve: 0,
+    inputBudget: 1000,
+    unallocatedBudget: 350,
   });
   expect(JSON.stringify(receipt)).not.toMatch(/harbour/i);
   expect(receipt.toolCatalog.namesHash).toBe(
@@ -49,7 +64,8 @@ it("counts summaries apart from the messages that are sent word for word", () =>
   const entry = { checkpointId: "c-1", coveredMessageCount: 30, tokenEstimate: 40 };
   const details = {
     historyMessages: Array.from({ length: 11 }, () => ({ role: "user" as const, content: "" })),
-    ...{ totalHistoryMessages: 40, selectedHistoryTokenEstimate: 100 },
+    totalHistoryMessages: 40,
+    selectedHistoryTokenEstimate: 100,
     summaryCheckpoints: { selected: [entry], omitted: [] },
   };
   expect(build(details).budget.estimated).toMatchObject({ historyTokens: 60, summaryCheckpointTokens: 40 });
@@ -73,10 +89,14 @@ it("says of each source of context how much of it was taken, and why", () => {
   const owners = [{ vaultId: "vault-1" }, { vaultId: "vault-2" }];
   expect(sourceOf("retrieval")).toMatchObject({ status: "disabled", selectionReason: "disabled" });
   expect(sourceOf("retrieval", { retrieval: {} })).toMatchObject({
-    ...{ status: "omitted", selectionReason: "no-hits" },
+    status: "omitted",
+    selectionReason: "no-hits",
   });
   expect(sourceOf("retrieval", { scopeAuthority, retrieval: { owners } })).toMatchObject({
-    ...{ status: "narrowed", totalCount: 2, selectedCount: 1, omittedCount: 1 },
+    status: "narrowed",
+    totalCount: 2,
+    selectedCount: 1,
+    omittedCount: 1,
   });
   expect(
     sourceOf("block-context", { blockContext: { selected: 2, omitted: 1, tombstoned: 1, owners } }),

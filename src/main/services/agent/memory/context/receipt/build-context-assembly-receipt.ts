@@ -53,7 +53,11 @@ export interface ContextAssemblyInput extends DescribedPrompt {
 }
 
 const NO_TOOL_RESULTS: ToolResultTrimResult = {
-  ...{ messages: [], tokenEstimate: 0, selected: 0, trimmed: 0, didTrim: false },
+  messages: [],
+  tokenEstimate: 0,
+  selected: 0,
+  trimmed: 0,
+  didTrim: false,
 };
 
 export type ContextAssemblyReceipt = ReturnType<typeof buildContextAssemblyReceipt>;
@@ -82,7 +86,11 @@ export function buildContextAssemblyReceipt(input: ContextAssemblyInput) {
     ...(attachment && { attachmentTokens: attachment.tokenEstimate }),
   };
   return {
-    ...{ assemblyId, threadId, vaultId, model, prompt },
+    assemblyId,
+    threadId,
+    vaultId,
+    model,
+    prompt,
     budget: {
       allocation: normalizeBudgetAllocation(input.tokenBudget),
       ...(budgetProvenance && { provenance: budgetProvenance }),

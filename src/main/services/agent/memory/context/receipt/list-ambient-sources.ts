@@ -52,7 +52,9 @@ export function listAmbientSources(
         ]
       : []),
     toItem("current-user-message", {
-      ...{ totalCount: 1, selectedCount: 1, tokenEstimate: tokens.userMessageTokens },
+      totalCount: 1,
+      selectedCount: 1,
+      tokenEstimate: tokens.userMessageTokens,
     }),
     ...(attachment ? [attachment] : []),
     toItem("tool-catalog", {

@@ -26,7 +26,11 @@ interface AuthorizedRun {
 }
 
 const ABSENT: SlotReading = {
-  ...{ isPresent: false, selected: 0, omitted: 0, tokenEstimate: 0, owners: [] },
+  isPresent: false,
+  selected: 0,
+  omitted: 0,
+  tokenEstimate: 0,
+  owners: [],
   reason: "disabled",
 };
 

@@ -86,7 +86,9 @@ function buildOwnedItem(
     trimmedCount: 0,
     tokenEstimate,
     scope: decideSlotState({
-      ...{ sourceType: type, authority, selectedCount: selected },
+      sourceType: type,
+      authority,
+      selectedCount: selected,
       ...(owner && { owner: { vaultId: owner.vaultId, projectId: owner.projectId } }),
     }),
     selectionReason: reason,

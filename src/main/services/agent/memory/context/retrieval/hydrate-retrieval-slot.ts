@@ -57,7 +57,9 @@ export async function hydrateRetrievalSlot(
     return selectNothing(omitted > 0 ? RetrievalSelectionReason.SCOPE_DENIED : reason, omitted);
   }
   return {
-    ...{ selected: admitted.length, omitted, reason },
+    selected: admitted.length,
+    omitted,
+    reason,
     tokenEstimate: estimateSize(admitted.map(toSource), retrievalBudget),
     owners: admitted.map(({ owner }) => owner),
   };
@@ -91,7 +93,11 @@ function toIsoRange({ start, end }: ScopeTimeRange): RetrievalRequest["timeRange
 function toSource({ result: { content, metadata }, owner }: OwnedResult, index: number): ProjectionSource {
   const { datastoreId, datasourceId, vaultId } = owner;
   return {
-    ...{ sourceHandle: `S${index + 1}`, blockId: index + 1, content, excerpt: content, rank: index },
+    sourceHandle: `S${index + 1}`,
+    blockId: index + 1,
+    content,
+    excerpt: content,
+    rank: index,
     metadata: { datastoreId, datasourceId, vaultId },
     ...(metadata.timestamp && { date: metadata.timestamp }),
   };

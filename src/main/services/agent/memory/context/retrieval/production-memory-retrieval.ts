@@ -86,8 +86,12 @@ export class ProductionMemoryRetrieval implements IMemoryRetrieval {
     if (grantsNothing(scopeParams)) return findNothing(RetrievalSelectionReason.SCOPE_DENIED);
     try {
       const { results } = await this.#search.search({
-        ...{ query, vaultId, executionContext, limit: this.#toLimit(limit) },
-        ...{ ...toRowIds(scopeParams), ...timeRange },
+        query,
+        vaultId,
+        executionContext,
+        limit: this.#toLimit(limit),
+        ...toRowIds(scopeParams),
+        ...timeRange,
         // What is found is for a model, whoever asks.
         surface: "mcp",
         failOnSearchError: true,
@@ -123,7 +127,9 @@ export class ProductionMemoryRetrieval implements IMemoryRetrieval {
     const windowStart = Date.now() - recencyWindowDays * DAY_MS;
     try {
       const blocks = await readRecentBlocks(context, this.#parts.dbInfra, {
-        ...{ vaultId, timeColumn, limit: this.#toLimit(limit) },
+        vaultId,
+        timeColumn,
+        limit: this.#toLimit(limit),
         ...toRowIds(scopeParams),
         after: Math.max(start, timeRange?.after ? Date.parse(timeRange.after) : windowStart),
         before: Math.min(end, timeRange?.before ? Date.parse(timeRange.before) : Infinity),
@@ -132,7 +138,9 @@ export class ProductionMemoryRetrieval implements IMemoryRetrieval {
       return {
         results: blocks.map((block, index) => recencyRowToRetrievalResult(block, blocks.length - index)),
         owners: blocks.map(({ datastore }) => ({
-          ...{ vaultId, datastoreId: String(datastore), datasourceId: null },
+          vaultId,
+          datastoreId: String(datastore),
+          datasourceId: null,
         })),
         reason: RetrievalSelectionReason.RECENCY_FALLBACK,
       };

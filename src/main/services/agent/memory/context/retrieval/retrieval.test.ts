@@ -47,8 +47,13 @@ async function openVault() {
     },
     hydrate: (prompt: string, details: Partial<RetrievalSlotRequest> = {}) =>
       hydrateRetrievalSlot({
-        ...{ memoryRetrieval, vaultId: VAULT, retrievalBudget: 1000, prompt, executionId: "e-1" },
-        ...{ scopeAuthority: buildScopeAuthority(details), ...details },
+        memoryRetrieval,
+        vaultId: VAULT,
+        retrievalBudget: 1000,
+        prompt,
+        executionId: "e-1",
+        scopeAuthority: buildScopeAuthority(details),
+        ...details,
       }),
   };
 }
@@ -64,7 +69,10 @@ it("finds blocks by the words of a question, and the newest ones without words",
   addBlock("My secret harbour", secret);
 
   expect(await find(" harbour ")).toEqual([
-    ...["keyword-rank", "A harbour in a mail", "The new harbour", "The old harbour"],
+    "keyword-rank",
+    "A harbour in a mail",
+    "The new harbour",
+    "The old harbour",
   ]);
   expect(await find("harbour", { timeRange: { start: NOW - 10 * DAY_MS } })).toHaveLength(3);
   expect(await find("lighthouse")).toEqual(["no-hits"]);
@@ -89,14 +97,21 @@ it("finds nothing beyond the scope of whoever asks", async () => {
   addBlock("A harbour in a note", notes, 2);
   addBlock("A harbour in a mail", mails, 5);
   const datastoreScope: DatastoreScope = {
-    ...{ source: "request", vaultId: VAULT, datastoreIds: [String(mails)], lockSource: "request" },
+    source: "request",
+    vaultId: VAULT,
+    datastoreIds: [String(mails)],
+    lockSource: "request",
   };
   const executionContext = createAgentExecutionContext(
     new InMemoryContextPersistence(),
     { publish: () => {} },
     {
-      ...{ agentId: "agent-1", agentName: "Archivist", trustLevel: "trusted", ownerId: "user-1" },
-      ...{ ownerVaults: userContext(VAULT).environment.vaults, datastoreScope },
+      agentId: "agent-1",
+      agentName: "Archivist",
+      trustLevel: "trusted",
+      ownerId: "user-1",
+      ownerVaults: userContext(VAULT).environment.vaults,
+      datastoreScope,
     },
   );
   for (const query of ["harbour", ""]) {
@@ -121,7 +136,10 @@ it("counts what a run may read of what was found", async () => {
   expect((await hydrate("harbour"))?.tokenEstimate).toBeGreaterThan(5);
   const effectiveScopeParams = { tagIds: [5] };
   expect(await hydrate("harbour", { effectiveScopeParams })).toMatchObject({
-    ...{ selected: 0, omitted: 1, tokenEstimate: 0, reason: "scope-denied" },
+    selected: 0,
+    omitted: 1,
+    tokenEstimate: 0,
+    reason: "scope-denied",
   });
   const timeRange = { end: NOW - 5 * DAY_MS };
   expect(await hydrate("harbour", { effectiveScopeParams: { timeRange } })).toMatchObject({

@@ -4,7 +4,9 @@ import { estimateMessageTokens } from "./estimate-message-tokens.ts";
 import { shortenToolResults } from "./shorten-tool-results.ts";
 
 const result = (value: string): ToolResultPart => ({
-  ...{ type: "tool-result", toolCallId: "1", toolName: "read" },
+  type: "tool-result",
+  toolCallId: "1",
+  toolName: "read",
   output: { type: "text", value },
 });
 

@@ -12,7 +12,10 @@ it("has the oldest results of tools make room for the newer ones", () => {
   const long = result("x".repeat(10_000));
   const messages: ModelMessage[] = [
     { role: "user", content: "y".repeat(10_000) },
-    ...[result("ok"), long, long, long],
+    result("ok"),
+    long,
+    long,
+    long,
   ];
   const trimmed = trimToolResultsToBudget(messages, 2.5 * estimateMessageTokens(long));
   expect(trimmed).toMatchObject({ selected: 3, trimmed: 1, didTrim: true });
@@ -26,7 +29,9 @@ it("has the oldest results of tools make room for the newer ones", () => {
   expect(trimToolResultsToBudget([result(value + "x".repeat(10_000))], 1)).toMatchObject({ trimmed: 1 });
 
   expect(trimToolResultsToBudget(messages, 0)).toMatchObject({
-    ...{ messages, selected: 4, didTrim: false },
+    messages,
+    selected: 4,
+    didTrim: false,
     tokenEstimate: 3 * estimateMessageTokens(long) + estimateMessageTokens(result("ok")),
   });
 });

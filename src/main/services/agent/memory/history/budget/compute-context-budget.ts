@@ -53,7 +53,9 @@ export function computeContextBudget(input: ContextBudgetInput): ContextBudget {
     provenance: {
       ...describeModel(input, modelContextWindow ?? null, modelMaxOutput ?? null),
       effectiveContextWindow: totalBudget,
-      ...{ inputBudget, outputReserve, clampReasons: [...clampReasons] },
+      inputBudget,
+      outputReserve,
+      clampReasons: [...clampReasons],
     },
   };
 }
@@ -111,7 +113,8 @@ function describeModel(
     model: {
       id: model?.id ?? modelId,
       providerId: providerId ?? model?.provider ?? null,
-      ...{ contextWindow, maxOutput },
+      contextWindow,
+      maxOutput,
     },
     modelContextWindow: contextWindow,
     modelMaxOutput: maxOutput,

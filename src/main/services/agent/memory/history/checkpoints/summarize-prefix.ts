@@ -34,7 +34,11 @@ async function summarizeStep(
 ): Promise<SummaryCheckpoint> {
   const [{ threadId }] = messages;
   const checkpoint = await store.createPending({
-    ...{ threadId, coveredMessages: messages, continues, generator, generatorMetadata },
+    threadId,
+    coveredMessages: messages,
+    continues,
+    generator,
+    generatorMetadata,
   });
   const isWritten = checkpoint.status === "ready" || checkpoint.status === "superseded";
   if (isWritten || !summarizer) return checkpoint;

@@ -85,14 +85,23 @@ export class SummaryCheckpointStore {
          SET status = 'ready', summary = ?, token_count = ?, generator_metadata = ?, failure_reason = NULL,
            updated_at = ?, completed_at = ?
          WHERE id = ?`,
-        ...[summary, tokenCount, mergeMetadata(checkpoint, generatorMetadata), now, now, id],
+        summary,
+        tokenCount,
+        mergeMetadata(checkpoint, generatorMetadata),
+        now,
+        now,
+        id,
       );
       this.#connection.run(
         `UPDATE agent_thread_summary_checkpoints SET status = 'superseded', superseded_by = ?, updated_at = ?
          WHERE thread_id = ? AND id <> ? AND status = 'ready'
            AND covered_start_created_at >= ? AND covered_end_created_at <= ?`,
-        ...[id, now, checkpoint.threadId, id],
-        ...[checkpoint.coveredStartCreatedAt, checkpoint.coveredEndCreatedAt],
+        id,
+        now,
+        checkpoint.threadId,
+        id,
+        checkpoint.coveredStartCreatedAt,
+        checkpoint.coveredEndCreatedAt,
       );
       return this.#read(id, `Failed to read ready summary checkpoint ${id}`);
     });
@@ -108,7 +117,11 @@ export class SummaryCheckpointStore {
         `UPDATE agent_thread_summary_checkpoints
          SET status = 'failed', generator_metadata = ?, failure_reason = ?, updated_at = ?, completed_at = ?
          WHERE id = ?`,
-        ...[mergeMetadata(checkpoint, generatorMetadata), reason, now, now, id],
+        mergeMetadata(checkpoint, generatorMetadata),
+        reason,
+        now,
+        now,
+        id,
       );
       return this.#read(id, `Failed to read failed summary checkpoint ${id}`);
     });

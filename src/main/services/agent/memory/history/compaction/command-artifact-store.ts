@@ -67,13 +67,24 @@ export class CommandArtifactStore {
   async createQueued(command: NewCommandArtifact): Promise<CommandArtifact> {
     const { id = randomUUID(), now = timestamp() } = command;
     const queued: CommandArtifact = {
-      ...{ id, threadId: command.threadId, command: command.command, status: "queued" },
-      ...{ invocationId: command.invocationId ?? null, runId: command.runId ?? null },
-      ...{ checkpointId: null, coveredStartMessageId: null, coveredEndMessageId: null },
-      ...{ coveredMessageCount: null, rangeHash: null, summary: null, failureReason: null },
+      id,
+      threadId: command.threadId,
+      command: command.command,
+      status: "queued",
+      invocationId: command.invocationId ?? null,
+      runId: command.runId ?? null,
+      checkpointId: null,
+      coveredStartMessageId: null,
+      coveredEndMessageId: null,
+      coveredMessageCount: null,
+      rangeHash: null,
+      summary: null,
+      failureReason: null,
       warnings: normalizeWarnings(command.warnings),
       metadata: parseArtifactMetadata(command.metadata),
-      ...{ createdAt: now, updatedAt: now, completedAt: null },
+      createdAt: now,
+      updatedAt: now,
+      completedAt: null,
     };
     liveCommands.add(id);
     return this.#write(() => {
@@ -112,7 +123,8 @@ export class CommandArtifactStore {
 
   markNoop(id: string, { reason, ...patch }: NoopPatch = {}): Promise<CommandArtifact> {
     return this.#mark(id, patch, {
-      ...{ status: "noop", summary: null },
+      status: "noop",
+      summary: null,
       ...(reason !== undefined && { failureReason: reason }),
     });
   }
@@ -159,7 +171,8 @@ export class CommandArtifactStore {
       const given = Object.entries(members).filter(([, value]) => value !== undefined);
       this.#update({
         ...stored,
-        ...{ completedAt: now, updatedAt: now },
+        completedAt: now,
+        updatedAt: now,
         ...Object.fromEntries(given),
         ...changes,
         warnings: warnings ? normalizeWarnings(warnings) : stored.warnings,
@@ -194,7 +207,10 @@ export class CommandArtifactStore {
   #failStale(artifact: CommandArtifact, now: string, recoveredByArtifactId?: string): void {
     this.#update({
       ...artifact,
-      ...{ status: "failed", failureReason: STALE_REASON, updatedAt: now, completedAt: now },
+      status: "failed",
+      failureReason: STALE_REASON,
+      updatedAt: now,
+      completedAt: now,
       metadata: {
         ...artifact.metadata,
         recoveredAsStaleActive: true,
@@ -229,11 +245,10 @@ function recovering(queued: CommandArtifact, stale: CommandArtifact): CommandArt
 function rejecting(queued: CommandArtifact, active: CommandArtifact): CommandArtifact {
   return {
     ...queued,
-    ...{ status: "rejected", failureReason: DUPLICATE_REASON, completedAt: queued.createdAt },
-    metadata: {
-      ...queued.metadata,
-      ...{ duplicateOfArtifactId: active.id, duplicateOfStatus: active.status },
-    },
+    status: "rejected",
+    failureReason: DUPLICATE_REASON,
+    completedAt: queued.createdAt,
+    metadata: { ...queued.metadata, duplicateOfArtifactId: active.id, duplicateOfStatus: active.status },
   };
 }
 

@@ -68,9 +68,13 @@ export class CompactCommandHandler {
     const warnings = warnOfCustomText(unsupportedCustomText);
     const { commandArtifactStore, waitForThreadSettlement, compactThread } = this.#parts;
     const artifact = await commandArtifactStore.createQueued({
-      ...{ threadId, invocationId, warnings, command: COMPACT_COMMAND },
+      threadId,
+      invocationId,
+      warnings,
+      command: COMPACT_COMMAND,
       metadata: {
-        ...{ source: SOURCE, ...(clientRequestId && { clientRequestId }) },
+        source: SOURCE,
+        ...(clientRequestId && { clientRequestId }),
         ...describeCustomText(unsupportedCustomText),
       },
     });
@@ -106,7 +110,13 @@ function toPublicCheckpoint(checkpoint: SummaryCheckpoint): PublicCheckpoint {
   const { id, status, coveredStartMessageId, coveredEndMessageId, coveredMessageCount } = checkpoint;
   const { tokenCount, createdAt, completedAt } = checkpoint;
   return {
-    ...{ id, status, coveredStartMessageId, coveredEndMessageId, coveredMessageCount },
-    ...{ tokenCount, createdAt, completedAt },
+    id,
+    status,
+    coveredStartMessageId,
+    coveredEndMessageId,
+    coveredMessageCount,
+    tokenCount,
+    createdAt,
+    completedAt,
   };
 }

@@ -50,7 +50,9 @@ describe("Compacting a conversation", () => {
     });
     const checkpoint = conversation.checkpoints.getById(result.checkpoint!.id);
     expect(checkpoint?.generatorMetadata).toMatchObject({
-      ...{ source: "manual-compact", modelId: "gpt-5.5", unsupportedCustomTextLength: 14 },
+      source: "manual-compact",
+      modelId: "gpt-5.5",
+      unsupportedCustomTextLength: 14,
     });
     expect(JSON.stringify([result, checkpoint])).not.toContain("keep the names");
     expect(await compact()).toMatchObject({ artifact: { metadata: { reusedExistingCheckpoint: true } } });
@@ -141,7 +143,8 @@ describe("Compacting a conversation", () => {
     const next = await artifacts.createQueued(command);
     expect(next).toMatchObject({ status: "queued", metadata: { recoveredStaleArtifactId: "stale" } });
     expect(await artifacts.requireById("stale")).toMatchObject({
-      ...{ status: "failed", metadata: { recoveredAsStaleActive: true, recoveredByArtifactId: next.id } },
+      status: "failed",
+      metadata: { recoveredAsStaleActive: true, recoveredByArtifactId: next.id },
     });
     await artifacts.failInterrupted();
     expect(await artifacts.findActiveCompact(conversation.threadId)).toEqual(next);

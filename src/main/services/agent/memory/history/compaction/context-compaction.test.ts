@@ -17,7 +17,8 @@ import { createCompactContextAction } from "./create-compact-context-action.ts";
 
 async function offerCompaction({ hasLocalServer = false, waitForThreadSettlement = async () => {} } = {}) {
   const services = await ModelServices.start(() => ({
-    ...{ text: "They planned a trip.", usage: { input: 5000, output: 20 } },
+    text: "They planned a trip.",
+    usage: { input: 5000, output: 20 },
   }));
   onTestFinished(() => services.close());
   const conversation = await openConversation(DEFAULT_AGENT_ID);
@@ -30,7 +31,9 @@ async function offerCompaction({ hasLocalServer = false, waitForThreadSettlement
   const usage = new UsageTracker(actors);
   const spend = new DailySpendTracker();
   const compaction = new ContextCompaction({
-    ...{ connection: conversation.connection, registry, expenses: new ModelExpenses(usage, spend) },
+    connection: conversation.connection,
+    registry,
+    expenses: new ModelExpenses(usage, spend),
     waitForThreadSettlement,
   });
   const actions = new ActionRegistry();
@@ -131,6 +134,8 @@ it("takes the agent's model where the conversation is held with a program outsid
 it("tells receipts that there was a text after the command, and not what it said", () => {
   const { sanitizeInputForReceipt } = createCompactContextAction(() => Promise.reject());
   expect(sanitizeInputForReceipt?.({ threadId: "t1", agentId: "", unsupportedCustomText: "   " })).toEqual({
-    ...{ threadId: "t1", unsupportedCustomTextPresent: false, unsupportedCustomTextLength: 3 },
+    threadId: "t1",
+    unsupportedCustomTextPresent: false,
+    unsupportedCustomTextLength: 3,
   });
 });

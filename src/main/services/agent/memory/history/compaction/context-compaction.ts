@@ -97,7 +97,8 @@ export class ContextCompaction {
       summarizerTimeoutMs: SUMMARY_TIMEOUT_MS,
       generator: GENERATOR,
       generatorMetadata: {
-        ...{ modelId: resolved.model.modelId, modelInfoSource },
+        modelId: resolved.model.modelId,
+        modelInfoSource,
         ...(providerId !== null && { providerId }),
       },
     });
@@ -143,8 +144,12 @@ export class ContextCompaction {
 function budgetOf({ config }: ResolvedAgent, resolved: ResolvedRunModel): number {
   const { model, modelInfo = null, modelInfoSource: metadataSource, providerId } = resolved;
   const { memoryBudget } = computeContextBudget({
-    ...{ modelId: model.modelId, providerId, metadataSource, model: modelInfo },
-    ...{ agentContextWindow: config.contextWindow, memoryConfig: config.memoryConfig },
+    modelId: model.modelId,
+    providerId,
+    metadataSource,
+    model: modelInfo,
+    agentContextWindow: config.contextWindow,
+    memoryConfig: config.memoryConfig,
     runNeeds: { systemPromptTokens: 0, currentUserMessageTokens: 0, toolCatalogTokens: 0 },
   });
   return memoryBudget.historyBudget;

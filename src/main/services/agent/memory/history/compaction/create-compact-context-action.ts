@@ -33,7 +33,12 @@ const OutputSchema = z.object({
 });
 
 const SHOWN_IN_RECEIPTS = [
-  ...["threadId", "activeVaultId", "agentId", "modelId", "providerId", "clientRequestId"],
+  "threadId",
+  "activeVaultId",
+  "agentId",
+  "modelId",
+  "providerId",
+  "clientRequestId",
 ] as const satisfies readonly (keyof z.output<typeof InputSchema>)[];
 
 export function createCompactContextAction(

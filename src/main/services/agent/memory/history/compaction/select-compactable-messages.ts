@@ -45,7 +45,10 @@ export async function selectCompactableMessages(request: CompactableRequest): Pr
   const selectedCount = selectedWindow.messages.length;
   const trimmedCount = selectedCount > 0 ? totalMessages - selectedCount : 0;
   return {
-    ...{ totalMessages, selectedWindow, compactableMessages, minimumTrimmedMessages },
+    totalMessages,
+    selectedWindow,
+    compactableMessages,
+    minimumTrimmedMessages,
     compactableOmittedMessageCount: Math.max(0, trimmedCount - compactableMessages.length),
     eligible: compactableMessages.length >= minimumTrimmedMessages,
   };
@@ -79,7 +82,12 @@ async function selectBefore(
   const { maxCompactableMessages: maxMessages = COMPACTION_MESSAGE_CAP } = limits;
   const { maxCompactableTokens: maxTokens = historyBudget } = limits;
   const older = await selectBoundedOlderMessages({
-    ...{ store, threadId, pageSize, before, maxMessages, maxTokens },
+    store,
+    threadId,
+    pageSize,
+    before,
+    maxMessages,
+    maxTokens,
   });
   return older.messages;
 }

@@ -67,8 +67,13 @@ export class ThreadCompactor {
 
     const { pageSize, minimumTrimmedMessages, maxCompactableMessages } = this.#parts;
     const eligibility = await selectCompactableMessages({
-      ...{ store, threadId, historyBudget, maxCompactableTokens: historyBudget },
-      ...{ pageSize, minimumTrimmedMessages, maxCompactableMessages },
+      store,
+      threadId,
+      historyBudget,
+      maxCompactableTokens: historyBudget,
+      pageSize,
+      minimumTrimmedMessages,
+      maxCompactableMessages,
     });
     const counts = countsOf(eligibility);
     if (!eligibility.eligible) {
@@ -80,8 +85,11 @@ export class ThreadCompactor {
       coveredMessages: eligibility.compactableMessages,
       generator: this.#parts.generator ?? GENERATOR,
       generatorMetadata: {
-        ...{ ...this.#parts.generatorMetadata, ...SOURCE, historyBudget },
-        ...{ ...counts, ...metadata },
+        ...this.#parts.generatorMetadata,
+        ...SOURCE,
+        historyBudget,
+        ...counts,
+        ...metadata,
       },
     });
     return this.#fillCheckpoint(artifactId, checkpoint, eligibility, warnings);

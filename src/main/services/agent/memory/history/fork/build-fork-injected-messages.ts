@@ -11,7 +11,9 @@ export function buildForkInjectedMessages(
   // Messages of the same time are ordered by their ids.
   const ids = verbatimMessages.map(() => randomUUID()).sort();
   const copies = verbatimMessages.map(({ timestamp, ...message }, index) => ({
-    ...{ ...message, id: ids[index]!, createdAt: timestamp },
+    ...message,
+    id: ids[index]!,
+    createdAt: timestamp,
   }));
   if (!summary) return copies;
   const [first] = copies;

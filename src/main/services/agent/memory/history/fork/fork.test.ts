@@ -26,7 +26,10 @@ function createForker(metadata: ThreadMetadata = {}) {
   const forker = new ThreadForker({ memoryWriter: writer });
   const fork = (details: Partial<ForkOptions> = {}) =>
     forker.fork({
-      ...{ sourceThreadId: "source", summary: "They met.", targetModel: "grok-4", agentId: "mira" },
+      sourceThreadId: "source",
+      summary: "They met.",
+      targetModel: "grok-4",
+      agentId: "mira",
       verbatimMessages: [{ role: "user", content: "And now?", timestamp: new Date(5000) }],
       ...details,
     });
@@ -42,7 +45,10 @@ describe("A conversation that goes on in another", () => {
     });
     const [one, other] = await Promise.all([fork(), fork({ title: "Next", summary: "" })]);
     expect(one.thread).toMatchObject({
-      ...{ title: "Plans (continued)", messageCount: 2, created: 1, model: "grok-4" },
+      title: "Plans (continued)",
+      messageCount: 2,
+      created: 1,
+      model: "grok-4",
       metadata: { parentThreadId: "source", forkType: "cross-provider-switch", _model: "grok-4" },
     });
     expect(messages.get(one.threadId)).toMatchObject([
@@ -51,11 +57,9 @@ describe("A conversation that goes on in another", () => {
     ]);
     expect(other).toMatchObject({ thread: { title: "Next" }, injectedMessageCount: 1 });
     expect(threads.get("source")?.metadata).toEqual({
-      ...{
-        pinned: true,
-        branchCount: 3,
-        childThreadIds: expect.arrayContaining(["first", one.threadId, other.threadId]),
-      },
+      pinned: true,
+      branchCount: 3,
+      childThreadIds: expect.arrayContaining(["first", one.threadId, other.threadId]),
     });
     expect((await fork({ sourceThreadId: "gone" })).thread.title).toBe("Chat (continued)");
   });
@@ -90,7 +94,10 @@ describe("What a summary costs", () => {
     const verdict = gateForkSummarizationCost({
       preview: buildForkSummaryPreview([message], { modelId: "gpt-5.5", verbatimTailCount }),
       modelInfo: MODEL_INFO.get("gpt-5.5"),
-      ...{ sourceThreadId: "source", agentId: "mira", executionId: "run-1", costPreviewThresholdUsd },
+      sourceThreadId: "source",
+      agentId: "mira",
+      executionId: "run-1",
+      costPreviewThresholdUsd,
       ...(answer && { hitlAdapter: { requestApproval } }),
     });
     return { verdict, requestApproval };
@@ -103,7 +110,9 @@ describe("What a summary costs", () => {
     expect(await verdict).toMatchObject({ status: "approved", estimate: { confidence: "medium" } });
     expect(requestApproval).toHaveBeenCalledWith(
       expect.objectContaining({
-        ...{ actorId: "mira", actorType: "agent", executionId: "run-1" },
+        actorId: "mira",
+        actorType: "agent",
+        executionId: "run-1",
         input: expect.objectContaining({ sourceThreadId: "source", summarizedMessageCount: 1 }),
         costPreviewData: expect.objectContaining({ runTotalEstimate: expect.any(Number) }),
       }),

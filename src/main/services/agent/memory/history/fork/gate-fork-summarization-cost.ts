@@ -106,7 +106,9 @@ function toApprovalRequest(
   return {
     ...ACTION,
     input: { sourceThreadId, modelId, summarizedMessageCount, estimatedInputTokens, estimatedOutputTokens },
-    ...{ actorId: agentId, actorType, executionId },
+    actorId: agentId,
+    actorType,
+    executionId,
     costPreviewData: { actionId: ACTION.actionId, runTotalEstimate: estimatedUsd, confidence },
   };
 }

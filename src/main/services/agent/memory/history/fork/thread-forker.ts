@@ -64,7 +64,10 @@ export class ThreadForker {
     return {
       threadId: saved.id,
       thread: {
-        ...{ id: saved.id, title: saved.title, messageCount, metadata: saved.metadata ?? {} },
+        id: saved.id,
+        title: saved.title,
+        messageCount,
+        metadata: saved.metadata ?? {},
         created: saved.createdAt.getTime(),
         updated: saved.updatedAt.getTime(),
         model: targetModel,

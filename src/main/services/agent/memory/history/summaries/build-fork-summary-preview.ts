@@ -48,8 +48,11 @@ export function buildForkSummaryPreview(
     return {
       ...preview,
       shouldSummarize: false,
-      ...{ summarizedMessageCount: 0, estimatedInputTokens: 0, estimatedOutputTokens: 0 },
-      ...{ systemPrompt: "", userPrompt: "" },
+      summarizedMessageCount: 0,
+      estimatedInputTokens: 0,
+      estimatedOutputTokens: 0,
+      systemPrompt: "",
+      userPrompt: "",
     };
   }
   const transcript = formatTranscript(earlier.map(toVerbatimMessage));
@@ -61,7 +64,8 @@ export function buildForkSummaryPreview(
     summarizedMessageCount: earlier.length,
     estimatedInputTokens: estimateTokens(`${systemPrompt}\n\n${userPrompt}`),
     estimatedOutputTokens: maxSummaryTokens,
-    ...{ systemPrompt, userPrompt },
+    systemPrompt,
+    userPrompt,
   };
 }
 

@@ -28,12 +28,18 @@ export function buildSummaryCheckpointSummarizer({
     const createdAt = new Date(checkpoint.coveredStartCreatedAt);
     const { summary, summaryTokenCount, summarizedMessageCount } = await summarizer.summarizeMessages(
       messages.map(({ role, content }, index) => ({
-        ...{ id: `${checkpoint.id}:${index}`, role, createdAt },
+        id: `${checkpoint.id}:${index}`,
+        role,
+        createdAt,
         content: messageContentToText(content) || JSON.stringify(content),
       })),
       {
-        ...{ modelId, maxSummaryTokens, signal, contextWindow: model.info.contextWindow },
-        ...{ strategy: "hybrid", verbatimTailCount: 0 },
+        modelId,
+        maxSummaryTokens,
+        signal,
+        contextWindow: model.info.contextWindow,
+        strategy: "hybrid",
+        verbatimTailCount: 0,
       },
     );
     return { summary, tokenCount: summaryTokenCount, metadata: { modelId, summarizedMessageCount } };

@@ -16,7 +16,9 @@ function createSummarizer() {
 
 const said = (...contents: readonly string[]): SummaryMessage[] =>
   contents.map((content, index) => ({
-    ...{ id: `m${index}`, role: index % 2 === 0 ? "user" : "assistant", content },
+    id: `m${index}`,
+    role: index % 2 === 0 ? "user" : "assistant",
+    content,
     createdAt: new Date(index),
   }));
 
@@ -50,7 +52,10 @@ it("has a summary shortened that is far too long", async () => {
   generate.mockResolvedValueOnce({ text: "They met. ".repeat(300), usage, costUsd: 0.5 });
   const options = { verbatimTailCount: 0, maxSummaryTokens: 200 };
   expect(await summarizer.summarizeMessages(said("Hi", "Hello"), options)).toMatchObject({
-    ...{ summary: "Summary 1", summaryTokenCount: 10, summarizationCostUsd: 1, summarizedMessageCount: 2 },
+    summary: "Summary 1",
+    summaryTokenCount: 10,
+    summarizationCostUsd: 1,
+    summarizedMessageCount: 2,
   });
   expect(generate.mock.lastCall?.[2]).toContain("They met. They met.");
 });
@@ -65,7 +70,8 @@ it("reads a long conversation piece by piece, and loses none of it", async () =>
   expect(prompts.length).toBeGreaterThan(2);
   expect(result).toMatchObject({
     summary: `Summary ${prompts.length}`,
-    ...{ summaryTokenCount: 10 * prompts.length, summarizationCostUsd: 0.5 * prompts.length },
+    summaryTokenCount: 10 * prompts.length,
+    summarizationCostUsd: 0.5 * prompts.length,
   });
   expect(prompts.at(-1)).toContain(`Summary ${prompts.length - 1}`);
   expect(prompts.at(-1)).toContain("The end");

@@ -20,14 +20,20 @@ export async function openConversation(agentId = "archivist"): Promise<TestConve
   const messages = new MessageStore(connection);
   let count = 0;
   return {
-    ...{ connection, threadId: thread.id, messages },
+    connection,
+    threadId: thread.id,
+    messages,
     checkpoints: new SummaryCheckpointStore(connection),
     async say(...tokenCounts) {
       const said = tokenCounts.map((tokenCount): AgentMessage => {
         count += 1;
         return {
-          ...{ id: `m${count}`, threadId: thread.id, role: count % 2 === 1 ? "user" : "assistant" },
-          ...{ content: `Message ${count}`, stepIndex: 0, tokenCount },
+          id: `m${count}`,
+          threadId: thread.id,
+          role: count % 2 === 1 ? "user" : "assistant",
+          content: `Message ${count}`,
+          stepIndex: 0,
+          tokenCount,
           createdAt: new Date(Date.UTC(2026, 0, 2) + count * 1000).toISOString(),
         };
       });

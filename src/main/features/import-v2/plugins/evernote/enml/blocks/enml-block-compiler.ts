@@ -26,7 +26,9 @@ export interface CompileOptions {
 }
 
 const DEFAULT_OPTIONS = {
-  ...{ includeNoteBlock: true, serializeAsXml: true, writtenResources: new Map() as WrittenResources },
+  includeNoteBlock: true,
+  serializeAsXml: true,
+  writtenResources: new Map() as WrittenResources,
 };
 /** An empty line. */
 const BLANK_CONTENT = "<div><br/></div>";
@@ -48,12 +50,17 @@ export class EnmlBlockCompiler {
 
   compile(note: EnexNote, options: CompileOptions = {}): PluginBlockOutput[] {
     const { includeNoteBlock, serializeAsXml, writtenResources, noteId, sourceFile } = {
-      ...{ ...DEFAULT_OPTIONS, ...options },
+      ...DEFAULT_OPTIONS,
+      ...options,
     };
     const resourceMap = buildResourceMap(note);
     const ctime = sourceTimeOrEpoch(readEnexTime(note.data.created));
     const context: NoteContext = {
-      ...{ note, resourceMap, writtenResources, sourceFile, noteId: noteId ?? this.generateNoteId(note) },
+      note,
+      resourceMap,
+      writtenResources,
+      sourceFile,
+      noteId: noteId ?? this.generateNoteId(note),
       times: { ctime, mtime: readEnexTime(note.data.updated) ?? ctime },
     };
     const detected = this.#detector.detectBlocks(note);
@@ -75,15 +82,24 @@ export class EnmlBlockCompiler {
     const { note, noteId, times, resourceMap, sourceFile } = context;
     const media = attachments.map(({ hash, mime }) => createEnMedia({ hash, type: mime }));
     const block: DetectedBlock = {
-      ...{ node: createEnmlRoot({ children: media }), structureType: "sequence", sequence: 0, depth: 0 },
-      ...{ parent: undefined, isRoot: true, childBlockBoundaries: new Set() },
+      node: createEnmlRoot({ children: media }),
+      structureType: "sequence",
+      sequence: 0,
+      depth: 0,
+      parent: undefined,
+      isRoot: true,
+      childBlockBoundaries: new Set(),
     };
     const facts = gatherBlockFacts([block], resourceMap).get(block)!;
     return {
       source_uid: this.#ids.generateRootBlockId(noteId),
       content: note.data.title,
       ...times,
-      ...{ structure_type: "sequence", is_boundary: true, is_entry: true, container: null, sequence: 0 },
+      structure_type: "sequence",
+      is_boundary: true,
+      is_entry: true,
+      container: null,
+      sequence: 0,
       metadata: {
         ...this.#describe(block, "note", { ...context, facts }),
         ...(sourceFile && { sourceFile }),
@@ -102,8 +118,11 @@ export class EnmlBlockCompiler {
       source_uid: this.#ids.generateBlockId(noteId, content, block.structureType, occurrence),
       content,
       ...times,
-      ...{ structure_type: "sequence", is_boundary: false, is_entry: false },
-      ...{ container: this.#ids.generateRootBlockId(noteId), sequence: block.sequence },
+      structure_type: "sequence",
+      is_boundary: false,
+      is_entry: false,
+      container: this.#ids.generateRootBlockId(noteId),
+      sequence: block.sequence,
       metadata: this.#describe(block, "block", context),
     };
   }
@@ -112,7 +131,9 @@ export class EnmlBlockCompiler {
     const { mediaHashes } = context.facts;
     return {
       ...this.#mapper.mapEntityExtended(block, context),
-      ...{ source: "evernote", format: "enml", processed_data: { blockType, datasource: "evernote" } },
+      source: "evernote",
+      format: "enml",
+      processed_data: { blockType, datasource: "evernote" },
       ...(mediaHashes.length > 0 && { mediaHashes }),
     };
   }

@@ -70,8 +70,13 @@ class BlockWalk {
   add(node: EnmlNode, { parent, formats }: Surroundings = OUTERMOST, childBlockBoundaries = NO_NODES) {
     const formatted = formats.reduceRight((inner, format) => ({ ...format, children: [inner] }), node);
     const block: DetectedBlock = {
-      ...{ node: formatted, structureType: mapStructureType(node), sequence: this.blocks.length },
-      ...{ depth: (parent?.depth ?? 0) + 1, parent, isRoot: false, childBlockBoundaries },
+      node: formatted,
+      structureType: mapStructureType(node),
+      sequence: this.blocks.length,
+      depth: (parent?.depth ?? 0) + 1,
+      parent,
+      isRoot: false,
+      childBlockBoundaries,
     };
     this.blocks.push(block);
     return block;

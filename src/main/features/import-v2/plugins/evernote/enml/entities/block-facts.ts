@@ -28,8 +28,12 @@ export interface BlockFacts {
 export const createBlockFacts = (): BlockFacts => ({
   flags: {
     ...DEFAULT_PROPERTY_FLAGS,
-    ...{ hasPdf: false, hasCheckbox: false, hasEncrypted: false },
-    ...{ hasTaskGroup: false, hasTable: false, hasHighlight: false },
+    hasPdf: false,
+    hasCheckbox: false,
+    hasEncrypted: false,
+    hasTaskGroup: false,
+    hasTable: false,
+    hasHighlight: false,
   },
   cssProperties: {},
   mediaHashes: [],

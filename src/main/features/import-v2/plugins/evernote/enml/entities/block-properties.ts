@@ -13,7 +13,9 @@ export function buildBlockProperties(
   { flags, words, hasUncheckedBox }: BlockFacts,
 ): Properties {
   return {
-    ...{ platform: "evernote", content_type: structureType, created_at: toISO8601(data.created) },
+    platform: "evernote",
+    content_type: structureType,
+    created_at: toISO8601(data.created),
     word_count: words.count,
     ...(flags.hasCheckbox && { has_checkbox: true, checkbox_checked: !hasUncheckedBox }),
     ...(flags.hasEncrypted && { is_encrypted: true }),

@@ -62,8 +62,13 @@ export function createMediaComponentEntity(
 ): ComponentEntity {
   const resource_uri = resourceUriOf(sha256, storedName);
   return createFileComponent(mimeType, relationship, index, {
-    ...{ platform: PLATFORM, filename, mime_type: mimeType, size_bytes: byteSize },
-    ...{ resource_uri, sha256, md5_hash: md5Hash },
+    platform: PLATFORM,
+    filename,
+    mime_type: mimeType,
+    size_bytes: byteSize,
+    resource_uri,
+    sha256,
+    md5_hash: md5Hash,
     location: { type: "embedded", uri: resource_uri, scheme: "res" },
     ...dimensions,
     evernote_resource_guid: guid,
@@ -80,13 +85,19 @@ export function createResourceComponentEntity(
   const { latitude, longitude, altitude } = attributes;
   const filename = data.fileName ?? `resource.${getExtension(mime)}`;
   return createFileComponent(mime, relationship, index, {
-    ...{ platform: PLATFORM, filename, mime_type: mime, size_bytes: size, md5_hash: hash },
+    platform: PLATFORM,
+    filename,
+    mime_type: mime,
+    size_bytes: size,
+    md5_hash: hash,
     ...(type === "enexResourceRef" && { file_path: data.filePath, streaming_mode: true }),
     ...(width && height && { width, height }),
     duration_ms: duration,
-    ...{ camera_make: attributes.cameraMake, camera_model: attributes.cameraModel },
+    camera_make: attributes.cameraMake,
+    camera_model: attributes.cameraModel,
     ...(latitude !== undefined && longitude !== undefined && { latitude, longitude, altitude }),
-    ...{ capture_timestamp: attributes.timestamp, source_url: attributes.sourceUrl },
+    capture_timestamp: attributes.timestamp,
+    source_url: attributes.sourceUrl,
     attributes_filename: attributes.fileName === data.fileName ? undefined : attributes.fileName,
     recognition_xml: recognition,
   });
@@ -101,8 +112,13 @@ function createFileComponent(
   const entityType = inferMediaType(mimeType);
   return {
     component_id: generateComponentId(index, entityType),
-    ...{ entity_type: entityType, entity_subtype: "generic", entity_properties: withoutAbsent(properties) },
-    ...{ relationship, placement: "inline", role: "media", source: "metadata" },
+    entity_type: entityType,
+    entity_subtype: "generic",
+    entity_properties: withoutAbsent(properties),
+    relationship,
+    placement: "inline",
+    role: "media",
+    source: "metadata",
   };
 }
 
@@ -113,14 +129,16 @@ export function createTaskComponentEntity(
   const status = attributes.checked ? "completed" : "pending";
   return {
     component_id: `task-${taskData?.noteLevelID?.slice(0, SHORT_ID_LENGTH) || index}`,
-    ...{ entity_type: EntityType.Task, entity_subtype: PLATFORM },
+    entity_type: EntityType.Task,
+    entity_subtype: PLATFORM,
     entity_properties: {
       platform: PLATFORM,
       status,
       index,
       ...(taskData && describeTask(taskData)),
     } as object,
-    ...{ relationship: "embedded", source: "metadata" },
+    relationship: "embedded",
+    source: "metadata",
   };
 }
 
@@ -131,16 +149,20 @@ function describeTask(task: EnexTask): Record<string, unknown> {
     title: task.title,
     created_at: toISO8601(task.created),
     updated_at: toISO8601(task.updated),
-    ...{ task_status: task.taskStatus, task_flag: task.taskFlag, sort_weight: task.sortWeight },
+    task_status: task.taskStatus,
+    task_flag: task.taskFlag,
+    sort_weight: task.sortWeight,
     note_level_id: task.noteLevelID,
     ...(dueDate && {
       due_date: toISO8601(dueDate),
-      ...{ due_date_ui_option: task.dueDateUIOption, time_zone: task.timeZone },
+      due_date_ui_option: task.dueDateUIOption,
+      time_zone: task.timeZone,
     }),
     ...(reminders?.length && { reminders }),
     ...(recurrence && { recurrence, repeat_after_completion: task.repeatAfterCompletion }),
     status_updated: toISO8601(task.statusUpdated),
-    ...{ creator: task.creator, last_editor: task.lastEditor },
+    creator: task.creator,
+    last_editor: task.lastEditor,
   });
 }
 

@@ -17,8 +17,15 @@ it("describes a note", () => {
   expect(root!.entity).toMatchObject({
     type: "Note",
     properties: {
-      ...{ title: "Note", tags: ["x"], created_at: "2024-01-31T12:00:00.000Z", author: "Ann", word_count: 4 },
-      ...{ forward_links: ["https://a.example"], has_media: false, latitude: 1, longitude: 2 },
+      title: "Note",
+      tags: ["x"],
+      created_at: "2024-01-31T12:00:00.000Z",
+      author: "Ann",
+      word_count: 4,
+      forward_links: ["https://a.example"],
+      has_media: false,
+      latitude: 1,
+      longitude: 2,
       reminder_time: "2024-02-01T00:00:00.000Z",
     },
   });

@@ -68,18 +68,23 @@ const withComponents = (entity: Entity, components: readonly ComponentEntity[]):
 
 const putBesideText = (component: ComponentEntity): ComponentEntity => ({
   ...component,
-  ...{ relationship: "attachment", placement: "appended", role: "attachment" },
+  relationship: "attachment",
+  placement: "appended",
+  role: "attachment",
 });
 
 const createBlockEntity = (properties: Entity["properties"]): Entity => ({
-  ...{ type: EntityType.Note, subtype: "block" },
+  type: EntityType.Note,
+  subtype: "block",
   properties: properties!,
 });
 
 function createTaskGroupEntity({ children }: EnTaskGroup, { data }: EnexNote): Entity {
   return {
     ...createBlockEntity({
-      ...{ platform: PLATFORM, content_type: "tree", created_at: toISO8601(data.created) },
+      platform: PLATFORM,
+      content_type: "tree",
+      created_at: toISO8601(data.created),
       task_count: children.length,
       completed_count: children.filter(({ attributes }) => attributes.checked).length,
     }),

@@ -25,14 +25,21 @@ export function buildNoteProperties(
     noteAttributes;
   const { externalLinks, hasMedia, wordCount } = readBody(bodyOf(note));
   return withoutAbsent({
-    ...{ platform: "evernote", title, tags: tags.length > 0 ? tags : undefined },
-    ...{ created_at: toISO8601(created), updated_at: toISO8601(updated), author: noteAttributes.author },
-    ...{ has_backlinks: false, backlinks: [] },
+    platform: "evernote",
+    title,
+    tags: tags.length > 0 ? tags : undefined,
+    created_at: toISO8601(created),
+    updated_at: toISO8601(updated),
+    author: noteAttributes.author,
+    has_backlinks: false,
+    backlinks: [],
     has_forward_links: externalLinks.length > 0,
     forward_links: externalLinks.length > 0 ? externalLinks : undefined,
     has_media: resources.size > 0 || hasMedia,
-    ...{ word_count: wordCount, is_daily_note: false },
-    ...{ notebook: sourceFile && notebookOf(sourceFile), source_url: noteAttributes.sourceUrl },
+    word_count: wordCount,
+    is_daily_note: false,
+    notebook: sourceFile && notebookOf(sourceFile),
+    source_url: noteAttributes.sourceUrl,
     ...(latitude !== undefined && { latitude, longitude, altitude, place_name: placeName }),
     ...(reminderTime && {
       reminder_time: toISO8601(reminderTime),

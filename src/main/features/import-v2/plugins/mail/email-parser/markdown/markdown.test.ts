@@ -77,7 +77,10 @@ it("tells the structure of the markdown", () => {
   expect(structure).toEqual({
     headings: [{ level: 1, text: "A" }],
     sections: [{ type: "body", content: "# A\n\n- [b](u)\n\nc", wordCount: 5 }],
-    ...{ hasLists: true, hasTables: false, hasLinks: true, hasImages: false },
+    hasLists: true,
+    hasTables: false,
+    hasLinks: true,
+    hasImages: false,
   });
   expect(convert("<p> ").structure?.sections).toEqual([{ type: "body", content: "", wordCount: 1 }]);
 });

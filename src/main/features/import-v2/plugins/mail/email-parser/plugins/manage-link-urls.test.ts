@@ -10,12 +10,21 @@ it("catalogues links with what stands around them", () => {
   );
   expect(metadata.extractedLinks).toEqual([
     {
-      ...{ url: "https://go.list-manage.com/1", text: "here", title: "T", position: 0 },
-      ...{ context: `${"x".repeat(99)}...`, isTracking: true, isUnsubscribe: false },
+      url: "https://go.list-manage.com/1",
+      text: "here",
+      title: "T",
+      position: 0,
+      context: `${"x".repeat(99)}...`,
+      isTracking: true,
+      isUnsubscribe: false,
     },
     {
-      ...{ url: "https://notlist-manage.com/optout", text: "Stop", position: 1 },
-      ...{ context: "Stop", isTracking: false, isUnsubscribe: true },
+      url: "https://notlist-manage.com/optout",
+      text: "Stop",
+      position: 1,
+      context: "Stop",
+      isTracking: false,
+      isUnsubscribe: true,
     },
   ]);
   expect(metadata.linkStatistics).toEqual({ totalLinks: 2, trackingLinks: 1, unsubscribeLinks: 1 });

@@ -5,10 +5,27 @@ import { accumulateMboxEmail, createMboxAccumulator } from "./mbox-accumulator.t
 import { mergeMboxAnalyses } from "./merge-mbox-analyses.ts";
 
 const email = (fields: Partial<EmailMessage>): EmailMessage => ({
-  ...{ id: "1", date: null, from: "", to: [], cc: [], bcc: [], subject: "", contentType: "text/plain" },
-  ...{ textContent: null, htmlContent: null, size: 0, flags: [], labels: [], headers: {} },
-  ...{ hasAttachments: false, attachments: [], returnPath: "", messageId: "", inReplyTo: null },
-  ...{ references: [], sourceByteRange: { status: "ineligible-unknown", globalOrdinal: 0, reason: "" } },
+  id: "1",
+  date: null,
+  from: "",
+  to: [],
+  cc: [],
+  bcc: [],
+  subject: "",
+  contentType: "text/plain",
+  textContent: null,
+  htmlContent: null,
+  size: 0,
+  flags: [],
+  labels: [],
+  headers: {},
+  hasAttachments: false,
+  attachments: [],
+  returnPath: "",
+  messageId: "",
+  inReplyTo: null,
+  references: [],
+  sourceByteRange: { status: "ineligible-unknown", globalOrdinal: 0, reason: "" },
   ...fields,
 });
 
@@ -22,16 +39,20 @@ const file = { filename: "a.PDF", contentType: "application/pdf", contentHash: "
 
 const FIRST = analyse([
   {
-    ...{ date: "2024-01-01T00:00:00.000Z", from: "Ann <Ann@X.org>", to: ["b@x.org"], cc: ["c@x.org"] },
-    ...{ contentType: "multipart/mixed", textContent: "four", htmlContent: "<p>", subject: "Hi" },
-    ...{ headers: { "x-a": ["1", "2"], "list-id": ["l"], "content-type": ["m; charset=ISO-8859-1"] } },
-    ...{
-      hasAttachments: true,
-      attachments: [
-        { ...file, size: 3, contentId: "<1>" },
-        { ...file, size: 1 },
-      ],
-    },
+    date: "2024-01-01T00:00:00.000Z",
+    from: "Ann <Ann@X.org>",
+    to: ["b@x.org"],
+    cc: ["c@x.org"],
+    contentType: "multipart/mixed",
+    textContent: "four",
+    htmlContent: "<p>",
+    subject: "Hi",
+    headers: { "x-a": ["1", "2"], "list-id": ["l"], "content-type": ["m; charset=ISO-8859-1"] },
+    hasAttachments: true,
+    attachments: [
+      { ...file, size: 3, contentId: "<1>" },
+      { ...file, size: 1 },
+    ],
   },
   { date: "never", from: "ann@x.org", references: ["<1>"], headers: { "x-gm-thrid": ["7"] } },
   {},

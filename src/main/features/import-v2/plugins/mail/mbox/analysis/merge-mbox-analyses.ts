@@ -57,7 +57,8 @@ export function mergeThreading(left: ThreadingFacet, right: ThreadingFacet): Thr
   return {
     ...addCounts(left, right),
     ...describeThreadSizes([...left.perThreadMessageCounts, ...right.perThreadMessageCounts]),
-    ...{ perEmailReferenceCounts, referenceCountStats: computeDistributionStats(perEmailReferenceCounts) },
+    perEmailReferenceCounts,
+    referenceCountStats: computeDistributionStats(perEmailReferenceCounts),
   };
 }
 
@@ -69,7 +70,8 @@ export function mergeParticipants(left: ParticipantsFacet, right: ParticipantsFa
     uniqueSenderCount: Object.keys(sums.topSenders).length,
     uniqueDomainCount: Object.keys(sums.byDomain).length,
     topSenders: keepLargest(sums.topSenders, TOP_SENDERS),
-    ...{ perEmailRecipientCounts, recipientCountStats: computeDistributionStats(perEmailRecipientCounts) },
+    perEmailRecipientCounts,
+    recipientCountStats: computeDistributionStats(perEmailRecipientCounts),
   };
 }
 
@@ -81,8 +83,10 @@ export function mergeContentStructure(
   const perEmailSubjectLengths = [...left.perEmailSubjectLengths, ...right.perEmailSubjectLengths];
   return {
     ...addCounts(left, right),
-    ...{ perEmailBodySizes, bodySizeStats: computeDistributionStats(perEmailBodySizes) },
-    ...{ perEmailSubjectLengths, subjectLengthStats: computeDistributionStats(perEmailSubjectLengths) },
+    perEmailBodySizes,
+    bodySizeStats: computeDistributionStats(perEmailBodySizes),
+    perEmailSubjectLengths,
+    subjectLengthStats: computeDistributionStats(perEmailSubjectLengths),
   };
 }
 
@@ -93,7 +97,8 @@ export function mergeMimeAttachments(
   const perAttachmentSizes = [...left.perAttachmentSizes, ...right.perAttachmentSizes];
   return {
     ...addCounts(left, right),
-    ...{ perAttachmentSizes, attachmentSizeStats: computeDistributionStats(perAttachmentSizes) },
+    perAttachmentSizes,
+    attachmentSizeStats: computeDistributionStats(perAttachmentSizes),
   };
 }
 

@@ -27,7 +27,9 @@ export function describeThreadSizes(
   const threadSizeDistribution: Tally = {};
   for (const count of perThreadMessageCounts) countUp(threadSizeDistribution, getSizeBucket(count));
   return {
-    ...{ uniqueThreadIds: perThreadMessageCounts.length, threadSizeDistribution, perThreadMessageCounts },
+    uniqueThreadIds: perThreadMessageCounts.length,
+    threadSizeDistribution,
+    perThreadMessageCounts,
     threadSizeStats: computeDistributionStats(perThreadMessageCounts),
   };
 }

@@ -34,8 +34,13 @@ export function buildMboxAttachmentBlocks(
   return attachments.map((attachment, index) => ({
     source_uid: `${envelopeUid}:attachment:${index}:${attachment.sha256.slice(0, 12)}`,
     content: attachment.originalName,
-    ...{ ctime: time, mtime: time, structure_type: "sequence", is_boundary: false, is_entry: false },
-    ...{ container: envelopeUid, sequence: firstSequence + index },
+    ctime: time,
+    mtime: time,
+    structure_type: "sequence",
+    is_boundary: false,
+    is_entry: false,
+    container: envelopeUid,
+    sequence: firstSequence + index,
     metadata: describeAttachment(attachment, index),
   }));
 }
@@ -48,11 +53,14 @@ function describeAttachment(attachment: TrackedAttachment, index: number): Plugi
   const entityType = resolveMboxEntityType(isPdf(type), determineMediaType(originalName));
   const entity_properties = {
     location: createResourceMediaLocation(resource_uri),
-    ...{ ...file, resource_uri, sha256 },
+    ...file,
+    resource_uri,
+    sha256,
   };
   return {
     entity: {
-      ...{ type: EntityType.Attachment, subtype: "generic" },
+      type: EntityType.Attachment,
+      subtype: "generic",
       properties: { ...file, platform: "mbox", resource_uri, sha256 },
     },
     shape: shapeOfAttachment(type),
@@ -65,8 +73,13 @@ function describeAttachment(attachment: TrackedAttachment, index: number): Plugi
     component_entities: [
       {
         component_id: generateComponentId(index, entityType),
-        ...{ entity_type: entityType, entity_subtype: "email-attachment", entity_properties },
-        ...{ relationship: "attachment", source: "metadata", placement: "appended", role: "attachment" },
+        entity_type: entityType,
+        entity_subtype: "email-attachment",
+        entity_properties,
+        relationship: "attachment",
+        source: "metadata",
+        placement: "appended",
+        role: "attachment",
       },
     ],
     original: { originalName, sizeBytes, mimeType, sha256 },

@@ -48,7 +48,8 @@ export class AttachmentTracker {
     const file = await this.#hash(emailId, attachment, context);
     const { canonicalName: originalName, mimeType } = resolveResourceIdentity({
       originalName: filename || basename(filePath),
-      ...{ declaredMimeType: contentType, headBuffer: file?.headBuffer },
+      declaredMimeType: contentType,
+      headBuffer: file?.headBuffer,
     });
     const facts = { originalName, mimeType, sizeBytes: size, sha256: file?.sha256 };
     const label = `mbox_${emailId}_${filename || "attachment"}`;

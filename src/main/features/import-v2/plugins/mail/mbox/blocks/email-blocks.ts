@@ -33,13 +33,20 @@ export function buildEmailBlocks(
   const paragraphs = splitContentIntoParagraphs(body.text).flatMap((text) => cutWhenLong(text, body));
   return [
     {
-      ...{ ...common, source_uid: email.id, content: title, container: null, sequence: email.threadSequence },
-      ...{ structure_type: "tree", is_boundary: true, is_entry: true },
+      ...common,
+      source_uid: email.id,
+      content: title,
+      container: null,
+      sequence: email.threadSequence,
+      structure_type: "tree",
+      is_boundary: true,
+      is_entry: true,
       metadata: {
         ...described,
         original: toEmailProvenance(email, archive),
         processed_data: {
-          ...{ blockType: "email", ...RAW },
+          blockType: "email",
+          ...RAW,
           hasAttachments: email.hasAttachments,
           attachmentCount: email.attachments.length,
         },
@@ -47,7 +54,11 @@ export function buildEmailBlocks(
       },
     },
     {
-      ...{ ...common, source_uid: envelope, content: title, container: email.id, sequence: 0 },
+      ...common,
+      source_uid: envelope,
+      content: title,
+      container: email.id,
+      sequence: 0,
       structure_type: "sequence",
       metadata: {
         shape: DocumentShapes.item.emailEnvelope(),
@@ -56,8 +67,13 @@ export function buildEmailBlocks(
       },
     },
     ...paragraphs.map((content, index) => ({
-      ...{ ...common, source_uid: `${email.id}:p:${index}`, content, container: envelope, sequence: index },
-      ...{ structure_type: "sequence" as const, metadata: describeParagraph(body) },
+      ...common,
+      source_uid: `${email.id}:p:${index}`,
+      content,
+      container: envelope,
+      sequence: index,
+      structure_type: "sequence" as const,
+      metadata: describeParagraph(body),
     })),
   ];
 }
@@ -76,5 +92,5 @@ function cutWhenLong(paragraph: string, { isMarkdown }: EmailBody): string[] {
 
 const describeParagraph = ({ isMarkdown }: EmailBody): BlockMetadata => ({
   shape: DocumentShapes.item.paragraph(),
-  processed_data: { ...{ blockType: "email-body", datasource: DATASOURCE }, ...(!isMarkdown && RAW) },
+  processed_data: { blockType: "email-body", datasource: DATASOURCE, ...(!isMarkdown && RAW) },
 });

@@ -28,15 +28,23 @@ export function mapEmailProperties(email: ThreadedEmail, variant: string) {
   const date = dateOf(email).toISOString();
   const messageId = email.headers["message-id"]?.[0] ?? email.messageId;
   return {
-    ...{ from, from_name, to: email.to, cc: email.cc, bcc: email.bcc, subject: email.subject },
-    ...{ date, timestamp: date },
+    from,
+    from_name,
+    to: email.to,
+    cc: email.cc,
+    bcc: email.bcc,
+    subject: email.subject,
+    date,
+    timestamp: date,
     message_id: messageId.replace(/^<|>$/g, ""),
     thread_id: email.threadId,
     in_reply_to: email.inReplyTo ?? undefined,
     references: email.references.length > 0 ? email.references : undefined,
     has_attachments: email.attachments.length > 0,
     is_draft: false,
-    ...{ platform: "mbox", storage_format: "mbox", variant },
+    platform: "mbox",
+    storage_format: "mbox",
+    variant,
   };
 }
 

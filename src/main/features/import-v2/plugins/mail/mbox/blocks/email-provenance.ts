@@ -17,7 +17,10 @@ export type SourceArchiveRef = z.infer<typeof SourceArchiveRefSchema>;
 
 const SourceByteRangeSchema = z.discriminatedUnion("status", [
   z.object({
-    ...{ status: z.literal("eligible"), globalOrdinal: Count, byteOffset: Count, byteLength: Count },
+    status: z.literal("eligible"),
+    globalOrdinal: Count,
+    byteOffset: Count,
+    byteLength: Count,
     sha256: z.string().regex(/^[0-9a-f]{64}$/),
   }),
   z.object({
@@ -27,7 +30,8 @@ const SourceByteRangeSchema = z.discriminatedUnion("status", [
       "ineligible-legacy",
       "ineligible-unknown",
     ]),
-    ...{ globalOrdinal: Count, reason: z.string() },
+    globalOrdinal: Count,
+    reason: z.string(),
   }),
 ]);
 
@@ -35,17 +39,26 @@ const SourceByteRangeSchema = z.discriminatedUnion("status", [
 export const CompactEmailProvenanceSchema = z.object({
   kind: z.literal("mbox-email"),
   schemaVersion: z.literal(2),
-  ...{ messageId: z.string().min(1), threadId: z.string(), messageOrdinal: Count },
+  messageId: z.string().min(1),
+  threadId: z.string(),
+  messageOrdinal: Count,
   sourceArchiveRef: SourceArchiveRefSchema,
   sourceOffset: Count.nullable(),
   sourceByteRange: SourceByteRangeSchema,
-  ...{ date: z.string().nullable(), subject: z.string() },
+  date: z.string().nullable(),
+  subject: z.string(),
   participants: z.object({ from: z.string(), to: Texts, cc: Texts, bcc: Texts }),
-  ...{ contentType: z.string(), size: Count, labels: Texts, flags: Texts },
+  contentType: z.string(),
+  size: Count,
+  labels: Texts,
+  flags: Texts,
   attachmentSummaries: z.array(
     z.object({
-      ...{ filename: z.string(), contentType: z.string(), size: Count },
-      ...{ contentId: z.string().nullable(), contentHash: z.string() },
+      filename: z.string(),
+      contentType: z.string(),
+      size: Count,
+      contentId: z.string().nullable(),
+      contentHash: z.string(),
     }),
   ),
   parseWarnings: Texts,
@@ -59,16 +72,26 @@ export function toEmailProvenance(
 ): CompactEmailProvenance {
   const { id, threadId, threadSequence, from, to, cc, bcc } = email;
   const sourceByteRange = email.sourceByteRange ?? {
-    ...{ status: "ineligible-legacy", globalOrdinal: threadSequence },
+    status: "ineligible-legacy",
+    globalOrdinal: threadSequence,
     reason: sourceRangeIneligibleReason("ineligible-legacy"),
   };
   return CompactEmailProvenanceSchema.parse({
-    ...{ kind: "mbox-email", schemaVersion: 2, messageId: email.messageId || id, threadId },
-    ...{ messageOrdinal: threadSequence, sourceArchiveRef },
+    kind: "mbox-email",
+    schemaVersion: 2,
+    messageId: email.messageId || id,
+    threadId,
+    messageOrdinal: threadSequence,
+    sourceArchiveRef,
     sourceOffset: sourceByteRange.status === "eligible" ? sourceByteRange.byteOffset : null,
-    ...{ sourceByteRange, date: email.date, subject: email.subject },
+    sourceByteRange,
+    date: email.date,
+    subject: email.subject,
     participants: { from, to, cc, bcc },
-    ...{ contentType: email.contentType, size: email.size, labels: email.labels, flags: email.flags },
+    contentType: email.contentType,
+    size: email.size,
+    labels: email.labels,
+    flags: email.flags,
     attachmentSummaries: email.attachments,
     parseWarnings: email.parseWarnings ?? [],
   });

@@ -20,7 +20,8 @@ export class HtmlThreads {
 
   readonly #threads = new ThreadPool<readonly string[], ConvertedHtml[]>({
     filename: locateWorkerScript("mail-body-worker.ts"),
-    ...{ maxThreads: HtmlThreads.count, idleTimeout: IDLE_TIMEOUT_MS },
+    maxThreads: HtmlThreads.count,
+    idleTimeout: IDLE_TIMEOUT_MS,
   });
   #waiting: WaitingMail[] = [];
 

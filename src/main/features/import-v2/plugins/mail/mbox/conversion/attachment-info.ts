@@ -56,7 +56,10 @@ export function createAttachmentInfo(
 ): AttachmentInfo {
   return {
     filename: filename || `attachment-${position + 1}${getExtensionFromMimeType(contentType)}`,
-    ...{ contentType, size: content.length, contentId, contentHash: calculateContentHash(content) },
+    contentType,
+    size: content.length,
+    contentId,
+    contentHash: calculateContentHash(content),
   };
 }
 

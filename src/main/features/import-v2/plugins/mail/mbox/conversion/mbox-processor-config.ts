@@ -41,9 +41,6 @@ const DEFAULTS: MboxProcessorConfig = {
 };
 
 export function completeConfig({ includeFields, ...options }: MboxProcessorOptions): MboxProcessorConfig {
-  const config = {
-    ...{ ...DEFAULTS, ...options },
-    includeFields: { ...DEFAULTS.includeFields, ...includeFields },
-  };
+  const config = { ...DEFAULTS, ...options, includeFields: { ...DEFAULTS.includeFields, ...includeFields } };
   return config.extractAttachments ? config : { ...config, attachmentFilter: undefined };
 }

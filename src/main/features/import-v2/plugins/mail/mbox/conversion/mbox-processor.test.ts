@@ -37,15 +37,22 @@ async function createProcessor(optionsIn: (folder: string) => MboxProcessorOptio
 
 it("reads a whole archive, and stores the attachments that are wanted", async () => {
   const { processor, path, tempDir, complaints } = await createProcessor((folder) => ({
-    ...{ attachmentsDir: join(folder, "files"), datastoreBasePath: folder, saveAttachmentFiles: true },
+    attachmentsDir: join(folder, "files"),
+    datastoreBasePath: folder,
+    saveAttachmentFiles: true,
     attachmentFilter: { excludeMimeTypes: ["Audio"] },
   }));
   const { messages, messageCount, errorCount } = await processor.processFile(path);
   expect([messageCount, errorCount, complaints.mock.calls[0]?.[0]]).toEqual([
-    ...[2, 1, "Error processing message #2:"],
+    2,
+    1,
+    "Error processing message #2:",
   ]);
   expect(messages[0]).toMatchObject({
-    ...{ to: ["ann@x.org", "bob@x.org"], textContent: "Hello", messageId: "", inReplyTo: null },
+    to: ["ann@x.org", "bob@x.org"],
+    textContent: "Hello",
+    messageId: "",
+    inReplyTo: null,
     attachments: [
       // Not the hash of the byte itself, which is no ASCII.
       { filename: "a/b.png", contentId: "<1>", contentHash: "66ddcd97cfdeabb2f6fb8a999b4bc76f" },

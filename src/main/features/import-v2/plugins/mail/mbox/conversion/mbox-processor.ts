@@ -166,8 +166,11 @@ export class MboxProcessor extends MboxMessageConverter {
 function describeFailure({ headers }: MboxMessage, number: number, error: unknown): FailedMessage {
   const first = (name: string) => headers.get(name)?.[0];
   return {
-    ...{ id: `error-${number}`, error: messageOf(error), date: first("date") ?? null },
+    id: `error-${number}`,
+    error: messageOf(error),
+    date: first("date") ?? null,
     subject: first("subject") ?? "Error processing message",
-    ...{ from: first("from") ?? "", attachments: [] },
+    from: first("from") ?? "",
+    attachments: [],
   };
 }

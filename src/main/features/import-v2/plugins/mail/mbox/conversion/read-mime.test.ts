@@ -97,15 +97,31 @@ describe("winmail.dat", () => {
     Buffer.concat([number(2, 1), number(id, 2), number(6, 2), number(data.length), data, number(0, 2)]);
   const longName = Buffer.from("A long name.txt\0", "utf16le");
   const properties = Buffer.concat([
-    ...[number(3), number(0x40, 2), number(0x3007, 2), Buffer.alloc(8)],
-    ...[number(0x03, 2), number(0x8001, 2), Buffer.alloc(16), number(0), number(7), number(1)],
-    ...[number(0x1f, 2), number(0x3707, 2), number(1), number(longName.length), longName],
+    number(3),
+    number(0x40, 2),
+    number(0x3007, 2),
+    Buffer.alloc(8),
+    number(0x03, 2),
+    number(0x8001, 2),
+    Buffer.alloc(16),
+    number(0),
+    number(7),
+    number(1),
+    number(0x1f, 2),
+    number(0x3707, 2),
+    number(1),
+    number(longName.length),
+    longName,
   ]);
   const container = Buffer.concat([
-    ...[number(0x223e9f78), number(1, 2)],
-    ...[attribute(0x9002, Buffer.alloc(14)), attribute(0x8010, Buffer.from("ALONGN~1.TXT\0"))],
-    ...[attribute(0x800f, Buffer.from("One")), attribute(0x9005, properties)],
-    ...[attribute(0x9002, Buffer.alloc(14)), attribute(0x8010, Buffer.from("b.txt\0"))],
+    number(0x223e9f78),
+    number(1, 2),
+    attribute(0x9002, Buffer.alloc(14)),
+    attribute(0x8010, Buffer.from("ALONGN~1.TXT\0")),
+    attribute(0x800f, Buffer.from("One")),
+    attribute(0x9005, properties),
+    attribute(0x9002, Buffer.alloc(14)),
+    attribute(0x8010, Buffer.from("b.txt\0")),
     attribute(0x800f, Buffer.from("Two")),
   ]);
   const mailWith = (content: Buffer) =>

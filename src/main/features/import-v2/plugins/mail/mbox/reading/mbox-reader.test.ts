@@ -90,7 +90,10 @@ describe("a mail archive", () => {
     const messages = mboxReaderGenerator(Readable.from([Buffer.from(archive)]), { maxMessageBytes: 506 });
     expect(`${(await messages.next()).value?.content}`).toBe("One");
     await expect(messages.next()).rejects.toMatchObject({
-      ...{ code: "MBOX_MESSAGE_TOO_LARGE", globalOrdinal: 1, maxMessageBytes: 506, bytesSeen: 507 },
+      code: "MBOX_MESSAGE_TOO_LARGE",
+      globalOrdinal: 1,
+      maxMessageBytes: 506,
+      bytesSeen: 507,
       message: "Mbox message 1 exceeded 506 raw bytes",
     });
     expect(await read(archive, { maxMessageBytes: 507 })).toHaveLength(2);

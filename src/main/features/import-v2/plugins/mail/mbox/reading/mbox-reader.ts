@@ -143,7 +143,10 @@ export class MboxReader {
     const headers = readHeaders(content);
     yield {
       ...readEnvelopeLine(raw.toString("latin1", 0, separatorEnd)),
-      ...{ content, headers, flags: readFlags(headers), labels: readLabels(headers) },
+      content,
+      headers,
+      flags: readFlags(headers),
+      labels: readLabels(headers),
       readSize: this.#readSize,
       sourceByteRange: this.#describeRange(raw, globalOrdinal, byteOffset),
     };

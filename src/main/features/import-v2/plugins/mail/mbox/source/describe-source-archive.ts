@@ -35,7 +35,11 @@ export async function describeSourceArchive(
   const details = { dirName: name, totalSizeBytes, isAppleMailDirectory, required: true };
   logger.info("[Mbox] getSourceArchive (directory)", details);
   return {
-    ...{ type: "directory", sourcePath, dirName: name, totalSizeBytes, ...common },
+    type: "directory",
+    sourcePath,
+    dirName: name,
+    totalSizeBytes,
+    ...common,
     excludePatterns: [".DS_Store", "*.tmp", "Thumbs.db"],
     description: isAppleMailDirectory ? "Apple Mail .mbox directory package" : "Mbox email directory",
   };

@@ -18,19 +18,27 @@ export const MBOX_PATTERNS = {
 
 const VERDICTS: readonly (MboxContentCheck & { readonly pattern: RegExp })[] = [
   {
-    ...{ pattern: MBOX_PATTERNS.standard, valid: true, confidence: "high" },
+    pattern: MBOX_PATTERNS.standard,
+    valid: true,
+    confidence: "high",
     reason: "Standard mbox format detected",
   },
   {
-    ...{ pattern: MBOX_PATTERNS.emailOnly, valid: true, confidence: "medium" },
+    pattern: MBOX_PATTERNS.emailOnly,
+    valid: true,
+    confidence: "medium",
     reason: "Mbox format with email address detected",
   },
   {
-    ...{ pattern: MBOX_PATTERNS.separator, valid: true, confidence: "medium" },
+    pattern: MBOX_PATTERNS.separator,
+    valid: true,
+    confidence: "medium",
     reason: "Mbox message separators detected",
   },
   {
-    ...{ pattern: MBOX_PATTERNS.generic, valid: false, confidence: "low" },
+    pattern: MBOX_PATTERNS.generic,
+    valid: false,
+    confidence: "low",
     reason: "Ambiguous format - From line detected but pattern not recognized",
   },
 ];

@@ -54,9 +54,7 @@ export class MessageStager {
     const staged = new StagedEmails(tempDb, knownBlocks);
     await staged.initializeStagedEmailTable();
     const archive = fsApi.createReadStream(sourcePath, { highWaterMark: READ_CHUNK_BYTES });
-    const options = {
-      ...{ sourceRangeStatus, maxMessageBytes: MBOX_MAX_MESSAGE_BYTES, keepsUnescapedText: true },
-    };
+    const options = { sourceRangeStatus, maxMessageBytes: MBOX_MAX_MESSAGE_BYTES, keepsUnescapedText: true };
     let [count, deletedCount] = [0, 0];
     for await (const message of mboxReaderGenerator(archive, options)) {
       if (count % MESSAGES_BETWEEN_CHECKS === 0) cancellationToken.throwIfCancelled();
@@ -86,7 +84,9 @@ export class MessageStager {
     const { sourcePath, format } = this.#source;
     const { size: fileSizeBytes } = await fsApi.stat(sourcePath);
     return finalizeMboxAnalysis(this.#accumulator, {
-      ...{ fileName: fsApi.basename(sourcePath), fileSizeBytes, format },
+      fileName: fsApi.basename(sourcePath),
+      fileSizeBytes,
+      format,
     });
   }
 
@@ -105,7 +105,8 @@ export class MessageStager {
   #replaceDamaged(message: MboxMessage, position: number, error: unknown): EmailMessage {
     const { logger, pushWarning } = this.#context;
     const details = {
-      ...{ ordinal: position, globalOrdinal: message.sourceByteRange.globalOrdinal },
+      ordinal: position,
+      globalOrdinal: message.sourceByteRange.globalOrdinal,
       error: messageOf(error),
     };
     logger.warn("mbox: MIME parse failed, staging provenance-only message", details);

@@ -94,7 +94,10 @@ export class StagedEmails {
         `SELECT id, unique_email_id, sort_timestamp, email_json, text_content, html_content
          FROM ${STAGED_EMAIL_TABLE}
          WHERE thread_id = ? AND (sort_timestamp, id) > (?, ?) ORDER BY sort_timestamp, id LIMIT ?`,
-        ...[threadId, timestamp, id, pageSize],
+        threadId,
+        timestamp,
+        id,
+        pageSize,
       );
       const last = page.at(-1);
       if (!last) return;
@@ -116,8 +119,14 @@ export class StagedEmails {
       `INSERT INTO ${STAGED_EMAIL_TABLE} (thread_id, unique_email_id, sort_timestamp, date_value, subject,
          email_json, text_content, html_content)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
-      ...[threadIdOf(email), this.#generateUniqueEmailId(email, identity), parseSortTimestamp(email.date)],
-      ...[email.date, email.subject, JSON.stringify(compact), textContent, htmlContent],
+      threadIdOf(email),
+      this.#generateUniqueEmailId(email, identity),
+      parseSortTimestamp(email.date),
+      email.date,
+      email.subject,
+      JSON.stringify(compact),
+      textContent,
+      htmlContent,
     );
   }
 
@@ -147,7 +156,8 @@ export class StagedEmails {
   #claimName(name: string, contentHash: string): boolean {
     const { changes } = this.#database.run(
       "INSERT OR IGNORE INTO mbox_email_names (name, content_hash) VALUES (?, ?)",
-      ...[name, contentHash],
+      name,
+      contentHash,
     );
     return changes > 0;
   }
@@ -159,7 +169,10 @@ export const parseSortTimestamp = (date: string | null): number => (date && Date
 function toThreadedEmail(row: StagedEmailRow, threadId: string, threadSequence: number): ThreadedEmail {
   return {
     ...(JSON.parse(row.email_json) as EmailMessage),
-    ...{ textContent: row.text_content, htmlContent: row.html_content },
-    ...{ id: row.unique_email_id, threadId, threadSequence },
+    textContent: row.text_content,
+    htmlContent: row.html_content,
+    id: row.unique_email_id,
+    threadId,
+    threadSequence,
   };
 }

@@ -19,10 +19,14 @@ export function buildAttachmentBlock(
   const { parentUid, parentCategory, position, sequence } = place;
   return {
     source_uid: `${parentUid}:attachment:${position}:${sha256.slice(0, 12)}`,
-    ...{ content: originalName, container: parentUid, sequence },
+    content: originalName,
+    container: parentUid,
+    sequence,
     ctime: creationTime ?? modificationTime ?? new Date(0),
     mtime: modificationTime ?? creationTime ?? new Date(0),
-    ...{ structure_type: "sequence", is_boundary: false, is_entry: false },
+    structure_type: "sequence",
+    is_boundary: false,
+    is_entry: false,
     metadata: {
       ...extractAttachmentEntity(attachment),
       original: { originalName, sizeBytes, mimeType: mimeType ?? null, sha256 },

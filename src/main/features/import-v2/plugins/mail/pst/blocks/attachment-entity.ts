@@ -26,7 +26,8 @@ export function extractAttachmentEntity(attachment: PstAttachmentFile) {
   const mime_type = mimeType ?? null;
   return {
     entity: {
-      ...{ type: EntityType.Attachment, subtype: "generic" },
+      type: EntityType.Attachment,
+      subtype: "generic",
       properties: { filename: originalName, size_bytes, mime_type, platform: PLATFORM, resource_uri, sha256 },
     },
     shape: shapeOfAttachment(mimeType?.toLowerCase() ?? ""),
@@ -50,15 +51,23 @@ function describeComponent(attachment: PstAttachmentFile, resource_uri: string):
   const entityType = mimeType ? inferMediaType(mimeType) : EntityType.File;
   const entity_properties = {
     location: createResourceMediaLocation(resource_uri),
-    ...{ filename: originalName, size_bytes: sizeBytes, mime_type: mimeType ?? null, hash: sha256 },
+    filename: originalName,
+    size_bytes: sizeBytes,
+    mime_type: mimeType ?? null,
+    hash: sha256,
     ...propertiesOfKind(entityType, extractExtension(originalName)),
-    ...{ resource_uri, sha256 },
+    resource_uri,
+    sha256,
   };
   return {
     component_id: generateComponentId(0, entityType),
-    ...{ entity_type: entityType, entity_subtype: "email-attachment" },
+    entity_type: entityType,
+    entity_subtype: "email-attachment",
     entity_properties: entity_properties as ComponentEntity["entity_properties"],
-    ...{ relationship: "attachment", source: "metadata", placement: "appended", role: "attachment" },
+    relationship: "attachment",
+    source: "metadata",
+    placement: "appended",
+    role: "attachment",
   };
 }
 

@@ -20,7 +20,9 @@ export function buildItemBlocks(record: PstRecord, sequence: number, bodies: Bod
   const { holder, blocks, firstAttachment } = buildOwnBlocks(record, sequence, bodies);
   const attachmentBlocks = record.attachments.map((attachment, position) =>
     buildAttachmentBlock(attachment, {
-      ...{ parentUid: holder, parentCategory: record.kind, position },
+      parentUid: holder,
+      parentCategory: record.kind,
+      position,
       sequence: firstAttachment + position,
     }),
   );

@@ -7,17 +7,27 @@ import { ROOT_IDS } from "./root-blocks.ts";
 export function buildCalendarItemBlock(event: PstCalendarRecord, sequence: number): PluginBlockOutput {
   const { sourceUid, subject, ctime, mtime, startTime, endTime } = event;
   return {
-    ...{ source_uid: sourceUid, content: subject, container: ROOT_IDS.calendar, sequence, ctime, mtime },
-    ...{ structure_type: "tree", is_boundary: true, is_entry: true },
+    source_uid: sourceUid,
+    content: subject,
+    container: ROOT_IDS.calendar,
+    sequence,
+    ctime,
+    mtime,
+    structure_type: "tree",
+    is_boundary: true,
+    is_entry: true,
     ...((startTime || endTime) && {
       additional_dates: { ...(startTime && { startDate: startTime }), ...(endTime && { endDate: endTime }) },
     }),
     metadata: {
       ...extractCalendarEntity(event),
       original: {
-        ...{ messageClass: event.messageClass, startTime: startTime?.toISOString() ?? null },
-        ...{ endTime: endTime?.toISOString() ?? null, location: event.location },
-        ...{ requiredAttendees: event.requiredAttendees, optionalAttendees: event.optionalAttendees },
+        messageClass: event.messageClass,
+        startTime: startTime?.toISOString() ?? null,
+        endTime: endTime?.toISOString() ?? null,
+        location: event.location,
+        requiredAttendees: event.requiredAttendees,
+        optionalAttendees: event.optionalAttendees,
         originalFolderPath: event.originalFolderPath,
       },
       processed_data: { blockType: "calendar-item", datasource: PLATFORM },
@@ -28,13 +38,15 @@ export function buildCalendarItemBlock(event: PstCalendarRecord, sequence: numbe
 export function buildCalendarDetailsBlock(event: PstCalendarRecord): PluginBlockOutput {
   const { sourceUid, ctime, mtime, messageClass, isAllDay } = event;
   return {
-    ...{
-      source_uid: `${sourceUid}:details`,
-      content: describeEvent(event),
-      container: sourceUid,
-      sequence: 0,
-    },
-    ...{ ctime, mtime, structure_type: "sequence", is_boundary: false, is_entry: false },
+    source_uid: `${sourceUid}:details`,
+    content: describeEvent(event),
+    container: sourceUid,
+    sequence: 0,
+    ctime,
+    mtime,
+    structure_type: "sequence",
+    is_boundary: false,
+    is_entry: false,
     metadata: {
       shape: DocumentShapes.item.paragraph(),
       original: { messageClass, ...(isAllDay && { is_all_day: true }) },

@@ -9,13 +9,28 @@ export function buildContactItemBlock(contact: PstContactRecord, sequence: numbe
   const { messageClass, displayName, givenName, surname, companyName, title } = contact;
   const { emailAddresses, phones, postalAddress, originalFolderPath } = contact;
   return {
-    ...{ source_uid: sourceUid, content: subject, container: ROOT_IDS.contacts, sequence, ctime, mtime },
-    ...{ structure_type: "tree", is_boundary: true, is_entry: true },
+    source_uid: sourceUid,
+    content: subject,
+    container: ROOT_IDS.contacts,
+    sequence,
+    ctime,
+    mtime,
+    structure_type: "tree",
+    is_boundary: true,
+    is_entry: true,
     metadata: {
       ...extractContactEntity(contact),
       original: {
-        ...{ messageClass, displayName, givenName, surname, companyName, title },
-        ...{ emailAddresses, phones, postalAddress, originalFolderPath },
+        messageClass,
+        displayName,
+        givenName,
+        surname,
+        companyName,
+        title,
+        emailAddresses,
+        phones,
+        postalAddress,
+        originalFolderPath,
       },
       processed_data: { blockType: "contact-item", datasource: PLATFORM },
     },
@@ -30,7 +45,9 @@ export function buildContactDetails(contact: PstContactRecord): PluginBlockOutpu
     { value: phones.home, label: "home" },
   ];
   return buildContactDetailBlocks({
-    ...{ parentSourceUid: sourceUid, parentCtime: ctime, parentMtime: mtime },
+    parentSourceUid: sourceUid,
+    parentCtime: ctime,
+    parentMtime: mtime,
     organization: { name: companyName, title },
     emails: emailAddresses.map((value, index) => ({ value, label: "other", is_primary: index === 0 })),
     phones: numbers.filter(({ value }) => value).map((phone) => ({ ...phone, is_primary: false })),

@@ -24,20 +24,33 @@ export function buildEmailBlocks(
   const paragraphs = format === "empty" && email.isIncomplete ? [] : splitContentIntoParagraphs(text);
   return [
     {
-      ...{ source_uid: sourceUid, content: subject, container: ROOT_IDS.emails, sequence, ctime, mtime },
-      ...{ structure_type: "tree", is_boundary: true, is_entry: true },
+      source_uid: sourceUid,
+      content: subject,
+      container: ROOT_IDS.emails,
+      sequence,
+      ctime,
+      mtime,
+      structure_type: "tree",
+      is_boundary: true,
+      is_entry: true,
       metadata: {
         ...described,
         original: describeOriginal(email),
         processed_data: {
-          ...{ blockType: "email", datasource: PLATFORM, thread_id: email.threadId },
+          blockType: "email",
+          datasource: PLATFORM,
+          thread_id: email.threadId,
           original_folder_path: email.originalFolderPath,
         },
         display_metadata: { shouldDisplay: true, blockType: "email", hasThread: true, bodyFormat },
       },
     },
     {
-      ...{ ...common, source_uid: envelope, content: subject, container: sourceUid, sequence: 0 },
+      ...common,
+      source_uid: envelope,
+      content: subject,
+      container: sourceUid,
+      sequence: 0,
       metadata: {
         shape: DocumentShapes.item.emailEnvelope(),
         processed_data: { blockType: "email-envelope", datasource: PLATFORM },
@@ -45,12 +58,17 @@ export function buildEmailBlocks(
       },
     },
     ...paragraphs.map((content, index) => ({
-      ...{ ...common, source_uid: `${sourceUid}:p:${index}`, content, container: envelope, sequence: index },
+      ...common,
+      source_uid: `${sourceUid}:p:${index}`,
+      content,
+      container: envelope,
+      sequence: index,
       metadata: {
         shape: DocumentShapes.item.paragraph(),
         propertyFlags: computePropertyFlags([], content),
         processed_data: {
-          ...{ blockType: "email-body", datasource: PLATFORM },
+          blockType: "email-body",
+          datasource: PLATFORM,
           ...(isMarkdown && { parserDatasource: "markdown" }),
         },
       },

@@ -37,10 +37,19 @@ function mapEmailProperties(email: PstEmailRecord, variant: string) {
   const { subject, senderName, senderEmail, to, cc, bcc, internetMessageId, threadId, attachments } = email;
   const date = email.ctime.toISOString();
   return {
-    ...{ subject, from: senderEmail || senderName, from_name: senderName || undefined, to, cc, bcc },
-    ...{ date, timestamp: date },
+    subject,
+    from: senderEmail || senderName,
+    from_name: senderName || undefined,
+    to,
+    cc,
+    bcc,
+    date,
+    timestamp: date,
     message_id: internetMessageId.replace(/^<|>$/g, "") || undefined,
-    ...{ thread_id: threadId, has_attachments: attachments.length > 0, platform: PLATFORM, variant },
+    thread_id: threadId,
+    has_attachments: attachments.length > 0,
+    platform: PLATFORM,
+    variant,
   };
 }
 
@@ -59,10 +68,16 @@ export function extractCalendarEntity(event: PstCalendarRecord) {
   const variants = detectCalendarVariants(event);
   return {
     entity: {
-      ...{ type: EntityType.Event, subtype: "ical", ...(variants[0] && { variant: variants[0] }) },
+      type: EntityType.Event,
+      subtype: "ical",
+      ...(variants[0] && { variant: variants[0] }),
       properties: {
-        ...{ title, startDate: startTime?.toISOString(), endDate: endTime?.toISOString() },
-        ...{ location: location || undefined, has_attachments: attachments.length > 0, platform: PLATFORM },
+        title,
+        startDate: startTime?.toISOString(),
+        endDate: endTime?.toISOString(),
+        location: location || undefined,
+        has_attachments: attachments.length > 0,
+        platform: PLATFORM,
         ...(isAllDay && { is_all_day: true }),
       },
     },
@@ -83,14 +98,19 @@ export function extractContactEntity(contact: PstContactRecord) {
   const phone = phones.mobile || phones.business || phones.home;
   return {
     entity: {
-      ...{ type: EntityType.Contact, subtype: PLATFORM },
+      type: EntityType.Contact,
+      subtype: PLATFORM,
       properties: {
         name: displayName || fullNameOf(contact) || undefined,
-        ...{ email: emailAddresses[0], phone: phone || undefined },
-        ...{ first_name: givenName || undefined, last_name: surname || undefined },
-        ...{ organization: companyName || undefined, job_title: title || undefined },
+        email: emailAddresses[0],
+        phone: phone || undefined,
+        first_name: givenName || undefined,
+        last_name: surname || undefined,
+        organization: companyName || undefined,
+        job_title: title || undefined,
         emails: emailAddresses.length > 0 ? emailAddresses : undefined,
-        ...{ phones: phone ? phones : undefined, platform: PLATFORM },
+        phones: phone ? phones : undefined,
+        platform: PLATFORM,
       },
     },
     shape: ListShapes.item.contact(["outlook"]),

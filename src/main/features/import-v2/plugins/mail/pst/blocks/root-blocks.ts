@@ -14,8 +14,15 @@ export function buildRootBlock(
   sequence: number,
 ): PluginBlockOutput {
   return {
-    ...{ source_uid: ROOT_IDS[category], content: category, container: null, sequence },
-    ...{ ctime: new Date(0), mtime: new Date(0), structure_type: "set", is_boundary: true, is_entry: false },
+    source_uid: ROOT_IDS[category],
+    content: category,
+    container: null,
+    sequence,
+    ctime: new Date(0),
+    mtime: new Date(0),
+    structure_type: "set",
+    is_boundary: true,
+    is_entry: false,
     metadata: {
       ...extractRootEntity(category),
       original: { category },

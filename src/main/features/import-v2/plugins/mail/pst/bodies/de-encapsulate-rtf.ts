@@ -19,8 +19,11 @@ export function deEncapsulateRtf(rtf: string): DeEncapsulated | undefined {
   try {
     const { text, mode } = deEncapsulateSync(Buffer.from(rtf, "latin1"), {
       decode: (bytes, encoding) => decodeText(bytes, Number(encoding.replace(/^cp/, "")) || undefined),
-      ...{ warn: NO_OP_WARN, mode: "either", outputMode: "string" },
-      ...{ htmlFixContentType: true, outlookQuirksMode: true },
+      warn: NO_OP_WARN,
+      mode: "either",
+      outputMode: "string",
+      htmlFixContentType: true,
+      outlookQuirksMode: true,
     });
     const content = String(text).replaceAll("\r\n", "\n");
     return content.trim() ? { content, format: mode } : undefined;

@@ -38,12 +38,12 @@ it("knows a subject by what stands behind its prefixes", () => {
 it("makes a file of a mail that mail programs open, without what is damaged of its attachments", async () => {
   const item = fakeItem(
     {
-      ...{ senderName: "Änn", senderEmail: "ann@x.org", to: "Lee, Bob; 'cid@x.org'; Dan (dan@x.org)" },
-      ...{
-        subject: "Grüße\r\n\r\nan alle",
-        submission: new Date("2020-01-02T03:04:05Z"),
-        html: "<p>Später</p>",
-      },
+      senderName: "Änn",
+      senderEmail: "ann@x.org",
+      to: "Lee, Bob; 'cid@x.org'; Dan (dan@x.org)",
+      subject: "Grüße\r\n\r\nan alle",
+      submission: new Date("2020-01-02T03:04:05Z"),
+      html: "<p>Später</p>",
     },
     [DAMAGE, { name: "ä.txt", mimeType: "text/plain", read: () => Buffer.from("file") }],
   );
@@ -52,11 +52,9 @@ it("makes a file of a mail that mail programs open, without what is damaged of i
   expect(losses).toEqual([DAMAGE]);
   const mail = await new PostalMime({ attachmentEncoding: "utf8" }).parse(file);
   expect(mail).toMatchObject({
-    ...{
-      subject: "Grüße an alle",
-      from: { name: "Änn", address: "ann@x.org" },
-      date: "2020-01-02T03:04:05.000Z",
-    },
+    subject: "Grüße an alle",
+    from: { name: "Änn", address: "ann@x.org" },
+    date: "2020-01-02T03:04:05.000Z",
     to: [
       { name: "Lee, Bob", address: "" },
       { name: "", address: "cid@x.org" },

@@ -81,9 +81,13 @@ export class AttachmentStager {
     const sourcePath = fsApi.join(this.#folder, sha256);
     await fsApi.writeFile(sourcePath, bytes);
     return {
-      ...{ sourcePath, originalName, sizeBytes: bytes.length, sha256 },
+      sourcePath,
+      originalName,
+      sizeBytes: bytes.length,
+      sha256,
       mimeType: mimeType || detectMimeType(getExtension(originalName)),
-      ...{ creationTime, modificationTime },
+      creationTime,
+      modificationTime,
     };
   }
 }

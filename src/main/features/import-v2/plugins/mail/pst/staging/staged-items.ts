@@ -45,7 +45,9 @@ export class StagedItems {
     }
     this.#database.run(
       "INSERT INTO pst_staged_items (kind, source_uid, record) VALUES (?, ?, ?)",
-      ...[record.kind, sourceUid, serialize({ ...record, sourceUid })],
+      record.kind,
+      sourceUid,
+      serialize({ ...record, sourceUid }),
     );
   }
 
@@ -55,7 +57,8 @@ export class StagedItems {
     while (true) {
       const row = this.#database.get<StagedRow>(
         "SELECT id, record FROM pst_staged_items WHERE kind = ? AND id > ? ORDER BY id LIMIT 1",
-        ...[kind, id],
+        kind,
+        id,
       );
       if (!row) return;
       id = row.id;

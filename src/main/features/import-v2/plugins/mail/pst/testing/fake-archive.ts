@@ -8,7 +8,10 @@ export interface FakeFolder {
 }
 
 const NO_FILE: PstAttachment = {
-  ...{ name: "", mimeType: "", creationTime: null, modificationTime: null },
+  name: "",
+  mimeType: "",
+  creationTime: null,
+  modificationTime: null,
   read: () => undefined,
 };
 
@@ -37,7 +40,8 @@ export function fakeItem(
 
 function toFolder({ name = "", items = [], folders = [], itemCount = items.length }: FakeFolder): PstFolder {
   return {
-    ...{ name, itemCount },
+    name,
+    itemCount,
     items: () => items.map((item, index) => ({ nodeId: String(index), open: () => item })),
     folders: () => folders.map(toFolder),
   };

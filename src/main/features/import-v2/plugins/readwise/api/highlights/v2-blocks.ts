@@ -27,12 +27,14 @@ export function* buildV2Blocks(books: readonly V2Book[]): Generator<PluginBlockO
 function buildBookBlock(book: V2Book, highlights: readonly V2Highlight[]): PluginBlockOutput {
   const { highlights: _highlights, last_highlight_at, updated, ...original } = book;
   return {
-    ...{
-      source_uid: v2BookUid(book.user_book_id),
-      content: book.title,
-      ...deriveBookDateRange(book, highlights),
-    },
-    ...{ structure_type: "set", is_boundary: true, is_entry: true, container: null, sequence: 0 },
+    source_uid: v2BookUid(book.user_book_id),
+    content: book.title,
+    ...deriveBookDateRange(book, highlights),
+    structure_type: "set",
+    is_boundary: true,
+    is_entry: true,
+    container: null,
+    sequence: 0,
     metadata: {
       ...extractV2CitationEntity(book),
       original,
@@ -49,15 +51,25 @@ function buildHighlightBlock(
   const { text, is_discard, is_deleted, ...original } = highlight;
   const { component_entities, ...description } = extractV2HighlightEntity(highlight, hasNote, book);
   return {
-    ...{ source_uid: v2HighlightUid(highlight.id), content: text, ...datesOfHighlight(highlight) },
-    ...{ structure_type: "sequence", is_boundary: false, is_entry: false },
-    ...{ container: v2BookUid(book.user_book_id), sequence },
+    source_uid: v2HighlightUid(highlight.id),
+    content: text,
+    ...datesOfHighlight(highlight),
+    structure_type: "sequence",
+    is_boundary: false,
+    is_entry: false,
+    container: v2BookUid(book.user_book_id),
+    sequence,
     metadata: {
       ...description,
       original,
       processed_data: {
-        ...{ blockType: "highlight", ...SOURCE, bookTitle: book.title, bookAuthor: book.author },
-        ...{ location: highlight.location, locationType: highlight.location_type, color: highlight.color },
+        blockType: "highlight",
+        ...SOURCE,
+        bookTitle: book.title,
+        bookAuthor: book.author,
+        location: highlight.location,
+        locationType: highlight.location_type,
+        color: highlight.color,
         tags: tagNamesOf(highlight).join(","),
         ...(book.asin && { amazonBookId: book.asin }),
       },
@@ -69,9 +81,14 @@ function buildHighlightBlock(
 function buildNoteBlock(note: string, highlight: V2Highlight, book: V2Book): PluginBlockOutput {
   const { title: bookTitle, author: bookAuthor } = book;
   return {
-    ...{ source_uid: v2NoteUid(highlight.id), content: note, ...datesOfHighlight(highlight) },
-    ...{ structure_type: "sequence", is_boundary: false, is_entry: false },
-    ...{ container: v2HighlightUid(highlight.id), sequence: 1 },
+    source_uid: v2NoteUid(highlight.id),
+    content: note,
+    ...datesOfHighlight(highlight),
+    structure_type: "sequence",
+    is_boundary: false,
+    is_entry: false,
+    container: v2HighlightUid(highlight.id),
+    sequence: 1,
     metadata: {
       ...extractV2NoteEntity(note, { highlightText: highlight.text, bookTitle, bookAuthor }),
       processed_data: { blockType: "note", ...SOURCE, highlight: highlight.text, bookTitle, bookAuthor },

@@ -9,11 +9,17 @@ import type { V2Book, V2Highlight } from "../readwise-api-records.ts";
 export function extractV2CitationEntity(book: V2Book) {
   return {
     entity: {
-      ...{ type: EntityType.Citation, subtype: DatasourceSubtypes.Readwise.source },
+      type: EntityType.Citation,
+      subtype: DatasourceSubtypes.Readwise.source,
       properties: {
-        ...{ title: book.title, author: book.author, sourceType: book.category, platform: book.source },
-        ...{ sourceUrl: book.source_url, asin: book.asin },
-        ...{ coverImageUrl: book.cover_image_url, readwiseUrl: book.readwise_url },
+        title: book.title,
+        author: book.author,
+        sourceType: book.category,
+        platform: book.source,
+        sourceUrl: book.source_url,
+        asin: book.asin,
+        coverImageUrl: book.cover_image_url,
+        readwiseUrl: book.readwise_url,
         // What the user says about the book itself.
         ...(book.document_note && { notes: book.document_note }),
       },
@@ -32,7 +38,9 @@ export function extractV2HighlightEntity(highlight: V2Highlight, hasNote: boolea
   const variant = detectHighlightVariant(highlight, hasNote);
   return {
     entity: {
-      ...{ type: EntityType.Highlight, subtype: DatasourceSubtypes.Readwise.highlight, variant },
+      type: EntityType.Highlight,
+      subtype: DatasourceSubtypes.Readwise.highlight,
+      variant,
       properties: {
         text: highlight.text,
         source_title: book.title || undefined,

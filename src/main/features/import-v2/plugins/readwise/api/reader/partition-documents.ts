@@ -21,7 +21,8 @@ export function partitionDocuments(documents: readonly StagedDocument[]): Docume
   const countBelow = (category: string) =>
     [...children, ...orphanedDocuments].filter((each) => each.category === category).length;
   return {
-    ...{ rootDocuments, orphanedDocuments },
+    rootDocuments,
+    orphanedDocuments,
     childrenByParentId: Map.groupBy(sortByTime(children), ({ parent_id }) => parent_id!),
     totalDocuments: rootDocuments.length + orphanedDocuments.length,
     totalHighlights: countBelow("highlight"),

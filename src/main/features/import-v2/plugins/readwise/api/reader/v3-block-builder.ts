@@ -52,8 +52,13 @@ export class V3BlockBuilder {
     const uid = v3DocumentUid(document.id);
     const text = (html ? document.title : document.summary || document.title) || UNTITLED;
     yield {
-      ...{ source_uid: uid, content: text, ...dates, ...place },
-      ...{ structure_type: "sequence", is_boundary: true, is_entry: true },
+      source_uid: uid,
+      content: text,
+      ...dates,
+      ...place,
+      structure_type: "sequence",
+      is_boundary: true,
+      is_entry: true,
       metadata: { ...extractV3CitationEntity(document), ...describeOrigin(document, "citation") },
     };
     let sequence = 1;
@@ -88,8 +93,14 @@ export class V3BlockBuilder {
     const notes = children.get(highlight.id) ?? [];
     const hasNotes = notes.length > 0 || this.#update?.hasChildren(uid) === true;
     yield {
-      ...{ source_uid: uid, content: textOfHighlight(highlight) || UNTITLED, ...dates, container, sequence },
-      ...{ structure_type: "sequence", is_boundary: container === null, is_entry: container === null },
+      source_uid: uid,
+      content: textOfHighlight(highlight) || UNTITLED,
+      ...dates,
+      container,
+      sequence,
+      structure_type: "sequence",
+      is_boundary: container === null,
+      is_entry: container === null,
       metadata: {
         ...extractV3HighlightEntity(highlight, hasNotes),
         ...describeOrigin(highlight, "highlight"),
@@ -106,9 +117,14 @@ export class V3BlockBuilder {
   ): PluginBlockOutput {
     const note = this.#read(staged);
     return {
-      ...{ source_uid: v3NoteUid(note.id), content: textOfNote(note) || UNTITLED, ...dates },
-      ...{ container, sequence, structure_type: "sequence" },
-      ...{ is_boundary: container === null, is_entry: container === null },
+      source_uid: v3NoteUid(note.id),
+      content: textOfNote(note) || UNTITLED,
+      ...dates,
+      container,
+      sequence,
+      structure_type: "sequence",
+      is_boundary: container === null,
+      is_entry: container === null,
       metadata: { ...extractV3NoteEntity(note), ...describeOrigin(note, "note") },
     };
   }

@@ -10,12 +10,21 @@ export function extractV3CitationEntity(document: V3Document) {
   const { title, author, category, summary, location } = document;
   return {
     entity: {
-      ...{ type: EntityType.Citation, subtype: DatasourceSubtypes.Readwise.source },
+      type: EntityType.Citation,
+      subtype: DatasourceSubtypes.Readwise.source,
       properties: {
-        ...{ title, author, sourceType: category, platform: "readwise-reader" },
-        ...{ sourceUrl: document.source_url, siteName: document.site_name, summary },
-        ...{ wordCount: document.word_count, readingProgress: document.reading_progress },
-        ...{ imageUrl: document.image_url, publishedDate: document.published_date, location },
+        title,
+        author,
+        sourceType: category,
+        platform: "readwise-reader",
+        sourceUrl: document.source_url,
+        siteName: document.site_name,
+        summary,
+        wordCount: document.word_count,
+        readingProgress: document.reading_progress,
+        imageUrl: document.image_url,
+        publishedDate: document.published_date,
+        location,
         tags: tagNamesOf(document),
         // What the user says about the document itself.
         ...(document.notes && { notes: document.notes }),
@@ -41,7 +50,8 @@ export const textOfNote = ({ notes, title, content }: V3Document): string => not
 export function extractV3HighlightEntity(highlight: V3Document, hasNotes: boolean) {
   return {
     entity: {
-      ...{ type: EntityType.Highlight, subtype: DatasourceSubtypes.Readwise.highlight },
+      type: EntityType.Highlight,
+      subtype: DatasourceSubtypes.Readwise.highlight,
       properties: {
         text: textOfHighlight(highlight),
         sourceUrl: highlight.source_url,
@@ -67,7 +77,19 @@ export function curateV3Original(document: V3Document) {
   const { location, published_date, saved_at } = document;
   const { first_opened_at, last_opened_at, last_moved_at } = document;
   return {
-    ...{ id, url, source_url, category, parent_id, site_name, word_count, reading_progress },
-    ...{ location, published_date, saved_at, first_opened_at, last_opened_at, last_moved_at },
+    id,
+    url,
+    source_url,
+    category,
+    parent_id,
+    site_name,
+    word_count,
+    reading_progress,
+    location,
+    published_date,
+    saved_at,
+    first_opened_at,
+    last_opened_at,
+    last_moved_at,
   };
 }

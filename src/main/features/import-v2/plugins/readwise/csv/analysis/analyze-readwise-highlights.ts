@@ -35,11 +35,10 @@ export function analyzeReadwiseHighlights(
   const groups = [...groupsByKey.values()];
   const columnNames = Object.keys(rows[0] ?? {});
   return {
-    ...{ version: 1, totalHighlights: rows.length, totalSources: groups.length },
-    export: {
-      ...{ fileCount: 1, totalFileSizeBytes: fileSizeBytes },
-      ...{ columnCount: columnNames.length, columnNames },
-    },
+    version: 1,
+    totalHighlights: rows.length,
+    totalSources: groups.length,
+    export: { fileCount: 1, totalFileSizeBytes: fileSizeBytes, columnCount: columnNames.length, columnNames },
     temporal: collectTemporal(rows),
     sourceTypes: collectSourceTypes(groups),
     highlightStructure: summarizeLengths(

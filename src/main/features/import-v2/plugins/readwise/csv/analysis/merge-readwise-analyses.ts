@@ -34,14 +34,16 @@ function mergeExports(one: Analysis["export"], other: Analysis["export"]): Analy
   return {
     fileCount: one.fileCount + other.fileCount,
     totalFileSizeBytes: one.totalFileSizeBytes + other.totalFileSizeBytes,
-    ...{ columnCount: columnNames.length, columnNames },
+    columnCount: columnNames.length,
+    columnNames,
   };
 }
 
 function mergeTemporal(one: Analysis["temporal"], other: Analysis["temporal"]): Analysis["temporal"] {
   const { earliestHighlighted: _earliest, latestHighlighted: _latest, ...sum } = addUp(one, other);
   const ends = [one, other].flatMap(({ earliestHighlighted, latestHighlighted }) => [
-    ...[earliestHighlighted, latestHighlighted],
+    earliestHighlighted,
+    latestHighlighted,
   ]);
   return { ...sum, ...describeSpan(ends), activeMonthCount: Object.keys(sum.highlightsByMonth).length };
 }

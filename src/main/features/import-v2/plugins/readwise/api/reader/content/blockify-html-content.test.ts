@@ -33,7 +33,7 @@ it.each([
   [
     "text between blocks",
     "<article>a <b>b</b><section><h2>c</h2>d</section>e</article>",
-    [...["<p>a <b>b</b></p>", "<h2>c</h2>", "<p>d</p>", "<p>e</p>"]],
+    ["<p>a <b>b</b></p>", "<h2>c</h2>", "<p>d</p>", "<p>e</p>"],
   ],
   ["paragraphs in mere wrappers", "<article><span><p>a</p></span></article>", ["<p>a</p>"]],
   ["unclosed paragraphs", "<p>a<p>b", ["<p>a", "<p>b"]],

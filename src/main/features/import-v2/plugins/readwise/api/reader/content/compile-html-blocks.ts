@@ -33,8 +33,14 @@ export function* compileHtmlBlocks(
     occurrences.set(contentHash, occurrence + 1);
     yield {
       source_uid: v3ContentBlockUid(documentId, contentHash, occurrence),
-      ...{ content, ctime, mtime, structure_type: structureType, is_boundary: false, is_entry: false },
-      ...{ container: documentUid, sequence: firstSequence + sequence },
+      content,
+      ctime,
+      mtime,
+      structure_type: structureType,
+      is_boundary: false,
+      is_entry: false,
+      container: documentUid,
+      sequence: firstSequence + sequence,
       metadata: {
         ...extractHtmlContentBlockEntity(node, ctime, leftOut),
         original: { htmlTag: node.tagName, attributes: sanitizeAttributes(node.properties) },

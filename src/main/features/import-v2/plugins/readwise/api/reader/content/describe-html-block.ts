@@ -10,13 +10,32 @@ import { CODE_TAGS, MAX_TRAVERSAL_DEPTH, tagOf, textOf } from "./html-elements.t
 const { item } = DocumentShapes;
 
 const TAG_VARIANT_MAP: Readonly<Record<string, string>> = {
-  ...{ h1: "heading", h2: "heading", h3: "heading", h4: "heading", h5: "heading", h6: "heading" },
-  ...{ ul: "list", ol: "list", dl: "list", pre: "code", blockquote: "quote", table: "table", hr: "divider" },
-  ...{ img: "image", picture: "image", figure: "image", figcaption: "caption" },
-  ...{ video: "video", iframe: "video", audio: "audio" },
+  h1: "heading",
+  h2: "heading",
+  h3: "heading",
+  h4: "heading",
+  h5: "heading",
+  h6: "heading",
+  ul: "list",
+  ol: "list",
+  dl: "list",
+  pre: "code",
+  blockquote: "quote",
+  table: "table",
+  hr: "divider",
+  img: "image",
+  picture: "image",
+  figure: "image",
+  figcaption: "caption",
+  video: "video",
+  iframe: "video",
+  audio: "audio",
 };
 const SHAPES: Readonly<Record<string, Shape>> = {
-  ...{ ul: item.listItem(), ol: item.listItem(), pre: item.codeBlock(), blockquote: item.blockquote() },
+  ul: item.listItem(),
+  ol: item.listItem(),
+  pre: item.codeBlock(),
+  blockquote: item.blockquote(),
   table: ["document", "item", "table"],
   hr: ["document", "item", "divider"],
   img: ["document", "item", "image"],
@@ -46,7 +65,9 @@ export function extractHtmlContentBlockEntity(
     // By these a long text gets its outline.
     ...(depth && { blockType: "heading", depth }),
     entity: {
-      ...{ type: EntityType.Note, subtype: "block", variant: TAG_VARIANT_MAP[tag] ?? "paragraph" },
+      type: EntityType.Note,
+      subtype: "block",
+      variant: TAG_VARIANT_MAP[tag] ?? "paragraph",
       properties: buildEntityProperties(element, created, leftOut),
     },
     shape: appendShapeModifiers(buildBaseShape(tag), propertyFlags, tag),
@@ -62,7 +83,8 @@ function buildEntityProperties(element: Element, created: Date, leftOut: Readonl
   const level = levelOf(tag);
   const isList = tag === "ul" || tag === "ol";
   return {
-    ...{ platform: "readwise-reader", content_type: tag },
+    platform: "readwise-reader",
+    content_type: tag,
     created_at: created.toISOString().replace(/\.\d+Z$/, "Z"),
     word_count: text.match(/\S+/g)?.length ?? 0,
     ...(level && { heading_level: level, title: text.trim() }),
