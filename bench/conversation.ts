@@ -142,7 +142,9 @@ function watchFrames(page: Page): Promise<Frames> {
         shownWithinMs: delays[Math.floor(delays.length * 0.95)] ?? 0,
       };
     },
-    ...([StreamRendererChannel.AGENT_CHUNK, MEASURED_MS, FRAME_MS] as const),
+    StreamRendererChannel.AGENT_CHUNK,
+    MEASURED_MS,
+    FRAME_MS,
   );
 }
 

@@ -15,9 +15,7 @@ const ThreadArtifactActionSchema = z.object({
 export const ThreadArtifactSchema = z.object({
   id: z.string(),
   threadId: z.string(),
-  kind: z.enum([
-    ...(["command", "tool_call", "error", "hitl", "usage", "reasoning", "citation", "warning"] as const),
-  ]),
+  kind: z.enum(["command", "tool_call", "error", "hitl", "usage", "reasoning", "citation", "warning"]),
   severity: z.enum(["info", "success", "warning", "error", "critical"]),
   status: z.string(),
   title: z.string(),
@@ -33,8 +31,14 @@ export const ThreadArtifactSchema = z.object({
   }),
   source: z.object({
     kind: z.enum([
-      ...(["command_artifact", "tool_call", "job", "hitl_request"] as const),
-      ...(["usage_record", "reasoning_trace", "citation", "eventstore"] as const),
+      "command_artifact",
+      "tool_call",
+      "job",
+      "hitl_request",
+      "usage_record",
+      "reasoning_trace",
+      "citation",
+      "eventstore",
     ]),
     id: z.string(),
     jobId: z.string().nullable().optional(),

@@ -1,6 +1,18 @@
 export const UI_FILTER_OPERATORS = [
-  ...(["eq", "neq", "gt", "gte", "lt", "lte", "in", "nin"] as const),
-  ...(["contains", "startsWith", "endsWith", "between", "isNull", "isNotNull"] as const),
+  "eq",
+  "neq",
+  "gt",
+  "gte",
+  "lt",
+  "lte",
+  "in",
+  "nin",
+  "contains",
+  "startsWith",
+  "endsWith",
+  "between",
+  "isNull",
+  "isNotNull",
 ] as const;
 
 export type UiFilterOperator = (typeof UI_FILTER_OPERATORS)[number];

@@ -24,10 +24,7 @@ const ModelTrialSchema = z.discriminatedUnion("ok", [
 ]);
 export type ModelTrial = z.infer<typeof ModelTrialSchema>;
 
-const SourceStateSchema = z.enum([
-  ...(["embedded", "in-progress", "to-do", "failed"] as const),
-  ...(["left-out", "kept-from-ai"] as const),
-]);
+const SourceStateSchema = z.enum(["embedded", "in-progress", "to-do", "failed", "left-out", "kept-from-ai"]);
 export type EmbeddedSourceState = z.infer<typeof SourceStateSchema>;
 
 const EmbeddingCoverageSchema = z.object({

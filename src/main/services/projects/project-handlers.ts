@@ -242,7 +242,11 @@ export class ProjectHandlers {
     const { vaultId, projectId, ruleType, action, sampleLimit } = request;
     const filter = { ruleType, action };
     return this.#parts.service.listScopeRulesWithPreview(
-      ...([vaultId, projectId, filter, sampleLimit, runtimeDatastoreIds] as const),
+      vaultId,
+      projectId,
+      filter,
+      sampleLimit,
+      runtimeDatastoreIds,
     );
   }
 

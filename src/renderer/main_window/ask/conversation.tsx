@@ -68,7 +68,12 @@ export function Conversation({ threadId }: { readonly threadId: string }) {
       side={
         thread &&
         isSideOpen && (
-          <ConversationSide {...{ thread, transcript, isSheet }} onClose={() => setSideOpen(false)} />
+          <ConversationSide
+            thread={thread}
+            transcript={transcript}
+            isSheet={isSheet}
+            onClose={() => setSideOpen(false)}
+          />
         )
       }
     >

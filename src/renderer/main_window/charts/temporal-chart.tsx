@@ -112,7 +112,7 @@ export default function TemporalChart({
           ))}
         </ul>
       )}
-      <ValueTable {...{ label, series, step, gathered }} />
+      <ValueTable label={label} series={series} step={step} gathered={gathered} />
     </figure>
   );
 }

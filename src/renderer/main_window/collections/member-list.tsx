@@ -221,7 +221,8 @@ export function MemberList({ place, items, changes, openUid, onOpen }: MemberLis
                 {index < liveItems.length ? (
                   <MemberRow
                     id={`${id}-${index}`}
-                    {...{ index, count: all.length }}
+                    index={index}
+                    count={all.length}
                     member={memberAt(index)}
                     isActive={index === active}
                     isCurrent={all[index]!.blockSourceUid === openUid}

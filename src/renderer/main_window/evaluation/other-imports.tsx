@@ -1,9 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
-import type {
-  ActivityFeed,
-  ActivityFeedRequest,
-} from "../../../main/services/vault/dashboard/dashboard-records.ts";
+import type { ActivityFeed } from "../../../main/services/vault/dashboard/dashboard-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { fetchOperations } from "../imports/earlier-imports.ts";
 import { Section } from "../primitives/section.tsx";
@@ -56,10 +53,8 @@ function useOtherImports() {
     queryFn: async () => {
       const { events } = await ask<ActivityFeed>(VaultIpcChannel.ACTIVITY_FEED, {
         vaultId,
-        ...({
-          filters: { datastoreGuid, eventTypes: ["import", "update", "reparse"] },
-          pagination: { limit: MOST_SHOWN + 1, offset: 0 },
-        } satisfies ActivityFeedRequest),
+        filters: { datastoreGuid, eventTypes: ["import", "update", "reparse"] },
+        pagination: { limit: MOST_SHOWN + 1, offset: 0 },
       });
       const ids = events.map(({ guid }) => guid).filter((guid) => guid !== importId);
       if (ids.length === 0) return [];

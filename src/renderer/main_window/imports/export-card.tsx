@@ -37,7 +37,7 @@ export function ExportCard({ importer, found, isInside, isPerFile }: ExportCardP
         {leftOut && (
           <p className="break-words text-text-secondary">Not part of this import: {listNames(leftOut)}</p>
         )}
-        {contents && <Contents {...{ importer, found, contents }} />}
+        {contents && <Contents importer={importer} contents={contents} />}
       </div>
     </div>
   );

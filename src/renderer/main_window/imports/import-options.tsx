@@ -94,7 +94,7 @@ function OptionField({ option, value, onChange }: OptionFieldProps) {
   const { label, hint } = option;
   switch (option.kind) {
     case "names":
-      return <NamesField {...{ label, hint, onChange }} names={value as readonly string[]} />;
+      return <NamesField label={label} hint={hint} onChange={onChange} names={value as readonly string[]} />;
     case "depth":
       return (
         <Labelled label={label} hint={hint}>

@@ -23,7 +23,7 @@ export function ServiceOrFile({ importer, service, updated }: ServiceOrFileProps
   if (hasFile && !wantsFile && !isSettled) setWantsFile(true);
   if (!wantsFile) {
     const chooseFile = isSettled ? undefined : () => setWantsFile(true);
-    return <ServiceForm {...{ importer, service, updated }} onChooseFile={chooseFile} />;
+    return <ServiceForm importer={importer} service={service} updated={updated} onChooseFile={chooseFile} />;
   }
   const fetchInstead = () => {
     changeDraft({ paths: [] });
@@ -31,7 +31,8 @@ export function ServiceOrFile({ importer, service, updated }: ServiceOrFileProps
   };
   return (
     <ImportForm
-      {...{ importer, updated }}
+      importer={importer}
+      updated={updated}
       isOnly={false}
       onFetchInstead={isSettled ? undefined : fetchInstead}
     />

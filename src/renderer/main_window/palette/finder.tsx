@@ -156,7 +156,9 @@ export function Finder({ initialText }: { initialText: string }) {
         {groups.map((group) => (
           <Group
             key={group.title}
-            {...{ group, listId, active }}
+            group={group}
+            listId={listId}
+            active={active}
             onPoint={(entry) => setChosenId(entry.id)}
             onRun={run}
           />

@@ -26,7 +26,9 @@ export function TextField({
   ...input
 }: FieldProps & Omit<ComponentProps<"input">, "className">) {
   return (
-    <Labelled {...{ label, hint, error, className }}>{(ids) => <TextInput {...ids} {...input} />}</Labelled>
+    <Labelled label={label} hint={hint} error={error} className={className}>
+      {(ids) => <TextInput {...ids} {...input} />}
+    </Labelled>
   );
 }
 
@@ -39,7 +41,7 @@ export function TextArea({
   ...area
 }: FieldProps & Omit<ComponentProps<"textarea">, "className">) {
   return (
-    <Labelled {...{ label, hint, error, className }}>
+    <Labelled label={label} hint={hint} error={error} className={className}>
       {(ids) => (
         <textarea
           {...ids}

@@ -20,7 +20,7 @@ export function Facts({ questionId, facts }: FactsProps) {
           <div key={index} className="contents">
             <dt className="text-text-tertiary">{showHidden(name ? label.replace(/ id$/, "") : label)}</dt>
             <dd dir="auto" className="whitespace-pre-wrap">
-              {cutFrom ? <WholeFact {...{ questionId, fact: cutFrom }} /> : showHidden(name ?? value)}
+              {cutFrom ? <WholeFact questionId={questionId} fact={cutFrom} /> : showHidden(name ?? value)}
             </dd>
           </div>
         );

@@ -49,8 +49,8 @@ export default function IconChoices({ chosen, onChoose }: IconChoicesProps) {
         className="h-10 shrink-0 [&::-webkit-search-cancel-button]:hidden border-b border-border-subtle bg-transparent px-3 outline-none placeholder:text-text-tertiary"
       />
       <div ref={grids} className="min-h-0 flex-1 overflow-y-auto p-2">
-        <Choices label="Icons" set="lucide" names={names} {...{ chosen, onChoose }} />
-        <Choices label="Emojis" set="emoji" names={emojis} {...{ chosen, onChoose }} />
+        <Choices label="Icons" set="lucide" names={names} chosen={chosen} onChoose={onChoose} />
+        <Choices label="Emojis" set="emoji" names={emojis} chosen={chosen} onChoose={onChoose} />
         {names.length + emojis.length === 0 && (
           <p role="status" className="px-1.5 py-4 text-center text-text-tertiary">
             No icon is called that.

@@ -31,7 +31,7 @@ export function VaultStep({ onNext, onBack }: WelcomeStepProps) {
       onSubmit={save}
       onBack={onBack}
     >
-      <VaultFields {...{ name, folder, vault }} onChange={keepDraft} />
+      <VaultFields name={name} folder={folder} vault={vault} onChange={keepDraft} />
     </WelcomeForm>
   );
 }

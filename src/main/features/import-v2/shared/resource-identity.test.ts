@@ -40,7 +40,9 @@ it.each<[ResourceIdentityInput, name: string, mimeType: string, resourceType: st
   ...["BMW repair, 300 EUR", "GIFTS for Ada", "ID3 grows a tree"].map(
     (text): [ResourceIdentityInput, string, string, string] => [
       { originalName: "note.txt", headBuffer: Buffer.from(text) },
-      ...(["note.txt", "text/plain", "document"] as const),
+      "note.txt",
+      "text/plain",
+      "document",
     ],
   ),
   [
@@ -63,7 +65,9 @@ it.each<[ResourceIdentityInput, name: string, mimeType: string, resourceType: st
   ...["house.dwg", "script.py", "backup.7z.001"].map(
     (originalName): [ResourceIdentityInput, string, string, string] => [
       { originalName, declaredMimeType: "application/octet-stream", headBuffer: Buffer.from("AC1032") },
-      ...([originalName, "application/octet-stream", "other"] as const),
+      originalName,
+      "application/octet-stream",
+      "other",
     ],
   ),
   [{ originalName: "IMG_1.NEF", headBuffer: TIFF }, "IMG_1.nef", "image/tiff", "image"],

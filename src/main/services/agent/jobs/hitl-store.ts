@@ -32,8 +32,15 @@ const UNKNOWN: SerializedContext = { contextId: "unknown", actorId: "unknown", a
 
 const REQUESTS = new RecordFormat<HITLRequest>(
   [
-    ...(["requestedBy", "respondTo", "approvalData", "inputData", "selectionData"] as const),
-    ...(["confirmationData", "costPreviewData", "planPreviewData", "metadata"] as const),
+    "requestedBy",
+    "respondTo",
+    "approvalData",
+    "inputData",
+    "selectionData",
+    "confirmationData",
+    "costPreviewData",
+    "planPreviewData",
+    "metadata",
   ],
   { requestedBy: UNKNOWN, respondTo: UNKNOWN },
 );

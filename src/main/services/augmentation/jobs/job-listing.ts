@@ -7,8 +7,13 @@ import { type AugmentationJob, AugmentationPauseReason } from "./augmentation-jo
 
 const TypeSchema = z.enum(["embedding", "entity_augmentation", "graph_projection"]);
 const StatusSchema = z.enum([
-  ...(["pending", "running", "paused", "pending_resume"] as const),
-  ...(["completed", "failed", "cancelled"] as const),
+  "pending",
+  "running",
+  "paused",
+  "pending_resume",
+  "completed",
+  "failed",
+  "cancelled",
 ]);
 
 export const JobListRequestSchema = z.object({

@@ -36,7 +36,9 @@ const FILTERS: readonly (readonly [field: string, operator: string, value: unkno
   ["startDate", "isNull", undefined, `${dateOf(1)} IS NULL`],
   ["endDate", "gte", new Date(2), `${dateOf(2)} >= 2`],
   [
-    ...(["navTreeOnly", "eq", true] as const),
+    "navTreeOnly",
+    "eq",
+    true,
     `b.is_boundary = 1 AND (b.is_entry = 1 OR b.container IS NULL OR ${isOf("structural", "container", "folder")})`,
   ],
   ["bookmarkUrl", "isNull", undefined, `${BOOKMARK_URL} IS NULL`],

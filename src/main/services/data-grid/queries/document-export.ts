@@ -18,8 +18,16 @@ export interface DocumentFileRequest extends DocumentTextRequest {
 }
 
 const COLUMNS = [
-  ...(["_id", "source_uid", "content", "container", "sequence", "depth"] as const),
-  ...(["annotations_text", "annotations_blocks", "annotations_marks", "metadata"] as const),
+  "_id",
+  "source_uid",
+  "content",
+  "container",
+  "sequence",
+  "depth",
+  "annotations_text",
+  "annotations_blocks",
+  "annotations_marks",
+  "metadata",
 ] satisfies (keyof TreeRow)[];
 
 /** Only blocks that contain each other lie deeper. */

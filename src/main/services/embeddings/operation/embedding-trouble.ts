@@ -6,9 +6,16 @@ import { TextsLimitedError } from "../providers/gemini-allowance.ts";
 
 /** What keeps texts from being embedded, as far as a person can do something about it. */
 export const EMBEDDING_TROUBLES = [
-  ...(["key-missing", "key-refused", "keyring-locked"] as const),
-  ...(["quota-used-up", "texts-limited", "service-busy", "service-unreachable"] as const),
-  ...(["model-missing", "model-unusable", "unknown"] as const),
+  "key-missing",
+  "key-refused",
+  "keyring-locked",
+  "quota-used-up",
+  "texts-limited",
+  "service-busy",
+  "service-unreachable",
+  "model-missing",
+  "model-unusable",
+  "unknown",
 ] as const;
 export type EmbeddingTrouble = (typeof EMBEDDING_TROUBLES)[number];
 

@@ -40,7 +40,9 @@ it.each([
   ["roam-json", { blockType: "blockquote" }, "Never\n\nthat", "> Never\n\n> that"],
   ["markdown", { blockType: "callout", rawType: "tip", title: "Mind" }, "it", "> [!tip] Mind\n> it"],
   [
-    ...(["enex", { blockType: "callout", calloutType: "tip", title: "Mind" }, "it"] as const),
+    "enex",
+    { blockType: "callout", calloutType: "tip", title: "Mind" },
+    "it",
     "<blockquote><div><strong>Mind</strong></div><p>it</p></blockquote>",
   ],
   ["markdown", { blockType: "callout", rawContent: "> [!tip]\n> - it\n" }, "it", "> [!tip]\n> - it"],
@@ -51,11 +53,10 @@ it.each([
   ["enex", { processed_data: { speaker: "Al", timestamp: "0:03" } }, "Al  0:03\nHello", "<p>Hello</p>"],
   ["markdown", { original: { ":block/heading": "2" } }, "Trips **2024**", "## Trips **2024**"],
   [
-    ...([
-      "markdown",
-      { blockType: "frontmatter", processed_data: { parserDatasource: "markdown" } },
-    ] as const),
-    ...(["---\ntags:\n  - sea\n---", "```yaml\ntags:\n  - sea\n```"] as const),
+    "markdown",
+    { blockType: "frontmatter", processed_data: { parserDatasource: "markdown" } },
+    "---\ntags:\n  - sea\n---",
+    "```yaml\ntags:\n  - sea\n```",
   ],
 ] as const)("writes in %s what the import keeps beside a text: %j", (format, metadata, text, expected) => {
   expect(write(format, text, metadata)).toBe(expected);
@@ -139,7 +140,8 @@ it.each([
   ["a note of a folder", "filesystem", { processed_data: { parserDatasource: "markdown" } }, undefined],
   ["an answer of an assistant", "chatgpt", {}, undefined],
   [
-    ...(["a mail that was HTML", "outlook-pst"] as const),
+    "a mail that was HTML",
+    "outlook-pst",
     { processed_data: { blockType: "email-body", parserDatasource: "markdown" } },
     "Main St 5  \n1010 *Vienna*",
   ],

@@ -161,7 +161,8 @@ it.each([
   ["item/commandExecution/requestApproval", { itemId: "item-1" }, { decision: "decline" }],
   ["item/fileChange/requestApproval", { item: { id: "item-1" } }, { decision: "decline" }],
   [
-    ...(["item/permissions/requestApproval", { requestId: "item-1" }] as const),
+    "item/permissions/requestApproval",
+    { requestId: "item-1" },
     { permissions: {}, scope: "turn", strictAutoReview: true },
   ],
   ["item/tool/requestUserInput", { itemId: "item-1", questions: [] }, { answers: {} }],
@@ -231,7 +232,9 @@ it("gives a program that is paid by key the stored one", async () => {
 
 it("has a message that broke off replaced by the one that is written in its place", async () => {
   const write = (itemId: string, delta: string): CodexStep => [
-    ...(["tell", "item/agentMessage/delta", { itemId, delta }] as const),
+    "tell",
+    "item/agentMessage/delta",
+    { itemId, delta },
   ];
   const end = (id: string): CodexStep => ["tell", "item/completed", { item: { type: "agentMessage", id } }];
   const retry: CodexStep = ["tell", "error", { error: { message: "Reconnecting... 1/5" }, willRetry: true }];
@@ -256,7 +259,9 @@ it("has a message that broke off replaced by the one that is written in its plac
 
 it("keeps several messages of one answer apart", async () => {
   const write = (itemId: string, delta: string): CodexStep => [
-    ...(["tell", "item/agentMessage/delta", { itemId, delta }] as const),
+    "tell",
+    "item/agentMessage/delta",
+    { itemId, delta },
   ];
   const steps = [write("1", "I'll "), write("1", "look."), write("2", "Found."), COMPLETED];
   const { adapter, context, events, kinds } = openTurn(steps);

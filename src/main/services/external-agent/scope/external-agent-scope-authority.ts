@@ -39,9 +39,7 @@ export interface ExternalScopeDependencies {
 }
 
 // Whatever else could narrow a run, nobody would keep the program to it.
-const UNENFORCED = [
-  ...(["datasourceIds", "tagIds", "timeRange", "structureTypes", "blockSourceUids", "searchIds"] as const),
-];
+const UNENFORCED = ["datasourceIds", "tagIds", "timeRange", "structureTypes", "blockSourceUids", "searchIds"];
 const UNENFORCED_IN_LOCKS = ["datasourceIds", "tagIds", "timeRange"] as const;
 
 /** Says what a program outside may read for a conversation, and keeps the conversation to it from then on. */

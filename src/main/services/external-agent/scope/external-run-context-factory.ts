@@ -49,7 +49,12 @@ export class ExternalRunContextFactory {
 
     const { id, name, trustLevel } = chooseAgent(request);
     const context = await this.#contexts.getAgentContext(
-      ...([id, name, trustLevel, userId, vaultId, datastoreScope] as const),
+      id,
+      name,
+      trustLevel,
+      userId,
+      vaultId,
+      datastoreScope,
     );
     if (!context.capabilities.data.allowedVaults.includes(vaultId)) {
       throw new Error("External agent execution context could not resolve vault scope");

@@ -9,7 +9,7 @@ import type {
   ExternalTurnStartContext,
 } from "../runtime/external-runtime-adapter.ts";
 import { ExternalRuntimeAdapterRegistry } from "../runtime/external-runtime-adapter-registry.ts";
-import { buildRuntimeEvent } from "../runtime/external-runtime-event.ts";
+import { buildRuntimeEvent, type ExternalRuntimeEventRefs } from "../runtime/external-runtime-event.ts";
 
 export type Tell = (type: ExternalAgentEventType, fields?: PlainRecord) => void;
 
@@ -20,7 +20,8 @@ export class ScriptedAdapter implements ExternalRuntimeAdapter {
   readonly cancelled: string[] = [];
   models: readonly ExternalLiveModel[] = [];
   readonly ready = buildRuntimeStatus({
-    ...({ runtimeState: "ready", billingSource: "subscription_local_auth" } as const),
+    runtimeState: "ready",
+    billingSource: "subscription_local_auth",
     fingerprintMaterial: {},
   });
 
@@ -38,12 +39,13 @@ export class ScriptedAdapter implements ExternalRuntimeAdapter {
   async startTurn(context: ExternalTurnStartContext): Promise<void> {
     this.turns.push(context);
     const { runId, executionId, instance, scope } = context;
-    const refs = {
+    const refs: ExternalRuntimeEventRefs = {
       vaultId: scope.vaultId,
       threadId: scope.threadId,
       runId,
       executionId,
-      ...({ externalRuntimeProvider: "codex", externalRuntimeInstanceId: instance.id } as const),
+      externalRuntimeProvider: "codex",
+      externalRuntimeInstanceId: instance.id,
     };
     const tell: Tell = (type, fields) => context.emit(buildRuntimeEvent(type, refs, fields));
     tell(ExternalAgentEventType.SESSION_STARTED);

@@ -173,7 +173,7 @@ export class LiveExternalTurn {
       toolCallId,
       toolName = "external_tool",
       status = defaultStatus,
-    } = pickTexts(payload, [...(["toolCallId", "toolName", "status"] as const)]);
+    } = pickTexts(payload, ["toolCallId", "toolName", "status"]);
     const vendorIds = pickTexts(payload, ["vendorCallId", "vendorItemId", "vendorTurnId"]);
     const { vendorCallId, vendorItemId } = vendorIds;
     const id = toolCallId ?? vendorCallId ?? vendorItemId ?? `${toolName}-${this.#tools.length + 1}`;

@@ -144,15 +144,24 @@ describe("what users are told", () => {
     ],
     [
       { recordMatching: { score: 0.96, detail: { total: 100, matched: 96 }, issues: [issue("critical")] } },
-      ...(["Records", "96 of 100 records imported", "green", null] as const),
+      "Records",
+      "96 of 100 records imported",
+      "green",
+      null,
     ],
     [
       { propertyFlags: 0.6, attributes: 0.7, textPreservation: 0.9 },
-      ...(["Content", "Content flags need review", "yellow", null] as const),
+      "Content",
+      "Content flags need review",
+      "yellow",
+      null,
     ],
     [
       { textPreservation: { score: 0.4, detail: { averageRatio: 0.404 }, issues: [issue("high")] } },
-      ...(["Content", "40% text preservation", "red", "1 issue detected"] as const),
+      "Content",
+      "40% text preservation",
+      "red",
+      "1 issue detected",
     ],
     [{ structuralElements: 0.85 }, "Formatting", "Formatting mostly preserved", "green", null],
     [{ timestamps: 0.85 }, "Dates", "Dates mostly preserved", "green", null],
@@ -165,7 +174,10 @@ describe("what users are told", () => {
     ],
     [
       { resourceExtraction: { score: 0.7, detail: { sourceResourceCount: 3 } } },
-      ...(["Media", "Some resources extracted", "yellow", null] as const),
+      "Media",
+      "Some resources extracted",
+      "yellow",
+      null,
     ],
   ])("%j", (scores, category, label, indicator, note) => {
     expect(summarize(scores, category)).toEqual({ category, label, indicator, note });

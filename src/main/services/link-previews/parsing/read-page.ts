@@ -28,7 +28,14 @@ export interface PageReading extends Pick<LinkPreview, PageFact | "rawMetadata">
 const LONGEST_DESCRIPTION = 600;
 const SHORTEST_PARAGRAPH = 60;
 const ALL_NAMES: readonly ScrapedName[] = [
-  ...(["title", "description", "url", "publisher", "author", "lang", "image", "logo"] as const),
+  "title",
+  "description",
+  "url",
+  "publisher",
+  "author",
+  "lang",
+  "image",
+  "logo",
 ];
 
 /** Finds out what a page says of itself. */

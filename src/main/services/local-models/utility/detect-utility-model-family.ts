@@ -24,7 +24,9 @@ export type UtilityPromptFamily = "mistral-instruct" | "qwen-im";
 
 const QWENS: ReadonlySet<UtilityModelFamily> = new Set(["qwen35", "qwen3", "qwen"]);
 const UTILITY_CAPABLE: ReadonlySet<UtilityModelFamily> = new Set([
-  ...(["ministral", "mistral3", "mistral"] as const),
+  "ministral",
+  "mistral3",
+  "mistral",
   ...QWENS,
 ]);
 

@@ -17,14 +17,26 @@ interface AssemblyEvent {
 }
 
 const ALLOCATION = [
-  ...(["totalBudget", "inputBudget", "outputReserve", "systemPromptBudget"] as const),
-  ...(["currentUserMessageBudget", "toolCatalogBudget", "historyBudget"] as const),
-  ...(["retrievalBudget", "derivedBudget", "unallocatedBudget"] as const),
-];
+  "totalBudget",
+  "inputBudget",
+  "outputReserve",
+  "systemPromptBudget",
+  "currentUserMessageBudget",
+  "toolCatalogBudget",
+  "historyBudget",
+  "retrievalBudget",
+  "derivedBudget",
+  "unallocatedBudget",
+] as const;
 const ESTIMATED = [
-  ...(["systemPromptTokens", "historyTokens", "userMessageTokens", "toolCatalogTokens"] as const),
-  ...(["retrievalTokens", "derivedTokens", "totalTokens"] as const),
-];
+  "systemPromptTokens",
+  "historyTokens",
+  "userMessageTokens",
+  "toolCatalogTokens",
+  "retrievalTokens",
+  "derivedTokens",
+  "totalTokens",
+] as const;
 
 // The event belongs to a run, and names its conversation only inside.
 const LATEST_ASSEMBLY = `

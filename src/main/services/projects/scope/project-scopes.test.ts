@@ -265,7 +265,10 @@ it("A new rule tells which conversations it lets read more, and is only tried", 
   ];
   const propose = (target: number, action: ProposedScopeRule["action"] = "include", among = threads) =>
     service.detectScopeWideningImpact(
-      ...([VAULT, projectId, { ruleType: "datastore", action, targetId: String(target) }, among] as const),
+      VAULT,
+      projectId,
+      { ruleType: "datastore", action, targetId: String(target) },
+      among,
     );
 
   expect(await propose(bills)).toEqual({

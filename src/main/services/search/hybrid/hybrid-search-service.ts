@@ -22,7 +22,11 @@ import { VectorAPI } from "../../vectors/vector-api.ts";
 import { VectorPermissionDeniedError } from "../../vectors/vector-errors.ts";
 import type { VectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
 import type { VectorQueryResult } from "../../vectors/vector-record.ts";
-import { type PublishClusterEvent, publishSearchOutcome } from "../clusters/search-cluster-detected.ts";
+import {
+  type PublishClusterEvent,
+  publishSearchOutcome,
+  type SearchOutcome,
+} from "../clusters/search-cluster-detected.ts";
 import type {
   HybridSearch,
   HybridSearchFilters,
@@ -176,14 +180,15 @@ export class HybridSearchService implements HybridSearch {
     const { publishClusterEvent } = this.#parts;
     if (!publishClusterEvent) return;
     const { clusters = [], ambiguousMiddle = false, limitations = [] } = meta;
-    const search = {
+    const search: SearchOutcome = {
       vaultId,
       query,
       clusters,
       ambiguousMiddle,
       limitations,
       resultCount: data.length,
-      ...({ surface: "search-modal", primitive: "hybrid" } as const),
+      surface: "search-modal",
+      primitive: "hybrid",
       hasClustered: clusterPass !== undefined,
       latencyMs: clusteringMs,
     };

@@ -10,6 +10,7 @@ import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import {
   type PublishClusterEvent,
   publishSearchOutcome,
+  type SearchOutcome,
 } from "../../search/clusters/search-cluster-detected.ts";
 import { type VaultSearchHit, VaultSearchService } from "../../search/full-text/vault-search-service.ts";
 import { getFlagCache } from "../../settings/flag-cache.ts";
@@ -212,8 +213,13 @@ class LexicalSearch {
   ): void {
     const { publishClusterEvent } = this.#parts;
     if (!publishClusterEvent) return;
-    const outcome = {
-      ...({ vaultId, surface, primitive: "fts", groupBy, actionInvocationId: executionId, query } as const),
+    const outcome: SearchOutcome = {
+      vaultId,
+      surface,
+      primitive: "fts",
+      groupBy,
+      actionInvocationId: executionId,
+      query,
       resultCount: hits.length,
       hasClustered: hasRun,
       latencyMs,

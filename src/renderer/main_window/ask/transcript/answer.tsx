@@ -109,7 +109,7 @@ export function Answer({ threadId, executionId = "", message: kept, onAskAgain }
           <Notices artifacts={artifacts} />
           {!isGrowing && <Sources entries={cited} />}
           {isDone && (
-            <Footer answer={answer} menu={menu} answeredAt={message?.timestamp} {...{ cost, grade }} />
+            <Footer answer={answer} menu={menu} answeredAt={message?.timestamp} cost={cost} grade={grade} />
           )}
         </div>
       </RightClickMenu>

@@ -20,7 +20,13 @@ export function Question({ threadId, question }: QuestionProps) {
   const [isCopied, copy] = useCopy();
   if (isEditing && messageId) {
     return (
-      <QuestionEditor {...{ threadId, messageId, text, attachments }} onClose={() => setEditing(false)} />
+      <QuestionEditor
+        threadId={threadId}
+        messageId={messageId}
+        text={text}
+        attachments={attachments}
+        onClose={() => setEditing(false)}
+      />
     );
   }
   return (

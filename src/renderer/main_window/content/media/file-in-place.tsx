@@ -80,7 +80,11 @@ export function FileInPlace({ blockId, properties, isText, importerId, isInNote 
   if (!isWanted) return card;
   return (
     <Content
-      {...{ blockId, vaultId, file, isText: isShort, actions }}
+      blockId={blockId}
+      vaultId={vaultId}
+      file={file}
+      isText={isShort}
+      actions={actions}
       isPartOfNote={isInNote && isAskedFor === undefined}
       onClose={() => setAskedFor(false)}
     >

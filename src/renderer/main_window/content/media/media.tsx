@@ -45,7 +45,9 @@ function LocalMedia({ file }: { file: MediaFile }) {
   if (Shown && (asked !== "never" || isShownAtOnce(rendering, datasourceName, file))) {
     return (
       <Shown
-        {...{ file, address, actions }}
+        file={file}
+        address={address}
+        actions={actions}
         ref={asked === "now" ? takeFocus : undefined}
         onUnreadable={() => setUnreadable(true)}
       />

@@ -93,7 +93,9 @@ export function EntryList({ route, order, openPath, isOfMails }: EntryListProps)
   return (
     <Entries
       key={list.key}
-      {...{ list, route, ownTime }}
+      list={list}
+      route={route}
+      ownTime={ownTime}
       openPath={isFlat ? openPath?.slice(-1) : openPath}
       timeField={timeFieldOf(sorts)}
     />
@@ -255,7 +257,10 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
             <DrawnRows tree={tree} window={window}>
               {({ index, top, headingHeight, placed: { row, ...placed } }) => (
                 <EntryRow
-                  {...{ index, top, headingHeight, row }}
+                  index={index}
+                  top={top}
+                  headingHeight={headingHeight}
+                  row={row}
                   rowHeight={ROW_HEIGHT}
                   id={`${id}-${index}`}
                   month={headingHeight > 0 && row ? nameMonth(row[shownTime]) : undefined}

@@ -34,7 +34,10 @@ export function FilterField({ label, value, onChange, input, onLeave }: FilterFi
     <div data-filter className="relative min-w-0 flex-1">
       <SearchField
         ref={input}
-        {...{ label, placeholder: label, value: typed, onChange: setTyped }}
+        label={label}
+        placeholder={label}
+        value={typed}
+        onChange={setTyped}
         autoComplete="off"
         spellCheck={false}
         onKeyDown={(event) => {

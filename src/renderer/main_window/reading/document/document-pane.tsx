@@ -32,7 +32,10 @@ export function DocumentPane({ document, state, vaultId, datastoreId }: Document
   return (
     <div className="@container relative flex h-full flex-col">
       <DocumentToolbar
-        {...{ document, root, datastoreId, vaultId }}
+        document={document}
+        root={root}
+        datastoreId={datastoreId}
+        vaultId={vaultId}
         hasTitle={hasTitle}
         onFind={() => {
           setFind((text) => text ?? "");
@@ -40,11 +43,14 @@ export function DocumentPane({ document, state, vaultId, datastoreId }: Document
         }}
       >
         {pages && <PagesButton />}
-        {outline && <OutlineButton {...{ document, vaultId, topId: state.topId, kind: outline }} />}
+        {outline && (
+          <OutlineButton document={document} vaultId={vaultId} topId={state.topId} kind={outline} />
+        )}
       </DocumentToolbar>
       {find !== null && (
         <FindBar
-          {...{ document, vaultId }}
+          document={document}
+          vaultId={vaultId}
           topId={state.topId}
           input={findInput}
           text={find}
@@ -56,7 +62,12 @@ export function DocumentPane({ document, state, vaultId, datastoreId }: Document
         />
       )}
       <PagesBeside pages={pages} document={document} rows={state.rows}>
-        <DocumentRows {...{ document, highlight, datastoreId }} isMail={root?.mail != null} />
+        <DocumentRows
+          document={document}
+          highlight={highlight}
+          datastoreId={datastoreId}
+          isMail={root?.mail != null}
+        />
       </PagesBeside>
       {state.error !== null && (
         <div className="absolute inset-x-6 bottom-4 mx-auto max-w-xl rounded-lg bg-surface-0 shadow-floating">

@@ -30,7 +30,7 @@ export function DocumentView({ datastoreId, ...props }: DocumentViewProps) {
   const scope = useMemo(() => ({ vaultId, datastoreId }), [vaultId, datastoreId]);
   return (
     <ContentScopeContext value={scope}>
-      <Reading key={props.rootId} {...{ vaultId, datastoreId, ...props }} />
+      <Reading key={props.rootId} vaultId={vaultId} datastoreId={datastoreId} {...props} />
     </ContentScopeContext>
   );
 }

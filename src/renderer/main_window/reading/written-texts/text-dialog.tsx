@@ -109,7 +109,8 @@ function TextsFor({ entries, task }: TextsForProps) {
           {plan && <WriterChoice writer={plan.writer} onChange={() => void planning.refetch()} />}
           {plan && (
             <Destination
-              {...{ task, plan }}
+              task={task}
+              plan={plan}
               names={entries.names ?? ANY_ENTRY}
               onChange={() => void planning.refetch()}
             />
@@ -166,7 +167,7 @@ function Destination({ task, plan, names, onChange }: DestinationProps) {
       </p>
     );
   }
-  return <MissingWriter {...{ blockIds, onChange }} chatModelPath={writer.chatModelPath} />;
+  return <MissingWriter blockIds={blockIds} onChange={onChange} chatModelPath={writer.chatModelPath} />;
 }
 
 const Texts = ({ texts, reasons }: WrittenTexts) => (

@@ -79,7 +79,7 @@ export function ChangeList({ datastore, eventSequence }: ChangeListProps) {
       )}
       <div className="@container flex flex-col gap-6">
         {groupByEntry(changes).map((group) => (
-          <Entry key={group[0]!.cursor} changes={group} {...{ datastore, eventSequence }} />
+          <Entry key={group[0]!.cursor} changes={group} datastore={datastore} eventSequence={eventSequence} />
         ))}
       </div>
       {isSearching && <Progress label="Looking through the changes" className="mt-4" />}

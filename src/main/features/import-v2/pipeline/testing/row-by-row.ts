@@ -17,9 +17,15 @@ export interface PlainBlock {
 type Differences = Record<string, readonly [type: string, changes: readonly object[]]>;
 
 const COMPARED = [
-  ...(["content", "mtime", "structure_type", "container", "sequence"] as const),
-  ...(["is_boundary", "is_entry", "metadata"] as const),
-];
+  "content",
+  "mtime",
+  "structure_type",
+  "container",
+  "sequence",
+  "is_boundary",
+  "is_entry",
+  "metadata",
+] as const;
 
 export function withoutDuplicates(blocks: readonly PlainBlock[]): PlainBlock[] {
   const kept = new Map<string, PlainBlock>();

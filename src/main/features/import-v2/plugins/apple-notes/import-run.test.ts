@@ -123,7 +123,9 @@ const ROWS: readonly MadeRow[] = [
         ["1|2", "Rome\n*old*"],
         [
           encodeText(
-            ...([["By "], ["bus", { fontHints: 1 }], [": "]] as const),
+            ["By "],
+            ["bus", { fontHints: 1 }],
+            [": "],
             attached("TAG2", "com.apple.notes.inlinetextattachment.hashtag"),
           ),
           "https://a.example/b_c#d.",

@@ -1,11 +1,9 @@
 const ENTITIES = [
-  ...([
-    ["&lt;", "<"],
-    ["&gt;", ">"],
-    ["&amp;", "&"],
-    ["&quot;", '"'],
-    ["&#39;", "'"],
-  ] as const),
+  ["&lt;", "<"],
+  ["&gt;", ">"],
+  ["&amp;", "&"],
+  ["&quot;", '"'],
+  ["&#39;", "'"],
 ] as const;
 
 /** What elements are called, as patterns. */

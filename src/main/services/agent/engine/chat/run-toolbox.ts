@@ -84,7 +84,12 @@ async function createAgentContext(
   const { actorId } = await contextService.getActiveUserContext();
   const { id, name, trustLevel, autonomyMemory } = config;
   return contextService.getAgentContext(
-    ...([id, name, trustLevel, actorId] as const),
-    ...([runVaultId, datastoreScope, autonomyMemory] as const),
+    id,
+    name,
+    trustLevel,
+    actorId,
+    runVaultId,
+    datastoreScope,
+    autonomyMemory,
   );
 }

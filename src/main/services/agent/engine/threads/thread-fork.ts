@@ -84,7 +84,9 @@ export class ThreadFork {
     const { sourceThreadId, targetModelId: targetModel, agentId } = request;
     const existed = (await stores.threadManager.get(sourceThreadId)) !== null;
     const conversation = await readConversationToFork(
-      ...([stores, sourceThreadId, summaryOptionsOf(request).verbatimTailCount] as const),
+      stores,
+      sourceThreadId,
+      summaryOptionsOf(request).verbatimTailCount,
     );
     const { summary, verbatimMessages, summarizedMessageCount, summarizationCostUsd } = await this.#summarize(
       request,

@@ -8,9 +8,22 @@ import type { AttachmentReceipt } from "./attachment-receipt.ts";
 export type AttachmentEventBus = Pick<CentralEventBus, "publish">;
 
 const TOLD = [
-  ...(["vaultId", "threadId", "projectId", "grantId", "receiptId", "attachmentId", "sourceKind"] as const),
-  ...(["custodyTier", "workspaceId", "runtimeBackend", "destination", "modelId", "scopeStatus"] as const),
-  ...(["byteCount", "tokenEstimate", "refusalReason"] as const),
+  "vaultId",
+  "threadId",
+  "projectId",
+  "grantId",
+  "receiptId",
+  "attachmentId",
+  "sourceKind",
+  "custodyTier",
+  "workspaceId",
+  "runtimeBackend",
+  "destination",
+  "modelId",
+  "scopeStatus",
+  "byteCount",
+  "tokenEstimate",
+  "refusalReason",
 ];
 
 /** Lets users follow what became of their attachments. What is stored stands, even when nobody can hear of it. */

@@ -5,7 +5,13 @@ export const AttachmentSourceKindSchema = z.enum(["block", "pending_upload"]);
 export type AttachmentSourceKind = z.infer<typeof AttachmentSourceKindSchema>;
 
 const AttachmentOperationSchema = z.enum([
-  ...(["resolve", "process", "materialize", "read", "egress", "revoke", "cleanup"] as const),
+  "resolve",
+  "process",
+  "materialize",
+  "read",
+  "egress",
+  "revoke",
+  "cleanup",
 ]);
 export type AttachmentOperation = z.infer<typeof AttachmentOperationSchema>;
 

@@ -2,7 +2,11 @@ import type { AttachmentGrant } from "./attachment-grant.ts";
 import { AttachmentGrantError } from "./attachment-grant-error.ts";
 
 const CONSENT_FIELDS = [
-  ...(["providerKind", "externalRuntimeInstanceId", "modelId", "consentVersion", "consentId"] as const),
+  "providerKind",
+  "externalRuntimeInstanceId",
+  "modelId",
+  "consentVersion",
+  "consentId",
 ] as const;
 type ConsentField = (typeof CONSENT_FIELDS)[number];
 

@@ -39,15 +39,21 @@ function openHome() {
 it.each([
   ["permitted", 50, { status: "permitted", recoverable: true }, undefined],
   [
-    ...(["permitted", 51, { status: "unknown_needs_refresh", recoverable: true }] as const),
+    "permitted",
+    51,
+    { status: "unknown_needs_refresh", recoverable: true },
     "claude_subscription_policy_source_stale",
   ],
   [
-    ...(["disabled_by_policy", 0, { status: "disabled_by_policy", recoverable: false }] as const),
+    "disabled_by_policy",
+    0,
+    { status: "disabled_by_policy", recoverable: false },
     "claude_subscription_policy_disabled",
   ],
   [
-    ...(["unknown_needs_refresh", 0, { status: "unknown_needs_refresh", recoverable: true }] as const),
+    "unknown_needs_refresh",
+    0,
+    { status: "unknown_needs_refresh", recoverable: true },
     "claude_subscription_policy_needs_refresh",
   ],
 ] as const)("takes a policy that was %s %i ms ago as %j", async (status, age, policy, diagnosticCode) => {

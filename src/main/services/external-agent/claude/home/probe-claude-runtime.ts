@@ -3,7 +3,7 @@ import type {
   RuntimeDiagnostic,
 } from "../../../../../../shared/external-agent/external-runtime-status.ts";
 import type { ProviderInstance } from "../../../../../../shared/external-agent/provider-instance.ts";
-import { buildRuntimeStatus } from "../../runtime/build-runtime-status.ts";
+import { buildRuntimeStatus, type RuntimeStatusInput } from "../../runtime/build-runtime-status.ts";
 import { type RuntimeEnvironment, resolveBillingSource } from "../../runtime/resolve-billing-source.ts";
 import {
   type ClaudeSubscriptionPolicy,
@@ -30,7 +30,7 @@ const KEY_IGNORED: RuntimeDiagnostic = {
     "The Claude external runtime is subscription-backed in this release; API keys are stripped from the SDK child environment.",
 };
 
-const CAPABILITIES = { supportsMcp: true, supportsDynamicTools: true, supportsCancellation: true } as const;
+const CAPABILITIES = { supportsMcp: true, supportsDynamicTools: true, supportsCancellation: true };
 
 /** Whether the subscription may be used, and who is signed in to it. The program isn't started for it. */
 export async function probeClaudeRuntime(
@@ -61,24 +61,21 @@ function describeReadiness(
   { billingPreference }: ProviderInstance,
   policy: ClaudeSubscriptionPolicy,
   { hasLocalSubscriptionAuth, accountLabel }: ClaudeLocalAuth,
-) {
+): Omit<RuntimeStatusInput, "billingSource" | "fingerprintMaterial"> {
   if (policy.status !== "permitted" && billingPreference === "subscription") {
     const { status, diagnosticCode = "claude_subscription_policy_disabled", recoverable } = policy;
     const nextAction =
       status === "unknown_needs_refresh"
         ? "refresh_claude_subscription_policy_source"
         : "wait_for_policy_approval";
-    return { runtimeState: "policy_disabled", diagnosticCode, recoverable, nextAction } as const;
+    return { runtimeState: "policy_disabled", diagnosticCode, recoverable, nextAction };
   }
   if (hasLocalSubscriptionAuth) {
-    return {
-      runtimeState: "ready",
-      capabilities: CAPABILITIES,
-      ...(accountLabel && { accountLabel }),
-    } as const;
+    return { runtimeState: "ready", capabilities: CAPABILITIES, ...(accountLabel && { accountLabel }) };
   }
   return {
-    ...({ runtimeState: "needs_auth", capabilities: CAPABILITIES } as const),
+    runtimeState: "needs_auth",
+    capabilities: CAPABILITIES,
     diagnosticCode: "claude_needs_local_auth",
     nextAction: "run_claude_login",
   };

@@ -40,7 +40,9 @@ export async function createClaudeToolServer(
     instructions: "Use these tools only for scoped Kestrune vault search and retrieval.",
     tools: tools.map(({ name, description, inputSchema, sideEffectClass }) => {
       const offered = tool(
-        ...([name, description, toZodShape(inputSchema)] as const),
+        name,
+        description,
+        toZodShape(inputSchema),
         (args) => callTool(name, isRecord(args) ? args : {}, toolBridge, emit),
         { alwaysLoad: true, annotations: describeSideEffects(sideEffectClass) },
       );

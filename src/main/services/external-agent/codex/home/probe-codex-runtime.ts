@@ -7,7 +7,7 @@ import { messageOf } from "../../../../libs/message-of.ts";
 import { isRecord } from "../../../../libs/parse-record.ts";
 import { sanitizeErrorText } from "../../../../libs/sanitize-error-text.ts";
 import { sanitizeRuntimeEnvironment } from "../../launch/sanitize-runtime-environment.ts";
-import { buildRuntimeStatus } from "../../runtime/build-runtime-status.ts";
+import { buildRuntimeStatus, type RuntimeStatusInput } from "../../runtime/build-runtime-status.ts";
 import { resolveBillingSource } from "../../runtime/resolve-billing-source.ts";
 import {
   askCodex,
@@ -65,7 +65,10 @@ export async function probeCodexRuntime(
   }
 }
 
-function describeSignIn(authStatus: unknown, { instance, env }: CodexLaunch) {
+function describeSignIn(
+  authStatus: unknown,
+  { instance, env }: CodexLaunch,
+): Omit<RuntimeStatusInput, "fingerprintMaterial"> {
   const { authMethod, requiresOpenaiAuth } = isRecord(authStatus) ? authStatus : {};
   const accountLabel = typeof authMethod === "string" && authMethod ? authMethod : undefined;
   // Whoever is signed in with a key, of whatever kind, has no subscription.
@@ -79,15 +82,18 @@ function describeSignIn(authStatus: unknown, { instance, env }: CodexLaunch) {
   };
   if (needsLogin) {
     return {
-      ...({ runtimeState: "needs_auth", billingSource, capabilities } as const),
+      runtimeState: "needs_auth",
+      billingSource,
+      capabilities,
       diagnosticCode: "codex_needs_login",
       nextAction: "run_codex_login",
     };
   }
   const account = { billingSource, capabilities, ...(accountLabel && { accountLabel }) };
-  if (billingSource !== "billing_conflict") return { runtimeState: "ready", ...account } as const;
+  if (billingSource !== "billing_conflict") return { runtimeState: "ready", ...account };
   return {
-    ...({ runtimeState: "failed", ...account } as const),
+    runtimeState: "failed",
+    ...account,
     diagnosticCode: "codex_billing_conflict",
     nextAction: "choose_subscription_or_api_billed",
   };

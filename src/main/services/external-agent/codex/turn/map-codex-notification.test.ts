@@ -7,11 +7,13 @@ it.each([
   [ended({ durationMs: 5 }), "turn.completed", { terminalReason: "completed", durationMs: 5 }],
   [ended({ status: "interrupted" }), "turn.cancelled", { terminalReason: "cancelled" }],
   [
-    ...([ended({ status: "failed", error: { type: "limit" } }), "turn.failed"] as const),
+    ended({ status: "failed", error: { type: "limit" } }),
+    "turn.failed",
     { terminalReason: "runtime_error", diagnosticCode: "limit", detail: "limit" },
   ],
   [
-    ...([ended({ status: "failed", error: { message: "Wrong key sk-1234567890" } }), "turn.failed"] as const),
+    ended({ status: "failed", error: { message: "Wrong key sk-1234567890" } }),
+    "turn.failed",
     { diagnosticCode: "codex_turn_failed", detail: "Wrong key [secret]" },
   ],
   [{ method: "item/agentMessage/delta", params: { itemId: "item-1" } }, "content.delta", { delta: "" }],

@@ -11,11 +11,9 @@ interface Entity extends PlainRecord {
 /** What the same facts are called in an export to JSON. */
 const FIELDS: ReadonlyMap<string, string> = new Map([
   ...([":block/uid", ":block/string", ":block/order"] as const).map((name) => [name, name.slice(7)] as const),
-  ...([
-    [":node/title", "title"],
-    [":create/time", "create-time"],
-    [":edit/time", "edit-time"],
-  ] as const),
+  [":node/title", "title"],
+  [":create/time", "create-time"],
+  [":edit/time", "edit-time"],
 ]);
 const CHILDREN = ":block/children";
 

@@ -82,7 +82,7 @@ export function BlockTable({ route, view, ...props }: BlockTableProps) {
       </EmptyState>
     );
   }
-  return <Grid key={list.key} {...{ list, route, view, ...props }} />;
+  return <Grid key={list.key} list={list} route={route} view={view} {...props} />;
 }
 
 function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: ShownList<TableRow> }) {
@@ -275,7 +275,12 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
               {({ index, top, placed: { row, depth, isOpen } }) => (
                 <BlockTableRow
                   id={`${id}-${index}`}
-                  {...{ index, top, row, columns, depth, isOpen }}
+                  index={index}
+                  top={top}
+                  row={row}
+                  columns={columns}
+                  depth={depth}
+                  isOpen={isOpen}
                   height={ROW_HEIGHT}
                   isSelected={selection.has(row?._id)}
                   activeColumn={index === active ? activeColumn : undefined}

@@ -89,7 +89,9 @@ export default function TableView({ route }: { route: BrowseRoute }) {
       </div>
       <div className="min-h-0 flex-1">
         <BlockTable
-          {...{ route, view, table }}
+          route={route}
+          view={view}
+          table={table}
           onFilter={(field) => {
             setConditions(route, [...conditions, newCondition(field)]);
             setFilterOpen(true);

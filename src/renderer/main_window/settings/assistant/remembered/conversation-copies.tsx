@@ -127,7 +127,9 @@ function Copy({ copy, agent, onChanged }: CopyProps) {
       </Button>
       {dialog === "restore" && (
         <RestoreDialog
-          {...{ name, agent, snapshotId }}
+          name={name}
+          agent={agent}
+          snapshotId={snapshotId}
           onRestored={onChanged}
           onClose={() => setDialog(undefined)}
         />

@@ -80,7 +80,7 @@ export function AssistantDialog({ instance, status, onClose }: AssistantDialogPr
           )}
         </Labelled>
       )}
-      {isPaidByKey && <OwnKey {...{ maker, ...ownKey }} value={key} onChange={setKey} />}
+      {isPaidByKey && <OwnKey maker={maker} {...ownKey} value={key} onChange={setKey} />}
       {models && models.length > 0 && (
         <Labelled label="Model">
           {({ id: fieldId }) => (
@@ -120,7 +120,10 @@ function OwnKey({ maker, service, page, value, onChange }: OwnKeyProps) {
   const { data: stored } = useToken(service);
   return (
     <KeyField
-      {...{ maker, page, value, onChange }}
+      maker={maker}
+      page={page}
+      value={value}
+      onChange={onChange}
       placeholder={stored ? "The stored one stays while this is empty" : undefined}
     />
   );

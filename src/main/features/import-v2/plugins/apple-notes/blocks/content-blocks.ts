@@ -106,7 +106,9 @@ export class ContentBlocks {
       container,
       sequence,
       metadata,
-      ...({ structure_type: "sequence", is_boundary: false, is_entry: false } as const),
+      structure_type: "sequence",
+      is_boundary: false,
+      is_entry: false,
     });
   }
 }

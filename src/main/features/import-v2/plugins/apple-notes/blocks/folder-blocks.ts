@@ -86,7 +86,9 @@ export function buildFolderBlocks(
       source_uid: folderUidOf(folder),
       content: buildFolderName(folder),
       ...resolveFolderDates(folder, summaries.get(folder.Z_PK)),
-      ...({ structure_type: "sequence", is_boundary: true, is_entry: false } as const),
+      structure_type: "sequence",
+      is_boundary: true,
+      is_entry: false,
       container,
       sequence: folder.ZSORTORDER ?? 0,
       metadata: {

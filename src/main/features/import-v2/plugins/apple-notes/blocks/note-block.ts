@@ -31,7 +31,10 @@ export function buildNoteBlock(note: NoteRow, block: NoteBlockFacts): PluginBloc
     content: note.ZTITLE1 || paragraphs.find(({ text }) => text.trim())?.text.trim() || "Untitled Note",
     ctime: sourceTimeOrEpoch(created),
     mtime: sourceTimeOrEpoch(convertAppleTimestamp(note.ZMODIFICATIONDATE1) ?? created),
-    ...({ structure_type: "sequence", is_boundary: true, is_entry: true, container } as const),
+    structure_type: "sequence",
+    is_boundary: true,
+    is_entry: true,
+    container,
     // A place in a list would change with every other note.
     sequence: Math.max(0, Math.floor((created?.getTime() ?? 0) / 1000)),
     metadata: {

@@ -24,15 +24,18 @@ const STYLE_SIGNALS: readonly (readonly [string, ContentCounter])[] = [
 /** What the bodies of notes consist of, and the tasks in them. */
 export function collectContent() {
   const counters = zeros<ContentCounter>(
-    ...([
-      "notesWithTables",
-      "notesWithCodeBlocks",
-      "notesWithTaskGroups",
-      "notesWithLegacyCheckboxes",
-    ] as const),
-    ...(["notesWithEncryptedSections", "notesWithHighlights", "notesWithTableOfContents"] as const),
-    ...(["notesWithTranscriptions", "notesWithHorizontalRules", "notesWithLists"] as const),
-    ...(["notesWithInlineImages", "notesWithEmptyContent"] as const),
+    "notesWithTables",
+    "notesWithCodeBlocks",
+    "notesWithTaskGroups",
+    "notesWithLegacyCheckboxes",
+    "notesWithEncryptedSections",
+    "notesWithHighlights",
+    "notesWithTableOfContents",
+    "notesWithTranscriptions",
+    "notesWithHorizontalRules",
+    "notesWithLists",
+    "notesWithInlineImages",
+    "notesWithEmptyContent",
   );
   const tasks = {
     ...zeros("totalTasks", "openTasks", "completedTasks"),

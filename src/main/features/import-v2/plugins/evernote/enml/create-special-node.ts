@@ -5,17 +5,13 @@ import {
   createEnTodo,
   type EnMediaAttributes,
   type EnmlNode,
-  type EnmlRootAttributes,
 } from "./enml-node.ts";
 
 type Attributes = Readonly<Record<string, string>>;
 
 const BUILDERS: Readonly<Record<string, (attributes: Attributes) => EnmlNode>> = {
   "en-note": ({ style, bgcolor, text, lang, dir }) =>
-    createEnmlRoot({
-      ...({ style, bgcolor, text, lang } as EnmlRootAttributes),
-      ...((dir === "ltr" || dir === "rtl") && { dir }),
-    }),
+    createEnmlRoot({ style, bgcolor, text, lang, ...((dir === "ltr" || dir === "rtl") && { dir }) }),
   "en-media": ({ hash = "", type = "", width, height, border, align, alt, style }) =>
     createEnMedia({
       hash,
@@ -23,7 +19,9 @@ const BUILDERS: Readonly<Record<string, (attributes: Attributes) => EnmlNode>> =
       width: integerOf(width),
       height: integerOf(height),
       ...((align === "left" || align === "center" || align === "right") && { align }),
-      ...({ alt, border: integerOf(border), style } as Partial<EnMediaAttributes>),
+      alt,
+      border: integerOf(border),
+      style,
     } as EnMediaAttributes),
   "en-todo": ({ checked }) => createEnTodo(checked === "true"),
   "en-crypt": ({ cipher, length, hint }) =>

@@ -46,8 +46,10 @@ it.each([
     { missingTables: ["chat_handle_join"] },
   ],
   [
-    ...(["one of another program", probe([], { hasPropertiesTable: false })] as const),
-    ...([{ compatible: false }, { corroborationFailures: ["properties-table-missing"] }] as const),
+    "one of another program",
+    probe([], { hasPropertiesTable: false }),
+    { compatible: false },
+    { corroborationFailures: ["properties-table-missing"] },
   ],
 ])("knows %s", (_, found, detection, findings) => {
   expect(classifyMessagesDb(found, MESSAGES_PROFILE)).toMatchObject({ detection, findings });

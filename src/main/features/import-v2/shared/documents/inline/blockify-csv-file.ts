@@ -1,4 +1,5 @@
 import { decodeText } from "../../../../../../../shared/decode-text.ts";
+import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import { type CsvRecord, parseCsvSync } from "../../csv.ts";
 import { DocumentShapes } from "../../vocabulary/shapes.ts";
 import { type BlockifierInput, type BlockifierResult, MAX_CSV_ROWS } from "./inline-blockifier.ts";
@@ -14,19 +15,23 @@ export async function blockifyCsvFile(input: BlockifierInput): Promise<Blockifie
   const rowCount = rows.length;
   if (rowCount === 0) return NOTHING;
   if (rowCount > MAX_CSV_ROWS) return { ...NOTHING, stats: { skippedTooManyRows: 1, rowCount } };
-  const blocks = rows.map((row, index) => ({
-    source_uid: `${parentSourceUid}::row:${index}`,
-    content: formatCsvRowContent(row),
-    ctime,
-    mtime,
-    ...({ structure_type: "sequence", is_boundary: false, is_entry: false } as const),
-    container: parentSourceUid,
-    sequence: index,
-    metadata: {
-      shape: DocumentShapes.container.tableRow(),
-      processed_data: { parserDatasource: "markdown", blockType: "csv-row", row: { ...row } },
-    },
-  }));
+  const blocks = rows.map(
+    (row, index): PluginBlockOutput => ({
+      source_uid: `${parentSourceUid}::row:${index}`,
+      content: formatCsvRowContent(row),
+      ctime,
+      mtime,
+      structure_type: "sequence",
+      is_boundary: false,
+      is_entry: false,
+      container: parentSourceUid,
+      sequence: index,
+      metadata: {
+        shape: DocumentShapes.container.tableRow(),
+        processed_data: { parserDatasource: "markdown", blockType: "csv-row", row: { ...row } },
+      },
+    }),
+  );
   return { blocks, resources: [], stats: { rowCount } };
 }
 

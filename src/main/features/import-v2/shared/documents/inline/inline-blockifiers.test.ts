@@ -42,8 +42,10 @@ it.each([
   ["pdf", tinyPdf([textAt(50, 700, "Some text.")]), ["Some text."], { logicalBlockCount: 1, pageCount: 1 }],
   ["csv", "\uFEFFname,7,3\nAnn, x ,y,z\n\nBob", ["3: y | 7:  x  | name: Ann", "name: Bob"], { rowCount: 2 }],
   [
-    ...(["word", (path: string) => writeDocx(path, paragraph("Hello") + table(["A"]))] as const),
-    ...([["Hello", "A", "A", "A"], { paragraphCount: 1, tableCount: 1 }] as const),
+    "word",
+    (path: string) => writeDocx(path, paragraph("Hello") + table(["A"])),
+    ["Hello", "A", "A", "A"],
+    { paragraphCount: 1, tableCount: 1 },
   ],
 ] as const)("hangs the text of a %s file below the block of the file", async (key, content, texts, stats) => {
   const result = await blockify(key, content);
