@@ -83,7 +83,8 @@ function compare(title: string, throughApi: () => void, byDriver: () => void, li
     apiTimes.push(time(throughApi));
     bareTimes.push(time(byDriver));
   }
-  const [apiMs, bareMs] = [median(apiTimes), median(bareTimes)];
+  const apiMs = median(apiTimes);
+  const bareMs = median(bareTimes);
   console.log(`${title}: API ${apiMs.toFixed(1)} ms, bare driver ${bareMs.toFixed(1)} ms`);
   console.log(`ratio ${(apiMs / bareMs).toFixed(2)} (at most ${limit})`);
 }

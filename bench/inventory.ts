@@ -28,7 +28,8 @@ try {
     for (let file = 0; file < FILES_PER_FOLDER; file += 1) writeFileSync(join(path, `${file}.txt`), "");
   }
   let longestPauseNs = 0;
-  const [inventoryMs, bareMs] = [[] as number[], [] as number[]];
+  const inventoryMs = [] as number[];
+  const bareMs = [] as number[];
   for (let round = 0; round < ROUNDS; round += 1) {
     const pauses = monitorEventLoopDelay({ resolution: 1 });
     pauses.enable();
@@ -37,7 +38,8 @@ try {
     longestPauseNs = Math.max(longestPauseNs, pauses.max);
     bareMs.push(await measure(() => look(tree)));
   }
-  const [inventory, bare] = [Math.min(...inventoryMs), Math.min(...bareMs)];
+  const inventory = Math.min(...inventoryMs);
+  const bare = Math.min(...bareMs);
   print(
     `${FOLDERS * (FILES_PER_FOLDER + 1)} entries: ${Math.round(inventory)} ms, bare ${Math.round(bare)} ms`,
   );

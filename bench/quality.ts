@@ -106,7 +106,8 @@ function multiplyBlocks(datastoreGuid: string): void {
   };
   vault.prepare(copyRow("datastore", { guid: `'${MANY}'` }, "guid = ?")).run(datastoreGuid);
   const idOf = vault.prepare<[string], number>("SELECT _id FROM datastore WHERE guid = ?").pluck();
-  const [source, target] = [idOf.get(datastoreGuid)!, idOf.get(MANY)!];
+  const source = idOf.get(datastoreGuid)!;
+  const target = idOf.get(MANY)!;
   for (const { name } of vault.prepare("SELECT name FROM sqlite_master WHERE type = 'trigger'").all() as {
     name: string;
   }[]) {

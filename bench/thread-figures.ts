@@ -65,7 +65,8 @@ const step = (stepNumber: number, startedAt: number): AgentStep => ({
 try {
   const { id: threadId } = await threadManager.create({ agentId: "archivist", vaultId: "v", title: "Plans" });
   for (let number = 0; number < RUNS; number++) {
-    const [runId, startedAt] = [`run-${number}`, Date.UTC(2026, 0, 1) + number * 60_000];
+    const runId = `run-${number}`;
+    const startedAt = Date.UTC(2026, 0, 1) + number * 60_000;
     const steps = Array.from({ length: STEPS }, (_, index) => step(index + 1, startedAt));
     await stepJournalStore.createRun({
       runId,

@@ -19,7 +19,8 @@ const SETTLED_MS = 700;
 
 const QUESTION = "Why does my loaf sink?";
 const SEARCH = { query: "sourdough" };
-const [REFUSED, ALLOWED] = ["Ada bakes badly", "Ada bakes with a starter"];
+const REFUSED = "Ada bakes badly";
+const ALLOWED = "Ada bakes with a starter";
 const factOf = (content: string) => ({ category: "preference", content, confidence: 1 });
 const ANSWER = "The dough has risen for too long [S1].";
 
@@ -53,7 +54,8 @@ it("A model inside the application searches an export, asks twice and answers wi
   timeout: 240_000,
 }, async () => {
   const folder = tempFolder();
-  const [model, dialogs] = [join(folder, "gemma-4-e2b-it.gguf"), join(folder, "dialogs.json")];
+  const model = join(folder, "gemma-4-e2b-it.gguf");
+  const dialogs = join(folder, "dialogs.json");
   const call = (name: string, input: object) => {
     const fields = Object.entries(input).map(
       ([field, value]) => `${field}:${typeof value === "string" ? `<|"|>${value}<|"|>` : value}`,

@@ -57,7 +57,9 @@ itForAda("A person gathers entries, orders them, and prepares them for an AI", P
   await ada.click("button", "With all that was found");
   await addTo(ada, "read");
   await ada.click("link", /^Reading/);
-  const [sleep, lisbon, keeper] = ["Better sleep", "Four days in Lisbon", "The lighthouse keeper"];
+  const sleep = "Better sleep";
+  const lisbon = "Four days in Lisbon";
+  const keeper = "The lighthouse keeper";
   await untilListed(ada, sleep, lisbon, keeper);
 
   await (await ada.find("listbox", "Entries")).focus();

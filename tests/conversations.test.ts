@@ -55,7 +55,8 @@ it("A long conversation is compacted with the model that there is", async () => 
 
 it("Conversations go into a file, come from there and return to what they were", async () => {
   const folder = tempFolder();
-  const [dialogs, exported] = [join(folder, "dialogs.json"), join(folder, "exported.json")];
+  const dialogs = join(folder, "dialogs.json");
+  const exported = join(folder, "exported.json");
   const answers = { "Export conversations": [exported], "Import conversations": [exported] };
   writeFileSync(dialogs, JSON.stringify(answers));
   const application = startApplication({ environment: { KESTRUNE_E2E_DIALOGS: dialogs } });

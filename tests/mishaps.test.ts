@@ -24,7 +24,8 @@ itForAda("A cancelled import leaves nothing behind", async ({ ada }) => {
 
 itForAda("A damaged export is told with its reason, and a good one takes its place", async ({ ada }) => {
   const folder = tempFolder();
-  const [damaged, good] = [join(folder, "damaged"), join(folder, "good")];
+  const damaged = join(folder, "damaged");
+  const good = join(folder, "good");
   writeChatGptExport(good);
   writeChatGptExport(damaged);
   const conversations = join(damaged, "conversations.json");

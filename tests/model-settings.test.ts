@@ -49,7 +49,8 @@ it("A person sets up their models", { timeout: 120_000 }, async () => {
   await ada.click("button", "Add model");
   await ada.find("switch", "gpt-of-tomorrow");
 
-  const [small, gemma] = [join(folder, "small.gguf"), join(folder, "gemma-4-e2b-it.gguf")];
+  const small = join(folder, "small.gguf");
+  const gemma = join(folder, "gemma-4-e2b-it.gguf");
   writeChatModel(small, { family: "qwen3", replies: [{ text: "Hello." }] });
   writeChatModel(gemma, { family: "gemma4", replies: [{ text: "Hello." }] });
   writeFileSync(

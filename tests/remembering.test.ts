@@ -24,7 +24,8 @@ it("A person sees what the assistant remembers, has it forget, and goes back to 
   const services = await ModelServices.start(() => replies.shift() ?? { text: "Fine." });
   onTestFinished(() => services.close());
   const folder = tempFolder();
-  const [dialogs, exported] = [join(folder, "dialogs.json"), join(folder, "exported.json")];
+  const dialogs = join(folder, "dialogs.json");
+  const exported = join(folder, "exported.json");
   writeFileSync(
     dialogs,
     JSON.stringify({ "Export conversations": [exported], "Import conversations": [exported] }),

@@ -14,11 +14,9 @@ it("A source is dropped, brought up to date with a chosen file and repaired", {
   timeout: 120_000,
 }, async () => {
   const folder = tempFolder();
-  const [exported, dialogs, song] = [
-    join(folder, "export"),
-    join(folder, "dialogs.json"),
-    join(folder, "a.mp3"),
-  ];
+  const exported = join(folder, "export");
+  const dialogs = join(folder, "dialogs.json");
+  const song = join(folder, "a.mp3");
   writeChatGptExport(exported);
   // Only exports of ChatGPT have it.
   writeFileSync(join(exported, "user.json"), "{}");

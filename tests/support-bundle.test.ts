@@ -9,7 +9,8 @@ import { startApplication } from "./support/start.ts";
 
 it("Somebody with a problem looks through a support bundle and saves what others may see", async () => {
   const folder = tempFolder();
-  const [dialogs, saved] = [join(folder, "dialogs.json"), join(folder, "help.zip")];
+  const dialogs = join(folder, "dialogs.json");
+  const saved = join(folder, "help.zip");
   writeFileSync(
     dialogs,
     JSON.stringify({ "Support Bundle": "Save as File", "Save support bundle": [saved] }),

@@ -17,7 +17,8 @@ import { until } from "./support/until.ts";
 
 it("A small model that the user picked describes and translates entries for the window", async () => {
   const folder = tempFolder();
-  const [modelPath, endlessPath] = [join(folder, "tiny.gguf"), join(folder, "endless.gguf")];
+  const modelPath = join(folder, "tiny.gguf");
+  const endlessPath = join(folder, "endless.gguf");
   const preview = { title: "A plan", summary: "What to do.", labels: ["plans"], kind: "note" };
   const reply = JSON.stringify(preview);
   writeChatModel(modelPath, { family: "qwen3", replies: [{ text: reply }] });

@@ -22,7 +22,8 @@ it("A person has an entry summed up on this computer, and translated by a servic
   const services = await ModelServices.start(() => ({ text: "The keeper counts ships." }));
   onTestFinished(() => services.close());
   const folder = tempFolder();
-  const [dialogs, path] = [join(folder, "dialogs.json"), join(folder, "tiny.gguf")];
+  const dialogs = join(folder, "dialogs.json");
+  const path = join(folder, "tiny.gguf");
   writeFileSync(dialogs, JSON.stringify({ "Select Utility GGUF Model": [path] }));
   writeChatModel(path, { family: "qwen3", replies: [{ text: "Ships are counted." }] });
   const environment = { ...services.environment, KESTRUNE_E2E_DIALOGS: dialogs, LOCAL_LLAMA_THREADS: "1" };

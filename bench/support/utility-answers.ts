@@ -52,7 +52,8 @@ export async function measureUtilityAnswers(): Promise<void> {
       times.bare.push(await time(askBare));
       times.ours.push(await time(askService));
     }
-    const [bare, ours] = [median(times.bare), median(times.ours)];
+    const bare = median(times.bare);
+    const ours = median(times.ours);
     const limit = bare * LIMIT_RATIO + LIMIT_MORE_MS;
     console.log(
       `a local answer: ${ours.toFixed(0)} ms, bare ${bare.toFixed(0)} ms, ratio ${(ours / bare).toFixed(2)} (at most ${limit.toFixed(0)} ms)`,

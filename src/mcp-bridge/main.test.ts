@@ -97,7 +97,8 @@ it("passes on what it is asked, and says so when the application is gone", async
 });
 
 it("goes on after the application has started anew, with its new token", async () => {
-  const [socketPath, tokenPath] = [tempFile("bridge.sock"), tempFile("bridge.token", "first")];
+  const socketPath = tempFile("bridge.sock");
+  const tokenPath = tempFile("bridge.token", "first");
   const given: string[] = [];
   let token = "first";
   const startApplication = async () => {

@@ -9,8 +9,10 @@ const LONG_COUNT = 0xf;
  */
 export function countPlistValues(list: Buffer): number {
   const trailer = list.subarray(-TRAILER_BYTES);
-  const [offsetBytes, referenceBytes] = [trailer.readUInt8(6), trailer.readUInt8(7)];
-  const [top, table] = [Number(trailer.readBigUInt64BE(16)), Number(trailer.readBigUInt64BE(24))];
+  const offsetBytes = trailer.readUInt8(6);
+  const referenceBytes = trailer.readUInt8(7);
+  const top = Number(trailer.readBigUInt64BE(16));
+  const table = Number(trailer.readBigUInt64BE(24));
   const counts = new Map<number, number>();
 
   const countBelow = (object: number): number => {

@@ -24,7 +24,8 @@ describe("result helpers", () => {
   });
 
   it("finds the first success, else the last failure", () => {
-    const [one, two] = [failure(new Error("1")), failure(new Error("2"))];
+    const one = failure(new Error("1"));
+    const two = failure(new Error("2"));
     expect(firstSuccess([one, { success: true, data: 3 }, two])).toEqual({ success: true, data: 3 });
     expect(firstSuccess([one, two])).toEqual(two);
     expect(firstSuccess([one, two], ([first]) => first as Error)).toEqual(one);

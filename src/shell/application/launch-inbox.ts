@@ -120,7 +120,8 @@ async function receive(socket: Socket, token: string): Promise<Launch> {
 }
 
 function isSameToken(shown: unknown, expected: string): boolean {
-  const [a, b] = [Buffer.from(String(shown)), Buffer.from(expected)];
+  const a = Buffer.from(String(shown));
+  const b = Buffer.from(expected);
   return a.length === b.length && timingSafeEqual(a, b);
 }
 

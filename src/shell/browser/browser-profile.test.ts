@@ -8,7 +8,8 @@ it("has no browser write down which pages were open, and deletes what it wrote a
   const folder = mkdtempSync(join(tmpdir(), "kestrune-profile-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const profile = join(folder, "browser", "Default");
-  const [preferences, history] = [join(profile, "Preferences"), join(profile, "History")];
+  const preferences = join(profile, "Preferences");
+  const history = join(profile, "History");
   mkdirSync(profile, { recursive: true });
   writeFileSync(preferences, JSON.stringify({ zoom: 2 }));
   writeFileSync(history, "Where is my diary?");

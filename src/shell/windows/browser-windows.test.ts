@@ -347,7 +347,8 @@ it("The key that quits a Mac's application is told, and doesn't end the browser"
   await window.page.run(`var isPrevented = new Promise((tell) => {
     addEventListener("keydown", (event) => tell(event.defaultPrevented));
   }); 0`);
-  const [COMMAND, Q] = [4, 81];
+  const COMMAND = 4;
+  const Q = 81;
   const key = { key: "q", code: "KeyQ", windowsVirtualKeyCode: Q, modifiers: COMMAND };
   await session.send("Page.bringToFront");
   await session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...key });

@@ -67,7 +67,9 @@ describe("DIContainer", () => {
   });
 
   it("replaces a binding only by rebind or after its removal", () => {
-    const [first, second, third] = [new Clock(), new Clock(), new Clock()];
+    const first = new Clock();
+    const second = new Clock();
+    const third = new Clock();
     container.bind(CLOCK, first, { type: "singleton" });
     expect(() => container.bind(CLOCK, second, { type: "singleton" })).toThrow(
       /^Binding already exists for token: .*clock/,

@@ -10,8 +10,11 @@ function router(routerName: string, wants: boolean) {
 
 it("hands an event to the subscribers of its type and to the routers that want it", () => {
   const bus = new CentralEventBus();
-  const [ofType, ofOther, ofEvery] = [vi.fn(), vi.fn(), vi.fn()];
-  const [willing, unwilling] = [router("Willing", true), router("Unwilling", false)];
+  const ofType = vi.fn();
+  const ofOther = vi.fn();
+  const ofEvery = vi.fn();
+  const willing = router("Willing", true);
+  const unwilling = router("Unwilling", false);
   bus.subscribe("garden:watered", ofType);
   bus.subscribe("garden:mown", ofOther);
   bus.subscribe(ofEvery);

@@ -5,7 +5,8 @@ import { expect, it } from "vitest";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
 import { strikeLogLines } from "./strike-log-lines.ts";
 
-const [GONE, KEPT] = ["0a1b2c3d-0000-4000-8000-123456789abc", "1a1b2c3d-0000-4000-8000-123456789abc"];
+const GONE = "0a1b2c3d-0000-4000-8000-123456789abc";
+const KEPT = "1a1b2c3d-0000-4000-8000-123456789abc";
 
 it("leaves blanks where log files told of something that is gone, also in packed ones", () => {
   const folder = tempFolder();

@@ -57,7 +57,8 @@ describe("WorkerDbClient", () => {
 
   it("keeps all of a batch or nothing", async () => {
     const client = await connect();
-    const [first, second] = [{ sql: INSERT, args: ["a"] }, { sql: "SELECT count(*) AS count FROM block" }];
+    const first = { sql: INSERT, args: ["a"] };
+    const second = { sql: "SELECT count(*) AS count FROM block" };
     await expect(client.batch([first, first])).rejects.toThrow("UNIQUE");
     expect(contentsOf(client)).toEqual([]);
     await expect(client.batch([first, second])).resolves.toMatchObject([
@@ -84,7 +85,8 @@ describe("WorkerDbClient", () => {
   });
 
   it("can read first and write later while others write", async () => {
-    const [client, other] = [await connect(), await connect({ busyTimeoutMs: 1 })];
+    const client = await connect();
+    const other = await connect({ busyTimeoutMs: 1 });
     client.transactionSync((transaction) => {
       transaction.execute("SELECT * FROM block");
       expect(() => other.raw.prepare(INSERT).run("other")).toThrow("database is locked");

@@ -134,7 +134,8 @@ export abstract class DetailedListings extends PhysicalPaths {
     pathB: string,
     options?: ListOptions,
   ): Promise<DirectoryComparison> {
-    const [folderA, folderB] = [this.normalizePath(pathA), this.normalizePath(pathB)];
+    const folderA = this.normalizePath(pathA);
+    const folderB = this.normalizePath(pathB);
     this.checkPermission("read", folderA);
     this.checkPermission("read", folderB);
     const before = byRelativePath(folderA, await this.listDirectoryRecursiveDetailed(folderA, options));

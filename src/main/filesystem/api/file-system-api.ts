@@ -229,7 +229,8 @@ export class FileSystemAPI extends DetailedListings {
   }
 
   #permitCopy(source: string, destination: string): [from: string, to: string] {
-    const [from, to] = [this.normalizePath(source), this.normalizePath(destination)];
+    const from = this.normalizePath(source);
+    const to = this.normalizePath(destination);
     this.checkPermission("read", from);
     this.checkPermission("write", to);
     return [from, to];
@@ -332,7 +333,8 @@ export class FileSystemAPI extends DetailedListings {
   }
 
   async #haveSameContent(one: string, other: string): Promise<boolean> {
-    const [{ size }, { size: otherSize, isFile }] = [await this.#stat(one), await this.#stat(other)];
+    const { size } = await this.#stat(one);
+    const { size: otherSize, isFile } = await this.#stat(other);
     if (!isFile || size !== otherSize) return false;
     const hasher = new ContentHasher(this.infrastructure.vfs);
     return (await hasher.computeHashStream(one)) === (await hasher.computeHashStream(other));

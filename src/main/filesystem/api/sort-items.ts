@@ -32,7 +32,8 @@ export async function sortItems(items: FileSystemItem[], sortBy: ItemOrder | und
     return;
   }
   const middle = items.length >> 1;
-  const [left, right] = [items.slice(0, middle), items.slice(middle)];
+  const left = items.slice(0, middle);
+  const right = items.slice(middle);
   await sortItems(left, sortBy);
   await setImmediate();
   await sortItems(right, sortBy);
@@ -49,7 +50,8 @@ function mergeInto(
   let fromLeft = 0;
   let fromRight = 0;
   for (let index = 0; index < items.length; index += 1) {
-    const [one, other] = [left[fromLeft], right[fromRight]];
+    const one = left[fromLeft];
+    const other = right[fromRight];
     const takesLeft = one && (!other || compare(one, other) <= 0);
     items[index] = takesLeft ? one : other!;
     if (takesLeft) fromLeft += 1;

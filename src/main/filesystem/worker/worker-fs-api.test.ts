@@ -10,7 +10,8 @@ function task(files: Record<string, string> = {}) {
     mkdirSync(dirname(join(folder, path)), { recursive: true });
     writeFileSync(join(folder, path), content);
   }
-  const [vaultPath, source] = [join(folder, "vault-1"), join(folder, "source")];
+  const vaultPath = join(folder, "vault-1");
+  const source = join(folder, "source");
   const fsApi = new WorkerFsApi({
     executionContext: {
       userId: "ann",

@@ -163,12 +163,10 @@ it("makes a draft a collection, and sweeps away only those that nobody fills", a
     return draft.success ? draft.collection._id : 0;
   };
   await addCollection("");
-  const [empty, open, filled, vanished] = [
-    await createDraft(),
-    await createDraft(),
-    await createDraft(),
-    await createDraft(),
-  ];
+  const empty = await createDraft();
+  const open = await createDraft();
+  const filled = await createDraft();
+  const vanished = await createDraft();
   await service.addBlock(VAULT, filled, "a");
   await service.addBlock(VAULT, vanished, "b");
   tombstone("b", 0);
@@ -189,7 +187,8 @@ it("links projects once, and forgets links with either end", async () => {
   const { service, vault, notes, addCollection } = collections;
   const addProject = (name: string) =>
     addRow(vault, "project", { name, status: "active", datastore_id: notes });
-  const [garden, house] = [addProject("Garden"), addProject("House")];
+  const garden = addProject("Garden");
+  const house = addProject("House");
   const { id } = await addCollection("a");
   await service.linkProject(VAULT, id, garden);
   vault.run("UPDATE vault_collection_project SET linked_at = 5");

@@ -110,10 +110,8 @@ it(
 it("knows a package by its name, and deletes it with its files alone", PATIENCE, async () => {
   const { addBlock, ask, generate, vault } = await startContextPackages();
   const selectors = [{ type: "block-roots", blockIds: [addBlock("Recipe")] }];
-  const [{ packageId, jobId }, other] = [
-    await generate({ selectors, title: "For the cook" }),
-    await generate({ selectors }),
-  ];
+  const { packageId, jobId } = await generate({ selectors, title: "For the cook" });
+  const other = await generate({ selectors });
   expect(await ask("get", { jobId })).toMatchObject({ package: { title: "For the cook" } });
   const { path } = await ask("locate", { packageId });
   expect(readdirSync(path).sort()).toEqual(["chunks", "manifest.json"]);

@@ -266,10 +266,8 @@ it("saves a document as the export writes it, with its pictures beside it", asyn
   expect(readFileSync(join(folder, "resources", found!), "utf8")).toBe("pixels");
   expect(readdirSync(folder).sort()).toEqual(["note.md", "resources"]);
 
-  const [chat, turn] = [
-    ["chat", "container", "conversation"],
-    ["chat", "turn", "message", "user"],
-  ];
+  const chat = ["chat", "container", "conversation"];
+  const turn = ["chat", "turn", "message", "user"];
   const add = (content: string, container: number | null, shape: string[] | undefined) =>
     addRow(vault, "block", {
       content,

@@ -109,7 +109,8 @@ it.each([
   const switchOff = () => vault.choose({ "embedding-enabled": false });
   await vault.choose(ON, OPENAI);
   await vault.application.start();
-  const [bread, train] = ["It rises in a warm kitchen. ".repeat(9), "It leaves at noon. ".repeat(12)];
+  const bread = "It rises in a warm kitchen. ".repeat(9);
+  const train = "It leaves at noon. ".repeat(12);
   await vault.importNotes({ "old/bread": bread, "old/train": train });
   await vault.waitForJobs("completed");
   if (end === "cancelled") vault.application.key = null;

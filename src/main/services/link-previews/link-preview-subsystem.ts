@@ -171,7 +171,8 @@ export class LinkPreviewSubsystem extends SubSystemBaseClass<ChannelConfig> {
   /** For the active user, unless an action is asked for by somebody else. */
   async createRuntime(requestedVaultId?: string, actor?: ExecutionContext): Promise<LinkPreviewRuntime> {
     const contextService = this.requireContextService();
-    const [dbInfra, fsInfra] = [this.#dbInfra, this.#fsInfra];
+    const dbInfra = this.#dbInfra;
+    const fsInfra = this.#fsInfra;
     if (!dbInfra) throw new Error("LinkPreviewSubsystem database infrastructure is not initialized");
     if (!fsInfra) throw new Error("LinkPreviewSubsystem filesystem infrastructure is not initialized");
     const ctx = actor ?? (await contextService.getActiveUserContext(requestedVaultId));

@@ -4,7 +4,8 @@ import { ActionRegistry } from "../action-registry/action-registry.ts";
 import { createMcpActions } from "./create-mcp-actions.ts";
 
 it("An agent neither lets AI programs in nor shuts them out unless the user agrees", async () => {
-  const [handleStartServer, handleStopServer] = [vi.fn(), vi.fn()];
+  const handleStartServer = vi.fn();
+  const handleStopServer = vi.fn();
   const registry = new ActionRegistry();
   for (const action of createMcpActions({ handleStartServer, handleStopServer })) registry.register(action);
   const requestApproval = vi.fn(async () => ({ status: "rejected" }) as const);

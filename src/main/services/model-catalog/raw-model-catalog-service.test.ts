@@ -31,7 +31,8 @@ it("keeps the models of all sources but those that fail or give something else",
 });
 
 it("lets only the newest refresh replace the catalogue, whichever ends last", async () => {
-  const [slow, fast] = [Promise.withResolvers<unknown[]>(), Promise.withResolvers<unknown[]>()];
+  const slow = Promise.withResolvers<unknown[]>();
+  const fast = Promise.withResolvers<unknown[]>();
   const answers = [slow, fast];
   const service = new RawModelCatalogService(() => [{ enumerate: () => answers.shift()!.promise }]);
   const listener = vi.fn();

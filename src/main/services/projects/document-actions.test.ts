@@ -71,7 +71,8 @@ it("A project's assistant works in its own project's documents, whatever it says
   const { actions, addProject, service } = await startProjects();
   const requestApproval = vi.fn<HITLAdapter["requestApproval"]>(async () => ({ status: "approved" }));
   actions.setHITLAdapter({ requestApproval });
-  const [garden, kitchen] = [await addProject("Garden"), await addProject("Kitchen")];
+  const garden = await addProject("Garden");
+  const kitchen = await addProject("Kitchen");
   const { datastoreId } = (await service.getProjectById(VAULT, garden)).project!;
   const gardener = agentContext("trusted", VAULT);
   gardener.updatePath("actorId", `project:${VAULT}:${garden}`);

@@ -88,7 +88,8 @@ it("Whoever is asked about a search sees the words that it looks for", async () 
 
 it("The agent of a project hears of its own project alone, and only what its run may read", async () => {
   const { addDatastore, addProject, invoke, service } = await startWithActions();
-  const [garden, kitchen] = [await addProject("Garden"), await addProject("Kitchen")];
+  const garden = await addProject("Garden");
+  const kitchen = await addProject("Kitchen");
   const letters = addDatastore("Letters");
   const rule = { ruleType: "datastore", action: "include", targetId: String(letters) } as const;
   await service.addScopeRule(VAULT, { ...rule, projectId: garden });
@@ -117,7 +118,8 @@ it("The agent of a project hears of its own project alone, and only what its run
 
 it("A project that is closed to the AI isn't there for agents", async () => {
   const { addProject, invoke, vault } = await startWithActions();
-  const [garden, diary] = [await addProject("Garden"), await addProject("Diary")];
+  const garden = await addProject("Garden");
+  const diary = await addProject("Diary");
   vault.run("UPDATE datastore SET ai_access = 'denied' WHERE name = 'Diary [Internal]'");
   const agent = agentContext("trusted", VAULT);
   expect(await invoke("list", {}, agent)).toMatchObject({ projects: [{ _id: garden }] });

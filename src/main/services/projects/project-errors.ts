@@ -57,7 +57,8 @@ export class ScopeWideningRequiresConfirmationError extends SubSystemError {
     affectedThreadIds: readonly string[],
     unlockedThreadIds: readonly string[] = [],
   ) {
-    const [locked, pending] = [affectedThreadIds.length, unlockedThreadIds.length];
+    const locked = affectedThreadIds.length;
+    const pending = unlockedThreadIds.length;
     super(
       `Adding this scope rule would impact ${locked + pending} active thread(s) on project ${projectId} (${locked} locked, ${pending} pending); supply a confirmationToken or remove the proposal.`,
       "project-subsystem",

@@ -61,7 +61,8 @@ it("A project that can't have an agent is not created", async () => {
 
 it("Deleting a project takes all that is its own and nothing else", async () => {
   const { addDatastore, addProject, service, vault } = await startProjects();
-  const [garden, kitchen] = [await addProject("Garden"), await addProject("Kitchen")];
+  const garden = await addProject("Garden");
+  const kitchen = await addProject("Kitchen");
   const letters = addDatastore("Letters", ["roses"]);
   for (const projectId of [garden, kitchen]) {
     const rule = { projectId, action: "include" } as const;

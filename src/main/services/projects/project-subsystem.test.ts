@@ -169,11 +169,9 @@ it("A scope changes as a whole or not at all", async () => {
 
 it("Agents go and come back with their projects when the vault is selected", async () => {
   const { addProject, agentStorage, ask, eventBus, vault } = await startProjects();
-  const [gone, archived, restored] = [
-    await addProject("Gone"),
-    await addProject("Archived"),
-    await addProject("Restored"),
-  ];
+  const gone = await addProject("Gone");
+  const archived = await addProject("Archived");
+  const restored = await addProject("Restored");
   await agentStorage.deleteAgent(idOf(restored));
   await ask(ProjectIpcChannel.ARCHIVE, { projectId: archived });
   vault.run("DELETE FROM project WHERE _id = ?", gone);

@@ -27,7 +27,8 @@ export async function reconcileProjectAgents(vaultId: string, parts: Reconciliat
   const fates: Fate[] = [];
   for (const agent of candidates) fates.push(await reconcile(agent, vaultId, parts));
   const count = (fate: Fate) => fates.filter((other) => other === fate).length;
-  const [removed, skipped] = [count("removed"), count("skipped")];
+  const removed = count("removed");
+  const skipped = count("skipped");
   if (removed + skipped === 0) return;
   const totals = { vaultId, removed, skipped, candidates: candidates.length };
   logger.warn("[ProjectSubsystem] Per-vault orphan reconciliation complete", totals);

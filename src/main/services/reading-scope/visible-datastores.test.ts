@@ -58,7 +58,8 @@ it("loads blocks with what they belong to", () => {
            annotations_blocks, annotations_marks, id_path) VALUES (?, ?, 1, 1, 1, ?, '', '[]', '[]', '[]')`,
       )
       .run(content, content, notes).lastInsertRowid as number;
-  const [one, two] = [add("one"), add("two")];
+  const one = add("one");
+  const two = add("two");
   const found = fetchBlocksById(vault, [two, 99, one, two]);
   expect(found).toMatchObject([
     { block: { _id: two, content: "two" }, datastore: { _id: notes, name: "Notes" } },

@@ -97,7 +97,8 @@ export class SessionStorage {
     userId?: string,
     metadata?: Readonly<Record<string, unknown>>,
   ): SearchSession {
-    const [id, startedAt] = [randomUUID(), Date.now()];
+    const id = randomUUID();
+    const startedAt = Date.now();
     this.#database.write((db) =>
       db.run(
         "INSERT INTO sessions (id, started_at, user_id, session_type, metadata) VALUES (?, ?, ?, ?, ?)",
@@ -153,7 +154,9 @@ export class SessionStorage {
 
   /** Gives the id of the search. */
   addSearch(query: string, sessionId: string, context?: SearchContext, vaultId?: string): string {
-    const [id, now, normalized] = [randomUUID(), Date.now(), normalizeQuery(query)];
+    const id = randomUUID();
+    const now = Date.now();
+    const normalized = normalizeQuery(query);
     this.#database.write((db) => {
       db.run(
         `INSERT INTO searches (id, query, normalized_query, query_hash, timestamp, session_id, vault_id, context_type,
@@ -221,7 +224,8 @@ export class SessionStorage {
 
   /** Gives nothing when none are known that still hold. */
   getCachedResults(query: string, context?: SearchContext): unknown[] | undefined {
-    const [key, now] = [generateCacheKey(query, context), Date.now()];
+    const key = generateCacheKey(query, context);
+    const now = Date.now();
     const cached = this.#database.connection.get<{ results: string }>(
       "SELECT results FROM search_cache WHERE cache_key = ? AND expires_at >= ? AND is_valid = 1",
       key,
@@ -244,7 +248,8 @@ export class SessionStorage {
     context?: SearchContext,
     ttlMs = DEFAULT_CACHE_TTL_MS,
   ): void {
-    const [json, now] = [JSON.stringify(results), Date.now()];
+    const json = JSON.stringify(results);
+    const now = Date.now();
     const row = [
       randomUUID(),
       generateCacheKey(query, context),

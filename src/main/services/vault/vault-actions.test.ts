@@ -16,7 +16,8 @@ import { buildVaultIdentityActions, buildVaultManagementActions } from "./vault-
 
 async function startWithActions() {
   const vaults = await startVaults();
-  const [one, two] = [await vaults.create("One"), await vaults.create("Two")];
+  const one = await vaults.create("One");
+  const two = await vaults.create("Two");
   const records = [one, two].map(({ id, name, dataPath }) => ({ id, name, path: dataPath, ownerId: "anna" }));
   const definitions: ActionDefinition[] = [
     ...buildVaultManagementActions(vaults.subsystem),

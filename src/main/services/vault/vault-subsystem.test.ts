@@ -76,7 +76,8 @@ describe("a new vault", () => {
 describe("the active vault", () => {
   it("is the one used last, and announced", async () => {
     const { ask, create, events, subsystem } = await startVaults();
-    const [one, two] = [await create("One"), await create("Two")];
+    const one = await create("One");
+    const two = await create("Two");
     expect(subsystem.getActiveVaultId()).toBeNull();
     expect(await ask(VaultIpcChannel.GET_ACTIVE_VAULT)).toMatchObject({
       vault: { id: one.id, active: true },
@@ -106,7 +107,8 @@ describe("the active vault", () => {
 
   it("stays when another cannot be activated", async () => {
     const { api, create, subsystem } = await startVaults();
-    const [one, two] = [await create("One"), await create("Two")];
+    const one = await create("One");
+    const two = await create("Two");
     await subsystem.resolveActiveVaultId();
     addVault(api, "vault-0", "ben");
     addVault(api, "vault-1", "ben");
@@ -150,7 +152,8 @@ describe("the active vault", () => {
 
   it("is found again after a crash between the deletion and the choice of the next", async () => {
     const { api, ask, countActive, create, subsystem } = await startVaults();
-    const [one, two] = [await create("One"), await create("Two")];
+    const one = await create("One");
+    const two = await create("Two");
     api.get("actors.db").run("DELETE FROM vaults WHERE id = ?", one.id);
     expect(countActive("anna")).toBe(0);
     await ask(VaultIpcChannel.GET_USER_VAULTS, { userId: "anna" });

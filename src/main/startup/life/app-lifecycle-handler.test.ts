@@ -96,7 +96,8 @@ it("holds every quit back until all has stopped, and prepares once", async () =>
   expect(ask("quit-pending")).toBe(true);
 });
 
-const [KEEP_RUNNING, QUIT] = [0, 1];
+const KEEP_RUNNING = 0;
+const QUIT = 1;
 const noRebuild = { listRebuiltVaults: () => [] };
 
 function bind(started: Awaited<ReturnType<typeof start>>, names: readonly string[], vaults: object): void {

@@ -12,7 +12,9 @@ import { StartupError } from "./startup-error.ts";
 const messageBox = vi.fn<(options: { detail: string }) => Promise<number>>();
 const openPath = vi.fn<(path: string) => Promise<string>>();
 const application = { quit: vi.fn(), relaunch: vi.fn() };
-const [VIEW_LOGS, RESET_SETTINGS, QUIT] = [0, 1, 2];
+const VIEW_LOGS = 0;
+const RESET_SETTINGS = 1;
+const QUIT = 2;
 
 let userData: string;
 

@@ -37,7 +37,8 @@ function makeBackup(folder: string, udid: string, info: Readonly<Record<string, 
 const date = (day: number) => ({ "Last Backup Date": `<date>2024-05-0${day}T10:00:00Z</date>` });
 
 it("lists one backup of each device, the newest first", async () => {
-  const [first, second] = [tempFolder(), tempFolder()];
+  const first = tempFolder();
+  const second = tempFolder();
   folders.list = [join(first, "gone"), first, second];
   makeBackup(first, "undated", { "Display Name": "<string>Tom &amp; Ann</string>" });
   makeBackup(first, "old", { "Device Name": "<string></string>", ...date(1) });

@@ -218,7 +218,8 @@ describe("clearing vaults", () => {
 
   it("deletes all of them with their folders, also after an interrupted deletion", async () => {
     const { create, vaults } = installation;
-    const [one, two] = [await create("One"), await create("Two")];
+    const one = await create("One");
+    const two = await create("Two");
     write(join(one.dataPath, "datastores/a/events/1/blocks.csv"));
     actors().run("CREATE TRIGGER keep BEFORE DELETE ON vaults BEGIN SELECT raise(ABORT, 'no'); END");
     expect(await clear("vaults")).toMatchObject({ success: false, restartRequired: false });

@@ -3,7 +3,8 @@
  * for, and these must not outlive what they are about.
  */
 export function digest(name: string): string {
-  let [one, other] = [0xdeadbeef, 0x41c6ce57];
+  let one = 0xdeadbeef;
+  let other = 0x41c6ce57;
   for (let index = 0; index < name.length; index += 1) {
     const code = name.charCodeAt(index);
     one = Math.imul(one ^ code, 0x9e3779b1);

@@ -4,11 +4,9 @@ const HSL_COLOR = /hsl\(\s*([\d.]+)[,\s]+([\d.]+)%?[,\s]+([\d.]+)%?\s*\)/;
 export function hslToRgb(text: string): [red: number, green: number, blue: number] | undefined {
   const match = HSL_COLOR.exec(text);
   if (!match) return undefined;
-  const [hue, saturation, lightness] = [
-    Number(match[1]) / 360,
-    Number(match[2]) / 100,
-    Number(match[3]) / 100,
-  ];
+  const hue = Number(match[1]) / 360;
+  const saturation = Number(match[2]) / 100;
+  const lightness = Number(match[3]) / 100;
   if (![hue, saturation, lightness].every(Number.isFinite)) return undefined;
   if (saturation === 0) return [toByte(lightness), toByte(lightness), toByte(lightness)];
   const high =

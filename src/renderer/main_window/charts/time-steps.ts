@@ -26,7 +26,8 @@ export function gatherByTime(
   finest: TimeStep = "day",
 ): { step: TimeStep; gathered: TimedValues[] } {
   const times = points.map(({ time }) => time).sort((one, other) => one - other);
-  const [first, last] = [times[0], times.at(-1)];
+  const first = times[0];
+  const last = times.at(-1);
   if (first === undefined || last === undefined) return { step: finest, gathered: [] };
   const days = (last - first) / DAY_MS + 1;
   const steps = STEP_DAYS.slice(STEP_DAYS.findIndex(([name]) => name === finest));
@@ -43,7 +44,9 @@ export function gatherByTime(
 /** The beginning of the step around a time, or of one after it, by the clock on the wall. */
 function startOf(time: number, step: TimeStep, later = 0): number {
   const date = new Date(time);
-  const [year, month, day] = [date.getFullYear(), date.getMonth(), date.getDate()];
+  const year = date.getFullYear();
+  const month = date.getMonth();
+  const day = date.getDate();
   switch (step) {
     case "day":
       return new Date(year, month, day + later).getTime();

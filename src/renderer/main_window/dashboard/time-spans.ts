@@ -29,7 +29,8 @@ const STOPS_MONTHS_AGO = [1, 3, 6, ...Array.from({ length: 20 }, (_, index) => (
 /** The times between these stops, as far back as anything was written. */
 export function spansLookingBack(first: Date, now = new Date()): TimeSpan[] {
   const stops = STOPS_MONTHS_AGO.map((monthsAgo) => {
-    const [year, month] = [now.getFullYear(), now.getMonth() - monthsAgo];
+    const year = now.getFullYear();
+    const month = now.getMonth() - monthsAgo;
     // Some months end before this day.
     const lastDay = new Date(year, month + 1, 0).getDate();
     return new Date(year, month, Math.min(now.getDate(), lastDay) + 1);

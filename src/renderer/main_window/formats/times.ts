@@ -58,7 +58,8 @@ export function formatAgo(time: Time, now: number = Date.now()): string {
 
 /** "3 months ago", "2 years ago". */
 export function formatLongAgo(time: Time, now: Time = Date.now()): string {
-  const [then, today] = [new Date(time), new Date(now)];
+  const then = new Date(time);
+  const today = new Date(now);
   const months = (today.getFullYear() - then.getFullYear()) * 12 + today.getMonth() - then.getMonth();
   const passed = months - Number(today.getDate() < then.getDate());
   return passed < 12

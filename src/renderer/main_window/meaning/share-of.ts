@@ -10,7 +10,8 @@ interface Source {
 
 /** How much is read of all that is to be, from 0 to 1. Large sources count for more. */
 export function shareOf(sources: readonly Source[]): number {
-  let [done, total] = [0, 0];
+  let done = 0;
+  let total = 0;
   for (const { datastore, state, job } of sources) {
     if (state === "left-out" || state === "kept-from-ai") continue;
     total += datastore.blockCount;

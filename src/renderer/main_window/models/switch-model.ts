@@ -16,7 +16,8 @@ export function switchModel(
 ): Catalog {
   const isOnByItself = recommended || source === "custom";
   const without = (keys: readonly string[]) => keys.filter((other) => other !== key);
-  const [userEnabled, userDisabled] = [without(curation.userEnabled), without(curation.userDisabled)];
+  const userEnabled = without(curation.userEnabled);
+  const userDisabled = without(curation.userDisabled);
   if (isEnabled && !isOnByItself) userEnabled.push(key);
   if (!isEnabled && isOnByItself) userDisabled.push(key);
   return {

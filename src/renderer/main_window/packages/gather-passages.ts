@@ -38,7 +38,9 @@ export async function gatherPassages(
   /** An entry can lie in another one. */
   const ids = new Set<number>();
   const titles = new Set<string>();
-  let [words, wordsOfBeginnings, emptyCount] = [0, 0, 0];
+  let words = 0;
+  let wordsOfBeginnings = 0;
+  let emptyCount = 0;
   /** What is gone or has no room is named all the same, so that the package tells of it. */
   const others: (number | string)[] = [];
   for (let first = 0; first < entries.length; first += PAGE) {

@@ -55,7 +55,8 @@ function isNearlyIn(typed: string, word: string): boolean {
 function isSlip(typed: string, word: string): boolean {
   let same = 0;
   while (same < typed.length && typed[same] === word[same]) same += 1;
-  const [a, b] = [typed.slice(same), word.slice(same)];
+  const a = typed.slice(same);
+  const b = word.slice(same);
   const isSwapped = a[0] === b[1] && a[1] === b[0] && a.slice(2) === b.slice(2);
   return a.slice(1) === b || a === b.slice(1) || a.slice(1) === b.slice(1) || isSwapped;
 }

@@ -147,7 +147,8 @@ export class Selection<Row extends Identified> {
   #selectTo(index: number, start: number, isAdding: boolean): void {
     this.#anchor = this.#rows.at(start)?._id;
     const end = Math.max(start - MOST_READ + 1, Math.min(index, start + MOST_READ - 1));
-    const [first, last] = [Math.min(start, end), Math.max(start, end)];
+    const first = Math.min(start, end);
+    const last = Math.max(start, end);
     const before = this.changes.value;
     const take = (range: ReadonlyMap<RowId, Picked<Row>>) => {
       const isExcepting = isAdding && this.#isAllBut;

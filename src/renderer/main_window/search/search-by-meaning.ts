@@ -84,6 +84,7 @@ export async function searchByMeaning(
 
 /** Models differ in how far apart they put things, so that the whole range of what was found counts as well. */
 function findLeastScore(scores: readonly number[]): number {
-  const [nearest, furthest] = [Math.max(...scores), Math.min(...scores)];
+  const nearest = Math.max(...scores);
+  const furthest = Math.min(...scores);
   return Math.max(nearest * SHARE_OF_NEAREST, (nearest + furthest) / 2);
 }

@@ -65,7 +65,8 @@ export function TimeFilter({ params }: { params: SearchParams }) {
 }
 
 export function describeTime({ from, to }: SearchParams): string {
-  const [start, end] = [startOfDay(from), startOfDay(to)];
+  const start = startOfDay(from);
+  const end = startOfDay(to);
   if (start && end) return `${formatDay(start)} – ${formatDay(end)}`;
   if (start) return `Since ${formatDay(start)}`;
   return end ? `Until ${formatDay(end)}` : "Any time";

@@ -5,7 +5,8 @@ import { applicationDatabase } from "../../testing/application-database.ts";
 import { schemaSnapshot } from "../../testing/schema-snapshot.ts";
 import { agentReceiptsMigrations } from "./agent-receipts-migrations.ts";
 
-const [beforeInvocations, atInvocations] = [3, 4];
+const beforeInvocations = 3;
+const atInvocations = 4;
 const { down } = agentReceiptsMigrations[beforeInvocations]!;
 
 function addSteps(connection: QueryConnection, table: string): void {

@@ -136,10 +136,8 @@ it("lists the navigation tree and bookmarks without reading other blocks", () =>
 
 it("resolves a project's rules to datastores, and hides from it what is denied to the AI", () => {
   const vault = tempVault();
-  const [mail, files] = [
-    addRow(vault, "datasource", {}),
-    addRow(vault, "datasource", { ai_access: "denied" }),
-  ];
+  const mail = addRow(vault, "datasource", {});
+  const files = addRow(vault, "datasource", { ai_access: "denied" });
   const own = addRow(vault, "datastore", { datasource: files });
   const [inbox, archive, secret] = ["allowed", "allowed", "denied"].map((ai_access) =>
     addRow(vault, "datastore", { datasource: mail, ai_access }),
@@ -168,10 +166,8 @@ it("resolves a project's rules to datastores, and hides from it what is denied t
 it("sums datastores and annotations up", () => {
   const vault = tempVault();
   const datasource = addRow(vault, "datasource", {});
-  const [filled, empty] = [
-    addRow(vault, "datastore", { datasource }),
-    addRow(vault, "datastore", { datasource }),
-  ];
+  const filled = addRow(vault, "datastore", { datasource });
+  const empty = addRow(vault, "datastore", { datasource });
   const container = addRow(vault, "block", { datastore: filled, content: "four" });
   const child = addRow(vault, "block", { datastore: filled, content: "ab", container, root_id: container });
   for (const type of ["bold", "link"]) addRow(vault, "annotation_mark_types", { type });

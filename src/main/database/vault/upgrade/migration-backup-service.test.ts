@@ -41,7 +41,8 @@ it("keeps the copy from before the first of several attempts, and none after suc
 
 it("keeps the copy of a database that can't be read any more, whatever becomes of others", async () => {
   const backups = new MigrationBackupService();
-  const [lost, sound] = [openDatabase(), openDatabase()];
+  const lost = openDatabase();
+  const sound = openDatabase();
   const { backupPath } = await backups.backupDatabase(lost.dbPath);
   await backups.backupDatabase(sound.dbPath);
   lost.database.close();

@@ -320,7 +320,8 @@ describe("renaming blocks", () => {
     writerWith().writeBlocks([blockAt("a"), blockAt("b"), blockAt("shared")]);
     const datastore = addRow(vault, "datastore", { datasource: 1 });
     addRow(vault, "block", { source_uid: "shared", datastore, container: null, root_id: null });
-    const [first, second] = [addRow(vault, "vault_collection", {}), addRow(vault, "vault_collection", {})];
+    const first = addRow(vault, "vault_collection", {});
+    const second = addRow(vault, "vault_collection", {});
     const add = (collection_id: number, block_source_uid: string, position: number) =>
       addRow(vault, "vault_collection_item", { collection_id, block_source_uid, position });
     add(first, "a", 1);

@@ -17,7 +17,8 @@ const holiday = (start: string, datetype = "date") => ({
   entity: { properties: { start_datetime: start } },
   original: { start, datetype },
 });
-const [IN_BERLIN, IN_GREENWICH] = ["2023-12-31T23:00:00.000Z", "2024-01-01T00:00:00.000Z"];
+const IN_BERLIN = "2023-12-31T23:00:00.000Z";
+const IN_GREENWICH = "2024-01-01T00:00:00.000Z";
 const renameFolder = (isRoot?: boolean) => [
   change("content", "Letters", "Letters (1)"),
   ...facts(folder("Letters", isRoot), folder("Letters (1)", isRoot)),

@@ -84,7 +84,8 @@ function readMetadata(json: unknown): BlockMetadata | undefined {
 function isTitledByFolder([naming, ...changes]: ChangedBlock["changes"]): boolean {
   const title = changes.find(({ property }) => property === "content");
   if (naming?.property !== "source_uid" || !title) return false;
-  const [before, now] = [String(naming.oldValue), String(naming.newValue)];
+  const before = String(naming.oldValue);
+  const now = String(naming.newValue);
   const isPath =
     respell(before).endsWith(String(title.oldValue)) && respell(now).endsWith(String(title.newValue));
   return isPath && fileNameIn(before) === fileNameIn(now);
@@ -156,7 +157,8 @@ const looksAlike = (old: unknown, fresh: unknown): boolean =>
 const toComparable = (text: string): string => text.normalize().replace(STORED_FILE, "$1");
 
 function matchPlaces(places: readonly string[]): IsUnnoticed {
-  const [exact, deep] = [new Set<string>(), [] as string[][]];
+  const exact = new Set<string>();
+  const deep = [] as string[][];
   for (const place of places) {
     if (place.includes(".**.")) deep.push(place.split("**"));
     else exact.add(place);

@@ -8,7 +8,8 @@ import { ImportFolders } from "./import-folders.ts";
 const OTHER_VOLUME = "/dev/shm";
 
 it("gives each import a folder that only the user can open, and removes it with all that it holds", async () => {
-  const [tempDir, vaultPath] = [join(tempFolder(), "imports"), tempFolder()];
+  const tempDir = join(tempFolder(), "imports");
+  const vaultPath = tempFolder();
   const folders = new ImportFolders(tempDir);
   const [first, second] = await Promise.all(["a", "b"].map((id) => folders.create(id, vaultPath)));
   expect(readdirSync(tempDir)).toHaveLength(2);
@@ -31,7 +32,8 @@ it.skipIf(!existsSync(OTHER_VOLUME))("keeps the folder on the volume of the vaul
 });
 
 it("removes what killed imports have left, and nothing else", async () => {
-  const [tempDir, vaultPath] = [tempFolder(), tempFolder()];
+  const tempDir = tempFolder();
+  const vaultPath = tempFolder();
   const staging = join(vaultPath, ".import-staging");
   const { pid } = spawnSync(process.execPath, ["--version"]);
   const others = ["datastore", `import-of-other-program.${process.ppid}`];

@@ -8,7 +8,8 @@ it("lists what an event holds and what it lacks of the one before", async () => 
   const { pathOf, store } = datastoreFolder();
   store(1, "lost");
   const previousManifest = await synthesizeManifestFromFiles(dirname(pathOf(1, "lost")), "import-2");
-  const [lost, letter] = [hashNameOf("lost"), hashNameOf("letter")];
+  const lost = hashNameOf("lost");
+  const letter = hashNameOf("letter");
   const manifest = buildResourceManifestV2({
     importId: "import-2",
     newEventSequence: 2,

@@ -36,7 +36,8 @@ it("makes one file of a database that was never closed, and leaves nothing besid
   onTestFinished(() => void database.close());
   database.pragma("journal_mode = WAL");
   database.exec("CREATE TABLE note (text); INSERT INTO note VALUES ('newest')");
-  const [stick, vault] = [tempFolder(), tempFolder()];
+  const stick = tempFolder();
+  const vault = tempFolder();
   for (const name of ["live.db", "live.db-wal"]) copyFileSync(join(folder, name), join(stick, name));
 
   await copyLiveDatabase(join(stick, "live.db"), join(vault, "copy.db"));

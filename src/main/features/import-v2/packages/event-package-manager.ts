@@ -134,7 +134,8 @@ export class EventPackageManager {
   async mergeDirRecursive(source: string, target: string): Promise<void> {
     await mkdir(target, { recursive: true });
     for (const entry of await readdir(source, { withFileTypes: true })) {
-      const [from, to] = [join(source, entry.name), join(target, entry.name)];
+      const from = join(source, entry.name);
+      const to = join(target, entry.name);
       if (entry.isDirectory()) await this.mergeDirRecursive(from, to);
       else if (entry.isFile()) await addFile(from, to);
     }

@@ -94,7 +94,8 @@ async function measureTexts({ tempDb }: PipelineContext) {
   // To look each of a million blocks up would take seconds.
   const measureNew = (type: "added" | "modified") =>
     stats[type] === all.blocks ? all : tempDb.get<TextSizes>(SELECT_SIZES_OF_NEW, type)!;
-  const [added, modified] = [measureNew("added"), measureNew("modified")];
+  const added = measureNew("added");
+  const modified = measureNew("modified");
   const deleted = tempDb.get<TextSizes>(SELECT_SIZES_OF_OLD, "deleted")!;
   const changes = tempDb.get<{ bytes: number }>(SELECT_CHANGES)!;
   const listed = [all, added, modified, deleted];

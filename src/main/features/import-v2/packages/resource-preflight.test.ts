@@ -37,7 +37,8 @@ it("names the folder that can't be written to", async () => {
 it("adds up what is to be written to one drive", async () => {
   vi.mocked(statfsSync).mockReturnValue({ blocks: 9, bavail: 100, bsize: 1 } as StatsFs);
   onTestFinished(() => void vi.mocked(statfsSync).mockReset());
-  const [newEventDir, scratchDir] = [tempFolder(), tempFolder()];
+  const newEventDir = tempFolder();
+  const scratchDir = tempFolder();
   const preflight = (...sizes: number[]) =>
     runResourcePreflight({
       newEventDir,

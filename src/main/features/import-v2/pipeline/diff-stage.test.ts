@@ -94,7 +94,8 @@ describe("the comparison", () => {
       for (const type of types) addRow(db, "block_dates", { block, type, date_value: 20 });
     }
     const unreadable = new Date(Number.NaN);
-    const [ctime, day] = [new Date(9), new Date(20)];
+    const ctime = new Date(9);
+    const day = new Date(20);
     await importBlocks(run, {
       moved: { ctime, additional_dates: { start: new Date(30), end: unreadable } },
       undated: { ctime: unreadable, mtime: unreadable },

@@ -138,7 +138,8 @@ describe("a first import that is killed", () => {
 });
 
 describe("a process that is killed after", () => {
-  const [one, two] = [manyNotes("One"), manyNotes("Two").slice(1)];
+  const one = manyNotes("One");
+  const two = manyNotes("Two").slice(1);
 
   it.concurrent.each(randomMoments(2, 300))(
     "%i ms of a large first import lets it be repeated",

@@ -55,8 +55,11 @@ export async function writePackageCsvs(
 function countChanges({ tempDb }: PipelineContext): Activity {
   const rows = tempDb.all<{ type: DiffType; blocks: number; roots: number }>(COUNT_CHANGES);
   const countOf = (type: DiffType) => rows.find((row) => row.type === type) ?? { blocks: 0, roots: 0 };
-  const [added, deleted, unchanged] = [countOf("added"), countOf("deleted"), countOf("unchanged")];
-  const [modified, noticeable] = [countOf("modified"), countNoticeableChanges(tempDb)];
+  const added = countOf("added");
+  const deleted = countOf("deleted");
+  const unchanged = countOf("unchanged");
+  const modified = countOf("modified");
+  const noticeable = countNoticeableChanges(tempDb);
   const blocksTouched = modified.blocks - noticeable.blocks;
   return {
     blocksAdded: added.blocks,

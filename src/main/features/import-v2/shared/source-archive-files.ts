@@ -68,7 +68,8 @@ function toComparableName(name: string): string {
 /** Whether a file of the archive would have the wanted name if there were no others of that. */
 export function isToldApart(name: string, wanted: string): boolean {
   const { dir, name: stem, ext } = posix.parse(wanted);
-  const [start, end] = [posix.join(dir, `${stem}-`), ext];
+  const start = posix.join(dir, `${stem}-`);
+  const end = ext;
   const hash = name.slice(start.length, name.length - end.length);
   return name === `${start}${hash}${end}` && /^[0-9a-f]{8}$/.test(hash);
 }

@@ -153,7 +153,8 @@ describe("ActionWorkRuntime", () => {
       reportProgress({ completed: 2 });
       throw new Error("No such language");
     });
-    const [first, second] = [await execute(), await execute()];
+    const first = await execute();
+    const second = await execute();
     expect(() => runtime.replaceStore(new InMemoryActionWorkStore())).toThrow(
       "Cannot replace action-work store while jobs are active",
     );

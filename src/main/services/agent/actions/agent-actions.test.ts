@@ -70,7 +70,8 @@ it("lets an agent cancel nothing but what its own conversation waits for", async
     await jobs.moveJob(id, ["pending"], { status: "paused" });
     return id;
   };
-  const [own, foreign] = [await begin("thread-1"), await begin("thread-2")];
+  const own = await begin("thread-1");
+  const foreign = await begin("thread-2");
   const agent = agentContext("trusted", VAULT);
   const cancel = (executionId: string, ctx: ExecutionContext) =>
     actions.invoke("agent.cancelExecution", { executionId }, ctx, { surface: "in-app" });

@@ -19,11 +19,9 @@ async function prepare() {
 it("knows who answers in a conversation", async () => {
   const { threadManager, authority } = await prepare();
   const begin = (agentId: string) => threadManager.create({ agentId, vaultId: "vault-1" });
-  const [byDefault, byNobody, byGone] = [
-    await begin(DEFAULT_SYSTEM_AGENT.id),
-    await begin(""),
-    await begin("project:vault-1:9"),
-  ];
+  const byDefault = await begin(DEFAULT_SYSTEM_AGENT.id);
+  const byNobody = await begin("");
+  const byGone = await begin("project:vault-1:9");
   const bindingOf = ({ id }: { id: string }) => authority.requireThreadAgentBinding(id);
   expect(await bindingOf(byDefault)).toEqual({ creatorAgentId: DEFAULT_SYSTEM_AGENT.id });
   expect(await bindingOf(byNobody)).toEqual({ creatorAgentId: null });

@@ -30,11 +30,9 @@ async function openStores() {
     const connection = connectionManager.getConnection(`${name}.db`);
     return connection;
   };
-  const [memory, events, receipts] = [
-    await open("memory"),
-    await open("eventstore"),
-    await open("agent-receipts"),
-  ];
+  const memory = await open("memory");
+  const events = await open("eventstore");
+  const receipts = await open("agent-receipts");
   const jobStore = new SQLiteJobStore(":memory:");
   onTestFinished(() => jobStore.close());
   await jobStore.initialize();
@@ -114,7 +112,8 @@ function countWords(...connections: readonly QueryConnection[]): number {
 it("leaves of a deleted conversation what it has cost and changed, but no word", async () => {
   const stores = await openStores();
   const { memory, events, receipts, jobStore, traces, threads, begin } = stores;
-  const [deleted, kept] = [await begin(), await begin()];
+  const deleted = await begin();
+  const kept = await begin();
   run(stores, kept, "kept");
   const words = countWords(memory, events, receipts);
   run(stores, deleted, "run");

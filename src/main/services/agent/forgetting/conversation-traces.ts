@@ -164,7 +164,8 @@ export class ConversationTraces {
     const runs = JSON.stringify(thread.runIds);
     await jobStore.forgetThread(thread);
     await this.#eraseSteps(memory, runs);
-    const [connectEvents, connectReceipts] = [this.#find(EVENTS), this.#find(RECEIPTS)];
+    const connectEvents = this.#find(EVENTS);
+    const connectReceipts = this.#find(RECEIPTS);
     if (connectEvents) await eraseEvents(connectEvents, thread);
     if (connectReceipts) {
       const outsideRuns = memory.all<OutsideRun>(OUTSIDE_RUNS, runs);

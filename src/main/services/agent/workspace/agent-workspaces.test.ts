@@ -118,7 +118,9 @@ it("deletes the files of conversations that are gone or were forgotten, once no 
   const manager = new MemoryManager(memory);
   manager.openAgentMemory("archivist");
   const { id: copyId } = await manager.versioning.createSnapshot("archivist", "Monday");
-  const [begun, forgotten, deleted] = [await attach(), await attach(), await attach()];
+  const begun = await attach();
+  const forgotten = await attach();
+  const deleted = await attach();
   const project = { vaultId: VAULT, projectId: "7", scopeLockHash: "scope" };
   const { rootPath: ofProject } = await service.ensureProjectWorkspace(project);
   await threads.forget(forgotten.threadId);

@@ -77,11 +77,9 @@ it("gives up a job at which the process has ended too often, and one whose tasks
 it("leaves jobs waiting however often the application starts meanwhile", async () => {
   const jobs = tempJobs();
   const { registry } = jobs;
-  const [quota, credentials, storage] = [
-    await interruptedJob(jobs),
-    await interruptedJob(jobs),
-    await interruptedJob(jobs),
-  ];
+  const quota = await interruptedJob(jobs);
+  const credentials = await interruptedJob(jobs);
+  const storage = await interruptedJob(jobs);
   for (let start = 0; start <= RECOVERY_LIMIT; start += 1) {
     await registry.pauseJob(quota.jobId, "wait_for_quota", 90_000);
     await registry.pauseJob(credentials.jobId, "credentials_expired");

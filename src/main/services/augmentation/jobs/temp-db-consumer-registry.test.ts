@@ -60,11 +60,9 @@ it("owes each import to whoever is registered, and lets one of them go", async (
 
 it("removes after a day what nobody has settled, but nothing that waits behind a job", async () => {
   const { vault, clock, consumers, create, leave } = tempConsumers();
-  const [forgotten, refreshed, behind] = [
-    await leave("import-1", "embedding"),
-    await leave("import-2", "embedding"),
-    await leave("import-3", "embedding"),
-  ];
+  const forgotten = await leave("import-1", "embedding");
+  const refreshed = await leave("import-2", "embedding");
+  const behind = await leave("import-3", "embedding");
   const eventId = addRow(vault, "event", { guid: "import-3", type: EVENT_TYPE_IDS.update });
   addRow(vault, "event_update", { event_id: eventId, datastore: null, datastore_guid: "notes" });
   const { jobId } = await create({ datastoreGuid: "notes", sourceId: "import-before" });

@@ -90,7 +90,9 @@ it("keeps each text as soon as it is there, and none whose source is closed mean
     },
   });
   const close = (id: number) => vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", id);
-  const [datastore, other, last] = [addDatastore(), addDatastore(), addDatastore()];
+  const datastore = addDatastore();
+  const other = addDatastore();
+  const last = addDatastore();
   const blockIds = [
     ...["eins", "zwei"].map((text) => addBlock(datastore, text)),
     addBlock(other, "geheim"),
@@ -179,7 +181,8 @@ it("reads for nobody what is kept away from AI, once it would be sent or kept", 
 
 it("keeps callers to their datastores, also in the background", async () => {
   const { addDatastore, addBlock, run, listDerived, user } = await openTexts();
-  const [open, closed] = [addDatastore(), addDatastore()];
+  const open = addDatastore();
+  const closed = addDatastore();
   const blockIds = [addBlock(open, "open"), addBlock(closed, "closed")];
   await run("augment.translate", { blockIds }, narrow(user, open));
   expect(listDerived().map(({ content }) => content)).toEqual(["OPEN"]);

@@ -13,7 +13,8 @@ it("offers the file that answers in conversations only where it can write texts,
     };
     return findChatModelFile(() => ({ getUserSettings: async () => settings as never }), "user-1");
   };
-  const [able, unable] = [join(folder, "able.gguf"), join(folder, "gemma-4-e2b-it.gguf")];
+  const able = join(folder, "able.gguf");
+  const unable = join(folder, "gemma-4-e2b-it.gguf");
   writeChatModel(able, { family: "qwen3", replies: [{ text: "Yes." }] });
   writeChatModel(unable, { family: "gemma4", replies: [{ text: "Yes." }] });
   expect(await find(able)).toBe(able);

@@ -64,6 +64,7 @@ it("cuts what is too long, and says so once", () => {
 
 it("shows the beginnings alone in a package of excerpts", () => {
   const contents = ["Rain ".repeat(2000)];
-  const [full, excerpt] = [chunk(contents, 6000), chunk(contents, 6000, { profile: "excerpt.v1" })];
+  const full = chunk(contents, 6000);
+  const excerpt = chunk(contents, 6000, { profile: "excerpt.v1" });
   expect(excerpt.byteEstimate).toBeLessThan(full.byteEstimate / 5);
 });

@@ -111,7 +111,8 @@ export class JobStore {
     { jobId, selectors, deliveries, invocationId, actorId }: QueuedJob,
   ): Promise<void> {
     const now = Date.now();
-    const [selectorsJson, deliveryJson] = [JSON.stringify(selectors), JSON.stringify(deliveries)];
+    const selectorsJson = JSON.stringify(selectors);
+    const deliveryJson = JSON.stringify(deliveries);
     await this.#write(vaultId, (rows) =>
       rows.run(INSERT_JOB, jobId, selectorsJson, deliveryJson, invocationId, actorId, now, now),
     );
@@ -123,7 +124,8 @@ export class JobStore {
     { jobId, packageId, profile, selectors, sourceAccounting, title }: NewPackage,
   ): Promise<boolean> {
     const now = Date.now();
-    const [selectorsJson, accountingJson] = [JSON.stringify(selectors), JSON.stringify(sourceAccounting)];
+    const selectorsJson = JSON.stringify(selectors);
+    const accountingJson = JSON.stringify(sourceAccounting);
     const metadataJson = title === undefined ? null : JSON.stringify({ title });
     return this.#write(vaultId, (rows) => {
       if (rows.run(START_JOB, packageId, now, now, jobId).changes === 0) return false;

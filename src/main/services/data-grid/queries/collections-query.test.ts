@@ -33,12 +33,10 @@ function list(filters: readonly UiFilter[], sorts: readonly UiSort[] = []) {
   return page.rows.map(({ name, itemCount, distinctSourceCount }) => [name, itemCount, distinctSourceCount]);
 }
 
-const [ONE, TWO, EMPTY, OLD] = [
-  ["one source", 2, 1],
-  ["two sources", 1, 2],
-  ["empty", 0, 0],
-  ["old", 0, 0],
-];
+const ONE = ["one source", 2, 1];
+const TWO = ["two sources", 1, 2];
+const EMPTY = ["empty", 0, 0];
+const OLD = ["old", 0, 0];
 
 it.each([
   [[], [TWO, EMPTY, ONE]],

@@ -76,7 +76,8 @@ const clear = (guid: string, signal?: SharedArrayBuffer) =>
     manifestOnlyOptIn: false,
   });
 
-const [TRAVEL, RECIPES] = ["Travel.enex", "Recipes.enex"];
+const TRAVEL = "Travel.enex";
+const RECIPES = "Recipes.enex";
 
 it.each([
   ["all but the newest go", [[TRAVEL], [TRAVEL], [TRAVEL]], [3]],

@@ -34,7 +34,8 @@ export function alignSequences<Item>(
 /** Each step of the trace holds how far the diagonals from `-edits - 1` to `edits + 1` had come before it. */
 function retrace(trace: readonly Int32Array[], oldLength: number, freshLength: number): AlignedRun[] {
   const runs: AlignedRun[] = [];
-  let [x, y] = [oldLength, freshLength];
+  let x = oldLength;
+  let y = freshLength;
   for (let edits = trace.length - 1; edits >= 0; edits -= 1) {
     const furthest = (diagonal: number) => trace[edits]![diagonal + edits + 1]!;
     const diagonal = x - y;

@@ -41,7 +41,8 @@ describe("compareTexts", () => {
         .map(() => random(words))
         .join("");
     for (let round = 0; round < 500; round += 1) {
-      const [old, fresh] = [write(), write()];
+      const old = write();
+      const fresh = write();
       const pieces = compareTexts(old, fresh);
       const textWithout = (left: string) =>
         pieces.flatMap(({ kind, text }) => (kind === left ? [] : text)).join("");

@@ -17,7 +17,8 @@ const words = new Intl.Segmenter(undefined, { granularity: "word" });
 export function compareTexts(old: string, fresh: string): Piece[] {
   const start = wordStart(old, fresh, commonStart(old, fresh));
   const end = commonEnd(old.slice(start), fresh.slice(start));
-  const [oldMiddle, newMiddle] = [old.slice(start, old.length - end), fresh.slice(start, fresh.length - end)];
+  const oldMiddle = old.slice(start, old.length - end);
+  const newMiddle = fresh.slice(start, fresh.length - end);
   return tidy([
     { kind: "same", text: fresh.slice(0, start) },
     ...compareMiddles(oldMiddle, newMiddle),
@@ -30,7 +31,8 @@ function compareMiddles(old: string, fresh: string): Piece[] {
   if (Math.max(old.length, fresh.length) <= MOST_CHARS_BY_WORD) {
     return align(splitIntoWords(old), splitIntoWords(fresh), MOST_WORD_EDITS, replaced);
   }
-  const [oldSentences, newSentences] = [splitIntoSentences(old), splitIntoSentences(fresh)];
+  const oldSentences = splitIntoSentences(old);
+  const newSentences = splitIntoSentences(fresh);
   if (oldSentences.length === 1 || newSentences.length === 1) return replaced(old, fresh);
   return align(oldSentences, newSentences, MOST_SENTENCE_EDITS, (oldStretch, newStretch) =>
     oldStretch.length === old.length
@@ -47,7 +49,8 @@ function align(
 ): Piece[] {
   const runs = alignSequences(old, fresh, mostEdits);
   if (!runs) return replaced(old.join(""), fresh.join(""));
-  let [x, y] = [0, 0];
+  let x = 0;
+  let y = 0;
   return runs.flatMap(({ removed, added, same }) => {
     const oldText = old.slice(x, x + removed).join("");
     const newText = fresh.slice(y, y + added).join("");

@@ -92,12 +92,15 @@ export class RewrittenTexts {
     if (came.length * went.length > MOST_COMPARISONS || went.length === 0) return;
     const left = new Set(went.map(toChange));
     for (const { record, words } of came.map(toChange)) {
-      let [best, bestSimilarity]: [Change | undefined, number] = [undefined, LEAST_SIMILARITY];
+      let best: Change | undefined;
+      let bestSimilarity = LEAST_SIMILARITY;
       for (const old of left) {
         // Going back can replace a text by what it was before it went and came anew.
         const isSame = old.record.sourceUid === record.sourceUid;
         const similarity = isSame ? Number.POSITIVE_INFINITY : compare(words, old.words);
-        if (similarity > bestSimilarity) [best, bestSimilarity] = [old, similarity];
+        if (similarity <= bestSimilarity) continue;
+        best = old;
+        bestSimilarity = similarity;
       }
       if (!best) continue;
       left.delete(best);

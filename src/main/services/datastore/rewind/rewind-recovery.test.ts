@@ -10,7 +10,8 @@ import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate
 import { RewindRecovery, type RewindRecoveryServices } from "./rewind-recovery.ts";
 import { markerOf } from "./testing/marker-of.ts";
 
-const [ACTIVE, OTHER] = ["vault-1a", "vault-2b"];
+const ACTIVE = "vault-1a";
+const OTHER = "vault-2b";
 
 it("settles an interrupted rewind in the vault whose folder it lies in, and disturbs nobody without one", async () => {
   const dbInfra = tempInfrastructure({}, ACTIVE!, OTHER!);

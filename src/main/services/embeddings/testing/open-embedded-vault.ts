@@ -47,7 +47,8 @@ const ANY_DIRECTION = [1, ...Array<number>(767).fill(0)];
 export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) {
   // With more, tests that run side by side would slow each other down.
   vi.stubEnv("LOCAL_LLAMA_THREADS", "1");
-  const [folder, dataPath] = [tempFolder(), tempFolder()];
+  const folder = tempFolder();
+  const dataPath = tempFolder();
   const application = new EmbeddingApplication(folder, VAULT_ID, dataPath, kind);
   onTestFinished(() => application.stop());
   const { connectionManager } = application.database;

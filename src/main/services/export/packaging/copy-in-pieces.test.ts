@@ -12,7 +12,8 @@ it("copies a large file, and leaves nothing of one that is given up", async () =
   const { fsApi, outputDir } = context;
   const film = join(dirname(context.renderDir), "film.mp4");
   writeFileSync(film, randomBytes(SEVERAL_PIECES_BYTES));
-  const [copy, other] = [join(outputDir, "copy.mp4"), join(outputDir, "other.mp4")];
+  const copy = join(outputDir, "copy.mp4");
+  const other = join(outputDir, "other.mp4");
   await copyInPieces(fsApi, film, copy, context);
   expect(readFileSync(copy).equals(readFileSync(film))).toBe(true);
   await expect(copyInPieces(fsApi, film, copy, context)).rejects.toThrow("EEXIST");

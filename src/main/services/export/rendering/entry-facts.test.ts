@@ -1,7 +1,8 @@
 import { expect, it } from "vitest";
 import { readEntryFacts, writeTime } from "./entry-facts.ts";
 
-const [CREATED, UPDATED] = ["2024-05-01T10:00:00.000Z", "2024-05-02T10:00:00.000Z"];
+const CREATED = "2024-05-01T10:00:00.000Z";
+const UPDATED = "2024-05-02T10:00:00.000Z";
 const EPOCH = new Date(0).toISOString();
 const columns = { ctime: Date.parse(CREATED), mtime: Date.parse(UPDATED) };
 

@@ -51,7 +51,8 @@ export function writeTime(time: string): string {
 
 function authorIn(properties: PlainRecord): EntryFacts["author"] {
   const { author, author_name, author_handle, source_author, from, from_name } = properties;
-  const [name, address] = [firstText(from_name), firstText(from)];
+  const name = firstText(from_name);
+  const address = firstText(from);
   const sender = name && address && name !== address ? `${name} <${address}>` : (name ?? address);
   const told = firstText(author_name, author_handle, author, source_author) ?? sender;
   // Where nobody knows the name, some posts have the number of an account.

@@ -466,7 +466,8 @@ it("lets the first of two notes have the place that both want for different pict
       component_entities: [{ entity_properties: { asset_uri: link, resource_uri: `res://${resource}` } }],
     },
   });
-  const [first, second] = [`${"a".repeat(64)}.png`, `${"b".repeat(64)}.png`];
+  const first = `${"a".repeat(64)}.png`;
+  const second = `${"b".repeat(64)}.png`;
   const notes = [note(1, "map.png", first), note(2, "Map.png", second), note(3, "map.png", first)];
   const { context } = await openRendering(notes, {}, "markdown");
   await new FormatRenderingStage().execute(context);

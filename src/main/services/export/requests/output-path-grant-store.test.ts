@@ -42,7 +42,8 @@ it("lets a choice expire, and forgets it in the end", () => {
 
 it("forgets the choices made in one vault alone", () => {
   const { store, check } = openStore();
-  const [one, other] = [store.mint(NOTES), store.mint({ ...NOTES, vaultId: "vault-2" })];
+  const one = store.mint(NOTES);
+  const other = store.mint({ ...NOTES, vaultId: "vault-2" });
   store.clearForVault("vault-1");
   expect(check(one.id)).toBe("grant-not-found");
   expect(check(other.id, { vaultId: "vault-2" })).toBe("ok");

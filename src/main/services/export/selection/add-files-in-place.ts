@@ -58,7 +58,8 @@ export async function addFilesInPlace(context: ExportStageContext, datastore: nu
     logger.warn("Failed to read a file", { file: uid, error: messageOf(error) });
     missing.set(uid, name);
   };
-  let [added, heldChars] = [0, 0];
+  let added = 0;
+  let heldChars = 0;
   let blocks: NewSourceBlock[] = [];
   const write = async () => {
     await tempDb.insertSourceBlocksBatch(blocks);

@@ -34,7 +34,8 @@ async function toBlocks({
   createdTime,
   editedTime,
 }: ReadDocument): Promise<MarkdownBlock[]> {
-  const [defaultCtime, defaultMtime] = [new Date(createdTime), new Date(editedTime)];
+  const defaultCtime = new Date(createdTime);
+  const defaultMtime = new Date(editedTime);
   const { blocks } = await blockifyMarkdown(markdown, name, name, {
     flavor: "gfm",
     includeDefinitions: true,

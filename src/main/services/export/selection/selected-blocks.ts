@@ -51,12 +51,14 @@ export class SelectedBlocks {
     return blockIds.flatMap((id) => {
       const place = found.get(id);
       if (!place) {
-        const [problem, reason] = ["not found", "was not found"];
+        const problem = "not found";
+        const reason = "was not found";
         this.#refuse(id, { rule: onMissing, code: "SELECTED_BLOCK_MISSING", problem, reason });
         return [];
       }
       if (place.datastore === this.#datastore) return [place];
-      const [problem, reason] = ["belongs to another datastore", "belongs to another datastore"];
+      const problem = "belongs to another datastore";
+      const reason = "belongs to another datastore";
       const code = "SELECTED_BLOCK_CROSS_DATASTORE";
       this.#refuse(id, { rule: onCrossDatastoreBlock, code, problem, reason });
       return [];

@@ -180,7 +180,8 @@ describe("The tools of a run", () => {
 
   it("end with it, and so does what it has called", async () => {
     const { open, sessions, signals, waiting } = start();
-    const [bridge, other] = [open("run-1"), open("run-2")];
+    const bridge = open("run-1");
+    const other = open("run-2");
     const call = bridge.callTool("note_wait", {});
     await vi.waitFor(() => expect(waiting).toHaveLength(1));
     sessions.expireRun("run-1");

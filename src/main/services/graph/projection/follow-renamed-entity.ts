@@ -21,7 +21,8 @@ export function followRenamedEntity(db: QueryConnection, renamed: RenamedBlock):
     const match = DEFAULT_IDENTITY_RULES.map((rule) => rule.match(input)).find(Boolean);
     return { key: match?.canonicalKey, sourceId: sourceIdOf(input) };
   };
-  const [before, now] = [identify(formerName), identify(block.sourceUid)];
+  const before = identify(formerName);
+  const now = identify(block.sourceUid);
   if (!before.key || !now.key || before.sourceId === now.sourceId) return;
   db.run(
     `UPDATE entity_alias SET alias_text = ? WHERE alias_kind = 'source_id' AND alias_text = ? AND entity_id = (

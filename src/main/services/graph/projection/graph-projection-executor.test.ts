@@ -139,7 +139,8 @@ it("is after many changes what a fresh projection of the same blocks would be", 
   const changed = graphVault();
   const people = ["ann@x.org", "bob@x.org", "cleo@x.org", "+491712345678"];
   const describe = (seed: number): { entity: Entity } | object => {
-    const [one, other] = [people[seed % 4]!, people[(seed * 7 + 1) % 4]!];
+    const one = people[seed % 4]!;
+    const other = people[(seed * 7 + 1) % 4]!;
     if (seed % 11 === 0) return { entity: null };
     if (seed % 3 === 0) return message(one);
     return mail({ from: one, to: seed % 5 === 0 ? undefined : [other] });

@@ -59,7 +59,8 @@ export function parseIpv6Address(text: string): bigint | undefined {
   const address = withoutDottedQuad(text.toLowerCase());
   const [head = "", tail, ...more] = address?.split("::") ?? [];
   if (address === undefined || more.length > 0) return undefined;
-  const [before, after] = [listGroups(head), listGroups(tail ?? "")];
+  const before = listGroups(head);
+  const after = listGroups(tail ?? "");
   const missingCount = 8 - before.length - after.length;
   if (missingCount < 0 || (missingCount > 0 && tail === undefined)) return undefined;
   const groups = [...before, ...Array<string>(missingCount).fill("0"), ...after];

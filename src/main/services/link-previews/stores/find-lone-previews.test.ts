@@ -3,7 +3,9 @@ import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import { findLonePreviews } from "./find-lone-previews.ts";
 
-const [GOING, STAYING, GOING_TOO] = [1, 2, 3];
+const GOING = 1;
+const STAYING = 2;
+const GOING_TOO = 3;
 const SITE = "https://site.example";
 
 function fillVault(previewed: readonly string[]) {

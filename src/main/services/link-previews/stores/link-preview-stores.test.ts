@@ -60,7 +60,9 @@ it("keeps no picture that belongs to no preview, not even one that it has lost s
   const { folder, pictures, previews, vault } = await openStores();
   const put = (text: string) =>
     pictures.putImage({ sourceUrl: "https://a.example/", bytes: Buffer.from(text), mimeType: "image/png" });
-  const [used, , lost] = [await put("used"), await put("old"), await put("lost")];
+  const used = await put("used");
+  await put("old");
+  const lost = await put("lost");
   const image = { sourceUrl: "https://a.example/", source: "html", sha256: used.sha256 } as const;
   await previews.set({ ...PREVIEW, image });
   await vault.write((database) =>

@@ -104,7 +104,8 @@ it("A cancelled answer ends at once, wherever the model is, and leaves it ready 
 it("An answer can be cancelled while the model is busy with another one", async () => {
   const { open } = await setUp();
   const model = open("a", { replies: [{ text: "On and on and on" }], endless: true });
-  const [first, second] = [new AbortController(), new AbortController()];
+  const first = new AbortController();
+  const second = new AbortController();
   const longAnswer = expect(ask(model, "Say it", first.signal)).rejects.toThrow("generation cancelled");
   const waiting = ask(model, "Say it", second.signal);
   setTimeout(() => second.abort(), 50);

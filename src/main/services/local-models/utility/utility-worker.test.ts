@@ -19,10 +19,8 @@ function writeModel(options: ChatModelOptions): string {
 it("Models of each prompt family answer, and stay loaded until another one is wanted", async () => {
   const pool = await startWorkerPool();
   const replies = [{ text: "About bread." }, { cue: "train", text: "About Vienna." }];
-  const [qwen, mistral] = [
-    writeModel({ family: "qwen3", replies }),
-    writeModel({ family: "mistral", replies }),
-  ];
+  const qwen = writeModel({ family: "qwen3", replies });
+  const mistral = writeModel({ family: "mistral", replies });
   const first = await askUtilityModel(pool, qwen, "It rises.");
   expect(first).toMatchObject({
     text: "About bread.",

@@ -18,7 +18,8 @@ export function bucketByType<Event extends TypedEvent>(
     Map<string, Event[]>,
   ];
   const buckets = [...new Set([...byTypeA.keys(), ...byTypeB.keys()])].map((type) => {
-    const [ofA, ofB] = [byTypeA.get(type) ?? [], byTypeB.get(type) ?? []];
+    const ofA = byTypeA.get(type) ?? [];
+    const ofB = byTypeB.get(type) ?? [];
     const common = Math.min(ofA.length, ofB.length);
     return { type, common, onlyInA: ofA.slice(common), onlyInB: ofB.slice(common) };
   });

@@ -23,7 +23,8 @@ function describeGeneration(row: StepEventRow): ActivityEvent {
   const response = parseRecord(row.model_response) ?? {};
   const usage = recordOf(response.usage);
   const model = textOf(request?.model) ?? "unknown";
-  const [input, output] = [numberOf(usage.promptTokens), numberOf(usage.completionTokens)];
+  const input = numberOf(usage.promptTokens);
+  const output = numberOf(usage.completionTokens);
   const totalTokens = numberOf(usage.totalTokens);
   const isRolledBack = row.commit_status === "rolled_back";
   const { totalCost } = computeModelCost(model, input, output, numberOf(usage.cachedTokens));

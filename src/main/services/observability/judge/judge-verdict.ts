@@ -26,7 +26,8 @@ const LOWEST_SCORES = { A: 0.9, B: 0.8, C: 0.7, D: 0.6 } as const;
 export function parseJudgeResponse(text: string): z.infer<typeof JudgeResponseSchema> {
   const reply = text.trim();
   const fenced = FENCED.exec(reply)?.[1]?.trim();
-  const [start, end] = [reply.indexOf("{"), reply.lastIndexOf("}")];
+  const start = reply.indexOf("{");
+  const end = reply.lastIndexOf("}");
   const json = fenced ?? (start >= 0 && end > start ? reply.slice(start, end + 1) : reply);
   try {
     return JudgeResponseSchema.parse(JSON.parse(json));

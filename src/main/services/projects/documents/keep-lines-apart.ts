@@ -16,7 +16,8 @@ export function keepLinesApart(markdown: string): string {
   let isInList = false;
   return lines
     .map((line, index) => {
-      const [kind, next] = [kinds[index]!, kinds[index + 1]];
+      const kind = kinds[index]!;
+      const next = kinds[index + 1];
       isInList = kind === "item" || (isInList && /^\s/.test(line));
       if (next === undefined) return line;
       return line + separate({ line, kind, isInList }, { line: lines[index + 1]!, kind: next });

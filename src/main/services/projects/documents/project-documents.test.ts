@@ -37,7 +37,8 @@ async function openProject() {
 it("A project has its own document and named ones, each with its paragraphs", async () => {
   const { addView, projectId, service, texts } = await openProject();
   const { rootUid } = await service.getDocumentRoot(VAULT, projectId);
-  const [plans, notes] = [await addView("  Plans "), await addView("Notes")];
+  const plans = await addView("  Plans ");
+  const notes = await addView("Notes");
   expect([plans.name, plans.sequence, notes.sequence]).toEqual(["Plans", 0, 1]);
   for (const [content, viewId] of [["one"], ["two"], ["a plan", plans.id]] as const) {
     await service.createDocumentBlock(VAULT, projectId, { content, ...(viewId && { viewId }) });
@@ -184,7 +185,8 @@ it("Tells where somebody wrote last, in projects that are worked on", async () =
   vi.useFakeTimers({ toFake: ["Date"], now: 1_000 });
   onTestFinished(() => void vi.useRealTimers());
   const archived = await addProject("Old");
-  const [hedges] = [await addView("Hedges"), await addView("Empty")];
+  const hedges = await addView("Hedges");
+  await addView("Empty");
   const write = async (now: number, texts: readonly string[], viewId?: string) => {
     vi.setSystemTime(now);
     await replace(texts, viewId);

@@ -41,7 +41,8 @@ async function startScope() {
 it("Rules decide what a project covers, and exclusions always win", async () => {
   const { add, addDatastore, own, scope, service, projectId, vault } = await startScope();
   const mail = addRow(vault, "datasource", { name: "Mail" });
-  const [letters, bills] = [addDatastore("Letters", ["a", "b"], mail), addDatastore("Bills", ["c"], mail)];
+  const letters = addDatastore("Letters", ["a", "b"], mail);
+  const bills = addDatastore("Bills", ["c"], mail);
   expect(await scope()).toMatchObject({ datastoreIds: [own], embeddedDatastoreId: own, searchIds: [] });
 
   const included = await add("include", "datasource", mail);
@@ -136,10 +137,13 @@ it("All that a project covers is listed once: what is written in it, what was fo
   const { add, addDatastore, projectId, service, vault } = await startScope();
   const addBlock = (content: string, values: object) =>
     addRow(vault, "block", { source_uid: content, content, ...values });
-  const [letters, diary, closed] = [addDatastore("Letters"), addDatastore("Diary"), addDatastore("Closed")];
+  const letters = addDatastore("Letters");
+  const diary = addDatastore("Diary");
+  const closed = addDatastore("Closed");
   const folder = addBlock("Folder", { datastore: letters });
   const entry = { datastore: letters, container: folder, is_entry: 1 };
-  const [old, late] = [addBlock("Old", { ...entry, mtime: 1 }), addBlock("Late", { ...entry, mtime: 3 })];
+  const old = addBlock("Old", { ...entry, mtime: 1 });
+  const late = addBlock("Late", { ...entry, mtime: 3 });
   const oldest = addBlock("Oldest", { ...entry, mtime: 0 });
   addBlock("roses", { datastore: letters, container: old, mtime: 1 });
   const day = addBlock("Monday", { datastore: diary, is_entry: 1, mtime: 5 });
@@ -194,7 +198,8 @@ it("A block stays while any of the searches finds it", async () => {
 
 it("Nobody hears of more than the run may read", async () => {
   const { add, addDatastore, own, projectId, service } = await startScope();
-  const [letters, bills] = [addDatastore("Letters", ["roses"]), addDatastore("Bills", ["ivy", "oak"])];
+  const letters = addDatastore("Letters", ["roses"]);
+  const bills = addDatastore("Bills", ["ivy", "oak"]);
   for (const target of [letters, bills]) await add("include", "datastore", target);
   const inspect = (ids?: (number | string)[], limit?: number) =>
     service.getProjectScopeManifestPreview(VAULT, projectId, limit, ids);
@@ -253,7 +258,8 @@ it("Lists tell what there is to search in each project", async () => {
 
 it("A new rule tells which conversations it lets read more, and is only tried", async () => {
   const { add, addDatastore, own, projectId, scope, service, vault } = await startScope();
-  const [letters, bills] = [addDatastore("Letters"), addDatastore("Bills")];
+  const letters = addDatastore("Letters");
+  const bills = addDatastore("Bills");
   await add("include", "datastore", letters);
   const threads = [
     toThread("new"),

@@ -7,7 +7,9 @@ import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { VaultQueryThreads } from "../../vault-query/vault-query-threads.ts";
 import { VaultSearchService } from "./vault-search-service.ts";
 
-const [FIRST, SECOND, LOST] = ["vault-1a", "vault-2b", "vault-3c"] as const;
+const FIRST = "vault-1a";
+const SECOND = "vault-2b";
+const LOST = "vault-3c";
 
 async function startService() {
   const dbInfra = tempInfrastructure({}, FIRST, SECOND);

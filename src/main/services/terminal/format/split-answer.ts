@@ -52,7 +52,8 @@ function cutValue(node: Literal, fits: Fits): Nodes[] {
 
 /** How many of `available` fit, at least one. */
 function findRoom(available: number, fits: (count: number) => boolean): number {
-  let [fitting, tooMany] = [1, 2];
+  let fitting = 1;
+  let tooMany = 2;
   while (tooMany <= available && fits(tooMany)) [fitting, tooMany] = [tooMany, tooMany * 2];
   tooMany = Math.min(tooMany, available + 1);
   while (tooMany - fitting > 1) {

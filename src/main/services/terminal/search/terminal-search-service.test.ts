@@ -55,7 +55,8 @@ it("fails where it can't search, and finds nothing without a vault", async () =>
 
 it("shows a block's readable text, and none for an id that names no block", async () => {
   const { addBlock, service } = await start();
-  const [plain, parsed] = [addBlock("Rye"), addBlock("<b>Oats</b>", {}, "\uFFFCOats\uFFFCand rye")];
+  const plain = addBlock("Rye");
+  const parsed = addBlock("<b>Oats</b>", {}, "\uFFFCOats\uFFFCand rye");
   const long = addBlock("a".repeat(50_000));
   expect(await service.getBlock(`${VAULT}:${plain}`)).toEqual({
     title: "Rye",

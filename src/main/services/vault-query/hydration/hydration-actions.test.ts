@@ -140,7 +140,8 @@ it("tells where blocks come from", async () => {
 
 it("tells what blocks were tagged with and which projects have them", async () => {
   const { addBlock, addDatastore, hydrate, notes, vault } = await start();
-  const [block, other] = [addBlock("Plan"), addBlock("Other")];
+  const block = addBlock("Plan");
+  const other = addBlock("Other");
   const tag = addRow(vault, "tag", { name: "urgent" });
   addRow(vault, "tag_item_block", { tag_id: tag, block_id: block });
   const [{ name: table } = { name: "" }] = vault.all<{ name: string }>(

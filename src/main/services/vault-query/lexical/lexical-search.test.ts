@@ -127,7 +127,8 @@ it("finds for each caller only what is there for it", async () => {
 
   const ask = (datastoreIds: number[], caller = AGENT) =>
     search({ ...query, scope: { predicates: [{ type: "datastore-in", datastoreIds }] } }, caller);
-  const [hidden, missing] = [await ask([secrets]), await ask([999])];
+  const hidden = await ask([secrets]);
+  const missing = await ask([999]);
   expect(hidden).toMatchObject({ hits: [], limitations: [], scope: { datastores_searched: [secrets] } });
   expect(missing).toMatchObject({ hits: [], limitations: [], scope: { datastores_searched: [999] } });
   const exclusions = [`project-datastore-excluded:${drafts}`];

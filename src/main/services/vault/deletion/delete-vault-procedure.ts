@@ -132,7 +132,8 @@ class VaultDeletion {
 
   /** What was said and done about records that are gone is still to be forgotten, also when the schedules could not be removed. */
   async #endNote(): Promise<void> {
-    const [vaultId, taskIds] = [this.#vaultId, this.#taskIds];
+    const vaultId = this.#vaultId;
+    const taskIds = this.#taskIds;
     const isGone = this.#databaseDeleted && this.#metadataDeleted;
     await (isGone ? this.#notes.write({ vaultId, taskIds, isGone }) : this.#notes.remove(vaultId));
   }

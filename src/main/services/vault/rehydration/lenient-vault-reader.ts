@@ -186,7 +186,8 @@ function findEndOfDamage(nextRow: Database.Statement<[number], VaultRow>, last: 
     leap *= 2;
     if (last + leap > Number.MAX_SAFE_INTEGER) return undefined;
   }
-  let [damaged, readable] = [last + Math.floor(leap / 2), last + leap];
+  let damaged = last + Math.floor(leap / 2);
+  let readable = last + leap;
   while (readable - damaged > 1) {
     const middle = Math.floor((damaged + readable) / 2);
     if (isReadableAfter(middle)) readable = middle;

@@ -30,7 +30,8 @@ const NOTES = { _id: 5, guid: "notes", datasource: 3, status: "active" };
 /** An old vault with notes, and a new one into which they were loaded again. */
 function openVaults(version: number) {
   const folder = tempFolder();
-  const [oldPath, path] = [join(folder, "old.db"), join(folder, "new.db")];
+  const oldPath = join(folder, "old.db");
+  const path = join(folder, "new.db");
   const old = earlyVault(version, oldPath);
   const fresh = openVault(path);
   createVaultTables(fresh);

@@ -84,7 +84,8 @@ export class IdMarks {
 
   /** Where the id's mark is, or would be. */
   #find(id: string): { readonly place: number; readonly mark: number } {
-    let [one, other] = [0x811c9dc5, 0x9e3779b9];
+    let one = 0x811c9dc5;
+    let other = 0x9e3779b9;
     for (let index = 0; index < id.length; index += 1) {
       const code = id.charCodeAt(index);
       one = Math.imul(one ^ code, 0x01000193);

@@ -12,12 +12,10 @@ import {
   type ScopeDraft,
 } from "./scope-draft.ts";
 
-const [letters, talks, work, plans] = [
-  { _id: 1, name: "Letters", datasourceId: 10, datasourceName: "mbox" },
-  { _id: 2, name: "Talks", datasourceId: 20, datasourceName: "chatgpt" },
-  { _id: 3, name: "Work", datasourceId: 20, datasourceName: "chatgpt" },
-  { _id: 4, name: "Plans", datasourceId: 20, datasourceName: "chatgpt" },
-] as const;
+const letters = { _id: 1, name: "Letters", datasourceId: 10, datasourceName: "mbox" } as const;
+const talks = { _id: 2, name: "Talks", datasourceId: 20, datasourceName: "chatgpt" } as const;
+const work = { _id: 3, name: "Work", datasourceId: 20, datasourceName: "chatgpt" } as const;
+const plans = { _id: 4, name: "Plans", datasourceId: 20, datasourceName: "chatgpt" } as const;
 const sources = [letters, talks, work, plans];
 const chats = [talks, work, plans];
 

@@ -38,7 +38,8 @@ export class MonthMarks {
   }
 
   #beginsMonth(offset: number): boolean {
-    const [before, month] = [this.#months.get(offset - 1), this.#months.get(offset)];
+    const before = this.#months.get(offset - 1);
+    const month = this.#months.get(offset);
     return month !== undefined && (offset === 0 || (before !== undefined && before !== month));
   }
 }

@@ -96,7 +96,8 @@ it("lists the web pages of a search in its place, and those of an answer below a
   expect([...hidden]).toEqual([0, 0, 1, 0, 0, 0, 0, 0]);
   expect(showsText(places[3]!)).toBe(false);
   const listed = places.map((place) => sourcesBelow(place!)?.list.map(({ url }) => url));
-  const [a, b] = ["https://a.example", "https://b.example"];
+  const a = "https://a.example";
+  const b = "https://b.example";
   expect(listed).toEqual([undefined, undefined, undefined, [a, b], undefined, undefined, [b, a], undefined]);
   expect(rows[4]!.sources.byKey.get("turn0search1")).toBe(b);
 });

@@ -256,7 +256,8 @@ interface Said {
 
 /** In a recording, the first line of a turn says what stands above it anyway. */
 function takeSpeakerLine(content: AnnotatedContent, { processed_data }: Fields): Said {
-  const [speaker, moment] = [textOf(processed_data, "speaker"), textOf(processed_data, "timestamp")];
+  const speaker = textOf(processed_data, "speaker");
+  const moment = textOf(processed_data, "timestamp");
   if (!speaker || !moment) return { content, moment: "" };
   const [, markers = "", line = ""] = /^(\uFFFC*)([^\uFFFC\n]*\n*)/.exec(content.text)!;
   if (toWords(line) !== toWords(`${speaker} ${moment}`)) return { content, moment: "" };

@@ -23,10 +23,8 @@ it("Whoever opens a text again goes on where it was left, and a link to a part o
 
 it("What opens at the latest does so again, and what opens at the next event only on another day", () => {
   const place = { id: 7, offset: 20 };
-  const [today, thatDay] = [
-    { ...place, day: toDayText(Date.now()) },
-    { ...place, day: "2024-05-01" },
-  ];
+  const today = { ...place, day: toDayText(Date.now()) };
+  const thatDay = { ...place, day: "2024-05-01" };
   const found = [null, today, thatDay].map((next, index) => {
     navigation.currentEntry.key = `left ${index}`;
     keepReadingPlace(beginVisit("vault", 2, undefined), place, next);

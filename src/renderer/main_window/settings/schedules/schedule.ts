@@ -21,7 +21,8 @@ export function parseSchedule(expression: string): Schedule | undefined {
   if (hours === "*" && days === "*" && weekdays === "*") return parseShortStep(minutes);
   const step = stepOf(hours);
   if (step && minutes === "0" && days === "*" && weekdays === "*") return { every: "hours", count: step };
-  const [minute, hour] = [numberOf(minutes), numberOf(hours)];
+  const minute = numberOf(minutes);
+  const hour = numberOf(hours);
   if (minute === undefined || hour === undefined) return undefined;
   if (days === "*" && weekdays === "*") return { every: "day", hour, minute };
   if (days === "*") {

@@ -125,7 +125,8 @@ function comparePiece(newer: SnapshotFile, older: SnapshotFile, length: number, 
 
 /** Both up to the last block that both hold; nothing when they have none in common. */
 function findCommonEnd(newer: string[], older: string[]): [string[], string[]] | undefined {
-  const [lastOfNewer, lastOfOlder] = [newer.at(-1), older.at(-1)];
+  const lastOfNewer = newer.at(-1);
+  const lastOfOlder = older.at(-1);
   if (lastOfNewer === undefined || lastOfOlder === undefined) return undefined;
   if (beginningOf(lastOfNewer) === beginningOf(lastOfOlder)) return [newer, older];
   const places = new Map(older.map((record, index) => [beginningOf(record), index]));
@@ -155,7 +156,8 @@ function withoutCommon<Item>(
     const other = (list === some ? others : some)[index];
     return other === undefined || (item !== other && nameOf(item) !== nameOf(other));
   };
-  const [someElsewhere, othersElsewhere] = [some.filter(isElsewhere), others.filter(isElsewhere)];
+  const someElsewhere = some.filter(isElsewhere);
+  const othersElsewhere = others.filter(isElsewhere);
   const counts = new Map<string, number>();
   for (const item of othersElsewhere) counts.set(nameOf(item), (counts.get(nameOf(item)) ?? 0) + 1);
   const take = (item: Item) => {

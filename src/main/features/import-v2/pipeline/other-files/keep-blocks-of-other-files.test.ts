@@ -51,7 +51,8 @@ function forgetFiles(): void {
 }
 
 describe("an update from one of two notebooks", () => {
-  const [TRAVEL, RECIPES] = ["Travel.enex", "Recipes.enex"] as const;
+  const TRAVEL = "Travel.enex";
+  const RECIPES = "Recipes.enex";
   const importBoth = () => {
     writeFiles(folder, { [TRAVEL]: notebook("Rome", "Oslo"), [RECIPES]: notebook("Soup", "Cake") });
     return importFiles("evernote", [TRAVEL, RECIPES]);
@@ -108,7 +109,8 @@ describe("an update from one of two notebooks", () => {
   });
 
   it("knows each of two that have one name, however often they are updated in turn", async () => {
-    const [mine, yours] = ["mine/Notes.enex", "yours/Notes.enex"] as const;
+    const mine = "mine/Notes.enex";
+    const yours = "yours/Notes.enex";
     writeFiles(folder, { [mine]: notebook("Rome", "Oslo"), [yours]: notebook("Soup", "Cake") });
     const { datastoreId } = await importFiles("evernote", [mine, yours]);
     const first = entries();
@@ -193,7 +195,8 @@ it.each([
   { kind: "ics-calendar", ending: "ics", write: calendar },
   { kind: "vcf-contacts", ending: "vcf", write: (...names: readonly string[]) => names.map(card).join("") },
 ])("knows the renamed files of an older vault again: $kind", async ({ kind, ending, write }) => {
-  const [work, home] = [`Work.${ending}`, `Home.${ending}`];
+  const work = `Work.${ending}`;
+  const home = `Home.${ending}`;
   writeFiles(folder, {
     [work]: write("Ann", "Bob", "Cid"),
     [home]: write("Dan", "Eve"),
@@ -229,7 +232,8 @@ it("removes a mail when none of the mailboxes that held it has it any more", asy
   const mailbox = (...titles: readonly string[]) => titles.map(mail).join("");
   const mail = (title: string) =>
     `From a@x.org Mon Jan 01 09:00:00 2024\nMessage-ID: <${title}@x.org>\nSubject: ${title}\n\nText\n\n`;
-  const [INBOX, STARRED] = ["Inbox.mbox", "Starred.mbox"] as const;
+  const INBOX = "Inbox.mbox";
+  const STARRED = "Starred.mbox";
   writeFiles(folder, { [INBOX]: mailbox("Tax", "Trip", "Talk", "Test", "Tea") });
   const { datastoreId } = await importFiles("mbox", [INBOX]);
   const update = async (name: string, ...titles: readonly string[]) => {
@@ -274,7 +278,8 @@ it.each([
 });
 
 it("removes an appointment from one of two calendars whose files have one name", async () => {
-  const [mine, yours] = ["mine/calendar.ics", "yours/calendar.ics"] as const;
+  const mine = "mine/calendar.ics";
+  const yours = "yours/calendar.ics";
   writeFiles(folder, { [mine]: calendar("Gym", "Talk", "Trip"), [yours]: calendar("Party", "Tea", "Tax") });
   const { datastoreId } = await importFiles("ics-calendar", [mine, yours]);
   writeFiles(folder, { [mine]: calendar("Gym", "Talk"), [yours]: calendar("Party", "Tea") });

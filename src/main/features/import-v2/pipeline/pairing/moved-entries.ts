@@ -52,7 +52,8 @@ export class MovedEntries {
 
 /** Without the folders below that are called the same as before. */
 function findMove(oldName: string, newName: string): Move | undefined {
-  const [from, to] = [foldersOf(oldName), foldersOf(newName)];
+  const from = foldersOf(oldName);
+  const to = foldersOf(newName);
   while (from.length > 0 && from.at(-1) === to.at(-1)) {
     from.pop();
     to.pop();

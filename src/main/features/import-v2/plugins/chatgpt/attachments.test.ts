@@ -86,7 +86,8 @@ it("shows a message with its files as they will be stored", async () => {
     "file_ab3.png": "22",
     "file_ab4.png": "44",
   });
-  const [cat, drawing] = [named("cat.jpeg")[0]!, named("file_ab2")[0]!];
+  const cat = named("cat.jpeg")[0]!;
+  const drawing = named("file_ab2")[0]!;
   const uri = `res://${cat.sha256}.jpeg`;
   expect(find("c-m0")?.metadata).toMatchObject({
     component_entities: [{ entity_properties: { resource_uri: uri, sha256: cat.sha256 } }],
@@ -134,7 +135,8 @@ it("links the documents that a message only lists", async () => {
     [{ role: "user", content: "Read this", metadata: { attachments } }],
     { "file-U1-plan.pdf": "%PDF-", "file-U2-notes.txt": "tea" },
   );
-  const [plan, notes] = [named("plan.pdf")[0]!, named("notes.txt")[0]!];
+  const plan = named("plan.pdf")[0]!;
+  const notes = named("notes.txt")[0]!;
   expect([plan.referencedBy, notes.referencedBy]).toEqual(["c-m0", "c-m0"]);
   expect(analysis).toMatchObject({ resources: { missing: { imageCount: 0, fileCount: 1 } } });
   expect(find("c-m0")?.metadata).toMatchObject({

@@ -157,7 +157,10 @@ describe("a conversation", () => {
     });
   });
 
-  const [QUESTION, ANSWER, NEXT, OTHER_ANSWER] = ["question", "answer", "next", "other answer"] as const;
+  const QUESTION = "question";
+  const ANSWER = "answer";
+  const NEXT = "next";
+  const OTHER_ANSWER = "other answer";
   it.each([
     {
       links: "parents",

@@ -159,7 +159,8 @@ export function createClaudeVoiceNoteComponent({ content }: ClaudeMessage): Clau
   const note = content?.[position];
   if (!note) return null;
   const { title, text, voice_note, start_timestamp, stop_timestamp } = note;
-  const [start, stop] = [parseTime(start_timestamp), parseTime(stop_timestamp)];
+  const start = parseTime(start_timestamp);
+  const stop = parseTime(stop_timestamp);
   return {
     ...EMBEDDED,
     component_id: "comp_voice_000",

@@ -97,7 +97,8 @@ it("imports a selection, and the exports that lie in a folder itself", async () 
 
 it("keeps what an earlier import has where an export is damaged", async () => {
   const folder = tempFolder();
-  const [whole, cut] = [writeEnex([{ title: "a" }, { title: "b" }]), "</note>\n</en-export>"];
+  const whole = writeEnex([{ title: "a" }, { title: "b" }]);
+  const cut = "</note>\n</en-export>";
   writeFileSync(join(folder, "notes.enex"), whole.slice(0, -cut.length));
   const { result, warnings, unread } = await importSource(folder, { type: "directory", path: folder });
   expect(result.metadata.notesProcessed).toBe(1);

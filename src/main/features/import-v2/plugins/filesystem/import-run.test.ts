@@ -82,7 +82,8 @@ it("knows what notes refer to, also once that lies elsewhere, and never looks ou
     );
     return entities.map(({ uid }) => uid?.slice(`filesystem:${folder}/`.length));
   };
-  const [rye, ear] = ["grain/Rye.md", "pictures/ear of rye.gif"];
+  const rye = "grain/Rye.md";
+  const ear = "pictures/ear of rye.gif";
   // Those by name come first.
   expect(targetsOf("Home.md")).toEqual([rye, ear, undefined, rye, ear, undefined]);
   expect(targetsOf("out.md")).toEqual([undefined, undefined, undefined, undefined]);

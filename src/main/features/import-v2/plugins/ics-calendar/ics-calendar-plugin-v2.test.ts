@@ -223,7 +223,8 @@ it.each([
     ...event("UID:day", "DTSTART;VALUE=DATE:20240701"),
   ];
   const { find } = await importFiles({ "Work.ics": calendar(...events, ...series, ...others, ...zone) });
-  const [start, end] = ["2024-07-01T13:00:00.000Z", "2024-07-01T14:00:00.000Z"];
+  const start = "2024-07-01T13:00:00.000Z";
+  const end = "2024-07-01T14:00:00.000Z";
   expect(find("common")!.metadata.original).toMatchObject({ start, end });
   expect(find("day")!.metadata.original.start).toBe("2024-07-01T00:00:00.000Z");
   for (const [time, start] of Object.entries(times)) {
@@ -293,7 +294,8 @@ it("stores a day as the same day wherever the computer is", async () => {
   };
   const blocks = await read("Europe/Berlin");
   expect(await read("America/Los_Angeles")).toEqual(blocks);
-  const [start, end] = [Date.UTC(2024, 2, 9), Date.UTC(2024, 2, 11)];
+  const start = Date.UTC(2024, 2, 9);
+  const end = Date.UTC(2024, 2, 11);
   expect(JSON.parse(blocks[2]!.additional_dates)).toEqual({ startDate: start, endDate: end });
   expect(blocks[2]!.metadata).toMatchObject({
     entity: { properties: { start_datetime: new Date(start).toISOString() } },

@@ -248,7 +248,8 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
   ): PluginBlockOutput {
     const mtime = readDate(event.lastmodified);
     const ctime = readDate(event.created) ?? mtime ?? new Date(0);
-    const [startDate, endDate] = [readDate(event.start), readDate(event.end)];
+    const startDate = readDate(event.start);
+    const endDate = readDate(event.end);
     return this.createBlock(sourceUid, normalizeIcsText(event.summary), {
       ctime,
       mtime: mtime ?? null,
@@ -328,7 +329,8 @@ const baseNameOf = (path: string): string => path.replace(/^.*[/\\]/s, "");
 
 /** From when the first event was entered until the last one was changed. */
 function dateRangeOf(events: readonly CalendarEvent[]): DateRange {
-  const [first, last] = [events[0], events.at(-1)];
+  const first = events[0];
+  const last = events.at(-1);
   return {
     earliest: readDate(first?.created) ?? readDate(first?.start),
     latest: readDate(last?.lastmodified) ?? readDate(last?.created),

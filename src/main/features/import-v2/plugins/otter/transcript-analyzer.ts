@@ -133,7 +133,8 @@ class TemporalCollector {
   }
 
   finish(): OtterSourceAnalysis["temporal"] {
-    const [earliestDate, latestDate] = [this.#earliest, this.#latest];
+    const earliestDate = this.#earliest;
+    const latestDate = this.#latest;
     const isDated = earliestDate !== undefined && latestDate !== undefined;
     return {
       ...(isDated && { earliestDate, latestDate }),

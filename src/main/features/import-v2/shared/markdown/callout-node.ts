@@ -120,7 +120,8 @@ function cutFirstLine(inlines: readonly PhrasingContent[]) {
     (node) => node.type === "break" || (node.type === "text" && node.value.includes("\n")),
   );
   if (index < 0) return { line: inlines, below: [] };
-  const [line, below] = [inlines.slice(0, index), inlines.slice(index + 1)];
+  const line = inlines.slice(0, index);
+  const below = inlines.slice(index + 1);
   const last = inlines[index]!;
   if (last.type !== "text") return { line, below };
   const end = last.value.indexOf("\n");

@@ -68,7 +68,8 @@ export class MarkdownSource {
   /** What stands in a node's first line for the quotes and items around it; nothing when it shares their line. */
   prefixOf({ position }: Node, containerCount: number): string | undefined {
     const containers = this.#lineStarts.get(position?.start.line ?? 0)?.containers ?? [];
-    const [first, last] = [containers[0], containers[containerCount - 1]];
+    const first = containers[0];
+    const last = containers[containerCount - 1];
     return first && last && this.#text.slice(this.#startOfLine(first.start), last.end);
   }
 
@@ -89,7 +90,8 @@ export class MarkdownSource {
     for (let line = position.start.line + 1; line <= position.end.line; line += 1) {
       const lineStart = this.#lineStarts.get(line);
       const prefixes = lineStart ? findPrefixes(lineStart) : [];
-      const [first, last] = [prefixes[0], prefixes.at(-1)];
+      const first = prefixes[0];
+      const last = prefixes.at(-1);
       if (!first || !last) continue;
       raw += this.#text.slice(from, this.#startOfLine(first.start));
       from = last.end;

@@ -83,7 +83,8 @@ function replaceChildren(node: TreeNode, replace: (children: RootContent[]) => R
 }
 
 function toCode(run: readonly Html[]): RootContent {
-  const [first, last] = [run[0]?.position, run.at(-1)?.position];
+  const first = run[0]?.position;
+  const last = run.at(-1)?.position;
   return {
     type: "code",
     lang: "html",

@@ -44,7 +44,8 @@ export class UsedDefinitions {
 
   noteUses(block: MarkdownBlock, written: Node): void {
     if (!this.#isNeeded) return;
-    const [names, notes] = [new Set<string>(), new Set<string>()];
+    const names = new Set<string>();
+    const notes = new Set<string>();
     visit(written as Root, (node) => {
       if (node.type === "linkReference" || node.type === "imageReference") names.add(node.identifier);
       else if (node.type === "footnoteReference") notes.add(node.identifier);

@@ -9,7 +9,8 @@ interface FontText {
 const CONTROLS = /\p{Cc}/gu;
 const MOST_CONTROLS = 0.1;
 /** Words have some seven letters. */
-const [LEAST_BLANKS, MOST_BLANKS] = [0.05, 0.5];
+const LEAST_BLANKS = 0.05;
+const MOST_BLANKS = 0.5;
 const LEAST_BLANKS_OF_CONTROLS = 0.9;
 
 /** The fonts of a document. Some don't say which letters they show: their text arrives as control characters. */

@@ -82,7 +82,8 @@ function greatestOf(numbers: readonly (number | undefined)[]): number | undefine
  */
 function standsApart(previous: PdfTextItem, next: PdfTextItem): boolean {
   if (next.isWhitespace) return false;
-  const [across, along] = [distance(previous.x, next.x), distance(previous.y, next.y)];
+  const across = distance(previous.x, next.x);
+  const along = distance(previous.y, next.y);
   const height = Math.max(previous.height ?? 0, next.height ?? 0);
   const goesOnUpright = across < height && Math.abs(along - (previous.width ?? 0)) < height;
   return along > height && !goesOnUpright;

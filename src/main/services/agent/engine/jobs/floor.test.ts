@@ -17,7 +17,9 @@ const placesOf = (...speakers: readonly Speaker[]) => speakers.map(({ place }) =
 
 it("goes back to those who have their answers, one after the other", async () => {
   const { floor, enterAsking } = openFloor();
-  const [first, second, third] = [enterAsking(), enterAsking(), enterAsking()];
+  const first = enterAsking();
+  const second = enterAsking();
+  const third = enterAsking();
   const running = floor.enter();
   for (const speaker of [first, second, third]) speaker.claim();
   // Another question of the same answer.

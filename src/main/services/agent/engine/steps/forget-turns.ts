@@ -14,7 +14,9 @@ const SPARE_SHARE = 0.1;
 export function forgetTurns(messages: readonly ModelMessage[], excess: number): readonly ModelMessage[] {
   const questionAt = messages.findLastIndex(({ role }) => role === "user");
   const begin = messages.findIndex(({ role }) => role !== "system");
-  let [turnAt, end, saved] = [begin, begin, 0];
+  let turnAt = begin;
+  let end = begin;
+  let saved = 0;
   while (end < questionAt && (saved < excess || messages[end]?.role !== "user")) {
     if (messages[end]?.role === "user") turnAt = end;
     saved += estimateMessageTokens(messages[end]!);

@@ -116,7 +116,9 @@ it("clears a conversation once its answer has ended, or all that a vault shows",
     await messageStore.append(id, [{ ...QUESTION, id: `question of ${id}` }]);
     return id;
   };
-  const [here, shared, elsewhere] = [await begin("vault-1"), await begin(""), await begin("vault-2")];
+  const here = await begin("vault-1");
+  const shared = await begin("");
+  const elsewhere = await begin("vault-2");
   await endings.clearMemory({ scope: "all", vaultId: "vault-1" });
   expect([...(await messageStore.getMessageCounts([here, shared, elsewhere])).keys()]).toEqual([elsewhere]);
   expect(publish).toHaveBeenCalledWith("agent:memory-cleared", { scope: "all", vaultId: "vault-1" });

@@ -97,10 +97,8 @@ it("what the person lets it see reaches a conversation, as does what comes under
   )!;
   const projectId = await addProject("Harbours");
   const agentId = `project:${VAULT}:${projectId}`;
-  const [{ id: named }, { id: archived }] = [
-    await conversations.create({ agentId, vaultId: VAULT }),
-    await conversations.create({ agentId, vaultId: VAULT }),
-  ];
+  const { id: named } = await conversations.create({ agentId, vaultId: VAULT });
+  const { id: archived } = await conversations.create({ agentId, vaultId: VAULT });
   expect([await read(named, projectId), await read(archived, projectId)]).toEqual([[], []]);
   await conversations.archive(archived);
   const cover = (ruleType: string, targetId: string, details = {}) =>

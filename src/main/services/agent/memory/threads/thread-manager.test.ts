@@ -67,7 +67,8 @@ it("lists the conversations of a vault page by page", async () => {
 
 it("lists what a vault shows in one go", async () => {
   const { create, threads } = await openThreads();
-  const [plans, shared] = [await create("plans"), await create("Notes", "", "clerk")];
+  const plans = await create("plans");
+  const shared = await create("Notes", "", "clerk");
   await create("Elsewhere", "vault-2");
   const shown = { includesShared: true, sortBy: "title" } as const;
   const page = { ...shown, sortOrder: "asc", limit: 2 } as const;
@@ -77,7 +78,8 @@ it("lists what a vault shows in one go", async () => {
 
 it("empties a conversation, which keeps only a name that somebody gave it", async () => {
   const { connection, create, say, threads } = await openThreads();
-  const [named, asked] = [await create("Plans"), await create("Where is my secret diary?")];
+  const named = await create("Plans");
+  const asked = await create("Where is my secret diary?");
   for (const { id } of [named, asked]) say(id);
   await threads.updateMetadata(named.id, { workingMemory: "What was said", model: "small", isNamed: true });
   for (const { id } of [named, asked]) await threads.forget(id);

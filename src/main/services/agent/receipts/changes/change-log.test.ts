@@ -23,8 +23,10 @@ interface Receipt {
 
 async function openLog(actionIds: readonly string[]) {
   const open = async (schemaType: string) => (await applicationDatabase(schemaType)).connection;
-  const [receipts, memory] = [await open("agent-receipts"), await open("memory")];
-  const [files, vault] = [await open("agent-workspace"), tempVault()];
+  const receipts = await open("agent-receipts");
+  const memory = await open("memory");
+  const files = await open("agent-workspace");
+  const vault = tempVault();
   const actors = (await tempActorsDatabase()).get("actors.db");
   addRow(actors, "agents", { id: "archivist", name: "Archivist" });
   addRow(memory, "agent_threads", { id: "thread-1", title: "Tidy up" });

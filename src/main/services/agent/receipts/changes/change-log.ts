@@ -128,7 +128,8 @@ export class ChangeLog {
 /** Nothing where the action answers that it has changed nothing. */
 function readChange(row: ChangeRow): Made | undefined {
   const { actionId } = row;
-  const [inputs = {}, outputs = {}] = [parseRecord(row.inputs), parseRecord(row.outputs)];
+  const inputs = parseRecord(row.inputs) ?? {};
+  const outputs = parseRecord(row.outputs) ?? {};
   return hasChangedSomething(outputs)
     ? { row, thing: findChangedThing({ actionId, inputs, outputs }) }
     : undefined;

@@ -60,7 +60,8 @@ it.each([
 ])("%s keeps to its scope", (sql) => {
   const vault = tempVault();
   addRow(vault, "datasource", {});
-  const [one, other] = [addRow(vault, "datastore", {}), addRow(vault, "datastore", {})];
+  const one = addRow(vault, "datastore", {});
+  const other = addRow(vault, "datastore", {});
   for (const datastore of [one, other]) addRow(vault, "block", { datastore, content: "b" });
   const parts = [
     { clause: "block.datastore = ? OR block.datastore = ?", params: [one, -1] },
@@ -96,7 +97,8 @@ it.each([
 ])("All that %s could find is counted", (sql, count) => {
   const vault = tempVault();
   addRow(vault, "datasource", {});
-  const [one, other] = [addRow(vault, "datastore", {}), addRow(vault, "datastore", {})];
+  const one = addRow(vault, "datastore", {});
+  const other = addRow(vault, "datastore", {});
   for (const datastore of [one, other, other]) addRow(vault, "block", { datastore });
   expect(vault.get(buildCountQuery(sql))).toEqual({ count });
 });

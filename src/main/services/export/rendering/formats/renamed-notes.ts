@@ -45,7 +45,8 @@ export class RenamedNotes {
       if (source === path || isMedia(source)) continue;
       this.#paths.set(source, path);
       this.#sources.set(path, source);
-      const [name, newName] = [toName(source), toName(path)];
+      const name = toName(source);
+      const newName = toName(path);
       // "Plan" can be the name of another note, unlike "Plan.pdf".
       if (name !== newName) this.#names.set(toKey(name), NOTE.test(source) ? newName : withoutEnding(path));
     }

@@ -106,7 +106,8 @@ function writeMedia(text: string, attributes: AnnotationAttributes): string {
   const alt = attributes.alt ?? attributes.filename;
   const name = typeof alt === "string" ? alt : withoutTags(text) || "media";
   if (target === "") return `[${name}]`;
-  const [source, label] = [escapeAttribute(target), escapeAttribute(name)];
+  const source = escapeAttribute(target);
+  const label = escapeAttribute(name);
   const [kind = ""] = (textIn(attributes, "type", "mediaType") ?? "image").split("/", 1);
   if (kind === "image") return markTag(`<img src="${source}" alt="${label}">`);
   if (["video", "audio"].includes(kind)) {

@@ -170,7 +170,8 @@ const randomId = (): string => String(randomInt(2 ** 47));
 /** The pictures and videos of posts. What can't be examined is left out. */
 function scanTweetsMediaFolder(folder: string) {
   const byMimeType: Record<string, number> = {};
-  let [total, sizeBytes] = [0, 0];
+  let total = 0;
+  let sizeBytes = 0;
   for (const name of existsSync(folder) ? readdirSync(folder) : []) {
     const stats = name.startsWith(".") ? undefined : statIfReadable(join(folder, name));
     if (!stats?.isFile()) continue;

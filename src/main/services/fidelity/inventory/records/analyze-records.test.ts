@@ -35,7 +35,8 @@ describe("mails", () => {
       mail("X-Mozilla-Status: 0009", "Subject: Deleted", "", "Gone"),
       "From nobody\nDate: Tue, 02 Jan 2018 10:00:00 +0100\n\nLast",
     );
-    const [created, sent] = [Date.UTC(2018, 0, 1, 10), Date.UTC(2018, 0, 2, 9)];
+    const created = Date.UTC(2018, 0, 1, 10);
+    const sent = Date.UTC(2018, 0, 2, 9);
     expect(records).toMatchObject([
       {
         id: "email-0",

@@ -65,7 +65,8 @@ function readTable(bytes: Buffer, logContext: LogContext): DecodedTable | undefi
   if (columnSet === null) return warn("Missing crColumns in table object");
   const rowUuids = rowSet ? resolveOrderedSet(rowSet, graph) : [];
   const columnUuids = columnSet ? resolveOrderedSet(columnSet, graph) : [];
-  const [rowCount, columnCount] = [rowUuids.length, columnUuids.length];
+  const rowCount = rowUuids.length;
+  const columnCount = columnUuids.length;
   if (rowCount === 0 || columnCount === 0) {
     warn("Empty table after tombstone resolution", { rows: rowCount, columns: columnCount });
     return { rows: [], bodies: [], rowCount: 0, columnCount: 0 };

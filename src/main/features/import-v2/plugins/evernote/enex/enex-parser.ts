@@ -161,7 +161,8 @@ export class EnexParser {
   }
 
   #toResult(tree: EnexRoot): EnexParseResult {
-    const [errors, warnings] = [this.#collector.getErrors(), this.#collector.getWarnings()];
+    const errors = this.#collector.getErrors();
+    const warnings = this.#collector.getWarnings();
     return { tree, errors, warnings, stats: this.getStats() };
   }
 }

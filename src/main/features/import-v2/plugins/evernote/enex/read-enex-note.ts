@@ -27,7 +27,8 @@ export function readEnexNote(
 ): EnexNote {
   const textOf = (name: string) => readText(children.findLast((child) => child.name === name));
   const all = (name: string) => children.filter((child) => child.name === name);
-  const [created, updated] = [textOf("created"), textOf("updated")];
+  const created = textOf("created");
+  const updated = textOf("updated");
   const noteAttributes = children.findLast(({ name }) => name === "note-attributes");
   const tasks = all("task").map(readTask);
   return {

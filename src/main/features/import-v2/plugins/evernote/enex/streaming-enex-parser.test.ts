@@ -88,7 +88,8 @@ it.each([7, 1024 * 1024])(
 );
 
 it("writes each attachment to a file once, whoever shows it", async () => {
-  const [large, small] = [randomBytes(1_000_000), Buffer.from("ab")];
+  const large = randomBytes(1_000_000);
+  const small = Buffer.from("ab");
   const dimensions = "<width>3</width><height>0</height>";
   const text = writeEnex([
     { title: "a", attachments: [{ bytes: large, name: "cat.png", fields: dimensions }, { bytes: "" }] },

@@ -60,7 +60,9 @@ export class StreamingResourceWriter {
 
   /** Nothing when there were no bytes. What follows may be written while this one is being closed. */
   async finalize(): Promise<StreamedResourceResult | undefined> {
-    const [file, mimeType, fileName] = [this.#current, this.#mimeType, this.#fileName];
+    const file = this.#current;
+    const mimeType = this.#mimeType;
+    const fileName = this.#fileName;
     this.#forgetCurrent();
     if (!file) return undefined;
     try {

@@ -40,7 +40,9 @@ export function buildInventoryReport(
   const sum = (field: "notes" | "tags" | "resources" | "totalBytes") =>
     files.reduce((total, file) => total + file[field], 0);
   const truncated = files.some((file) => file.truncated);
-  const [notes, tags, resources] = [sum("notes"), sum("tags"), sum("resources")];
+  const notes = sum("notes");
+  const tags = sum("tags");
+  const resources = sum("resources");
   const fileCount = files.length;
   return {
     ...describeScan(elapsedMs),

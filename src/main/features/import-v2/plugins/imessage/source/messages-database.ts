@@ -209,7 +209,8 @@ export class MessagesDatabase {
     let page: ChatRecord[] = [];
     for (const chat of this.chats) {
       page.push({ kind: "chat", chat });
-      let [last, isWhole] = [0, !isRead(chat)];
+      let last = 0;
+      let isWhole = !isRead(chat);
       while (!isWhole) {
         if (page.length >= pageSize) {
           yield page;

@@ -86,7 +86,8 @@ it("takes secrets out of a text, and nothing else", () => {
   expect(
     withoutSecrets(`export DB_PASSWORD="hunter2hunter2" && curl -H "Authorization: Bearer ${jwt}"`),
   ).toBe('export DB_PASSWORD="[secret]" && curl -H "Authorization: Bearer [secret]"');
-  const [start, end] = ["-----BEGIN RSA PRIVATE KEY-----", "-----END RSA PRIVATE KEY-----"];
+  const start = "-----BEGIN RSA PRIVATE KEY-----";
+  const end = "-----END RSA PRIVATE KEY-----";
   const encrypted = `Proc-Type: 4,ENCRYPTED\n\n${"MIIE".repeat(16)}`;
   expect(withoutSecrets(`${start}\n${encrypted}\n${end}`)).toBe("[secret]");
   expect(withoutSecrets(`${start}\\n${"MIIE".repeat(16)}\\n${"MIIE".repeat(9)}`)).toBe("[secret]");

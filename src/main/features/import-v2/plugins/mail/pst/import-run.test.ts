@@ -156,7 +156,8 @@ it.each([
   const holiday = { messageClass: "IPM.Appointment", subject: "Holiday", allDay: "", start, end };
   const { blocks } = await importArchive({ items: [fakeItem(holiday)] });
   const [event, details] = blocks.filter(({ content }) => /^Holiday|^Start/.test(content));
-  const [startDate, endDate] = ["2024-01-01T00:00:00.000Z", "2024-01-03T00:00:00.000Z"];
+  const startDate = "2024-01-01T00:00:00.000Z";
+  const endDate = "2024-01-03T00:00:00.000Z";
   expect(JSON.parse(event!.additional_dates)).toEqual({
     startDate: Date.parse(startDate),
     endDate: Date.parse(endDate),

@@ -138,7 +138,8 @@ function collectFileStructure({ relativePath, filename, fileSizeBytes }: Markdow
 
 function collectContentStructure(text: string, read: string) {
   const body = stripFrontmatter(text);
-  const [words, lines] = [countWords(body), countLines(body)];
+  const words = countWords(body);
+  const lines = countLines(body);
   const headingsByLevel = countHeadings(stripFrontmatter(read));
   return {
     wordCountStats: computeDistributionStats([words]),

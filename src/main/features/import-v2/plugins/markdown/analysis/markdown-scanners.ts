@@ -17,7 +17,8 @@ export function parseFrontmatterKeys(text: string): ReadonlyMap<string, string> 
   const keys = new Map<string, string>();
   for (const line of splitFrontmatter(text)?.inner.split("\n") ?? []) {
     const colon = line.indexOf(":");
-    const [key, value] = [line.slice(0, Math.max(0, colon)).trim(), line.slice(colon + 1).trim()];
+    const key = line.slice(0, Math.max(0, colon)).trim();
+    const value = line.slice(colon + 1).trim();
     if (key && value) keys.set(key, value);
   }
   return keys.size > 0 ? keys : undefined;

@@ -81,7 +81,8 @@ class FolderScan implements NotesFolder {
       }
       const filename = relativePath.slice(relativePath.lastIndexOf("/") + 1);
       if (stats.isFile()) {
-        const [sizeBytes, fileTimes] = [stats.size, fileTimesOf(stats)];
+        const sizeBytes = stats.size;
+        const fileTimes = fileTimesOf(stats);
         this.notes.push({ absolutePath, relativePath, filename, sizeBytes, fileTimes });
       }
     } catch (error) {

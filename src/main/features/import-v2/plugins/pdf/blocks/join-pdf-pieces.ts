@@ -37,7 +37,8 @@ function countBelonging(
   layout: PdfLayout,
   { isItem, isTorn }: Readonly<Record<"isItem" | "isTorn", boolean>>,
 ): number {
-  const [last, first] = [whole.lines.at(-1)!, piece.lines[0]!];
+  const last = whole.lines.at(-1)!;
+  const first = piece.lines[0]!;
   const all = piece.lines.length;
   // A line such as "12. March 1990" tears the paragraph in which it stands.
   if (piece.kind === "list_item") {
@@ -56,7 +57,9 @@ function countItemLines(
   lines: readonly PdfTextLine[],
   layout: PdfLayout,
 ): number {
-  const [marked, last, first] = [item[0]!, item.at(-1)!, lines[0]!];
+  const marked = item[0]!;
+  const last = item.at(-1)!;
+  const first = lines[0]!;
   const isSplit = endsWithinWord(last.text, first.text);
   // Of some clauses, only the first line is indented.
   const isIndented = beginsLeftOf(first, marked) && (isSplit || endsWithinSentence(last, first));

@@ -23,7 +23,8 @@ function valuesOf(marker = ""): readonly (readonly [kind: string, value: number]
   if (text === "") return [];
   const kindOf = (name: string) => marker.replace(text, name);
   if (/^\d/.test(text)) return [[kindOf("1"), Number(text)]];
-  const [lower, isUpper] = [text.toLowerCase(), text !== text.toLowerCase()];
+  const lower = text.toLowerCase();
+  const isUpper = text !== text.toLowerCase();
   const letter = [kindOf(isUpper ? "A" : "a"), lower.codePointAt(0)! - 96] as const;
   const roman = [kindOf(isUpper ? "I" : "i"), readRoman(lower)] as const;
   return [...(lower.length === 1 ? [letter] : []), ...(/^[ivx]+$/.test(lower) ? [roman] : [])];

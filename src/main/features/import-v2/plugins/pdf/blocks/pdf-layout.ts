@@ -43,7 +43,8 @@ export class PdfLayout {
     const isOverPage = previous.pageNumber !== line.pageNumber && endsWithinSentence(previous, line);
     if (!isOverPage && !isBelow(previous, line)) return false;
     if (this.shouldStartNewParagraph(previous, line)) return false;
-    const [one, other] = [previous.maxHeight ?? 0, line.maxHeight ?? 0];
+    const one = previous.maxHeight ?? 0;
+    const other = line.maxHeight ?? 0;
     if (Math.abs(one - other) > MOST_OTHER_HEIGHT * one) return false;
     return !RIGHT_TO_LEFT.test(line.text) && !this.#endsEarly(previous, line);
   }
@@ -67,7 +68,8 @@ export class PdfLayout {
     const ends = [line.endX!];
     for (const step of [-1, 1]) {
       for (let index = place; Math.abs(index - place) < NEIGHBOURS; index += step) {
-        const [one, other] = [this.#lines[index], this.#lines[index + step]];
+        const one = this.#lines[index];
+        const other = this.#lines[index + step];
         if (!one || !other || !(step > 0 ? isBelow(one, other) : isBelow(other, one))) break;
         ends.push(other.endX ?? 0);
       }

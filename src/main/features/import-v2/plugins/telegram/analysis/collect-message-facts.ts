@@ -29,7 +29,8 @@ export function collectMessageTypes(types: Family<"messageTypes">, message: Tele
 }
 
 export function collectAuthorship(authorship: Family<"authorship">, message: TelegramMessage): void {
-  const [id, name] = [senderIdOf(message), senderNameOf(message)];
+  const id = senderIdOf(message);
+  const name = senderNameOf(message);
   if (!id && !name) {
     authorship.missingSenderCount += 1;
     return;

@@ -38,7 +38,9 @@ export function buildContactDetailInput(
 ): ContactDetailInput {
   const { phones, emails, addresses } = describeChannels(contact);
   const { nicknames, phoneticName, profiles, relatedPeople } = describeExtensions(contact);
-  const [name, title, role] = [contact.organizations[0], contact.titles[0], contact.roles[0]];
+  const name = contact.organizations[0];
+  const title = contact.titles[0];
+  const role = contact.roles[0];
   return {
     ...parent,
     organization: { ...(name && { name }), ...(title && { title }), ...(role && { role }) },

@@ -55,7 +55,8 @@ export function analyzeWordDocument(
 }
 
 function collectTemporal({ metadata: { created, modified } }: ParsedDocx): Section<"temporal"> {
-  const [createdAt, modifiedAt] = [created?.toISOString(), modified?.toISOString()];
+  const createdAt = created?.toISOString();
+  const modifiedAt = modified?.toISOString();
   return {
     ...(createdAt && { earliestCreated: createdAt, latestCreated: createdAt }),
     ...(modifiedAt && { earliestModified: modifiedAt, latestModified: modifiedAt }),

@@ -93,7 +93,8 @@ it("finds blocks by the words of a question, and the newest ones without words",
 
 it("finds nothing beyond the scope of whoever asks", async () => {
   const { addBlock, addDatastore, find, memoryRetrieval } = await openVault();
-  const [notes, mails] = [addDatastore(), addDatastore()];
+  const notes = addDatastore();
+  const mails = addDatastore();
   addBlock("A harbour in a note", notes, 2);
   addBlock("A harbour in a mail", mails, 5);
   const datastoreScope: DatastoreScope = {

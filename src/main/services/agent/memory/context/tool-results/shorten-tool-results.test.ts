@@ -11,7 +11,8 @@ const result = (value: string): ToolResultPart => ({
 });
 
 it("leaves short results whole beside long ones, which share the rest of the room", () => {
-  const [short, long] = [result("The miller is Tomas."), result("Once upon a time ".repeat(1000))];
+  const short = result("The miller is Tomas.");
+  const long = result("Once upon a time ".repeat(1000));
   const messages: ModelMessage[] = [{ role: "tool", content: [long, short, long] }];
   const [shortened] = shortenToolResults(messages, 1000) as [ModelMessage];
   expect(shortened.content[1]).toBe(short);

@@ -34,7 +34,9 @@ export function getStructureProperties(node: EnmlNode): Properties {
 }
 
 export function extractTableData(table: EnmlElement) {
-  let [rows, columns, hasHeader] = [0, 0, false];
+  let rows = 0;
+  let columns = 0;
+  let hasHeader = false;
   const countRow = (row: EnmlElement) => {
     rows += 1;
     columns = Math.max(columns, childElements(row, "td", "th").length);

@@ -44,7 +44,8 @@ export function findTextFiles(parser: PostalMime): MimeFile[] {
  * lose its spaces.
  */
 export function isMostlyTyped(parser: PostalMime): boolean {
-  let [typedBytes, pageBytes] = [0, 0];
+  let typedBytes = 0;
+  let pageBytes = 0;
   for (const { type, name, content, isVersion } of findShownParts(rootOf(parser))) {
     const size = content?.byteLength ?? 0;
     const isFile = name && type === "text/html";

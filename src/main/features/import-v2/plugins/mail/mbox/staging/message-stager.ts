@@ -55,7 +55,8 @@ export class MessageStager {
     await staged.initializeStagedEmailTable();
     const archive = fsApi.createReadStream(sourcePath, { highWaterMark: READ_CHUNK_BYTES });
     const options = { sourceRangeStatus, maxMessageBytes: MBOX_MAX_MESSAGE_BYTES, keepsUnescapedText: true };
-    let [count, deletedCount] = [0, 0];
+    let count = 0;
+    let deletedCount = 0;
     for await (const message of mboxReaderGenerator(archive, options)) {
       if (count % MESSAGES_BETWEEN_CHECKS === 0) cancellationToken.throwIfCancelled();
       if (isDeleted(message.headers.get("x-mozilla-status")?.[0])) {

@@ -88,7 +88,9 @@ export class StagedEmails {
   }
 
   *iterateThreadEmails(threadId: string, pageSize = STAGED_EMAIL_BATCH_SIZE): Generator<ThreadedEmail[]> {
-    let [timestamp, id, sequence] = [Number.MIN_SAFE_INTEGER, 0, 0];
+    let timestamp = Number.MIN_SAFE_INTEGER;
+    let id = 0;
+    let sequence = 0;
     while (true) {
       const page = this.#database.page<StagedEmailRow>(
         `SELECT id, unique_email_id, sort_timestamp, email_json, text_content, html_content

@@ -76,7 +76,9 @@ function parseEmailItem({ item, nodeId, folderPath }: FoundItem): Parsed<PstEmai
 
 function parseCalendarItem({ item, nodeId, folderPath }: FoundItem): Parsed<PstCalendarRecord> {
   const subject = subjectOf(item);
-  const [submitted, startTime, endTime] = [item.time("submission"), item.time("start"), item.time("end")];
+  const submitted = item.time("submission");
+  const startTime = item.time("start");
+  const endTime = item.time("end");
   const ctime = sourceTimeOrEpoch(item.time("creation") ?? submitted ?? startTime);
   const location = item.text("location");
   return {
@@ -105,11 +107,9 @@ function parseCalendarItem({ item, nodeId, folderPath }: FoundItem): Parsed<PstC
 function parseContactItem({ item, nodeId, folderPath }: FoundItem): Parsed<PstContactRecord> {
   const ctime = sourceTimeOrEpoch(item.time("creation"));
   const displayName = item.text("displayName");
-  const [givenName, surname, companyName] = [
-    item.text("givenName"),
-    item.text("surname"),
-    item.text("companyName"),
-  ];
+  const givenName = item.text("givenName");
+  const surname = item.text("surname");
+  const companyName = item.text("companyName");
   const emailAddresses = [item.text("email1"), item.text("email2"), item.text("email3")];
   const mobile = item.text("mobilePhone");
   return {
