@@ -1,6 +1,6 @@
 import { parse } from "@plist/parse";
+import { isRecord, type PlainRecord } from "../../../shared/values.ts";
 import { countPlistValues } from "./count-plist-values.ts";
-import { isRecord, type PlainRecord } from "./parse-record.ts";
 
 /** Strangers send some of these lists. */
 const MOST_VALUES = 1_000_000;

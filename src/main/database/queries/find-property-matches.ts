@@ -1,4 +1,4 @@
-import { isRecord, parseRecord } from "../../libs/parse-record.ts";
+import { isRecord, parseRecord } from "../../../../shared/values.ts";
 import { parseEntityProperties } from "../vault/parse-entity-properties.ts";
 import { calloutTitleOf } from "../vault/property-text-of.ts";
 import { visitEntityTexts } from "../vault/visit-entity-texts.ts";

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord, parseRecord } from "../../libs/parse-record.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../shared/values.ts";
 
 /** What the metadata of a block, which is JSON text or what was read from it, say of what it stands for. */
 export function parseEntityProperties(metadata: unknown): PlainRecord | undefined {

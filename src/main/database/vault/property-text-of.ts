@@ -1,5 +1,5 @@
 import { itemNumberOf } from "../../../../shared/documents/item-number.ts";
-import { type PlainRecord, parseRecord } from "../../libs/parse-record.ts";
+import { type PlainRecord, parseRecord } from "../../../../shared/values.ts";
 import { flattenEntityProperties } from "./flatten-entity-properties.ts";
 import { parseEntityProperties } from "./parse-entity-properties.ts";
 

@@ -1,9 +1,9 @@
 import type { SideEffectClass } from "../../../../shared/actions/action-capabilities.ts";
 import type { ApprovalPayload, ApprovalText } from "../../../../shared/actions/approval-payload.ts";
+import { isRecord } from "../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import { isRecord } from "../../libs/parse-record.ts";
 import type { ActionInvocationContext } from "./action-definition.ts";
 import { ImpossibleCallError } from "./impossible-call-error.ts";
 import type { PreparedActionDefinition } from "./prepare-action-definition.ts";

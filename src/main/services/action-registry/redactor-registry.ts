@@ -1,9 +1,9 @@
+import { isRecord } from "../../../../shared/values.ts";
 import {
   isImportFamilyEventType,
   redactEventSummary,
   redactForEventStore,
 } from "../../libs/diagnostic-redaction.ts";
-import { isRecord } from "../../libs/parse-record.ts";
 import { isToolEvent, redactToolEvent } from "../event-store/redact-tool-event.ts";
 import type { FindRedactingAction } from "../receipts/redact-recorded-call.ts";
 

@@ -1,6 +1,6 @@
 import type { ApprovalFact } from "../../../../shared/actions/approval-payload.ts";
+import { isRecord } from "../../../../shared/values.ts";
 import { maskSecrets } from "../../libs/mask-secrets.ts";
-import { isRecord } from "../../libs/parse-record.ts";
 import { toReadableJson } from "../receipts/receipt-value.ts";
 
 const MAX_VALUE_CHARS = 500;

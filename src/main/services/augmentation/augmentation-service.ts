@@ -1,7 +1,7 @@
+import { parseRecord } from "../../../../shared/values.ts";
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { toVaultId } from "../../database/vault-names.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import { parseRecord } from "../../libs/parse-record.ts";
 import { wait } from "../../libs/wait.ts";
 import type { JobAnswer, JobRequest } from "./augmentation-channel-config.ts";
 import { ActiveJobs } from "./control/active-jobs.ts";

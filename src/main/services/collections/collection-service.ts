@@ -14,13 +14,13 @@ import type {
   SavedCollection,
   SweptDrafts,
 } from "../../../../shared/collections/collection-results.ts";
+import type { PlainRecord } from "../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
 import { openUserVault, type UserVault, type VaultDoors } from "../../database/vault/open-user-vault.ts";
 import { toVaultId } from "../../database/vault-names.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import type { PlainRecord } from "../../libs/parse-record.ts";
 import type { VaultReaders } from "../data-grid/reader/vault-readers.ts";
 import { READS_EVERYTHING, type ReadingScope, readsAll } from "../reading-scope/reading-scope.ts";
 import {

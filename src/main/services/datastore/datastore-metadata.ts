@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { LocalAiLastSyncKeys } from "../../../../shared/imports/local-ai.ts";
-import { parseRecord } from "../../libs/parse-record.ts";
+import { parseRecord } from "../../../../shared/values.ts";
 import { DatastoreIconValueSchema } from "./datastore-records.ts";
 
 const CountSchema = z.string().regex(/^\d+$/).transform(Number);

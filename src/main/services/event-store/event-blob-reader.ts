@@ -1,7 +1,7 @@
 import type Database from "better-sqlite3";
+import { isRecord, type PlainRecord } from "../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import { isRecord, type PlainRecord } from "../../libs/parse-record.ts";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.event-store.blobs");
 

@@ -1,5 +1,5 @@
+import type { PlainRecord } from "../../../../shared/values.ts";
 import { maskSecrets } from "../../libs/mask-secrets.ts";
-import type { PlainRecord } from "../../libs/parse-record.ts";
 
 /** Longer payloads, in characters of JSON, would slow down every list and search of events. */
 const INLINE_LIMIT_CHARS = 16_384;

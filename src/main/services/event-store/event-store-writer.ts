@@ -1,12 +1,12 @@
 import type Database from "better-sqlite3";
 import { toJsonText } from "../../../../shared/logging/json-text.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isSqliteBusyError } from "../../core/retry/sqlite-busy-error.ts";
 import { isFileFault } from "../../database/connection/file-fault.ts";
 import { withBusyTimeout } from "../../database/with-busy-timeout.ts";
 import { maskSecrets } from "../../libs/mask-secrets.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import { isRecord, type PlainRecord, parseRecord } from "../../libs/parse-record.ts";
 import type { RedactorRegistry } from "../action-registry/redactor-registry.ts";
 import { isInline, toBlobStub, toTruncatedEventData } from "./event-payload.ts";
 import type { EventStoreRow } from "./event-store-row.ts";

@@ -1,8 +1,8 @@
 import { toJsonText } from "../../../../shared/logging/json-text.ts";
+import { isRecord, type PlainRecord } from "../../../../shared/values.ts";
 import type { BusEvent } from "../../core/event-bus/bus-event.ts";
 import { redactedData } from "../../core/event-bus/confidential-events.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import { isRecord, type PlainRecord } from "../../libs/parse-record.ts";
 import type { EventStoreRow } from "./event-store-row.ts";
 import { redactToolCallContent } from "./redact-tool-call-content.ts";
 import { summarizeEvent } from "./summarize-event.ts";

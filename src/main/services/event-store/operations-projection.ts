@@ -1,7 +1,7 @@
 import type Database from "better-sqlite3";
 import { IMPORT_CANCELLED } from "../../../../shared/imports/import-cancelled.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../shared/values.ts";
 import { summarizeMemoryTelemetry } from "../../libs/import-memory-telemetry.ts";
-import { isRecord, type PlainRecord, parseRecord } from "../../libs/parse-record.ts";
 import type { EventStoreRow } from "./event-store-row.ts";
 import { operationStepOf } from "./operation-step.ts";
 import { summarizeEvent } from "./summarize-event.ts";

@@ -1,4 +1,4 @@
-import { parseRecord } from "../../libs/parse-record.ts";
+import { parseRecord } from "../../../../shared/values.ts";
 import type { QueryEventDto } from "./event-records.ts";
 import type { StoredEvent } from "./event-store-row.ts";
 

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../shared/values.ts";
 
 /** The actions that write files, under their own names and under those that models see. */
 const CONTENT_WRITING_TOOLS: ReadonlySet<unknown> = new Set([

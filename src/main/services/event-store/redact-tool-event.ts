@@ -1,4 +1,4 @@
-import { isRecord } from "../../libs/parse-record.ts";
+import { isRecord } from "../../../../shared/values.ts";
 import { type FindRedactingAction, redactArguments, redactResult } from "../receipts/redact-recorded-call.ts";
 
 const ARGUMENTS = ["gen_ai.tool.call.arguments", "args"];

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../shared/values.ts";
 import { sanitizeErrorText } from "../../libs/sanitize-error-text.ts";
 
 type Formatter = (data: PlainRecord) => string;

@@ -10,8 +10,8 @@ import { visit } from "unist-util-visit";
 import { expect, it } from "vitest";
 import { parse as parseYaml } from "yaml";
 import type { ExportOptions } from "../../../../shared/exports/export-options.ts";
+import type { PlainRecord } from "../../../../shared/values.ts";
 import { kestruneBlockParser } from "../../features/import-v2/parsing/parse-block.ts";
-import type { PlainRecord } from "../../libs/parse-record.ts";
 import { ExportService } from "./export-service.ts";
 import { DATASTORE, openExport } from "./testing/open-export.ts";
 

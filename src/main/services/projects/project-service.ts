@@ -13,10 +13,10 @@ import type {
   ProjectMemberRequest,
   UpdateProjectRequest,
 } from "../../../../shared/projects/project-requests.ts";
+import { parseRecord } from "../../../../shared/values.ts";
 import { toProjectAgentId } from "../../database/context/project-agent-id.ts";
 import type { UserVault } from "../../database/vault/open-user-vault.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import { parseRecord } from "../../libs/parse-record.ts";
 import type { AgentStorage } from "../agent/agents/agent-storage.ts";
 import type { StandingApprovals } from "../agent/approvals/standing-approvals.ts";
 import { READS_EVERYTHING, type ReadingScope } from "../reading-scope/reading-scope.ts";

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../shared/values.ts";
 import type { ActionDefinition } from "../action-registry/action-definition.ts";
 import { toActionId } from "../agent/tools/provider-tool-name.ts";
 import { redactToolCallContent } from "../event-store/redact-tool-call-content.ts";

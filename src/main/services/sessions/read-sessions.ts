@@ -1,5 +1,5 @@
+import { parseRecord } from "../../../../shared/values.ts";
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
-import { parseRecord } from "../../libs/parse-record.ts";
 import type {
   SearchSession,
   SessionHistory,

@@ -1,8 +1,8 @@
+import type { PlainRecord } from "../../../../shared/values.ts";
 import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { SettingsStorage } from "../../database/storage/settings-storage.ts";
 import type { VaultInfo, VaultService } from "../../filesystem/vaults/vault-service.ts";
-import type { PlainRecord } from "../../libs/parse-record.ts";
 import type { VaultDiagnosticContext } from "./collectors/collect-vault-metadata.ts";
 
 export type BundleVaults = Pick<VaultService, "getVaultInfo">;

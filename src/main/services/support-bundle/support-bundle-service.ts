@@ -5,6 +5,7 @@ import type {
   SupportBundleResult,
   SupportBundleStage,
 } from "../../../../shared/support-bundle/support-bundle.ts";
+import type { PlainRecord } from "../../../../shared/values.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { getCommonUserPath } from "../../core/platform/common-user-path.ts";
@@ -12,7 +13,6 @@ import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { withinTime } from "../../core/workers/within-time.ts";
 import { copyFile } from "../../libs/copy-file.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import type { PlainRecord } from "../../libs/parse-record.ts";
 import { pathExists } from "../../libs/path-exists.ts";
 import { rejectOnAbort } from "../../libs/reject-on-abort.ts";
 import { createArchive } from "../archive/create-archive.ts";

@@ -17,13 +17,13 @@ import type {
   SupportBundleResult,
   SupportBundleStage,
 } from "../../../../shared/support-bundle/support-bundle.ts";
+import type { PlainRecord } from "../../../../shared/values.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { getCommonUserPath } from "../../core/platform/common-user-path.ts";
 import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import type { PlainRecord } from "../../libs/parse-record.ts";
 import type { VaultDiagnosticContext } from "./collectors/collect-vault-metadata.ts";
 import { describeEnd } from "./describe-end.ts";
 import { OperationTimeout } from "./operation-timeout.ts";

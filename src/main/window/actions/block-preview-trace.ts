@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../shared/values.ts";
 import { redactLocalPaths } from "./redact-local-paths.ts";
 import type { DomainError, RendererActionTraceConfig } from "./renderer-action-trace-config.ts";
 

@@ -1,8 +1,8 @@
 import { type ActionAnswer, ActionRequestSchema } from "../../../../shared/actions/action-request.ts";
+import { isRecord } from "../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import { isRecord } from "../../libs/parse-record.ts";
 import type { ActionResult } from "../../services/action-registry/action-result.ts";
 import { whileCancellable } from "./cancellable-requests.ts";
 import { invokeTracedRendererAction, type TraceServices } from "./invoke-traced-renderer-action.ts";

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
+import { isRecord } from "../../../../shared/values.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
-import { isRecord } from "../../libs/parse-record.ts";
 import type { ActionResult } from "../../services/action-registry/action-result.ts";
 import { computeAgentVersionInfo } from "../../services/agent/events/agent-version-info.ts";
 import { KestruneBusIntegration } from "../../services/agent/events/kestrune-bus-integration.ts";

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { FileSystemUIEntry } from "../../../../shared/channels/filesystem.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../shared/values.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import type { FileSystemServices } from "../../filesystem/api/context-file-access.ts";
@@ -13,7 +14,6 @@ import {
 import { NotFoundError } from "../../filesystem/paths/file-system-errors.ts";
 import { buildVaultUri } from "../../filesystem/paths/path-parser.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import { isRecord, type PlainRecord, parseRecord } from "../../libs/parse-record.ts";
 import { readRequest } from "../handlers/read-request.ts";
 import { buildTreeEntries, toEntry } from "./build-tree-entries.ts";
 import { getMimeType } from "./get-mime-type.ts";

@@ -1,6 +1,6 @@
 import type Database from "better-sqlite3";
 import { withItemNumber } from "../../../../../shared/documents/item-number.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 
 /**
  * Whether the content of a row of `block` is not what one reads: markup, as some notes and saved articles have it, or a

@@ -1,4 +1,4 @@
-import { type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 
 /** Names the datastore made from the file that a block stands for. The application wrote it, not the importer. */
 const RESERVED_KEY = "relatedDatastore";

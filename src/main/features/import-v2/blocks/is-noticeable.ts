@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import type { BlockMetadata } from "../framework/block-metadata.ts";
 import type { PropertyChange } from "../framework/property-change.ts";
 import type { WriteBlockRow } from "../framework/write-block-row.ts";

@@ -1,5 +1,5 @@
 import type { EvaluationReport } from "../../../../../shared/imports/evaluation-report.ts";
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import type { TransformationMetadata } from "../pipeline/transformation-stage.ts";
 import type { EvaluationReportInput } from "./evaluation-report-input.ts";
 

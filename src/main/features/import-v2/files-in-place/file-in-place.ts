@@ -1,7 +1,7 @@
 import { readFileSync, type Stats, statSync } from "node:fs";
 import { extname } from "node:path";
 import { decodeText } from "../../../../../shared/decode-text.ts";
-import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 
 /** A file that an import has left where it lies, as the vault knows it. */
 export interface FileInPlace {

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import type { ParsingMetadata } from "../parsing/parsing-statistics.ts";
 import type { ExtractionMetadata } from "../pipeline/extraction-stage.ts";
 import type { PluginResult } from "./plugin-result.ts";

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 
 export interface ZipClassification {
   /** The id of the plugin that reads such an export. */

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 
 /**
  * What anybody may send to have something imported. A datastore is parsed anew without any source. A person's consent

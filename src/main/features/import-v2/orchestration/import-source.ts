@@ -4,11 +4,11 @@ import type {
   ImportSource,
   ImportSourceFile,
 } from "../../../../../shared/imports/import-input.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { fromSystemPath } from "../../../filesystem/worker/system-path.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
 import { findArchive } from "../archives/find-archive.ts";
 import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 

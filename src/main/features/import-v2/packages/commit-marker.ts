@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { parseRecord } from "../../../libs/parse-record.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 
 export const COMMIT_JOURNAL_SCHEMA_VERSION = "kestrune.commit-journal.v1";
 

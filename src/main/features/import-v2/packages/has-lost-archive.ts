@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { parseRecord } from "../../../libs/parse-record.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
 import { SOURCE_MANIFEST_FILENAME } from "../shared/source-archive-files.ts";
 import { countFiles } from "./count-files.ts";

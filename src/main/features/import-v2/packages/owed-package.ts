@@ -1,6 +1,6 @@
 import { z } from "zod";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../../services/datastore/datastore-metadata-kv.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { DiffMetadata } from "../pipeline/diff-strategy.ts";

@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import { canonicalJSON } from "../shared/canonical-json.ts";
 
 export const RESOURCE_INDEX_SCHEMA_VERSION = "kestrune.resource-index.v1";

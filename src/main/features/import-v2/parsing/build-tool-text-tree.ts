@@ -1,5 +1,5 @@
 import type { RootContent } from "mdast";
-import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import { artifactText, codeNode, toolText } from "./markdown/claude-section-text.ts";
 import type { SyntaxNode } from "./syntax-node.ts";
 

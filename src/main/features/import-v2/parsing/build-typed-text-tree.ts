@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import { cutTypedText, type TypedPart } from "../shared/markdown/typed-text.ts";
 import type { SyntaxNode } from "./syntax-node.ts";
 

@@ -1,5 +1,5 @@
 import type { Nodes } from "mdast";
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import type { AnnotationRecord } from "./annotation-record.ts";
 import { ANNOTATION_TYPES, BLOCK_MARKER, vendorAnnotationType } from "./annotation-types.ts";
 import type { AnnotatedText } from "./ast-walker.ts";

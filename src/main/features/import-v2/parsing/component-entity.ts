@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 
 export interface ComponentEntityProperties {
   /** Of the stored resource: "res://" with its SHA-256 and extension. */

@@ -1,6 +1,6 @@
 import { DOMParser } from "@xmldom/xmldom";
 import { fromHtml } from "hast-util-from-html";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import { withDefinitions } from "../shared/markdown/used-definitions.ts";
 import { buildPlainTextDomainAst } from "./build-plain-text-domain-ast.ts";
 import { type DatasourceParseConfig, getDatasourceParseConfig } from "./datasource-parse-config.ts";

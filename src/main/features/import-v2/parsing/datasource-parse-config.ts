@@ -1,7 +1,7 @@
 import type { TextFormat } from "../../../../../shared/datasources/datasource-descriptor.ts";
 import { DATASOURCES, FORMER_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import { unprotectPass } from "../../../../../shared/markdown/protected-text.ts";
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import { buildPlainTextDomainAst } from "./build-plain-text-domain-ast.ts";
 import { buildAppleNotesDomainAst } from "./domain-trees/build-apple-notes-domain-ast.ts";
 import { buildReaderTextTree } from "./domain-trees/build-reader-text-tree.ts";

@@ -1,5 +1,5 @@
 import { DATASOURCES, FORMER_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import { isTypedText } from "./build-typed-text-tree.ts";
 import { textDatasourceOf } from "./text-datasource.ts";
 

@@ -1,7 +1,7 @@
 import { setImmediate } from "node:timers/promises";
+import { type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { RECOMMENDED_BATCH_SIZE } from "../../../libs/pages.ts";
-import { type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
 import type { OffsetContent } from "../framework/offset-content.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { ContextPipelineStage } from "../pipeline/context-pipeline-stage.ts";

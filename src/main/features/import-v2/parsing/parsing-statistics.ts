@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import type { OffsetContent } from "../framework/offset-content.ts";
 
 const MAX_SAMPLE_ISSUES = 10;

@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import type { AnnotationRecord } from "./annotation-record.ts";
 import { ANNOTATION_TYPES, vendorAnnotationType } from "./annotation-types.ts";
 import {

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 
 const PLAIN_TEXT_DATASOURCE = "plain-text";
 

@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import { type ComponentEntity, componentEntitiesOf, isMediaEntity } from "./component-entity.ts";
 import type { SyntaxNode } from "./syntax-node.ts";
 

@@ -1,6 +1,6 @@
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
 import { createRawDatastoreMetadataKv } from "../../../services/datastore/datastore-metadata-kv.ts";
 import { DATASOURCE_ALIASES } from "../shared/datasource-aliases.ts";
 import { READWISE_DATASETS } from "./readwise-datasets.ts";

@@ -1,6 +1,6 @@
 import { DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { DatastoreMetadataKv } from "../../../services/datastore/datastore-metadata-kv.ts";
 import { DATASOURCE_ALIASES } from "../shared/datasource-aliases.ts";
 import { FILESYSTEM_SCAN_OPTIONS_KEY } from "./datastore-import-metadata.ts";

@@ -1,5 +1,5 @@
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import type { BlockMetadata } from "../framework/block-metadata.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 

@@ -1,8 +1,8 @@
 import { readFile, rm, rmdir } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import { makeFolderWithin } from "../../../filesystem/guards/make-folder-within.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import { countBlocks } from "../blocks/count-blocks.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { reconcileDatastoreCommitJournals } from "../packages/commit-journal-reconcile.ts";

@@ -1,6 +1,6 @@
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
 import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { StructureType } from "../framework/structure-type.ts";

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import { AbstractBasePlugin, type BlockOptions } from "../framework/abstract-base-plugin.ts";
 import type { DateLike } from "../framework/normalize-block.ts";
 import type { PluginBlockOutput } from "../framework/plugin-block-output.ts";

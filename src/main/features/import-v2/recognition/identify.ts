@@ -1,5 +1,5 @@
 import { extname } from "node:path";
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import { scoreConversations, scoreTelegram } from "../orchestration/classify-zip-entries.ts";
 import { sniffRecordSet } from "../plugins/filesystem/classification/sniff-record-set.ts";
 import { validateMboxContent } from "../plugins/mail/mbox/source/validate-mbox-content.ts";

@@ -1,6 +1,6 @@
+import { isRecord } from "../../../../../shared/values.ts";
 import type { DatastoreScope } from "../../../database/context/datastore-scope.ts";
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
 import type { ActionDataScopePolicy } from "../action-definition.ts";
 import type { PreparedActionDefinition } from "../prepare-action-definition.ts";
 

@@ -1,5 +1,5 @@
 import type { ActionSurface } from "../../../../../shared/actions/action-capabilities.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import type { ActionScopePolicy } from "../action-definition.ts";
 
 export type ScopePolicyVerdict =

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import type { CutFact } from "../../action-registry/summarize-input.ts";
 
 /** The facts of a card, which may be anything, that hold more than they show. */

@@ -1,8 +1,8 @@
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { type AutonomyMemory, AutonomyMemorySchema } from "../../../database/context/autonomy-memory.ts";
 import { parseProjectAgentId } from "../../../database/context/project-agent-id.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import type { RememberedApproval } from "./hitl-manager.ts";
 
 const GrantSchema = AutonomyMemorySchema.valueType;

@@ -1,5 +1,5 @@
 import type { HITLRequest, HITLResponse } from "../../../../../shared/agent/hitl-request.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 
 /** A key that was typed into the answer is for the secret store alone. */
 export function withoutTypedSecret(

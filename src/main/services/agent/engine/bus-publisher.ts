@@ -1,7 +1,7 @@
 import type { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
 import type { ResolvedAgent } from "../agents/resolved-agent.ts";
 import { agentEventMetadata } from "../events/agent-event-metadata.ts";

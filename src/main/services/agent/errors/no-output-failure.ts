@@ -1,5 +1,5 @@
 import { ErrorCategory } from "../../../../../shared/agent/error-notification.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import { readFailure, textOf } from "./failure.ts";
 
 export const AI_NO_OUTPUT_GENERATED = "AI_NO_OUTPUT_GENERATED";

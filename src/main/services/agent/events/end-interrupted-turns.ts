@@ -1,8 +1,8 @@
 import type Database from "better-sqlite3";
 import { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import { EventStoreReader } from "../../event-store/event-store-reader.ts";
 
 interface TurnRecords {

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 
 /** The result of a tool that hands out a file, without the file: as JSON it would be many times as long. */
 export function omitRawBytes(result: unknown): unknown {

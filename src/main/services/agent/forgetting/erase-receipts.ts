@@ -1,4 +1,5 @@
 import { setImmediate as letOthersWork } from "node:timers/promises";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readInThread } from "../../../database/queries/read-in-thread.ts";
 import {
@@ -7,7 +8,6 @@ import {
 } from "../../../database/schemas/agent-receipts/receipts-of-threads.ts";
 import { stripVaultPrefix } from "../../../database/vault-names.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import type { ForgottenThread } from "../memory/threads/forgotten-threads.ts";
 import { hasChangedSomething } from "../receipts/changes/has-changed-something.ts";
 import { keepOnlyIds } from "./keep-only-ids.ts";

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 
 const ID_NAME = /(?:^|_)(?:id|uid|guid)s?$|(?:Id|Uid|Guid)s?$/;
 /**

@@ -1,5 +1,5 @@
 import { setImmediate as letOthersWork } from "node:timers/promises";
-import { parseRecord } from "../../../libs/parse-record.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { ForgottenThread } from "../memory/threads/forgotten-threads.ts";
 import { HITLStore, JOBS_OF_THREAD } from "./hitl-store.ts";
 import type {

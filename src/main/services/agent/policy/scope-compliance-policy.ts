@@ -1,5 +1,5 @@
+import { isRecord } from "../../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
 import type { PolicyCheckContext, PolicyCheckResult, ToolSecurityPolicy } from "./tool-security-policy.ts";
 
 const DIMENSIONS = [

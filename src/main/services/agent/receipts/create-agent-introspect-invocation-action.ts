@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { ActionSurface } from "../../../../../shared/actions/action-capabilities.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { defineAction } from "../../action-registry/define-action.ts";
 import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";

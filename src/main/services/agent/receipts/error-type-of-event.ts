@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 
 // Each kind of publisher has its own name for it.
 const NAMES = ["error_type", "errorType", "kestrune.tool.error_type"];

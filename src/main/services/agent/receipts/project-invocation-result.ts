@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import type { ProjectedToolResult } from "../../vault-query/tool-results/projected-tool-result.ts";
 import { joinReport } from "./join-report.ts";
 

@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import type { QueryEventDto } from "../../event-store/event-records.ts";
 import type { Operation } from "../../event-store/event-store-row.ts";
 import type { RunRecord, StepReceipt } from "../../receipts/run-record.ts";

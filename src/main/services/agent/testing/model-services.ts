@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text as readText } from "node:stream/consumers";
-import { type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import type { CloudProviderType } from "../credentials/provider-credentials.ts";
 import type { ModelReply, SpokenReply, StreamedEvent, WireFormat } from "./model-reply.ts";
 import {

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import type { PreparedActionDefinition } from "../../action-registry/prepare-action-definition.ts";
 import { stripVaultIdFromInputSchema } from "./strip-vault-id-from-input-schema.ts";
 import { VaultIdNotStrippableError } from "./vault-id-not-strippable-error.ts";

@@ -1,7 +1,7 @@
 import { generateText, isStepCount, type ToolSet } from "ai";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
 import { testAction } from "../../action-registry/testing/test-action.ts";
 import { AGENT, startVaultActions } from "../../block-navigation/testing/start-vault-actions.ts";
 import { createVaultActions } from "../../vault-query/create-vault-actions.ts";

@@ -1,7 +1,7 @@
 import { AugmentationEventType } from "../../../../../shared/channels/augmentation.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import { NULL_EXECUTION_CONTEXT } from "../../../database/context/null-execution-context.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import type { AugmentationJob, AugmentationType } from "../jobs/augmentation-job.ts";
 import type { AugmentationJobDb } from "../jobs/augmentation-job-db.ts";
 import type { JobCreation } from "../jobs/augmentation-job-registry.ts";

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import { sanitizeErrorText } from "../../../libs/sanitize-error-text.ts";
 import {
   type AugmentationJob,

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
+import { isRecord } from "../../../../../shared/values.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
 import type { AugmentationJobDb, AugmentationTask } from "./augmentation-job-db.ts";
 
 /** Either a list of records, or named values with such a list among them. */

@@ -1,7 +1,7 @@
 import Database from "better-sqlite3";
+import { parseRecord } from "../../../../../shared/values.ts";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readInThread } from "../../../database/queries/read-in-thread.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import type { WaitingConsumer } from "../jobs/temp-db-consumer-registry.ts";
 import type { ImportOperationCompleted } from "../operations/import-operation-completed.ts";
 

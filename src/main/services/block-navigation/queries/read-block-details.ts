@@ -1,6 +1,6 @@
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../../reading-scope/fetch-visible-blocks.ts";
 import type { BlockWithDatastore } from "../../vault-query/fetch-blocks-by-id.ts";
 import { placeTexts } from "../../vault-query/reading/place-texts.ts";

@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import type { Collection, CollectionStatus } from "../../../../../shared/collections/collection-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 
 export interface CollectionRow {
   readonly _id: number;

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 
 const CATEGORY_LABELS = new Map<unknown, string>([
   ["worker.transport", "worker transport failure"],

@@ -1,6 +1,6 @@
 import type { RawBuilder } from "kysely";
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
-import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 import { isDateField } from "./block-dates.ts";
 import { toBlockColumn } from "./block-entity.ts";
 import { buildBlockOrder } from "./block-sorts.ts";

@@ -1,6 +1,6 @@
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import { toInstant, toLinkPreviewStatus } from "./ui-block.ts";
 
 type LinkPreviewFields = Pick<

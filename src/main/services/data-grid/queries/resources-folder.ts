@@ -7,9 +7,9 @@ import type {
   UiSort,
 } from "../../../../../shared/data-grid/ui-records.ts";
 import type { UiResource } from "../../../../../shared/data-grid/ui-resource.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import { findNameAmong } from "../../../features/import-v2/packages/resource-file-name.ts";
 import { getExtension, getMimeType } from "../../../filesystem/paths/mime-types.ts";
-import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
 import { passesFilter, sortResources } from "./resources-filters.ts";
 
 const MANIFEST_NAME = "manifest.json";

@@ -1,7 +1,7 @@
 import type { UiOperation } from "../../../../../shared/data-grid/ui-operation.ts";
 import type { ExportShortfall } from "../../../../../shared/exports/export-shortfall.ts";
 import { PlannedDeletionSchema } from "../../../../../shared/imports/deletion-consent.ts";
-import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import type { EventBlobReader } from "../../event-store/event-blob-reader.ts";
 import type { Operation } from "../../event-store/event-store-row.ts";
 import { summarizeEvent } from "../../event-store/summarize-event.ts";

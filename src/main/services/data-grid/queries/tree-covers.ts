@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { StoredCoverImage, UiTreeBlock } from "../../../../../shared/data-grid/ui-tree-block.ts";
+import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
 
 const COVERS_PER_FOLDER = 3;
 

@@ -1,6 +1,6 @@
+import { isRecord } from "../../../../../shared/values.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { toVaultId } from "../../../database/vault-names.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
 import {
   describeRunningTask,
   restoreVaultImportTasks,

@@ -1,5 +1,5 @@
+import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
 import { createQueryBuilderDatastoreMetadataKv as notesIn } from "../datastore-metadata-kv.ts";
 
 const DELETION_STEPS = ["detach", "vectors", "blocks", "graph", "metadata"] as const;

@@ -1,7 +1,7 @@
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import {
   EVENT_STORE_DATABASE,
   findRunningDatastoreMutations,

@@ -1,8 +1,8 @@
 import { createBridgeCodec } from "../../../../../shared/bridge-codec.ts";
 import type { EvaluationReport } from "../../../../../shared/imports/evaluation-report.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import type { ExecutionContextState } from "../../../database/context/execution-context-state.ts";
 import { WorkerFileSystemAPI } from "../../../filesystem/worker/worker-file-system-api.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
 import type { StoredRewind } from "../retention/prune-link-inputs.ts";
 import type { GetEvaluationReportRequest, GetEventPackageManifestRequest } from "./event-package-records.ts";
 import { inspectEventPackageManifest } from "./inspect-event-package-manifest.ts";

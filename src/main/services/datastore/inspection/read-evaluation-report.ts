@@ -3,6 +3,7 @@ import {
   type EvaluationReport,
   EvaluationReportSchema,
 } from "../../../../../shared/imports/evaluation-report.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import {
   buildDatastoreUri,
@@ -12,7 +13,6 @@ import {
 import { buildVaultUri } from "../../../filesystem/paths/path-parser.ts";
 import type { WorkerFiles } from "../../../filesystem/worker/worker-files.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import type { StoredRewind } from "../retention/prune-link-inputs.ts";
 import { isUndoneBy, traceReturns } from "../rewind/trace-returns.ts";
 import type { GetEvaluationReportRequest } from "./event-package-records.ts";

@@ -1,4 +1,4 @@
-import { parseRecord } from "../../../libs/parse-record.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 
 export interface DatastoreDirEntry {
   /** A datastore's folder is named by its GUID. */

@@ -2,9 +2,9 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { z } from "zod";
 import { EvaluationReportSchema } from "../../../../../shared/imports/evaluation-report.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import { eventPackageDir } from "../../../features/import-v2/packages/event-folders.ts";
 import { EVALUATION_REPORT_FILENAME } from "../../../features/import-v2/packages/event-package.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 
 const ReportSchema = EvaluationReportSchema.pick({ fidelity: true, importerWarnings: true }).extend({
   memoryTelemetry: z.object({ thresholdCounts: z.record(z.string(), z.number()) }).nullable(),

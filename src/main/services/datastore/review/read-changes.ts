@@ -1,3 +1,4 @@
+import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readDatabase } from "../../../database/vault/probe-vault-database.ts";
 import {
@@ -15,7 +16,6 @@ import {
   IS_LEFT_BEHIND,
   type LeftBehind,
 } from "../../../features/import-v2/pipeline/pairing/moved-entries.ts";
-import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
 import { compareTexts } from "./compare-texts.ts";
 import { LastingBlocks } from "./lasting-blocks.ts";
 import { repeatsTextsBelow } from "./repeats-texts-below.ts";

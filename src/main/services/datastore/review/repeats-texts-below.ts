@@ -1,5 +1,5 @@
+import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 import type { DiffRecord } from "../../../features/import-v2/packages/history/diff-page.ts";
-import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
 
 const TURNS: ReadonlySet<unknown> = new Set([
   "turn",

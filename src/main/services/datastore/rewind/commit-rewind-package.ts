@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { parseRecord } from "../../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { vaultDatabaseName } from "../../../database/vault-names.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
@@ -23,7 +24,6 @@ import { writePackageCsvs } from "../../../features/import-v2/pipeline/write-pac
 import { buildEventMetadataPath } from "../../../filesystem/paths/event-package-paths.ts";
 import { buildVaultUri } from "../../../filesystem/paths/path-parser.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import { captureRewindDerivedState } from "./capture-derived-state.ts";
 import { completeRewind, reconcileRewindCommitMarker } from "./reconcile-rewinds.ts";
 import { type ClearRemovedVectors, RewindEffects } from "./rewind-effects.ts";

@@ -1,8 +1,8 @@
 import { readFile, rm, rmdir } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { listFolder } from "../../../features/import-v2/packages/event-folders.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import { listOwedRewindEntries } from "./owed-ledger.ts";
 import { listRewindCommitMarkerFiles, REWIND_COMMIT_PREFIX } from "./rewind-journal.ts";
 import { removeRewindSidecar, SIDECAR_PATH } from "./rewind-sidecar.ts";

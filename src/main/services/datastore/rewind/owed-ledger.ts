@@ -1,6 +1,6 @@
 import type Database from "better-sqlite3";
 import { z } from "zod";
-import { parseRecord } from "../../../libs/parse-record.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import { type DatastoreMetadataKv, listDatastoreMetadataByPrefix } from "../datastore-metadata-kv.ts";
 
 const KEY_PREFIX = "derived-state-owed:";

@@ -1,4 +1,5 @@
 import { emptyImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import { countBlocks } from "../../../features/import-v2/blocks/count-blocks.ts";
@@ -15,7 +16,6 @@ import { FAULT_LABELS } from "../../../features/import-v2/packages/fault-labels.
 import { isCommittedEvent } from "../../../features/import-v2/packages/is-committed-event.ts";
 import { waitForDatastoreLock } from "../../../features/import-v2/packages/wait-for-datastore-lock.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
 import { createRawDatastoreMetadataKv } from "../datastore-metadata-kv.ts";
 import { buildOwedLedgerEntry, readOwedLedgerEntry, writeOwedLedgerEntry } from "./owed-ledger.ts";

@@ -1,6 +1,6 @@
 import { z } from "zod";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { RewindEventRow } from "../../../database/vault/events/event-rows.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import { SIDECAR_PATH } from "./rewind-sidecar.ts";
 
 export const REWIND_JOURNAL_SCHEMA_VERSION = "kestrune.rewind-journal.v1";

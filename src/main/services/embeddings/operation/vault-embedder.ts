@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { AugmentationIpcChannel } from "../../../../../shared/channels/augmentation.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
 import type { ConnectionManager } from "../../../database/connection/connection-manager.ts";
@@ -8,7 +9,6 @@ import type { SettingsStorage } from "../../../database/storage/settings-storage
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import type { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
 import { type AugmentationJob, AugmentationPauseReason } from "../../augmentation/jobs/augmentation-job.ts";
 import { AugmentationJobRegistry } from "../../augmentation/jobs/augmentation-job-registry.ts";

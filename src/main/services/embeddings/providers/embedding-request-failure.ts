@@ -1,9 +1,9 @@
 import { z } from "zod";
+import { parseRecord } from "../../../../../shared/values.ts";
 import { AuthenticationError } from "../../../core/errors/authentication-error.ts";
 import { HttpError } from "../../../core/errors/http-error.ts";
 import { HttpResponseHeaders } from "../../../features/import-v2/pipeline/http-response-headers.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import type { ApiKeyCheck } from "./embedding-provider.ts";
 import { sanitizeEmbeddingErrorMessage } from "./sanitize-embedding-error-message.ts";
 

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import { composeEmbeddingText } from "./compose-embedding-text.ts";
 import type { EmbeddedBlock } from "./embedding-text-context.ts";
 

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 
 /** What stands at a path of metadata, as text. Nothing when it is missing or blank. */
 export function valueAt(metadata: unknown, ...path: readonly string[]): string | undefined {

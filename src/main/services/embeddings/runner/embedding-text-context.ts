@@ -1,5 +1,5 @@
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import { BLOCK_MARKER } from "../../../features/import-v2/parsing/annotation-types.ts";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
 
 /** What is read of a block to embed it. */
 export interface EmbeddedBlock {

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
+import { parseRecord } from "../../../../../shared/values.ts";
 import { Pages } from "../../../libs/pages.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import type { AugmentationJobDb, NewTask } from "../../augmentation/jobs/augmentation-job-db.ts";
 import type { SemanticTextRecord } from "../../vectors/workers/semantic-vector-record.ts";
 import { composeEmbeddingText } from "./compose-embedding-text.ts";

@@ -1,5 +1,5 @@
+import { parseRecord } from "../../../../../shared/values.ts";
 import { Pages } from "../../../libs/pages.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import type { EmbeddedBlock, HierarchyAncestor, HierarchyContext } from "./embedding-text-context.ts";
 
 type KnownAncestor = Omit<HierarchyAncestor, "level">;

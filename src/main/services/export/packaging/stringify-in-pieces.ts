@@ -1,5 +1,5 @@
+import { isRecord } from "../../../../../shared/values.ts";
 import { chunksOf } from "../../../libs/chunks-of.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
 
 const ELEMENTS_PER_PIECE = 100;
 

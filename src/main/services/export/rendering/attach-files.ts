@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto";
 import { closeSync, fstatSync, ftruncateSync, openSync, readSync, statSync, writeFileSync } from "node:fs";
 import { basename, extname } from "node:path";
+import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 import { mimeTypeOfExtension } from "../../../features/import-v2/shared/known-file-types.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
 import { giveUpWithoutDestination } from "../packaging/give-up-without-destination.ts";
 import { createStoredFileFinder } from "../packaging/stored-file-finder.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";

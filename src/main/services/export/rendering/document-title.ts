@@ -1,4 +1,4 @@
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import type { SourceBlockRow } from "../working-database/rows.ts";
 import { firstCharacters } from "./first-characters.ts";
 import { isKnownByTitle } from "./is-known-by-title.ts";

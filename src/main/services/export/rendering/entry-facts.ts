@@ -1,5 +1,5 @@
 import { joinLabels, nameFolder } from "../../../../../shared/reading/folders-of.ts";
-import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import type { SourceBlockRow } from "../working-database/rows.ts";
 import { firstText } from "./projection/projection-metadata.ts";
 

@@ -1,4 +1,4 @@
-import { parseRecord } from "../../../libs/parse-record.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { DocumentRow } from "../working-database/rows.ts";
 import type { QuotedRow } from "./open-quotes.ts";
 

@@ -1,5 +1,5 @@
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import { EntityType } from "../../../features/import-v2/shared/vocabulary/entity-type.ts";
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import { firstText, type ProjectionRootMetadata } from "./projection/projection-metadata.ts";
 
 /** When a message or a post was written, as the import has told. */

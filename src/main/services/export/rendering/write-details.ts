@@ -1,6 +1,6 @@
 import { readCalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
+import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 import { describeEvent } from "../../../libs/describe-event.ts";
-import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
 import type { DocumentRow } from "../working-database/rows.ts";
 
 import { timeOf } from "./time-of.ts";

@@ -1,4 +1,4 @@
-import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 import type { DocumentRow } from "../working-database/rows.ts";
 
 const ENVELOPE = /"blockType":"email-envelope"/;

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import { kestruneBlockParser } from "../../../features/import-v2/parsing/parse-block.ts";
 import { textDatasourceOf } from "../../../features/import-v2/parsing/text-datasource.ts";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
 import { createDefaultTransformerRegistry } from "./create-default-transformer-registry.ts";
 import { withoutTags } from "./marked-tags.ts";
 import { renderAnnotatedText } from "./render-annotations.ts";

@@ -1,7 +1,7 @@
 import { itemNumberOf } from "../../../../../shared/documents/item-number.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import { BLOCK_MARKER } from "../../../features/import-v2/parsing/annotation-types.ts";
 import { EntityType } from "../../../features/import-v2/shared/vocabulary/entity-type.ts";
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import { attributesOf } from "./annotation-records.ts";
 import type { TransformContext } from "./transform-context.ts";
 

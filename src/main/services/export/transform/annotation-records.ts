@@ -1,5 +1,5 @@
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import { vendorAnnotationType } from "../../../features/import-v2/parsing/annotation-types.ts";
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import type { AnnotationNode } from "./annotation-node.ts";
 import { canonicalAnnotationType } from "./annotation-vocabulary.ts";
 import type { AnnotationAttributes } from "./transform-rule.ts";

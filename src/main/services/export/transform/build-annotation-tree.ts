@@ -1,9 +1,9 @@
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import {
   BLOCK_MARKER,
   ESCAPED_BLOCK_MARKER,
   vendorAnnotationType,
 } from "../../../features/import-v2/parsing/annotation-types.ts";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
 import type { AnnotationChild, AnnotationNode } from "./annotation-node.ts";
 import { attributesOf, parseRange } from "./annotation-records.ts";
 import { canonicalAnnotationType } from "./annotation-vocabulary.ts";

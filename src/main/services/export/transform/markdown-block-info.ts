@@ -1,5 +1,5 @@
+import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 import type { MarkdownLayout } from "../../../features/import-v2/shared/markdown/note-layout.ts";
-import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
 import type { TreeRow } from "../working-database/rows.ts";
 
 const BLOCK_TYPES = new Set([

@@ -1,5 +1,5 @@
 import type { ExportOptions } from "../../../../../shared/exports/export-options.ts";
-import { type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import type { SourceBlockRow } from "../working-database/rows.ts";
 import {
   EXPORT_PROFILES,

@@ -1,5 +1,5 @@
 import type { ExportOptions } from "../../../../../shared/exports/export-options.ts";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import type { TransformConfig } from "./transform-rule.ts";
 
 export interface BlockTransformInfo {

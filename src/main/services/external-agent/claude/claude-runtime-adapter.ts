@@ -1,7 +1,7 @@
 import { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
 import type { ExternalRuntimeStatus } from "../../../../../shared/external-agent/external-runtime-status.ts";
 import type { ProviderInstance } from "../../../../../shared/external-agent/provider-instance.ts";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import { digestOf } from "../../agent/memory/digest.ts";
 import { checkWorkspaceRoot } from "../../agent/workspace/check-workspace-root.ts";
 import { buildRuntimeFailurePayload } from "../runtime/build-runtime-failure-payload.ts";

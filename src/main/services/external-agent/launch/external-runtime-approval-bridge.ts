@@ -1,11 +1,11 @@
 import type { SerializedContext } from "../../../../../shared/agent/error-notification.ts";
 import { HITLEventType } from "../../../../../shared/agent/hitl-event-type.ts";
 import type { HITLRequest, HITLResponse } from "../../../../../shared/agent/hitl-request.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import type { BusEvent } from "../../../core/event-bus/bus-event.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
 import type { HITLManager } from "../../agent/approvals/hitl-manager.ts";
 
 export interface RuntimeApprovalRequest {

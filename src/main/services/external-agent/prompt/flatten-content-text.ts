@@ -1,4 +1,4 @@
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 
 /** What a message says, without its pictures and whatever else isn't text. */
 export function flattenContentText(content: unknown): string {

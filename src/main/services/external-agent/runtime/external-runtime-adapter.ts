@@ -4,8 +4,8 @@ import type {
   ProviderInstance,
   ProviderKind,
 } from "../../../../../shared/external-agent/provider-instance.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
 import type { McpTool } from "../../mcp-bridge/tools/mcp-tool-adapter.ts";
 import type { McpToolResult } from "../../mcp-bridge/tools/mcp-tool-result.ts";
 import type { AnswerForModels } from "../../vault-query/tool-results/projected-tool-result.ts";

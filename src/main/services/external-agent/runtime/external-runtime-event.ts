@@ -1,6 +1,6 @@
 import type { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
 import type { ProviderKind } from "../../../../../shared/external-agent/provider-instance.ts";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 
 /** To whom and to what an event of a run belongs. */
 export interface ExternalRuntimeEventRefs {

@@ -1,5 +1,5 @@
 import { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import { checkCodexManagedControls } from "../codex/home/check-codex-managed-controls.ts";
 import type { RuntimePrograms } from "../probes/create-runtime-programs.ts";
 import { buildRuntimeStatus } from "../runtime/build-runtime-status.ts";

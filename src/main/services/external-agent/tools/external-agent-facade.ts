@@ -1,6 +1,6 @@
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import { isOfferedToAgent } from "../../action-registry/is-offered-to-agent.ts";
 import { toActionId } from "../../agent/tools/provider-tool-name.ts";
 import { MethodNotFoundError } from "../../mcp-bridge/methods/method-not-found-error.ts";

@@ -5,10 +5,10 @@ import type {
   ExternalTurnAcknowledgment,
   ExternalTurnStartRequest,
 } from "../../../../../shared/external-agent/external-agent-requests.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { maskSecrets } from "../../../libs/mask-secrets.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
 import type { ExternalRuntimeTurnPersistenceInput } from "../../agent/engine/turns/external-runtime-turn.ts";
 import { buildRuntimeEvent, type ExternalRuntimeEvent } from "../runtime/external-runtime-event.ts";
 import {

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import { CitationSourceSchema } from "../../vault-query/citations/citation-map.ts";
 
 const WarningsSchema = z.array(z.object({ code: z.string(), message: z.string() }));

@@ -3,7 +3,7 @@ import type { MessageAttachment } from "../../../../../shared/agent/message-atta
 import type { ActiveExternalTurn } from "../../../../../shared/external-agent/active-external-turn.ts";
 import type { RuntimeDiagnostic } from "../../../../../shared/external-agent/external-runtime-status.ts";
 import type { ProviderKind } from "../../../../../shared/external-agent/provider-instance.ts";
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import type {
   ExternalRuntimeApproval,
   ExternalRuntimeTool,

@@ -1,5 +1,5 @@
 import type { FidelityIssue } from "../../../../../shared/fidelity/dimension-result.ts";
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import type { BlockTreeNode } from "../vault/block-tree.ts";
 import { type Comparator, matchInventory, shareOf, withoutPairs } from "./comparator.ts";
 import { isSameValue } from "./is-same-value.ts";

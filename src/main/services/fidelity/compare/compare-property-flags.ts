@@ -1,5 +1,5 @@
 import type { FidelityIssue } from "../../../../../shared/fidelity/dimension-result.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import type { BlockTreeNode } from "../vault/block-tree.ts";
 import { blocksOf } from "./blocks-of.ts";
 import type { Comparator } from "./comparator.ts";

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import type { BlockTreeNode } from "../vault/block-tree.ts";
 import { blocksOf } from "./blocks-of.ts";
 import { entityOf, firstText, listIn, recordIn } from "./read-metadata.ts";

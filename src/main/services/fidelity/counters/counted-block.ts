@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 
 /** What the metadata of one block tell, ready for counting. Absent names are empty, absent records too. */
 export interface CountedBlock {

@@ -1,5 +1,5 @@
 import type Database from "better-sqlite3";
-import { parseRecord } from "../../../libs/parse-record.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import { FidelityVaultQueries } from "../vault/fidelity-vault-queries.ts";
 import { isRootRow } from "../vault/is-root-row.ts";
 import { assembleNormalizedCounts } from "./assemble-normalized-counts.ts";

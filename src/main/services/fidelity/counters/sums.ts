@@ -1,4 +1,4 @@
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import type { CountedBlock, CountedComponent } from "./counted-block.ts";
 import { countElements, countWritten, isFilled, isPresent, listElements, toCount } from "./readings.ts";
 import { hasTimestamp, isSegment, isTranscript } from "./transcripts.ts";

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import type { CountedBlock } from "./counted-block.ts";
 import { isFilled } from "./readings.ts";
 

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import type { NativeEvaluationEvidence } from "./native-evaluation-evidence.ts";
 
 type Known = Pick<NativeEvaluationEvidence, "datasourceName" | "datastoreGuid" | "operationCorrelationId">;

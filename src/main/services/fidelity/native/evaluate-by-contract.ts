@@ -2,7 +2,7 @@ import type {
   NativeCategoryResult,
   NativeEvaluationResult,
 } from "../../../../../shared/fidelity/native-evaluation.ts";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import type { NormalizedCounts } from "../counters/normalized-counts.ts";
 import { evaluateNativeCategory } from "./evaluate-native-category.ts";
 import { nativeCategoryId } from "./native-category-id.ts";

@@ -1,5 +1,5 @@
 import type { EvaluationReport } from "../../../../../shared/imports/evaluation-report.ts";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import type { NormalizedCounts } from "../counters/normalized-counts.ts";
 
 /** Everything that an evaluator knows of one import. */

@@ -4,7 +4,7 @@ import type {
   NativeEvaluationResult,
   NativeRequirement,
 } from "../../../../../shared/fidelity/native-evaluation.ts";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import type { NormalizedCountKey } from "../counters/normalized-counts.ts";
 import type { NativeEvaluationEvidence } from "./native-evaluation-evidence.ts";
 

@@ -1,4 +1,4 @@
-import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 import type { BlockAnnotation, BlockTree, BlockTreeNode, BlockTreeRow } from "./block-tree.ts";
 import type { BlockRow } from "./fidelity-vault-queries.ts";
 import { isRootRow } from "./is-root-row.ts";

@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 
 /** The first of these fields that holds a text. */
 export function firstText(record: PlainRecord, ...names: readonly string[]): string | undefined {

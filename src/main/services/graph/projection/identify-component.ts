@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import type { ResolverInput } from "../identity/resolver-records.ts";
 import type { ComponentEntity } from "./component-entities.ts";
 import type { ComponentMapping } from "./component-mappings.ts";

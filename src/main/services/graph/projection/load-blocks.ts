@@ -1,5 +1,5 @@
+import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
 import type { ProjectedEntity } from "./projection-records.ts";
 
 export interface LoadedBlock {

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import type { ResolverInput } from "../identity/resolver-records.ts";
 import type { AliasField, FieldMapping } from "./field-mappings.ts";
 import { firstText } from "./first-text.ts";

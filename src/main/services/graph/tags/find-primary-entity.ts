@@ -1,5 +1,5 @@
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import { DEFAULT_IDENTITY_RULES } from "../identity/identity-rules.ts";
 import { computeLabelHash, computeRecordHash } from "../identity/label-hash.ts";
 import { listOtherSourceIds } from "../identity/other-source-ids.ts";

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import type { ModelCallOptions } from "../language-model.ts";
 import { formatGemmaToolDeclarations } from "./format-gemma-tool-declarations.ts";
 import { breakMarkers, quoteText } from "./gemma-markup.ts";

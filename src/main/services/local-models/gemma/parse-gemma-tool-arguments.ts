@@ -1,5 +1,5 @@
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import { STRING_DELIMITER } from "./gemma-markup.ts";
 
 const LITERALS: Readonly<Record<string, string>> = { True: "true", False: "false", None: "null" };

@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import { parseGemmaToolArguments } from "./parse-gemma-tool-arguments.ts";
 
 export interface ParsedGemmaToolCall {

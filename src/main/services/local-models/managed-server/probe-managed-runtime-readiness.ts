@@ -1,5 +1,5 @@
+import { isRecord } from "../../../../../shared/values.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
 import { rejectOnAbort } from "../../../libs/reject-on-abort.ts";
 import { wait } from "../../../libs/wait.ts";
 import type { ManagedRuntimeAuth } from "./create-managed-runtime-security-policy.ts";

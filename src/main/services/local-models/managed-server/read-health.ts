@@ -1,4 +1,4 @@
-import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 
 /** What a model server says of itself. */
 export type ServerHealth =

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 
 /** The ids in a list of models, as the server gives them. */
 export function extractModelIds(body: unknown): string[] {

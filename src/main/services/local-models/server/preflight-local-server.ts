@@ -1,6 +1,6 @@
 import { DEFAULT_LOCAL_SERVER_BASE_URL } from "../../../../../shared/models/local-server-state.ts";
+import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
 import { sanitizeErrorText } from "../../../libs/sanitize-error-text.ts";
 import { extractContextWindows, extractModelIds } from "./extract-models.ts";
 

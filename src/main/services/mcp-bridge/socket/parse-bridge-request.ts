@@ -1,5 +1,5 @@
 import type { BridgeRequest } from "../../../../../shared/mcp-bridge/bridge-request.ts";
-import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 
 /** Nothing where a line is no request. */
 export function parseBridgeRequest(line: string): BridgeRequest | undefined {

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import { escapeVaultTexts } from "../../vault-query/tool-results/escape-vault-texts.ts";
 import type { AnswerForModels } from "../../vault-query/tool-results/projected-tool-result.ts";
 import type { McpToolResult } from "./mcp-tool-result.ts";

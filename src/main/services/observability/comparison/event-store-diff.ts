@@ -1,6 +1,6 @@
 import type Database from "better-sqlite3";
 import { AgentRunEventType } from "../../../../../shared/agent/agent-run-event-type.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryEventDto } from "../../event-store/event-records.ts";
 import { EventStoreReader } from "../../event-store/event-store-reader.ts";
 import type { StoredEvent } from "../../event-store/event-store-row.ts";

@@ -1,5 +1,5 @@
 import { AgentRunEventType } from "../../../../../shared/agent/agent-run-event-type.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { StoredEvent } from "../../event-store/event-store-row.ts";
 import type { RunRecord } from "../../receipts/run-record.ts";
 

@@ -1,8 +1,8 @@
 import type Database from "better-sqlite3";
 import { AgentRunEventType } from "../../../../../shared/agent/agent-run-event-type.ts";
 import type { ThreadContextBudget } from "../../../../../shared/observability/thread-context-budget.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
 import { EventBlobReader } from "../../event-store/event-blob-reader.ts";
 import type { MetricsDatabases } from "../metrics/metrics-databases.ts";
 import { projectContextSource } from "./project-context-source.ts";

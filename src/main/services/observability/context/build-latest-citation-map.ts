@@ -1,7 +1,7 @@
 import type Database from "better-sqlite3";
 import type { ThreadCitationMap } from "../../../../../shared/observability/thread-citation-map.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import {
   type CitationSidecar,
   type CitationSidecarInput,

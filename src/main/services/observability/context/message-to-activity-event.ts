@@ -1,5 +1,5 @@
 import type { ActivityEvent } from "../../../../../shared/observability/thread-activity-feed.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import type { MessageEventRow } from "./activity-rows.ts";
 import { parseJson } from "./parse-json.ts";
 import { textOf } from "./read-fields.ts";

@@ -3,7 +3,7 @@ import type {
   ContextSource,
   ScopeOutcome,
 } from "../../../../../shared/observability/thread-context-budget.ts";
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import { numbersOf, onlyPresent, recordOf, textOf } from "./read-fields.ts";
 import { readScopeOutcome } from "./read-scope-outcome.ts";
 

@@ -1,5 +1,5 @@
 import type { PromptContribution } from "../../../../../shared/observability/thread-context-budget.ts";
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import { onlyPresent, recordOf, textOf } from "./read-fields.ts";
 
 /** Those parts of the prompt that were cut, or that point to a document. */

@@ -1,5 +1,5 @@
 import type { ActivityEvent } from "../../../../../shared/observability/thread-activity-feed.ts";
-import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import { computeModelCost } from "../metrics/compute-model-cost.ts";
 import { toCostPrecision } from "../metrics/rounding.ts";
 import type { StepEventRow } from "./activity-rows.ts";

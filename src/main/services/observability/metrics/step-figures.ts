@@ -1,6 +1,6 @@
 import type Database from "better-sqlite3";
+import { parseRecord } from "../../../../../shared/values.ts";
 import { STEP_FIGURES } from "../../../database/schemas/memory/step-figures.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import type { ModelTokens } from "./token-counts.ts";
 
 /** What one call of a model took. */

@@ -1,6 +1,6 @@
 import type { DocumentRootRef } from "../../../../../shared/projects/project-documents.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
 
 /** The root of a document that is there. */

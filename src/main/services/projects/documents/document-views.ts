@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import type { DocumentRootRef, DocumentView } from "../../../../../shared/projects/project-documents.ts";
 import type { Outcome, Refusal } from "../../../../../shared/projects/project-record.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import { hasBlock } from "./document-blocks.ts";
 import { findDocumentRoot, isUsable } from "./document-root.ts";
 

@@ -1,7 +1,7 @@
 import { INSTRUCTION_SUBTYPE } from "../../../../../shared/projects/instruction-subtype.ts";
 import type { DocumentBlock } from "../../../../../shared/projects/project-documents.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import { EntityType } from "../../../features/import-v2/shared/vocabulary/entity-type.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
 
 /** Whether a paragraph with this metadata is for the project's assistant to follow. */
 export function isInstruction(metadata: DocumentBlock["metadata"]): boolean {

@@ -3,10 +3,10 @@ import type {
   ProjectMemberType,
 } from "../../../../../shared/projects/project-record.ts";
 import type { ProjectMemberRequest } from "../../../../../shared/projects/project-requests.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { hasTable } from "../../../database/migration/table-changes.ts";
 import { readableText } from "../../../database/vault/schema/readable-text.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 
 type Member = Omit<ProjectMemberRequest, "vaultId">;
 

@@ -1,6 +1,6 @@
 import type { ProjectResponse } from "../../../../../shared/projects/project-record.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { countMembers } from "./project-members.ts";

@@ -7,11 +7,11 @@ import {
   type ScopeRuleResponse,
   ScopeRuleTypeSchema,
 } from "../../../../../shared/projects/scope-rule.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import type { FoundBlock, SavedSearch } from "./find-saved-search-blocks.ts";
 import { getResolvedDatastoreIds, isNarrowedByRun } from "./resolve-scope.ts";
 

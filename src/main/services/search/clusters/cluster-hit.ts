@@ -1,5 +1,5 @@
 import type { BlockRow } from "../../../../../shared/data-grid/block-row.ts";
-import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 
 export type ClusterRow = Pick<
   BlockRow,

@@ -1,7 +1,7 @@
 import { type RawBuilder, sql } from "kysely";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import { allOf, anyOf, isAmong, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { findPassages } from "../../reading-scope/visible-blocks.ts";

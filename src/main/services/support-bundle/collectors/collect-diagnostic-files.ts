@@ -1,8 +1,8 @@
 import type { MissingBundleFile } from "../../../../../shared/support-bundle/support-bundle.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { withinTime } from "../../../core/workers/within-time.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
 import type { BundleLogFile } from "../logs/bundle-log-file.ts";
 import { redactDiagnosticObject } from "../redaction/redact-diagnostics.ts";
 import { runVectorStoreSelfTest } from "../self-test/run-vector-store-self-test.ts";

@@ -1,8 +1,8 @@
+import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
 import { hideQuotedNames } from "../redaction/hide-quoted-names.ts";
 import { redactDiagnosticString } from "../redaction/redact-diagnostics.ts";
 

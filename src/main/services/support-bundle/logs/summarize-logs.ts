@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
+import { parseRecord } from "../../../../../shared/values.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import type { FailedQuery } from "../collectors/failed-query.ts";
 import { redactDiagnosticString } from "../redaction/redact-diagnostics.ts";
 import { type BundleLogFile, MAX_LOG_FILE_BYTES } from "./bundle-log-file.ts";

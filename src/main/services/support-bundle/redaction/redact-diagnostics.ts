@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import { maskSecrets } from "../../../libs/mask-secrets.ts";
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 
 const HOME = homedir();
 const HOME_PATTERN = new RegExp(`${HOME.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")}(?![^\\\\/\\s"'])`, "g");

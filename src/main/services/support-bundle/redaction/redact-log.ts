@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import { hideQuotedNames, isDocumentName, OWN_PATH } from "./hide-quoted-names.ts";
 import { redactDiagnosticObject, redactDiagnosticString } from "./redact-diagnostics.ts";
 

@@ -1,6 +1,6 @@
 import { type CalendarEvent, readCalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
+import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import { describeEvent } from "../../../libs/describe-event.ts";
-import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import { writeClock, writeLocalDay } from "./write-local-time.ts";
 
 export interface Appointment {

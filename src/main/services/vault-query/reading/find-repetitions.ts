@@ -1,6 +1,6 @@
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readableText } from "../../../database/vault/schema/readable-text.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import { nameSpeaker } from "./name-speaker.ts";
 
 interface RepeatedText {

@@ -1,5 +1,5 @@
 import { readSpeaker } from "../../../../../shared/reading/speaker.ts";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 
 /** What a program is told before a conversation begins, by its source or by the user. */
 const INSTRUCTIONS: readonly unknown[] = ["system", "user-system"];

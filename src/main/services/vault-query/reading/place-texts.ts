@@ -1,9 +1,9 @@
 import { documentOf } from "../../../../../shared/reading/document-of.ts";
 import { titleOf } from "../../../../../shared/reading/title-of.ts";
+import { type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readableText } from "../../../database/vault/schema/readable-text.ts";
-import { type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
 import { describeAppointment } from "./describe-appointment.ts";
 import { folderOfMail, senderOf } from "./describe-mail.ts";
 import { nameSpeaker } from "./name-speaker.ts";

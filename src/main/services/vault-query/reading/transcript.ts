@@ -1,5 +1,5 @@
 import { speakerLineOf } from "../../../../../shared/reading/speaker.ts";
-import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import { describeAppointment } from "./describe-appointment.ts";
 import { describeMail } from "./describe-mail.ts";
 import { nameSpeaker } from "./name-speaker.ts";

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import { escapeSourceText } from "../projections/escape-source-text.ts";
 
 /** The same answer with every text in it escaped, names of fields included: metadata has them from its source. */

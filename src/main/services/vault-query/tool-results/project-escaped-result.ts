@@ -1,4 +1,4 @@
-import { isRecord } from "../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import { escapeVaultTexts } from "./escape-vault-texts.ts";
 import type { ProjectedToolResult } from "./projected-tool-result.ts";
 

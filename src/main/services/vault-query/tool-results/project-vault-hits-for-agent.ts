@@ -1,5 +1,5 @@
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import { VaultQueryEnvelopeSchema } from "../../../../../shared/vault-query/vault-query-envelope.ts";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
 import { projectSources } from "../projections/project-sources.ts";
 import {
   buildProjectionRequest,

@@ -1,5 +1,5 @@
+import { isRecord } from "../../../../../shared/values.ts";
 import type { ResearchHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
-import { isRecord } from "../../../libs/parse-record.ts";
 import type { ProjectionSource } from "../projections/projection-source.ts";
 import { withPlace } from "../reading/with-place.ts";
 

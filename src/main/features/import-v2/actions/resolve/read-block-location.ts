@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { RESOURCE_FILENAME_PATTERN } from "../../packages/resource-file-name.ts";
 import { BlockLocationError } from "./block-location-error.ts";
 import { decodeSystemPath, type SystemPathOptions } from "./decode-system-path.ts";

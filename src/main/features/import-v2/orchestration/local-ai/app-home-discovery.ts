@@ -6,8 +6,8 @@ import {
   type LocalAiAppHomeDiscovery,
   LocalAiDiscoveryRequestSchema,
 } from "../../../../../../shared/imports/local-ai.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
-import { isRecord } from "../../../../libs/parse-record.ts";
 import { pathExists } from "../../../../libs/path-exists.ts";
 import type { FileSystemInterface } from "../../../../window/files/file-system-interface.ts";
 import { getLocalAiProfile, type LocalAiProfile } from "../../plugins/local-ai/local-ai-profile.ts";

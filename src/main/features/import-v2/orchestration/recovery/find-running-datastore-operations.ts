@@ -1,7 +1,7 @@
 import type Database from "better-sqlite3";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../../../shared/values.ts";
 import { stripVaultPrefix, toVaultId } from "../../../../database/vault-names.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
-import { isRecord, type PlainRecord, parseRecord } from "../../../../libs/parse-record.ts";
 import type { Operation } from "../../../../services/event-store/event-store-row.ts";
 
 /** Something that changes a datastore and has not come to its end, as far as the event store knows. */

@@ -1,11 +1,11 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { isRecord } from "../../../../../../shared/values.ts";
 import { findService } from "../../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
 import { createSystemDatabaseAPI } from "../../../../database/create-system-database-api.ts";
 import type { DatabaseAPI } from "../../../../database/database-api.ts";
 import { vaultDatabaseNames } from "../../../../database/vault-names.ts";
-import { isRecord } from "../../../../libs/parse-record.ts";
 import type { ScheduledTaskConfig } from "../../../../services/scheduler/scheduled-task-config.ts";
 import { listEventSequences } from "../../packages/event-folders.ts";
 

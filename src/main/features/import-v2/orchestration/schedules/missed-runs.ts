@@ -1,10 +1,10 @@
+import { isRecord } from "../../../../../../shared/values.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { createSystemDatabaseAPI } from "../../../../database/create-system-database-api.ts";
 import { getScheduledTask } from "../../../../database/storage/scheduled-task-storage.ts";
 import { vaultNeedsMigration } from "../../../../database/vault/migrations/run-vault-migration-steps.ts";
 import { VaultClosedError } from "../../../../database/vault/upgrade/closed-vaults.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
-import { isRecord } from "../../../../libs/parse-record.ts";
 import type { ScheduledTaskConfig } from "../../../../services/scheduler/scheduled-task-config.ts";
 import type { SchedulerSubsystem } from "../../../../services/scheduler/scheduler-subsystem.ts";
 import { openVaultDatabase } from "./classify-scheduled-import-task.ts";

@@ -1,9 +1,9 @@
+import { isRecord } from "../../../../../../shared/values.ts";
 import { DIContainer } from "../../../../core/container/di-container.ts";
 import { findService } from "../../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
-import { isRecord } from "../../../../libs/parse-record.ts";
 import type { ScheduledTaskConfig } from "../../../../services/scheduler/scheduled-task-config.ts";
 import type { SchedulerSubsystem } from "../../../../services/scheduler/scheduler-subsystem.ts";
 import type { KeyCheck } from "../../../../services/scheduler/tasks-awaiting-keys.ts";

@@ -1,7 +1,7 @@
 import { ImportV2EventType } from "../../../../../../shared/channels/import.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import type { BusEvent } from "../../../../core/event-bus/bus-event.ts";
 import type { CentralEventBus } from "../../../../core/event-bus/central-event-bus.ts";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 
 const COMPLETED: readonly string[] = [
   ImportV2EventType.OPERATION_COMPLETED,

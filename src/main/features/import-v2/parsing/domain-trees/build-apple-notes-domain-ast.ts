@@ -1,5 +1,5 @@
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
 import type { MediaNodeKind } from "../augment-tree-with-metadata-media.ts";
 import { buildPlainTextDomainAst } from "../build-plain-text-domain-ast.ts";
 import type { ParsedTree } from "../parsed-tree.ts";

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import type { ParsedTree } from "../parsed-tree.ts";
 import type { EnmlNode } from "./enml-node.ts";
 import { parseEnml } from "./parse-enml.ts";

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { buildPlainTextDomainAst } from "../build-plain-text-domain-ast.ts";
 import type { ParsedTree } from "../parsed-tree.ts";
 import { prepareBlockText } from "../prepare-block-text.ts";

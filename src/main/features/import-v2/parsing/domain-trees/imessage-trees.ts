@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord, parseRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../../../shared/values.ts";
 import { BLOCK_MARKER } from "../annotation-types.ts";
 import { type MediaNodeKind, mediaNodeKindForEntity } from "../augment-tree-with-metadata-media.ts";
 import {

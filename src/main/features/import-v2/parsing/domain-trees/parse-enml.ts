@@ -1,5 +1,5 @@
 import { fromHtml } from "hast-util-from-html";
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import type { ParsedTree } from "../parsed-tree.ts";
 import type { SyntaxNode } from "../syntax-node.ts";
 import type { EnmlNode } from "./enml-node.ts";

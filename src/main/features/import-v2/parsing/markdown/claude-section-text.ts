@@ -1,5 +1,5 @@
 import type { RootContent } from "mdast";
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import { parseMarkdown } from "./parse-markdown.ts";
 
 /** Artifacts whose code tells its language by their kind. */

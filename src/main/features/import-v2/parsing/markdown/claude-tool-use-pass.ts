@@ -1,5 +1,5 @@
 import type { Node } from "mdast";
-import { isRecord, type PlainRecord, parseRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../../../shared/values.ts";
 import type { MarkdownPass } from "./markdown-pass.ts";
 import { parseTagAttributes } from "./parse-tag-attributes.ts";
 import type { RenderedNodeData } from "./rendered-node-data.ts";

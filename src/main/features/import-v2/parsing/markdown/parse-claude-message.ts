@@ -1,7 +1,7 @@
 import type { Root } from "mdast";
 import { visit } from "unist-util-visit";
 import { unprotectPass } from "../../../../../../shared/markdown/protected-text.ts";
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import type { ParsedTree } from "../parsed-tree.ts";
 import { artifactText } from "./claude-section-text.ts";
 import { protectSections } from "./claude-sections.ts";

@@ -8,7 +8,7 @@ import type {
   Text,
 } from "mdast";
 import { visit } from "unist-util-visit";
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import { footnotesOf } from "../../shared/markdown/used-definitions.ts";
 import { buildInternalUri } from "../build-internal-uri.ts";
 import type { MarkdownPass } from "./markdown-pass.ts";

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { buildInternalUri } from "../build-internal-uri.ts";
 import type { ParsedTree } from "../parsed-tree.ts";
 import type { SyntaxNode } from "../syntax-node.ts";

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 
 /** How often each text was met. */
 export type Tally = Record<string, number>;

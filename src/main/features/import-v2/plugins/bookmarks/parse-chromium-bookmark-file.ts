@@ -1,5 +1,5 @@
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import { chromeTimeToDate } from "./chrome-time-to-date.ts";
 import type {
   BookmarkFileName,

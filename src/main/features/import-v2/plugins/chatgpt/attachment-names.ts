@@ -1,5 +1,5 @@
 import { posix } from "node:path";
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import { extractPointerFromFilename } from "./asset-pointer.ts";
 import type { ChatGptMessage } from "./export-records.ts";
 

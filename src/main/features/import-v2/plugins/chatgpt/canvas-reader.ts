@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord, parseRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../../../shared/values.ts";
 import { fenceCode } from "../../shared/markdown/fence-code.ts";
 
 /** A message, of which its readers know more or less. */

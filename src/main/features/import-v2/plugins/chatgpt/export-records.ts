@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import { schemaIssues } from "../../packages/schema-issues.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import { parseAssetPointer } from "./asset-pointer.ts";
 import type { ChatGptMessage, ContentPart, MessageMetadata } from "./export-records.ts";
 

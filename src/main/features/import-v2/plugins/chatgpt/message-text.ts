@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import { fenceCode } from "../../shared/markdown/fence-code.ts";
 import type { ChatGptMessage, ContentPart } from "./export-records.ts";
 import { isObjectPart, objectPartsOf } from "./message-parts.ts";

@@ -1,5 +1,5 @@
 import { posix } from "node:path";
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import { CONVERSATIONS_FILE_PATTERN, type ConversationFiles } from "./conversation-files.ts";
 import type { ExportManifest } from "./export-records.ts";

@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import { ConversationAccumulator, firstText, readTimestamp } from "../local-ai/conversation-accumulator.ts";
 import { CLAUDE_CODE_LOCAL_PROFILE } from "../local-ai/local-ai-profile.ts";
 import type { LocalAiTurn } from "../local-ai/turn-records.ts";

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import type { TurnRole } from "../ai-conversations/conversation-vocabulary.ts";
 import { firstText, readTimestamp, recordOf } from "../local-ai/conversation-accumulator.ts";
 import { withoutSecrets } from "../local-ai/policy/secret-texts.ts";

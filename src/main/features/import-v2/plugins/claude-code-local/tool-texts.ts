@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import { firstText } from "../local-ai/conversation-accumulator.ts";
 
 /** Stands for one, as pictures are not stored. */

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { EntityType } from "../../shared/vocabulary/entity-type.ts";
 import { generateComponentId } from "../../shared/vocabulary/generate-component-id.ts";
 import type { EmbeddedEntity } from "../ai-conversations/embedded-entity.ts";

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 
 // A field that isn't what it should be counts as missing: one odd value must not cost the whole import.

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import type { ClaudeMessage, ContentEntry } from "./export-records.ts";
 import { entriesOf, isArtifactCall } from "./message-content.ts";
 import { type ToolFamily, toolFamilyOf } from "./tool-families.ts";

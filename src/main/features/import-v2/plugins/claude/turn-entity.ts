@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { EntityType } from "../../shared/vocabulary/entity-type.ts";
 import type { PropertyFlags } from "../../shared/vocabulary/property-flags.ts";
 import { AssistantShapeTags, ChatShapes, type Shape } from "../../shared/vocabulary/shapes.ts";

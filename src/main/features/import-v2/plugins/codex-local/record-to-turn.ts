@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import type { TurnPartType, TurnRole } from "../ai-conversations/conversation-vocabulary.ts";
 import { stripLeadingBoilerplateBlocks } from "../local-ai/blocks/turn-title.ts";
 import { firstText, readTimestamp, recordOf } from "../local-ai/conversation-accumulator.ts";

@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import { mkdir } from "node:fs/promises";
+import { isRecord } from "../../../../../../shared/values.ts";
 import { hasErrorCode } from "../../../../libs/has-error-code.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
-import { isRecord } from "../../../../libs/parse-record.ts";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import type { ResourceReference } from "../../framework/resource-reference.ts";

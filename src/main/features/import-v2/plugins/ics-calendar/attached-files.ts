@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import type { ResourceReference } from "../../framework/resource-reference.ts";
 import { resolveResourceIdentity } from "../../shared/resource-identity.ts";

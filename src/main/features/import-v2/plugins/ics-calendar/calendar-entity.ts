@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import { EntityType } from "../../shared/vocabulary/entity-type.ts";
 import { DEFAULT_PROPERTY_FLAGS } from "../../shared/vocabulary/property-flags.ts";
 import { CalendarShapes } from "../../shared/vocabulary/shapes.ts";

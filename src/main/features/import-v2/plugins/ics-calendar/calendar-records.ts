@@ -1,5 +1,5 @@
 import type { VEvent } from "node-ical";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { readZoneName } from "./own-time-zones.ts";
 
 /** An event as it was parsed. Any of its properties may be missing. */

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import { DatasourceSubtypes } from "../../shared/vocabulary/datasource-subtypes.ts";
 import { EntityType } from "../../shared/vocabulary/entity-type.ts";
 import { DEFAULT_PROPERTY_FLAGS } from "../../shared/vocabulary/property-flags.ts";

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 
 /** The text of a property, whose line in the calendar may have had parameters. */
 export function normalizeIcsText(value: unknown, fallback = ""): string {

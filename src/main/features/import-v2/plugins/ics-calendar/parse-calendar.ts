@@ -1,5 +1,5 @@
 import ical from "node-ical";
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import { normalizeLineEndings } from "../../shared/normalize-line-endings.ts";
 import { type CalendarEvent, isComponent, readDate } from "./calendar-records.ts";
 import { decodeQuotedLines } from "./decode-quoted-lines.ts";

@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { userTurnTitleFromTurn } from "./blocks/turn-title.ts";
 import { withoutSecrets } from "./policy/secret-texts.ts";
 import type { JsonlRecord } from "./reading/stream-jsonl-file.ts";

@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import type { AbstractBasePlugin } from "../../framework/abstract-base-plugin.ts";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import { buildContactDetailBlocks } from "../../shared/build-contact-detail-blocks.ts";

@@ -1,6 +1,6 @@
 import Assembler from "stream-json/assembler.js";
 import { jsonParser } from "stream-json/parser.js";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 
 // A field that isn't what it should be counts as missing: one odd value must not cost the whole record.
 const text = z.string().nullish().catch(null);

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import { fullNameOf, type TelegramMessage } from "./export-records.ts";
 
 /** The parts of a text with formatting are records, the others mere strings. */

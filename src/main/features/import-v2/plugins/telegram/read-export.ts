@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import type { TelegramExportFormat, TelegramSourceAnalysis } from "./analysis/source-analysis.ts";

@@ -1,5 +1,5 @@
+import { isRecord, parseRecord } from "../../../../../../shared/values.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
-import { isRecord, parseRecord } from "../../../../libs/parse-record.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import { readArchiveFile } from "./archive-list.ts";
 import { AccountSchema } from "./archive-records.ts";

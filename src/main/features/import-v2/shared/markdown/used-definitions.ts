@@ -1,6 +1,6 @@
 import type { Definition, Node, Root } from "mdast";
 import { visit } from "unist-util-visit";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import type { MarkdownBlock } from "./markdown-walk.ts";
 
 /** The block of the note to which `[^name]` leads. */

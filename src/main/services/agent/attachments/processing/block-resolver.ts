@@ -1,9 +1,9 @@
+import { isRecord } from "../../../../../../shared/values.ts";
 import { DIContainer } from "../../../../core/container/di-container.ts";
 import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { vaultDatabaseNames } from "../../../../database/vault-names.ts";
-import { isRecord } from "../../../../libs/parse-record.ts";
 import { fetchVisibleBlocks } from "../../../reading-scope/fetch-visible-blocks.ts";
 import { READS_FOR_AI } from "../../../reading-scope/reading-scope.ts";
 import type { BlockWithDatastore } from "../../../vault-query/fetch-blocks-by-id.ts";

@@ -1,8 +1,8 @@
 import type { ModelMessage, ToolModelMessage } from "ai";
 import { DatastoreEventType } from "../../../../../../shared/channels/datastore.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import type { BusEvent } from "../../../../core/event-bus/bus-event.ts";
 import type { CentralEventBus } from "../../../../core/event-bus/central-event-bus.ts";
-import { isRecord } from "../../../../libs/parse-record.ts";
 import type { ToolCatalogIndex } from "../../tools/catalog/tool-catalog-index.ts";
 import type { ModelCallArguments, TurnInterceptor } from "../steps/turn-interceptor.ts";
 

@@ -1,5 +1,5 @@
+import { isRecord } from "../../../../../../shared/values.ts";
 import type { ExecutionContext } from "../../../../database/context/execution-context.ts";
-import { isRecord } from "../../../../libs/parse-record.ts";
 import type { ActionRegistry } from "../../../action-registry/action-registry.ts";
 import type { RunReceiptResult } from "../../../receipts/build-run-receipt.ts";
 import { toActionId } from "../../tools/provider-tool-name.ts";

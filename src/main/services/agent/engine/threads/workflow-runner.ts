@@ -1,8 +1,8 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { maskSecrets } from "../../../../libs/mask-secrets.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import { readUserMessage, shouldRetryJob } from "../../errors/failure.ts";
 import type { AgentJob } from "../../jobs/agent-job.ts";
 import type { PipelineEvent } from "../../workflows/create-sequential-pipeline.ts";

@@ -1,5 +1,5 @@
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
 import type { BudgetConfig } from "../../budgets/budget-config.ts";
 import type { RunUsage } from "../../events/run-moments.ts";
 

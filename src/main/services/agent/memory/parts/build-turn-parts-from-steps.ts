@@ -1,5 +1,5 @@
 import type { TurnPart } from "../../../../../../shared/agent/turn-parts.ts";
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import type { AgentStep } from "../journal/agent-step.ts";
 import { TurnPartsBuilder } from "./turn-parts-builder.ts";
 

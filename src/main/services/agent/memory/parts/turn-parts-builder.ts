@@ -3,7 +3,7 @@ import {
   type TurnPart,
   type TurnPartEvent,
 } from "../../../../../../shared/agent/turn-parts.ts";
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 
 /** Where in the turn words stand. */
 export interface TextPlace {

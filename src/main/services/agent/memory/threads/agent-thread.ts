@@ -1,4 +1,4 @@
-import { type PlainRecord, parseRecord } from "../../../../libs/parse-record.ts";
+import { type PlainRecord, parseRecord } from "../../../../../../shared/values.ts";
 
 export type AgentThreadStatus = "active" | "archived";
 

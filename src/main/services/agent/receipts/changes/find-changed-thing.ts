@@ -1,5 +1,5 @@
 import type { ChangedKind } from "../../../../../../shared/agent/agent-change.ts";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { hasText } from "./has-changed-something.ts";
 
 /** Names what was changed in the way in which the receipt does. */

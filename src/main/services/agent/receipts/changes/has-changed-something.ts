@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { explainUndoneChange } from "../../tools/bridge/explain-undone-change.ts";
 
 /** Whether an action that may change something has, by what it has answered. */

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
+import { isRecord } from "../../../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { ExecutionContext } from "../../../../database/context/execution-context.ts";
-import { isRecord } from "../../../../libs/parse-record.ts";
 import type { ActionRegistry } from "../../../action-registry/action-registry.ts";
 import type { ActionFailureResult, ActionResult } from "../../../action-registry/action-result.ts";
 import type { PreparedActionDefinition } from "../../../action-registry/prepare-action-definition.ts";

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import type { PreparedActionDefinition } from "../../../action-registry/prepare-action-definition.ts";
 
 /** Some actions answer that they have changed nothing, and why. What reads may well tell of failures that it has found. */

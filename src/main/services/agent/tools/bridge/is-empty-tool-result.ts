@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 
 const LISTS = ["hits", "items", "records", "blocks", "data", "results"];
 

@@ -1,5 +1,5 @@
+import { isRecord } from "../../../../../../shared/values.ts";
 import type { DatastoreScope } from "../../../../database/context/datastore-scope.ts";
-import { isRecord } from "../../../../libs/parse-record.ts";
 import {
   type DataScopeVerdict,
   narrowToDatastores,

@@ -1,5 +1,5 @@
+import { isRecord } from "../../../../../../shared/values.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
-import { isRecord } from "../../../../libs/parse-record.ts";
 import type { ActionFailureResult, ActionResult } from "../../../action-registry/action-result.ts";
 import { quietly } from "../../../action-registry/quietly.ts";
 import { type EnrichedToolResult, getRunPublisher } from "../../../action-registry/run-publishers.ts";

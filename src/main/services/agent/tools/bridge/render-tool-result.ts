@@ -1,5 +1,5 @@
 import type { JSONValue } from "ai";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
 import type { InvocationReceipt } from "../../../receipts/invocation-receipt.ts";
 import { escapeVaultTexts } from "../../../vault-query/tool-results/escape-vault-texts.ts";

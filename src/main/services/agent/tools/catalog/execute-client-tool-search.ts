@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import type { ToolInputSchema } from "../describe-tool-input.ts";
 import { rankToolCatalog } from "./rank-tool-catalog.ts";
 import type { ToolCatalogIndex } from "./tool-catalog-index.ts";

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import type { ActionHitlPolicy } from "../../../action-registry/action-definition.ts";
 import type { PreparedActionDefinition } from "../../../action-registry/prepare-action-definition.ts";
 import { describeToolInput, type ToolInputSchema } from "../describe-tool-input.ts";

@@ -1,5 +1,5 @@
 import { jsonSchema, type Tool } from "ai";
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 
 /** Under this name a model searches for tools, whoever answers. */
 export const TOOL_SEARCH_TOOL_NAME = "tool_search";

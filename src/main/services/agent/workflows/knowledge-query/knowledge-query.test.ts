@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import { startVaultActions, VAULT } from "../../../block-navigation/testing/start-vault-actions.ts";
 import { DEFAULT_RUN_BUDGET } from "../../budgets/budget-config.ts";
 import { createTestProviders } from "../../testing/create-test-providers.ts";

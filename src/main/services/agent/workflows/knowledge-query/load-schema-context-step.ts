@@ -1,6 +1,6 @@
 import { z } from "zod";
+import { isRecord } from "../../../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
-import { isRecord } from "../../../../libs/parse-record.ts";
 import { SchemaEntitySchema } from "../../schema-registry/schema-description.ts";
 import { WhereClausePartSchema } from "../generated-sql/where-clause-part.ts";
 import { defineStep } from "./knowledge-step.ts";

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import { ESCAPED_RESULT_VERSION } from "../../../vault-query/tool-results/project-escaped-result.ts";
 import type { ProjectedToolResult } from "../../../vault-query/tool-results/projected-tool-result.ts";
 

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 
 const MAX_CHARS = 200;
 

@@ -1,6 +1,6 @@
+import { isRecord, parseRecord } from "../../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { readableText } from "../../../../database/vault/schema/readable-text.ts";
-import { isRecord, parseRecord } from "../../../../libs/parse-record.ts";
 
 export interface SourceBlock {
   readonly id: number;

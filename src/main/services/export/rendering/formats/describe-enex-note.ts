@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord, parseRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../../../shared/values.ts";
 import { type DatedRow, readEntryFacts } from "../entry-facts.ts";
 import { escapeHtml } from "./escape-html.ts";
 

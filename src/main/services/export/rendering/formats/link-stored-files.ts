@@ -1,5 +1,5 @@
 import { basename } from "node:path";
-import { isRecord, parseRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, parseRecord } from "../../../../../../shared/values.ts";
 import { toMediaTarget } from "../../transform/media-target.ts";
 import type { RestoredFiles } from "../restored-files.ts";
 

@@ -1,6 +1,6 @@
 import { posix } from "node:path";
+import { isRecord, parseRecord } from "../../../../../../shared/values.ts";
 import { mimeTypeOfExtension } from "../../../../features/import-v2/shared/known-file-types.ts";
-import { isRecord, parseRecord } from "../../../../libs/parse-record.ts";
 import { safeFileName } from "../../packaging/safe-file-name.ts";
 import type { ExportTempDatabase } from "../../working-database/export-temp-database.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";

@@ -1,4 +1,4 @@
-import { isRecord, parseRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, parseRecord } from "../../../../../../shared/values.ts";
 import { quoteForRoam } from "../../transform/rules/rule-basics.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { readEntryFacts } from "../entry-facts.ts";

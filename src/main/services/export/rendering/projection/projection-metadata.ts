@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord, parseRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../../../shared/values.ts";
 import type { SourceBlockRow } from "../../working-database/rows.ts";
 
 const BLOCK_MARKER = "\uFFFC";

@@ -1,5 +1,5 @@
 import { readSpeaker } from "../../../../../../shared/reading/speaker.ts";
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import { firstText, type ProjectionRootMetadata } from "./projection-metadata.ts";
 
 export const UNKNOWN_SPEAKER = "Unknown";

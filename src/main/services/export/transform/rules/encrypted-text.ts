@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import { attributesOf } from "../annotation-records.ts";
 import { escapeMarkdownText } from "../escape-markdown.ts";
 import { createAttributeRule } from "../rule-families.ts";

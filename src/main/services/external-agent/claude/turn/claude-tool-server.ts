@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { McpSdkServerConfigWithInstance } from "@anthropic-ai/claude-agent-sdk";
 import { ExternalAgentEventType } from "../../../../../../shared/agent/external-agent-event-type.ts";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { type McpTextContent, toErrorResult } from "../../../mcp-bridge/tools/mcp-tool-result.ts";
 import type {
   ExternalTool,

@@ -1,5 +1,5 @@
 import { ExternalAgentEventType } from "../../../../../../shared/agent/external-agent-event-type.ts";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { buildRuntimeFailurePayload } from "../../runtime/build-runtime-failure-payload.ts";
 
 export interface ClaudeEvent {

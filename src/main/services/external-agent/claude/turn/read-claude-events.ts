@@ -1,5 +1,5 @@
 import { ExternalAgentEventType } from "../../../../../../shared/agent/external-agent-event-type.ts";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { flattenContentText } from "../../prompt/flatten-content-text.ts";
 import { AnswerText } from "../../runtime/answer-text.ts";
 import type { ClaudeQuery } from "../client/claude-agent-client.ts";

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 
 /** For the maker's library, which takes no other schemas. What it can't say is left to the tool itself to check. */
 export function toZodSchema(schema: unknown): z.ZodType {

@@ -1,8 +1,8 @@
 import { finished } from "node:stream/promises";
 import { setTimeout as wait } from "node:timers/promises";
 import { McpLineBuffer } from "../../../../../../shared/mcp-bridge/mcp-line-buffer.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import { type ProcessAdapter, type ProcessHandle, systemProcessAdapter } from "./process-adapter.ts";
 
 export interface CodexAppServerClientOptions {

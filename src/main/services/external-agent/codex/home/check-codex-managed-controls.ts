@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import type { ControlChecks } from "../../launch/managed-runtime-preflight.ts";
 import {
   buildCodexManagedConfig,

@@ -1,6 +1,6 @@
 import { coerce, gte } from "semver";
 import type { ProviderInstance } from "../../../../../../shared/external-agent/provider-instance.ts";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { PROVIDER_KEY_VARIABLES } from "../../runtime/resolve-billing-source.ts";
 
 /** What the program could do by itself. In the vault's conversations it has the vault's tools alone. */

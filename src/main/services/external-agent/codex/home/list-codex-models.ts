@@ -1,5 +1,5 @@
 import type { ProviderInstance } from "../../../../../../shared/external-agent/provider-instance.ts";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import type { ExternalLiveModel } from "../../runtime/external-runtime-adapter.ts";
 import { askCodex, type CodexRuntimeOptions, prepareCodexLaunch } from "./open-codex-client.ts";
 import { resolveCodexExecutable } from "./resolve-codex-executable.ts";

@@ -3,8 +3,8 @@ import type {
   RuntimeCapabilities,
 } from "../../../../../../shared/external-agent/external-runtime-status.ts";
 import type { ProviderInstance } from "../../../../../../shared/external-agent/provider-instance.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
-import { isRecord } from "../../../../libs/parse-record.ts";
 import { sanitizeErrorText } from "../../../../libs/sanitize-error-text.ts";
 import { sanitizeRuntimeEnvironment } from "../../launch/sanitize-runtime-environment.ts";
 import { buildRuntimeStatus, type RuntimeStatusInput } from "../../runtime/build-runtime-status.ts";

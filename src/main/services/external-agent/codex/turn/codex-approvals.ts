@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import type { RuntimeApprovalResult } from "../../launch/external-runtime-approval-bridge.ts";
 import type { CodexServerRequest } from "../client/codex-app-server-client.ts";
 

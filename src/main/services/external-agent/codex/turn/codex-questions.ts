@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import type { RuntimeApprovalRequest } from "../../launch/external-runtime-approval-bridge.ts";
 
 const QuestionSchema = z.object({

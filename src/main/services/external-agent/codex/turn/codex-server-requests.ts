@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { ExternalAgentEventType } from "../../../../../../shared/agent/external-agent-event-type.ts";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import type { RuntimeApprovalResult } from "../../launch/external-runtime-approval-bridge.ts";
 import type { ExternalToolResult, ExternalTurnStartContext } from "../../runtime/external-runtime-adapter.ts";
 import type { CodexServerRequest } from "../client/codex-app-server-client.ts";

@@ -1,5 +1,5 @@
 import type { ProviderInstance } from "../../../../../../shared/external-agent/provider-instance.ts";
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import { composeExternalTurnPrompt } from "../../prompt/compose-external-turn-prompt.ts";
 import { CONVERSATION_INSTRUCTIONS } from "../../prompt/conversation-instructions.ts";
 import type { ExternalTool } from "../../runtime/external-runtime-adapter.ts";

@@ -1,6 +1,6 @@
 import { ExternalAgentEventType } from "../../../../../../shared/agent/external-agent-event-type.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { maskSecrets } from "../../../../libs/mask-secrets.ts";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import type { CodexNotification } from "../client/codex-app-server-client.ts";
 
 export interface CodexEvent {

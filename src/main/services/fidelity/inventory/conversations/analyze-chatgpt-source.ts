@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { CanvasReader } from "../../../../features/import-v2/plugins/chatgpt/canvas-reader.ts";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import { buildInventory } from "../build-inventory.ts";
 import { countElements, sumCounts } from "../count-elements.ts";
 import { countMarkdownComponents } from "../count-markdown-components.ts";

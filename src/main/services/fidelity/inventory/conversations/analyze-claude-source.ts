@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { buildInventory, NO_RESOURCES } from "../build-inventory.ts";
 import { countElements, sumCounts } from "../count-elements.ts";
 import { countMarkdownComponents } from "../count-markdown-components.ts";

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 
 /** The messages of all branches of a conversation, each before those that follow it. */
 export function collectMappingMessages(mapping: unknown): PlainRecord[] {

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 
 /** The files that a message shows. Other parts, such as what was heard in a recording, are text. */
 const RESOURCE_KINDS: ReadonlySet<string> = new Set([

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import { buildInventory, NO_RESOURCES } from "../build-inventory.ts";
 import { type ElementCounts, sumCounts } from "../count-elements.ts";
 import { FramedDigest } from "../digest-source.ts";

@@ -1,10 +1,10 @@
 import { randomInt } from "node:crypto";
 import { existsSync, readdirSync, statSync } from "node:fs";
 import { basename, extname, join } from "node:path";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { readTweet } from "../../../../features/import-v2/plugins/x-twitter/archive-records.ts";
 import { LongPosts } from "../../../../features/import-v2/plugins/x-twitter/long-posts.ts";
 import { mimeTypeOfExtension } from "../../../../features/import-v2/shared/known-file-types.ts";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import { buildInventory } from "../build-inventory.ts";
 import { sumCounts } from "../count-elements.ts";
 import { FramedDigest } from "../digest-source.ts";

@@ -1,5 +1,5 @@
 import { readFileSync, statSync } from "node:fs";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { buildInventory, NO_RESOURCES } from "../build-inventory.ts";
 import { countElements, type ElementPatterns } from "../count-elements.ts";
 import { countMarkdownComponents } from "../count-markdown-components.ts";

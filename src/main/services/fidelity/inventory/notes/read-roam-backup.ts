@@ -1,5 +1,5 @@
 import { unpack } from "msgpackr";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 
 /** What a backup tells of a page or a block. */
 type Datom = readonly [entityId: number, attribute: string, value: unknown];

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import { NORMALIZED_COUNT_KEYS } from "../../counters/normalized-counts.ts";
 import { buildNativeEvaluationEvidence } from "../build-native-evaluation-evidence.ts";
 import { findNativeEvaluator, NATIVE_EVALUATOR_REGISTRY } from "../native-evaluator-registry.ts";

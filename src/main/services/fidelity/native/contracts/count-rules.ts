@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import type { NativeCategoryDefinition } from "../native-evaluator-definition.ts";
 import {
   asPlainRecord,

@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import type { NativeSource } from "../native-evaluator-definition.ts";
 import { asPlainRecord, readCountAt, readDottedPath, unwrapSourceAnalysis } from "../source-counts.ts";
 

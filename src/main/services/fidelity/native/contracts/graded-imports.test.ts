@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { expect, it } from "vitest";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import { addRow, tempVault } from "../../../../database/vault/testing/temp-vault.ts";
 import type { WorkerDbClient } from "../../../../database/worker/worker-db-client.ts";
 import {
@@ -17,7 +18,6 @@ import {
   fakeArchive,
   fakeItem,
 } from "../../../../features/import-v2/plugins/mail/pst/testing/fake-archive.ts";
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { readNativeCounters } from "../../counters/read-native-counters.ts";
 import { loadEvaluationReport } from "../../pipeline/load-evaluation-report.ts";

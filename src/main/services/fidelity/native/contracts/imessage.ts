@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import { defineNativeEvaluator } from "../define-native-evaluator.ts";
 import { readDottedPath } from "../source-counts.ts";
 import { category, evaluatorOf } from "./category.ts";

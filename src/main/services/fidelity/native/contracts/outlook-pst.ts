@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import { defineNativeEvaluator } from "../define-native-evaluator.ts";
 import type { NativeSource } from "../native-evaluator-definition.ts";
 import { readCountAt, readFirstCount, readRecordField } from "../source-counts.ts";

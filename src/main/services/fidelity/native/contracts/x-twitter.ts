@@ -1,5 +1,5 @@
 import type { NativeCaveat } from "../../../../../../shared/fidelity/native-evaluation.ts";
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import { defineNativeEvaluator } from "../define-native-evaluator.ts";
 import { category, evaluatorOf } from "./category.ts";
 import { type CountRule, countSound, countsOf, firstOf, sumOf } from "./count-rules.ts";

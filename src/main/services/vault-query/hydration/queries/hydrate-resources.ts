@@ -1,6 +1,6 @@
+import { isRecord, parseRecord } from "../../../../../../shared/values.ts";
 import type { ResearchHit } from "../../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import { isRecord, parseRecord } from "../../../../libs/parse-record.ts";
 import { toWholeBlock } from "../../../block-navigation/queries/query-block-content.ts";
 import {
   fetchVisibleBlocks,

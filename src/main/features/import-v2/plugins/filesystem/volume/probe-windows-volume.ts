@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { isRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../../shared/values.ts";
 import type { Ask } from "./probe-mac-volume.ts";
 import { type MountType, UNKNOWN_VOLUME, type VolumeIdentity } from "./volume-identity.ts";
 

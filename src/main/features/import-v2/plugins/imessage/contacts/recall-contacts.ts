@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../../shared/values.ts";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
 import type { AppleContact } from "../../../shared/address-book/apple-contact.ts";
 import { CONTACT_UID_START } from "../blocks/contact-blocks.ts";

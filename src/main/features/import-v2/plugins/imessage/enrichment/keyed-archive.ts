@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../../shared/values.ts";
 
 /** Objects of a keyed archive name each other by their place in its list. */
 function placeOf(value: unknown): number | undefined {

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../../shared/values.ts";
 import { readPropertyList, withoutBytes } from "../../../../../libs/property-list.ts";
 import { follow, resolveNSKeyedArchiver, rootOf, textIn } from "./keyed-archive.ts";
 

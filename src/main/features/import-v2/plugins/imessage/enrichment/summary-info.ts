@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../../shared/values.ts";
 import { readPropertyList } from "../../../../../libs/property-list.ts";
 import { readArchivedText } from "./archived-text.ts";
 

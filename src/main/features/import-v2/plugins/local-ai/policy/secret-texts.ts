@@ -1,5 +1,5 @@
+import { isRecord } from "../../../../../../../shared/values.ts";
 import { maskSecrets } from "../../../../../libs/mask-secrets.ts";
-import { isRecord } from "../../../../../libs/parse-record.ts";
 import { classifyLocalAiSensitiveKey } from "./sensitive-names.ts";
 
 const MASK = "[secret]";

@@ -1,5 +1,5 @@
 import { parse } from "yaml";
-import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../../shared/values.ts";
 
 export interface FrontmatterResult {
   readonly frontmatter: PlainRecord | null;

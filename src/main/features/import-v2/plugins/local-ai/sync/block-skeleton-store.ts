@@ -1,6 +1,6 @@
 import type Database from "better-sqlite3";
+import { parseRecord } from "../../../../../../../shared/values.ts";
 import { QueryConnection } from "../../../../../database/connection/query-connection.ts";
-import { parseRecord } from "../../../../../libs/parse-record.ts";
 import type { TempDbBlock } from "../../../framework/temp-db-block.ts";
 
 const SCHEMA = `

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../../shared/values.ts";
 import { isLocalAiFamily, type LocalAiFamily } from "../local-ai-families.ts";
 
 /** The families that an import names; nothing when it wants all of them. */

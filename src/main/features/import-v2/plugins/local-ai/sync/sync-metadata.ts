@@ -1,6 +1,6 @@
+import { isRecord, parseRecord } from "../../../../../../../shared/values.ts";
 import type { WorkerDbClient } from "../../../../../database/worker/worker-db-client.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
-import { isRecord, parseRecord } from "../../../../../libs/parse-record.ts";
 import { createRawDatastoreMetadataKv } from "../../../../../services/datastore/datastore-metadata-kv.ts";
 import type { PipelineContext } from "../../../framework/pipeline-context.ts";
 import { LOCAL_AI_SYNC_CONTRACT_VERSION } from "../../../orchestration/schedules/local-ai-sync-contract.ts";

@@ -1,5 +1,5 @@
+import { isRecord } from "../../../../../../../shared/values.ts";
 import type { WorkerDbClient } from "../../../../../database/worker/worker-db-client.ts";
-import { isRecord } from "../../../../../libs/parse-record.ts";
 import type { PipelineContext } from "../../../framework/pipeline-context.ts";
 import { isLocalAiDatasource } from "../local-ai-profile.ts";
 import { LocalAiBlockSkeletonStore } from "./block-skeleton-store.ts";

@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../../shared/values.ts";
 import type { BlockMetadata } from "../../../framework/block-metadata.ts";
 import { DatasourceSubtypes } from "../../../shared/vocabulary/datasource-subtypes.ts";
 import { EntityType } from "../../../shared/vocabulary/entity-type.ts";

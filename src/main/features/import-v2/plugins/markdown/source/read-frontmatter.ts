@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../../shared/values.ts";
 import { type FrontmatterResult, parseFrontmatter } from "../../local-ai/reading/parse-frontmatter.ts";
 
 /** Splits the properties of a note from its text, in a form that the vault can store. */

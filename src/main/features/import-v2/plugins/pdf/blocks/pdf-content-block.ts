@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import type { PlainRecord } from "../../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../../shared/values.ts";
 import type { BlockMetadata } from "../../../framework/block-metadata.ts";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import { EntityType } from "../../../shared/vocabulary/entity-type.ts";

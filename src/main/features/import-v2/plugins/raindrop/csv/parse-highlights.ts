@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../../shared/values.ts";
 import type { RaindropHighlight } from "../blocks/raindrop-bookmark.ts";
 
 /** The cell holds JSON, or one highlight a line. Undefined when there is none in it. */

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../../shared/values.ts";
 import { findEntity, listOf, type RoamDatabase, type RoamEntities, textOf } from "../entities/roam-entity.ts";
 import { openDebugLog } from "./debug-log.ts";
 import type { RoamDocument } from "./decode-msgpack.ts";

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../../shared/values.ts";
 import { countUp } from "../../ai-conversations/tally.ts";
 import type { TelegramMessage } from "../export-records.ts";
 import { joinText, wordsOf } from "../message-text.ts";

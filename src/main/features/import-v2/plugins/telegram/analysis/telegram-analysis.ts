@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../../shared/values.ts";
 import { TimeSpan } from "../../../shared/time-span.ts";
 import { countUp, type Tally } from "../../ai-conversations/tally.ts";
 import type { ChatFacts } from "../chat-facts.ts";

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../../shared/values.ts";
 import { EntityType } from "../../../shared/vocabulary/entity-type.ts";
 import type { PropertyFlags } from "../../../shared/vocabulary/property-flags.ts";
 import { ChatShapes, MessageVariants, type Shape } from "../../../shared/vocabulary/shapes.ts";

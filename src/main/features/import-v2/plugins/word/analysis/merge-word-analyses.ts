@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../../shared/values.ts";
 import { computeDistributionStats } from "../../../shared/distribution-stats.ts";
 import type { WordSourceAnalysis } from "./word-source-analysis.ts";
 

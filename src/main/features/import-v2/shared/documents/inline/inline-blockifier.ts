@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../../shared/values.ts";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import type { PluginWarning } from "../../../framework/plugin-context.ts";
 import type { ResourceReference } from "../../../framework/resource-reference.ts";

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../../shared/values.ts";
 import type { StepToolCall, StepToolResult } from "../../../memory/journal/agent-step.ts";
 import type { RunTools } from "../../../tools/run-tools.ts";
 import type { ProviderToolCallPlan } from "../../../tools/search/provider-tool-call-plan.ts";

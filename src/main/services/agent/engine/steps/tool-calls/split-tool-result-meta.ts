@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../../shared/values.ts";
 import type { InvocationReceipt } from "../../../../receipts/invocation-receipt.ts";
 
 export interface SplitToolResult {

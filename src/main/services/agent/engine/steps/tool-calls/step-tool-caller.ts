@@ -1,7 +1,7 @@
 import type { ModelMessage, ToolSet } from "ai";
 import type { ConcurrencyPolicy } from "../../../../../../../shared/actions/action-capabilities.ts";
+import { isRecord } from "../../../../../../../shared/values.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
-import { isRecord } from "../../../../../libs/parse-record.ts";
 import { wait } from "../../../../../libs/wait.ts";
 import { escapeVaultTexts } from "../../../../vault-query/tool-results/escape-vault-texts.ts";
 import type { StepToolCall, StepToolResult } from "../../../memory/journal/agent-step.ts";

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../../shared/values.ts";
 import type { ToolSearchResult } from "../../../events/tool-search-attributes.ts";
 import { digestOf } from "../../../memory/digest.ts";
 import type { StepToolCall, StepToolResult } from "../../../memory/journal/agent-step.ts";

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { isRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../../shared/values.ts";
 import type { StepToolCall, StepToolResult } from "../../../memory/journal/agent-step.ts";
 import { executeClientToolSearch } from "../../../tools/catalog/execute-client-tool-search.ts";
 import { findToolsByPattern } from "../../../tools/catalog/find-tools-by-pattern.ts";

@@ -1,6 +1,6 @@
 import { AgentRunEventType } from "../../../../../../../shared/agent/agent-run-event-type.ts";
 import type { ThreadArtifact } from "../../../../../../../shared/agent/thread-artifact.ts";
-import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../../shared/values.ts";
 import type { QueryEventDto } from "../../../../event-store/event-records.ts";
 import { activityActions } from "../activity-actions.ts";
 import { truncateSummary } from "../previews/truncate-summary.ts";

@@ -3,7 +3,7 @@ import type {
   ThreadArtifact,
   ThreadArtifactAction,
 } from "../../../../../../../shared/agent/thread-artifact.ts";
-import type { PlainRecord } from "../../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../../shared/values.ts";
 import { summarizeRecordFields } from "../previews/describe-shape.ts";
 import { truncateSummary } from "../previews/truncate-summary.ts";
 import { textOf } from "../text-of.ts";

@@ -1,6 +1,6 @@
 import { ExternalAgentEventType } from "../../../../../../../shared/agent/external-agent-event-type.ts";
 import type { ThreadArtifact } from "../../../../../../../shared/agent/thread-artifact.ts";
-import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../../shared/values.ts";
 import type { QueryEventDto } from "../../../../event-store/event-records.ts";
 import { textOf } from "../text-of.ts";
 

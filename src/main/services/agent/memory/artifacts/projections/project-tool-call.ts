@@ -1,5 +1,5 @@
 import type { ThreadArtifact } from "../../../../../../../shared/agent/thread-artifact.ts";
-import { isRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../../shared/values.ts";
 import type { ToolCallRecord } from "../../../jobs/run-artifacts.ts";
 import type { JournaledStep } from "../../journal/agent-step.ts";
 import { activityActions } from "../activity-actions.ts";

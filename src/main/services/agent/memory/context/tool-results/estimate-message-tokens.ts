@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../../shared/values.ts";
 import { estimateTokens } from "../../history/estimate-tokens.ts";
 
 /** How many tokens a model will probably make of a message. */

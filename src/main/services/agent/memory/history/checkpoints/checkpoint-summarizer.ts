@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../../shared/values.ts";
 import type { AgentMessage } from "../../messages/agent-message.ts";
 import { requireSummary } from "../require-summary.ts";
 import type { SummaryCheckpoint } from "./summary-checkpoint.ts";

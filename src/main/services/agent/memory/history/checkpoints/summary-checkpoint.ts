@@ -1,4 +1,4 @@
-import { type PlainRecord, parseRecord } from "../../../../../libs/parse-record.ts";
+import { type PlainRecord, parseRecord } from "../../../../../../../shared/values.ts";
 import type { MessagePosition } from "../message-position.ts";
 
 export type SummaryCheckpointStatus = "pending" | "ready" | "superseded" | "failed";

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
+import type { PlainRecord } from "../../../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../../../database/connection/query-connection.ts";
 import { writeWithoutStalling } from "../../../../../database/write-without-stalling.ts";
-import type { PlainRecord } from "../../../../../libs/parse-record.ts";
 import {
   type CommandArtifact,
   type CommandArtifactRow,

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { parseRecord } from "../../../../../libs/parse-record.ts";
+import { parseRecord } from "../../../../../../../shared/values.ts";
 
 /** What became of a command that the user gave in a conversation. Times are ISO-8601 texts. */
 export const CommandArtifactSchema = z.object({

@@ -1,4 +1,4 @@
-import type { PlainRecord } from "../../../../../libs/parse-record.ts";
+import type { PlainRecord } from "../../../../../../../shared/values.ts";
 
 const IGNORED_TEXT_WARNING =
   "What was written after the command was ignored: the summary can't be given instructions.";

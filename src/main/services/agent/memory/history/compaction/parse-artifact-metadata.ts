@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../../../../shared/values.ts";
 
 /** As it will be read again. */
 export function parseArtifactMetadata(metadata: unknown): PlainRecord {

@@ -1,5 +1,5 @@
+import type { PlainRecord } from "../../../../../../../shared/values.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
-import type { PlainRecord } from "../../../../../libs/parse-record.ts";
 import {
   type CheckpointSummarizer,
   type CheckpointSummary,

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord } from "../../../../../../../shared/values.ts";
 
 /** The text of what is kept of a message, without pictures, files, calls of tools and what a model thought. */
 export function messageContentToText(content: unknown): string {
