@@ -1,4 +1,5 @@
 import { type StreamPayload, StreamRendererChannel } from "../channels/stream.ts";
+import { isRecord } from "../values.ts";
 import type { TurnPartEvent } from "./turn-parts.ts";
 
 /** What a step of a streaming answer adds to the answer's parts; nothing for a step that adds none. */
@@ -40,8 +41,4 @@ export function toTurnPartEvent(
     default:
       return undefined;
   }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -1,4 +1,5 @@
 import { toLocalDayOfKnownTime } from "../reading/to-local-day.ts";
+import { recordOf, textOf } from "../values.ts";
 import { describeRecurrence } from "./describe-recurrence.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -90,8 +91,3 @@ function readMoment(value: unknown, isDay: boolean): Date | null {
   if (Number.isNaN(time)) return null;
   return new Date(isDay ? toLocalDayOfKnownTime(time) : time);
 }
-
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
-
-const recordOf = (value: unknown): Fields =>
-  typeof value === "object" && value !== null ? (value as Fields) : {};

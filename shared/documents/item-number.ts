@@ -1,4 +1,4 @@
-type Fields = Readonly<Record<string, unknown>>;
+import { recordOf } from "../values.ts";
 
 /** Signs such as a dot only say that something is an item. */
 const IS_NUMBER = /[\p{L}\p{N}]/u;
@@ -25,8 +25,4 @@ export function withItemNumber(text: string, metadata: unknown): string {
   const number = itemNumberOf(metadata);
   // The annotated text of a heading has it already.
   return number === "" || text.startsWith(`${number} `) ? text : `${number} ${text}`;
-}
-
-function recordOf(value: unknown): Fields {
-  return typeof value === "object" && value !== null ? (value as Fields) : {};
 }

@@ -1,3 +1,5 @@
+import { recordOf, textOf } from "../values.ts";
+
 type Fields = Readonly<Record<string, unknown>>;
 
 /** Where the metadata of an entry can tell in which folders it lies. Each source has a place of its own for them. */
@@ -52,8 +54,3 @@ export function joinLabels(labels: unknown): string[] {
   const whole = text.replace(QUOTED_LABEL, (_, label: string) => label.replaceAll("\n", ", "));
   return whole.split("\n").filter(Boolean);
 }
-
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
-
-const recordOf = (value: unknown): Fields =>
-  typeof value === "object" && value !== null ? (value as Fields) : {};

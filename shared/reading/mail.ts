@@ -1,3 +1,5 @@
+import { textOf } from "../values.ts";
+
 type Fields = Readonly<Record<string, unknown>>;
 
 /** What stands at the top of a mail. */
@@ -40,7 +42,5 @@ export function readMail(properties: Fields): Mail {
 
 /** Some programs put names into signs: 'Ann Lee'. */
 const unquote = (name: string): string => name.replace(/^(['"])(.*)\1$/, "$2").trim();
-
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 
 const listOf = (value: unknown): readonly string[] => (Array.isArray(value) ? value.map(textOf) : []);

@@ -1,4 +1,4 @@
-type Fields = Readonly<Record<string, unknown>>;
+import { recordOf } from "../values.ts";
 
 /** Who says something in a conversation. */
 export interface Speaker {
@@ -32,9 +32,13 @@ export function readSpeaker(metadata: unknown): Speaker | null {
   if (subtype === "user" || role === "user" || isOwn === true)
     return { side: "self", name: "You", model: "" };
   if (subtype === "assistant" || role === "assistant" || role === "tool") {
-    return { side: "assistant", name: "Assistant", model: textOf(model) };
+    return { side: "assistant", name: "Assistant", model: oneLineOf(model) };
   }
-  return { side: "other", name: NAMES.map((field) => textOf(named[field])).find(Boolean) ?? "", model: "" };
+  return {
+    side: "other",
+    name: NAMES.map((field) => oneLineOf(named[field])).find(Boolean) ?? "",
+    model: "",
+  };
 }
 
 /** Of a recording, the first line of a turn says who speaks, and when: such as "Ann Lee 0:03". Empty elsewhere. */
@@ -46,8 +50,5 @@ export function speakerLineOf(text: string, metadata: unknown): string {
 
 const toWords = (text: string): string => text.trim().replace(/\s+/g, " ");
 
-const textOf = (value: unknown): string =>
+const oneLineOf = (value: unknown): string =>
   typeof value === "string" ? value.replace(/\s+/g, " ").trim() : "";
-
-const recordOf = (value: unknown): Fields =>
-  typeof value === "object" && value !== null ? (value as Fields) : {};

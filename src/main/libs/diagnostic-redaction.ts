@@ -1,3 +1,5 @@
+import { isRecord } from "../../../shared/values.ts";
+
 // Diagnostics leave the place where the user's content lives. What the user wrote, received or named is
 // replaced by markers that tell only its kind and size.
 
@@ -194,8 +196,4 @@ function isPlainFact(value: unknown): value is undefined | null | number | boole
 
 function isString(value: unknown): value is string {
   return typeof value === "string";
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null;
 }

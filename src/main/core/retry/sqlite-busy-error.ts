@@ -1,3 +1,5 @@
+import { isRecord } from "../../../../shared/values.ts";
+
 const BUSY_CODES: readonly unknown[] = ["SQLITE_BUSY", "SQLITE_BUSY_SNAPSHOT"];
 
 /** Whether another connection still held a lock when SQLite gave up. Causes are not looked at. */
@@ -16,8 +18,4 @@ export function isSqliteBusyErrorInChain(error: unknown, maxDepth = 4): boolean 
     current = current.cause;
   }
   return false;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null;
 }

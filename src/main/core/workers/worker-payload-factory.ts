@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { isRecord } from "../../../../shared/values.ts";
 import type { ExecutionContextState } from "../../database/context/execution-context-state.ts";
 import type { WorkerExecutionContext, WorkerPayloadMetadata, WorkerPoolPayload } from "./worker-payload.ts";
 import { createMockExecutionContext } from "./worker-payload-mock-context.ts";
@@ -67,8 +68,4 @@ function firstFaultOf(payload: Record<string, unknown>): string | undefined {
 
 function isText(value: unknown): boolean {
   return typeof value === "string" && value !== "";
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null;
 }

@@ -4,10 +4,9 @@ import {
   WorkerPoolIpcChannel,
   WorkerPoolRendererChannel,
 } from "../../../../shared/channels/worker-pool.ts";
+import { isRecord } from "../../../../shared/values.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
 import type { WorkerExecutionContext, WorkerPayloadMetadata } from "./worker-payload.ts";
-
-const isRecord = (value: unknown) => typeof value === "object" && value !== null;
 
 // The pool reads nothing of the context: each worker reads what it needs.
 const WorkerPoolPayloadSchema = z.object({

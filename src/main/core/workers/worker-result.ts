@@ -1,4 +1,5 @@
 import type { WorkerLogRecord } from "../../../../shared/logging/worker-log-record.ts";
+import { isRecord } from "../../../../shared/values.ts";
 
 /** What a worker script answers: the result, and what it logged meanwhile. */
 export interface WorkerResultEnvelope<Result = unknown> {
@@ -43,8 +44,4 @@ function textOf(value: object): string {
   } catch {
     return String(value);
   }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null;
 }

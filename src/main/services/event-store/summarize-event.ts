@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../shared/values.ts";
+import { filledTextOf, isRecord, type PlainRecord } from "../../../../shared/values.ts";
 import { sanitizeErrorText } from "../../libs/sanitize-error-text.ts";
 
 type Formatter = (data: PlainRecord) => string;
@@ -11,13 +11,13 @@ const FORMATTERS: Readonly<Record<string, Formatter>> = {
   ...formattersOfRun("import", "Import"),
   ...formattersOfRun("update", "Update"),
   ...formattersOfRun("reparse", "Reparse"),
-  "import.stage.started": (data) => join(textOf(data.stage) ?? "Stage", "started"),
-  "import.stage.completed": (data) => join(textOf(data.stage) ?? "Stage", "completed"),
+  "import.stage.started": (data) => join(filledTextOf(data.stage) ?? "Stage", "started"),
+  "import.stage.completed": (data) => join(filledTextOf(data.stage) ?? "Stage", "completed"),
   "datastore.delete.started": (data) => `Deletion of ${labelOfDeletion(data)}`,
   "datastore.delete.completed": (data) => `${labelOfDeletion(data)} deleted`,
   "datastore.delete.failed": summarizeFailedDeletion,
   "datastore.tail-prune.completed": summarizeTailPrune,
-  "agent.budget.warning": (data) => textOf(data.message) ?? "",
+  "agent.budget.warning": (data) => filledTextOf(data.message) ?? "",
   "agent.context.assembly": summarizeContextAssembly,
   "agent.execution.started": labelOfAgent,
   "agent.execution.completed": summarizeCompletedRun,
@@ -26,8 +26,9 @@ const FORMATTERS: Readonly<Record<string, Formatter>> = {
   "agent.stream.aborted": (data) => join(labelOfAgent(data), "cancelled"),
   "agent.tool.invoke": withVerb("called"),
   "agent.tool.result": withVerb("answered"),
-  "inbox.run.started": ({ artifactPath }) => textOf(artifactPath)?.split(/[\\/]/).at(-1) ?? "",
-  "vault.renamed": (data) => `${textOf(data.oldName) ?? "Vault"} renamed to ${textOf(data.newName) ?? "?"}`,
+  "inbox.run.started": ({ artifactPath }) => filledTextOf(artifactPath)?.split(/[\\/]/).at(-1) ?? "",
+  "vault.renamed": (data) =>
+    `${filledTextOf(data.oldName) ?? "Vault"} renamed to ${filledTextOf(data.newName) ?? "?"}`,
 };
 
 /** One line on what happened. An event about which nothing can be said is called by its type. */
@@ -48,7 +49,7 @@ function formattersOfRun(kind: "import" | "update" | "reparse", name: string): R
     [`${kind}.started`]: (data) => label(data) ?? name,
     [`${kind}.completed`]: (data) => join(label(data) ?? `${name} completed`, countBlocks(data)),
     [`${kind}.failed`]: (data) =>
-      textOf(data.stage)
+      filledTextOf(data.stage)
         ? join(label(data) ?? name, `failed at ${data.stage}`, textOfError(data.error))
         : join(`${label(data) ?? name} failed`, textOfError(data.error)),
     [`${kind}.cancelled`]: (data) => join(label(data) ?? name, "cancelled"),
@@ -64,8 +65,9 @@ function countBlocks(data: PlainRecord): string | undefined {
 
 function summarizeFailedDeletion(data: PlainRecord): string {
   const label = labelOfDeletion(data);
-  if (data.errorCode !== "OPERATION_IN_PROGRESS") return join(label, textOf(data.error) ?? "deletion failed");
-  const operation = isRecord(data.conflict) ? textOf(data.conflict.operationType) : undefined;
+  if (data.errorCode !== "OPERATION_IN_PROGRESS")
+    return join(label, filledTextOf(data.error) ?? "deletion failed");
+  const operation = isRecord(data.conflict) ? filledTextOf(data.conflict.operationType) : undefined;
   return join(label, operation ? `waiting for ${operation} to finish` : "another operation is still running");
 }
 
@@ -91,7 +93,7 @@ function summarizeContextAssembly(data: PlainRecord): string {
   const selections = Object.entries(kinds).flatMap(([kind, label]) => {
     const source = sources.find((entry) => entry?.type === kind);
     const selected = numberOf(source?.selectedCount);
-    const reason = textOf(source?.selectionReason);
+    const reason = filledTextOf(source?.selectionReason);
     if (selected > 0) return [`${label} ${selected}`];
     return reason && reason !== "disabled" ? [`${label} ${reason}`] : [];
   });
@@ -122,7 +124,7 @@ function withVerb(verb: string): Formatter {
       `${subject} ${verb}`,
       typeof bytes === "number" && count(bytes, "byte"),
       typeof tokens === "number" && count(tokens, "token"),
-      textOf(data.refusalReason ?? data.refusal_reason),
+      filledTextOf(data.refusalReason ?? data.refusal_reason),
     );
   };
 }
@@ -156,7 +158,7 @@ function labelOfDatastore(data: PlainRecord): string | undefined {
 }
 
 function labelOfDatasource({ datasourceName }: PlainRecord, kind: string): string | undefined {
-  return textOf(datasourceName) && `${datasourceName} ${kind}`;
+  return filledTextOf(datasourceName) && `${datasourceName} ${kind}`;
 }
 
 function labelOfDeletion(data: PlainRecord): string {
@@ -169,7 +171,7 @@ function statisticsOf({ statistics }: PlainRecord): PlainRecord | undefined {
 }
 
 function textOfError(error: unknown): string | undefined {
-  const text = textOf(isRecord(error) ? error.message : error);
+  const text = filledTextOf(isRecord(error) ? error.message : error);
   return text && sanitizeErrorText(text);
 }
 
@@ -190,9 +192,5 @@ function numberOf(value: unknown): number {
 }
 
 function firstText(...values: readonly unknown[]): string | undefined {
-  return values.map(textOf).find(Boolean);
-}
-
-function textOf(value: unknown): string | undefined {
-  return typeof value === "string" && value !== "" ? value : undefined;
+  return values.map(filledTextOf).find(Boolean);
 }

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../shared/values.ts";
+import { isRecord, type PlainRecord, recordOf } from "../../../../shared/values.ts";
 import { redactLocalPaths } from "./redact-local-paths.ts";
 import type { DomainError, RendererActionTraceConfig } from "./renderer-action-trace-config.ts";
 
@@ -66,8 +66,4 @@ function findDomainError(output: unknown): DomainError | undefined {
 
 function isPreviewResult(output: unknown): output is PlainRecord & { readonly ok: boolean } {
   return isRecord(output) && typeof output.ok === "boolean";
-}
-
-function recordOf(value: unknown): PlainRecord {
-  return isRecord(value) ? value : {};
 }

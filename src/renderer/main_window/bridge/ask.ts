@@ -1,3 +1,4 @@
+import { isRecord } from "../../../../shared/values.ts";
 import { bridge } from "./bridge.ts";
 import { RequestError } from "./request-error.ts";
 
@@ -39,8 +40,4 @@ function isEnvelope({ type, metadata }: Record<string, unknown>, channel: string
 function toRequestError(channel: string, answer: Record<string, unknown>): RequestError {
   const { message, code, details } = (isRecord(answer.error) ? answer.error : {}) as Failure;
   return new RequestError(channel, message ?? String(answer.message ?? ""), code, details);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null;
 }

@@ -1,3 +1,4 @@
+import { isRecord } from "../../../../shared/values.ts";
 import { findMatches } from "./find-matches.ts";
 
 /** The annotated text of a block, as the vault stores it. */
@@ -250,8 +251,4 @@ function withoutPunctuation(address: string): string {
   let end = address.length;
   while (signs.includes(address[end - 1]!)) end -= 1;
   return address.slice(0, end);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null;
 }

@@ -1,4 +1,5 @@
 import type { EvaluationReport } from "../../../../shared/imports/evaluation-report.ts";
+import { isRecord } from "../../../../shared/values.ts";
 
 export type Tally = readonly (readonly [name: string, count: number])[];
 
@@ -74,6 +75,3 @@ const toCount = (value: unknown): number | undefined =>
   typeof value === "number" && value >= 0 && value <= Number.MAX_SAFE_INTEGER ? value : undefined;
 
 const isPlausible = (time: number): boolean => time >= EARLIEST && time < Date.now() + DAY_MS;
-
-const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === "object" && value !== null;

@@ -48,10 +48,10 @@ function matchPattern(pattern: HttpErrorPattern, error: HttpError, body: string)
 }
 
 function bodyTextOf(error: HttpError): string {
-  return (error.getErrorMessage() ?? textOf(error.body)).slice(0, MAX_BODY_CHARS);
+  return (error.getErrorMessage() ?? writeBody(error.body)).slice(0, MAX_BODY_CHARS);
 }
 
-function textOf(body: unknown): string {
+function writeBody(body: unknown): string {
   if (typeof body === "string") return body;
   try {
     return JSON.stringify(body) ?? "";

@@ -1,5 +1,5 @@
 import type { RootContent } from "mdast";
-import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
+import { filledTextOf, isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import { artifactText, codeNode, toolText } from "./markdown/claude-section-text.ts";
 import type { SyntaxNode } from "./syntax-node.ts";
 
@@ -28,8 +28,10 @@ const isArtifact = ({ id, command }: PlainRecord): boolean =>
   typeof id === "string" && ARTIFACT_COMMANDS.has(command);
 
 function toArtifactNode({ id, type, title, language, command, ...texts }: PlainRecord): SyntaxNode {
-  const [content, before, after] = [texts.content, texts.old_str, texts.new_str].map(textOf);
-  const children: RootContent[] = content ? artifactText(content, textOf(type), textOf(language)) : [];
+  const [content, before, after] = [texts.content, texts.old_str, texts.new_str].map(filledTextOf);
+  const children: RootContent[] = content
+    ? artifactText(content, filledTextOf(type), filledTextOf(language))
+    : [];
   if (before || after) children.push(codeNode(toDiff(before, after), "diff"));
   const fields = { artifactId: id, artifactType: type, title, language, command };
   return { type: "claudeArtifact", ...fields, children } as SyntaxNode;
@@ -40,6 +42,3 @@ function toDiff(before: string | undefined, after: string | undefined): string {
     text ? text.split("\n").map((line) => sign + line) : [];
   return [...mark(before, "-"), ...mark(after, "+")].join("\n");
 }
-
-const textOf = (value: unknown): string | undefined =>
-  typeof value === "string" && value !== "" ? value : undefined;

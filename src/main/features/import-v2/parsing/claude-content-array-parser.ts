@@ -1,5 +1,5 @@
 import type { Nodes } from "mdast";
-import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
+import { isRecord, type PlainRecord, textOf } from "../../../../../shared/values.ts";
 import type { AnnotationRecord } from "./annotation-record.ts";
 import { ANNOTATION_TYPES, BLOCK_MARKER, vendorAnnotationType } from "./annotation-types.ts";
 import type { AnnotatedText } from "./ast-walker.ts";
@@ -190,5 +190,3 @@ function describeInline(node: Nodes): Described | undefined {
       return [ANNOTATION_TYPES.FORMULA];
   }
 }
-
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "");

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { EncodedAnswer } from "../../../../../shared/encoded-answer.ts";
+import { isRecord } from "../../../../../shared/values.ts";
 import type { ResponseMode } from "../channel-config/subsystem-channel-config.ts";
 import type { IpcRequestContext } from "./ipc-handler.ts";
 import { type IpcError, SubSystemError } from "./sub-system-error.ts";
@@ -126,8 +127,4 @@ function createIpcMetadata({ channelName, metadata }: IpcRequestContext): IpcMet
     responseMode: metadata.responseMode,
     correlationId: randomUUID(),
   };
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

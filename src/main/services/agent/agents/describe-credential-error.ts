@@ -4,11 +4,12 @@ import {
   ErrorRecoveryActionType,
   ErrorSeverity,
 } from "../../../../../shared/agent/error-notification.ts";
+import { textOf } from "../../../../../shared/values.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { CloudProviderType } from "../credentials/provider-credentials.ts";
 import { CREDENTIAL_INVALID_ERRORS, NoProviderAvailableError } from "../errors/credential-errors.ts";
 import type { NewErrorNotification } from "../errors/error-notification-manager.ts";
-import { readFailure, textOf } from "../errors/failure.ts";
+import { readFailure } from "../errors/failure.ts";
 
 interface KeyTexts {
   readonly label: string;

@@ -1,6 +1,7 @@
 import { ErrorCategory, ErrorSeverity } from "../../../../../shared/agent/error-notification.ts";
+import { textOf } from "../../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
-import { isFatalError, readFailure, textOf } from "./failure.ts";
+import { isFatalError, readFailure } from "./failure.ts";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.errors.notification");
 

@@ -1,6 +1,7 @@
 import { ErrorCategory } from "../../../../../shared/agent/error-notification.ts";
 import { PROVIDER_TYPES } from "../../../../../shared/models/model-info.ts";
-import { readFailure, textOf } from "./failure.ts";
+import { textOf } from "../../../../../shared/values.ts";
+import { readFailure } from "./failure.ts";
 import { isNoOutputGeneratedError } from "./no-output-failure.ts";
 
 // All are compared in lower case.

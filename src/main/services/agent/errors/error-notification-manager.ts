@@ -11,14 +11,14 @@ import {
   type SerializedContext,
 } from "../../../../../shared/agent/error-notification.ts";
 import { SharedUiChannel } from "../../../../../shared/channels/shared-ui.ts";
-import { isRecord } from "../../../../../shared/values.ts";
+import { isRecord, textOf } from "../../../../../shared/values.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { toSendable } from "../../../core/event-bus/sendable.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { maskSecrets } from "../../../libs/mask-secrets.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { classifySeverity, generateTitle, isRetryable } from "./assess-error.ts";
-import { readFailure, readUserMessage, textOf } from "./failure.ts";
+import { readFailure, readUserMessage } from "./failure.ts";
 
 export interface HITLRequestDraft
   extends Omit<HITLTemplate, "type" | "title" | "description">,

@@ -1,3 +1,4 @@
+import { textOf } from "../../../../../shared/values.ts";
 /** What an error may say for the user and for whoever decides about another attempt. Nothing of it is certain. */
 export interface AgentFailure {
   readonly name?: unknown;
@@ -18,11 +19,6 @@ export interface AgentFailure {
 /** The fields of whatever was thrown: none, where it isn't an object. */
 export function readFailure(thrown: unknown): AgentFailure {
   return typeof thrown === "object" && thrown !== null ? thrown : {};
-}
-
-/** Empty for everything but text. */
-export function textOf(field: unknown): string {
-  return typeof field === "string" ? field : "";
 }
 
 export function isFatalError(thrown: unknown): boolean {

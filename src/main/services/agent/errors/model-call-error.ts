@@ -1,10 +1,10 @@
 import { ErrorCategory } from "../../../../../shared/agent/error-notification.ts";
 import type { ProviderType } from "../../../../../shared/models/model-info.ts";
-import { isRecord } from "../../../../../shared/values.ts";
+import { isRecord, textOf } from "../../../../../shared/values.ts";
 import { sanitizeErrorText } from "../../../libs/sanitize-error-text.ts";
 import type { CloudProviderType } from "../credentials/provider-credentials.ts";
 import { CREDENTIAL_INVALID_ERRORS } from "./credential-errors.ts";
-import { readFailure, textOf } from "./failure.ts";
+import { readFailure } from "./failure.ts";
 
 export type ModelFailureKind =
   | "wrong-key"

@@ -1,6 +1,6 @@
 import { ErrorCategory } from "../../../../../shared/agent/error-notification.ts";
-import { isRecord } from "../../../../../shared/values.ts";
-import { readFailure, textOf } from "./failure.ts";
+import { isRecord, textOf } from "../../../../../shared/values.ts";
+import { readFailure } from "./failure.ts";
 
 export const AI_NO_OUTPUT_GENERATED = "AI_NO_OUTPUT_GENERATED";
 

@@ -68,11 +68,12 @@ export function extractBookmarkUrl(metadata: unknown): string | null {
   const record = typeof metadata === "string" ? parseRecord(metadata) : metadata;
   const { entity, original, shape } = fieldsOf(record);
   const { type, subtype, properties } = fieldsOf(entity);
-  const isBookmarkEntity = textOf(type) === "Bookmark" && ["", "chromium"].includes(textOf(subtype));
+  const isBookmarkEntity =
+    trimmedTextOf(type) === "Bookmark" && ["", "chromium"].includes(trimmedTextOf(subtype));
   const isBookmarkItem =
     Array.isArray(shape) && ["list", "item", "bookmark"].every((part, index) => shape[index] === part);
   if (!isBookmarkEntity && !isBookmarkItem) return null;
-  const url = URL.parse(textOf(fieldsOf(properties).url) || textOf(fieldsOf(original).url));
+  const url = URL.parse(trimmedTextOf(fieldsOf(properties).url) || trimmedTextOf(fieldsOf(original).url));
   return url && /^https?:$/.test(url.protocol) ? url.href : null;
 }
 
@@ -80,6 +81,6 @@ function fieldsOf(value: unknown): Readonly<Record<string, unknown>> {
   return typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {};
 }
 
-function textOf(value: unknown): string {
+function trimmedTextOf(value: unknown): string {
   return typeof value === "string" ? value.trim() : "";
 }

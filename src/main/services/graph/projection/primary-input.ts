@@ -13,7 +13,7 @@ export function buildPrimaryInput(
   const label = properties.name ?? properties.full_name ?? properties.title ?? (sourceUid || subtype || type);
   return {
     kind: type,
-    label: textOf(label).slice(0, LONGEST_LABEL),
+    label: writeValue(label).slice(0, LONGEST_LABEL),
     email: firstText(properties, "email"),
     phone: firstText(properties, "phone"),
     handle: firstText(properties, "handle"),
@@ -24,6 +24,6 @@ export function buildPrimaryInput(
   };
 }
 
-function textOf(value: unknown): string {
+function writeValue(value: unknown): string {
   return typeof value === "object" ? JSON.stringify(value) : String(value);
 }

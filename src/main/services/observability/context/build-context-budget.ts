@@ -1,13 +1,13 @@
 import type Database from "better-sqlite3";
 import { AgentRunEventType } from "../../../../../shared/agent/agent-run-event-type.ts";
 import type { ThreadContextBudget } from "../../../../../shared/observability/thread-context-budget.ts";
-import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
+import { isRecord, type PlainRecord, parseRecord, recordOf } from "../../../../../shared/values.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { EventBlobReader } from "../../event-store/event-blob-reader.ts";
 import type { MetricsDatabases } from "../metrics/metrics-databases.ts";
 import { projectContextSource } from "./project-context-source.ts";
 import { projectPromptLayer } from "./project-prompt-layer.ts";
-import { numbersOf, recordOf, textOf } from "./read-fields.ts";
+import { numbersOf, textOrUndefined } from "./read-fields.ts";
 import { readScopeOutcome } from "./read-scope-outcome.ts";
 
 interface AssemblyEvent {
@@ -79,8 +79,8 @@ function describeReceipt(threadId: string, capturedAt: number, receipt: PlainRec
   const scopeAuthority = readScopeOutcome(recordOf(receipt.scope).decision);
   return {
     threadId,
-    assemblyId: textOf(receipt.assemblyId) ?? "",
-    model: textOf(receipt.model) ?? "unknown",
+    assemblyId: textOrUndefined(receipt.assemblyId) ?? "",
+    model: textOrUndefined(receipt.model) ?? "unknown",
     capturedAt,
     allocation: numbersOf(allocation, ALLOCATION),
     estimated: numbersOf(estimated, ESTIMATED),

@@ -2,7 +2,7 @@ import type { ActivityEvent } from "../../../../../shared/observability/thread-a
 import { isRecord } from "../../../../../shared/values.ts";
 import type { MessageEventRow } from "./activity-rows.ts";
 import { parseJson } from "./parse-json.ts";
-import { textOf } from "./read-fields.ts";
+import { textOrUndefined } from "./read-fields.ts";
 
 const PREVIEW_CHARS = 120;
 
@@ -30,7 +30,7 @@ function readText(content: string): string {
   if (!Array.isArray(message) || message.length === 0) return content;
   const texts = message.flatMap((part: unknown) => {
     if (typeof part === "string") return part;
-    return isRecord(part) && part.type === "text" ? (textOf(part.text) ?? "") : [];
+    return isRecord(part) && part.type === "text" ? (textOrUndefined(part.text) ?? "") : [];
   });
   return texts.join(" ");
 }

@@ -1,6 +1,6 @@
 import type { PromptContribution } from "../../../../../shared/observability/thread-context-budget.ts";
-import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
-import { onlyPresent, recordOf, textOf } from "./read-fields.ts";
+import { isRecord, type PlainRecord, recordOf } from "../../../../../shared/values.ts";
+import { onlyPresent, textOrUndefined } from "./read-fields.ts";
 
 /** Those parts of the prompt that were cut, or that point to a document. */
 export function projectPromptLayer(
@@ -17,8 +17,8 @@ const isNoteworthy = (contribution: unknown): contribution is PlainRecord =>
 
 const projectContribution = (contribution: PlainRecord): PromptContribution =>
   onlyPresent({
-    tier: textOf(contribution.tier),
-    documentViewId: textOf(contribution.documentViewId),
-    truncationReason: textOf(contribution.truncationReason),
+    tier: textOrUndefined(contribution.tier),
+    documentViewId: textOrUndefined(contribution.documentViewId),
+    truncationReason: textOrUndefined(contribution.truncationReason),
     tokenEstimate: typeof contribution.tokenEstimate === "number" ? contribution.tokenEstimate : undefined,
   });

@@ -1,8 +1,7 @@
-import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
+import { recordOf } from "../../../../../shared/values.ts";
 
-export const recordOf = (value: unknown): PlainRecord => (isRecord(value) ? value : {});
-
-export const textOf = (value: unknown): string | undefined => (typeof value === "string" ? value : undefined);
+export const textOrUndefined = (value: unknown): string | undefined =>
+  typeof value === "string" ? value : undefined;
 
 export const numberOf = (value: unknown): number =>
   typeof value === "number" && Number.isFinite(value) ? value : 0;

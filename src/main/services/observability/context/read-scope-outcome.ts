@@ -1,5 +1,5 @@
 import type { ScopeOutcome } from "../../../../../shared/observability/thread-context-budget.ts";
-import { recordOf } from "./read-fields.ts";
+import { recordOf } from "../../../../../shared/values.ts";
 
 /** Nothing for a decision without a status. */
 export function readScopeOutcome(decision: unknown): ScopeOutcome | undefined {

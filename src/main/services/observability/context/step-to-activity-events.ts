@@ -1,10 +1,10 @@
 import type { ActivityEvent } from "../../../../../shared/observability/thread-activity-feed.ts";
-import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
+import { isRecord, type PlainRecord, parseRecord, recordOf } from "../../../../../shared/values.ts";
 import { computeModelCost } from "../metrics/compute-model-cost.ts";
 import { toCostPrecision } from "../metrics/rounding.ts";
 import type { StepEventRow } from "./activity-rows.ts";
 import { parseJson } from "./parse-json.ts";
-import { numberOf, onlyPresent, recordOf, textOf } from "./read-fields.ts";
+import { numberOf, onlyPresent, textOrUndefined } from "./read-fields.ts";
 
 /** One call of a model, followed by the tools that it called. */
 export function stepToActivityEvents(row: StepEventRow): ActivityEvent[] {
@@ -22,7 +22,7 @@ function describeGeneration(row: StepEventRow): ActivityEvent {
   const request = parseRecord(row.model_request);
   const response = parseRecord(row.model_response) ?? {};
   const usage = recordOf(response.usage);
-  const model = textOf(request?.model) ?? "unknown";
+  const model = textOrUndefined(request?.model) ?? "unknown";
   const input = numberOf(usage.promptTokens);
   const output = numberOf(usage.completionTokens);
   const totalTokens = numberOf(usage.totalTokens);
@@ -38,9 +38,9 @@ function describeGeneration(row: StepEventRow): ActivityEvent {
     metadata: {
       type: "model_generation",
       model,
-      provider: textOf(request?.provider) ?? "unknown",
+      provider: textOrUndefined(request?.provider) ?? "unknown",
       tokens: { input, output, ...readFurtherTokens(usage) },
-      finishReason: textOf(response.finishReason) ?? "unknown",
+      finishReason: textOrUndefined(response.finishReason) ?? "unknown",
     },
     ...onlyPresent({
       durationMs: Math.round(numberOf(response.latencyMs)) || undefined,
@@ -64,7 +64,7 @@ function describeToolCall(
   position: number,
   { toolName, result, error }: PlainRecord,
 ): ActivityEvent {
-  const name = textOf(toolName) ?? "unknown";
+  const name = textOrUndefined(toolName) ?? "unknown";
   const hasFailed = error !== undefined && error !== null;
   return {
     id: `${parentId}:tool-${position}`,

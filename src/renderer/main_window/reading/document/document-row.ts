@@ -4,6 +4,7 @@ import { type Mail, readMail } from "../../../../../shared/reading/mail.ts";
 import { readSpeaker, type Speaker } from "../../../../../shared/reading/speaker.ts";
 import { nameMailboxPart } from "../../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../../shared/reading/to-local-day.ts";
+import { recordOf, textOf } from "../../../../../shared/values.ts";
 import { type AnnotatedContent, BLOCK_MARKER, isAttachment } from "../../content/content-tree.ts";
 import type { FileInPlaceProps } from "../../content/media/file-in-place.tsx";
 import { isCalendar } from "../calendar/is-calendar.ts";
@@ -256,15 +257,15 @@ interface Said {
 
 /** In a recording, the first line of a turn says what stands above it anyway. */
 function takeSpeakerLine(content: AnnotatedContent, { processed_data }: Fields): Said {
-  const speaker = textOf(processed_data, "speaker");
-  const moment = textOf(processed_data, "timestamp");
+  const speaker = textAt(processed_data, "speaker");
+  const moment = textAt(processed_data, "timestamp");
   if (!speaker || !moment) return { content, moment: "" };
   const [, markers = "", line = ""] = /^(\uFFFC*)([^\uFFFC\n]*\n*)/.exec(content.text)!;
   if (toWords(line) !== toWords(`${speaker} ${moment}`)) return { content, moment: "" };
   const start = markers.length;
   const move = (place: number) => (place <= start ? place : Math.max(start, place - line.length));
   const marks = content.marks.map((mark) => {
-    const range = textOf(mark, "range").replace(/\d+/g, (place) => String(move(Number(place))));
+    const range = textAt(mark, "range").replace(/\d+/g, (place) => String(move(Number(place))));
     return { ...recordOf(mark), range };
   });
   return { content: { ...content, text: markers + content.text.slice(start + line.length), marks }, moment };
@@ -347,7 +348,7 @@ function wrap({ text, blocks, marks }: AnnotatedContent, type: string, attribute
     return { ...rest, parents: [type, ...listOf(parents)] };
   });
   const shifted = marks.map((mark) => {
-    const range = textOf(mark, "range").replace(/\d+/g, (place) => String(Number(place) + 1));
+    const range = textAt(mark, "range").replace(/\d+/g, (place) => String(Number(place) + 1));
     return { ...recordOf(mark), range };
   });
   return { text: BLOCK_MARKER + text, blocks: [{ type, parents: [], attributes }, ...inner], marks: shifted };
@@ -410,20 +411,20 @@ function readAside(
   isTurn: boolean,
   hasAttachments: boolean,
 ): string | null {
-  if (recordOf(entity).subtype === "attachment") return textOf(processed_data, "fileName") || "Attached file";
+  if (recordOf(entity).subtype === "attachment") return textAt(processed_data, "fileName") || "Attached file";
   // Documents that an assistant writes are part of its answer.
-  const isDocument = textOf(processed_data, "toolName") === "artifacts";
-  if (!isTurn || (isDocument && textOf(processed_data, "blockType") === "assistant_tool_use")) return null;
+  const isDocument = textAt(processed_data, "toolName") === "artifacts";
+  if (!isTurn || (isDocument && textAt(processed_data, "blockType") === "assistant_tool_use")) return null;
   const { shouldDisplay, should_display } = recordOf(display_metadata);
   const role = shape[3] ?? "";
   const isQuiet = shouldDisplay === false || should_display === false;
   const isBackstage = (role === "tool" || SILENT_ROLES.includes(role)) && !hasAttachments;
-  const tags = [...shape.slice(3), textOf(processed_data, "message_type")];
+  const tags = [...shape.slice(3), textAt(processed_data, "message_type")];
   const known = ASIDES.find(([tag]) => tags.includes(tag));
-  const isReasoning = REASONING_TYPES.test(textOf(processed_data, "blockType"));
+  const isReasoning = REASONING_TYPES.test(textAt(processed_data, "blockType"));
   if (!isQuiet && !isBackstage && !isReasoning) return null;
   if (known) return known[1];
-  const tool = textOf(processed_data, "toolName") || textOf(recordOf(original).author, "name");
+  const tool = textAt(processed_data, "toolName") || textAt(recordOf(original).author, "name");
   return tool ? `Used ${tool}` : role === "user" ? "Not shown in the conversation" : "Used a tool";
 }
 
@@ -443,16 +444,10 @@ function parseList(text: string): readonly unknown[] {
   }
 }
 
-function recordOf(value: unknown): Fields {
-  return typeof value === "object" && value !== null ? (value as Fields) : {};
-}
-
 function listOf(value: unknown): readonly unknown[] {
   return Array.isArray(value) ? value : [];
 }
 
-/** The value, or a member of it, if it is a text. */
-function textOf(value: unknown, member?: string): string {
-  const text = member === undefined ? value : recordOf(value)[member];
-  return typeof text === "string" ? text : "";
+function textAt(value: unknown, member: string): string {
+  return textOf(recordOf(value)[member]);
 }

@@ -1,3 +1,5 @@
+import { recordOf, textOf } from "../../../../../shared/values.ts";
+
 type Fields = Readonly<Record<string, unknown>>;
 
 export interface Reaction {
@@ -56,8 +58,3 @@ function gatherReactions(value: unknown): Reaction[] {
   }
   return [...reactions.values()];
 }
-
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
-
-const recordOf = (value: unknown): Fields =>
-  typeof value === "object" && value !== null ? (value as Fields) : {};

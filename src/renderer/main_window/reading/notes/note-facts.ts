@@ -1,3 +1,5 @@
+import { textOf } from "../../../../../shared/values.ts";
+
 type Fields = Readonly<Record<string, unknown>>;
 
 /** Of these, the tags stand in the text. */
@@ -24,5 +26,3 @@ export function readNoteFacts({ type, subtype, properties }: Fields): NoteFacts 
     reminder: time ? { time, isDone: textOf(reminder_done_time) !== "" } : null,
   };
 }
-
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "");

@@ -1,5 +1,5 @@
 import type Database from "better-sqlite3";
-import { isRecord, type PlainRecord, parseRecord } from "../../../../../../shared/values.ts";
+import { parseRecord, recordOf } from "../../../../../../shared/values.ts";
 import { stripVaultPrefix, toVaultId } from "../../../../database/vault-names.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { Operation } from "../../../../services/event-store/event-store-row.ts";
@@ -78,10 +78,6 @@ function toRunningOperation(row: Operation): RunningOperation {
     ...(datastoreName !== undefined && { datastoreName }),
     ...(inboxDispatched === true && { inboxDispatched }),
   };
-}
-
-function recordOf(value: unknown): PlainRecord {
-  return isRecord(value) ? value : {};
 }
 
 function firstText(...values: readonly unknown[]): string | undefined {

@@ -1,6 +1,6 @@
 import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import type { TurnRole } from "../ai-conversations/conversation-vocabulary.ts";
-import { firstText, readTimestamp, recordOf } from "../local-ai/conversation-accumulator.ts";
+import { firstText, readTimestamp, recordOrUndefined } from "../local-ai/conversation-accumulator.ts";
 import { withoutSecrets } from "../local-ai/policy/secret-texts.ts";
 import type { LocalAiTurn, LocalAiTurnPart } from "../local-ai/turn-records.ts";
 import { collectText, PICTURE, summarizeToolInput } from "./tool-texts.ts";
@@ -16,7 +16,7 @@ export function recordToTurn(
   { value: record, lineNumber }: { readonly value: PlainRecord; readonly lineNumber: number },
   toolNames: ToolNames,
 ): LocalAiTurn | undefined {
-  const message = recordOf(record.message) ?? record;
+  const message = recordOrUndefined(record.message) ?? record;
   const sourceEventKind = firstText(record.type, message.type) ?? "record";
   const role = inferRole(record, message, sourceEventKind);
   const parts = partsFromSource(message, record, role, toolNames);

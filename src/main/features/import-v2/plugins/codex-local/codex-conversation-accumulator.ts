@@ -3,7 +3,7 @@ import {
   ConversationAccumulator,
   firstText,
   readTimestamp,
-  recordOf,
+  recordOrUndefined,
 } from "../local-ai/conversation-accumulator.ts";
 import { CODEX_LOCAL_PROFILE } from "../local-ai/local-ai-profile.ts";
 import { withoutSecrets } from "../local-ai/policy/secret-texts.ts";
@@ -23,7 +23,7 @@ export class CodexJsonlConversationAccumulator extends ConversationAccumulator {
   #hasItems = false;
 
   protected visitRecord(record: PlainRecord, lineNumber: number): LocalAiTurn | null | undefined {
-    const payload = recordOf(record.payload);
+    const payload = recordOrUndefined(record.payload);
     const kind = firstText(record.type, record.kind) ?? "record";
     const payloadKind = firstText(payload?.type);
     this.noteTime(readTimestamp(record, payload));

@@ -1,7 +1,7 @@
 import type { PlainRecord } from "../../../../../../shared/values.ts";
 import type { TurnPartType, TurnRole } from "../ai-conversations/conversation-vocabulary.ts";
 import { stripLeadingBoilerplateBlocks } from "../local-ai/blocks/turn-title.ts";
-import { firstText, readTimestamp, recordOf } from "../local-ai/conversation-accumulator.ts";
+import { firstText, readTimestamp, recordOrUndefined } from "../local-ai/conversation-accumulator.ts";
 import { withoutSecrets } from "../local-ai/policy/secret-texts.ts";
 import type { LocalAiTurn } from "../local-ai/turn-records.ts";
 import { collectVisibleContent } from "./visible-content.ts";
@@ -23,10 +23,11 @@ export function recordToTurn(
   record: PlainRecord,
   { lineNumber, kind, toolNames }: RecordContext,
 ): LocalAiTurn | undefined {
-  const body = recordOf(record.payload) ?? record;
+  const body = recordOrUndefined(record.payload) ?? record;
   const subject =
-    [body.item, record.item, body.message, record.message].map(recordOf).find((each) => each !== undefined) ??
-    body;
+    [body.item, record.item, body.message, record.message]
+      .map(recordOrUndefined)
+      .find((each) => each !== undefined) ?? body;
   const sourceEventKind = firstText(record.type, subject.type) ?? kind;
   const probe = `${sourceEventKind} ${firstText(subject.type) ?? ""}`.trim().toLowerCase();
   const toolName = resolveToolName(subject, record, toolNames);

@@ -121,6 +121,6 @@ export function firstText(...values: readonly unknown[]): string | undefined {
   return values.find((value): value is string => typeof value === "string" && value !== "");
 }
 
-export function recordOf(value: unknown): PlainRecord | undefined {
+export function recordOrUndefined(value: unknown): PlainRecord | undefined {
   return isRecord(value) ? value : undefined;
 }

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
+import { filledTextOf } from "../../../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { maskSecrets } from "../../../../libs/mask-secrets.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
@@ -61,7 +62,7 @@ export class JobRunner {
   }
 
   async execute({ job, signal, floor, complete, fail, postpone }: JobExecution): Promise<void> {
-    const threadId = textOf(job.input.threadId);
+    const threadId = filledTextOf(job.input.threadId);
     // A cancelled job has ended before its run.
     const release = threadId ? this.#parts.settlements.markThreadChatActive(threadId) : undefined;
     try {
@@ -125,11 +126,11 @@ export class JobRunner {
 
   #reportFailure(job: AgentJob, thrown: unknown): unknown {
     const { id: executionId, type: jobType, input } = job;
-    const agentId = textOf(input.agentId);
+    const agentId = filledTextOf(input.agentId);
     const context = {
-      providerId: textOf(input.providerId),
-      modelId: textOf(input.modelId),
-      threadId: textOf(input.threadId),
+      providerId: filledTextOf(input.providerId),
+      modelId: filledTextOf(input.modelId),
+      threadId: filledTextOf(input.threadId),
     };
     const { name, code, stack } = readFailure(thrown);
     this.#logger.error("Chat job execution failed", {
@@ -171,8 +172,4 @@ export class JobRunner {
     const failure = typeof error === "object" && error !== null ? error : new Error(messageOf(error));
     return cloneWithOverrides(failure, { retryable: false });
   }
-}
-
-function textOf(value: unknown): string | undefined {
-  return typeof value === "string" && value !== "" ? value : undefined;
 }

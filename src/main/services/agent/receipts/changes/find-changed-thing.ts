@@ -1,5 +1,5 @@
 import type { ChangedKind } from "../../../../../../shared/agent/agent-change.ts";
-import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
+import { type PlainRecord, recordOf } from "../../../../../../shared/values.ts";
 import { hasText } from "./has-changed-something.ts";
 
 /** Names what was changed in the way in which the receipt does. */
@@ -25,21 +25,21 @@ const findSource: Finder = ({ inputs, outputs }) => {
   return {
     kind: "source",
     ids: idsOf(inputs.id, inputs.datastoreGuid, inputs.datastoreId, outputs.datastoreGuid),
-    name: textOf(deleted.name, inputs.newName, inputs.datastoreName),
-    formerName: textOf(outputs.oldName),
+    name: firstText(deleted.name, inputs.newName, inputs.datastoreName),
+    formerName: firstText(outputs.oldName),
   };
 };
 
 const findImport: Finder = ({ inputs, outputs }) => ({
   kind: "import",
   ids: idsOf(outputs.importId, outputs.exportId, inputs.datastoreId),
-  name: textOf(inputs.datastoreName, recordOf(inputs.datastoreConfig).name),
+  name: firstText(inputs.datastoreName, recordOf(inputs.datastoreConfig).name),
 });
 
 const findSchedule: Finder = ({ inputs, outputs }) => ({
   kind: "schedule",
   ids: idsOf(inputs.taskId, inputs.scheduleId, outputs.scheduleId),
-  name: textOf(
+  name: firstText(
     inputs.name,
     recordOf(inputs.datastoreConfig).name,
     recordOf(inputs.datastoreConfig).namePrefix,
@@ -51,13 +51,13 @@ const findProject: Finder = ({ inputs, outputs }) => {
   return {
     kind: "project",
     ids: idsOf(inputs.projectId, created._id),
-    name: textOf(created.name, inputs.name, inputs.confirmationName),
+    name: firstText(created.name, inputs.name, inputs.confirmationName),
   };
 };
 
 const findCollection: Finder = ({ inputs, outputs }) => {
   const created = recordOf(outputs.collection);
-  return { kind: "collection", ids: idsOf(inputs.collectionId, created._id), name: textOf(created.name) };
+  return { kind: "collection", ids: idsOf(inputs.collectionId, created._id), name: firstText(created.name) };
 };
 
 const findFile: Finder = ({ inputs, outputs }) => {
@@ -65,8 +65,8 @@ const findFile: Finder = ({ inputs, outputs }) => {
   return {
     kind: "file",
     ids: idsOf(entryId, inputs.projectId),
-    name: textOf(logicalPath, inputs.toPath, inputs.path),
-    formerName: textOf(inputs.fromPath),
+    name: firstText(logicalPath, inputs.toPath, inputs.path),
+    formerName: firstText(inputs.fromPath),
   };
 };
 
@@ -80,18 +80,18 @@ const findEntries: Finder = ({ inputs, outputs }) => {
 const findFact: Finder = ({ inputs, outputs }) => ({
   kind: "fact",
   ids: idsOf(inputs.recordId, outputs.recordId),
-  name: textOf(inputs.content),
+  name: firstText(inputs.content),
 });
 
 const findConversation: Finder = ({ inputs, outputs }) => ({
   kind: "conversation",
   ids: idsOf(inputs.threadId, outputs.id),
-  name: textOf(outputs.title, inputs.title),
+  name: firstText(outputs.title, inputs.title),
 });
 
 const findVault: Finder = ({ inputs, outputs }) => {
   const { id, name } = recordOf(outputs.vault);
-  return { kind: "vault", ids: idsOf(id, inputs.vaultId), name: textOf(name, inputs.name) };
+  return { kind: "vault", ids: idsOf(id, inputs.vaultId), name: firstText(name, inputs.name) };
 };
 
 /** By how the ids of the actions begin. The first that fits counts. */
@@ -117,12 +117,10 @@ export function findChangedThing(call: Call): ThingReference | undefined {
   return entries.ids.length > 0 ? entries : undefined;
 }
 
-const recordOf = (value: unknown): PlainRecord => (isRecord(value) ? value : {});
-
 const idsOf = (...values: readonly unknown[]): (string | number)[] => values.filter(isId);
 
 const isId = (value: unknown): value is string | number =>
   typeof value === "number" || (typeof value === "string" && value !== "");
 
-const textOf = (...values: readonly unknown[]): string | undefined =>
+const firstText = (...values: readonly unknown[]): string | undefined =>
   values.find((value): value is string => typeof value === "string" && value !== "");

@@ -1,5 +1,5 @@
 import { ExternalAgentEventType } from "../../../../../../shared/agent/external-agent-event-type.ts";
-import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
+import { filledTextOf, isRecord, type PlainRecord, recordOf } from "../../../../../../shared/values.ts";
 import { buildRuntimeFailurePayload } from "../../runtime/build-runtime-failure-payload.ts";
 
 export interface ClaudeEvent {
@@ -19,7 +19,7 @@ export function mapClaudeMessage(message: unknown): readonly ClaudeEvent[] {
     case "system":
       return mapSystemMessage(message);
     case "auth_status": {
-      const detail = textOf(message.error);
+      const detail = filledTextOf(message.error);
       return detail ? [warn({ diagnosticCode: "claude_auth_status", detail })] : [];
     }
     default:
@@ -28,8 +28,8 @@ export function mapClaudeMessage(message: unknown): readonly ClaudeEvent[] {
 }
 
 function mapStreamEvent({ event, uuid }: PlainRecord): ClaudeEvent[] {
-  const { type, delta } = asRecord(event);
-  const text = type === "content_block_delta" ? textOf(asRecord(delta).text) : undefined;
+  const { type, delta } = recordOf(event);
+  const text = type === "content_block_delta" ? filledTextOf(recordOf(delta).text) : undefined;
   if (!text) return [];
   return [{ type: ExternalAgentEventType.CONTENT_DELTA, fields: { delta: text, ...itemId(uuid) } }];
 }
@@ -56,7 +56,7 @@ function describeFailure({ subtype, errors, is_error, result, error, uuid }: Pla
   const texts = [...(Array.isArray(errors) ? errors : []), is_error === true && result, error];
   const reason = subtype === undefined || subtype === "success" ? "result_error" : String(subtype);
   const { terminalReason, recoverable, nextAction, diagnosticCode, detail } = buildRuntimeFailurePayload(
-    new Error(texts.filter(textOf).join("\n")),
+    new Error(texts.filter(filledTextOf).join("\n")),
     `claude_${reason}`,
     "claude",
   );
@@ -72,15 +72,18 @@ function describeFailure({ subtype, errors, is_error, result, error, uuid }: Pla
 
 function mapSystemMessage(message: PlainRecord): ClaudeEvent[] {
   if (message.subtype === "permission_denied") {
-    const refs = { approvalKind: textOf(message.tool_name) ?? "unknown", ...itemId(message.tool_use_id) };
-    return describeRefusal(refs, textOf(message.message));
+    const refs = {
+      approvalKind: filledTextOf(message.tool_name) ?? "unknown",
+      ...itemId(message.tool_use_id),
+    };
+    return describeRefusal(refs, filledTextOf(message.message));
   }
   // Without it, the turn would be missing among the person's activities.
   if (message.subtype === "init") return [{ type: ExternalAgentEventType.TURN_STARTED, fields: {} }];
   if (message.subtype !== "notification") return [];
   const { key, text, priority } = message;
-  const diagnosticCode = textOf(key) ?? "claude_notification";
-  return [warn({ diagnosticCode, detail: textOf(text), priority: textOf(priority) })];
+  const diagnosticCode = filledTextOf(key) ?? "claude_notification";
+  return [warn({ diagnosticCode, detail: filledTextOf(text), priority: filledTextOf(priority) })];
 }
 
 /** A tool that the program may not use: nobody is asked. */
@@ -96,11 +99,8 @@ const warn = (fields: Readonly<PlainRecord>): ClaudeEvent => ({
   type: ExternalAgentEventType.WARNING,
   fields,
 });
-const asRecord = (value: unknown): PlainRecord => (isRecord(value) ? value : {});
-const textOf = (value: unknown): string | undefined =>
-  typeof value === "string" && value !== "" ? value : undefined;
 
 function itemId(value: unknown): { readonly vendorItemId?: string } {
-  const vendorItemId = textOf(value);
+  const vendorItemId = filledTextOf(value);
   return vendorItemId === undefined ? {} : { vendorItemId };
 }

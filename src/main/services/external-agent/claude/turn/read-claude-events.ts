@@ -1,5 +1,5 @@
 import { ExternalAgentEventType } from "../../../../../../shared/agent/external-agent-event-type.ts";
-import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
+import { isRecord, type PlainRecord, recordOf } from "../../../../../../shared/values.ts";
 import { flattenContentText } from "../../prompt/flatten-content-text.ts";
 import { AnswerText } from "../../runtime/answer-text.ts";
 import type { ClaudeQuery } from "../client/claude-agent-client.ts";
@@ -18,7 +18,7 @@ export async function* readClaudeEvents(query: ClaudeQuery): AsyncGenerator<Clau
   for await (const message of query) {
     if (!isRecord(message)) continue;
     const sessionId = readText(message, "session_id");
-    const startedId = readText(asRecord(message.event).message, "id");
+    const startedId = readText(recordOf(message.event).message, "id");
     if (startedId) idsInPieces.add(startedId);
     const wholeId = readWholeMessageId(message);
     const isNews = wholeId !== undefined && !idsInPieces.has(wholeId);
@@ -39,7 +39,7 @@ function followBlocks(
   answer: AnswerText,
   starts: Map<unknown, number>,
 ): void {
-  const { type, index } = asRecord(event);
+  const { type, index } = recordOf(event);
   if (type === "message_start") {
     answer.finish();
     starts.clear();
@@ -56,13 +56,11 @@ function readWholeMessageId({ type, message }: PlainRecord): string | undefined 
 
 /** After a failed connection the program may ask for the answer in one piece, and nothing else comes of it. */
 function mapWholeMessage({ message, uuid }: PlainRecord): ClaudeEvent[] {
-  const delta = flattenContentText(asRecord(message).content);
+  const delta = flattenContentText(recordOf(message).content);
   return delta ? [{ type: ExternalAgentEventType.CONTENT_DELTA, fields: { delta, vendorItemId: uuid } }] : [];
 }
 
-const asRecord = (value: unknown): PlainRecord => (isRecord(value) ? value : {});
-
 function readText(holder: unknown, name: string): string | undefined {
-  const value = asRecord(holder)[name];
+  const value = recordOf(holder)[name];
   return typeof value === "string" && value !== "" ? value : undefined;
 }

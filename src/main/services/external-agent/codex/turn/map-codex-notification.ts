@@ -1,5 +1,5 @@
 import { ExternalAgentEventType } from "../../../../../../shared/agent/external-agent-event-type.ts";
-import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
+import { type PlainRecord, recordOf } from "../../../../../../shared/values.ts";
 import { maskSecrets } from "../../../../libs/mask-secrets.ts";
 import type { CodexNotification } from "../client/codex-app-server-client.ts";
 
@@ -10,24 +10,24 @@ export interface CodexEvent {
 
 /** What a notification says in the words that hold for all programs. Most say nothing that matters here. */
 export function mapCodexNotification({ method, params }: CodexNotification): CodexEvent | undefined {
-  const details = asRecord(params);
+  const details = recordOf(params);
   switch (method) {
     case "turn/started":
       return {
         type: ExternalAgentEventType.TURN_STARTED,
-        fields: { vendorTurnId: textOf(asRecord(details.turn).id) },
+        fields: { vendorTurnId: textOrUndefined(recordOf(details.turn).id) },
       };
     case "item/agentMessage/delta":
       return {
         type: ExternalAgentEventType.CONTENT_DELTA,
         fields: {
-          delta: textOf(details.delta) ?? "",
-          vendorTurnId: textOf(details.turnId),
-          vendorItemId: textOf(details.itemId),
+          delta: textOrUndefined(details.delta) ?? "",
+          vendorTurnId: textOrUndefined(details.turnId),
+          vendorItemId: textOrUndefined(details.itemId),
         },
       };
     case "turn/completed":
-      return mapTurnEnd(asRecord(details.turn));
+      return mapTurnEnd(recordOf(details.turn));
     case "warning":
     case "configWarning":
     case "deprecationNotice":
@@ -47,14 +47,14 @@ export function mapCodexNotification({ method, params }: CodexNotification): Cod
 
 /** Whether a message of the answer is whole. */
 export const endsMessage = ({ method, params }: CodexNotification): boolean =>
-  method === "item/completed" && asRecord(asRecord(params).item).type === "agentMessage";
+  method === "item/completed" && recordOf(recordOf(params).item).type === "agentMessage";
 
 /** Whether the connection was lost, and what was being written is asked for again. */
 export const beginsAnew = ({ method, params }: CodexNotification): boolean =>
-  method === "error" && asRecord(params).willRetry === true;
+  method === "error" && recordOf(params).willRetry === true;
 
 function mapTurnEnd({ id, status, error, durationMs }: PlainRecord): CodexEvent {
-  const vendorTurnId = textOf(id);
+  const vendorTurnId = textOrUndefined(id);
   if (status === "cancelled" || status === "interrupted") {
     return {
       type: ExternalAgentEventType.TURN_CANCELLED,
@@ -67,9 +67,9 @@ function mapTurnEnd({ id, status, error, durationMs }: PlainRecord): CodexEvent 
       fields: { terminalReason: "completed", vendorTurnId, durationMs },
     };
   }
-  const { type, message } = asRecord(error);
-  const diagnosticCode = textOf(type) ?? "codex_turn_failed";
-  const detail = textOf(message) ?? textOf(type);
+  const { type, message } = recordOf(error);
+  const diagnosticCode = textOrUndefined(type) ?? "codex_turn_failed";
+  const detail = textOrUndefined(message) ?? textOrUndefined(type);
   return {
     type: ExternalAgentEventType.TURN_FAILED,
     fields: {
@@ -82,5 +82,5 @@ function mapTurnEnd({ id, status, error, durationMs }: PlainRecord): CodexEvent 
   };
 }
 
-const asRecord = (value: unknown): PlainRecord => (isRecord(value) ? value : {});
-const textOf = (value: unknown): string | undefined => (typeof value === "string" ? value : undefined);
+const textOrUndefined = (value: unknown): string | undefined =>
+  typeof value === "string" ? value : undefined;

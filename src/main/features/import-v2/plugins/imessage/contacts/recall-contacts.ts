@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../../../../shared/values.ts";
+import { isRecord, type PlainRecord, textOf } from "../../../../../../../shared/values.ts";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
 import type { AppleContact } from "../../../shared/address-book/apple-contact.ts";
 import { CONTACT_UID_START } from "../blocks/contact-blocks.ts";
@@ -28,7 +28,5 @@ export interface RecalledContact extends AppleContact {
 }
 
 export const isRecalled = (contact: AppleContact): boolean => "isRecalled" in contact;
-
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 
 const recordsOf = (value: unknown): PlainRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);

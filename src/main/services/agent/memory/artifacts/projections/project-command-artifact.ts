@@ -1,8 +1,8 @@
 import type { ThreadArtifact } from "../../../../../../../shared/agent/thread-artifact.ts";
+import { filledTextOf } from "../../../../../../../shared/values.ts";
 import type { CommandArtifact, CommandArtifactStatus } from "../../history/compaction/command-artifact.ts";
 import { activityActions } from "../activity-actions.ts";
 import { truncateSummary } from "../previews/truncate-summary.ts";
-import { textOf } from "../text-of.ts";
 
 const SEVERITIES: Readonly<Record<CommandArtifactStatus, ThreadArtifact["severity"]>> = {
   queued: "info",
@@ -22,8 +22,8 @@ const SUMMARIES: Partial<Readonly<Record<CommandArtifactStatus, string>>> = {
 export function projectCommandArtifact(artifact: CommandArtifact): ThreadArtifact {
   const { id, threadId, status, summary, failureReason, invocationId, runId, metadata } = artifact;
   const activityRef = invocationId ?? runId;
-  const clientRequestId = textOf(metadata.clientRequestId);
-  const source = textOf(metadata.source);
+  const clientRequestId = filledTextOf(metadata.clientRequestId);
+  const source = filledTextOf(metadata.source);
   return {
     id: `command:${id}`,
     threadId,

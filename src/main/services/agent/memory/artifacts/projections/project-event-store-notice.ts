@@ -1,10 +1,9 @@
 import { AgentRunEventType } from "../../../../../../../shared/agent/agent-run-event-type.ts";
 import type { ThreadArtifact } from "../../../../../../../shared/agent/thread-artifact.ts";
-import { isRecord, type PlainRecord } from "../../../../../../../shared/values.ts";
+import { filledTextOf, type PlainRecord, recordOf } from "../../../../../../../shared/values.ts";
 import type { QueryEventDto } from "../../../../event-store/event-records.ts";
 import { activityActions } from "../activity-actions.ts";
 import { truncateSummary } from "../previews/truncate-summary.ts";
-import { textOf } from "../text-of.ts";
 
 type Notice = Pick<ThreadArtifact, "kind" | "severity" | "status" | "title"> & { readonly summary: string };
 type Event = Pick<QueryEventDto, "data" | "summary">;
@@ -17,7 +16,7 @@ const NOTICES: Readonly<Record<string, (event: Event) => Notice | undefined>> = 
   [AgentRunEventType.BUDGET_WARNING]: ({ data, summary }) => ({
     ...WARNING,
     title: "Context budget warning",
-    summary: summary || (textOf(data.message) ?? "The run encountered a context budget warning."),
+    summary: summary || (filledTextOf(data.message) ?? "The run encountered a context budget warning."),
   }),
   [AgentRunEventType.CONTEXT_ASSEMBLY]: ({ data, summary }) =>
     isContextAssemblyDegraded(data)
@@ -26,11 +25,11 @@ const NOTICES: Readonly<Record<string, (event: Event) => Notice | undefined>> = 
           title: "Context degraded",
           summary:
             summary ||
-            (textOf(data.reason) ?? "The answer may be incomplete because context assembly degraded."),
+            (filledTextOf(data.reason) ?? "The answer may be incomplete because context assembly degraded."),
         }
       : undefined,
   [AgentRunEventType.TOOL_SEARCH_RESULT]: ({ data }) =>
-    textOf(data["kestrune.tool_search.error"]) || textOf(data.error)
+    filledTextOf(data["kestrune.tool_search.error"]) || filledTextOf(data.error)
       ? {
           ...WARNING,
           title: "Tool search fallback",
@@ -46,7 +45,7 @@ export function projectEventStoreNotice(threadId: string, event: QueryEventDto):
   const { seq, type, source, correlationId, timestamp, refs, data } = event;
   const notice = NOTICES[type]?.(event);
   if (!notice) return undefined;
-  const executionId = textOf(refs.executionId) ?? textOf(data.executionId) ?? correlationId;
+  const executionId = filledTextOf(refs.executionId) ?? filledTextOf(data.executionId) ?? correlationId;
   const activityRef = correlationId ?? executionId;
   return {
     ...notice,
@@ -62,7 +61,7 @@ export function projectEventStoreNotice(threadId: string, event: QueryEventDto):
       id: String(seq),
       executionId,
       activityRef,
-      runId: textOf(refs.runId) ?? textOf(data.runId) ?? null,
+      runId: filledTextOf(refs.runId) ?? filledTextOf(data.runId) ?? null,
     },
     actions: activityActions(activityRef),
     details: { eventType: type, source, summary: event.summary },
@@ -87,5 +86,3 @@ function describeRuntimeExit(data: PlainRecord): Notice | undefined {
       : `Runtime exited with code ${exitCode}.`;
   return { ...ERROR, title: "Runtime sidecar exited", summary };
 }
-
-const recordOf = (value: unknown): PlainRecord => (isRecord(value) ? value : {});

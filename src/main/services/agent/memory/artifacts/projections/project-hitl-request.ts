@@ -3,10 +3,9 @@ import type {
   ThreadArtifact,
   ThreadArtifactAction,
 } from "../../../../../../../shared/agent/thread-artifact.ts";
-import type { PlainRecord } from "../../../../../../../shared/values.ts";
+import { filledTextOf, type PlainRecord } from "../../../../../../../shared/values.ts";
 import { summarizeRecordFields } from "../previews/describe-shape.ts";
 import { truncateSummary } from "../previews/truncate-summary.ts";
-import { textOf } from "../text-of.ts";
 import { toIsoTime } from "../to-iso-time.ts";
 
 interface Question {
@@ -65,7 +64,7 @@ export function projectHITLRequest(threadId: string, request: HITLRequest): Thre
   const isPending = status === "pending";
   const question = QUESTIONS[type] ?? describeUnknown(type);
   // Questions about actions are filed under the invocation. They belong to the answer during which they came up.
-  const executionId = textOf(request.metadata?.runExecutionId) ?? request.executionId;
+  const executionId = filledTextOf(request.metadata?.runExecutionId) ?? request.executionId;
   const updatedAt = findClosingTime(request);
   return {
     id: `hitl:${id}`,
@@ -93,7 +92,7 @@ const describeUnknown = (type: string): Question => ({
 });
 
 function findInputSummary({ type, inputData }: HITLRequest): string | undefined {
-  const label = type === "input" ? textOf(inputData?.label) : undefined;
+  const label = type === "input" ? filledTextOf(inputData?.label) : undefined;
   return label && `Input needed: ${label}`;
 }
 

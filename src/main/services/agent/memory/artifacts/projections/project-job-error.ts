@@ -4,9 +4,9 @@ import type {
   ThreadArtifact,
   ThreadArtifactAction,
 } from "../../../../../../../shared/agent/thread-artifact.ts";
+import { filledTextOf } from "../../../../../../../shared/values.ts";
 import type { FailedJob } from "../../../jobs/run-artifacts.ts";
 import { truncateSummary } from "../previews/truncate-summary.ts";
-import { textOf } from "../text-of.ts";
 import { toIsoTime } from "../to-iso-time.ts";
 
 type Notification = Partial<ErrorNotification>;
@@ -16,7 +16,7 @@ export function projectJobError(job: FailedJob): ThreadArtifact | undefined {
   const { id, threadId, executionId, notification, message, updatedAt, completedAt } = job;
   if (!notification || !isUserVisibleNotification(notification)) return undefined;
   const severity = toArtifactSeverity(notification.severity);
-  const summary = textOf(notification.message) ?? textOf(message) ?? "Agent execution failed.";
+  const summary = filledTextOf(notification.message) ?? filledTextOf(message) ?? "Agent execution failed.";
   const code = notification.technicalDetails?.code;
   return {
     id: `error:${id}`,
@@ -24,7 +24,7 @@ export function projectJobError(job: FailedJob): ThreadArtifact | undefined {
     kind: "error",
     severity,
     status: "failed",
-    title: textOf(notification.title) ?? "Agent error",
+    title: filledTextOf(notification.title) ?? "Agent error",
     summary: truncateSummary(summary),
     occurredAt: toIsoTime(completedAt ?? updatedAt),
     updatedAt: toIsoTime(updatedAt),
@@ -32,8 +32,8 @@ export function projectJobError(job: FailedJob): ThreadArtifact | undefined {
     source: { kind: "job", id, executionId, activityRef: executionId },
     actions: errorArtifactActions(notification, executionId),
     details: {
-      category: textOf(notification.category) ?? null,
-      type: textOf(notification.type) ?? null,
+      category: filledTextOf(notification.category) ?? null,
+      type: filledTextOf(notification.type) ?? null,
       ...(code !== undefined && { code }),
     },
     display: {

@@ -1,16 +1,16 @@
 import { ExternalAgentEventType } from "../../../../../../../shared/agent/external-agent-event-type.ts";
 import type { ThreadArtifact } from "../../../../../../../shared/agent/thread-artifact.ts";
+import { filledTextOf } from "../../../../../../../shared/values.ts";
 import type { QueryEventDto } from "../../../../event-store/event-records.ts";
 import { activityActions } from "../activity-actions.ts";
 import { truncateSummary } from "../previews/truncate-summary.ts";
-import { textOf } from "../text-of.ts";
 
 /** Why an assistant outside has not answered. It has no job that could tell. */
 export function projectOutsideFailure(threadId: string, event: QueryEventDto): ThreadArtifact | undefined {
   const { seq, type, correlationId, timestamp, data } = event;
-  const executionId = textOf(data.executionId) ?? correlationId;
+  const executionId = filledTextOf(data.executionId) ?? correlationId;
   if (type !== ExternalAgentEventType.TURN_FAILED || !executionId) return undefined;
-  const code = textOf(data.diagnosticCode);
+  const code = filledTextOf(data.diagnosticCode);
   return {
     id: `eventstore:${seq}`,
     threadId,
@@ -18,12 +18,16 @@ export function projectOutsideFailure(threadId: string, event: QueryEventDto): T
     severity: "error",
     status: "failed",
     title: "Agent error",
-    summary: truncateSummary(textOf(data.detail) ?? code ?? "The assistant ended without an answer."),
+    summary: truncateSummary(filledTextOf(data.detail) ?? code ?? "The assistant ended without an answer."),
     occurredAt: timestamp,
     anchor: { type: "execution", position: "execution-after-assistant", executionId },
     source: { kind: "eventstore", id: String(seq), executionId, activityRef: executionId },
     actions: activityActions(executionId),
-    details: { eventType: type, code: code ?? null, provider: textOf(data.externalRuntimeProvider) ?? null },
+    details: {
+      eventType: type,
+      code: code ?? null,
+      provider: filledTextOf(data.externalRuntimeProvider) ?? null,
+    },
     display: { priority: "high", defaultExpanded: false },
   };
 }

@@ -1,16 +1,15 @@
 import { ExternalAgentEventType } from "../../../../../../../shared/agent/external-agent-event-type.ts";
 import type { ThreadArtifact } from "../../../../../../../shared/agent/thread-artifact.ts";
-import { isRecord, type PlainRecord } from "../../../../../../../shared/values.ts";
+import { filledTextOf, isRecord, type PlainRecord } from "../../../../../../../shared/values.ts";
 import type { QueryEventDto } from "../../../../event-store/event-records.ts";
-import { textOf } from "../text-of.ts";
 
 /** What an assistant outside has taken for an answer, where its program tells that. */
 export function projectOutsideUsage(threadId: string, event: QueryEventDto): ThreadArtifact | undefined {
   const { seq, type, correlationId, timestamp, data } = event;
   const { totalCostUsd: estimatedCost } = data;
-  const executionId = textOf(data.executionId) ?? correlationId;
+  const executionId = filledTextOf(data.executionId) ?? correlationId;
   if (type !== ExternalAgentEventType.TURN_COMPLETED || typeof estimatedCost !== "number") return undefined;
-  const provider = textOf(data.externalRuntimeProvider) ?? "external";
+  const provider = filledTextOf(data.externalRuntimeProvider) ?? "external";
   return {
     id: `eventstore:${seq}`,
     threadId,

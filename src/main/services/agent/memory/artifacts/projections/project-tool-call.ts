@@ -1,11 +1,10 @@
 import type { ThreadArtifact } from "../../../../../../../shared/agent/thread-artifact.ts";
-import { isRecord } from "../../../../../../../shared/values.ts";
+import { filledTextOf, isRecord } from "../../../../../../../shared/values.ts";
 import type { ToolCallRecord } from "../../../jobs/run-artifacts.ts";
 import type { JournaledStep } from "../../journal/agent-step.ts";
 import { activityActions } from "../activity-actions.ts";
 import { describeValueShape, summarizeRecordFields } from "../previews/describe-shape.ts";
 import { previewArgsRedacted, previewValueRedacted } from "../previews/preview-value-redacted.ts";
-import { textOf } from "../text-of.ts";
 import { toIsoTime } from "../to-iso-time.ts";
 
 type Outcome = Pick<ThreadArtifact, "severity" | "status" | "summary"> & {
@@ -59,7 +58,7 @@ export function projectJournaledToolCalls(threadId: string, step: JournaledStep)
   return toolResults.map(({ toolCallId, toolName, result, error, durationMs }, index) => {
     const call = toolCalls.find((each) => each.toolCallId === toolCallId);
     const id = `${runId}:step-${stepNumber}:tool-${index}`;
-    const name = textOf(toolName) ?? textOf(call?.toolName) ?? "unknown";
+    const name = filledTextOf(toolName) ?? filledTextOf(call?.toolName) ?? "unknown";
     const hasFailed = error !== undefined && error !== null;
     return toArtifact({
       id,
@@ -70,7 +69,7 @@ export function projectJournaledToolCalls(threadId: string, step: JournaledStep)
       outcome: hasFailed ? FAILED : SUCCEEDED,
       details: {
         toolName: name,
-        toolCallId: textOf(toolCallId) ?? id,
+        toolCallId: filledTextOf(toolCallId) ?? id,
         durationMs: Number.isFinite(durationMs) ? durationMs : null,
         ...describeArgs(call?.args ?? {}),
         ...describeResult(result),
