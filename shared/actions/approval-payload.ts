@@ -9,7 +9,7 @@ export interface ApprovalFact {
 
 /** What an action may say about itself on the card that people see before they allow it. */
 export interface ApprovalText {
-  /** What is about to happen. */
+  /** What is about to happen, in a few words. People read the action's `forPeople.name` in its place, which says more. */
   readonly action: string;
   readonly summary?: string;
   readonly description?: string;

@@ -19,7 +19,7 @@ interface ReadingAction {
  *   id: "notes.archive",
  *   name: "Archive Note",
  *   description: "Put a note away",
- *   forPeople: { purpose: "Put one of your notes away", deed: "Put away" },
+ *   forPeople: { name: "Put a note away", purpose: "Move a note to the archive", deed: "Put away" },
  *   domain: "notes",
  *   inputSchema: z.object({ id: z.string() }),
  *   outputSchema: z.object({ success: z.boolean() }),
