@@ -8,7 +8,7 @@ const STARTED = [
   ...listNamedWorkers(),
   "src/mcp-bridge/main.ts",
   "src/mcp-bridge/vite.config.ts",
-  "src/renderer/main_window/main.tsx",
+  "src/renderer/main_window/main.ts",
   // Called by the programs in `src/main/external`, whose names have no ending.
   "src/main/features/import-v2/plugins/imessage/enrichment/helpers/*.ts",
 ];
@@ -23,7 +23,6 @@ const KEPT_FILES = [
   "src/main/database/vault/vault-full-text.ts",
   "src/main/features/import-v2/packages/history/verify-link.ts",
   "src/main/features/import-v2/plugins/evernote/enex/enex-parser.ts",
-  "src/main/features/import-v2/shared/documents/import-markdown-document.ts",
   "src/main/features/import-v2/shared/file-utils.ts",
   "src/main/interfaces/SubSystem/channel-config/event-channel-config-builder.ts",
   "src/main/services/agent/engine/agent-stream-emitter.ts",

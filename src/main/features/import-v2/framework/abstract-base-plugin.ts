@@ -56,8 +56,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
  * - A database that another program may be using is read from a copy, which `takeSnapshot` makes.
  * - What an update finds unchanged in `context.knownBlocks` need not be read: `reportUnread` keeps it, with `isUnchanged`.
  * - A large source is written piece by piece with `flushBlocksToTempDb`; `transform` then returns no blocks.
- * - `importMarkdownDocument` makes a whole document of markdown with pictures. Other files that a block shows stand in its
- *   `component_entities`, with an address from `resourceUriOf`.
+ * - Files that a block shows stand in its `component_entities`, with an address from `resourceUriOf`.
  *
  * ```ts
  * export class DiaryPlugin extends AbstractBasePlugin<string, Day[]> {
