@@ -23,7 +23,6 @@ const KEPT_FILES = [
   "src/main/database/vault/vault-full-text.ts",
   "src/main/features/import-v2/packages/history/verify-link.ts",
   "src/main/features/import-v2/plugins/evernote/enex/enex-parser.ts",
-  "src/main/features/import-v2/shared/file-utils.ts",
   "src/main/interfaces/SubSystem/channel-config/event-channel-config-builder.ts",
   "src/main/services/agent/engine/agent-stream-emitter.ts",
   "src/main/services/agent/engine/steps/build-tool-step-context.ts",
@@ -49,6 +48,8 @@ export default {
   entry: [...STARTED, ...KEPT_FILES].map((path) => `${path}!`),
   project: ["src/**/*.{ts,tsx}!", "shared/**/*.ts!", "!**/*.test.{ts,tsx}!", "!**/testing/**!"],
   ignoreExportsUsedInFile: true,
+  // It offers importers whatever they may do with files. None of them does all of it.
+  ignoreIssues: { "src/main/features/import-v2/shared/physical-files.ts": ["exports"] },
   // What a single export is kept for stands behind this tag. It has to go when the export is used.
   tags: ["-uncalled"],
   include: ["files", "exports", "dependencies", "unlisted", "unresolved"],
