@@ -48,8 +48,6 @@ export default {
   entry: [...STARTED, ...KEPT_FILES].map((path) => `${path}!`),
   project: ["src/**/*.{ts,tsx}!", "shared/**/*.ts!", "!**/*.test.{ts,tsx}!", "!**/testing/**!"],
   ignoreExportsUsedInFile: true,
-  // It offers importers whatever they may do with files. None of them does all of it.
-  ignoreIssues: { "src/main/features/import-v2/shared/physical-files.ts": ["exports"] },
   // What a single export is kept for stands behind this tag. It has to go when the export is used.
   tags: ["-uncalled"],
   include: ["files", "exports", "dependencies", "unlisted", "unresolved"],

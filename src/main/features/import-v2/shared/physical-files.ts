@@ -43,6 +43,7 @@ const FAILURE: FileWriteResult = { normalizedOutputPath: "", success: false };
 
 const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.files");
 
+/** @uncalled It completes what importers may do with files. */
 export function fsWriteFile(
   path: string,
   content: Content,
@@ -77,7 +78,10 @@ export function fsWriteFileExclusiveNoFollow(
   });
 }
 
-/** Replaces the content of an existing file that is no link. */
+/**
+ * Replaces the content of an existing file that is no link.
+ * @uncalled As `fsWriteFile`.
+ */
 export function fsWriteFileOverwriteNoFollow(
   path: string,
   content: Content,
@@ -92,6 +96,7 @@ export function fsWriteFileOverwriteNoFollow(
   });
 }
 
+/** @uncalled As `fsWriteFile`. */
 export function fsCopyFile(copyFromPath: string, copyToPath: string): Promise<FileWriteResult> {
   return attempt("Failed to copy file", { copyFromPath, copyToPath }, async () => {
     const target = normalize(copyToPath);
@@ -101,7 +106,10 @@ export function fsCopyFile(copyFromPath: string, copyToPath: string): Promise<Fi
   });
 }
 
-/** Moves a file into a folder, or to a path that names the file itself. */
+/**
+ * Moves a file into a folder, or to a path that names the file itself.
+ * @uncalled As `fsWriteFile`.
+ */
 export async function fsMoveFile(
   sourcePath: string,
   destinationPath: string,
@@ -118,6 +126,7 @@ export async function fsMoveFile(
   });
 }
 
+/** @uncalled As `fsWriteFile`. */
 export async function fsReadDirectory(
   path: string,
   options: ReadDirectoryOptions & { readonly withFileTypes: true },
