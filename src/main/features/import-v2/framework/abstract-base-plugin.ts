@@ -35,7 +35,8 @@ const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
  *
  * - All else that is known of the source stands in its descriptor (`shared/datasources/sources/`).
  * - The names of blocks (`source_uid`) come from the source, never from a counter or a clock. An update compares blocks
- *   by them: a new name deletes one block and adds another, with all that refers to it. No two may share one.
+ *   by them: a new name deletes one block and adds another, with all that refers to it. Of blocks with the same name, only
+ *   one stays: where the source doesn't tell them apart, `NumberedUids` does.
  * - It compares the `sequence`, too. Texts are numbered within their entry, but entries stay 0, or a new one on top would
  *   change all others. Nobody is told of such changes; in the statistics of an import they are the `blocksTouched`.
  * - A datastore can be read again from the copy that `getSourceArchive` describes. It lies in another folder, and its

@@ -304,7 +304,8 @@ async function importSource(datasource: Datasource): Promise<Import> {
   const folder = join(vault.folder, "source");
   writeFiles(folder, SOURCES[datasource]);
   const path = join(folder, SINGLE_FILES[datasource] ?? "");
-  const { datastoreGuid } = await importInThread(vault, datasource, path);
+  const hasCopies = datasource === "mbox";
+  const { datastoreGuid } = await importInThread(vault, datasource, path, undefined, { hasCopies });
   const queries = new FidelityVaultQueries(vault.client.db.raw);
   const rows = queries.queryBlocksByDatastoreId(queries.resolveDatastoreId(datastoreGuid!)!);
   const inventory = await analyzeSource(datasource, path, undefined);

@@ -5,6 +5,7 @@ import { fileURLToPath } from "node:url";
 import { MessageChannel, type MessagePort } from "node:worker_threads";
 import { afterAll, onTestFinished } from "vitest";
 import type { ImportInput, ImportSource } from "../../../../../../shared/imports/import-input.ts";
+import type { WorkerLogRecord } from "../../../../../../shared/logging/worker-log-record.ts";
 import { ThreadPool } from "../../../../core/workers/thread-pool.ts";
 import {
   createBlockFts,
@@ -112,20 +113,23 @@ export async function runInThread(
 
 /**
  * Imports a file, several of them or a folder as a user would, and again into the same datastore when that is named. Fails
- * when the form would refuse what was chosen, or when a block shows a file that did not come along.
+ * when the form would refuse what was chosen, when a block shows a file that did not come along, or when several blocks
+ * have the same name. A test whose source `hasCopies` means the last: one of each stays.
  */
 export async function importInThread(
   vault: TestVault,
   datasourceName: string,
   path: string | readonly string[],
   datastoreId?: string,
+  { hasCopies = false }: { readonly hasCopies?: boolean } = {},
 ): Promise<ImportWorkerSuccess> {
   if (!datastoreId) await refuseUnrecognised(datasourceName, typeof path === "string" ? [path] : path);
   const input = { datasourceName, source: describeSource(path), ...(datastoreId && { datastoreId }) };
-  const { result } = await runInThread(vault, input, ({ type }, port) => {
+  const { result, messages } = await runInThread(vault, input, ({ type }, port) => {
     if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
   });
   if (!result.data.success) throw new Error(result.data.error.message);
+  if (!hasCopies) refuseRepeatedNames(messages, result._workerLogs);
   refuseLostFiles(vault);
   return result.data;
 }
@@ -134,6 +138,20 @@ async function refuseUnrecognised(datasourceName: string, paths: readonly string
   const kind = DATASOURCE_ALIASES.get(datasourceName) ?? datasourceName;
   const { exports, obstacle } = await recognise({ paths, kind });
   if (exports.length === 0) throw new Error(`The form would refuse this export: ${obstacle}`);
+}
+
+function refuseRepeatedNames(
+  messages: readonly ImportWorkerMessage[],
+  logs: readonly WorkerLogRecord[],
+): void {
+  const told = messages.flatMap((message) => (message.type === "log-record" ? message.record : []));
+  if (!told.some(({ attributes }) => attributes?.code === "DUPLICATES_RESOLVED")) return;
+  const names = logs.flatMap(({ attributes }) =>
+    attributes?.stage === "duplicate-resolution" ? (attributes.source_uid ?? []) : [],
+  );
+  throw new Error(
+    `Of blocks with the same \`source_uid\`, only one stays. Tell them apart, or say that the source \`hasCopies\`: ${names.join(", ")}`,
+  );
 }
 
 function refuseLostFiles({ client, folder }: TestVault): void {

@@ -36,7 +36,8 @@ async function gradeImport(
   const folder = join(vault.folder, "source");
   await SOURCES[datasourceName](folder);
   const path = join(folder, file);
-  const imported = await importInThread({ client, ...vault }, datasourceName, path);
+  const hasCopies = datasourceName === "mbox";
+  const imported = await importInThread({ client, ...vault }, datasourceName, path, undefined, { hasCopies });
   const { eventSequence = null, eventPackagePath = null } = imported;
   const place = { datastoreGuid: imported.datastoreGuid!, eventSequence, vaultId: "vault-1" };
   lose(client.db);
