@@ -73,7 +73,7 @@ export async function benchImporter(bench: ImporterBench): Promise<void> {
   await tempDb.close();
   bare.close();
 
-  const { megabytes = Math.round(statSync(file).size / 1e6) } = bench;
+  const megabytes = bench.megabytes ?? Math.round(statSync(file).size / 1e6);
   console.log(`${megabytes} MB, ${blockCount} blocks`);
   console.log(`importer ${seconds(importerMs)}, bare parts ${seconds(bareMs)}`);
   console.log(`ratio ${(importerMs / bareMs).toFixed(2)} (at most ${maxRatio})`);

@@ -27,7 +27,7 @@ export class VaultWorker {
   }
 
   getVaultDatabasePath(vaultId: string): string | undefined {
-    const { dbInfra = findService(ServiceTokens.DatabaseInfra) } = this.#services;
+    const dbInfra = this.#services.dbInfra ?? findService(ServiceTokens.DatabaseInfra);
     try {
       return dbInfra?.connectionManager.getDatabasePath(vaultDatabaseNames(vaultId).blocks);
     } catch {
@@ -37,7 +37,8 @@ export class VaultWorker {
 
   /** As whom the worker acts: the active user or, while there is none, nobody in particular. */
   async getExecutionContext(): Promise<WorkerExecutionContext> {
-    const { contextService = findService(ServiceTokens.ContextInfra)?.contextService } = this.#services;
+    const contextService =
+      this.#services.contextService ?? findService(ServiceTokens.ContextInfra)?.contextService;
     try {
       const context = await contextService?.getActiveUserContext();
       if (context) return context.getSnapshot();

@@ -46,7 +46,7 @@ export class ExportService {
 
   /** How the export ended. Never throws. */
   async export(input: ExportInput, options: { readonly exportId?: string } = {}): Promise<ExportResult> {
-    const { exportId = randomUUID() } = options;
+    const exportId = options.exportId ?? randomUUID();
     const { targetFormat } = input;
     if (!EXPORT_FORMATS.some((format) => format === targetFormat)) {
       const message = `Unsupported export format: ${targetFormat}`;

@@ -209,7 +209,7 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
   }
 
   #locate(name: string): string {
-    const { folder = join(getCommonUserPath("config"), "external-agent") } = this.#parts;
+    const folder = this.#parts.folder ?? join(getCommonUserPath("config"), "external-agent");
     return join(folder, name);
   }
 }

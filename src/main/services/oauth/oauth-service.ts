@@ -67,7 +67,7 @@ export class OAuthService extends SubSystemBaseClass<typeof oauthChannelConfig> 
       channelConfig: oauthChannelConfig,
       options: { enableCrossService: false, trace: isDevelopmentMode() },
     });
-    const { google = readGoogleOAuthSettings() } = options;
+    const google = options.google ?? readGoogleOAuthSettings();
     this.#options = options;
     this.#storage = new OAuthStorage(secretStore);
     this.#toasts = new ToastPublisher(eventBus, SERVICE_NAME);

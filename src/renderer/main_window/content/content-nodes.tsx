@@ -118,7 +118,8 @@ const showComponent: Shown = ({ attributes, children }, key) => {
 
 const showTable: Shown = ({ attributes, children }, key) => {
   const align = Array.isArray(attributes.align) ? attributes.align : [];
-  const { hasHeaders = Array.isArray(attributes.align) } = attributes;
+  const hasHeaders =
+    attributes.hasHeaders === undefined ? Array.isArray(attributes.align) : attributes.hasHeaders === true;
   const rows = children.map((row) =>
     typeof row === "object" && row.type === "table_row" ? row.children : [row],
   );
@@ -128,7 +129,7 @@ const showTable: Shown = ({ attributes, children }, key) => {
         <tbody>
           {rows.map((cells, rowIndex) => {
             const isHeader = (cell: ContentNode) =>
-              (hasHeaders === true && rowIndex === 0) ||
+              (hasHeaders && rowIndex === 0) ||
               (typeof cell === "object" && cell.attributes.isHeader === true);
             return (
               // biome-ignore lint/suspicious/noArrayIndexKey: the rows never change places

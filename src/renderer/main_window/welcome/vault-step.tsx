@@ -11,7 +11,9 @@ import { WelcomeForm, type WelcomeStepProps } from "./welcome-form.tsx";
 export function VaultStep({ onNext, onBack }: WelcomeStepProps) {
   const { user } = useAccount();
   const vault = useActiveVault();
-  const { name = vault?.name ?? "My Vault", folder } = useStore(welcomeDraft);
+  const draft = useStore(welcomeDraft);
+  const name = draft.name ?? vault?.name ?? "My Vault";
+  const { folder } = draft;
   const save = async () => {
     if (!vault) {
       await createVault(user.id, { name, folder });

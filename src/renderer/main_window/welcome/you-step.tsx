@@ -9,7 +9,7 @@ import { WelcomeForm, type WelcomeStepProps } from "./welcome-form.tsx";
 
 export function YouStep({ onNext }: WelcomeStepProps) {
   const { user } = useAccount();
-  const { userName = nameOf(user) } = useStore(welcomeDraft);
+  const userName = useStore(welcomeDraft).userName ?? nameOf(user);
   const save = async () => {
     const name = userName.trim();
     if (name !== nameOf(user)) {

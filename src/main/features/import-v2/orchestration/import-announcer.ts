@@ -194,6 +194,7 @@ function describeSource({ input: { source, datasourceName, metadata } }: ActiveI
 }
 
 function correlate({ input: { metadata, importType } }: ActiveImport): ImportCompleted["correlation"] {
-  const { triggeredBy = importType === "manual" ? "user" : "schedule", scheduleTaskId } = metadata ?? {};
+  const { scheduleTaskId } = metadata ?? {};
+  const triggeredBy = metadata?.triggeredBy ?? (importType === "manual" ? "user" : "schedule");
   return { triggeredBy, ...(scheduleTaskId && { scheduleTaskId }) };
 }

@@ -219,13 +219,12 @@ export class ImportV2Subsystem
   async #assembleParts(): Promise<ImportParts> {
     const { assembleImportParts } = await import("./import-parts.ts");
     const {
-      tempDir = chooseTemporaryFolder(),
       maxConcurrentImports = DEFAULT_CONCURRENT_IMPORTS,
       maxQueuedImports = DEFAULT_QUEUED_IMPORTS,
       workerScript,
     } = this.#options;
     this.#parts = assembleImportParts({
-      tempDir,
+      tempDir: this.#options.tempDir ?? chooseTemporaryFolder(),
       workerScript,
       limits: {
         maxConcurrentImports: Math.max(1, maxConcurrentImports),

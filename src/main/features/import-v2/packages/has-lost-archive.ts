@@ -41,7 +41,8 @@ export async function isIncomplete(
   { archive }: SourceManifest,
   isByHand: boolean,
 ): Promise<boolean> {
-  const { directory, file, files = file ? [file] : [], totalSizeBytes } = archive;
+  const { directory, file, totalSizeBytes } = archive;
+  const files = archive.files ?? (file ? [file] : []);
   if (directory) return (await countFiles(join(dataDir, directory.name))) < directory.fileCount;
   const isPresent = await Promise.all(files.map(({ name }) => pathExists(join(dataDir, name))));
   const present = files.filter((_, index) => isPresent[index]);

@@ -65,7 +65,8 @@ export class SQLiteJobStore extends RunArtifactStore {
 
   async createJob(request: NewAgentJob): Promise<AgentJob> {
     const now = Date.now();
-    const { id = randomUUID(), priority = 0, maxRetries = 3, type, source, input, metadata, tags } = request;
+    const id = request.id ?? randomUUID();
+    const { priority = 0, maxRetries = 3, type, source, input, metadata, tags } = request;
     const job: AgentJob = {
       id,
       type,

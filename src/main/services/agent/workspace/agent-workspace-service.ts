@@ -120,7 +120,8 @@ export class AgentWorkspaceService {
   /** The folder for what is attached to a conversation. */
   async ensureWorkspace(request: ThreadWorkspaceRequest): Promise<AgentWorkspace> {
     const { vaultId, threadId, projectId = null, scopeLockHash, expiresAt = null } = request;
-    const { mode = "read_only", checkpointAvailable = false, now = Date.now() } = request;
+    const { mode = "read_only", checkpointAvailable = false } = request;
+    const now = request.now ?? Date.now();
     const scope = { vaultId, threadId, projectId, scopeLockHash };
     const known = await this.#findActive(scope, now);
     if (known) return known;
@@ -134,7 +135,8 @@ export class AgentWorkspaceService {
   /** The folder in which a project's agent writes, whatever the conversation. */
   async ensureProjectWorkspace(request: ProjectWorkspaceRequest): Promise<AgentWorkspace> {
     const { vaultId, projectId, scopeLockHash } = request;
-    const { mode = "write_enabled", checkpointAvailable = true, now = Date.now() } = request;
+    const { mode = "write_enabled", checkpointAvailable = true } = request;
+    const now = request.now ?? Date.now();
     const scope = { vaultId, threadId: PROJECT_WORKSPACE_THREAD_ID, projectId, scopeLockHash };
     const known = await this.#findActive(scope, now);
     if (known) return known;
@@ -151,7 +153,8 @@ export class AgentWorkspaceService {
   /** Adds a file that the agent may read, also to a workspace in which it may not write. */
   async materializeAttachment(attachment: AttachmentToMaterialize): Promise<WorkspaceManifestEntry> {
     const { workspaceId, attachmentId, grantId, sourceKind, custodyTier, bytes } = attachment;
-    const { mimeType = null, originalName = null, resourceUri = null, now = Date.now() } = attachment;
+    const { mimeType = null, originalName = null, resourceUri = null } = attachment;
+    const now = attachment.now ?? Date.now();
     const entryId = attachment.entryId ?? this.#idFactory();
     const entry = {
       entryId,

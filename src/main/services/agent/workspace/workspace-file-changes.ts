@@ -70,7 +70,8 @@ export class WorkspaceFileChanges {
   }
 
   write(file: NewFile): Promise<WorkspaceManifestEntry> {
-    const { workspaceId, bytes, mimeType = null, originalName = null, now = Date.now() } = file;
+    const { workspaceId, bytes, mimeType = null, originalName = null } = file;
+    const now = file.now ?? Date.now();
     return this.#change(workspaceId, async ({ rootPath }) => {
       const logicalPath = validateLogicalPath(file.logicalPath);
       if (!(await this.#isKnown(workspaceId, logicalPath))) {

@@ -39,7 +39,9 @@ const CHILDREN = sql`block AS child INDEXED BY idx_block_container_sequence`;
 
 /** Defines `descendants`, which come in no particular order unless `end` says so. */
 export function defineDescendants(walk: DocumentWalk, step: WalkStep = {}): RawBuilder<unknown> {
-  const { start = startAt(walk.rootId), childCondition, end = sql`` } = step;
+  const { childCondition } = step;
+  const start = step.start ?? startAt(walk.rootId);
+  const end = step.end ?? sql``;
   return sql`descendants (_id, depth, container, sequence) AS (
     ${start}
     UNION ALL

@@ -125,8 +125,8 @@ async function readOrigin(datastoreDir: string, sequence: number): Promise<Origi
   const metadata = await readEventMetadata(datastoreDir, sequence).catch(() => null);
   const { data } = MetadataSchema.safeParse(metadata);
   if (!manifest || !data || data.dataArchivePruned !== undefined) return undefined;
-  const { missingParts, isPartlyUnread = await mayBePartlyUnread(datastoreDir, sequence) } =
-    data.statistics ?? {};
+  const { missingParts } = data.statistics ?? {};
+  const isPartlyUnread = data.statistics?.isPartlyUnread ?? (await mayBePartlyUnread(datastoreDir, sequence));
   const isDamaged = isPartlyUnread || manifest.archive.directory?.isPartial === true;
   const isWhole = missingParts === undefined && !isDamaged;
   return { sequence, names: namesInArchive(manifest.archive), isWhole, isDamaged };

@@ -59,7 +59,8 @@ export class ClaudeRuntimeAdapter implements ExternalRuntimeAdapter {
 
   /** Completes when the program has said all, or the turn is cancelled. */
   async startTurn(context: ExternalTurnStartContext): Promise<void> {
-    const { policyGate = new ClaudeSubscriptionPolicyGate(), sdkClient = claudeAgentClient } = this.#options;
+    const { sdkClient = claudeAgentClient } = this.#options;
+    const policyGate = this.#options.policyGate ?? new ClaudeSubscriptionPolicyGate();
     await policyGate.assertCanStartSubscriptionRun();
     const turn = this.#openTurn(context);
     this.#emit(turn, ExternalAgentEventType.SESSION_STARTED, { policySource: policyGate.resolve() });

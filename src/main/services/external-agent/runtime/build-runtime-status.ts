@@ -24,7 +24,8 @@ const NO_CAPABILITIES: RuntimeCapabilities = {
 
 export function buildRuntimeStatus(input: RuntimeStatusInput): ExternalRuntimeStatus {
   const { runtimeState, billingSource, accountLabel, warnings, policySource, diagnosticCode, detail } = input;
-  const { lastProbedAt = Date.now(), recoverable = true, nextAction = "refresh_status" } = input;
+  const { recoverable = true, nextAction = "refresh_status" } = input;
+  const lastProbedAt = input.lastProbedAt ?? Date.now();
   return {
     runtimeState,
     billingSource,

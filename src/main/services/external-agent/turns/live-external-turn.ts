@@ -147,7 +147,9 @@ export class LiveExternalTurn {
   }
 
   #addToolResult(payload: Payload): void {
-    const { isError, success = typeof isError === "boolean" ? !isError : undefined, durationMs } = payload;
+    const { isError, durationMs } = payload;
+    const success =
+      payload.success === undefined && typeof isError === "boolean" ? !isError : payload.success;
     const privateMeta = keepCitations(payload.privateMeta);
     const output = readToolOutput(payload.result);
     const result: ExternalRuntimeTool = {
@@ -182,10 +184,8 @@ export class LiveExternalTurn {
 
   #addApproval(payload: Payload, fallbackStatus: "pending" | "not_required"): void {
     const ids = pickTexts(payload, ["vendorItemId", "vendorTurnId", "toolCallId"]);
-    const { approvalId = ids.vendorItemId ?? this.#nameApproval(fallbackStatus === "pending") } = pickTexts(
-      payload,
-      ["approvalId"],
-    );
+    const { approvalId: givenId } = pickTexts(payload, ["approvalId"]);
+    const approvalId = givenId ?? ids.vendorItemId ?? this.#nameApproval(fallbackStatus === "pending");
     const status =
       normalizeApprovalStatus(payload.status) ?? normalizeApprovalStatus(payload.decision) ?? fallbackStatus;
     const index = this.#approvals.findIndex((approval) => approval.approvalId === approvalId);

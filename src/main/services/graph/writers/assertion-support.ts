@@ -59,7 +59,8 @@ export function addAssertionSupport(db: QueryConnection, input: SupportAddition)
 
 /** An assertion that nothing supports any more is retracted. */
 export function removeAssertionSupport(db: QueryConnection, input: SupportRemoval): RemovedSupport {
-  const { assertionId = findAssertion(db, input), evidence, retractedAt } = input;
+  const { evidence, retractedAt } = input;
+  const assertionId = input.assertionId ?? findAssertion(db, input);
   if (!assertionId) return { assertionId: null, evidenceRemoved: false, assertionRetracted: false };
   const { changes } = db.run(
     "DELETE FROM assertion_evidence WHERE assertion_id = ? AND block_id = ? AND evidence_kind = ?",

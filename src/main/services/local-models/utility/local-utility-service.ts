@@ -67,7 +67,8 @@ export class LocalUtilityService {
   /** A failure is a result too. */
   async generate(request: LocalUtilityRequest): Promise<LocalUtilityResult> {
     const clock = new UtilityClock();
-    const { requestId = randomUUID(), priority = "background", taskKind, output, trace } = request;
+    const { priority = "background", taskKind, output, trace } = request;
+    const requestId = request.requestId ?? randomUUID();
     const run = { requestId, taskKind, priority, output, trace };
     const publisher = new LocalUtilityDiagnosticsPublisher({ eventBus: this.#eventBus }, run);
     const maxQueueDepth = this.#maxQueueDepth;

@@ -46,7 +46,8 @@ function updateBlock(
   block: DocumentBlock,
   { row, sequence, now }: { readonly row: DocumentRow; readonly sequence: number; readonly now: number },
 ): void {
-  const { markdown = row.content ?? block.markdown, content = row.markdown ?? block.content } = row;
+  const markdown = row.markdown ?? row.content ?? block.markdown;
+  const content = row.content ?? row.markdown ?? block.content;
   const isSameText = content === block.content && markdown === block.markdown;
   if (isSameText && !row.metadata) {
     if (sequence !== block.sequence) {

@@ -77,9 +77,10 @@ async function openVault() {
     query: string,
     more: Partial<HybridSearchRequest> & { context?: ExecutionContext } = {},
   ) => {
-    const { context = userContext(VAULT), ...wishes } = more;
+    const { context, ...wishes } = more;
     const request = { vaultId: VAULT, query, limit: 20, semanticWeight: 0.5, ...wishes };
-    const { data, meta } = HybridSearchResponseSchema.parse(await service.search(context, request));
+    const answer = await service.search(context ?? userContext(VAULT), request);
+    const { data, meta } = HybridSearchResponseSchema.parse(answer);
     return { data, meta, uids: data.map(({ sourceUid }) => sourceUid) };
   };
   return { addDatastore, addBlock, found, embedQuery, publishClusterEvent, search };

@@ -42,8 +42,7 @@ export class LanceDBProvider extends VectorProviderBase {
 
   constructor(options: LanceDBProviderOptions) {
     super();
-    const { logger = OTelLoggerFactory.getLogger("kestrune.api.vector.lancedb-provider") } = options;
-    this.#logger = logger;
+    this.#logger = options.logger ?? OTelLoggerFactory.getLogger("kestrune.api.vector.lancedb-provider");
     if ("rootPath" in options) {
       this.rootPathForCollection = () => options.rootPath;
       this.#openFolder(options.rootPath);

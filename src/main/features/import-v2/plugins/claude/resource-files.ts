@@ -140,8 +140,8 @@ export class ResourceFiles {
     for (const { entity_properties } of entities) {
       const { sha256, resource_uri, file_name } = entity_properties;
       if (typeof sha256 !== "string" || references.has(sha256)) continue;
-      const { originalName = this.#recalledNames.get(sha256) } =
-        this.#resourceRegistry.get(normalizeFileName(String(file_name))) ?? {};
+      const info = this.#resourceRegistry.get(normalizeFileName(String(file_name)));
+      const originalName = info?.originalName ?? this.#recalledNames.get(sha256);
       references.set(sha256, { sha256, uri: String(resource_uri), ...(originalName && { originalName }) });
     }
     return [...references.values()];

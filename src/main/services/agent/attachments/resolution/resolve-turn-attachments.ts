@@ -24,7 +24,8 @@ const NOTHING: ShownAttachments = { text: "", images: [] };
  * the conversation may not read at all fails the message.
  */
 export async function resolveTurnAttachments(input: TurnAttachmentInput): Promise<TurnAttachmentResolution> {
-  const { attachmentRefs, modelFileCapabilities: capabilities, now = Date.now() } = input;
+  const { attachmentRefs, modelFileCapabilities: capabilities } = input;
+  const now = input.now ?? Date.now();
   if (attachmentRefs.length === 0) return { contextMessages: [], errors: [], grants: [], entries: [] };
   if (!capabilities || !(capabilities.maxFilesPerTurn > 0)) return refuseAll(input, now);
 

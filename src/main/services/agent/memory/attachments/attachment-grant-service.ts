@@ -76,7 +76,8 @@ export class AttachmentGrantService {
   }
 
   async assertGrantActive(use: AttachmentGrantUse): Promise<AttachmentGrant> {
-    const { operation, now = Date.now() } = use;
+    const { operation } = use;
+    const now = use.now ?? Date.now();
     const grant = await this.#read(use.grantId);
     if (grant.revokedAt !== null) {
       throw new AttachmentGrantError("grant_revoked", "Attachment grant is revoked");

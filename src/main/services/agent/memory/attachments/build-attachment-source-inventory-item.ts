@@ -16,7 +16,8 @@ interface AttachmentInventory {
 
 /** What a run was shown of its attachments, for the record of its context. */
 export function buildAttachmentSourceInventoryItem(inventory: AttachmentInventory): SourceInventoryItem {
-  const { authority, grants, now = Date.now(), trimmedCount = 0, tokenEstimate = 0 } = inventory;
+  const { authority, grants, trimmedCount = 0, tokenEstimate = 0 } = inventory;
+  const now = inventory.now ?? Date.now();
   const active = grants.filter((grant) => grant.revokedAt === null && !isGrantExpired(grant, now));
   const selectedCount = active.length;
   const { omittedCount = grants.length - selectedCount } = inventory;

@@ -45,7 +45,8 @@ export function tempJobs(vault = tempVault()): TempJobs {
   const log = (level: keyof NamedLogger) => (message: string) => void logged.push({ level, message });
   const logger = { debug: log("debug"), info: log("info"), warn: log("warn"), error: log("error") };
   const create: TempJobs["create"] = (creation = {}, snapshot = BY_USER) => {
-    const { augmentationType = "embedding", sourceType = "import", datastoreGuid = randomUUID() } = creation;
+    const { augmentationType = "embedding", sourceType = "import" } = creation;
+    const datastoreGuid = creation.datastoreGuid ?? randomUUID();
     const job = { ...creation, augmentationType, sourceType, datastoreGuid, vaultId: VAULT_ID };
     return registry.createJob(job, snapshot);
   };

@@ -20,7 +20,8 @@ export async function listClaudeModels(
   instance: ProviderInstance,
   options: ClaudeModelListOptions = {},
 ): Promise<readonly ExternalLiveModel[]> {
-  const { policyGate = new ClaudeSubscriptionPolicyGate(), sdkClient = claudeAgentClient } = options;
+  const { sdkClient = claudeAgentClient } = options;
+  const policyGate = options.policyGate ?? new ClaudeSubscriptionPolicyGate();
   if (instance.billingPreference === "subscription" && !policyGate.isSubscriptionUseAllowed()) return [];
   if (!sdkClient.listSupportedModels) return [];
   const { instance: prepared, env } = await prepareClaudeLaunch(instance, options);

@@ -37,7 +37,8 @@ export async function probeClaudeRuntime(
   instance: ProviderInstance,
   options: ClaudeProbeOptions = {},
 ): Promise<ExternalRuntimeStatus> {
-  const { inheritedEnv = process.env, platform, policyGate = new ClaudeSubscriptionPolicyGate() } = options;
+  const { inheritedEnv = process.env, platform } = options;
+  const policyGate = options.policyGate ?? new ClaudeSubscriptionPolicyGate();
   const policy = policyGate.resolve();
   const localAuth =
     options.localAuth ?? (await detectClaudeLocalAuth(selectClaudeSignIn(instance, inheritedEnv), platform));

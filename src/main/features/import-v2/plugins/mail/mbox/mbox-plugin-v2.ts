@@ -69,7 +69,8 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
     const { fsApi, logger, emitProgress } = context;
     const state = this.#state;
     logger.info("Extracting mbox file");
-    const { datastorePath = fsApi.join(fsApi.getTempDir(), "mbox-import") } = parsePluginConfig(input);
+    const datastorePath =
+      parsePluginConfig(input).datastorePath ?? fsApi.join(fsApi.getTempDir(), "mbox-import");
     const attachmentsDir = fsApi.join(fsApi.getTempDir(), `mbox-attachments-${Date.now()}`);
     await fsApi.mkdir(attachmentsDir);
     state.tempAttachmentsDir = fsApi.toPhysicalPath(attachmentsDir);

@@ -9,7 +9,8 @@ export function labellerOf({ unknownProperties }: VcfContact) {
       .map(({ group, valueDecoded }) => [group, normalizeAppleLabel(valueDecoded)]),
   );
   return ({ types, group }: Pick<VcfChannelValue, "types" | "group">): string | undefined => {
-    const [type = group === null ? undefined : ownLabels.get(group), ...others] = types;
+    const [firstType, ...others] = types;
+    const type = firstType ?? (group === null ? undefined : ownLabels.get(group));
     // Whoever calls it would hear a whistle.
     return type && others.includes("fax") ? `${type} fax` : type;
   };

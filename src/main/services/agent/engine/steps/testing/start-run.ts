@@ -40,9 +40,9 @@ export async function prepareRun(setting: RunSetting) {
     provider = "google",
     modelId = "gemini-3-pro",
     actions = [],
-    registry = new ActionRegistry(),
     question = "Hello",
   } = setting;
+  const registry = setting.registry ?? new ActionRegistry();
   const { inputBudget = 100_000 } = setting.config ?? {};
   for (const action of actions) registry.register(testAction(action));
   const context = agentContext("trusted", VAULT);

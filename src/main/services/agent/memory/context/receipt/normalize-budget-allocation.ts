@@ -5,7 +5,7 @@ export function normalizeBudgetAllocation(
   budget: MemoryBudget & Partial<BudgetAllocation>,
 ): BudgetAllocation {
   const { totalBudget, outputReserve = 0 } = budget;
-  const { inputBudget = Math.max(0, totalBudget - outputReserve) } = budget;
+  const inputBudget = budget.inputBudget ?? Math.max(0, totalBudget - outputReserve);
   const sections = {
     systemPromptBudget: budget.systemPromptBudget,
     currentUserMessageBudget: budget.currentUserMessageBudget ?? 0,
@@ -16,6 +16,6 @@ export function normalizeBudgetAllocation(
     derivedBudget: budget.derivedBudget,
   };
   const allocated = Object.values(sections).reduce((sum, tokens) => sum + tokens, 0);
-  const { unallocatedBudget = Math.max(0, inputBudget - allocated) } = budget;
+  const unallocatedBudget = budget.unallocatedBudget ?? Math.max(0, inputBudget - allocated);
   return { totalBudget, inputBudget, outputReserve, ...sections, unallocatedBudget };
 }

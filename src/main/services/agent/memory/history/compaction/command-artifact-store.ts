@@ -65,7 +65,8 @@ export class CommandArtifactStore {
 
   /** Already rejected when the conversation is being compacted. */
   async createQueued(command: NewCommandArtifact): Promise<CommandArtifact> {
-    const { id = randomUUID(), now = timestamp() } = command;
+    const id = command.id ?? randomUUID();
+    const now = command.now ?? timestamp();
     const queued: CommandArtifact = {
       id,
       threadId: command.threadId,
@@ -166,7 +167,8 @@ export class CommandArtifactStore {
 
   #mark(id: string, patch: ArtifactPatch, changes: ArtifactChanges): Promise<CommandArtifact> {
     return this.#write(() => {
-      const { now = timestamp(), metadata, warnings, ...members } = patch;
+      const { now: changedAt, metadata, warnings, ...members } = patch;
+      const now = changedAt ?? timestamp();
       const stored = this.#read(id);
       const given = Object.entries(members).filter(([, value]) => value !== undefined);
       this.#update({

@@ -62,7 +62,7 @@ export class ContextCompaction {
     actionContext: Pick<ActionInvocationContext, "ctx" | "abortSignal">,
   ): Promise<CompactCommandResult> {
     const { threadId } = request;
-    const { abortSignal: stopped = new AbortController().signal } = actionContext;
+    const stopped = actionContext.abortSignal ?? new AbortController().signal;
     const thread = await new ThreadManager(this.#parts.connection).get(threadId);
     if (!thread) throw new Error(`Thread ${threadId} not found`);
     validateThreadVaultAuthority(thread, { actionContext });
