@@ -1,6 +1,7 @@
 import { CollectionEventType, CollectionIpcChannel } from "../../../../shared/channels/collections.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
 import type { ChannelConfigBuilder } from "../../interfaces/SubSystem/channel-config/channel-config-builder.ts";
+import type { IpcChannelConfig } from "../../interfaces/SubSystem/channel-config/subsystem-channel-config.ts";
 
 export type CollectionChannel = (typeof CollectionIpcChannel)[keyof typeof CollectionIpcChannel];
 
@@ -28,5 +29,5 @@ export const collectionChannelConfig = buildChannelConfig((channels) => {
     })
     .withCrossServiceEnabled(true);
   for (const channel of Object.values(CollectionIpcChannel)) channels.withDirectResponseChannel(channel, {});
-  return channels as ChannelConfigBuilder<Record<CollectionChannel, unknown>>;
+  return channels as ChannelConfigBuilder<Record<CollectionChannel, IpcChannelConfig>>;
 });

@@ -25,6 +25,7 @@ import {
   type TreeScopePositionRequest,
 } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { TreeScopePosition } from "../../../../shared/data-grid/ui-tree-block.ts";
+import type { EncodedAnswer } from "../../../../shared/encoded-answer.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
@@ -285,7 +286,10 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
     }
   }
 
-  #query(request: DataGridQueryRequest, delivery: "read" | "readEncoded"): Promise<unknown> {
+  #query(
+    request: DataGridQueryRequest,
+    delivery: "read" | "readEncoded",
+  ): Promise<DataGridQueryResponse | EncodedAnswer> {
     const { filters, sorts, pagination } = request;
     const counts = { filters: filters.length, sorts: sorts.length };
     this.#logger.debug(`${TAG} Query requested`, {
@@ -349,7 +353,7 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
     title: string,
     name: Name,
     request: VaultQueryRequest<Name> & DatabaseRequest,
-  ): Promise<unknown> {
+  ): Promise<EncodedAnswer> {
     return this.#report(title, request, async () => {
       const { databasePath } = await this.#access.findVault(request.database);
       return this.#readers.readEncoded(databasePath, name, request, request);

@@ -90,7 +90,7 @@ export const exportChannelConfig = buildChannelConfig((channels) => {
   return channels
     .withDirectResponseChannel(ExportIpcChannel.GET_FORMATS, {
       description: "Get list of supported export formats",
-      responseSchema: z.object({ formats: z.array(exportFormatSchema) }),
+      responseSchema: z.object({ formats: z.array(exportFormatSchema).readonly() }),
     })
     .withDirectResponseChannel(ExportIpcChannel.GET_STATUS, {
       description: "Get status of an export operation",

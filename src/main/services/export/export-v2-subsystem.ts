@@ -30,6 +30,7 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { openUserVault, type UserVault, type VaultDoors } from "../../database/vault/open-user-vault.ts";
 import { refuseClosedVault } from "../../database/vault/upgrade/closed-vaults.ts";
+import type { ChannelAnswer, ChannelName, IpcHandler } from "../../interfaces/SubSystem/base/ipc-handler.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { hasErrorCode } from "../../libs/has-error-code.ts";
 import { messageOf } from "../../libs/message-of.ts";
@@ -52,6 +53,8 @@ import { createScheduledExportAction } from "./schedules/create-scheduled-export
 import { ExportSchedules } from "./schedules/export-schedules.ts";
 import { SourceNativeExports } from "./source-native/source-native-exports.ts";
 
+type Channels = typeof exportChannelConfig;
+
 export interface ExportSubsystemParts extends Required<VaultDoors> {
   readonly datastores: DatastoreLookups;
   /** The threads that read vaults. */
@@ -64,7 +67,7 @@ export interface ExportSubsystemParts extends Required<VaultDoors> {
 }
 
 /** Through which the window, agents and schedules export datastores. */
-export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelConfig> {
+export class ExportV2Subsystem extends SubSystemBaseClass<Channels> {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.features.export-v2.subsystem");
   readonly #grantRegistry = new OutputPathGrantStore();
   readonly #parts: ExportSubsystemParts;
@@ -302,12 +305,12 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
   }
 
   /** What is wrong with a request is told by the channel's failure. */
-  #answer<Request>(
-    channel: (typeof ExportIpcChannel)[keyof typeof ExportIpcChannel],
+  #answer<Channel extends ChannelName<Channels>, Request>(
+    channel: Channel,
     schema: ZodType<Request>,
-    handle: (request: Request) => unknown,
+    handle: IpcHandler<Request, ChannelAnswer<Channels, Channel>>,
   ): void {
-    this.onIpcEvent(channel, (request) => handle(schema.parse(request)));
+    this.onIpcEvent(channel, (request, context) => handle(schema.parse(request), context));
   }
 
   #registerActions(): void {

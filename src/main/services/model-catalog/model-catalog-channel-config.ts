@@ -23,7 +23,7 @@ export const modelCatalogChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(ModelCatalogIpcChannel.GET_AVAILABLE, {
       requestSchema: UserRequestSchema,
       responseSchema: z.object({
-        models: z.array(CatalogModelSchema.extend({ enabled: z.boolean() })),
+        models: z.array(CatalogModelSchema.extend({ enabled: z.boolean() })).readonly(),
         curation: ModelCatalogCurationSchema,
       }),
       description: "List all models, with a user's choices",

@@ -98,7 +98,7 @@ export class ModelCatalogSubsystem extends SubSystemBaseClass<typeof modelCatalo
     this.onIpcEvent(GET_CURATION, ({ userId }) => this.service.getCuration(userId));
     this.onIpcEvent(REFRESH, () => {
       this.#refreshInBackground({});
-      return { accepted: true };
+      return { accepted: true as const };
     });
   }
 

@@ -84,9 +84,9 @@ export const oauthChannelConfig = buildChannelConfig((channels) =>
       ...request(OAuthIpcChannel.REVOKE_ACCESS, "Revoke OAuth access"),
       requestSchema: UserRequestSchema.partial(),
       responseSchema: z.object({
-        signedOut: z.array(z.string()),
+        signedOut: z.array(z.string()).readonly(),
         /** Those of them that could not be told, so that they may still honour the tokens. */
-        notRevoked: z.array(z.string()),
+        notRevoked: z.array(z.string()).readonly(),
       }),
     })
     .withDirectResponseChannel(OAuthIpcChannel.REFRESH_TOKEN, {
@@ -129,9 +129,9 @@ export const oauthChannelConfig = buildChannelConfig((channels) =>
       requestSchema: UserRequestSchema,
       responseSchema: z.object({
         provider: z.string(),
-        displayName: z.string(),
-        description: z.string(),
-        scopes: z.array(z.object({ scope: z.string(), description: z.string() })),
+        displayName: z.string().optional(),
+        description: z.string().optional(),
+        scopes: z.array(z.object({ scope: z.string(), description: z.string() })).readonly(),
         /** Who is signed in: asked only for the user. */
         account: GoogleUserInfoSchema.optional(),
       }),

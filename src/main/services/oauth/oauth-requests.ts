@@ -1,5 +1,9 @@
 import { OAuthEventType, OAuthIpcChannel } from "../../../../shared/channels/oauth.ts";
-import type { ChannelName, ChannelRequest } from "../../interfaces/SubSystem/base/ipc-handler.ts";
+import type {
+  ChannelAnswer,
+  ChannelName,
+  ChannelRequest,
+} from "../../interfaces/SubSystem/base/ipc-handler.ts";
 import type { GoogleUserInfo } from "./google-oauth-provider.ts";
 import type { oauthChannelConfig } from "./oauth-channel-config.ts";
 import type { OAuthCredentials } from "./oauth-records.ts";
@@ -7,22 +11,23 @@ import type { OAuthService } from "./oauth-service.ts";
 import { signOut } from "./sign-out.ts";
 
 type Channels = typeof oauthChannelConfig;
-type Answer<Channel extends ChannelName<Channels>> = (request: ChannelRequest<Channels, Channel>) => unknown;
+type Answer<Channel extends ChannelName<Channels>> = (
+  request: ChannelRequest<Channels, Channel>,
+) => Promise<ChannelAnswer<Channels, Channel>>;
 
 /** Answers what the window asks of the service. Only requests that the user has made reach the tokens. */
 export function answerOAuthRequests(service: OAuthService): void {
   const storage = service.getStorage();
 
   const on = <Channel extends ChannelName<Channels>>(channel: Channel, answer: Answer<Channel>) =>
-    service.onIpcEvent(channel, async (request) => {
-      try {
-        return service.createDirectResponse(await answer(request));
-      } catch (error) {
-        return service.createErrorResponse(error);
-      }
-    });
+    service.onIpcEvent(channel, (request) =>
+      answer(request).then(
+        (data) => service.createDirectResponse(data),
+        (error) => service.createErrorResponse(error),
+      ),
+    );
   const onUserAction = <Channel extends ChannelName<Channels>>(channel: Channel, answer: Answer<Channel>) =>
-    on(channel, (request) => {
+    on(channel, async (request) => {
       const { userInitiated } = request as { userInitiated?: boolean };
       if (!userInitiated) throw new Error("Secure storage access requires a user-initiated action");
       return answer(request);
@@ -34,7 +39,7 @@ export function answerOAuthRequests(service: OAuthService): void {
   }));
   onUserAction(OAuthIpcChannel.START_FLOW_WITH_WINDOW, async ({ provider, scopes, options }) => {
     const metadata = await service.startFlowWithWindow(provider, scopes, options);
-    return { success: true, provider, metadata };
+    return { success: true as const, provider, metadata };
   });
   onUserAction(OAuthIpcChannel.HANDLE_CALLBACK, ({ provider, code, state }) =>
     service.handleCallback(provider, code, state),

@@ -226,13 +226,13 @@ export class OAuthService extends SubSystemBaseClass<typeof oauthChannelConfig> 
     return joinRunning(this.#runningRefreshes, provider, () => this.#refreshToken(provider));
   }
 
-  createDirectResponse(data: unknown) {
-    return { ...this.#createEnvelope(), success: true, data };
+  createDirectResponse<Data>(data: Data) {
+    return { ...this.#createEnvelope(), success: true as const, data };
   }
 
   createErrorResponse(error: unknown) {
     const details = { message: messageOf(error), code: "OAUTH_ERROR" };
-    return { ...this.#createEnvelope(), success: false, data: null, error: details };
+    return { ...this.#createEnvelope(), success: false as const, data: null, error: details };
   }
 
   #createEnvelope() {

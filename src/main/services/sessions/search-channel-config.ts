@@ -64,7 +64,7 @@ export const searchChannelConfig = buildChannelConfig((channels) =>
         responseSchema: z.object({
           searchId: id,
           cached: z.boolean(),
-          results: z.array(z.unknown()).optional(),
+          results: z.array(z.unknown()).readonly().optional(),
         }),
       }),
     )
@@ -111,12 +111,12 @@ export const searchChannelConfig = buildChannelConfig((channels) =>
         requestSchema: z.object({ daysBack }),
         responseSchema: z.object({
           successRate: z.number(),
-          deadEndQueries: z.array(z.string()),
-          popularSearches: z.array(PopularSearchSchema),
-          similarQueries: z.array(z.string()),
-          suggestions: z.array(z.string()),
+          deadEndQueries: z.array(z.string()).readonly(),
+          popularSearches: z.array(PopularSearchSchema).readonly(),
+          similarQueries: z.array(z.string()).readonly(),
+          suggestions: z.array(z.string()).readonly(),
           totalSearches: count,
-          topQueries: z.array(PopularSearchSchema),
+          topQueries: z.array(PopularSearchSchema).readonly(),
         }),
       }),
     )

@@ -3,7 +3,11 @@ import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { directResponsesOf } from "../../interfaces/SubSystem/base/direct-responses.ts";
-import type { ChannelName, ChannelRequest } from "../../interfaces/SubSystem/base/ipc-handler.ts";
+import type {
+  ChannelAnswer,
+  ChannelName,
+  ChannelRequest,
+} from "../../interfaces/SubSystem/base/ipc-handler.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { reportFailedStart } from "./report-failed-start.ts";
@@ -166,11 +170,11 @@ export class SearchService extends SubSystemBaseClass<Channels> {
     this.#on(SearchIpcChannel.TRACK_SEARCH, "TRACK_SEARCH", (request) => this.trackSearch(request));
     this.#on(SearchIpcChannel.TRACK_CLICK, undefined, (request) => {
       this.trackClick(request);
-      return { success: true };
+      return { success: true as const };
     });
     this.#on(SearchIpcChannel.TRACK_SUCCESS, undefined, (request) => {
       this.trackSuccess(request);
-      return { success: true };
+      return { success: true as const };
     });
     this.#on(SearchIpcChannel.GET_RECENT_SEARCHES, undefined, ({ limit, vaultId }) => {
       const sessionId = this.#sessionService.getCurrentSession()?.id;
@@ -204,7 +208,7 @@ export class SearchService extends SubSystemBaseClass<Channels> {
   #on<Channel extends ChannelName<Channels>>(
     channel: Channel,
     title: string | undefined,
-    answer: (request: ChannelRequest<Channels, Channel>) => unknown,
+    answer: (request: ChannelRequest<Channels, Channel>) => ChannelAnswer<Channels, Channel>,
   ): void {
     this.onIpcEvent(channel, (request) => {
       try {

@@ -47,7 +47,7 @@ export const sessionChannelConfig = buildChannelConfig((channels) =>
         startDate: time.optional(),
         endDate: time.optional(),
       }),
-      responseSchema: z.object({ sessions: z.array(SessionSchema), total: count }),
+      responseSchema: z.object({ sessions: z.array(SessionSchema).readonly(), total: count }),
       description: "List search sessions",
     })
     .withDirectResponseChannel(SessionIpcChannel.GET_SESSION_STATS, {

@@ -3,7 +3,11 @@ import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts"
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { announceReplacedDatabase } from "../../database/replaceable-database.ts";
 import { directResponsesOf } from "../../interfaces/SubSystem/base/direct-responses.ts";
-import type { ChannelName, ChannelRequest } from "../../interfaces/SubSystem/base/ipc-handler.ts";
+import type {
+  ChannelAnswer,
+  ChannelName,
+  ChannelRequest,
+} from "../../interfaces/SubSystem/base/ipc-handler.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { LongTimer } from "./long-timer.ts";
@@ -146,7 +150,7 @@ export class SessionService extends SubSystemBaseClass<Channels> {
   #on<Channel extends ChannelName<Channels>>(
     channel: Channel,
     title: string | undefined,
-    answer: (request: ChannelRequest<Channels, Channel>) => unknown,
+    answer: (request: ChannelRequest<Channels, Channel>) => ChannelAnswer<Channels, Channel>,
   ): void {
     this.onIpcEvent(channel, (request) => {
       try {

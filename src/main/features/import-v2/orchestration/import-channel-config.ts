@@ -15,6 +15,7 @@ import {
 } from "../../../../../shared/imports/import-events.ts";
 import { buildChannelConfig } from "../../../interfaces/SubSystem/channel-config/build-channel-config.ts";
 import type { ChannelConfigBuilder } from "../../../interfaces/SubSystem/channel-config/channel-config-builder.ts";
+import type { IpcChannelConfig } from "../../../interfaces/SubSystem/channel-config/subsystem-channel-config.ts";
 
 type EventRow = readonly [eventName: string, schema: z.ZodType, description: string];
 
@@ -78,7 +79,7 @@ const SOURCE_REQUESTS = [
   [V2TestIpcChannel.LOCAL_AI_RESYNC, "Bring the datastore of a local AI tool up to date"],
 ] as const;
 
-type SourceRequests = Record<(typeof SOURCE_REQUESTS)[number][0], unknown>;
+type SourceChannels = Record<(typeof SOURCE_REQUESTS)[number][0], IpcChannelConfig>;
 
 const OneImportSchema = z.object({ importId: z.string() });
 
@@ -93,7 +94,7 @@ export const importChannelConfig = buildChannelConfig((channels) => {
     channels.withDirectResponseChannel(channel, { description });
   }
   return (
-    (channels as ChannelConfigBuilder<SourceRequests>)
+    (channels as ChannelConfigBuilder<SourceChannels>)
       .withDirectResponseChannel(V2TestIpcChannel.GET_PLUGINS, { description: "List the importers" })
       // Its handler checks the request, and answers what is wrong with it.
       .withDirectResponseChannel(V2TestIpcChannel.START_IMPORT, { description: "Start an import or update" })

@@ -18,7 +18,13 @@ import type {
   IpcChannelConfig,
   SubsystemChannelConfig,
 } from "../channel-config/subsystem-channel-config.ts";
-import type { ChannelName, ChannelRequest, IpcHandler, IpcRequestContext } from "./ipc-handler.ts";
+import type {
+  ChannelAnswer,
+  ChannelName,
+  ChannelRequest,
+  IpcHandler,
+  IpcRequestContext,
+} from "./ipc-handler.ts";
 import { IpcHandlerNotFoundError } from "./ipc-handler-not-found-error.ts";
 import { acknowledge, respond, respondWithFailure } from "./response-envelopes.ts";
 import { type ErrorDetails, SubSystemError, type SubSystemErrorKind } from "./sub-system-error.ts";
@@ -33,6 +39,7 @@ export interface SubsystemConfig<Channels = SubsystemChannelConfig> {
   /** In kebab-case: it prefixes the lifecycle events, names the logger and is the source of every event. */
   subsystemName: string;
   channelConfig?: Channels;
+  /** Nothing reads them. */
   options?: { enableCrossService?: boolean; trace?: boolean };
 }
 
@@ -65,8 +72,8 @@ type RequestFacility = Pick<RequestHub, "handle" | "removeHandler">;
 const INERT_REQUESTS: RequestFacility = { handle() {}, removeHandler() {} };
 
 /**
- * The base of every subsystem: its lifecycle, its events, its actions and its request channels. Requests are typed by the
- * channel configuration:
+ * The base of every subsystem: its lifecycle, its events, its actions and its request channels. The channel configuration
+ * gives the handlers their types: one that answers something else than its `responseSchema` says doesn't compile.
  *
  * ```ts
  * const channelConfig = buildChannelConfig((channels) =>
@@ -74,6 +81,7 @@ const INERT_REQUESTS: RequestFacility = { handle() {}, removeHandler() {} };
  *     .withEventChannel(NotesEventType.CHANGED, { makesStale: ["notes"] })
  *     .withDirectResponseChannel(NotesIpcChannel.ARCHIVE, {
  *       requestSchema: z.object({ vaultId: z.string(), id: z.int() }),
+ *       responseSchema: z.object({ archivedAt: z.number() }),
  *     }),
  * );
  *
@@ -86,8 +94,9 @@ const INERT_REQUESTS: RequestFacility = { handle() {}, removeHandler() {} };
  *     await super.initialize();
  *     this.onIpcEvent(NotesIpcChannel.ARCHIVE, async ({ vaultId, id }) => {
  *       const vault = await openUserVault(vaultId);
- *       await vault.write((connection) => archiveNote(connection, id));
+ *       const archivedAt = await vault.write((connection) => archiveNote(connection, id));
  *       this.publish(NotesEventType.CHANGED, { vaultId });
+ *       return { archivedAt };
  *     });
  *     this.offerActions(createNoteActions());
  *   }
@@ -262,14 +271,14 @@ export class SubSystemBaseClass<
   /** Attaches the handler of a declared channel, replacing an earlier one. */
   onIpcEvent<Channel extends ChannelName<Channels>>(
     channel: Channel,
-    handler: IpcHandler<ChannelRequest<Channels, Channel>>,
+    handler: IpcHandler<ChannelRequest<Channels, Channel>, ChannelAnswer<Channels, Channel>>,
   ): void {
     this.registerIpcHandler(channel, handler);
   }
 
   registerIpcHandler<Channel extends ChannelName<Channels>>(
     channel: Channel,
-    handler: IpcHandler<ChannelRequest<Channels, Channel>>,
+    handler: IpcHandler<ChannelRequest<Channels, Channel>, ChannelAnswer<Channels, Channel>>,
   ): void {
     const declared = this.#channels.get(channel);
     if (!declared) {

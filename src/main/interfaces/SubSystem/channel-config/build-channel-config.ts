@@ -5,8 +5,8 @@ import type { SubsystemChannelConfig } from "./subsystem-channel-config.ts";
  * Declares a subsystem's channels:
  * `buildChannelConfig((channels) => channels.withDirectResponseChannel("notes:get", { requestSchema }))`.
  */
-export function buildChannelConfig<Requests>(
-  declare: (channels: ChannelConfigBuilder) => ChannelConfigBuilder<Requests>,
-): SubsystemChannelConfig<Requests> {
+export function buildChannelConfig<IpcChannels>(
+  declare: (channels: ChannelConfigBuilder) => ChannelConfigBuilder<IpcChannels>,
+): SubsystemChannelConfig<IpcChannels> {
   return declare(new ChannelConfigBuilder()).build();
 }

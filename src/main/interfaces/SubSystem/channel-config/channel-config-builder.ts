@@ -15,8 +15,8 @@ const DEFAULT_SUBSYSTEM_OPTIONS: Readonly<SubsystemOptions> = {
 
 const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.channel-config");
 
-/** Collects a subsystem's channels and remembers the type of each channel's request. */
-export class ChannelConfigBuilder<Requests = Record<never, never>> {
+/** Collects a subsystem's channels and remembers the types of each channel's request and answer. */
+export class ChannelConfigBuilder<IpcChannels = Record<never, never>> {
   readonly #ipcChannels: Record<string, IpcChannelConfig> = {};
   readonly #eventChannels: Record<string, EventChannelConfig> = {};
   readonly #subsystemOptions: SubsystemOptions = { ...DEFAULT_SUBSYSTEM_OPTIONS };
@@ -26,26 +26,26 @@ export class ChannelConfigBuilder<Requests = Record<never, never>> {
     return this;
   }
 
-  withIpcChannel<Channel extends string, Request = unknown>(
+  withIpcChannel<Channel extends string, Request = unknown, Answer = unknown>(
     channel: Channel,
-    config: IpcChannelConfig<Request>,
-  ): ChannelConfigBuilder<Requests & Record<Channel, Request>> {
+    config: IpcChannelConfig<Request, Answer>,
+  ): ChannelConfigBuilder<IpcChannels & Record<Channel, IpcChannelConfig<Request, Answer>>> {
     if (config.responseMode === "async") checkAsyncChannel(channel, config);
     this.#ipcChannels[channel] = config;
-    return this as ChannelConfigBuilder<Requests & Record<Channel, Request>>;
+    return this as ChannelConfigBuilder<IpcChannels & Record<Channel, IpcChannelConfig<Request, Answer>>>;
   }
 
-  withDirectResponseChannel<Channel extends string, Request = unknown>(
+  withDirectResponseChannel<Channel extends string, Request = unknown, Answer = unknown>(
     channel: Channel,
-    config: IpcChannelConfig<Request>,
-  ): ChannelConfigBuilder<Requests & Record<Channel, Request>> {
+    config: IpcChannelConfig<Request, Answer>,
+  ): ChannelConfigBuilder<IpcChannels & Record<Channel, IpcChannelConfig<Request, Answer>>> {
     return this.withIpcChannel(channel, { ...config, responseMode: "direct" });
   }
 
-  withAsyncResponseChannel<Channel extends string, Request = unknown>(
+  withAsyncResponseChannel<Channel extends string, Request = unknown, Answer = unknown>(
     channel: Channel,
-    config: IpcChannelConfig<Request>,
-  ): ChannelConfigBuilder<Requests & Record<Channel, Request>> {
+    config: IpcChannelConfig<Request, Answer>,
+  ): ChannelConfigBuilder<IpcChannels & Record<Channel, IpcChannelConfig<Request, Answer>>> {
     return this.withIpcChannel(channel, { ...config, responseMode: "async" });
   }
 
@@ -64,9 +64,9 @@ export class ChannelConfigBuilder<Requests = Record<never, never>> {
     return this;
   }
 
-  build(): SubsystemChannelConfig<Requests> {
+  build(): SubsystemChannelConfig<IpcChannels> {
     return {
-      ipcChannels: this.#ipcChannels as SubsystemChannelConfig<Requests>["ipcChannels"],
+      ipcChannels: this.#ipcChannels as IpcChannels,
       eventChannels: this.#eventChannels,
       subsystemOptions: this.#subsystemOptions,
     };

@@ -9,8 +9,8 @@ export interface RequestRateLimit {
   tryAcquire(): boolean;
 }
 
-/** A channel on which the window asks. `Request` is what its schema lets through. */
-export interface IpcChannelConfig<Request = unknown> {
+/** A channel on which the window asks. `Request` is what its schema lets through, `Answer` what its handler gives. */
+export interface IpcChannelConfig<Request = unknown, Answer = unknown> {
   /** "direct" answers with the result; "async" acknowledges and reports through `asyncEvents`. */
   responseMode?: ResponseMode;
   requestSchema?: ZodType<unknown, Request>;
@@ -23,8 +23,11 @@ export interface IpcChannelConfig<Request = unknown> {
     /** Told to the window in the acknowledgement, in milliseconds. */
     estimatedDuration?: number;
   };
+  /** Only tells readers what the acknowledgement holds. */
   acknowledgmentSchema?: ZodType;
-  responseSchema?: ZodType;
+  /** What a direct channel answers. The compiler holds its handler to it; nothing checks the answers at run time. */
+  responseSchema?: ZodType<Answer>;
+  /** Nothing reads it. */
   eventMap?: { request?: string; success?: string; error?: string };
   description?: string;
 }
@@ -41,19 +44,21 @@ export interface EventChannelConfig {
   routingMode?: RoutingMode;
   /** False keeps the event out of the batches in which others wait a moment. */
   batching?: boolean;
+  /** Only tells readers what the event carries. */
   schema?: ZodType;
   description?: string;
 }
 
+/** Nothing reads them. */
 export interface SubsystemOptions {
   enableCrossService: boolean;
   defaultBatching: boolean;
   defaultPriority: ChannelPriority;
 }
 
-/** What a subsystem offers the window. `Requests` maps each request channel to the type of its request. */
-export interface SubsystemChannelConfig<Requests = Record<string, unknown>> {
-  ipcChannels: { [Channel in keyof Requests]: IpcChannelConfig<Requests[Channel]> };
+/** What a subsystem offers the window. `IpcChannels` has the types of each channel's request and answer. */
+export interface SubsystemChannelConfig<IpcChannels = Record<string, IpcChannelConfig>> {
+  ipcChannels: IpcChannels;
   eventChannels: Record<string, EventChannelConfig>;
   subsystemOptions?: SubsystemOptions;
 }
