@@ -11,13 +11,11 @@ export type WindowStateRecord = z.infer<typeof WindowStateRecordSchema>;
 export const windowChannelConfig = buildChannelConfig((channels) =>
   channels
     .withDirectResponseChannel(WindowIpcChannel.GET_MAIN_WINDOW_STATE, {
-      eventMap: { request: WindowIpcChannel.GET_MAIN_WINDOW_STATE },
       description: "Get the state of one window",
       requestSchema: z.object({ windowId: z.string() }),
       responseSchema: WindowStateRecordSchema,
     })
     .withDirectResponseChannel(WindowIpcChannel.GET_ALL_WINDOWS, {
-      eventMap: { request: WindowIpcChannel.GET_ALL_WINDOWS },
       description: "Get the state of all open windows",
       responseSchema: z.object({
         windows: z.array(WindowStateRecordSchema),

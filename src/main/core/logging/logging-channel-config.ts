@@ -19,7 +19,6 @@ const CleanupConfigSchema = z
 
 export const loggingChannelConfig = buildChannelConfig((channels) =>
   channels
-    .withCrossServiceEnabled(true)
     .withEventChannel(LOGGING_EVENTS.DEBUG_MODE_CHANGED, {
       rendererChannel: LOGGING_CHANNELS.DEBUG_MODE_CHANGED,
       priority: "high",
@@ -51,29 +50,21 @@ export const loggingChannelConfig = buildChannelConfig((channels) =>
       description: "Cleanup configuration change notification",
     })
     .withDirectResponseChannel(LOGGING_CHANNELS.TOGGLE_DEBUG_MODE, {
-      eventMap: { request: "logging:ipc:toggle:debug" },
       description: "Toggle debug mode on/off",
     })
     .withDirectResponseChannel(LOGGING_CHANNELS.SET_DEBUG_MODE, {
-      eventMap: { request: "logging:ipc:set:debug" },
       description: "Set debug mode state",
       requestSchema: z.object({ enabled: z.boolean() }),
     })
     .withDirectResponseChannel(LOGGING_CHANNELS.SET_EXECUTION_CONTEXT, {
-      eventMap: { request: "logging:ipc:set:context" },
       description: "Set execution context",
       requestSchema: z.object({ context: LoggingExecutionContextSchema }),
     })
     .withDirectResponseChannel(LOGGING_CHANNELS.GET_CONFIG, {
-      eventMap: { request: "logging:ipc:get:config" },
       description: "Get current logging configuration",
     })
-    .withDirectResponseChannel(LOGGING_CHANNELS.GET_METRICS, {
-      eventMap: { request: "logging:ipc:get:metrics" },
-      description: "Get logger metrics",
-    })
+    .withDirectResponseChannel(LOGGING_CHANNELS.GET_METRICS, { description: "Get logger metrics" })
     .withDirectResponseChannel(LOGGING_CHANNELS.SET_LOG_LEVEL, {
-      eventMap: { request: "logging:ipc:set:level" },
       description: "Set log level",
       requestSchema: z.object({
         level: z.string(),
@@ -82,7 +73,6 @@ export const loggingChannelConfig = buildChannelConfig((channels) =>
       }),
     })
     .withDirectResponseChannel(LOGGING_CHANNELS.CLEANUP_LOGS, {
-      eventMap: { request: "logging:ipc:cleanup:logs" },
       description: "Cleanup old log files",
       requestSchema: z
         .object({
@@ -96,16 +86,13 @@ export const loggingChannelConfig = buildChannelConfig((channels) =>
         .optional(),
     })
     .withDirectResponseChannel(LOGGING_CHANNELS.GET_CLEANUP_CONFIG, {
-      eventMap: { request: "logging:ipc:get:cleanup:config" },
       description: "Get cleanup configuration",
     })
     .withDirectResponseChannel(LOGGING_CHANNELS.SET_CLEANUP_CONFIG, {
-      eventMap: { request: "logging:ipc:set:cleanup:config" },
       description: "Set cleanup configuration",
       requestSchema: z.object({ config: CleanupConfigSchema.omit({ everyFile: true }) }),
     })
     .withDirectResponseChannel(LOGGING_CHANNELS.GET_CLEANUP_STATS, {
-      eventMap: { request: "logging:ipc:get:cleanup:stats" },
       description: "Get cleanup statistics",
       requestSchema: z
         .object({ config: CleanupConfigSchema.pick({ retentionDays: true, everyFile: true }).optional() })

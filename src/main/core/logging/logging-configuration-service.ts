@@ -35,11 +35,7 @@ export class LoggingConfigurationService extends SubSystemBaseClass<typeof loggi
   #cleanupConfig: LogCleanupConfig = DEFAULT_LOG_CLEANUP_CONFIG;
 
   constructor(eventBus: CentralEventBus) {
-    super(eventBus, {
-      subsystemName: "logging-configuration",
-      channelConfig: loggingChannelConfig,
-      options: { enableCrossService: true, trace: isDevelopmentMode() },
-    });
+    super(eventBus, { subsystemName: "logging-configuration", channelConfig: loggingChannelConfig });
   }
 
   async initializeService(): Promise<void> {

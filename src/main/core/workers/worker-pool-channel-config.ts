@@ -25,7 +25,6 @@ const taskEvent = (description: string, priority: "high" | "medium" = "high") =>
 
 export const workerPoolChannelConfig = buildChannelConfig((channels) =>
   channels
-    .withCrossServiceEnabled(true)
     .withEventChannel(WorkerPoolEventType.SERVICE_INITIALIZED, {
       rendererChannel: WorkerPoolRendererChannel.STATS_UPDATE,
       priority: "high",

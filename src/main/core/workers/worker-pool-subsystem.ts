@@ -6,7 +6,6 @@ import { ServiceTokens } from "../container/service-tokens.ts";
 import type { CentralEventBus } from "../event-bus/central-event-bus.ts";
 import type { NamedLogger } from "../logging/named-logger.ts";
 import { getAppFacade } from "../platform/app-facade.ts";
-import { isDevelopmentMode } from "../platform/is-development-mode.ts";
 import { ActiveTaskTracker } from "./active-task-tracker.ts";
 import { AsyncSemaphore } from "./async-semaphore.ts";
 import { closeWorkerPool } from "./close-worker-pool.ts";
@@ -83,11 +82,7 @@ export class WorkerPoolSubsystem extends SubSystemBaseClass<typeof workerPoolCha
   #poolShutdownInProgress = false;
 
   constructor(eventBus: CentralEventBus, options: WorkerPoolSubsystemOptions) {
-    super(eventBus, {
-      subsystemName: "worker-pool",
-      channelConfig: workerPoolChannelConfig,
-      options: { enableCrossService: true, trace: isDevelopmentMode() },
-    });
+    super(eventBus, { subsystemName: "worker-pool", channelConfig: workerPoolChannelConfig });
     this.#logger = options.logger;
     this.#semaphore = new AsyncSemaphore(options.globalMaxThreads ?? DEFAULT_GLOBAL_MAX_THREADS);
     this.#poolConfigs = effectiveConfigs(options);

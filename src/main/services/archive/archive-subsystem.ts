@@ -1,8 +1,6 @@
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
-import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
-import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
 import type { ActionDefinition } from "../action-registry/action-definition.ts";
 import { defineAction } from "../action-registry/define-action.ts";
 import { ArchiveService } from "./archive-service.ts";
@@ -19,11 +17,7 @@ export class ArchiveSubsystem extends SubSystemBaseClass {
   readonly #service = new ArchiveService();
 
   constructor(eventBus: CentralEventBus) {
-    super(eventBus, {
-      subsystemName: "archive-subsystem",
-      channelConfig: buildChannelConfig((channels) => channels.withCrossServiceEnabled(true)),
-      options: { enableCrossService: true, trace: isDevelopmentMode() },
-    });
+    super(eventBus, { subsystemName: "archive-subsystem" });
   }
 
   override async initialize(): Promise<void> {

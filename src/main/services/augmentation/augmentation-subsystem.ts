@@ -80,11 +80,7 @@ export class AugmentationSubsystem
   #runtimeShutdownInProgress = false;
 
   constructor(eventBus: CentralEventBus, parts: AugmentationParts) {
-    super(eventBus, {
-      subsystemName: "augmentation",
-      channelConfig: augmentationChannelConfig,
-      options: { enableCrossService: true },
-    });
+    super(eventBus, { subsystemName: "augmentation", channelConfig: augmentationChannelConfig });
     this.#parts = parts;
   }
 

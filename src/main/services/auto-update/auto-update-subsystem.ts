@@ -3,7 +3,6 @@ import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import type { LogAttributes } from "../../core/logging/named-logger.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
-import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { LOCAL_TIMEZONE } from "../scheduler/scheduled-task-config.ts";
@@ -23,10 +22,7 @@ export class AutoUpdateSubsystem extends SubSystemBaseClass {
   #startupCheckTimeout: NodeJS.Timeout | undefined;
 
   constructor(eventBus: CentralEventBus, parts: UpdateCheckServiceParts) {
-    super(eventBus, {
-      subsystemName: SUBSYSTEM_NAME,
-      options: { enableCrossService: true, trace: isDevelopmentMode() },
-    });
+    super(eventBus, { subsystemName: SUBSYSTEM_NAME });
     this.updateCheckService = new UpdateCheckService(parts);
   }
 

@@ -26,8 +26,7 @@ export const collectionChannelConfig = buildChannelConfig((channels) => {
     .withEventChannel(CollectionEventType.COLLECTION_RESOLVED, {
       rendererChannel: CollectionEventType.COLLECTION_RESOLVED,
       priority: "low",
-    })
-    .withCrossServiceEnabled(true);
+    });
   for (const channel of Object.values(CollectionIpcChannel)) channels.withDirectResponseChannel(channel, {});
   return channels as ChannelConfigBuilder<Record<CollectionChannel, IpcChannelConfig>>;
 });

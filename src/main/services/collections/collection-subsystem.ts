@@ -2,7 +2,6 @@ import { CollectionEventType } from "../../../../shared/channels/collections.ts"
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
-import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { DatabaseAPI } from "../../database/database-api.ts";
 import { openUserVault } from "../../database/vault/open-user-vault.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
@@ -35,11 +34,7 @@ export class CollectionSubsystem extends SubSystemBaseClass<typeof collectionCha
   #materializeRunner: MaterializeRunner | undefined;
 
   constructor(eventBus: CentralEventBus, parts: CollectionParts) {
-    super(eventBus, {
-      subsystemName: COLLECTION_SUBSYSTEM,
-      channelConfig: collectionChannelConfig,
-      options: { enableCrossService: true, trace: isDevelopmentMode() },
-    });
+    super(eventBus, { subsystemName: COLLECTION_SUBSYSTEM, channelConfig: collectionChannelConfig });
     this.#parts = parts;
     this.#threads = new VaultQueryThreads(parts.dbInfra);
     this.#service = new CollectionService(parts);

@@ -11,5 +11,5 @@ export const contextPackageChannelConfig = buildChannelConfig((channels) => {
   for (const event of Object.values(JOB_EVENTS)) {
     channels.withEventChannel(event, { rendererChannel: event, makesStale: [CONTEXT_PACKAGES_ENTITY] });
   }
-  return channels.withEventChannel(SERVICE_INITIALIZED, { priority: "low" }).withCrossServiceEnabled(true);
+  return channels.withEventChannel(SERVICE_INITIALIZED, { priority: "low" });
 });

@@ -4,7 +4,6 @@ import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
-import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import { toVaultId } from "../../database/vault-names.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
@@ -31,7 +30,6 @@ export class ContextPackageSubsystem extends SubSystemBaseClass<typeof contextPa
     super(eventBus, {
       subsystemName: "context-package-subsystem",
       channelConfig: contextPackageChannelConfig,
-      options: { enableCrossService: true, trace: isDevelopmentMode() },
     });
     this.#contextService = contextService;
     this.#threads = new VaultQueryThreads(parts.dbInfra);

@@ -12,7 +12,6 @@ import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { ToastPublisher } from "../../core/event-bus/toast-publisher.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
-import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { vaultDatabaseName } from "../../database/vault-names.ts";
 import type { CommitReconcileOutcome } from "../../features/import-v2/packages/commit-journal-reconcile.ts";
 import type { ResourceResolver } from "../../features/import-v2/packages/resource-resolver.ts";
@@ -64,11 +63,7 @@ export class DatastoreSubsystem
   #parts: DatastoreParts | undefined;
 
   constructor(eventBus: CentralEventBus) {
-    super(eventBus, {
-      subsystemName: SUBSYSTEM_NAME,
-      channelConfig: datastoreChannelConfig,
-      options: { enableCrossService: false, trace: isDevelopmentMode() },
-    });
+    super(eventBus, { subsystemName: SUBSYSTEM_NAME, channelConfig: datastoreChannelConfig });
   }
 
   /** There once the subsystem is initialized. */

@@ -43,7 +43,6 @@ export const ClusterEventEnvelopeSchema = z.object({ channel: z.string(), data: 
 
 export const embeddingChannelConfig = buildChannelConfig((channels) =>
   channels
-    .withCrossServiceEnabled(true)
     .withEventChannel(EmbeddingEventType.SERVICE_INITIALIZED, {
       priority: "low",
       description: "Embedding service initialized",

@@ -79,11 +79,7 @@ export class EmbeddingSubsystem extends SubSystemBaseClass<typeof embeddingChann
     _migrationManager?: MigrationManager,
     vectorInfra?: VectorInfrastructure,
   ) {
-    super(eventBus, {
-      subsystemName: "embedding",
-      channelConfig: embeddingChannelConfig,
-      options: { enableCrossService: true },
-    });
+    super(eventBus, { subsystemName: "embedding", channelConfig: embeddingChannelConfig });
     this.#workerPool = workerPool;
     this.#connectionManager = connectionManager;
     this.#hybridSearch = hybridSearch;

@@ -76,11 +76,6 @@ const OPERATION_EVENTS: Readonly<Record<string, EventChannelConfig>> = {
   },
 };
 
-const START = {
-  acknowledgmentSchema: exportAcknowledgmentSchema,
-  eventMap: { success: COMPLETED, error: FAILED },
-};
-
 /** Requests are checked where they are answered. */
 export const exportChannelConfig = buildChannelConfig((channels) => {
   for (const [event, priority, description] of WINDOW_EVENTS) {
@@ -105,7 +100,7 @@ export const exportChannelConfig = buildChannelConfig((channels) => {
       responseSchema: reconstructionProbeSchema,
     })
     .withAsyncResponseChannel(ExportIpcChannel.START_EXPORT, {
-      ...START,
+      acknowledgmentSchema: exportAcknowledgmentSchema,
       description: "Start a new export operation",
       asyncEvents: [STARTED, PROGRESS, COMPLETED, FAILED],
     })
@@ -116,7 +111,6 @@ export const exportChannelConfig = buildChannelConfig((channels) => {
     .withAsyncResponseChannel(ExportIpcChannel.START_MERGE, {
       description: "Start a standalone merge operation",
       asyncEvents: [MERGE.MERGE_STARTED, MERGE.MERGE_PROGRESS, MERGE.MERGE_COMPLETED, MERGE.MERGE_FAILED],
-      eventMap: { success: MERGE.MERGE_COMPLETED, error: MERGE.MERGE_FAILED },
       acknowledgmentSchema: z.object({
         accepted: z.literal(false),
         mergeId: z.string(),
@@ -128,7 +122,7 @@ export const exportChannelConfig = buildChannelConfig((channels) => {
       responseSchema: exportOutcomeSchema,
     })
     .withAsyncResponseChannel(ExportIpcChannel.START_EXPORT_WITH_MERGE, {
-      ...START,
+      acknowledgmentSchema: exportAcknowledgmentSchema,
       description: "Start export with optional post-export merge",
       asyncEvents: [STARTED, PROGRESS, MERGE.MERGE_STARTED, MERGE.MERGE_PROGRESS, COMPLETED, FAILED],
     })

@@ -60,7 +60,6 @@ export const externalAgentChannelConfig = buildChannelConfig((channels) =>
         ExternalAgentEventType.TURN_FAILED,
         ExternalAgentEventType.TURN_CANCELLED,
       ],
-      eventMap: { success: ExternalAgentEventType.TURN_COMPLETED, error: ExternalAgentEventType.TURN_FAILED },
     })
     .withDirectResponseChannel(ExternalAgentIpcChannel.CANCEL_TURN, {
       description: "Cancel an external agent runtime turn",

@@ -55,11 +55,7 @@ export class FidelityAnalysisSubsystem extends SubSystemBaseClass<typeof fidelit
   readonly #caughtUp = new Set<string>();
 
   constructor(eventBus: CentralEventBus, parts: FidelityParts) {
-    super(eventBus, {
-      subsystemName: "fidelity-analysis",
-      channelConfig: fidelityChannelConfig,
-      options: { enableCrossService: true },
-    });
+    super(eventBus, { subsystemName: "fidelity-analysis", channelConfig: fidelityChannelConfig });
     this.#parts = parts;
     this.#results = new FidelityResults(parts.dbInfra.connectionManager, this.#logger);
   }

@@ -6,5 +6,5 @@ export const inboxChannelConfig = buildChannelConfig((channels) => {
   for (const event of Object.values(InboxEventType)) {
     channels.withEventChannel(event, { makesStale: [INBOX_ENTITY] });
   }
-  return channels.withCrossServiceEnabled(true);
+  return channels;
 });

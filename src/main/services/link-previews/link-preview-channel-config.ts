@@ -60,6 +60,5 @@ export const createLinkPreviewChannelConfig = () =>
       .withEventChannel(LinkPreviewRendererChannel.SITE_ASKED, {
         rendererChannel: LinkPreviewRendererChannel.SITE_ASKED,
         description: "A page or picture is being fetched for a preview",
-      })
-      .withCrossServiceEnabled(true),
+      }),
   );

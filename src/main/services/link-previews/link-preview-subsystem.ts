@@ -14,7 +14,6 @@ import type {
 } from "../../../../shared/link-previews/link-preview-requests.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
-import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
 import { actInActiveVault } from "../../database/vault/act-in-active-vault.ts";
@@ -72,11 +71,7 @@ export class LinkPreviewSubsystem extends SubSystemBaseClass<ChannelConfig> {
   #fsInfra: FileSystemParts | undefined;
 
   constructor(eventBus: CentralEventBus, options: LinkPreviewOptions = {}) {
-    super(eventBus, {
-      subsystemName: "link-preview",
-      channelConfig: createLinkPreviewChannelConfig(),
-      options: { enableCrossService: true, trace: isDevelopmentMode() },
-    });
+    super(eventBus, { subsystemName: "link-preview", channelConfig: createLinkPreviewChannelConfig() });
     this.#options = options;
   }
 

@@ -111,6 +111,5 @@ export const mcpBridgeChannelConfig = buildChannelConfig((channels) => {
       requestSchema: NothingSchema,
       acknowledgmentSchema: StartAcknowledgmentSchema,
       asyncEvents: [McpBridgeEventType.SERVER_STARTED, McpBridgeEventType.ERROR],
-      eventMap: { success: McpBridgeEventType.SERVER_STARTED, error: McpBridgeEventType.ERROR },
     });
 });

@@ -30,8 +30,6 @@ const event = (rendererChannel: string, priority: ChannelPriority, description: 
   description,
 });
 
-const request = (channel: string, description: string) => ({ eventMap: { request: channel }, description });
-
 export const oauthChannelConfig = buildChannelConfig((channels) =>
   channels
     .withEventChannel(
@@ -63,25 +61,22 @@ export const oauthChannelConfig = buildChannelConfig((channels) =>
       event(OAuthRendererChannel.TOKEN_UPDATES, "high", "Token expired"),
     )
     .withDirectResponseChannel(OAuthIpcChannel.START_FLOW, {
-      ...request(OAuthIpcChannel.START_FLOW, "Start OAuth flow"),
+      description: "Start OAuth flow",
       requestSchema: StartFlowRequestSchema,
       responseSchema: z.object({ provider: z.string(), state: z.string(), authUrl: z.url() }),
     })
     .withDirectResponseChannel(OAuthIpcChannel.START_FLOW_WITH_WINDOW, {
-      ...request(
-        OAuthIpcChannel.START_FLOW_WITH_WINDOW,
-        "Start OAuth flow with window (opens automatically)",
-      ),
+      description: "Start OAuth flow with window (opens automatically)",
       requestSchema: StartFlowRequestSchema,
       responseSchema: CallbackResultSchema,
     })
     .withDirectResponseChannel(OAuthIpcChannel.HANDLE_CALLBACK, {
-      ...request(OAuthIpcChannel.HANDLE_CALLBACK, "Handle OAuth callback"),
+      description: "Handle OAuth callback",
       requestSchema: UserRequestSchema.extend({ code: z.string().min(1), state: z.string().min(1) }),
       responseSchema: CallbackResultSchema,
     })
     .withDirectResponseChannel(OAuthIpcChannel.REVOKE_ACCESS, {
-      ...request(OAuthIpcChannel.REVOKE_ACCESS, "Revoke OAuth access"),
+      description: "Revoke OAuth access",
       requestSchema: UserRequestSchema.partial(),
       responseSchema: z.object({
         signedOut: z.array(z.string()).readonly(),
@@ -90,12 +85,12 @@ export const oauthChannelConfig = buildChannelConfig((channels) =>
       }),
     })
     .withDirectResponseChannel(OAuthIpcChannel.REFRESH_TOKEN, {
-      ...request(OAuthIpcChannel.REFRESH_TOKEN, "Refresh OAuth token"),
+      description: "Refresh OAuth token",
       requestSchema: UserRequestSchema,
       responseSchema: z.object({ provider: z.string(), expiresAt: z.number().optional() }),
     })
     .withDirectResponseChannel(OAuthIpcChannel.GET_AUTH_STATUS, {
-      ...request(OAuthIpcChannel.GET_AUTH_STATUS, "Get authentication status"),
+      description: "Get authentication status",
       requestSchema: UserRequestSchema,
       responseSchema: z.object({
         provider: z.string(),
@@ -107,17 +102,17 @@ export const oauthChannelConfig = buildChannelConfig((channels) =>
       }),
     })
     .withDirectResponseChannel(OAuthIpcChannel.IS_AUTHENTICATED, {
-      ...request(OAuthIpcChannel.IS_AUTHENTICATED, "Check if authenticated"),
+      description: "Check if authenticated",
       requestSchema: ProviderRequestSchema,
       responseSchema: z.object({ isAuthenticated: z.boolean() }),
     })
     .withDirectResponseChannel(OAuthIpcChannel.GET_ACCESS_TOKEN, {
-      ...request(OAuthIpcChannel.GET_ACCESS_TOKEN, "Get access token"),
+      description: "Get access token",
       requestSchema: UserRequestSchema,
       responseSchema: z.object({ accessToken: z.string(), expiresAt: z.number().optional() }),
     })
     .withDirectResponseChannel(OAuthIpcChannel.LIST_PROVIDERS, {
-      ...request(OAuthIpcChannel.LIST_PROVIDERS, "List OAuth providers"),
+      description: "List OAuth providers",
       responseSchema: z.object({
         providers: z.array(
           z.object({ provider: z.string(), isConfigured: z.boolean(), isAuthenticated: z.boolean() }),
@@ -125,7 +120,7 @@ export const oauthChannelConfig = buildChannelConfig((channels) =>
       }),
     })
     .withDirectResponseChannel(OAuthIpcChannel.GET_PROVIDER_INFO, {
-      ...request(OAuthIpcChannel.GET_PROVIDER_INFO, "Get provider information"),
+      description: "Get provider information",
       requestSchema: UserRequestSchema,
       responseSchema: z.object({
         provider: z.string(),

@@ -3,7 +3,6 @@ import { OAuthEventType } from "../../../../shared/channels/oauth.ts";
 import { createBusEvent } from "../../core/event-bus/bus-event.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { ToastPublisher } from "../../core/event-bus/toast-publisher.ts";
-import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { SecretStore } from "../secrets/secret-store.ts";
@@ -62,11 +61,7 @@ export class OAuthService extends SubSystemBaseClass<typeof oauthChannelConfig> 
   #refreshCheckTimer: NodeJS.Timeout | undefined;
 
   constructor(eventBus: CentralEventBus, secretStore: SecretStore, options: OAuthServiceOptions = {}) {
-    super(eventBus, {
-      subsystemName: SERVICE_NAME,
-      channelConfig: oauthChannelConfig,
-      options: { enableCrossService: false, trace: isDevelopmentMode() },
-    });
+    super(eventBus, { subsystemName: SERVICE_NAME, channelConfig: oauthChannelConfig });
     const google = options.google ?? readGoogleOAuthSettings();
     this.#options = options;
     this.#storage = new OAuthStorage(secretStore);

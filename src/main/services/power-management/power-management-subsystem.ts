@@ -3,7 +3,6 @@ import type { PowerNotices, ShellPower } from "../../../shell/api/shell.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
-import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { type PowerEvent, powerChannelConfig } from "./power-channel-config.ts";
 import { type AcquisitionHandle, PowerSaveBlockerManager } from "./power-save-blocker-manager.ts";
@@ -42,11 +41,7 @@ export class PowerManagementSubsystem extends SubSystemBaseClass<typeof powerCha
     logger: NamedLogger = OTelLoggerFactory.getLogger("kestrune.services.power"),
     platform = process.platform,
   ) {
-    super(eventBus, {
-      subsystemName: "power-management-subsystem",
-      channelConfig: powerChannelConfig,
-      options: { enableCrossService: false, trace: isDevelopmentMode() },
-    });
+    super(eventBus, { subsystemName: "power-management-subsystem", channelConfig: powerChannelConfig });
     this.#manager = new PowerSaveBlockerManager(blocker);
     this.#monitor = monitor;
     this.#logger = logger;

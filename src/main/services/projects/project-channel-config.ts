@@ -34,7 +34,6 @@ import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/bu
 
 export const projectChannelConfig = buildChannelConfig((channels) =>
   channels
-    .withCrossServiceEnabled(true)
     .withDirectResponseChannel(ProjectIpcChannel.CREATE, {
       requestSchema: CreateProjectRequestSchema,
       description: "Create a project with documents and an agent of its own",

@@ -6,7 +6,6 @@ import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
-import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
 import { toVaultId } from "../../database/vault-names.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
@@ -49,11 +48,7 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
   readonly #savedSearches = new SavedSearchUpkeep((vaultId) => this.#searchAnew(vaultId));
 
   constructor(eventBus: CentralEventBus, parts: ProjectVaultParts) {
-    super(eventBus, {
-      subsystemName: PROJECT_SUBSYSTEM,
-      channelConfig: projectChannelConfig,
-      options: { enableCrossService: true, trace: isDevelopmentMode() },
-    });
+    super(eventBus, { subsystemName: PROJECT_SUBSYSTEM, channelConfig: projectChannelConfig });
     this.#vaults = new ProjectVaults(parts);
     this.#announceChange = createChangeAnnouncer(eventBus);
     const actors = createSystemDatabaseAPI();

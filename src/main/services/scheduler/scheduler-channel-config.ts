@@ -32,8 +32,6 @@ export type ScheduleUpdates = z.infer<typeof ScheduleUpdatesSchema>;
 const taskEvent = (event: string, priority: ChannelPriority, description: string) =>
   [event, { rendererChannel: event, priority, description }] as const;
 
-const request = (channel: string, description: string) => ({ eventMap: { request: channel }, description });
-
 export const schedulerChannelConfig = buildChannelConfig((channels) =>
   channels
     .withEventChannel(SchedulerEventType.SERVICE_INITIALIZED, {
@@ -63,45 +61,42 @@ export const schedulerChannelConfig = buildChannelConfig((channels) =>
       ...taskEvent(SchedulerEventType.TASK_FAILED, "medium", "Scheduled task execution failed"),
     )
     .withDirectResponseChannel(SchedulerIpcChannel.GET_ALL_TASKS, {
-      ...request(SchedulerIpcChannel.GET_ALL_TASKS, "Get all scheduled tasks"),
+      description: "Get all scheduled tasks",
       /** Those that are due, and wait for the user to unlock their keys, are also named by their ids. */
       responseSchema: TaskListResponseSchema.extend({ awaitingKeys: z.array(z.string()) }),
     })
     .withDirectResponseChannel(SchedulerIpcChannel.GET_TASK, {
-      ...request(SchedulerIpcChannel.GET_TASK, "Get single scheduled task"),
+      description: "Get single scheduled task",
       requestSchema: TaskRequestSchema,
       responseSchema: TaskResponseSchema,
     })
     .withDirectResponseChannel(SchedulerIpcChannel.GET_TASK_HISTORY, {
-      ...request(SchedulerIpcChannel.GET_TASK_HISTORY, "Get task execution history"),
+      description: "Get task execution history",
       requestSchema: TaskRequestSchema.extend({ limit: z.int().positive().optional() }),
       responseSchema: z.object({ history: z.array(TaskExecutionRecordSchema) }),
     })
     .withDirectResponseChannel(SchedulerIpcChannel.ENABLE_TASK, {
-      ...request(SchedulerIpcChannel.ENABLE_TASK, "Enable a scheduled task"),
+      description: "Enable a scheduled task",
       requestSchema: TaskRequestSchema,
       responseSchema: SuccessResponseSchema,
     })
     .withDirectResponseChannel(SchedulerIpcChannel.DISABLE_TASK, {
-      ...request(SchedulerIpcChannel.DISABLE_TASK, "Disable a scheduled task"),
+      description: "Disable a scheduled task",
       requestSchema: TaskRequestSchema,
       responseSchema: SuccessResponseSchema,
     })
     .withDirectResponseChannel(SchedulerIpcChannel.TRIGGER_TASK_NOW, {
-      ...request(SchedulerIpcChannel.TRIGGER_TASK_NOW, "Manually trigger a task to run immediately"),
+      description: "Manually trigger a task to run immediately",
       requestSchema: TaskRequestSchema,
       responseSchema: TriggerResponseSchema,
     })
     .withDirectResponseChannel(SchedulerIpcChannel.UNREGISTER_TASK, {
-      ...request(SchedulerIpcChannel.UNREGISTER_TASK, "Unregister (delete) a scheduled task"),
+      description: "Unregister (delete) a scheduled task",
       requestSchema: TaskRequestSchema,
       responseSchema: SuccessResponseSchema,
     })
     .withDirectResponseChannel(SchedulerIpcChannel.UPDATE_SCHEDULE, {
-      ...request(
-        SchedulerIpcChannel.UPDATE_SCHEDULE,
-        "Update schedule timing (cron expression, timezone, name)",
-      ),
+      description: "Update schedule timing (cron expression, timezone, name)",
       requestSchema: TaskRequestSchema.extend(ScheduleUpdatesSchema.shape),
       responseSchema: SuccessResponseSchema.extend({ nextRunTime: z.iso.datetime().optional() }),
     }),

@@ -82,11 +82,7 @@ export class SearchService extends SubSystemBaseClass<Channels> {
     eventBus: CentralEventBus,
     options: Partial<SearchServiceOptions> = {},
   ) {
-    super(eventBus, {
-      subsystemName: NAME,
-      channelConfig: searchChannelConfig,
-      options: { enableCrossService: false, trace: process.env.NODE_ENV === "development" },
-    });
+    super(eventBus, { subsystemName: NAME, channelConfig: searchChannelConfig });
     this.#sessionService = sessionService;
     this.#storage = sessionService.getStorage();
     this.#options = { ...DEFAULT_OPTIONS, ...options };

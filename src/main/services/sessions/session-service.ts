@@ -61,11 +61,7 @@ export class SessionService extends SubSystemBaseClass<Channels> {
   #lastActivityTime = Date.now();
 
   constructor(eventBus: CentralEventBus, options: Partial<SessionServiceOptions> = {}) {
-    super(eventBus, {
-      subsystemName: NAME,
-      channelConfig: sessionChannelConfig,
-      options: { enableCrossService: false, trace: process.env.NODE_ENV === "development" },
-    });
+    super(eventBus, { subsystemName: NAME, channelConfig: sessionChannelConfig });
     this.#options = { ...DEFAULT_OPTIONS, ...options };
     this.#storage = openStorage(this.#options.databasePath);
   }

@@ -44,53 +44,42 @@ const DestructiveDialogRequestSchema = z.object({
   buttons: z.object({ confirm: z.string().optional(), cancel: z.string().optional() }).optional(),
 });
 
-const request = (channel: string, description: string) => ({ eventMap: { request: channel }, description });
-
 export const settingsChannelConfig = buildChannelConfig((channels) =>
   channels
     .withDirectResponseChannel(SettingsIpcChannel.GET_USER_SETTINGS, {
-      ...request(SettingsIpcChannel.GET_USER_SETTINGS, "Get user settings including feature flags"),
+      description: "Get user settings including feature flags",
       requestSchema: UserRequestSchema,
       responseSchema: z.object({ settings: UserSettingsSchema.nullable() }),
     })
     .withDirectResponseChannel(SettingsIpcChannel.UPDATE_USER_SETTINGS, {
-      ...request(SettingsIpcChannel.UPDATE_USER_SETTINGS, "Update user settings"),
+      description: "Update user settings",
       requestSchema: UpdateUserSettingsRequestSchema,
       responseSchema: z.object({ success: z.boolean(), settings: UserSettingsSchema.optional() }),
     })
     .withDirectResponseChannel(SettingsIpcChannel.GET_FEATURE_FLAGS, {
-      ...request(SettingsIpcChannel.GET_FEATURE_FLAGS, "Get feature flags for a user"),
+      description: "Get feature flags for a user",
       requestSchema: UserRequestSchema,
       responseSchema: z.object({ flags: FlagsSchema }),
     })
     .withDirectResponseChannel(SettingsIpcChannel.SET_FEATURE_FLAG, {
-      ...request(SettingsIpcChannel.SET_FEATURE_FLAG, "Set a feature flag value"),
+      description: "Set a feature flag value",
       requestSchema: UserRequestSchema.extend({ flag: z.string().min(1), value: z.boolean() }),
       responseSchema: z.object({ success: z.boolean(), flags: FlagsSchema }),
     })
     .withDirectResponseChannel(SettingsIpcChannel.GET_CAPABILITIES, {
-      ...request(
-        SettingsIpcChannel.GET_CAPABILITIES,
-        "Get system capabilities including FDA status and platform info",
-      ),
+      description: "Get system capabilities including FDA status and platform info",
       responseSchema: CapabilitiesSchema,
     })
     .withDirectResponseChannel(SettingsIpcChannel.CHECK_FULL_DISK_ACCESS, {
-      ...request(
-        SettingsIpcChannel.CHECK_FULL_DISK_ACCESS,
-        "Check Full Disk Access permission status (macOS)",
-      ),
+      description: "Check Full Disk Access permission status (macOS)",
       responseSchema: FullDiskAccessSchema,
     })
     .withDirectResponseChannel(SettingsIpcChannel.OPEN_FDA_SETTINGS, {
-      ...request(
-        SettingsIpcChannel.OPEN_FDA_SETTINGS,
-        "Open System Settings to Full Disk Access panel (macOS)",
-      ),
+      description: "Open System Settings to Full Disk Access panel (macOS)",
       responseSchema: z.object({ success: z.boolean() }),
     })
     .withDirectResponseChannel(SettingsIpcChannel.SHOW_DESTRUCTIVE_DIALOG, {
-      ...request(SettingsIpcChannel.SHOW_DESTRUCTIVE_DIALOG, "Show destructive action confirmation dialog"),
+      description: "Show destructive action confirmation dialog",
       requestSchema: DestructiveDialogRequestSchema,
       responseSchema: z.object({ confirmed: z.boolean(), timestamp: z.number() }),
     }),

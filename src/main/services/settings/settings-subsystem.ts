@@ -7,7 +7,6 @@ import {
 } from "../../../../shared/channels/settings.ts";
 import { DEFAULT_FEATURE_FLAGS } from "../../../../shared/settings/feature-flags.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
-import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import type { SettingsStorage } from "../../database/storage/settings-storage.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
@@ -22,11 +21,7 @@ export class SettingsSubsystem extends SubSystemBaseClass<typeof settingsChannel
   readonly #storage: SettingsStorage;
 
   constructor(eventBus: CentralEventBus, storage: SettingsStorage) {
-    super(eventBus, {
-      subsystemName: "settings-subsystem",
-      channelConfig: settingsChannelConfig,
-      options: { enableCrossService: false, trace: isDevelopmentMode() },
-    });
+    super(eventBus, { subsystemName: "settings-subsystem", channelConfig: settingsChannelConfig });
     this.#storage = storage;
   }
 

@@ -12,7 +12,6 @@ export type OpenResponse = z.infer<typeof OpenResponseSchema>;
 
 export const shellChannelConfig = buildChannelConfig((channels) =>
   channels
-    .withCrossServiceEnabled(true)
     .withDirectResponseChannel(ShellIpcChannel.OPEN_FILE, {
       requestSchema: TargetRequestSchema,
       responseSchema: OpenResponseSchema,

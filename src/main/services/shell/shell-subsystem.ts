@@ -3,7 +3,6 @@ import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
-import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { ActionRegistry } from "../action-registry/action-registry.ts";
@@ -22,11 +21,7 @@ export class ShellSubsystem extends SubSystemBaseClass<typeof shellChannelConfig
   #vaultSubsystem: VaultSubsystem | undefined;
 
   constructor(eventBus: CentralEventBus) {
-    super(eventBus, {
-      subsystemName: "shell-subsystem",
-      channelConfig: shellChannelConfig,
-      options: { enableCrossService: true, trace: isDevelopmentMode() },
-    });
+    super(eventBus, { subsystemName: "shell-subsystem", channelConfig: shellChannelConfig });
   }
 
   override async initialize(): Promise<void> {

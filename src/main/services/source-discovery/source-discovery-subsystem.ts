@@ -6,7 +6,6 @@ import {
 } from "../../../../shared/channels/source-discovery.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
-import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import type { ImportV2Subsystem } from "../../features/import-v2/orchestration/import-v2-subsystem.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import type { DatastoreService } from "../datastore/datastore-service.ts";
@@ -38,11 +37,7 @@ export class SourceDiscoverySubsystem extends SubSystemBaseClass<typeof sourceDi
   readonly #service: SourceDiscoveryService;
 
   constructor(eventBus: CentralEventBus, parts: SourceDiscoverySubsystemParts) {
-    super(eventBus, {
-      subsystemName: SOURCE_DISCOVERY_ENTITY,
-      channelConfig: sourceDiscoveryChannelConfig,
-      options: { enableCrossService: false, trace: isDevelopmentMode() },
-    });
+    super(eventBus, { subsystemName: SOURCE_DISCOVERY_ENTITY, channelConfig: sourceDiscoveryChannelConfig });
     this.#parts = parts;
     const { contextService, dbInfra, datastores, imports } = parts;
     this.#ledger = new SourceDiscoveryStore({ logger, contextService, dbInfra });

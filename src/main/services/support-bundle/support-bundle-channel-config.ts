@@ -34,6 +34,5 @@ export const createSupportBundleChannelConfig = () =>
       .withDirectResponseChannel(SupportBundleIpcChannel.APPROVE_CONTENTS, {
         requestSchema: ApproveBundleRequestSchema,
         description: "Save a packed support bundle, without some of its files",
-      })
-      .withCrossServiceEnabled(true);
+      });
   });

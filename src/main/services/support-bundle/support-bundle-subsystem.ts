@@ -21,7 +21,6 @@ import type { PlainRecord } from "../../../../shared/values.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { getCommonUserPath } from "../../core/platform/common-user-path.ts";
-import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { VaultDiagnosticContext } from "./collectors/collect-vault-metadata.ts";
@@ -57,7 +56,6 @@ export class SupportBundleSubsystem extends SubSystemBaseClass<ChannelConfig> {
     super(eventBus, {
       subsystemName: "support-bundle-subsystem",
       channelConfig: createSupportBundleChannelConfig(),
-      options: { enableCrossService: true, trace: isDevelopmentMode() },
     });
     this.#vaults = vaults;
     this.#service = new SupportBundleService({

@@ -41,8 +41,6 @@ export type UpdateUserProfileRequest = z.infer<typeof UpdateUserProfileRequestSc
 const photoEvent = (event: string, priority: ChannelPriority, description: string) =>
   [event, { rendererChannel: ProfileRendererChannel.PROFILE_UPDATES, priority, description }] as const;
 
-const request = (channel: string, description: string) => ({ eventMap: { request: channel }, description });
-
 export const userServiceChannelConfig = buildChannelConfig((channels) =>
   channels
     .withEventChannel(
@@ -61,7 +59,7 @@ export const userServiceChannelConfig = buildChannelConfig((channels) =>
     })
     .withEventChannel(UserServiceEvent.SERVICE_ERROR, { priority: "high", description: "User service error" })
     .withDirectResponseChannel(UserServiceIpcChannel.SELECT_PROFILE_IMAGE, {
-      ...request(UserServiceIpcChannel.SELECT_PROFILE_IMAGE, "Select a profile image"),
+      description: "Select a profile image",
       requestSchema: SelectProfileImageRequestSchema,
       responseSchema: z.object({
         tempPath: z.string(),
@@ -72,7 +70,7 @@ export const userServiceChannelConfig = buildChannelConfig((channels) =>
       }),
     })
     .withDirectResponseChannel(UserServiceIpcChannel.PROCESS_PROFILE_IMAGE, {
-      ...request(UserServiceIpcChannel.PROCESS_PROFILE_IMAGE, "Process selected profile image"),
+      description: "Process selected profile image",
       requestSchema: ProcessProfileImageRequestSchema,
       responseSchema: z.object({
         profilePath: z.string(),
@@ -89,22 +87,22 @@ export const userServiceChannelConfig = buildChannelConfig((channels) =>
       }),
     })
     .withDirectResponseChannel(UserServiceIpcChannel.GET_PROFILE_IMAGE, {
-      ...request(UserServiceIpcChannel.GET_PROFILE_IMAGE, "Get user profile image"),
+      description: "Get user profile image",
       requestSchema: UserRequestSchema,
       responseSchema: z.object({ profileUrl: z.string().nullable(), thumbnailUrl: z.string().nullable() }),
     })
     .withDirectResponseChannel(UserServiceIpcChannel.DELETE_PROFILE_IMAGE, {
-      ...request(UserServiceIpcChannel.DELETE_PROFILE_IMAGE, "Delete user profile image"),
+      description: "Delete user profile image",
       requestSchema: UserRequestSchema,
       responseSchema: z.object({ success: z.literal(true) }),
     })
     .withDirectResponseChannel(UserServiceIpcChannel.UPDATE_USER_PROFILE, {
-      ...request(UserServiceIpcChannel.UPDATE_USER_PROFILE, "Update user profile information"),
+      description: "Update user profile information",
       requestSchema: UpdateUserProfileRequestSchema,
       responseSchema: z.object({ user: UserProfileSchema }),
     })
     .withDirectResponseChannel(UserServiceIpcChannel.GET_USER_PROFILE, {
-      ...request(UserServiceIpcChannel.GET_USER_PROFILE, "Get user profile information"),
+      description: "Get user profile information",
       requestSchema: UserRequestSchema,
       responseSchema: z.object({ user: UserProfileSchema.nullable() }),
     }),

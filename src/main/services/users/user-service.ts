@@ -55,11 +55,7 @@ export class UserService extends SubSystemBaseClass<typeof userServiceChannelCon
 
   /** An override replaces its whole section of the configuration. */
   constructor(logger: NamedLogger, eventBus: CentralEventBus, overrides: Partial<UserServiceConfig> = {}) {
-    super(eventBus, {
-      subsystemName: SERVICE_NAME,
-      channelConfig: userServiceChannelConfig,
-      options: { enableCrossService: false, trace: false },
-    });
+    super(eventBus, { subsystemName: SERVICE_NAME, channelConfig: userServiceChannelConfig });
     const userConfig = { ...DEFAULT_USER_SERVICE_CONFIG, ...overrides };
     this.#logger = logger;
     this.#dbApi = createSystemDatabaseAPI();

@@ -113,8 +113,6 @@ export type OrphanedVaultDataEntry = z.infer<typeof OrphanedVaultDataSchema>;
 
 const RehydrationSchema = OfVaultSchema.extend({ taskId: z.string() });
 
-const request = (channel: string, description: string) => ({ eventMap: { request: channel }, description });
-
 export const vaultChannelConfig = buildChannelConfig((channels) =>
   channels
     .withEventChannel(VaultEventType.VAULT_SELECTED, {
@@ -182,89 +180,86 @@ export const vaultChannelConfig = buildChannelConfig((channels) =>
       schema: RehydrationSchema.extend({ error: z.string(), datastoresCompleted: z.int() }),
     })
     .withDirectResponseChannel(VaultIpcChannel.GET_USER_VAULTS, {
-      ...request(VaultIpcChannel.GET_USER_VAULTS, "Get all vaults for a user"),
+      description: "Get all vaults for a user",
       requestSchema: OfUserSchema,
       responseSchema: z.object({ vaults: z.array(VaultInfoSchema) }),
     })
     .withDirectResponseChannel(VaultIpcChannel.GET_VAULT_INFO, {
-      ...request(VaultIpcChannel.GET_VAULT_INFO, "Get detailed vault information"),
+      description: "Get detailed vault information",
       requestSchema: OfVaultSchema,
       responseSchema: z.object({ vault: VaultInfoSchema.nullable(), stats: z.object({}) }),
     })
     .withDirectResponseChannel(VaultIpcChannel.GET_ACTIVE_VAULT, {
-      ...request(VaultIpcChannel.GET_ACTIVE_VAULT, "Get currently active vault"),
+      description: "Get currently active vault",
       responseSchema: z.object({ vault: VaultInfoSchema.nullable() }),
     })
     .withDirectResponseChannel(VaultIpcChannel.SET_ACTIVE_VAULT, {
-      ...request(VaultIpcChannel.SET_ACTIVE_VAULT, "Set the active vault"),
+      description: "Set the active vault",
       requestSchema: SetActiveVaultRequestSchema,
       responseSchema: VaultActivationSchema,
     })
     .withDirectResponseChannel(VaultIpcChannel.RENAME_VAULT, {
-      ...request(VaultIpcChannel.RENAME_VAULT, "Rename a vault"),
+      description: "Rename a vault",
       requestSchema: OfVaultSchema.extend({ newName: VaultNameSchema }),
       responseSchema: VaultChangeSchema,
     })
     .withDirectResponseChannel(VaultIpcChannel.SCAN_ORPHANED, {
-      ...request(VaultIpcChannel.SCAN_ORPHANED, "Scan for orphaned vault databases"),
+      description: "Scan for orphaned vault databases",
       requestSchema: OfUserSchema,
       responseSchema: z.object({ orphanedVaults: z.array(OrphanedDatabaseSchema) }),
     })
     .withDirectResponseChannel(VaultIpcChannel.CLAIM_ORPHANED, {
-      ...request(VaultIpcChannel.CLAIM_ORPHANED, "Claim an orphaned vault"),
+      description: "Claim an orphaned vault",
       requestSchema: OfVaultSchema.extend({ name: VaultNameSchema, userId: z.string() }),
       responseSchema: VaultChangeSchema,
     })
     .withDirectResponseChannel(VaultIpcChannel.CREATE_VAULT, {
-      ...request(VaultIpcChannel.CREATE_VAULT, "Create a new vault with optional custom data directory"),
+      description: "Create a new vault with optional custom data directory",
       requestSchema: CreateVaultRequestSchema,
       responseSchema: VaultChangeSchema,
     })
     .withDirectResponseChannel(VaultIpcChannel.UPDATE_VAULT_PATH, {
-      ...request(VaultIpcChannel.UPDATE_VAULT_PATH, "Update the data directory path for a vault"),
+      description: "Update the data directory path for a vault",
       requestSchema: UpdateVaultPathRequestSchema,
       responseSchema: VaultChangeSchema,
     })
     .withDirectResponseChannel(VaultIpcChannel.DASHBOARD_STATS, {
-      ...request(VaultIpcChannel.DASHBOARD_STATS, "Get dashboard statistics for a vault"),
+      description: "Get dashboard statistics for a vault",
       requestSchema: OfVaultSchema,
       responseSchema: DashboardStatsSchema,
     })
     .withDirectResponseChannel(VaultIpcChannel.DATASOURCE_BREAKDOWN, {
-      ...request(VaultIpcChannel.DATASOURCE_BREAKDOWN, "Get block count breakdown by datasource"),
+      description: "Get block count breakdown by datasource",
       requestSchema: OfVaultSchema,
       responseSchema: DatasourceBreakdownSchema,
     })
     .withDirectResponseChannel(VaultIpcChannel.DATASTORE_BREAKDOWN, {
-      ...request(VaultIpcChannel.DATASTORE_BREAKDOWN, "Get block count breakdown by datastore"),
+      description: "Get block count breakdown by datastore",
       requestSchema: OfVaultSchema,
       responseSchema: DatastoreBreakdownSchema,
     })
     .withDirectResponseChannel(VaultIpcChannel.ACTIVITY_TREND, {
-      ...request(VaultIpcChannel.ACTIVITY_TREND, "Get activity trend data over time"),
+      description: "Get activity trend data over time",
       requestSchema: OfVaultSchema.extend({ days: z.int().min(0).max(MAX_TREND_DAYS).optional() }),
       responseSchema: ActivityTrendSchema,
     })
     .withDirectResponseChannel(VaultIpcChannel.ACTIVITY_FEED, {
-      ...request(VaultIpcChannel.ACTIVITY_FEED, "Get activity feed events for a vault"),
+      description: "Get activity feed events for a vault",
       requestSchema: OfVaultSchema.extend(ActivityFeedRequestSchema.shape),
       responseSchema: ActivityFeedSchema,
     })
     .withDirectResponseChannel(VaultIpcChannel.DELETE_VAULT, {
-      ...request(VaultIpcChannel.DELETE_VAULT, "Delete a vault (connections, files, and metadata)"),
+      description: "Delete a vault (connections, files, and metadata)",
       requestSchema: DeleteVaultRequestSchema,
       responseSchema: VaultDeletionSchema,
     })
     .withDirectResponseChannel(VaultIpcChannel.SCAN_ORPHANED_DATA, {
-      ...request(
-        VaultIpcChannel.SCAN_ORPHANED_DATA,
-        "Scan for orphaned vault-data directories (rehydration candidates)",
-      ),
+      description: "Scan for orphaned vault-data directories (rehydration candidates)",
       requestSchema: OfUserSchema,
       responseSchema: z.object({ orphanedVaultData: z.array(OrphanedVaultDataSchema) }),
     })
     .withDirectResponseChannel(VaultIpcChannel.REHYDRATE_START, {
-      ...request(VaultIpcChannel.REHYDRATE_START, "Start vault rehydration from vault-data directory"),
+      description: "Start vault rehydration from vault-data directory",
       requestSchema: OfVaultSchema.extend({ userId: z.string() }),
       responseSchema: z.object({
         accepted: z.boolean(),
@@ -273,12 +268,12 @@ export const vaultChannelConfig = buildChannelConfig((channels) =>
       }),
     })
     .withDirectResponseChannel(VaultIpcChannel.REHYDRATE_CANCEL, {
-      ...request(VaultIpcChannel.REHYDRATE_CANCEL, "Cancel an in-progress vault rehydration"),
+      description: "Cancel an in-progress vault rehydration",
       requestSchema: OfVaultSchema,
       responseSchema: z.object({ success: z.boolean(), message: z.string().optional() }),
     })
     .withDirectResponseChannel(VaultIpcChannel.REHYDRATE_ACTIVATE, {
-      ...request(VaultIpcChannel.REHYDRATE_ACTIVATE, "Activate a rehydrated vault"),
+      description: "Activate a rehydrated vault",
       requestSchema: OfVaultSchema.extend({ userId: z.string() }),
       responseSchema: z.object({ success: z.boolean(), error: z.string().optional() }),
     }),

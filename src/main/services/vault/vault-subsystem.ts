@@ -8,7 +8,6 @@ import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { ToastPublisher } from "../../core/event-bus/toast-publisher.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
-import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { VaultConnectionManager } from "../../database/connection/vault-connection-manager.ts";
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
@@ -75,11 +74,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
   #stopFollowingWaiting: (() => void) | undefined;
 
   constructor(eventBus: CentralEventBus, vaultService: VaultService, appDataPath: string) {
-    super(eventBus, {
-      subsystemName: "vault-subsystem",
-      channelConfig: vaultChannelConfig,
-      options: { enableCrossService: false, trace: isDevelopmentMode() },
-    });
+    super(eventBus, { subsystemName: "vault-subsystem", channelConfig: vaultChannelConfig });
     this.#vaultService = vaultService;
     this.#vaultsBasePath = join(appDataPath, "config", "vaults");
     this.#vaultsDataPath = join(appDataPath, "vaults-data");

@@ -25,7 +25,6 @@ import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
-import { isDevelopmentMode } from "../../../core/platform/is-development-mode.ts";
 import { SubSystemBaseClass } from "../../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import type { PowerManagementSubsystem } from "../../../services/power-management/power-management-subsystem.ts";
 import type { V2PluginInfo } from "../pipeline/v2-plugin-registry.ts";
@@ -74,11 +73,7 @@ export class ImportV2Subsystem
   #shutdownRun: Promise<void> | undefined;
 
   constructor(eventBus: CentralEventBus) {
-    super(eventBus, {
-      subsystemName: "import-v2-subsystem",
-      channelConfig: importChannelConfig,
-      options: { enableCrossService: false, trace: isDevelopmentMode() },
-    });
+    super(eventBus, { subsystemName: "import-v2-subsystem", channelConfig: importChannelConfig });
   }
 
   override async initialize(options: ImportOptions = {}): Promise<void> {
