@@ -91,7 +91,6 @@ async function startSubsystem(): Promise<void> {
     channels
       .withEventChannel(TOLD, { rendererChannel: TOLD, priority: "high", batching: false, description: TOLD })
       .withDirectResponseChannel(ADD, {
-        eventMap: { request: ADD },
         description: ADD,
         requestSchema: numbers,
         responseSchema: z.object({ sum: z.number() }),
