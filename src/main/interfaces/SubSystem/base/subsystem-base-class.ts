@@ -73,7 +73,7 @@ const INERT_REQUESTS: RequestFacility = { handle() {}, removeHandler() {} };
 
 /**
  * The base of every subsystem: its lifecycle, its events, its actions and its request channels. The channel configuration
- * gives the handlers their types: one that answers something else than its `responseSchema` says doesn't compile.
+ * gives the handlers their types: one whose answer doesn't fit the `responseSchema` doesn't compile.
  *
  * ```ts
  * const channelConfig = buildChannelConfig((channels) =>

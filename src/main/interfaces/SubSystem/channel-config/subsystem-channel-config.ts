@@ -25,7 +25,7 @@ export interface IpcChannelConfig<Request = unknown, Answer = unknown> {
   };
   /** Only tells readers what the acknowledgement holds. */
   acknowledgmentSchema?: ZodType;
-  /** What a direct channel answers. The compiler holds its handler to it; nothing checks the answers at run time. */
+  /** The type of what a direct channel's handler answers. At run time, nothing checks the answers. */
   responseSchema?: ZodType<Answer>;
   /** Nothing reads it. */
   eventMap?: { request?: string; success?: string; error?: string };
