@@ -1,7 +1,9 @@
 import { join } from "node:path";
 import { expect } from "vitest";
+import { AgentIpcChannel } from "../shared/channels/agent.ts";
 import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { ask } from "./support/ask.ts";
 import { beginImport } from "./support/begin-import.ts";
 import { importNotes } from "./support/import-notes.ts";
 import type { Person } from "./support/person.ts";
@@ -45,3 +47,22 @@ itForAda(
     expect((await ada.examine("textbox", "Message"))?.value).toBe("When do bees");
   },
 );
+
+itForAda("A conversation is renamed and deleted from Home, without opening it", async ({ ada }) => {
+  await ask(ada.page, AgentIpcChannel.CREATE_THREAD, { title: "Bees" });
+  await ada.press("Control+2", "Control+1");
+  await ada.click("link", /^Bees/, "right");
+  await ada.click("menuitem", "Rename");
+  await ada.find("dialog", /./);
+  await ada.press("Escape");
+  const focused = () => ada.page.evaluate(() => document.activeElement?.textContent);
+  await expect.poll(focused).toMatch(/^Bees/);
+  await ada.press("Shift+F10");
+  await ada.click("menuitem", "Rename");
+  await ada.fill("Name", "Wasps");
+  await ada.press("Enter");
+  await ada.click("link", /^Wasps/, "right");
+  await ada.click("menuitem", "Delete");
+  await ada.click("button", "Delete conversation");
+  await expect.poll(() => ada.examine("link", /^Wasps/)).toBeUndefined();
+});

@@ -1,26 +1,21 @@
 import { useEffect } from "react";
-import { useStore } from "../bridge/store.ts";
 import { AgreementDialog } from "../outside-assistants/agreement-dialog.tsx";
 import { useRoute } from "../routing/route.ts";
 import { AskLayout } from "./ask-layout.tsx";
 import { Composer } from "./composer/composer.tsx";
 import { Conversation } from "./conversation.tsx";
-import { ConversationDialog } from "./conversations/conversation-dialogs.tsx";
-import { conversationQuestion } from "./conversations/conversation-question.ts";
 import { readOpenAnswers } from "./live/follow-answers.ts";
 import { AddressQuestion } from "./transcript/address-question.tsx";
 
 /** Conversations with the assistant: the list, and beside it the one that the address names. */
 export default function AskScreen() {
   const [, threadId] = useRoute().parts;
-  const question = useStore(conversationQuestion);
   useEffect(() => void readOpenAnswers(), []);
   return (
     <>
       {threadId ? <Conversation key={threadId} threadId={threadId} /> : <Beginning />}
       <AddressQuestion />
       <AgreementDialog />
-      {question && <ConversationDialog question={question} onClose={() => conversationQuestion.set(null)} />}
     </>
   );
 }

@@ -14,7 +14,7 @@ import { Composer } from "./composer/composer.tsx";
 import { isOpen } from "./live/live-answers.ts";
 import { markRead, unreadThreads } from "./live/unread.ts";
 import { useAnswerStates } from "./live/use-live-answers.ts";
-import { LookingBack } from "./looking-back/looking-back.tsx";
+import { lookedAtAnswer } from "./looking-back/looked-at-answer.ts";
 import { ConversationSide } from "./side/conversation-side.tsx";
 import { useSide } from "./side/use-side.ts";
 import { openTranscript } from "./transcript/transcript.ts";
@@ -32,6 +32,8 @@ export function Conversation({ threadId }: { readonly threadId: string }) {
   useEffect(() => {
     if (unread.includes(threadId)) markRead(threadId);
   }, [unread, threadId]);
+  // The dialogs about its answers close with it: they have links that lead away.
+  useEffect(() => () => lookedAtAnswer.set(null), []);
   const open = useAnswerStates(threadId).filter(isOpen);
   const running = open.find(({ state }) => state !== "waiting") ?? open[0];
   const isGone = thread === null && open.length === 0;
@@ -85,7 +87,6 @@ export function Conversation({ threadId }: { readonly threadId: string }) {
           isAnsweredOutside={running?.outside !== undefined}
         />
       </div>
-      {thread && <LookingBack thread={thread} />}
     </AskLayout>
   );
 }

@@ -26,6 +26,6 @@ export class Store<Value> {
   };
 }
 
-export function useStore<Value>(store: Store<Value>): Value {
+export function useStore<Value>(store: Pick<Store<Value>, "subscribe" | "value">): Value {
   return useSyncExternalStore(store.subscribe, () => store.value);
 }

@@ -1,23 +1,23 @@
+import { useStore } from "../bridge/store.ts";
 import { countOf } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo, parseRoute } from "../routing/route.ts";
 import { createCollection, deleteCollection, describeCollection } from "./change-collection.ts";
-import type { CollectionQuestion } from "./collection-question.ts";
+import { collectionQuestion } from "./collection-question.ts";
 import { DescriptionDialog } from "./description-dialog.tsx";
 import { FillDialog } from "./fill-dialog.tsx";
 import { ProjectsDialog } from "./projects-dialog.tsx";
 
-interface CollectionDialogsProps {
-  readonly question: CollectionQuestion;
-  readonly onClose: () => void;
-}
+const close = () => collectionQuestion.set(null);
 
 /** The dialog for what is asked about collections. */
-export default function CollectionDialogs({ question, onClose }: CollectionDialogsProps) {
+export default function CollectionDialogs() {
   const { id: vaultId } = useVault();
-  if (question.kind === "fill") return <FillDialog entries={question.entries} onClose={onClose} />;
+  const question = useStore(collectionQuestion);
+  if (!question) return null;
+  if (question.kind === "fill") return <FillDialog entries={question.entries} onClose={close} />;
   if (question.kind === "create") {
     return (
       <DescriptionDialog
@@ -25,7 +25,7 @@ export default function CollectionDialogs({ question, onClose }: CollectionDialo
         submitLabel="Create"
         failure="The collection could not be created."
         onSave={async (details) => goTo(`/collections/${(await createCollection(vaultId, details))._id}`)}
-        onClose={onClose}
+        onClose={close}
       />
     );
   }
@@ -42,12 +42,12 @@ export default function CollectionDialogs({ question, onClose }: CollectionDialo
           for (const collection of collections) await deleteCollection(vaultId, collection);
           notify("success", `Deleted ${what}`);
         }}
-        onClose={onClose}
+        onClose={close}
       />
     );
   }
   const { collection } = question;
-  if (question.kind === "link") return <ProjectsDialog collection={collection} onClose={onClose} />;
+  if (question.kind === "link") return <ProjectsDialog collection={collection} onClose={close} />;
   if (question.kind === "describe") {
     return (
       <DescriptionDialog
@@ -56,7 +56,7 @@ export default function CollectionDialogs({ question, onClose }: CollectionDialo
         submitLabel="Save"
         failure="The collection could not be changed."
         onSave={(details) => describeCollection(vaultId, { ...collection, ...details })}
-        onClose={onClose}
+        onClose={close}
       />
     );
   }
@@ -77,7 +77,7 @@ export default function CollectionDialogs({ question, onClose }: CollectionDialo
       confirmLabel="Delete collection"
       failure="The collection could not be deleted."
       onConfirm={remove}
-      onClose={onClose}
+      onClose={close}
     />
   );
 }

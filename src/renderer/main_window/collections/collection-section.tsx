@@ -1,30 +1,25 @@
 import { Album, Package } from "lucide-react";
-import { type MouseEvent, Suspense, useRef, useState } from "react";
+import { type MouseEvent, useRef, useState } from "react";
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
-import { useStore } from "../bridge/store.ts";
 import { menuOf } from "../deeds/menu-of.ts";
 import { countOf, formatShortCount } from "../formats/numbers.ts";
 import { SidebarSection } from "../frame/sidebar-section.tsx";
 import { isAtWork, usePackages } from "../packages/packages.ts";
 import { useCommands } from "../palette/commands.ts";
 import { cx } from "../primitives/cx.ts";
-import { lazySoon } from "../primitives/lazy-part.ts";
 import { RightClickMenu } from "../primitives/menu.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
 import { useFocusKept } from "../primitives/use-focus-kept.ts";
 import { returnTo } from "../routing/places.ts";
 import { hrefTo, useRoute } from "../routing/route.ts";
 import { useRovingFocus } from "../sources/roving-focus.ts";
-import { askAboutCollection, collectionQuestion } from "./collection-question.ts";
+import { askAboutCollection } from "./collection-question.ts";
 import { useCollections } from "./use-collections.ts";
 
-const CollectionDialogs = lazySoon(() => import("./collection-dialogs.tsx"));
-
-/** The collections of the vault, in the sidebar, from the first one on. The dialogs about them are always there. */
+/** The collections of the vault, in the sidebar, from the first one on. */
 export function CollectionSection() {
   const { data: collections = [] } = useCollections();
   const { data: packages = [] } = usePackages();
-  const question = useStore(collectionQuestion);
   useCommands([
     {
       id: "collection-new",
@@ -43,25 +38,18 @@ export function CollectionSection() {
     })),
   ]);
   return (
-    <>
-      {collections.length + packages.length > 0 && (
-        <SidebarSection
-          title="Collections"
-          path="/collections"
-          rowCount={collections.length + Math.min(packages.length, 1)}
-          addLabel="New collection"
-          onAdd={() => askAboutCollection({ kind: "create" })}
-        >
-          <Collections collections={collections} />
-          {packages.length > 0 && <PackagesLink isBusy={packages.some(isAtWork)} />}
-        </SidebarSection>
-      )}
-      {question && (
-        <Suspense>
-          <CollectionDialogs question={question} onClose={() => collectionQuestion.set(null)} />
-        </Suspense>
-      )}
-    </>
+    collections.length + packages.length > 0 && (
+      <SidebarSection
+        title="Collections"
+        path="/collections"
+        rowCount={collections.length + Math.min(packages.length, 1)}
+        addLabel="New collection"
+        onAdd={() => askAboutCollection({ kind: "create" })}
+      >
+        <Collections collections={collections} />
+        {packages.length > 0 && <PackagesLink isBusy={packages.some(isAtWork)} />}
+      </SidebarSection>
+    )
   );
 }
 

@@ -36,7 +36,7 @@ import { canCopyFile } from "../../../../shared/copied-files.ts";
 import { askAboutEntries, askAboutEntriesOf, askWithin } from "../ask/composer/ask-about.ts";
 import { setAllArchived, setArchived } from "../ask/conversations/change-conversation.ts";
 import { askAboutConversation } from "../ask/conversations/conversation-question.ts";
-import { lookedAtAnswer } from "../ask/looking-back/looked-at-answer.ts";
+import { lookBackAt } from "../ask/looking-back/looked-at-answer.ts";
 import { copyAnswer } from "../ask/transcript/copy-answer.ts";
 import { askAboutCollection } from "../collections/collection-question.ts";
 import {
@@ -84,7 +84,8 @@ const update = ({ _id }: Things["source"]): void => goTo("/imports/new", { sourc
 
 /**
  * All that people can do with things, in the order of the menus, which draw a line between the groups.
- * A new deed is added here and nowhere else: menus and commands are made of this list.
+ * A new deed is added here and nowhere else: menus and commands are made of this list. Where it opens a new dialog, that
+ * has its own line in `DIALOGS`.
  */
 export const DEEDS: readonly (readonly Deed[])[] = [
   [
@@ -135,15 +136,13 @@ export const DEEDS: readonly (readonly Deed[])[] = [
     {
       label: "Check this answer",
       icon: GraduationCap,
-      does: { answer: ({ executionId }) => lookedAtAnswer.set({ kind: "grade", executionId: executionId! }) },
+      does: { answer: (answer) => lookBackAt(answer, "grade") },
       unless: { answer: hasNoRun },
     },
     {
       label: "Compare with another answer",
       icon: Columns2,
-      does: {
-        answer: ({ executionId }) => lookedAtAnswer.set({ kind: "compare", executionId: executionId! }),
-      },
+      does: { answer: (answer) => lookBackAt(answer, "compare") },
       unless: { answer: hasNoRun },
     },
   ],

@@ -2,23 +2,19 @@ import { SearchX } from "lucide-react";
 import { Suspense, useEffect, useLayoutEffect } from "react";
 import { toolsQuery } from "../agents/use-tools.ts";
 import { useStore } from "../bridge/store.ts";
-import { ExportWatch } from "../exports/export-watch.tsx";
 import { DropArea } from "../imports/drop-area.tsx";
-import { PackageWatch } from "../packages/package-watch.tsx";
-import { paletteStore } from "../palette/palette-state.ts";
+import { usePackageEnds } from "../packages/use-package-ends.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
-import { fetchSoon, lazySoon } from "../primitives/lazy-part.ts";
+import { fetchSoon } from "../primitives/lazy-part.ts";
 import { Screen } from "../primitives/screen.tsx";
 import { queryClient } from "../queries/query-client.ts";
 import { useVault } from "../queries/vault-context.ts";
-import { suggestionRequest } from "../reading/suggestions/suggestion-request.ts";
-import { textRequest } from "../reading/written-texts/text-request.ts";
 import { enterVault } from "../routing/places.ts";
 import { goTo, useRoute } from "../routing/route.ts";
 import { useLostPlaces } from "../routing/use-lost-places.ts";
-import { consentRequest } from "../settings/tokens/unlock-secrets.ts";
 import { useSettingsCommands } from "../settings/use-settings-commands.ts";
+import { DIALOGS, type DialogEntry } from "./dialogs.ts";
 import { ScreenBoundary } from "./screen-boundary.tsx";
 import { ScreenSkeleton } from "./screen-skeleton.tsx";
 import { findScreen } from "./screens.ts";
@@ -26,11 +22,6 @@ import { Sidebar } from "./sidebar.tsx";
 import { StatusBar } from "./status-bar.tsx";
 import { useAppStateNotice } from "./use-app-state-notice.ts";
 import { useFrameCommands } from "./use-frame-commands.ts";
-
-const Palette = lazySoon(() => import("../palette/palette.tsx"));
-const SuggestionDialog = lazySoon(() => import("../reading/suggestions/suggestion-dialog.tsx"));
-const ConsentDialog = lazySoon(() => import("../settings/tokens/consent-dialog.tsx"));
-const TextDialog = lazySoon(() => import("../reading/written-texts/text-dialog.tsx"));
 
 /** Gets what will be wanted soon: parts of the window, and the words for what agents do. */
 function prepare(): void {
@@ -43,6 +34,7 @@ export function Frame() {
   useFrameCommands();
   useSettingsCommands();
   useAppStateNotice();
+  usePackageEnds();
   useLostPlaces();
   const { id: vaultId } = useVault();
   useLayoutEffect(() => enterVault(vaultId), [vaultId]);
@@ -51,10 +43,6 @@ export function Frame() {
     parts: [part = ""],
   } = useRoute();
   const CurrentScreen = findScreen(part);
-  const isPaletteOpen = useStore(paletteStore) !== null;
-  const isSuggesting = useStore(suggestionRequest) !== null;
-  const isConsentAsked = useStore(consentRequest) !== null;
-  const isWriting = useStore(textRequest) !== null;
   useEffect(() => {
     const preparation = requestIdleCallback(prepare, { timeout: 1000 });
     return () => cancelIdleCallback(preparation);
@@ -71,29 +59,22 @@ export function Frame() {
         <StatusBar />
       </div>
       <DropArea />
-      <PackageWatch />
-      <ExportWatch />
-      {isPaletteOpen && (
-        <Suspense>
-          <Palette />
-        </Suspense>
-      )}
-      {isSuggesting && (
-        <Suspense>
-          <SuggestionDialog />
-        </Suspense>
-      )}
-      {isConsentAsked && (
-        <Suspense>
-          <ConsentDialog />
-        </Suspense>
-      )}
-      {isWriting && (
-        <Suspense>
-          <TextDialog />
-        </Suspense>
-      )}
+      {DIALOGS.map((dialog, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
+        <DialogIfOpen key={index} {...dialog} />
+      ))}
     </div>
+  );
+}
+
+function DialogIfOpen({ store, Part }: DialogEntry) {
+  const isOpen = useStore(store) !== null;
+  return (
+    isOpen && (
+      <Suspense>
+        <Part />
+      </Suspense>
+    )
   );
 }
 

@@ -1,11 +1,13 @@
-import type { ContextPackageSummary } from "../../../../shared/context-packages/package-results.ts";
+import { useStore } from "../bridge/store.ts";
 import { notify } from "../notifications/notify.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { goTo, parseRoute } from "../routing/route.ts";
 import { deletePackage, packageToDelete } from "./package-tasks.ts";
 import { nameOf } from "./packages.ts";
 
-export default function DeletePackageDialog({ summary }: { readonly summary: ContextPackageSummary }) {
+export default function DeletePackageDialog() {
+  const summary = useStore(packageToDelete);
+  if (!summary) return null;
   const remove = async () => {
     await deletePackage(summary);
     const [part, jobId] = parseRoute(window.location.hash).parts;

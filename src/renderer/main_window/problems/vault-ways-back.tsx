@@ -5,7 +5,7 @@ import { formatDay } from "../formats/times.ts";
 import { notify } from "../notifications/notify.ts";
 import { Button, type ButtonProps } from "../primitives/button.tsx";
 import { openFolder, showFile } from "../vaults/folders.ts";
-import { forgetSwitch } from "../vaults/switch-vault.ts";
+import { forgetSwitchProblem } from "../vaults/switch-vault.ts";
 import { openVaultDialog } from "../vaults/vault-dialog-state.ts";
 import { explainObstacle } from "./explain-obstacle.ts";
 import { explainBriefly } from "./explain-problem.ts";
@@ -77,7 +77,7 @@ export function VaultWaysBack({ vaultId, condition, size }: VaultWaysBackProps) 
           icon={Hammer}
           onClick={() => {
             // The dialog that tells of the damage makes room.
-            forgetSwitch();
+            forgetSwitchProblem();
             openVaultDialog({ kind: "rebuild", vaultId });
           }}
         >

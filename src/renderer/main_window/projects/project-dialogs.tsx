@@ -1,4 +1,5 @@
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
+import { useStore } from "../bridge/store.ts";
 import { notify } from "../notifications/notify.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { RenameDialog } from "../primitives/rename-dialog.tsx";
@@ -6,18 +7,17 @@ import { useVault } from "../queries/vault-context.ts";
 import { goTo, parseRoute } from "../routing/route.ts";
 import { changeProject, deleteProject } from "./change-project.ts";
 import { NewProjectDialog } from "./new-project-dialog.tsx";
-import type { ProjectQuestion } from "./project-question.ts";
+import { projectQuestion } from "./project-question.ts";
 
-interface ProjectDialogsProps {
-  readonly question: ProjectQuestion;
-  readonly onClose: () => void;
-}
+const close = () => projectQuestion.set(null);
 
 /** The dialog for what is asked about projects. */
-export default function ProjectDialogs({ question, onClose }: ProjectDialogsProps) {
-  if (question.kind === "create") return <NewProjectDialog question={question} onClose={onClose} />;
+export default function ProjectDialogs() {
+  const question = useStore(projectQuestion);
+  if (!question) return null;
+  if (question.kind === "create") return <NewProjectDialog question={question} onClose={close} />;
   const Question = question.kind === "rename" ? RenameProject : DeleteProject;
-  return <Question project={question.project} onClose={onClose} />;
+  return <Question project={question.project} onClose={close} />;
 }
 
 interface OneProjectProps {

@@ -1,26 +1,21 @@
 import { FolderKanban } from "lucide-react";
-import { type MouseEvent, Suspense, useRef, useState } from "react";
+import { type MouseEvent, useRef, useState } from "react";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
-import { useStore } from "../bridge/store.ts";
 import { menuOf } from "../deeds/menu-of.ts";
 import { SidebarSection } from "../frame/sidebar-section.tsx";
 import { useCommands } from "../palette/commands.ts";
 import { cx } from "../primitives/cx.ts";
-import { lazySoon } from "../primitives/lazy-part.ts";
 import { RightClickMenu } from "../primitives/menu.tsx";
 import { useFocusKept } from "../primitives/use-focus-kept.ts";
 import { returnTo } from "../routing/places.ts";
 import { hrefTo, useRoute } from "../routing/route.ts";
 import { useRovingFocus } from "../sources/roving-focus.ts";
-import { askAboutProject, projectQuestion } from "./project-question.ts";
+import { askAboutProject } from "./project-question.ts";
 import { useActiveProjects } from "./use-projects.ts";
 
-const ProjectDialogs = lazySoon(() => import("./project-dialogs.tsx"));
-
-/** The projects of the vault, in the sidebar, from the first one on. The dialogs about them are always there. */
+/** The projects of the vault, in the sidebar, from the first one on. */
 export function ProjectSection() {
   const { data: projects = [] } = useActiveProjects();
-  const question = useStore(projectQuestion);
   useCommands([
     {
       id: "project-new",
@@ -39,24 +34,17 @@ export function ProjectSection() {
     })),
   ]);
   return (
-    <>
-      {projects.length > 0 && (
-        <SidebarSection
-          title="Projects"
-          path="/projects"
-          rowCount={projects.length}
-          addLabel="New project"
-          onAdd={() => askAboutProject({ kind: "create" })}
-        >
-          <Projects projects={projects} />
-        </SidebarSection>
-      )}
-      {question && (
-        <Suspense>
-          <ProjectDialogs question={question} onClose={() => projectQuestion.set(null)} />
-        </Suspense>
-      )}
-    </>
+    projects.length > 0 && (
+      <SidebarSection
+        title="Projects"
+        path="/projects"
+        rowCount={projects.length}
+        addLabel="New project"
+        onAdd={() => askAboutProject({ kind: "create" })}
+      >
+        <Projects projects={projects} />
+      </SidebarSection>
+    )
   );
 }
 

@@ -1,14 +1,12 @@
 import { ListFilter, TriangleAlert } from "lucide-react";
-import { type MouseEvent, Suspense, useEffect, useRef, useState } from "react";
+import { type MouseEvent, useEffect, useRef, useState } from "react";
 import { ImportRunEventType } from "../../../../shared/channels/import.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { ImportProgress } from "../../../../shared/imports/import-events.ts";
-import { useStore } from "../bridge/store.ts";
 import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
 import { menuOf } from "../deeds/menu-of.ts";
 import { formatShortCount } from "../formats/numbers.ts";
 import { cx } from "../primitives/cx.ts";
-import { lazySoon } from "../primitives/lazy-part.ts";
 import { RightClickMenu } from "../primitives/menu.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
@@ -23,19 +21,15 @@ import { describeEntries, type EntryCount } from "./describe-entries.ts";
 import type { SourceState } from "./describe-state.ts";
 import { useEntryCounts } from "./entry-counts.ts";
 import { useRovingFocus } from "./roving-focus.ts";
-import { sourceQuestion } from "./source-question.ts";
 import { useSourceCommands } from "./use-source-commands.ts";
 import { useSourceState } from "./use-source-state.ts";
-
-const SourceDialogs = lazySoon(() => import("./source-dialogs.tsx"));
 
 /** With fewer, a glance finds what one looks for. */
 const FILTERED_FROM = 12;
 
-/** The sources of the vault, in the sidebar. It is always there, and so are the dialogs about sources. */
+/** The sources of the vault, in the sidebar. It is always there. */
 export function SourceList() {
   const { data: datastores, isPending, refetch } = useDatastores();
-  const question = useStore(sourceQuestion);
   const stage = useRef("");
   useSourceCommands(datastores ?? []);
   useEffect(followDeletions, []);
@@ -52,11 +46,6 @@ export function SourceList() {
         <p className="px-2 py-1 text-text-tertiary collapsed:hidden">What you import is listed here.</p>
       )}
       {datastores && datastores.length > 0 && <Sources datastores={datastores} />}
-      {question && (
-        <Suspense>
-          <SourceDialogs question={question} onClose={() => sourceQuestion.set(null)} />
-        </Suspense>
-      )}
     </>
   );
 }

@@ -7,9 +7,10 @@ import { Button } from "../primitives/button.tsx";
 import { useAccount } from "../queries/account.ts";
 import { useVaults } from "../queries/vaults.ts";
 import { FoundVaults } from "./found-vaults.tsx";
-import { switchVault, vaultSwitch } from "./switch-vault.ts";
+import SwitchProblemDialog from "./switch-problem-dialog.tsx";
+import { openingVault, switchVault } from "./switch-vault.ts";
 import { openVaultDialog } from "./vault-dialog-state.ts";
-import { VaultDialogs } from "./vault-dialogs.tsx";
+import VaultDialogs from "./vault-dialogs.tsx";
 
 /** In place of the frame while no vault is active. */
 export function NoVault() {
@@ -51,18 +52,19 @@ export function NoVault() {
         <FoundVaults />
       </div>
       <VaultDialogs />
+      <SwitchProblemDialog />
     </main>
   );
 }
 
 function VaultRow({ vault }: { vault: VaultInfo }) {
-  const change = useStore(vaultSwitch);
+  const isOpening = useStore(openingVault)?.id === vault.id;
   return (
     <li className="flex items-center justify-between gap-4 py-2.5">
       <span className="truncate font-medium">{vault.name}</span>
       <Button
         size="small"
-        busy={change?.to.id === vault.id && !change.problem}
+        busy={isOpening}
         aria-label={`Open ${vault.name}`}
         onClick={() => switchVault(vault)}
       >

@@ -1,26 +1,24 @@
 import type { ReactNode } from "react";
 import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
-import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
 import { ask } from "../bridge/ask.ts";
+import { useStore } from "../bridge/store.ts";
 import { Button } from "../primitives/button.tsx";
 import { Dialog } from "../primitives/dialog.tsx";
 import { inPlainWords } from "../problems/explain-file-trouble.ts";
 import { findUnusableVault } from "../problems/vault-condition.ts";
 import { UnusableVaultWaysBack } from "../problems/vault-ways-back.tsx";
 import { FolderPath } from "./folder-path.tsx";
-import { forgetSwitch, switchVault, type VaultSwitch } from "./switch-vault.ts";
+import { forgetSwitchProblem, switchProblem, switchVault } from "./switch-vault.ts";
 import { openVaultDialog } from "./vault-dialog-state.ts";
 import { refetchVaults } from "./vault-requests.ts";
 
-interface SwitchProblemDialogProps {
-  readonly to: VaultInfo;
-  readonly problem: NonNullable<VaultSwitch["problem"]>;
-}
-
 /** Why a vault could not be opened, and the ways on. */
-export function SwitchProblemDialog({ to: vault, problem }: SwitchProblemDialogProps) {
+export default function SwitchProblemDialog() {
+  const problem = useStore(switchProblem);
+  if (!problem) return null;
+  const { vault } = problem;
   const close = () => {
-    forgetSwitch();
+    forgetSwitchProblem();
     void refetchVaults();
   };
   const retry = (
@@ -31,7 +29,7 @@ export function SwitchProblemDialog({ to: vault, problem }: SwitchProblemDialogP
   const findFolder = (
     <Button
       onClick={() => {
-        forgetSwitch();
+        forgetSwitchProblem();
         openVaultDialog({ kind: "folder", vault, opens: true });
       }}
     >

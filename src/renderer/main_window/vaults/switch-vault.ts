@@ -10,31 +10,35 @@ import { leaveVault } from "../routing/places.ts";
 
 export type SwitchFailure = NonNullable<VaultActivation["error"]> | "unknown";
 
-export interface VaultSwitch {
-  readonly to: VaultInfo;
-  /** Present once it has failed. */
-  readonly problem?: { readonly failure: SwitchFailure; readonly message: string };
+interface SwitchProblem {
+  readonly vault: VaultInfo;
+  readonly failure: SwitchFailure;
+  readonly message: string;
 }
 
-/** The vault that is being opened, or could not be. */
-export const vaultSwitch = new Store<VaultSwitch | null>(null);
+/** The vault that is being opened. */
+export const openingVault = new Store<VaultInfo | null>(null);
 
-export const forgetSwitch = (): void => vaultSwitch.set(null);
+/** Why a vault could not be opened. */
+export const switchProblem = new Store<SwitchProblem | null>(null);
+
+export const forgetSwitchProblem = (): void => switchProblem.set(null);
 
 /** Opens another vault in the window, and says whether it did. What prevents it is told in a dialog. */
 export async function switchVault(to: VaultInfo): Promise<boolean> {
-  const isRunning = vaultSwitch.value && !vaultSwitch.value.problem;
-  if (isRunning) return false;
-  vaultSwitch.set({ to });
+  if (openingVault.value) return false;
+  forgetSwitchProblem();
+  openingVault.set(to);
   const { success, vault, error, details } = await activate(to);
   if (!success || !vault) {
-    vaultSwitch.set({ to, problem: { failure: error ?? "unknown", message: details?.message ?? "" } });
+    openingVault.set(null);
+    switchProblem.set({ vault: to, failure: error ?? "unknown", message: details?.message ?? "" });
     return false;
   }
   leaveVault();
   await queryClient.cancelQueries({ queryKey: [QueryFamily.VAULTS] });
   queryClient.setQueryData([QueryFamily.VAULTS, "active"], { vault });
-  forgetSwitch();
+  openingVault.set(null);
   void queryClient.invalidateQueries({ queryKey: [QueryFamily.VAULTS] });
   return true;
 }
@@ -42,8 +46,8 @@ export async function switchVault(to: VaultInfo): Promise<boolean> {
 /** The start opens the last vault without its folder, which may be on a drive that isn't connected. */
 export async function checkVaultFolder(vault: VaultInfo): Promise<void> {
   const folder = await ask(FilesystemIpcChannel.GET_FILE_METADATA, { path: vault.dataPath });
-  if (folder || vaultSwitch.value) return;
-  vaultSwitch.set({ to: vault, problem: { failure: "unavailable", message: "" } });
+  if (folder || openingVault.value || switchProblem.value) return;
+  switchProblem.set({ vault, failure: "unavailable", message: "" });
 }
 
 async function activate({ id: vaultId }: VaultInfo): Promise<VaultActivation> {

@@ -4,16 +4,12 @@ import { CreateVaultDialog } from "./create-vault-dialog.tsx";
 import { DeleteVaultDialog } from "./delete-vault-dialog.tsx";
 import { RebuildVaultDialog } from "./rebuild-vault-dialog.tsx";
 import { RenameVaultDialog } from "./rename-vault-dialog.tsx";
-import { SwitchProblemDialog } from "./switch-problem-dialog.tsx";
-import { vaultSwitch } from "./switch-vault.ts";
 import { vaultDialog } from "./vault-dialog-state.ts";
 import { VaultFolderDialog } from "./vault-folder-dialog.tsx";
 
 /** Whatever dialog about vaults is open. */
-export function VaultDialogs() {
+export default function VaultDialogs() {
   const dialog = useStore(vaultDialog);
-  const change = useStore(vaultSwitch);
-  if (change?.problem) return <SwitchProblemDialog to={change.to} problem={change.problem} />;
   switch (dialog?.kind) {
     case "create":
       return <CreateVaultDialog />;

@@ -8,10 +8,9 @@ import { useAccount } from "../queries/account.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { useVaults } from "../queries/vaults.ts";
 import { goTo } from "../routing/route.ts";
-import { checkVaultFolder, switchVault, vaultSwitch } from "./switch-vault.ts";
+import { checkVaultFolder, openingVault, switchVault } from "./switch-vault.ts";
 import { useVaultCommands } from "./use-vault-commands.ts";
 import { openVaultDialog } from "./vault-dialog-state.ts";
-import { VaultDialogs } from "./vault-dialogs.tsx";
 
 const ITEM =
   "flex items-center gap-2.5 rounded-md px-2 py-1.5 outline-none data-highlighted:bg-surface-2 dark:data-highlighted:bg-surface-3";
@@ -21,8 +20,7 @@ export function VaultSwitcher() {
   useVaultCommands();
   const vault = useVault();
   const { data: vaults = [vault], refetch } = useVaults(useAccount().user.id);
-  const change = useStore(vaultSwitch);
-  const opening = change && !change.problem ? change.to : null;
+  const opening = useStore(openingVault);
   const { name } = opening ?? vault;
   useEffect(() => void checkVaultFolder(vault), [vault]);
   return (
@@ -80,7 +78,6 @@ export function VaultSwitcher() {
       <p role="status" className="sr-only">
         {opening && `Opening ${name}`}
       </p>
-      <VaultDialogs />
     </>
   );
 }

@@ -18,7 +18,7 @@ import { useVaults } from "../queries/vaults.ts";
 import { VaultPlace } from "./folder-path.tsx";
 import { openFolder } from "./folders.ts";
 import { FoundVaults } from "./found-vaults.tsx";
-import { switchVault, vaultSwitch } from "./switch-vault.ts";
+import { openingVault, switchVault } from "./switch-vault.ts";
 import { openVaultDialog } from "./vault-dialog-state.ts";
 import { useEntryCount, useSourceCount } from "./vault-size.ts";
 
@@ -51,8 +51,7 @@ export default function VaultsScreen() {
 
 function VaultRow({ vault }: { vault: VaultInfo }) {
   const isActive = useVault().id === vault.id;
-  const change = useStore(vaultSwitch);
-  const isOpening = change?.to.id === vault.id && !change.problem;
+  const isOpening = useStore(openingVault)?.id === vault.id;
   const open = () => openFolder(vault.dataPath);
   return (
     <li className="flex items-center gap-4 py-3.5">

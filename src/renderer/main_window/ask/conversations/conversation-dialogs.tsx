@@ -1,16 +1,16 @@
+import { useStore } from "../../bridge/store.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
 import { RenameDialog } from "../../primitives/rename-dialog.tsx";
 import { changeConversation, deleteConversations } from "./change-conversation.ts";
-import type { ConversationQuestion } from "./conversation-question.ts";
+import { conversationQuestion } from "./conversation-question.ts";
 
-interface ConversationDialogProps {
-  readonly question: ConversationQuestion;
-  readonly onClose: () => void;
-}
+const close = () => conversationQuestion.set(null);
 
-/** The dialog for what is asked about a conversation. */
-export function ConversationDialog({ question, onClose }: ConversationDialogProps) {
+/** The dialog for what is asked about conversations. */
+export default function ConversationDialogs() {
+  const question = useStore(conversationQuestion);
+  if (!question) return null;
   if (question.kind === "delete-several") {
     const { threads } = question;
     const what = countOf(threads.length, "conversation");
@@ -21,7 +21,7 @@ export function ConversationDialog({ question, onClose }: ConversationDialogProp
         confirmLabel={`Delete ${what}`}
         failure="The conversations could not be deleted."
         onConfirm={() => deleteConversations(threads.map(({ id }) => id))}
-        onClose={onClose}
+        onClose={close}
       />
     );
   }
@@ -32,7 +32,7 @@ export function ConversationDialog({ question, onClose }: ConversationDialogProp
         name={thread.title}
         failure="The conversation could not be renamed."
         onRename={(title) => changeConversation({ threadId: thread.id, title })}
-        onClose={onClose}
+        onClose={close}
       />
     );
   }
@@ -43,7 +43,7 @@ export function ConversationDialog({ question, onClose }: ConversationDialogProp
       confirmLabel="Delete conversation"
       failure="The conversation could not be deleted."
       onConfirm={() => deleteConversations([thread.id])}
-      onClose={onClose}
+      onClose={close}
     />
   );
 }

@@ -1,5 +1,4 @@
 import { useEffect, useMemo } from "react";
-import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import { useStore } from "../../bridge/store.ts";
 import { openTranscript } from "../transcript/transcript.ts";
 import { useArtifacts } from "../transcript/use-artifacts.ts";
@@ -8,29 +7,25 @@ import { GradeDialog } from "./grade-dialog.tsx";
 import { type LookedAtAnswer, lookedAtAnswer } from "./looked-at-answer.ts";
 import { listRuns, type RunOfAnswer } from "./run-of-answer.ts";
 
+const close = () => lookedAtAnswer.set(null);
+
 /** The dialog for the answer that somebody wants to know more about. */
-export function LookingBack({ thread }: { readonly thread: AgentThreadSummary }) {
+export default function LookingBack() {
   const lookedAt = useStore(lookedAtAnswer);
-  useEffect(() => () => lookedAtAnswer.set(null), []);
-  return lookedAt && <AnswerDialog thread={thread} lookedAt={lookedAt} />;
+  return lookedAt && <AnswerDialog {...lookedAt} />;
 }
 
-interface AnswerDialogProps {
-  readonly thread: AgentThreadSummary;
-  readonly lookedAt: LookedAtAnswer;
-}
-
-function AnswerDialog({ thread, lookedAt: { kind, executionId } }: AnswerDialogProps) {
-  const runs = useRuns(thread.id);
+function AnswerDialog({ kind, threadId, executionId }: LookedAtAnswer) {
+  const { thread } = useTranscript(threadId);
+  const runs = useRuns(threadId);
   const run = runs.find((each) => each.executionId === executionId);
-  if (!run) return null;
-  const onClose = () => lookedAtAnswer.set(null);
-  if (kind === "grade") return <GradeDialog run={run} onClose={onClose} />;
+  if (!thread || !run) return null;
+  if (kind === "grade") return <GradeDialog run={run} onClose={close} />;
   const { parentThreadId } = thread.metadata;
   return typeof parentThreadId === "string" ? (
-    <ComparedAcross run={run} runs={runs} formerThreadId={parentThreadId} onClose={onClose} />
+    <ComparedAcross run={run} runs={runs} formerThreadId={parentThreadId} onClose={close} />
   ) : (
-    <CompareDialog run={run} others={without(run, runs)} onClose={onClose} />
+    <CompareDialog run={run} others={without(run, runs)} onClose={close} />
   );
 }
 
@@ -51,8 +46,11 @@ function ComparedAcross({ run, runs, formerThreadId, onClose }: ComparedAcrossPr
 const without = (run: RunOfAnswer, runs: readonly RunOfAnswer[]): readonly RunOfAnswer[] =>
   runs.filter(({ executionId }) => executionId !== run.executionId);
 
+const useTranscript = (threadId: string) =>
+  useStore(useMemo(() => openTranscript(threadId), [threadId]).store);
+
 function useRuns(threadId: string): readonly RunOfAnswer[] {
-  const { messages } = useStore(useMemo(() => openTranscript(threadId), [threadId]).store);
+  const { messages } = useTranscript(threadId);
   const { data: artifacts } = useArtifacts(threadId);
   return useMemo(() => listRuns(messages, artifacts ?? []), [messages, artifacts]);
 }

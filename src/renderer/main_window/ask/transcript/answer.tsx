@@ -73,6 +73,7 @@ export function Answer({ threadId, executionId = "", message: kept, onAskAgain }
   const isStopped = live ? live.state === "stopped" : message?.id.endsWith(":unfinished-answer");
   const isDone = !isGrowing && !failure;
   const answer: AnyAnswer = {
+    threadId,
     text: text && nameSources(text, cited),
     executionId: text && isRunKnown ? executionId : undefined,
     onAskAgain,

@@ -1,18 +1,10 @@
-import { Suspense } from "react";
 import { ContextPackageEvents } from "../../../../shared/channels/context-packages.ts";
 import type { FoundContextPackage } from "../../../../shared/context-packages/package-results.ts";
-import { useStore } from "../bridge/store.ts";
 import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
 import { writeLog } from "../bridge/write-log.ts";
 import { notify } from "../notifications/notify.ts";
-import { lazySoon } from "../primitives/lazy-part.ts";
 import { goTo } from "../routing/route.ts";
-import { packageRequest } from "./package-request.ts";
-import { packageToDelete } from "./package-tasks.ts";
 import { askForPackages, nameOf } from "./packages.ts";
-
-const PackageDialog = lazySoon(() => import("./package-dialog.tsx"));
-const DeletePackageDialog = lazySoon(() => import("./delete-package-dialog.tsx"));
 
 interface JobEnd {
   readonly vaultId: string;
@@ -20,29 +12,13 @@ interface JobEnd {
   readonly status: "succeeded" | "failed" | "canceled";
 }
 
-/** The dialogs about packages, and the word that one is ready, wherever one is. */
-export function PackageWatch() {
-  const isPreparing = useStore(packageRequest) !== null;
-  const doomed = useStore(packageToDelete);
+/** Says that a package is ready, wherever one is. */
+export function usePackageEnds(): void {
   usePushed<PushedEvent<JobEnd>>(ContextPackageEvents.JOB_FINALIZED, ({ data }) => {
     tellEnd(data).catch((error: unknown) =>
       writeLog("warn", "The end of a package could not be told", { error }),
     );
   });
-  return (
-    <>
-      {isPreparing && (
-        <Suspense>
-          <PackageDialog />
-        </Suspense>
-      )}
-      {doomed && (
-        <Suspense>
-          <DeletePackageDialog summary={doomed} />
-        </Suspense>
-      )}
-    </>
-  );
 }
 
 async function tellEnd({ vaultId, jobId, status }: JobEnd): Promise<void> {
