@@ -13,7 +13,7 @@ import { VaultDatabaseSQLite } from "../../database/vault/vault-database-sqlite.
 import { initializeFileSystem } from "../../filesystem/infrastructure/initialize-file-system.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { mayShowWindows } from "../migration/may-show-windows.ts";
-import { adoptOwnVaultFolders } from "./adopt-own-vault-folders.ts";
+import { adoptOwnFolders } from "./adopt-own-folders.ts";
 import { BootstrapError } from "./bootstrap-error.ts";
 import { bootstrapLogger } from "./bootstrap-logger.ts";
 import type { BootstrapOptions, BootstrapResult, FirstLaunchResult } from "./bootstrap-result.ts";
@@ -112,12 +112,12 @@ async function prepareVaults(
   appDataPath: string,
   vaultName: string,
 ): Promise<FirstLaunchResult> {
+  adoptOwnFolders(api, appDataPath);
   if (checkFirstLaunch(api)) {
     bootstrapLogger.info("[Bootstrap] First launch detected - running setup");
     return setupFirstLaunch(api, appDataPath, vaultName);
   }
   bootstrapLogger.info("[Bootstrap] Normal launch - loading existing data");
-  adoptOwnVaultFolders(api, appDataPath);
   const losses = await recoverVaultDatabases(api, appDataPath);
   // The start goes on meanwhile.
   if (mayShowWindows()) void tellAboutVaultLosses(losses);

@@ -1,0 +1,82 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { DatabaseAPI } from "../../database/database-api.ts";
+import { readDatabase } from "../../database/vault/probe-vault-database.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import { bootstrapLogger } from "./bootstrap-logger.ts";
+import { defaultVaultDataPath } from "./first-launch.ts";
+
+interface AgentFolder {
+  readonly workspace_id: string;
+  readonly root_path: string;
+}
+
+const AGENT_RECORD = "agent-workspace.db";
+const AGENT_FOLDERS = "agent-workspaces";
+
+/**
+ * Vaults and agents have folders inside the application's own, and the records name them by their whole paths. Who takes
+ * the application's folder to another computer, or to a user of another name, takes these folders along. In a copy,
+ * those of the original may still be there, and nothing may happen to them.
+ */
+export function adoptOwnFolders(api: DatabaseAPI, appDataPath: string): void {
+  adoptVaultFolders(api, appDataPath);
+  try {
+    adoptAgentFolders(api, appDataPath);
+  } catch (error) {
+    // A record that can't be used is replaced when somebody needs it.
+    bootstrapLogger.warn("[Bootstrap] The folders of agents could not be looked up", {
+      error: messageOf(error),
+    });
+  }
+}
+
+function adoptVaultFolders(api: DatabaseAPI, appDataPath: string): void {
+  const actors = api.get("actors.db");
+  for (const { id, path } of actors.all<{ id: string; path: string }>("SELECT id, path FROM vaults")) {
+    const ownPath = defaultVaultDataPath(appDataPath, id);
+    const [folder, parent] = path.split(/[\\/]/).reverse();
+    const wasOwn = folder === id && parent === "vaults-data";
+    if (!wasOwn || path === ownPath || !existsSync(ownPath)) continue;
+    if (existsSync(path) && !liesInApplicationFolder(path)) continue;
+    actors.run("UPDATE vaults SET path = ? WHERE id = ?", ownPath, id);
+    bootstrapLogger.info("[Bootstrap] Vault data directory was moved along", { vaultId: id, path, ownPath });
+  }
+}
+
+/** People also move such a folder to a drive, with its name, and choose it there. */
+function liesInApplicationFolder(vaultFolder: string): boolean {
+  return existsSync(join(vaultFolder, "..", "..", "config", "database"));
+}
+
+function adoptAgentFolders({ infra: { connectionManager } }: DatabaseAPI, appDataPath: string): void {
+  const path = connectionManager.getDatabasePath(AGENT_RECORD);
+  if (!existsSync(path)) return;
+  const storageRoot = join(appDataPath, "config", AGENT_FOLDERS);
+  const moved = readDatabase(path, (record) =>
+    record.prepare<[], AgentFolder>("SELECT workspace_id, root_path FROM agent_workspaces").all(),
+  )
+    .map((folder) => ({ ...folder, present_path: findPresentPath(folder.root_path, storageRoot) }))
+    .filter(({ root_path, present_path }) => root_path !== present_path);
+  if (moved.length === 0) return;
+  const record = connectionManager.getConnection(AGENT_RECORD);
+  record.transaction(() => {
+    for (const { workspace_id, present_path } of moved) {
+      record.run(
+        "UPDATE agent_workspaces SET root_path = ? WHERE workspace_id = ?",
+        present_path,
+        workspace_id,
+      );
+    }
+  });
+  bootstrapLogger.info("[Bootstrap] Folders of agents were moved along", {
+    count: moved.length,
+    storageRoot,
+  });
+}
+
+function findPresentPath(path: string, storageRoot: string): string {
+  const names = path.split(/[\\/]/);
+  const start = names.lastIndexOf(AGENT_FOLDERS);
+  return start < 0 ? path : join(storageRoot, ...names.slice(start + 1));
+}
