@@ -16,6 +16,8 @@ export const AgentIpcChannel = {
   CREATE_THREAD: "agent:create-thread",
   UPDATE_THREAD: "agent:update-thread",
   DELETE_THREADS: "agent:delete-threads",
+  /** How many former versions in the archive would go with them, as `{ count }`. */
+  COUNT_FORMER_VERSIONS: "agent:count-former-versions",
   /** Begins a conversation with all that was said before one message. The former one is archived. */
   BRANCH_THREAD: "agent:branch-thread",
   /** Goes on in a new conversation with a model of another provider. */

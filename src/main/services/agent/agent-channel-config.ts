@@ -68,6 +68,11 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
       requestSchema: ThreadIdsRequestSchema,
       description: "Delete conversations with all that was said in them",
     })
+    .withDirectResponseChannel(AgentIpcChannel.COUNT_FORMER_VERSIONS, {
+      requestSchema: ThreadIdsRequestSchema,
+      responseSchema: z.object({ count: z.int() }),
+      description: "Tell how many former versions go with conversations",
+    })
     .withDirectResponseChannel(AgentIpcChannel.BRANCH_THREAD, {
       requestSchema: BranchThreadRequestSchema,
       description: "Go on from before a message, in a new conversation",

@@ -1,9 +1,11 @@
+import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import { useStore } from "../../bridge/store.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
 import { RenameDialog } from "../../primitives/rename-dialog.tsx";
 import { changeConversation, deleteConversations } from "./change-conversation.ts";
 import { conversationQuestion } from "./conversation-question.ts";
+import { useFormerVersionCount } from "./use-conversations.ts";
 
 const close = () => conversationQuestion.set(null);
 
@@ -11,38 +13,33 @@ const close = () => conversationQuestion.set(null);
 export default function ConversationDialogs() {
   const question = useStore(conversationQuestion);
   if (!question) return null;
-  if (question.kind === "delete-several") {
-    const { threads } = question;
-    const what = countOf(threads.length, "conversation");
-    return (
-      <ConfirmDialog
-        title={`Delete ${what}?`}
-        consequence="All that was said and attached in them goes. This can’t be undone. Your sources stay as they are."
-        confirmLabel={`Delete ${what}`}
-        failure="The conversations could not be deleted."
-        onConfirm={() => deleteConversations(threads.map(({ id }) => id))}
-        onClose={close}
-      />
-    );
-  }
+  if (question.kind === "delete-several") return <DeletionDialog threads={question.threads} />;
   const { kind, thread } = question;
-  if (kind === "rename") {
-    return (
-      <RenameDialog
-        name={thread.title}
-        failure="The conversation could not be renamed."
-        onRename={(title) => changeConversation({ threadId: thread.id, title })}
-        onClose={close}
-      />
-    );
-  }
+  if (kind === "delete") return <DeletionDialog threads={[thread]} />;
+  return (
+    <RenameDialog
+      name={thread.title}
+      failure="The conversation could not be renamed."
+      onRename={(title) => changeConversation({ threadId: thread.id, title })}
+      onClose={close}
+    />
+  );
+}
+
+function DeletionDialog({ threads }: { threads: readonly AgentThreadSummary[] }) {
+  const threadIds = threads.map(({ id }) => id);
+  const { data: formerCount, isPending } = useFormerVersionCount(threadIds);
+  const only = threads.length === 1 ? threads[0] : undefined;
+  const what = only ? "conversation" : countOf(threads.length, "conversation");
+  const former = formerCount ? `, with ${countOf(formerCount, "earlier version")} in the archive` : "";
   return (
     <ConfirmDialog
-      title={`Delete “${thread.title}”?`}
-      consequence="All that was said and attached in it goes. This can’t be undone. Your sources stay as they are."
-      confirmLabel="Delete conversation"
-      failure="The conversation could not be deleted."
-      onConfirm={() => deleteConversations([thread.id])}
+      title={only ? `Delete “${only.title}”?` : `Delete ${what}?`}
+      consequence={`All that was said and attached in ${only ? "it" : "them"} goes${former}. This can’t be undone. Your sources stay as they are.`}
+      confirmLabel={`Delete ${what}`}
+      failure={`The ${only ? "conversation" : "conversations"} could not be deleted.`}
+      isReady={!isPending}
+      onConfirm={() => deleteConversations(threadIds)}
       onClose={close}
     />
   );

@@ -1,4 +1,4 @@
-import { keepPreviousData, useInfiniteQuery } from "@tanstack/react-query";
+import { keepPreviousData, useInfiniteQuery, useQuery } from "@tanstack/react-query";
 import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
 import type { ListThreadsRequest } from "../../../../../shared/agent/agent-requests.ts";
 import type { ThreadListPage } from "../../../../../shared/agent/agent-threads.ts";
@@ -50,6 +50,16 @@ export function useConversations({ search, isArchived, projectId }: Conversation
     staleTime: 0,
   });
 }
+
+/** How many former versions in the archive would be deleted together with these conversations. */
+export const useFormerVersionCount = (threadIds: readonly string[]) =>
+  useQuery({
+    queryKey: [FAMILY, "former versions", ...threadIds],
+    queryFn: () => ask<{ count: number }>(AgentIpcChannel.COUNT_FORMER_VERSIONS, { threadIds }),
+    select: ({ count }) => count,
+    staleTime: 0,
+    gcTime: 0,
+  });
 
 export const refetchConversations = (): Promise<void> =>
   queryClient.invalidateQueries({ queryKey: [FAMILY] });

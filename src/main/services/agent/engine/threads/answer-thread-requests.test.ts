@@ -44,7 +44,10 @@ it("has the window begin, change, branch and delete the conversations of the use
   });
   const branch = await request<AgentThreadSummary>("BRANCH_THREAD", { threadId, messageId: "m1" });
   expect(await list()).toEqual([branch.id]);
-  await request("DELETE_THREADS", { threadIds: [branch.id] });
+  const deletion = { threadIds: [branch.id] };
+  expect(await request("COUNT_FORMER_VERSIONS", deletion)).toEqual({ count: 1 });
+  await request("DELETE_THREADS", deletion);
+  expect(await request("GET_THREAD", { threadId })).toBeNull();
   expect(await list()).toEqual([]);
   expect(await request("GET_PROVIDERS", {})).toMatchObject({ providers: [] });
 });

@@ -31,6 +31,9 @@ export function answerThreadRequests(agents: Pick<AgentSubSystem, "onIpcEvent" |
   agents.onIpcEvent(AgentIpcChannel.DELETE_THREADS, async ({ threadIds }) =>
     (await openEngine()).deleteThreads(threadIds),
   );
+  agents.onIpcEvent(AgentIpcChannel.COUNT_FORMER_VERSIONS, async ({ threadIds }) => ({
+    count: (await open()).list.listFormerVersions(threadIds).length,
+  }));
   agents.onIpcEvent(AgentIpcChannel.BRANCH_THREAD, async (request) =>
     (await openEngine()).branchThread(request),
   );

@@ -7,6 +7,7 @@ import { SQLiteJobStore } from "../../jobs/sqlite-job-store.ts";
 import { openConversation } from "../../memory/history/testing/open-conversation.ts";
 import type { AgentMessage } from "../../memory/messages/agent-message.ts";
 import { listForgotten } from "../../memory/threads/forgotten-threads.ts";
+import { listFormerVersions } from "../../memory/threads/list-former-versions.ts";
 import { AgentWorkspaceService } from "../../workspace/agent-workspace-service.ts";
 import { AgentWorkspaceStore } from "../../workspace/agent-workspace-store.ts";
 import { JobManager } from "../jobs/job-manager.ts";
@@ -102,6 +103,65 @@ it("deletes a conversation with all that belongs to it, once its answer has ende
   expect(publish).toHaveBeenCalledWith("agent:memory-cleared", { threadId, scope: "thread" });
 });
 
+it("deletes the former versions of a conversation with it, unless somebody goes on with them", async () => {
+  const { stores, endings } = await startAnswer();
+  const { connection, threadManager, messageStore } = stores;
+  const begin = async (title: string) => {
+    const { id } = await threadManager.create({ agentId: "archivist", vaultId: "vault-1", title });
+    await messageStore.append(id, [{ ...QUESTION, id: `question of ${id}` }]);
+    return id;
+  };
+  const askAgain = async (threadId: string) => {
+    const [message] = await messageStore.getMessages(threadId);
+    const { id } = await endings.branchThread({ threadId, messageId: message!.id });
+    await messageStore.append(id, [{ ...QUESTION, id: `question of ${id}` }]);
+    return id;
+  };
+  const goElsewhere = async (parentThreadId: string, _model: string) => {
+    const metadata = { parentThreadId, forkType: "cross-provider-switch", _model };
+    const { id } = await threadManager.create({ agentId: "archivist", vaultId: "vault-1", metadata });
+    await threadManager.updateMetadata(parentThreadId, { childThreadIds: [id] });
+    await messageStore.append(id, [{ ...QUESTION, id: `question of ${id}` }]);
+    return id;
+  };
+  const deleteAndList = async (...threadIds: string[]) => {
+    const former = listFormerVersions(connection, threadIds);
+    await endings.deleteThreads(threadIds);
+    return former;
+  };
+
+  const first = await begin("Asked twice again");
+  const second = await askAgain(first);
+  expect(await deleteAndList(await askAgain(second))).toEqual([first, second]);
+  expect([await threadManager.get(first), await threadManager.get(second)]).toEqual([null, null]);
+
+  const takenOut = await begin("Taken out of the archive");
+  const instead = await askAgain(takenOut);
+  await threadManager.updateStatus(takenOut, "active");
+  expect(await deleteAndList(instead)).toEqual([]);
+
+  const wentOn = await begin("Went on in the archive");
+  const beside = await askAgain(wentOn);
+  const later = { ...QUESTION, id: "later", createdAt: new Date(Date.now() + 1000).toISOString() };
+  await messageStore.append(wentOn, [later]);
+  expect(await deleteAndList(beside)).toEqual([]);
+
+  const shared = await begin("Two go on from it");
+  const one = await askAgain(shared);
+  const other = await askAgain(shared);
+  expect(await deleteAndList(one)).toEqual([]);
+  expect(await deleteAndList(other)).toEqual([shared]);
+
+  const source = await begin("Went on with another model");
+  const elsewhere = await goElsewhere(source, "grok-4");
+  await threadManager.archive(source);
+  const again = await askAgain(elsewhere);
+  // As earlier versions have stored it.
+  await threadManager.updateMetadata(again, { forkType: "cross-provider-switch" });
+  expect(await deleteAndList(again)).toEqual([elsewhere]);
+  expect(await threadManager.get(source)).toMatchObject({ status: "archived" });
+});
+
 it("clears a conversation once its answer has ended, or all that a vault shows", async () => {
   const { threadId, stores, jobStore, publish, erase, endings } = await startAnswer();
   const { threadManager, messageStore } = stores;
@@ -119,6 +179,7 @@ it("clears a conversation once its answer has ended, or all that a vault shows",
   const here = await begin("vault-1");
   const shared = await begin("");
   const elsewhere = await begin("vault-2");
+  await threadManager.archive(shared);
   await endings.clearMemory({ scope: "all", vaultId: "vault-1" });
   expect([...(await messageStore.getMessageCounts([here, shared, elsewhere])).keys()]).toEqual([elsewhere]);
   expect(publish).toHaveBeenCalledWith("agent:memory-cleared", { scope: "all", vaultId: "vault-1" });

@@ -7,6 +7,7 @@ import type { HITLManager } from "../../approvals/hitl-manager.ts";
 import type { FormerConversations } from "../../forgetting/former-conversations.ts";
 import type { SQLiteJobStore } from "../../jobs/sqlite-job-store.ts";
 import { settleWithin } from "../../memory/history/settle-within.ts";
+import { listFormerVersions } from "../../memory/threads/list-former-versions.ts";
 import type { AgentWorkspaces } from "../../workspace/agent-workspaces.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
 import type { EngineStores } from "../engine-stores.ts";
@@ -29,7 +30,7 @@ export interface ThreadEndingsParts {
 }
 
 export interface MemoryToClear {
-  /** "all" stands for everything that the vault shows. */
+  /** "all" stands for everything that the vault shows, in its archive too. */
   readonly scope?: "thread" | "all" | undefined;
   readonly threadId?: string | undefined;
   readonly vaultId?: string | undefined;
@@ -70,10 +71,14 @@ export class ThreadEndings {
     return summaries.describe(branch);
   }
 
-  /** Deletes conversations with all that was said, done and attached in them. What they cost is kept. */
+  /**
+   * Deletes conversations with all that was said, done and attached in them and their former versions. What they cost is
+   * kept.
+   */
   async deleteThreads(threadIds: readonly string[]): Promise<void> {
     const { stores, publisher } = this.#parts;
-    for (const threadId of threadIds) {
+    // The conversation itself goes last: as long as it is there, its deletion can be repeated.
+    for (const threadId of [...listFormerVersions(stores.connection, threadIds), ...threadIds]) {
       await this.#stopAnswers(threadId);
       await stores.threadManager.deleteWithContent(threadId);
       publisher.publish(AgentEventType.MEMORY_CLEARED, { threadId, scope: "thread" });
@@ -86,7 +91,10 @@ export class ThreadEndings {
     const { stores, publisher } = this.#parts;
     try {
       if (scope !== "all" && !threadId) throw new Error("Clearing one thread requires its threadId");
-      const threadIds = scope === "all" ? await this.#listShown(vaultId, agentId) : [threadId!];
+      const threadIds =
+        scope === "all"
+          ? await this.#listShown(vaultId, agentId)
+          : [...listFormerVersions(stores.connection, [threadId!]), threadId!];
       for (const id of threadIds) {
         await this.#stopAnswers(id);
         await stores.threadManager.forget(id);
@@ -101,7 +109,7 @@ export class ThreadEndings {
   }
 
   async #listShown(vaultId: string, agentId: string | undefined): Promise<string[]> {
-    const shown = { status: "active", includesShared: true, ...(agentId && { agentId }) } as const;
+    const shown = { includesShared: true, ...(agentId && { agentId }) };
     return (await this.#parts.stores.threadManager.list(vaultId, shown)).map(({ id }) => id);
   }
 

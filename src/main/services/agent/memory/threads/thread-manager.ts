@@ -190,7 +190,7 @@ export class ThreadManager {
     return this.#write(() => {
       const source = this.#find(threadId);
       if (!source) return null;
-      const { childThreadIds, branchCount, ...metadata } = source.metadata;
+      const { childThreadIds, branchCount, forkType: _ofSource, ...metadata } = source.metadata;
       const { creatorAgentId: agentId, vaultId, title } = source;
       const thread = this.#insert({
         agentId,
