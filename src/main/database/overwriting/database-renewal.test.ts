@@ -4,6 +4,7 @@ import { expect, it } from "vitest";
 import { addRow } from "../testing/add-row.ts";
 import { tempInfrastructure } from "../testing/temp-infrastructure.ts";
 import { DatabaseRenewal } from "./database-renewal.ts";
+import { isRenewed, RENEWED_WITH_TEXTS } from "./is-renewed.ts";
 import { overwriteDeletedTexts } from "./overwrite-deleted-texts.ts";
 import { overwriteInThread } from "./overwrite-in-thread.ts";
 
@@ -22,6 +23,7 @@ async function openEvents() {
   return {
     connection,
     connectionManager,
+    migrationManager,
     databasePath,
     write() {
       for (let seq = 1; seq <= EVENTS; seq += 1) {
@@ -92,4 +94,44 @@ it("writes what earlier versions have left anew, once there is room, and only on
   connection.run("INSERT INTO event_blobs (event_seq, payload, original_size) VALUES (1, x'00', 1)");
   await new DatabaseRenewal(connectionManager).run();
   expect(readFileSync(databasePath).equals(file)).toBe(true);
+});
+
+it("takes summaries and translations out of receipts and events, also where these were written anew before", async () => {
+  const { connection, connectionManager, migrationManager, databasePath, countHits } = await openEvents();
+  expect(await migrationManager.migrate("agent-receipts.db", "agent-receipts")).toMatchObject({
+    success: true,
+  });
+  const receipts = connectionManager.getConnection("agent-receipts.db");
+  const text = (outputText: string) => ({ augmentedBlocks: [{ sourceBlockId: 1, outputText }] });
+  const promoted = JSON.stringify({ sourceBlockId: 2, outputText: "A quince by the wall" });
+  const search = JSON.stringify({ query: "outputText" });
+  const invocations = { "augment.promote": promoted, "vault.search": search };
+  for (const [action_id, inputs] of Object.entries(invocations)) {
+    addRow(receipts, "action_invocations", { run_id: null, action_id, inputs });
+  }
+  const addEvent = (seq: number, data: object) =>
+    addRow(connection, "events", { seq, id: `event ${seq}`, refs: null, data: JSON.stringify(data) });
+  addEvent(1, { "gen_ai.tool.name": "augment_summarize", result: text("A quince tree") });
+  addEvent(2, { toolName: "augment_summarize", result: [JSON.stringify(text("A quince again"))] });
+  addEvent(3, { toolName: "augment_translate", blobSeq: 3 });
+  const payload = Buffer.from(JSON.stringify(text("A quince once more")));
+  connection.run("INSERT INTO event_blobs (event_seq, payload, original_size) VALUES (3, ?, 1)", payload);
+  for (const { raw } of [connection, receipts]) raw.pragma(`application_id = ${RENEWED_WITH_TEXTS}`);
+
+  await new DatabaseRenewal(connectionManager).run();
+  for (const { raw } of [connection, receipts]) {
+    expect(isRenewed(raw.name)).toBe(true);
+    expect(readFileSync(raw.name).includes("quince")).toBe(false);
+  }
+  expect(receipts.all("SELECT inputs FROM action_invocations ORDER BY action_id")).toEqual([
+    { inputs: JSON.stringify({ sourceBlockId: 2 }) },
+    { inputs: search },
+  ]);
+  expect(countHits("summarize")).toBe(2);
+
+  const file = readFileSync(databasePath);
+  connection.raw.pragma(`application_id = ${RENEWED_WITH_TEXTS}`);
+  await new DatabaseRenewal(connectionManager).run();
+  expect(isRenewed(databasePath)).toBe(true);
+  expect(readFileSync(databasePath)).toHaveLength(file.length);
 });

@@ -6,7 +6,7 @@ import { whileWriting } from "../long-writes.ts";
 import { REBUILD_ROOM_FACTOR } from "../rebuild-room.ts";
 import { isRenewed } from "./is-renewed.ts";
 import { overwriteInThread } from "./overwrite-in-thread.ts";
-import { OVERWRITTEN_DATABASES } from "./overwritten-databases.ts";
+import { OWN_DATABASES } from "./overwritten-databases.ts";
 
 /** For whatever else is written meanwhile. */
 const SPARED_BYTES = 200_000_000;
@@ -14,8 +14,8 @@ const SPARED_BYTES = 200_000_000;
 const logger = OTelLoggerFactory.getLogger("kestrune.database.overwriting");
 
 /**
- * Writes the databases of conversations anew, each once: earlier versions left the words of deleted conversations in their
- * files. What was interrupted, or had no room, is made up for at the next start.
+ * Writes the application's own databases anew, each once: earlier versions left in their files what was deleted. What was
+ * interrupted, or had no room, is made up for at the next start.
  */
 export class DatabaseRenewal {
   readonly #connections: Pick<ConnectionManager, "locateDatabase">;
@@ -44,7 +44,7 @@ export class DatabaseRenewal {
   }
 
   async #renewAll(): Promise<void> {
-    for (const database of OVERWRITTEN_DATABASES) {
+    for (const database of OWN_DATABASES) {
       if (this.#isStopped) return;
       try {
         await this.#renew(this.#connections.locateDatabase(database));
@@ -56,6 +56,8 @@ export class DatabaseRenewal {
 
   async #renew(databasePath: string): Promise<void> {
     if (!existsSync(databasePath) || isRenewed(databasePath)) return;
+    await overwriteInThread([{ databasePath, work: "derived" }]);
+    if (isRenewed(databasePath)) return;
     const neededBytes = REBUILD_ROOM_FACTOR * statSync(databasePath).size + SPARED_BYTES;
     const freeBytes = this.#measureFreeBytes(databasePath);
     if (freeBytes < neededBytes) {

@@ -1,7 +1,9 @@
 import { closeSync, openSync, readSync } from "node:fs";
 
 /** Stands in the head of a file that was written anew since deleted rows are overwritten. */
-export const RENEWED = 0x6b_73_74_01;
+export const RENEWED = 0x6b_73_74_02;
+/** The same of an earlier version, which has left summaries and translations in receipts and events. */
+export const RENEWED_WITH_TEXTS = 0x6b_73_74_01;
 
 const POSITION = 68;
 

@@ -4,7 +4,7 @@ import { overwriteInThread } from "./overwrite-in-thread.ts";
 import { OVERWRITTEN_DATABASES } from "./overwritten-databases.ts";
 
 /** Nobody else can write while a file is written anew: at this size for half a second. */
-const SMALL_FILE_BYTES = 50_000_000;
+export const SMALL_FILE_BYTES = 50_000_000;
 
 /**
  * To be called once rows with words of conversations were deleted: text indexes, logs and unused places in the files would

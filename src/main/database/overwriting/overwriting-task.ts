@@ -2,16 +2,18 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { walCheckpoint } from "../worker/vault-maintenance.ts";
 import { WorkerDbClient } from "../worker/worker-db-client.ts";
-import { RENEWED } from "./is-renewed.ts";
+import { findDerivedTexts, forgetDerivedText } from "./forget-derived-texts.ts";
+import { RENEWED, RENEWED_WITH_TEXTS } from "./is-renewed.ts";
 
 export interface OverwritingTask {
   readonly databasePath: string;
   /**
    * "texts" does it for what was deleted from the text indexes, and lets others write meanwhile. "file" writes the whole
    * file anew: connections overwrite what they delete, but no copy that was left where rows had to make room for others, and
-   * nothing that earlier versions deleted. "later" has that done at the next start.
+   * nothing that earlier versions deleted. "later" has that done at the next start. "derived" takes out what earlier versions
+   * should not have written down, and spares a file that was written anew before and holds none of it.
    */
-  readonly work: "texts" | "file" | "later";
+  readonly work: "texts" | "file" | "later" | "derived";
 }
 
 const MERGE_STEP_PAGES = 250;
@@ -29,13 +31,27 @@ export async function runOverwritingTask({ databasePath, work }: OverwritingTask
   await client.connect();
   try {
     if (work === "texts") await overwriteDeletedTexts(client);
+    if (work === "derived") forgetAndMark(client);
     if (work === "file") await client.execute("VACUUM");
-    if (work !== "texts") await client.execute(`PRAGMA application_id = ${work === "file" ? RENEWED : 0}`);
+    if (work === "file" || work === "later") mark(client, work === "file" ? RENEWED : 0);
     await walCheckpoint(client, { mode: "TRUNCATE" }, logger);
   } finally {
     await client.close();
   }
 }
+
+function forgetAndMark(client: WorkerDbClient): void {
+  const rows = findDerivedTexts(client.db);
+  const wasRenewed = client.raw.pragma("application_id", { simple: true }) === RENEWED_WITH_TEXTS;
+  if (rows.length === 0 && !wasRenewed) return;
+  client.transactionSync(() => {
+    for (const row of rows) forgetDerivedText(client.db, row);
+    // Whatever ends the process: what was taken out is still to be overwritten.
+    mark(client, rows.length === 0 ? RENEWED : 0);
+  });
+}
+
+const mark = ({ raw }: WorkerDbClient, value: number): unknown => raw.pragma(`application_id = ${value}`);
 
 /**
  * A text index only notes what was deleted, and drops it when its parts are joined. Its own option to overwrite at once

@@ -1,8 +1,6 @@
-import { basename } from "node:path";
-
 /**
- * The application's own databases that hold words of conversations, or names of vaults: what is deleted there must not stay
- * in the files.
+ * Those of the application's own databases that hold words of conversations and searches, or names of vaults: once these
+ * are deleted, nothing of them may stay in the files.
  */
 export const OVERWRITTEN_DATABASES: readonly string[] = [
   "memory.db",
@@ -11,6 +9,8 @@ export const OVERWRITTEN_DATABASES: readonly string[] = [
   "agent-receipts.db",
   "agent-workspace.db",
   "actors.db",
+  "session.db",
 ];
 
-export const isOverwritten = (path: string): boolean => OVERWRITTEN_DATABASES.includes(basename(path));
+/** All of them. */
+export const OWN_DATABASES: readonly string[] = [...OVERWRITTEN_DATABASES, "secrets.db", "settings.db"];
