@@ -12,18 +12,9 @@ const SECRETS = { table: "secrets", key: "scope", index: "idx_secrets_scope" };
 const INSERT = `INSERT OR IGNORE INTO secrets (scope, data, created_at, updated_at, expires_at, type, service)
   VALUES (@scope, @data, @created_at, @updated_at, @expires_at, @type, @service)`;
 
-/** Copies each secret that can still be read, encrypted as it is. */
+/** Copies each secret that can still be read, encrypted as it is. Fails if the new file has no room for them. */
 export function salvageSecrets(damagedPath: string, target: QueryConnection): LostSecrets {
   const { rows, lostKeys, mayHaveMore } = salvageRows<{ scope: string }>(damagedPath, SECRETS);
-  const unsaved = rows.filter((row) => !copySecret(target, row)).map(({ scope }) => scope);
+  const unsaved = rows.filter((row) => target.run(INSERT, row).changes === 0).map(({ scope }) => scope);
   return { scopes: [...lostKeys, ...unsaved], mayHaveMore };
-}
-
-function copySecret(target: QueryConnection, row: object): boolean {
-  try {
-    target.run(INSERT, row);
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -6,8 +6,8 @@ import type { ConnectionManager } from "../../database/connection/connection-man
 import { isDamagedFileError } from "../../database/connection/file-fault.ts";
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { PatientDatabase } from "../../database/patient-database.ts";
+import { refillDatabase } from "../../database/refill-database.ts";
 import { announceReplacedDatabase } from "../../database/replaceable-database.ts";
-import { setAsideDatabase } from "../../database/set-aside-database.ts";
 import { errorTypeOf } from "../../libs/error-type-of.ts";
 import { type LostSecrets, salvageSecrets } from "./salvage-secrets.ts";
 import { getServiceFromScope, isOfSignInProgress, shownScope } from "./secret-scope.ts";
@@ -185,11 +185,14 @@ export class SecretRepository {
 
   /** Goes on with a new file and whatever can still be read, and tells which keys must be entered again. */
   #replace(): QueryConnection {
-    this.#wasReplaced = true;
     connectionManager().refreshConnection(DATABASE);
-    const keptPath = setAsideDatabase(connectionManager().getDatabasePath(DATABASE));
-    const connection = this.#open();
-    const lost = salvageSecrets(keptPath, connection);
+    const path = connectionManager().getDatabasePath(DATABASE);
+    let lost: LostSecrets = { scopes: [], mayHaveMore: true };
+    const keptPath = refillDatabase(path, (replacement) => {
+      this.ensureSchema(replacement);
+      lost = salvageSecrets(path, replacement);
+    });
+    this.#wasReplaced = true;
     this.#logger.error("The damaged secrets database was set aside", {
       keptPath,
       lost: lost.scopes.map(shownScope),
@@ -200,7 +203,7 @@ export class SecretRepository {
       keptPath,
       summary: tellLoss(lost),
     });
-    return connection;
+    return this.#open();
   }
 
   #open(): QueryConnection {

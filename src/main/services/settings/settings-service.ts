@@ -1,6 +1,5 @@
 import { EventEmitter } from "node:events";
-import { existsSync, rmSync, statSync } from "node:fs";
-import Database from "better-sqlite3";
+import { existsSync, statSync } from "node:fs";
 import { z } from "zod";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { findService } from "../../core/container/find-service.ts";
@@ -9,10 +8,10 @@ import type { LogAttributes } from "../../core/logging/named-logger.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { ConnectionManager } from "../../database/connection/connection-manager.ts";
 import { isDamagedFileError } from "../../database/connection/file-fault.ts";
-import { QueryConnection } from "../../database/connection/query-connection.ts";
+import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { PatientDatabase } from "../../database/patient-database.ts";
+import { refillDatabase } from "../../database/refill-database.ts";
 import { announceReplacedDatabase } from "../../database/replaceable-database.ts";
-import { replaceDatabase } from "../../database/set-aside-database.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { finishReset } from "./reset-settings.ts";
 import { salvageSettings } from "./salvage-settings.ts";
@@ -288,16 +287,7 @@ export class SettingsService {
   #replaceDatabase(): void {
     this.#wasReplaced = true;
     this.#connections.refreshConnection(DATABASE);
-    const replacementPath = `${this.#path}.new`;
-    // One that was never finished.
-    rmSync(replacementPath, { force: true });
-    const replacement = new QueryConnection(new Database(replacementPath));
-    try {
-      replacement.transaction(() => this.#fillReplacement(replacement));
-    } finally {
-      replacement.raw.close();
-    }
-    this.#tellDamage(replaceDatabase(this.#path, replacementPath));
+    this.#tellDamage(refillDatabase(this.#path, (replacement) => this.#fillReplacement(replacement)));
   }
 
   #fillReplacement(replacement: QueryConnection): void {
