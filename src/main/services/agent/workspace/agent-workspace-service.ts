@@ -26,6 +26,7 @@ import {
 import {
   assertMaterializedFileInsideWorkspace,
   isThere,
+  listFoldersById,
   removeWorkspaceFile,
   removeWorkspaceRoot,
   toPathSegment,
@@ -89,6 +90,9 @@ interface NewRoot {
   readonly resolveLostRace?: () => Promise<AgentWorkspace | null>;
 }
 
+/** Among the folders of conversations. */
+const PROJECTS_FOLDER = "projects";
+
 /** Also the names of files tell something. */
 const USER_ONLY = 0o700;
 
@@ -142,7 +146,7 @@ export class AgentWorkspaceService {
     if (known) return known;
     const workspaceId = request.workspaceId ?? this.#idFactory();
     const [vault, ...folders] = [vaultId, projectId, workspaceId].map(toPathSegment);
-    const rootPath = join(this.#storageRoot, vault!, "projects", ...folders);
+    const rootPath = join(this.#storageRoot, vault!, PROJECTS_FOLDER, ...folders);
     return this.#createWorkspaceRootGuarded({
       workspace: describeWorkspace({ ...scope, workspaceId, rootPath, mode, expiresAt: null }, now),
       checkpointAvailable,
@@ -219,6 +223,23 @@ export class AgentWorkspaceService {
       await this.#store.updateWorkspace({ workspaceId, ...changes });
       return { ...workspace, ...changes };
     });
+  }
+
+  /**
+   * The folders on the disk in which the workspaces of a conversation lie. Earlier versions took some for gone, so that no
+   * record tells of them any more.
+   */
+  async listThreadFolders(): Promise<{ readonly threadId: string; readonly path: string }[]> {
+    const vaults = await listFoldersById(this.#storageRoot);
+    const folders = await Promise.all(vaults.map(({ path }) => listFoldersById(path)));
+    return folders
+      .flat()
+      .filter(({ id }) => id !== PROJECTS_FOLDER)
+      .map(({ id, path }) => ({ threadId: id, path }));
+  }
+
+  deleteThreadFolder(path: string): Promise<void> {
+    return removeWorkspaceRoot(this.#storageRoot, path);
   }
 
   /** Earlier versions kept the names of the files that they deleted. */

@@ -1,23 +1,22 @@
-import { existsSync } from "node:fs";
-import { expect, it, onTestFinished, vi } from "vitest";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { tempInfrastructure } from "../../../database/testing/temp-infrastructure.ts";
 import { appContext } from "../../../database/testing/test-contexts.ts";
 import { ImportActions } from "../../../features/import-v2/actions/import-actions.ts";
-import {
-  bind,
-  startImports,
-  VAULT,
-} from "../../../features/import-v2/orchestration/testing/start-imports.ts";
+import { startImports, VAULT } from "../../../features/import-v2/orchestration/testing/start-imports.ts";
 import { ActionRegistry } from "../../action-registry/action-registry.ts";
 import { createProjectRows } from "../../projects/records/create-project-rows.ts";
+import { bindServices } from "../../testing/bind-services.ts";
 import { MemoryManager } from "../memory/memory-manager.ts";
 import { openMemoryDatabase } from "../memory/open-memory-database.ts";
 import { ThreadManager } from "../memory/threads/thread-manager.ts";
 import { provideUserData } from "../testing/provide-user-data.ts";
 import { AgentWorkspaces } from "./agent-workspaces.ts";
 import { projectWorkspaceHistory } from "./history/project-workspace-history.ts";
+import { locateAgentWorkspaces } from "./locate-agent-workspaces.ts";
 import { projectAgent } from "./testing/project-agent.ts";
 
 /** Imports run in threads, which have to start first. */
@@ -27,10 +26,10 @@ const PATIENCE = { timeout: 60_000, interval: 50 };
 async function startProject() {
   const registry = new ActionRegistry();
   registry.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
-  bind(ServiceTokens.ActionRegistry, registry);
+  bindServices({ ActionRegistry: registry });
   const { imports, infrastructure, eventBus, vault } = await startImports();
   const { contextService } = findService(ServiceTokens.ContextInfra)!;
-  bind(ServiceTokens.ContextInfra, { contextService, appContext: appContext() });
+  bindServices({ ContextInfra: { contextService, appContext: appContext() } });
   provideUserData();
   const importActions = new ImportActions(imports);
   await importActions.initialize();
@@ -138,6 +137,46 @@ it("deletes the files of conversations that are gone or were forgotten, once no 
   expect(existsSync(ofProject)).toBe(true);
   await workspaces.deleteFilesOfAgent(`project:${VAULT}:7`);
   expect(existsSync(ofProject)).toBe(false);
+});
+
+describe("folders of which no record tells any more", () => {
+  /** As an earlier version has left them after the application's folder was moved. */
+  async function loseFolders() {
+    provideUserData();
+    const dbInfra = tempInfrastructure();
+    const eventBus = { publish: () => {} };
+    const memory = await openMemoryDatabase(dbInfra, eventBus);
+    const threads = new ThreadManager(memory);
+    const workspaces = new AgentWorkspaces({ dbInfra, eventBus });
+    const [kept, deleted, lost] = await Promise.all(
+      [1, 2, 3].map(() => threads.create({ agentId: "archivist", vaultId: VAULT })),
+    );
+    const paths = [kept!.id, deleted!.id, lost!.id, "projects"].map((name) =>
+      join(locateAgentWorkspaces(), VAULT, name, "no-project/former/letter.txt"),
+    );
+    for (const path of paths) {
+      mkdirSync(dirname(path), { recursive: true });
+      writeFileSync(path, "Dear Ada");
+    }
+    await threads.deleteWithContent(deleted!.id);
+    memory.run("DELETE FROM agent_threads WHERE id = ?", lost!.id);
+    const sweep = async () => {
+      await workspaces.deleteLeftovers(async () => memory);
+      return paths.map((path) => existsSync(path));
+    };
+    return { sweep, memoryPath: dbInfra.connectionManager.getDatabasePath("memory.db") };
+  }
+
+  it("go with their conversations, and those of projects stay", async () => {
+    const { sweep } = await loseFolders();
+    expect(await sweep()).toEqual([true, false, false, true]);
+  });
+
+  it("stay where a database of conversations was set aside, unless their own was deleted since", async () => {
+    const { sweep, memoryPath } = await loseFolders();
+    writeFileSync(`${memoryPath}.damaged-2026-01-01T00-00-00-000Z`, "");
+    expect(await sweep()).toEqual([true, false, true, true]);
+  });
 });
 
 it("hides the files of a project that is lost from a new one with the same id", async () => {

@@ -3,6 +3,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { parseProjectAgentId } from "../../../database/context/project-agent-id.ts";
 import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
+import { listSetAsideDatabases } from "../../../database/set-aside-database.ts";
 import { openUserVault } from "../../../database/vault/open-user-vault.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
@@ -22,6 +23,8 @@ export interface AgentWorkspacesParts {
   readonly dbInfra: Pick<DatabaseInfrastructure, "connectionManager" | "migrationManager">;
   readonly eventBus: Pick<CentralEventBus, "publish">;
 }
+
+const MEMORY_DATABASE = "memory.db";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.agent.workspace");
 
@@ -72,16 +75,32 @@ export class AgentWorkspaces {
     return orWarn("Files of former conversations could not be looked for", async () => {
       const service = await this.open();
       await service.forgetDeletedFiles();
-      const isFormer = ({ threadId }: { readonly threadId: string }) => !isRemembered(memory, threadId);
-      const former = (await service.listThreadWorkspaces()).filter(isFormer);
-      const copied = former.length > 0 ? await listCopiedThreads(memory) : new Set();
-      for (const { workspaceId, threadId } of former) {
-        if (copied.has(threadId) || isRemembered(memory, threadId)) continue;
+      const isFormer = this.#recognizeFormer(memory);
+      const workspaces = (await service.listThreadWorkspaces()).filter(isFormer);
+      const folders = (await service.listThreadFolders()).filter(isFormer);
+      if (workspaces.length === 0 && folders.length === 0) return;
+      const copied = await listCopiedThreads(memory);
+      const deleteUnlessCopied = async (threadId: string, deletion: () => Promise<unknown>) => {
+        if (copied.has(threadId) || !isFormer({ threadId })) return;
         await orWarn("Files of a former conversation could not be deleted", async () => {
-          await service.cleanupWorkspace({ workspaceId });
+          await deletion();
         });
+      };
+      for (const { workspaceId, threadId } of workspaces) {
+        await deleteUnlessCopied(threadId, () => service.cleanupWorkspace({ workspaceId }));
+      }
+      for (const { path, threadId } of folders) {
+        await deleteUnlessCopied(threadId, () => service.deleteThreadFolder(path));
       }
     });
+  }
+
+  /** Of a database of conversations that was set aside, nobody knows which there were: only those go that were deleted since. */
+  #recognizeFormer(memory: QueryConnection): (place: { readonly threadId: string }) => boolean {
+    const path = this.#parts.dbInfra.connectionManager.getDatabasePath(MEMORY_DATABASE);
+    const areAllKnown = listSetAsideDatabases(path).length === 0;
+    return ({ threadId }) =>
+      !isRemembered(memory, threadId) && (areAllKnown || wasForgotten(memory, threadId));
   }
 
   /** The last end of the application may have come in between. */
@@ -152,6 +171,10 @@ function isRemembered(memory: QueryConnection, threadId: string): boolean {
     SELECT 1 FROM agent_threads AS thread WHERE id = ?
       AND (status <> 'archived' OR EXISTS (SELECT 1 FROM agent_messages WHERE thread_id = thread.id))`;
   return memory.get(sql, threadId) !== undefined;
+}
+
+function wasForgotten(memory: QueryConnection, threadId: string): boolean {
+  return memory.get("SELECT 1 FROM forgotten_threads WHERE thread_id = ?", threadId) !== undefined;
 }
 
 async function orWarn(warning: string, work: () => Promise<void>): Promise<void> {

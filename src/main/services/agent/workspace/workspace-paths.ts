@@ -1,5 +1,5 @@
 import { constants } from "node:fs";
-import { access, lstat, mkdir, open, readFile, realpath, rename, rm } from "node:fs/promises";
+import { access, lstat, mkdir, open, readdir, readFile, realpath, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { rmdirWithRetry } from "../../../core/platform/delete-with-retry.ts";
@@ -132,6 +132,28 @@ export function toPathSegment(id: string): string {
   // No id's name is a mere percent sign.
   if (id === "") return "%";
   return encodeURIComponent(id).replace(/[.!~*'()]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
+}
+
+/** The folders of a folder, with the ids after which they are named. Those with other names aren't ours. */
+export async function listFoldersById(
+  folder: string,
+): Promise<{ readonly id: string; readonly path: string }[]> {
+  const entries = await readdir(folder, { withFileTypes: true });
+  return entries
+    .filter((entry) => entry.isDirectory())
+    .flatMap(({ name }) => {
+      const id = idOfPathSegment(name);
+      return id === undefined ? [] : [{ id, path: join(folder, name) }];
+    });
+}
+
+function idOfPathSegment(name: string): string | undefined {
+  try {
+    const id = decodeURIComponent(name);
+    return toPathSegment(id) === name ? id : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 /** Beside the workspace: nobody takes it for a file of the agent's there. */
