@@ -5,9 +5,16 @@ export const PROVIDER_TYPES = [
   "anthropic",
   "xai",
   "local-server",
+  "ollama-cloud",
   "local-gemma",
 ] as const;
 export type ProviderType = (typeof PROVIDER_TYPES)[number];
+
+/** The models that Ollama lists beside its own, and runs on the internet: whatever they get leaves the computer. */
+export const OLLAMA_CLOUD = "ollama-cloud" satisfies ProviderType;
+
+/** Whether one of a provider's models may answer although nobody has chosen it. */
+export const mayBePicked = (provider: string): boolean => provider !== OLLAMA_CLOUD;
 
 /** What a caller can need of a model: text as it comes, answers that follow a schema, calls of tools. */
 export const MODEL_CAPABILITIES = ["freeform", "structured", "tools"] as const;
@@ -45,7 +52,7 @@ export interface ModelInfo {
   readonly priceTier: "cheap" | "standard" | "premium";
   /** Whether the model reports how many tokens it spent on reasoning. */
   readonly reasoningTokens: boolean;
-  /** Whether it runs on the user's computer. */
+  /** Whether it runs on the user's computer. A server there can have models that don't. */
   readonly local: boolean;
   /** Absent for a current model. */
   readonly lifecycle?: ModelLifecycle;

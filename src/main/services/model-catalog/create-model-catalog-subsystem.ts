@@ -5,6 +5,7 @@ import type { PreferenceGateway } from "./curation/model-catalog-curation-store.
 import { ModelCatalogService } from "./curation/model-catalog-service.ts";
 import { ModelCatalogSubsystem } from "./model-catalog-subsystem.ts";
 import { RawModelCatalogService } from "./raw-model-catalog-service.ts";
+import { LocalModelSource } from "./sources/local-model-source.ts";
 import { createSourceResolver } from "./sources/resolve-catalog-sources.ts";
 
 const CURATION_PREFERENCE = "modelCatalog.curation";
@@ -12,13 +13,15 @@ const CURATION_PREFERENCE = "modelCatalog.curation";
 /** The catalogue over the application's own services. */
 export function createModelCatalogSubsystem(container: DIContainer): ModelCatalogSubsystem {
   const encryption = container.resolve(ServiceTokens.EncryptionService);
+  const local = new LocalModelSource(container);
   const resolveSources = createSourceResolver({
     container,
+    local,
     secrets: container.resolve(ServiceTokens.SecretStore),
     isSecureStorageOpen: () => encryption.isEncryptionAvailable(),
   });
   const settings = container.resolve(ServiceTokens.SettingsSubsystem).getStorage();
-  const catalogService = new RawModelCatalogService(resolveSources);
+  const catalogService = new RawModelCatalogService(resolveSources, () => local.hasChanged());
   const service = new ModelCatalogService({
     catalogService,
     preferenceGatewayFactory: (userId) => createPreferenceGateway(settings, userId),

@@ -10,7 +10,7 @@ export interface ProviderCredential {
   readonly modelProvider: CloudProviderType;
 }
 
-export type CloudProviderType = Exclude<ProviderType, "local-server" | "local-gemma">;
+export type CloudProviderType = Exclude<ProviderType, "local-server" | "ollama-cloud" | "local-gemma">;
 
 /** The providers on the internet, each of which needs a key. */
 export const PROVIDER_CREDENTIALS: readonly ProviderCredential[] = [

@@ -35,6 +35,7 @@ export const PROVIDER_LABELS: Readonly<Partial<Record<string, string>>> = {
   anthropic: "Anthropic",
   xai: "xAI",
   "local-server": "The local model server",
+  "ollama-cloud": "Ollama’s cloud",
   "local-gemma": "The local model",
 } satisfies Record<ProviderType, string>;
 

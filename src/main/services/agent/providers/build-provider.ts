@@ -1,4 +1,4 @@
-import type { ModelInfo } from "../../../../../shared/models/model-info.ts";
+import { type ModelInfo, OLLAMA_CLOUD } from "../../../../../shared/models/model-info.ts";
 import { createLocalServerModelFactory } from "../../local-models/server/create-local-server-model-factory.ts";
 import { LocalServerRequestScheduler } from "../../local-models/server/local-server-request-scheduler.ts";
 import type { LocalServerSchedulerPolicy } from "../../local-models/server/local-server-scheduler-policy.ts";
@@ -26,6 +26,9 @@ export interface BuiltProvider {
 
 export const LOCAL_SERVER_KEY = "local-server";
 
+/** Under which the models of one server are registered: by where they run. */
+export const SERVER_KEYS = [LOCAL_SERVER_KEY, OLLAMA_CLOUD] as const;
+
 export async function buildLocalServerProvider(
   registration: LocalServerRegistration,
 ): Promise<BuiltProvider> {
@@ -46,7 +49,7 @@ export async function buildLocalServerProvider(
   });
   const config = {
     id: providerKey,
-    type: "local-server",
+    type: providerKey === OLLAMA_CLOUD ? OLLAMA_CLOUD : "local-server",
     baseUrl,
     models,
     ...(apiKey && { apiKey }),
@@ -54,8 +57,8 @@ export async function buildLocalServerProvider(
   return { config, instance };
 }
 
-/** How a server that was found is registered. */
-export function registrationOf(server: LocalServerConnectionConfig): LocalServerRegistration {
+/** How a server that was found is registered. Those of its models that run elsewhere are another provider's. */
+export function registrationsOf(server: LocalServerConnectionConfig): readonly LocalServerRegistration[] {
   const { providerId, baseUrl, apiKey, modelIds } = server;
   const managed = server.source === "managed" ? server : undefined;
   const models = modelIds.map((modelId) =>
@@ -64,10 +67,17 @@ export function registrationOf(server: LocalServerConnectionConfig): LocalServer
       providerId,
       maxOutput: managed?.maxOutput,
       capabilities: managed?.capabilities,
-      contextWindow:
-        server.source === "managed" ? server.contextWindow : server.contextWindowsByModelId.get(modelId),
+      ...(server.source === "managed"
+        ? { contextWindow: server.contextWindow }
+        : {
+            contextWindow: server.contextWindowsByModelId.get(modelId),
+            isInCloud: server.cloudModelIds.has(modelId),
+          }),
     }),
   );
   const schedulerPolicy = managed?.schedulerPolicy;
-  return { providerKey: LOCAL_SERVER_KEY, providerId, baseUrl, models, apiKey, schedulerPolicy };
+  return SERVER_KEYS.flatMap((providerKey) => {
+    const own = models.filter(({ provider }) => provider === providerKey);
+    return own.length > 0 ? { providerKey, providerId, baseUrl, models: own, apiKey, schedulerPolicy } : [];
+  });
 }

@@ -25,6 +25,7 @@ export interface ExternalServerConfig extends ServerConfig {
   readonly source: "external";
   /** In tokens. */
   readonly contextWindowsByModelId: ReadonlyMap<string, number>;
+  readonly cloudModelIds: ReadonlySet<string>;
 }
 
 export interface ManagedServerConfig extends ServerConfig {
@@ -134,7 +135,7 @@ export class LocalServerLocator {
     if (!preflight.ok) {
       return { reachability: this.record({ ...seen, modelIds: [], error: preflight.error }) };
     }
-    const { selectedModelId, chatModelIds, contextWindowsByModelId } = preflight;
+    const { selectedModelId, chatModelIds, contextWindowsByModelId, cloudModelIds } = preflight;
     const modelIds = [...new Set([selectedModelId, ...chatModelIds])];
     return {
       reachability: this.record({ ...seen, modelIds }),
@@ -144,6 +145,7 @@ export class LocalServerLocator {
         providerId,
         modelIds,
         contextWindowsByModelId,
+        cloudModelIds,
         ...(apiKey && { apiKey }),
       },
     };

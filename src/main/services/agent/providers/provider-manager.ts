@@ -1,5 +1,5 @@
 import type { LocalServerReachability } from "../../../../../shared/models/local-server-state.ts";
-import type { ModelInfo, ProviderType } from "../../../../../shared/models/model-info.ts";
+import { type ModelInfo, mayBePicked, type ProviderType } from "../../../../../shared/models/model-info.ts";
 import { supposeModelInfo } from "../../../../../shared/models/model-table.ts";
 import { staticModelsForProvider } from "../../../../../shared/models/static-models.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
@@ -23,7 +23,8 @@ import {
   buildLocalServerProvider,
   LOCAL_SERVER_KEY,
   type LocalServerRegistration,
-  registrationOf,
+  registrationsOf,
+  SERVER_KEYS,
 } from "./build-provider.ts";
 import type { LocalGemmaConfig, LocalGemmaOptions, LocalServerOptions } from "./local-provider-options.ts";
 import {
@@ -103,12 +104,11 @@ export class ProviderManager implements CatalogProviderManager, LocalServerContr
 
   /** Throws where no provider can serve the model. */
   getProvider(modelId: string, { providerId, openaiModelPath }: GetProviderOptions = {}): ProviderModel {
-    const { type, instance, id } = this.#registry.locate(modelId, providerId);
+    const { type, info, instance, id } = this.#registry.locate(modelId, providerId);
     const open = type === "openai" && openaiModelPath ? instance[openaiModelPath] : instance;
     if (!open) throw new Error(`OpenAI provider does not expose ${openaiModelPath}(modelId)`);
     const model = refuseCutOffAnswers(askToKeepNothing(open(id), type));
-    const isOutside = PROVIDER_CREDENTIALS.some((provider) => provider.type === type);
-    return isOutside ? tellOfRequests(model, () => this.#parts.announceSending?.(type)) : model;
+    return info.local ? model : tellOfRequests(model, () => this.#parts.announceSending?.(type));
   }
 
   getModelInfo(modelId: string, providerId?: string): ModelInfo | undefined {
@@ -296,7 +296,9 @@ export class ProviderManager implements CatalogProviderManager, LocalServerContr
   getDefaultProviderForAvailability(
     availability: ReadonlyMap<string, ProviderAvailability>,
   ): string | undefined {
-    return availability.has(this.defaultProvider) ? this.defaultProvider : [...availability.keys()][0];
+    return availability.has(this.defaultProvider)
+      ? this.defaultProvider
+      : [...availability.keys()].find(mayBePicked);
   }
 
   #hasStoredKey(credentialProvider: string, providerId: string): boolean {
@@ -340,19 +342,23 @@ export class ProviderManager implements CatalogProviderManager, LocalServerContr
       this.#logger.warn("Local server refresh skipped - invalid configuration", { error: messageOf(error) });
       return server.record({ configured: true, reachable: false, modelIds: [], error: messageOf(error) });
     }
+    const before = server.reachability;
     const look = connection && (await server.look(connection));
     if (!look) return this.#recordSwitchedOff();
     const { found, reachability } = look;
     const { baseUrl, providerId, modelIds, error } = reachability;
+    // Whoever lists models looks for the server, too.
+    const isNews = before?.error !== error || String(before?.modelIds) !== String(modelIds);
+    const level = isNews ? "info" : "debug";
     if (found) {
-      await this.registerLocalServerProvider(registrationOf(found));
+      await this.#serve(registrationsOf(found));
       // It may have been switched off meanwhile.
-      if (server.isSwitchedOff) this.unregister(LOCAL_SERVER_KEY);
-      this.#logger.info("Local server models refreshed", { baseUrl, providerId, modelIds });
+      if (server.isSwitchedOff) await this.#serve([]);
+      this.#logger[level]("Local server models refreshed", { baseUrl, providerId, modelIds });
     } else {
       const details = { baseUrl, providerId, error };
-      this.#logger.info("Local server refresh found endpoint unreachable or empty", details);
-      this.unregister(LOCAL_SERVER_KEY);
+      this.#logger[level]("Local server refresh found endpoint unreachable or empty", details);
+      await this.#serve([]);
     }
     return reachability;
   }
@@ -374,8 +380,15 @@ export class ProviderManager implements CatalogProviderManager, LocalServerContr
   }
 
   disableLocalServer(): void {
-    this.unregister(LOCAL_SERVER_KEY);
+    for (const providerKey of SERVER_KEYS) this.unregister(providerKey);
     this.#recordSwitchedOff();
+  }
+
+  /** Has exactly these be what the server has. */
+  async #serve(registrations: readonly LocalServerRegistration[]): Promise<void> {
+    const isServed = (key: string) => registrations.some(({ providerKey }) => providerKey === key);
+    for (const registration of registrations) await this.registerLocalServerProvider(registration);
+    for (const providerKey of SERVER_KEYS) if (!isServed(providerKey)) this.unregister(providerKey);
   }
 
   #recordSwitchedOff(): LocalServerReachability {

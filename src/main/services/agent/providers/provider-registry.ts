@@ -1,4 +1,4 @@
-import type { ModelInfo, ProviderType } from "../../../../../shared/models/model-info.ts";
+import { type ModelInfo, mayBePicked, type ProviderType } from "../../../../../shared/models/model-info.ts";
 import {
   getStaticModelInfo,
   pickPreferredModel,
@@ -15,6 +15,7 @@ export interface ConfiguredModel {
 
 export interface LocatedModel {
   readonly type: ProviderType;
+  readonly info: ModelInfo;
   readonly instance: ProviderInstance;
   /** As the provider knows the model. */
   readonly id: string;
@@ -77,15 +78,15 @@ export class ProviderRegistry {
     const instance = this.instances.get(key);
     if (!instance) throw new Error(`Provider ${key} not configured for model: ${modelId}`);
     if (!found) throw new Error(`Model ${modelId} is not configured for provider ${key}`);
-    const id = config.type === "local-server" ? found.model.id : resolveLegacyModelId(modelId);
-    return { type: config.type, instance, id };
+    const id = config.baseUrl === undefined ? resolveLegacyModelId(modelId) : found.model.id;
+    return { type: config.type, info: found.model, instance, id };
   }
 
   findFirstModel(defaultProvider: string): string | undefined {
     const first = this.configs.get(defaultProvider);
     const others = [...this.configs.values()].filter(({ id }) => id !== defaultProvider);
     for (const { type, models = [] } of first ? [first, ...others] : others) {
-      if (models.length > 0) return pickPreferredModel(models, type);
+      if (models.length > 0 && mayBePicked(type)) return pickPreferredModel(models, type);
     }
     return undefined;
   }

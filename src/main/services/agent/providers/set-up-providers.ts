@@ -11,7 +11,7 @@ import {
   type ProviderCredential,
 } from "../credentials/provider-credentials.ts";
 import { CREDENTIAL_INVALID_ERRORS } from "../errors/credential-errors.ts";
-import { buildLocalServerProvider, LOCAL_SERVER_KEY, registrationOf } from "./build-provider.ts";
+import { buildLocalServerProvider, LOCAL_SERVER_KEY, registrationsOf } from "./build-provider.ts";
 import { describeLocalGemma } from "./describe-local-gemma.ts";
 import type { LocalGemmaConfig } from "./local-provider-options.ts";
 import type { LocalServerConnectionConfig } from "./local-server-locator.ts";
@@ -97,8 +97,10 @@ async function setUpLocalServer(
 ): Promise<void> {
   const server = await resolveLocalServerConfig();
   if (!server) return;
-  const { config, instance } = await buildLocalServerProvider(registrationOf(server));
-  registry.set(LOCAL_SERVER_KEY, config, instance);
+  for (const registration of registrationsOf(server)) {
+    const { config, instance } = await buildLocalServerProvider(registration);
+    registry.set(registration.providerKey, config, instance);
+  }
 }
 
 async function setUpLocalGemma(

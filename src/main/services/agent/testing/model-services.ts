@@ -64,7 +64,7 @@ export class ModelServices implements AsyncDisposable {
   readonly requests: ModelRequest[] = [];
   /** Every service refuses these. */
   readonly wrongKeys = new Set<string>();
-  /** What the local server has, as its list shows it. */
+  /** What the local server has, as its list shows it. Those with a `remote_host` run in Ollama's cloud. */
   localModels: readonly (PlainRecord & { readonly id: string })[] = [{ id: "qwen3-8b" }];
   reply: Replying;
   readonly #server = createServer((request, response) => void this.#handle(request, response));
@@ -122,12 +122,19 @@ export class ModelServices implements AsyncDisposable {
   }
 
   #list(response: ServerResponse, { service, path }: ModelRequest): void {
-    if (!path.endsWith("/v1/models") && !path.endsWith("/v1beta/models")) {
+    if (service === "local" && path.endsWith("/api/tags")) {
+      sendJson(response, 200, {
+        models: this.localModels.map(({ id, ...model }) => ({ name: id, ...model })),
+      });
+    } else if (!path.endsWith("/v1/models") && !path.endsWith("/v1beta/models")) {
       sendJson(response, 404, { error: "Not found" });
     } else if (service === "google") {
       sendJson(response, 200, { models: [{ name: "models/gemini-3-pro-preview" }] });
     } else {
-      const data = service === "local" ? this.localModels : [{ id: `${service}-model` }];
+      const data =
+        service === "local"
+          ? this.localModels.map(({ remote_host: _, ...model }) => model)
+          : [{ id: `${service}-model` }];
       sendJson(response, 200, { object: "list", data });
     }
   }

@@ -19,6 +19,14 @@ export function extractContextWindows(body: unknown): Map<string, number> {
   );
 }
 
+/** The names of the models that Ollama runs elsewhere. Only its own list tells where. */
+export function extractRemoteModelIds(body: unknown): string[] {
+  const models = isRecord(body) && Array.isArray(body.models) ? body.models : [];
+  return models.flatMap((entry: unknown) =>
+    isRecord(entry) && isFilledText(entry.remote_host) ? [entry.name, entry.model].filter(isFilledText) : [],
+  );
+}
+
 function listedModels(body: unknown): readonly unknown[] {
   return isRecord(body) && Array.isArray(body.data) ? body.data : [];
 }

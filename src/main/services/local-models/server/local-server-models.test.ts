@@ -75,6 +75,20 @@ describe("Asking a local server for its models", () => {
     });
   });
 
+  it("tells which of its models run in Ollama’s cloud, and prefers the others", async () => {
+    const remote_host = "https://ollama.com:443";
+    services.localModels = [
+      { id: "gpt-oss:120b-cloud" },
+      { id: "glm-4.6:cloud" },
+      { id: "my-helper:latest", remote_host },
+      { id: "cloud-watcher:8b" },
+    ];
+    expect(await ask()).toMatchObject({
+      selectedModelId: "cloud-watcher:8b",
+      cloudModelIds: new Set(["gpt-oss:120b-cloud", "glm-4.6:cloud", "my-helper:latest"]),
+    });
+  });
+
   it("says what is missing", async () => {
     services.localModels = [{ id: "bge-m3" }];
     expect(await ask()).toMatchObject({

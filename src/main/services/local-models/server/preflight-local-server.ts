@@ -2,7 +2,7 @@ import { DEFAULT_LOCAL_SERVER_BASE_URL } from "../../../../../shared/models/loca
 import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { sanitizeErrorText } from "../../../libs/sanitize-error-text.ts";
-import { extractContextWindows, extractModelIds } from "./extract-models.ts";
+import { extractContextWindows, extractModelIds, extractRemoteModelIds } from "./extract-models.ts";
 
 export interface LocalServerPreflightInput {
   /** As `normalizeLocalServerBaseUrl` gives it. */
@@ -26,6 +26,8 @@ interface LocalServerPreflightSuccess {
   readonly selectedModelId: string;
   /** In tokens, of the models whose window is known. */
   readonly contextWindowsByModelId: ReadonlyMap<string, number>;
+  /** Those that run in Ollama's cloud. */
+  readonly cloudModelIds: ReadonlySet<string>;
 }
 
 interface LocalServerPreflightFailure {
@@ -40,6 +42,9 @@ interface LocalServerPreflightFailure {
 
 const NO_CHAT =
   /embed|rerank|whisper|(?:^|[/_-])(?:bge|gte|e5|minilm|clip|tts|sdxl|flux|stable-diffusion)(?:[/._-]|$)/i;
+
+/** How Ollama names the models of its cloud, such as "gpt-oss:120b-cloud". */
+const CLOUD_TAG = /:(?:[^:]*-)?cloud$/i;
 
 /** Asks a model server what it has, and picks one model. A server that is down or wrong is a result, not an error. */
 export async function preflightLocalServer(
@@ -73,7 +78,14 @@ export async function preflightLocalServer(
     );
   }
   const chatModelIds = models.filter((id) => !NO_CHAT.test(id));
-  const selectedModelId = expectedModelId ?? chatModelIds[0];
+  let cloudModelIds: ReadonlySet<string>;
+  try {
+    cloudModelIds = await findCloudModels(chatModelIds, input);
+  } catch (error) {
+    return fail(`Could not learn from the server at ${baseUrl} where its models run: ${messageOf(error)}`);
+  }
+  const selectedModelId =
+    expectedModelId ?? chatModelIds.find((id) => !cloudModelIds.has(id)) ?? chatModelIds[0];
   if (chatModelIds.length === 0 || selectedModelId === undefined) {
     return fail(
       "Local server /v1/models returned no chat-like models. Load a chat model in LM Studio before running the app or live harness.",
@@ -87,7 +99,16 @@ export async function preflightLocalServer(
     );
   }
   const contextWindowsByModelId = await readContextWindows(body, input);
-  return { ok: true, baseUrl, providerId, models, chatModelIds, selectedModelId, contextWindowsByModelId };
+  return {
+    ok: true,
+    baseUrl,
+    providerId,
+    models,
+    chatModelIds,
+    selectedModelId,
+    contextWindowsByModelId,
+    cloudModelIds,
+  };
 }
 
 interface Answer {
@@ -120,6 +141,18 @@ function readErrorDetail(text: string): string {
     .replace(/\.$/, "");
 }
 
+/** Throws where the server gives no answer at all: a model with another name could be anywhere then. */
+async function findCloudModels(
+  modelIds: readonly string[],
+  input: LocalServerPreflightInput,
+): Promise<ReadonlySet<string>> {
+  const answer = await get(`${toRoot(input.baseUrl)}/api/tags`, input);
+  const remoteIds = new Set(answer.ok ? extractRemoteModelIds(parseRecord(answer.text)) : []);
+  return new Set(modelIds.filter((id) => remoteIds.has(id) || CLOUD_TAG.test(id)));
+}
+
+const toRoot = (baseUrl: string): string => baseUrl.replace(/\/v1$/, "");
+
 // LM Studio tells them only in a list of its own.
 async function readContextWindows(
   body: unknown,
@@ -128,7 +161,7 @@ async function readContextWindows(
   const windows = extractContextWindows(body);
   if (windows.size > 0) return windows;
   try {
-    const answer = await get(`${input.baseUrl.replace(/\/v1$/, "")}/api/v0/models`, input);
+    const answer = await get(`${toRoot(input.baseUrl)}/api/v0/models`, input);
     return answer.ok ? extractContextWindows(JSON.parse(answer.text)) : windows;
   } catch {
     return windows;

@@ -1,4 +1,8 @@
-import type { ModelCapability, ModelInfo } from "../../../../../shared/models/model-info.ts";
+import {
+  type ModelCapability,
+  type ModelInfo,
+  OLLAMA_CLOUD,
+} from "../../../../../shared/models/model-info.ts";
 import { LITTLE_TEXT } from "../../../../../shared/models/model-table.ts";
 
 export interface LocalServerModelTraits {
@@ -8,6 +12,8 @@ export interface LocalServerModelTraits {
   readonly contextWindow?: number | undefined;
   readonly maxOutput?: number | undefined;
   readonly capabilities?: readonly ModelCapability[] | undefined;
+  /** Whether the server passes on what the model gets. */
+  readonly isInCloud?: boolean | undefined;
 }
 
 const CAPABILITIES: readonly ModelCapability[] = ["freeform", "structured", "tools"];
@@ -18,11 +24,12 @@ export function toLocalServerModelInfo({
   contextWindow = 8192,
   maxOutput = 4096,
   capabilities = CAPABILITIES,
+  isInCloud = false,
 }: LocalServerModelTraits): ModelInfo {
   return {
     id: modelId,
-    provider: "local-server",
-    displayName: `${modelId} (${providerId})`,
+    provider: isInCloud ? OLLAMA_CLOUD : "local-server",
+    displayName: isInCloud ? modelId : `${modelId} (${providerId})`,
     contextWindow,
     maxOutput,
     inputCost: 0,
@@ -31,6 +38,6 @@ export function toLocalServerModelInfo({
     fileCapabilities: LITTLE_TEXT,
     priceTier: "cheap",
     reasoningTokens: false,
-    local: true,
+    local: !isInCloud,
   };
 }

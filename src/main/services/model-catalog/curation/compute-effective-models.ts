@@ -4,7 +4,7 @@ import type {
   CustomCatalogModel,
   ModelCatalogCuration,
 } from "../../../../../shared/models/model-catalog-curation.ts";
-import { PROVIDER_TYPES } from "../../../../../shared/models/model-info.ts";
+import { mayBePicked, PROVIDER_TYPES } from "../../../../../shared/models/model-info.ts";
 import { mergeByKey } from "../sources/build-entries.ts";
 
 /** All models of one user, and which of them are on. What the user switched off stays off in any case. */
@@ -50,7 +50,10 @@ function findTarget(modelId: string, siblings: readonly CatalogModel[]): string 
   const first = siblings[0];
   if (!first || first.runtime.startsWith("external-")) return first?.executionTargetId;
   const [, named, ownId] = /^([^/]+)\/(.+)$/.exec(modelId) ?? [];
-  if (!PROVIDER_TYPES.some((type) => type === named)) return `${providerOf(first)}:${modelId}`;
+  if (!PROVIDER_TYPES.some((type) => type === named)) {
+    const provider = siblings.map(providerOf).find(mayBePicked);
+    return provider && `${provider}:${modelId}`;
+  }
   return siblings.some((sibling) => providerOf(sibling) === named) ? `${named}:${ownId}` : undefined;
 }
 

@@ -1,5 +1,5 @@
 import type { LocalServerReachability } from "../../../../../shared/models/local-server-state.ts";
-import type { ModelInfo } from "../../../../../shared/models/model-info.ts";
+import { type ModelInfo, OLLAMA_CLOUD } from "../../../../../shared/models/model-info.ts";
 import type { DIContainer } from "../../../core/container/di-container.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
@@ -11,6 +11,7 @@ export interface CatalogProviderManager {
   hasProvider(providerKey: string): boolean;
   getAllProviders(): ReadonlyMap<string, { readonly models?: readonly ModelInfo[] | undefined }>;
   getLocalServerReachability(): LocalServerReachability | undefined;
+  refreshLocalServerModels(): Promise<LocalServerReachability>;
 }
 
 export interface LocalCatalogSnapshot {
@@ -18,9 +19,11 @@ export interface LocalCatalogSnapshot {
   readonly localServerReachable: boolean;
   readonly localServerProviderId?: string;
   readonly localServerModelIds: readonly string[];
+  /** Those that the same server passes on. */
+  readonly ollamaCloudModelIds: readonly string[];
 }
 
-type ServiceContainer = Pick<DIContainer, "hasBinding" | "resolve">;
+export type ServiceContainer = Pick<DIContainer, "hasBinding" | "resolve">;
 
 const LOCAL_SERVER_KEY = "local-server";
 
@@ -52,10 +55,18 @@ export function readLocalCatalogSnapshot(
   providers: CatalogProviderManager | undefined,
 ): LocalCatalogSnapshot {
   const reachability = providers?.getLocalServerReachability();
+  const idsOf = (providerKey: string) =>
+    (reachability?.reachable &&
+      providers
+        ?.getAllProviders()
+        .get(providerKey)
+        ?.models?.map(({ id }) => id)) ||
+    [];
   return {
     localGemmaAvailable: providers?.hasProvider("local-gemma") ?? false,
     localServerReachable: reachability?.reachable ?? false,
     ...(reachability?.providerId && { localServerProviderId: LOCAL_SERVER_KEY }),
-    localServerModelIds: reachability?.modelIds ?? [],
+    localServerModelIds: idsOf(LOCAL_SERVER_KEY),
+    ollamaCloudModelIds: idsOf(OLLAMA_CLOUD),
   };
 }

@@ -8,13 +8,13 @@ import {
 } from "../../agent/credentials/provider-credentials.ts";
 import type { SecretStore } from "../../secrets/secret-store.ts";
 import type { CatalogSource } from "../catalog-source.ts";
-import { readLocalCatalogSnapshot, resolveCatalogProviderManager } from "./catalog-provider-manager.ts";
 import { createCachedCloudModelLister } from "./cloud-model-lister.ts";
 import { enumerateInternalCloudModels } from "./enumerate-internal-cloud-models.ts";
-import { enumerateInternalLocalModels } from "./enumerate-internal-local-models.ts";
 import { resolveExternalRuntimeSources } from "./resolve-external-runtime-sources.ts";
 
 export interface CatalogSourceParts {
+  /** Of the models on the user's computer. */
+  readonly local: CatalogSource;
   readonly container: Pick<DIContainer, "hasBinding" | "resolve">;
   readonly secrets: Pick<SecretStore, "hasSecret" | "retrieveSecret">;
   /** Whether a key can be read without asking the user to unlock anything. */
@@ -25,8 +25,7 @@ export interface CatalogSourceParts {
 /** Gives an operation that finds out which sources there are at the moment. */
 export function createSourceResolver(parts: CatalogSourceParts): () => Promise<CatalogSource[]> {
   const cloud = PROVIDER_CREDENTIALS.map((credential) => createCloudSource(credential, parts));
-  const local: CatalogSource = { label: "internal-local", enumerate: () => listLocalModels(parts) };
-  return async () => [...cloud, local, ...(await resolveExternalRuntimeSources(parts.container))];
+  return async () => [...cloud, parts.local, ...(await resolveExternalRuntimeSources(parts.container))];
 }
 
 function createCloudSource(
@@ -50,20 +49,4 @@ function createCloudSource(
         listLive: isSecureStorageOpen() ? listLive : undefined,
       }),
   };
-}
-
-async function listLocalModels({ container }: CatalogSourceParts) {
-  const providers = await resolveCatalogProviderManager(container);
-  const snapshot = readLocalCatalogSnapshot(providers);
-  return enumerateInternalLocalModels({
-    localGemma: {
-      available: snapshot.localGemmaAvailable,
-      listModels: () => providers?.getAllProviders().get("local-gemma")?.models ?? [],
-    },
-    localServer: {
-      reachable: snapshot.localServerReachable,
-      providerId: snapshot.localServerProviderId,
-      modelIds: snapshot.localServerModelIds,
-    },
-  });
 }

@@ -1,10 +1,14 @@
 import { expect, it, vi } from "vitest";
 import type { CatalogModel } from "../../../../../shared/models/catalog-model.ts";
 import { staticModelsForProvider } from "../../../../../shared/models/static-models.ts";
+import { createTestProviders } from "../../agent/testing/create-test-providers.ts";
+import { ModelServices } from "../../agent/testing/model-services.ts";
+import { RawModelCatalogService } from "../raw-model-catalog-service.ts";
 import { createCachedCloudModelLister, listCloudModels } from "./cloud-model-lister.ts";
 import { enumerateClaudeModels, enumerateCodexModels } from "./enumerate-external-models.ts";
 import { enumerateInternalCloudModels } from "./enumerate-internal-cloud-models.ts";
 import { enumerateInternalLocalModels } from "./enumerate-internal-local-models.ts";
+import { LocalModelSource } from "./local-model-source.ts";
 import { resolveExternalRuntimeSources } from "./resolve-external-runtime-sources.ts";
 
 const idsOf = (models: readonly CatalogModel[]) => models.map(({ providerModelId }) => providerModelId);
@@ -75,12 +79,47 @@ it("A provider's list is asked for now and then, and only what chats is taken", 
 
 it("The models of this computer come from the local model and the local server", async () => {
   const localGemma = { available: true, listModels: () => staticModelsForProvider("xai").slice(0, 1) };
-  const localServer = { reachable: true, providerId: "local-server", modelIds: ["qwen/qwen3", ""] };
+  const localServer = {
+    reachable: true,
+    providerId: "local-server",
+    modelIds: ["qwen/qwen3", ""],
+    cloudModelIds: ["gpt-oss:120b-cloud"],
+  };
   const models = await enumerateInternalLocalModels({ localGemma, localServer });
+  expect(models.map(({ runtime }) => runtime)).toEqual([
+    "internal-local",
+    "internal-local",
+    "internal-cloud",
+  ]);
   expect(models.map(({ executionTargetId }) => executionTargetId)).toEqual([
     "local-gemma:grok-4",
     "local-server:qwen/qwen3",
+    "ollama-cloud:gpt-oss:120b-cloud",
   ]);
+});
+
+it("A model server that is started later is listed, and one that ends is not", async () => {
+  await using services = await ModelServices.start();
+  services.localModels = [];
+  const providers = createTestProviders(services, { keys: {} });
+  const agent = {
+    wakeProviders: () => providers.ensureProvidersInitialized(),
+    getProviderManager: () => providers,
+  };
+  const local = new LocalModelSource({ hasBinding: () => true, resolve: () => agent as never });
+  const catalog = new RawModelCatalogService(
+    () => [local],
+    () => local.hasChanged(),
+  );
+  const refresh = vi.spyOn(catalog, "refresh");
+  const list = async () => idsOf((await catalog.getRawCatalog()).models);
+  expect(await list()).toEqual([]);
+  services.localModels = [{ id: "glm-4.6:cloud" }, { id: "qwen3-8b" }];
+  expect(await list()).toEqual(["qwen3-8b", "glm-4.6:cloud"]);
+  expect(await list()).toHaveLength(2);
+  services.localModels = [];
+  expect(await list()).toEqual([]);
+  expect(refresh).toHaveBeenCalledTimes(3);
 });
 
 it("Agent programs offer what they list, or else what they surely have", async () => {
