@@ -9,6 +9,7 @@ export const DatastoreIpcChannel = {
   SET_AI_ACCESS: "datastore:set-ai-access",
   GET_AI_ACCESS: "datastore:get-ai-access",
   SET_DATASOURCE_AI_ACCESS: "datastore:set-datasource-ai-access",
+  PREVIEW_DELETION: "datastore:preview-deletion",
   DELETE_DATASTORE: "datastore:delete-datastore",
   BULK_DELETE: "datastore:bulk-delete",
   RESOLVE_RESOURCE: "datastore:resolve-resource",

@@ -13,6 +13,8 @@ import {
   GetAiAccessResponseSchema,
   GetDatastoreByGuidRequestSchema,
   GetDatastoreByIdRequestSchema,
+  PreviewDeletionRequestSchema,
+  PreviewDeletionResponseSchema,
   RenameDatastoreRequestSchema,
   RenameDatastoreResponseSchema,
   SetAiAccessRequestSchema,
@@ -125,6 +127,11 @@ export const datastoreChannelConfig = buildChannelConfig((channels) => {
       description: "Delete a datastore",
       requestSchema: DeleteDatastoreRequestSchema,
       responseSchema: DeleteDatastoreResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.PREVIEW_DELETION, {
+      description: "Tell what would go with datastores, and what would stay",
+      requestSchema: PreviewDeletionRequestSchema,
+      responseSchema: PreviewDeletionResponseSchema,
     })
     .withDirectResponseChannel(DatastoreIpcChannel.BULK_DELETE, {
       description: "Delete several datastores, one after another",

@@ -63,6 +63,7 @@ export function assembleDatastoreParts(
     datastores: service,
     cleanupEmbeddingsForDeletedBlocks: (...datastore) =>
       vectors.cleanupEmbeddingsForDeletedBlocks(...datastore),
+    cleanupEmbeddingsOfTexts: (...texts) => vectors.cleanupEmbeddingsOfTexts(...texts),
     runDatabaseOptimization: (vaultId) => storage.runDatabaseOptimization(vaultId),
   });
   const rewindThreads = new RewindThreads(services, packageWorker);

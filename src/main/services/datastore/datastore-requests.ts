@@ -83,6 +83,16 @@ export const DeleteDatastoreResponseSchema = OutcomeSchema.extend({
 });
 export type DeleteDatastoreResponse = z.infer<typeof DeleteDatastoreResponseSchema>;
 
+export const PreviewDeletionRequestSchema = OfVaultSchema.extend({ datastoreGuids: z.array(z.string()) });
+export type PreviewDeletionRequest = z.infer<typeof PreviewDeletionRequestSchema>;
+export const PreviewDeletionResponseSchema = z.object({
+  /** Summaries and translations that go with them. */
+  derivedTextCount: z.int(),
+  /** Whether a database that another one has replaced still holds what the vault loses. */
+  hasOldDatabase: z.boolean(),
+});
+export type PreviewDeletionResponse = z.infer<typeof PreviewDeletionResponseSchema>;
+
 export const BulkDeleteDatastoreRequestSchema = OfVaultSchema.extend({
   datastoreGuids: z.array(z.string()),
   deleteFiles: z.boolean().optional(),

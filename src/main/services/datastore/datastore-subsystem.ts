@@ -286,6 +286,7 @@ export class DatastoreSubsystem
     this.onIpcEvent(DatastoreIpcChannel.SET_DATASOURCE_AI_ACCESS, (request) =>
       this.#setDatasourceAiAccess(request),
     );
+    this.onIpcEvent(DatastoreIpcChannel.PREVIEW_DELETION, (request) => this.parts.deletions.preview(request));
     this.onIpcEvent(DatastoreIpcChannel.DELETE_DATASTORE, (request) => this.handleDeleteDatastore(request));
     this.onIpcEvent(DatastoreIpcChannel.BULK_DELETE, (request) =>
       this.parts.deletions.handleBulkDelete(request),

@@ -1,8 +1,14 @@
+import { useQuery } from "@tanstack/react-query";
+import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import type { PreviewDeletionResponse } from "../../../main/services/datastore/datastore-requests.ts";
+import { ask } from "../bridge/ask.ts";
 import { countOf } from "../formats/numbers.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { useDatastores } from "../queries/datastores.ts";
+import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
+import { hrefTo } from "../routing/route.ts";
 import { deleteSource, deleteSources } from "./deletions.ts";
 import { nameAllEntries } from "./describe-entries.ts";
 import { useEntryCounts } from "./entry-counts.ts";
@@ -22,10 +28,20 @@ export function DeleteDialog({ datastores: chosen, onClose }: DeleteDialogProps)
   const single = datastores.length === 1 ? datastores[0] : undefined;
   const count = countOf(datastores.length, "source");
   const others = datastores.length - MOST_NAMES;
+  const datastoreGuids = datastores.map(({ guid }) => guid);
+  const { data: preview, isPending } = useQuery({
+    queryKey: [QueryFamily.CONTENT, vault.id, "deletion", datastoreGuids],
+    queryFn: () =>
+      ask<PreviewDeletionResponse>(DatastoreIpcChannel.PREVIEW_DELETION, {
+        vaultId: vault.id,
+        datastoreGuids,
+      }),
+  });
   return (
     <ConfirmDialog
       title={single ? `Delete “${single.name}”?` : `Delete ${count}?`}
-      consequence={<Consequence datastores={datastores} />}
+      consequence={<Consequence datastores={datastores} preview={preview} onClose={onClose} />}
+      isReady={!isPending}
       confirmLabel={single ? "Delete source" : `Delete ${count}`}
       failure={single ? "The source could not be deleted." : "The sources could not be deleted."}
       onConfirm={() => (single ? deleteSource(vault.id, single) : deleteSources(vault.id, datastores))}
@@ -45,17 +61,38 @@ export function DeleteDialog({ datastores: chosen, onClose }: DeleteDialogProps)
   );
 }
 
-function Consequence({ datastores }: { datastores: readonly UiDatastore[] }) {
+interface ConsequenceProps extends DeleteDialogProps {
+  readonly preview: PreviewDeletionResponse | undefined;
+}
+
+function Consequence({ datastores, preview, onClose }: ConsequenceProps) {
   const counts = useEntryCounts();
+  const { derivedTextCount = 0, hasOldDatabase = false } = preview ?? {};
   const blockCount = datastores.reduce((sum, datastore) => sum + datastore.blockCount, 0);
-  if (blockCount === 0) return <p>Nothing has been imported into it yet.</p>;
+  if (blockCount + derivedTextCount === 0) return <p>Nothing has been imported into it yet.</p>;
   const entryCount = datastores.reduce((sum, { _id }) => sum + (counts?.get(_id)?.all ?? 0), 0);
   const entries = nameAllEntries(datastores, counts);
+  const it = datastores.length === 1 ? "it" : "them";
+  const texts = derivedTextCount > 0 && ` and ${countOf(derivedTextCount, "text")} derived from ${it}`;
   return (
-    <p>
-      {entryCount > 0 ? countOf(entryCount, ...entries) : "What it holds"} will leave this vault and its
-      search, and so will the copies of imported files. The originals stay where they are. This can’t be
-      undone.
-    </p>
+    <>
+      <p>
+        {entryCount > 0 ? countOf(entryCount, ...entries) : "What it holds"} will leave this vault and its
+        search, and so will the copies of imported files{texts}. The originals stay where they are. This can’t
+        be undone.
+      </p>
+      {hasOldDatabase && (
+        <p className="mt-2">
+          An old database of this vault still holds {it}.{" "}
+          <a
+            href={hrefTo("/settings/data")}
+            onClick={onClose}
+            className="text-text-link underline underline-offset-2"
+          >
+            Space on the disk
+          </a>
+        </p>
+      )}
+    </>
   );
 }

@@ -1,5 +1,24 @@
 /** Under this datasource, a vault keeps the texts that were derived from others. */
 export const DERIVED_DATASOURCE = "Kestrune";
 
-/** In a query of `block`: the number of the block that a text was derived from. */
+/** In a query of `block`: the number of the block that a text was derived from. An update can give it another one. */
 export const DERIVED_FROM = "block.metadata ->> '$.augmentation.source_block_id'";
+
+export const SOURCE_GUID_FIELD = "source_datastore_guid";
+const SOURCE_GUID_PATH = `$.augmentation.${SOURCE_GUID_FIELD}`;
+
+/**
+ * The same for the GUID of the source that a text follows, be it by way of another text. Null where that was deleted
+ * before texts named it.
+ */
+export const SOURCE_GUID = `block.metadata ->> '${SOURCE_GUID_PATH}'`;
+
+export const NAMES_NO_SOURCE = `json_type(block.metadata, '${SOURCE_GUID_PATH}') IS NULL`;
+export const NAME_SOURCE = `UPDATE block SET metadata = json_set(metadata, '${SOURCE_GUID_PATH}', ?) WHERE _id = ?`;
+
+/** In a query of `block` with its datastore and datasource: the source that whatever is derived from it follows. */
+export const FOLLOWED_GUID = `iif(datasource.name = '${DERIVED_DATASOURCE}', ${SOURCE_GUID}, datastore.guid)`;
+
+export const DERIVED_DATASTORES = `
+  SELECT datastore._id FROM datastore JOIN datasource ON datasource._id = datastore.datasource
+  WHERE datasource.name = '${DERIVED_DATASOURCE}'`;

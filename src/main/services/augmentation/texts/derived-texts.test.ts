@@ -23,6 +23,17 @@ it("hands a summary back, and keeps it when the user wants that", async () => {
   expect(invalidated).toEqual([VAULT, VAULT]);
 });
 
+it("leaves no text of the vault in receipts and events", async () => {
+  const { registry } = await openTexts();
+  const block = { sourceBlockId: 1, augmentationBlockId: 0, status: "created" };
+  const output = { augmentedBlocks: [{ ...block, outputText: "A secret" }] };
+  const summarize = registry.getDefinition("augment.summarize");
+  expect(summarize?.sanitizeOutputForReceipt?.(output)).toEqual({ augmentedBlocks: [block] });
+  const promote = registry.getDefinition("augment.promote");
+  const kept = { sourceBlockId: 1, actionId: "augment.summarize" };
+  expect(promote?.sanitizeInputForReceipt?.({ ...kept, outputText: "A secret" })).toEqual(kept);
+});
+
 it("reads an entry with all that lies below it", async () => {
   const { addDatastore, addBlock, run } = await openTexts();
   const datastore = addDatastore();

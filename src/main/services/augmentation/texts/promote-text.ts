@@ -1,10 +1,11 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
-import { READS_FOR_AI, readingScopeOf } from "../../reading-scope/reading-scope.ts";
+import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { findAugmentationDescriptor } from "./augment-actions.ts";
 import { loadBlocksForHydration, type SourceBlock } from "./hydration/load-blocks-for-hydration.ts";
+import { isSourceClosed } from "./is-source-closed.ts";
 import type { PromoteInput, PromoteOutput } from "./promote-records.ts";
 import type { TextServices } from "./text-services.ts";
 import { writeAugmentationBlocks } from "./write-augmentation-blocks.ts";
@@ -49,15 +50,16 @@ export async function promoteText(
 }
 
 function checkScope(
-  { id, datastoreId }: SourceBlock,
+  source: SourceBlock,
   invocation: ActionInvocationContext,
   vaultId: string,
-  { raw }: QueryConnection,
+  vault: QueryConnection,
 ): void {
-  if (findHiddenDatastores(raw, readingScopeOf(invocation, vaultId)).has(datastoreId)) {
+  const { id, datastoreId } = source;
+  if (findHiddenDatastores(vault.raw, readingScopeOf(invocation, vaultId)).has(datastoreId)) {
     throw refusal(`source block ${id} is outside the caller's datastore scope`);
   }
-  if (findHiddenDatastores(raw, READS_FOR_AI).has(datastoreId)) {
+  if (isSourceClosed(vault, source)) {
     throw refusal(`source block ${id} is kept away from AI, which could read what is kept of it`);
   }
 }

@@ -18,37 +18,44 @@ it("keeps from the AI what was derived from a source for as long as the source i
       ...PROVENANCE,
       source,
       content: `Sum of ${id}`,
-      augmentationMetadata: { source_block_id: id },
+      augmentationMetadata: { source_block_id: id, source_uid: source.sourceUid },
     };
     return writeAugmentationBlocks(db, [record])[0]!.augmentationBlockId;
   };
-  const [letter, entry, lostEntry] = ["letters", "diary", "diary of old"].map((guid) =>
-    addRow(db, "block", { datastore: addDatastore(guid), source_uid: guid, id_path: "[]" }),
-  );
+  const write = (guid: string) => {
+    const datastore = addDatastore(guid);
+    return addRow(db, "block", { datastore, source_uid: `entry of ${guid}`, id_path: "[]" });
+  };
+  const [letter, entry, lostEntry, renumberedEntry] = [
+    "letters",
+    "diary",
+    "diary of old",
+    "diary at sea",
+  ].map(write);
   const ofLetter = sumUp(letter!);
   const ofEntry = sumUp(entry!);
   const ofSum = sumUp(ofEntry);
-  const ofLostEntry = sumUp(lostEntry!);
-  const all = [ofLetter, ofEntry, ofSum, ofLostEntry];
+  const ofOthers = [sumUp(lostEntry!), sumUp(renumberedEntry!)];
+  const ofDiaries = [ofEntry, ofSum, ...ofOthers];
+  // As updates do, and "Go back".
+  db.run("DELETE FROM block WHERE _id = ?", lostEntry);
+  db.run("UPDATE block SET _id = 1000 WHERE _id = ?", renumberedEntry);
   const setAccess = (names: string, access: string) =>
     db.run("UPDATE datastore SET ai_access = ? WHERE name LIKE ?", access, names);
   const expectHidden = (...hidden: number[]) =>
-    expect([...findHiddenBlocks(db.raw, { isForAi: true }, all)]).toEqual(hidden);
+    expect([...findHiddenBlocks(db.raw, { isForAi: true }, [ofLetter, ...ofDiaries])]).toEqual(hidden);
 
-  // Earlier versions did no more.
+  // Earlier versions did no more, and their texts don't name their source.
   setAccess("diary%", "denied");
+  db.run("UPDATE block SET metadata = json_remove(metadata, '$.augmentation.source_datastore_guid')");
   await start();
-  await vi.waitFor(() => expectHidden(ofEntry, ofSum, ofLostEntry), 10_000);
+  await vi.waitFor(() => expectHidden(...ofDiaries), 10_000);
 
   setAccess(CLOSED_TEXTS.name, "allowed");
   separateClosedTexts(db);
-  expectHidden(ofEntry, ofSum, ofLostEntry);
+  expectHidden(...ofDiaries);
 
-  db.run("DELETE FROM block WHERE _id = ?", lostEntry);
   setAccess("diary%", "allowed");
-  separateClosedTexts(db);
-  expectHidden(ofLostEntry);
-  db.run("DELETE FROM block WHERE _id = ?", ofLostEntry);
   setAccess("letters", "denied");
   separateClosedTexts(db);
   expectHidden(ofLetter);

@@ -1,7 +1,8 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { DATASTORES_OPEN_TO_AI, OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
-import { DERIVED_DATASOURCE, DERIVED_FROM } from "./derived-datasource.ts";
+import { DERIVED_DATASOURCE, SOURCE_GUID } from "./derived-datasource.ts";
+import { nameAllSources, nameSources } from "./name-sources.ts";
 import { CLOSED_TEXTS, ensureAugmentationDatastore } from "./write-augmentation-blocks.ts";
 
 interface MisplacedText {
@@ -9,27 +10,17 @@ interface MisplacedText {
   readonly isOpen: 0 | 1;
 }
 
-// A summary may have been translated in its turn. Where the source is gone, the text stays with those it has been with.
+// Where the source is gone, the text stays with those it has been with.
 const MISPLACED_TEXTS = `
-  WITH RECURSIVE store AS MATERIALIZED (
+  WITH store AS MATERIALIZED (
     SELECT datastore._id, datastore.name = ? AS is_for_closed, ${OPEN_TO_AI} AS is_open
     FROM datastore JOIN datasource ON datasource._id = datastore.datasource
     WHERE datasource.name = ? AND datastore.status <> 'deleting'
-  ),
-  origin(text_id, store_id, block_id) AS (
-    SELECT block._id, store._id, ${DERIVED_FROM}
-    FROM store CROSS JOIN block INDEXED BY idx_block_datastore ON block.datastore = store._id
-    UNION
-    SELECT text_id, store_id, ${DERIVED_FROM} FROM origin CROSS JOIN block ON block._id = block_id
-    WHERE block.datastore IN (SELECT _id FROM store)
-  ),
-  text AS (
-    SELECT text_id, store_id, source.datastore IN (${DATASTORES_OPEN_TO_AI}) AS is_open
-    FROM origin CROSS JOIN block AS source ON source._id = block_id
-    WHERE source.datastore NOT IN (SELECT _id FROM store)
   )
-  SELECT text_id AS id, text.is_open AS isOpen FROM text JOIN store ON store._id = store_id
-  WHERE iif(text.is_open, is_for_closed, store.is_open)`;
+  SELECT block._id AS id, source._id IN (${DATASTORES_OPEN_TO_AI}) AS isOpen
+  FROM store CROSS JOIN block INDEXED BY idx_block_datastore ON block.datastore = store._id
+    CROSS JOIN datastore AS source ON source.guid = ${SOURCE_GUID}
+  WHERE iif(isOpen, is_for_closed, store.is_open)`;
 
 const REMOVE_EMPTY_STORE = `
   DELETE FROM datastore WHERE name = ? AND datasource = (SELECT _id FROM datasource WHERE name = ?)
@@ -40,14 +31,20 @@ const REMOVE_EMPTY_STORE = `
  * their own. Runs within the transaction that changes the rights.
  */
 export function separateClosedTexts(vault: QueryConnection): void {
+  nameSources(vault);
   const texts = Map.groupBy(findMisplacedTexts(vault), ({ isOpen }) => isOpen);
   if (texts.size === 0) return;
   for (const [isOpen, moved] of texts) moveTexts(vault, moved, isOpen ? undefined : CLOSED_TEXTS);
+  removeEmptyStore(vault);
+}
+
+export function removeEmptyStore(vault: QueryConnection): void {
   vault.run(REMOVE_EMPTY_STORE, CLOSED_TEXTS.name, DERIVED_DATASOURCE);
 }
 
 /** Earlier versions have left them with the others. Answers whether there were any. */
 export async function separateTextsClosedBefore(connect: () => QueryConnection): Promise<boolean> {
+  await nameAllSources(connect);
   if (findMisplacedTexts(connect()).length === 0) return false;
   await writeWithoutStalling(connect, separateClosedTexts);
   return true;

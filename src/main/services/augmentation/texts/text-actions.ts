@@ -1,12 +1,14 @@
 import { MCP_WRITE_PRESET } from "../../../../../shared/actions/capability-presets.ts";
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
 import { defineAction } from "../../action-registry/define-action.ts";
+import { summarizeInput } from "../../action-registry/summarize-input.ts";
 import type { ActionWorkDescriptor } from "../../action-registry/work/action-work-descriptor.ts";
 import type { ActionWorkRuntime } from "../../action-registry/work/action-work-runtime.ts";
 import {
   AUGMENTATION_DESCRIPTORS,
   type AugmentationDescriptor,
   AugmentInputSchema,
+  type AugmentOutput,
   AugmentOutputSchema,
   findAugmentationDescriptor,
   REMOTE_SUMMARIZE_DURABLE_WORK_ID,
@@ -85,6 +87,7 @@ function createAugmentAction(
     execute: async (input, context) =>
       (await getTexts()).handleActionInvocation(input, context, actionId, workRuntime),
     buildApprovalPayload: async (input) => (await getTexts()).describeEgress(input, actionId),
+    sanitizeOutputForReceipt: withoutTexts,
   });
 }
 
@@ -109,8 +112,15 @@ function createRemoteSummarizeAction({ getTexts, workRuntime }: TextActionParts)
       const texts = await getTexts();
       return texts.handleActionInvocation(persisting, context, REMOTE_SUMMARIZE_DURABLE_WORK_ID, workRuntime);
     },
+    sanitizeOutputForReceipt: withoutTexts,
   });
 }
+
+/** What was derived from an entry goes with its source, which receipts and events outlive. */
+const withoutTexts = ({ augmentedBlocks, ...output }: AugmentOutput): AugmentOutput => ({
+  ...output,
+  augmentedBlocks: augmentedBlocks.map(({ outputText, ...block }) => block),
+});
 
 function createPromoteAction({ getTexts }: TextActionParts): ActionDefinition {
   return defineAction({
@@ -132,5 +142,10 @@ function createPromoteAction({ getTexts }: TextActionParts): ActionDefinition {
     hitl: { agent: "required" },
     tags: ["augmentation", "promote", "write"],
     execute: async (input, invocation) => (await getTexts()).promote(input, invocation),
+    buildApprovalPayload: (input) => ({
+      action: "Promote Augmentation Result",
+      inputSummary: summarizeInput(input),
+    }),
+    sanitizeInputForReceipt: ({ outputText, ...input }) => input,
   });
 }

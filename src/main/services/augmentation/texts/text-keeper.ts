@@ -1,15 +1,13 @@
-import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ActionWorkHandlerRequest } from "../../action-registry/work/action-work-descriptor.ts";
-import { READS_FOR_AI } from "../../reading-scope/reading-scope.ts";
-import { findHiddenBlocks } from "../../reading-scope/visible-blocks.ts";
 import type { AugmentationDescriptor, AugmentedBlockResult } from "./augment-actions.ts";
 import type { EngineDecision } from "./engine-choice.ts";
 import type { TextOutcome } from "./engines/text-engine.ts";
 import { buildContextProvenance } from "./hydration/context-provenance.ts";
 import type { HydrationReceipt } from "./hydration/hydration-receipt.ts";
 import type { SourceBlock } from "./hydration/load-blocks-for-hydration.ts";
+import { isSourceClosed } from "./is-source-closed.ts";
 import { noteKeptTexts } from "./text-jobs.ts";
 import type { TextServices } from "./text-services.ts";
 import { type DerivedBlockRecord, writeAugmentationBlocks } from "./write-augmentation-blocks.ts";
@@ -45,7 +43,7 @@ export class TextKeeper {
     // The vault may have been deleted meanwhile, and would come back as an empty one.
     const connect = await openVault(vaultId);
     const [result] = await writeWithoutStalling(connect, (vault) =>
-      isClosed(vault, source) ? [] : writeAugmentationBlocks(vault, [record]),
+      isSourceClosed(vault, source) ? [] : writeAugmentationBlocks(vault, [record]),
     );
     if (!result) {
       return { sourceBlockId: source.id, augmentationBlockId: 0, status: "skipped", reason: KEPT_FROM_AI };
@@ -69,11 +67,6 @@ export class TextKeeper {
       this.#services.logger.warn("Which texts were kept could not be noted", details);
     }
   }
-}
-
-/** While the text was written, which takes minutes at times. */
-function isClosed({ raw }: QueryConnection, { id }: SourceBlock): boolean {
-  return findHiddenBlocks(raw, READS_FOR_AI, [id]).size > 0;
 }
 
 function describe(

@@ -2,12 +2,12 @@ import { randomUUID } from "node:crypto";
 import { DERIVED_TEXTS_SOURCE } from "../../../../../shared/augmentation/entry-texts.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { digestOf } from "../../agent/memory/digest.ts";
-import { DERIVED_DATASOURCE } from "./derived-datasource.ts";
+import { DERIVED_DATASOURCE, SOURCE_GUID_FIELD } from "./derived-datasource.ts";
 import type { SourceBlock } from "./hydration/load-blocks-for-hydration.ts";
 
 /** A text that was derived from a block. */
 export interface DerivedBlockRecord {
-  readonly source: Pick<SourceBlock, "id" | "sourceUid" | "datastoreGuid">;
+  readonly source: Pick<SourceBlock, "id" | "sourceUid" | "datastoreGuid" | "followedGuid">;
   readonly content: string;
   readonly entitySubtype: string;
   readonly entityVariant: string;
@@ -135,9 +135,11 @@ export function ensureAugmentationDatastore(
   return { datasourceId, datastoreId: Number(lastInsertRowid) };
 }
 
-type Derivation = Pick<DerivedBlockRecord, "source" | "entitySubtype" | "entityVariant">;
+interface Derivation extends Pick<DerivedBlockRecord, "entitySubtype" | "entityVariant"> {
+  readonly source: Pick<SourceBlock, "sourceUid" | "datastoreGuid">;
+}
 
-function toDerivedUid({ source, entitySubtype, entityVariant }: Derivation): string {
+export function toDerivedUid({ source, entitySubtype, entityVariant }: Derivation): string {
   const origin = [source.datastoreGuid, source.sourceUid, entitySubtype, entityVariant];
   return `augmentation:${digestOf(JSON.stringify(origin))}`;
 }
@@ -146,6 +148,6 @@ function describe(record: DerivedBlockRecord): string {
   const { entitySubtype: subtype, entityVariant: variant, entityProperties: properties } = record;
   return JSON.stringify({
     entity: { type: "augmentation", subtype, variant, properties },
-    augmentation: record.augmentationMetadata,
+    augmentation: { ...record.augmentationMetadata, [SOURCE_GUID_FIELD]: record.source.followedGuid },
   });
 }

@@ -43,7 +43,7 @@ type DatastoreName = Pick<DatastoreInfo, "_id" | "guid">;
 
 export interface DatastoreDeletionServices
   extends Pick<DatastoreServices, "logger" | "contextService" | "dbInfra">,
-    Pick<DeletionSweepServices, "cleanupEmbeddingsForDeletedBlocks">,
+    Pick<DeletionSweepServices, "cleanupEmbeddingsForDeletedBlocks" | "cleanupEmbeddingsOfTexts">,
     Pick<DeletionChannels, "publishCacheInvalidation"> {
   readonly datastores: Pick<DatastoreService, "getDatastoreById">;
 }
@@ -63,6 +63,7 @@ export class DatastoreDeletionSaga {
       logger: services.logger,
       worker: new VaultWorker(services),
       cleanupEmbeddingsForDeletedBlocks: services.cleanupEmbeddingsForDeletedBlocks,
+      cleanupEmbeddingsOfTexts: services.cleanupEmbeddingsOfTexts,
       isDeletionAbortRequested: () => this.#deletionAbortRequested,
     };
   }

@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { cpSync, existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { DatastoreEventType } from "../../../../../shared/channels/datastore.ts";
@@ -15,6 +15,8 @@ import {
 } from "../../../database/vault/kept-datastore-folders.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { loadBlocksForHydration } from "../../augmentation/texts/hydration/load-blocks-for-hydration.ts";
+import { writeAugmentationBlocks } from "../../augmentation/texts/write-augmentation-blocks.ts";
 import { FakeScheduler } from "../../vault/testing/start-vaults.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
 import { writeDeletionRetryCount } from "./deletion-state.ts";
@@ -166,6 +168,31 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
       { id: "ofNotes" },
     ]);
     expect(readdirSync(pictures).sort()).toEqual(["ofBoth.png", "ofNotes.png"]);
+  });
+
+  it("takes away what was derived from it, and leaves no sentence of either in the vault's file", async () => {
+    const { vault, remove } = await open();
+    // Those that make room for others would leave copies of themselves.
+    const lengthen = "UPDATE block SET content = content || ? WHERE _id = ?";
+    for (let id = 1; id < LETTERS_BLOCKS; id += 1) vault.run(lengthen, " again".repeat((id * 31) % 150), id);
+    const deriveFrom = (condition: string) => {
+      const { id } = vault.get<{ id: number }>(`SELECT _id AS id FROM block WHERE ${condition}`)!;
+      const source = loadBlocksForHydration(vault, [id]).get(id)!;
+      const content = `In short: ${source.content.split(" again")[0]}`;
+      const kind = { entitySubtype: "summary", entityVariant: "", entityProperties: {} };
+      const record = { ...kind, source, content, augmentationMetadata: { source_block_id: id } };
+      vault.transaction(() => writeAugmentationBlocks(vault, [record]));
+      return content;
+    };
+    const ofLetter = deriveFrom("content GLOB 'letter number 7*'");
+    deriveFrom(`content = '${ofLetter}'`);
+    const ofNote = deriveFrom("content GLOB 'note number 1*'");
+    vault.run("DELETE FROM block WHERE content GLOB 'letter number 7*'");
+    await remove(LETTERS);
+    expect(vault.all("SELECT content FROM block WHERE content GLOB 'In short*'")).toEqual([
+      { content: ofNote },
+    ]);
+    expect(readFileSync(vault.raw.name).includes("letter number")).toBe(false);
   });
 
   it("leaves the files where the user wants to keep them, also from tidying up", async () => {

@@ -12,6 +12,8 @@ import type {
   BulkDeleteItemResult,
   DeleteDatastoreRequest,
   DeleteDatastoreResponse,
+  PreviewDeletionRequest,
+  PreviewDeletionResponse,
 } from "../datastore-requests.ts";
 import type { DatastoreService } from "../datastore-service.ts";
 import {
@@ -23,6 +25,7 @@ import { DeleteRecovery } from "./delete-recovery.ts";
 import { DeletionAnnouncer, type DeletionChannels } from "./deletion-announcer.ts";
 import { type DeleteOperationConflict, findDeleteOperationConflict } from "./find-operation-conflict.ts";
 import { type GuardResult, OperationGuard } from "./operation-guard.ts";
+import { previewDeletion } from "./preview-deletion.ts";
 import { QueuedDatastores } from "./queued-datastores.ts";
 import { RunningDeletions } from "./running-deletions.ts";
 
@@ -79,6 +82,10 @@ export class DatastoreDeletions {
   /** Takes up the vault's interrupted deletions, once in a run of the application. Never fails. */
   handleVaultSelectedForDeleteRecovery(vaultId: string): Promise<void> {
     return this.#recovery.recover(vaultId);
+  }
+
+  preview(request: PreviewDeletionRequest): Promise<PreviewDeletionResponse> {
+    return previewDeletion(request, this.#services);
   }
 
   async handleDeleteDatastore(request: DeleteDatastoreRequest): Promise<DeleteDatastoreResponse> {

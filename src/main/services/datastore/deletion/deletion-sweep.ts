@@ -1,3 +1,4 @@
+import { statSync } from "node:fs";
 import { DIContainer } from "../../../core/container/di-container.ts";
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
@@ -7,6 +8,7 @@ import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subs
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { DatabaseAPI } from "../../../database/database-api.ts";
 import { datastoreDeletionEventExists } from "../../../database/datastore-lookups.ts";
+import { SMALL_FILE_BYTES } from "../../../database/overwriting/overwrite-deleted-texts.ts";
 import {
   type DatastoreToDelete,
   recordDatastoreDeletion,
@@ -18,6 +20,7 @@ import { writeWithoutStalling } from "../../../database/write-without-stalling.t
 import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
+import { listTextsOfSource, takeIntoSource } from "../../augmentation/texts/texts-of-source.ts";
 import { LinkPreviewCache } from "../../link-previews/stores/link-preview-cache.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
 import type { DeletionOptions, DeletionSweepOutcome } from "./deletion-records.ts";
@@ -37,6 +40,10 @@ const BATCH_BLOCKS = 100;
 const FIRST_BATCH_BLOCKS = 10;
 const CHECKPOINT_EVERY_BATCHES = 200;
 const DEFAULT_AUTOCHECKPOINT_PAGES = 1000;
+type Compaction = Readonly<Record<string, unknown>>;
+
+/** Takes less than a second, for which the end of the application waits. */
+const GIVE_SPACE_BACK = { incrementalPages: 10_000 };
 /** A guid stands in the vault's file, which may come from elsewhere: ".." would take the whole vault along. */
 const SINGLE_FOLDER = /^(?!\.{1,2}$)[^/\\]+$/;
 const ROW_DELETE_RETRIES = { maxAttempts: 3, baseDelayMs: 200, maxDelayMs: 2000 };
@@ -55,6 +62,8 @@ export interface DeletionSweepServices {
     datastoreId: number,
     blockCount: number,
   ): Promise<unknown>;
+  /** Of a datastore that stays. */
+  cleanupEmbeddingsOfTexts(vaultId: string, guid: string, blockGuids: readonly string[]): Promise<void>;
   isDeletionAbortRequested(): boolean;
 }
 
@@ -86,6 +95,7 @@ export class DeletionSweep {
   }
 
   async run(): Promise<DeletionSweepOutcome> {
+    await this.#takeDerivedTexts();
     await this.#once("detach", async () => {});
     await this.#once("vectors", () => this.#removeDerivedData());
     const workerPool = this.#services.worker.resolveWorkerPool();
@@ -141,6 +151,20 @@ export class DeletionSweep {
     }
   }
 
+  /** Summaries and translations go with what they were made of. */
+  async #takeDerivedTexts(): Promise<void> {
+    const { datastore } = this.#target;
+    const write = <Result>(work: (vault: QueryConnection) => Result) =>
+      writeWithoutStalling(() => this.#api.vault(this.#vaultId), work);
+    const texts = await write((vault) => listTextsOfSource(vault, datastore.guid));
+    if (texts.length === 0) return;
+    for (const [guid, own] of Map.groupBy(texts, ({ datastoreGuid }) => datastoreGuid)) {
+      const blockGuids = own.map(({ uid }) => uid);
+      await this.#services.cleanupEmbeddingsOfTexts(this.#vaultId, guid, blockGuids);
+    }
+    await write((vault) => takeIntoSource(vault, datastore));
+  }
+
   async #removeDerivedData(): Promise<void> {
     const { _id, guid } = this.#target.datastore;
     try {
@@ -180,12 +204,39 @@ export class DeletionSweep {
     // Before the ledger goes, which knows how many blocks there were.
     await this.#inTurn(() => this.#recordDeletion());
     await runInTurn("deleteDatastoreMetadataPre", names);
+    // As long as the row is there, an interrupted deletion is taken up again.
+    if (!(await this.#overwriteDeleted(runInTurn, this.#chooseCompaction())))
+      return { ...sweep, aborted: true };
     await runInTurn("deleteDatastoreRow", names);
+    await this.#overwriteDeleted(runInTurn, GIVE_SPACE_BACK);
     await this.#truncateLog(run);
     return sweep;
   }
 
-  /** Must come before the blocks: they tell to which pages the datastore has led. */
+  /**
+   * Until then, what was deleted can be read in the file. A small one is written anew, as rows that had to make room for
+   * others have left copies. Answers false when the application ends meanwhile.
+   */
+  async #overwriteDeleted(run: RunInVault, compaction: Compaction): Promise<boolean> {
+    try {
+      while (!this.#services.isDeletionAbortRequested()) {
+        const result = await run("compactDatabase", compaction);
+        if (!result || !("incrementalReclaimed" in result) || !result.incrementalReclaimed) return true;
+      }
+      return false;
+    } catch (error) {
+      const details = { ...this.#names, error: messageOf(error) };
+      this.#logger.warn("[DatastoreService] Free space is left to maintenance", details);
+      return true;
+    }
+  }
+
+  #chooseCompaction(): Compaction {
+    const { size } = statSync(this.#api.vault(this.#vaultId).raw.name);
+    return size < SMALL_FILE_BYTES ? { fullVacuum: true } : GIVE_SPACE_BACK;
+  }
+
+  /** Of pages that no entry names any more, also because an update has removed it. */
   async #forgetLinkPreviews(run: RunInVault): Promise<void> {
     const connect = () => this.#api.vault(this.#vaultId);
     const write = <Result>(work: (vault: QueryConnection) => Result) => writeWithoutStalling(connect, work);
@@ -208,10 +259,9 @@ export class DeletionSweep {
 
   /** None when the application ends meanwhile: whoever takes up the deletion looks for them again. */
   async #findLonePreviews(run: RunInVault): Promise<readonly string[]> {
-    const { _id: datastoreId } = this.#target.datastore;
-    let lone = await run("findLonePreviews", { datastoreId });
+    let lone = await run("findLonePreviews");
     while (lone?.search && !this.#services.isDeletionAbortRequested()) {
-      lone = await run("findLonePreviews", { datastoreId, search: lone.search });
+      lone = await run("findLonePreviews", { search: lone.search });
     }
     return lone?.ids ?? [];
   }
@@ -282,6 +332,7 @@ export class DeletionSweep {
     } catch {
       // Searches are as right as before, only slower.
     }
+    vault().raw.exec("PRAGMA incremental_vacuum");
     return blocks;
   }
 

@@ -75,15 +75,13 @@ export class DatastoreVectors {
         });
         return;
       }
-      const provider = this.#services.vectorInfra?.provider.name ?? "sqlite-vec";
-      if (provider === "lancedb" && (await this.tryPredicateDeleteDatastoreVectors(vaultId, guid))) {
+      const isLanceDb = this.#services.vectorInfra?.provider.name === "lancedb";
+      if (isLanceDb && (await this.tryPredicateDeleteDatastoreVectors(vaultId, guid))) {
         this.#services.logger.debug("[DatastoreService] Vector cleanup via datastoreId predicate", { guid });
         return;
       }
       const visited = await this.forEachDeletedBlockGuidPage(vaultId, datastoreId, (blockGuids) =>
-        provider === "sqlite-vec"
-          ? this.cleanupSemanticDbEmbeddings(vaultId, guid, blockGuids)
-          : this.cleanupVectorProviderEmbeddings(vaultId, guid, blockGuids),
+        this.#cleanUpPage(vaultId, guid, blockGuids),
       );
       this.#services.logger.debug("[DatastoreService] Vector cleanup completed", { guid, visited });
     } catch (error) {
@@ -91,6 +89,21 @@ export class DatastoreVectors {
         "[DatastoreService] Failed to clean up embeddings — vectors may be orphaned until M3 reconciliation",
         { guid, error },
       );
+    }
+  }
+
+  /** The same for blocks that leave a datastore which stays. */
+  async cleanupEmbeddingsOfTexts(
+    vaultId: string,
+    guid: string,
+    blockGuids: readonly string[],
+  ): Promise<void> {
+    try {
+      if (findService(ServiceTokens.FlagCache)?.isEnabled("embedding-enabled")) {
+        await this.#cleanUpPage(vaultId, guid, blockGuids);
+      }
+    } catch (error) {
+      this.#services.logger.error("[DatastoreService] Vectors of derived texts are left", { guid, error });
     }
   }
 
@@ -260,6 +273,13 @@ export class DatastoreVectors {
       throw new Error(`Vector compaction failed for vault ${vaultId} (collection ${collection})`);
     }
     return result.optimizeStats ?? null;
+  }
+
+  #cleanUpPage(vaultId: string, guid: string, blockGuids: readonly string[]): Promise<void> {
+    const provider = this.#services.vectorInfra?.provider.name ?? "sqlite-vec";
+    return provider === "sqlite-vec"
+      ? this.cleanupSemanticDbEmbeddings(vaultId, guid, blockGuids)
+      : this.cleanupVectorProviderEmbeddings(vaultId, guid, blockGuids);
   }
 
   #lanceDbCollection(vaultId: string): string | undefined {

@@ -9,15 +9,13 @@ interface PreviewedPage {
 
 /** Where to go on. */
 const SearchSchema = z.object({
-  /** At first the datastore's own blocks tell to which pages it leads, then all others which of them they know, too. */
-  isAmongOthers: z.boolean(),
   lastBlockId: z.int(),
-  /** Addresses to which only this datastore has led until here. */
-  own: z.array(z.string()),
+  /** Addresses that no block has named until here. */
+  unnamed: z.array(z.string()),
 });
 type Search = z.infer<typeof SearchSchema>;
 
-const ParamsSchema = z.object({ datastoreId: z.int(), search: SearchSchema.optional() });
+const ParamsSchema = z.object({ search: SearchSchema.optional() });
 
 export interface LonePreviews {
   readonly ids: readonly string[];
@@ -31,12 +29,15 @@ const BLOCKS_AT_ONCE = 5000;
 /** Wherever a block can name an address: in its text, in a link and among its properties. */
 const WORDS =
   "concat_ws(char(10), content, annotations_text, annotations_blocks, annotations_marks, metadata)";
-const OWN = "datastore = ?";
-/** What is being deleted as well holds nothing any more. */
-const OF_OTHERS = "datastore <> ? AND datastore NOT IN (SELECT _id FROM datastore WHERE status = 'deleting')";
+const NAMING_BLOCKS = `
+  SELECT ${WORDS} AS words FROM block
+  WHERE _id > ? AND _id <= ? AND datastore NOT IN (SELECT _id FROM datastore WHERE status = 'deleting')
+    AND (instr(${WORDS}, '://') OR instr(${WORDS}, 'www.'))`;
 
-const BEGINNING = /https?:\/\//gi;
-const ADDRESS = /[^\s"<>\\]+/y;
+const BEGINNING = /https?:\/\/|www\./gi;
+const ADDRESS = /(?:[^\s"<>\\]|\\[^a-z\d\s"\\])+/iy;
+/** Markdown has it before marks that could mean something else. */
+const BACKSLASH = /\\/g;
 const HOST = /\/\/([\w-]+(?:\.[\w-]+)*)/;
 const HAS_FOREIGN_LETTERS = /[^ -~]/;
 /** May belong to the address, or to the sentence around it. */
@@ -45,32 +46,20 @@ const PUNCTUATION = /[*_~.,;:!?]+$/;
 const LAST_BRACKET = /[()[\]{}'`|][^()[\]{}'`|]*$/;
 const MOST_READINGS = 50;
 
-/** The previews of pages to which this datastore leads, and no other one. */
+/** The previews of pages that no entry names any more. What is being deleted counts as gone. */
 export function findLonePreviews({ db: vault }: WorkerDbClient, params: unknown): LonePreviews {
-  const { datastoreId, search } = ParamsSchema.parse(params);
+  const { search } = ParamsSchema.parse(params);
   const previews = listPreviewedPages(vault);
-  const addresses = previews.map(({ address }) => address);
   const { newestId } = vault.get<{ newestId: number }>("SELECT ifnull(max(_id), 0) AS newestId FROM block")!;
   const sliceEnd = performance.now() + SLICE_MS;
-  let { isAmongOthers, lastBlockId } = search ?? { isAmongOthers: false, lastBlockId: 0 };
-  const own = new Set(search?.own);
-  while (previews.length > 0) {
-    const wanted = isAmongOthers ? own : new Set(addresses.filter((address) => !own.has(address)));
-    const found = findAddresses(vault, isAmongOthers ? OF_OTHERS : OWN, datastoreId, lastBlockId, wanted);
-    for (const address of found) {
-      if (isAmongOthers) own.delete(address);
-      else own.add(address);
-    }
+  const unnamed = new Set(search?.unnamed ?? previews.map(({ address }) => address));
+  let lastBlockId = search?.lastBlockId ?? 0;
+  while (unnamed.size > 0 && lastBlockId < newestId) {
+    for (const address of findAddresses(vault, lastBlockId, unnamed)) unnamed.delete(address);
     lastBlockId += BLOCKS_AT_ONCE;
-    if (lastBlockId >= newestId) {
-      if (isAmongOthers) break;
-      [isAmongOthers, lastBlockId] = [true, 0];
-    }
-    if (isAmongOthers && own.size === 0) break;
-    if (performance.now() > sliceEnd)
-      return { ids: [], search: { isAmongOthers, lastBlockId, own: [...own] } };
+    if (performance.now() > sliceEnd) return { ids: [], search: { lastBlockId, unnamed: [...unnamed] } };
   }
-  return { ids: previews.flatMap(({ id, address }) => (own.has(address) ? id : [])) };
+  return { ids: previews.flatMap(({ id, address }) => (unnamed.has(address) ? id : [])) };
 }
 
 function listPreviewedPages(vault: QueryConnection): PreviewedPage[] {
@@ -81,21 +70,17 @@ function listPreviewedPages(vault: QueryConnection): PreviewedPage[] {
   });
 }
 
-/** Which of the wanted ones stand in the next blocks of some datastores. */
+/** Which of the wanted ones stand in the next blocks. */
 function findAddresses(
   vault: QueryConnection,
-  condition: string,
-  datastoreId: number,
   lastBlockId: number,
   wanted: ReadonlySet<string>,
 ): ReadonlySet<string> {
   const found = new Set<string>();
   const hosts = new Set([...wanted].map((address) => new URL(address).hostname));
-  const sql = `SELECT ${WORDS} AS words FROM block
-    WHERE _id > ? AND _id <= ? AND ${condition} AND instr(${WORDS}, '://')`;
   const blocks = vault.raw
-    .prepare<unknown[], { words: string }>(sql)
-    .iterate(lastBlockId, lastBlockId + BLOCKS_AT_ONCE, datastoreId);
+    .prepare<unknown[], { words: string }>(NAMING_BLOCKS)
+    .iterate(lastBlockId, lastBlockId + BLOCKS_AT_ONCE);
   for (const { words } of blocks) {
     for (const written of listWritten(words)) {
       const [, host = ""] = HOST.exec(written) ?? [];
@@ -111,7 +96,8 @@ function findAddresses(
 function listWritten(text: string): string[] {
   return Array.from(text.matchAll(BEGINNING), ({ index }) => {
     ADDRESS.lastIndex = index;
-    return ADDRESS.exec(text)?.[0].replaceAll("&amp;", "&") ?? "";
+    const written = ADDRESS.exec(text)?.[0].replaceAll("&amp;", "&").replace(BACKSLASH, "") ?? "";
+    return /^www/i.test(written) ? `http://${written}` : written;
   });
 }
 

@@ -21,6 +21,7 @@ const block = (id: number) => ({
   content: "x".repeat(LENGTHS[id]!),
   datastoreId: id,
   datastoreGuid: `guid-${id}`,
+  followedGuid: `guid-${id}`,
 });
 
 const lengthsOf = ({ selected }: ReturnType<typeof hydrate>) =>

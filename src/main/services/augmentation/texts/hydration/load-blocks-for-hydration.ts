@@ -1,6 +1,7 @@
 import { isRecord, parseRecord } from "../../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { readableText } from "../../../../database/vault/schema/readable-text.ts";
+import { FOLLOWED_GUID } from "../derived-datasource.ts";
 
 export interface SourceBlock {
   readonly id: number;
@@ -10,6 +11,8 @@ export interface SourceBlock {
   readonly datastoreId: number;
   /** Different datastores can have blocks of the same uid. */
   readonly datastoreGuid: string;
+  /** The source that everything derived from it follows. Null for texts whose source is gone. */
+  readonly followedGuid: string | null;
   /** The file that the block shows. */
   readonly resourceUri?: string;
 }
@@ -24,8 +27,9 @@ const RESOURCE = /res:\/\/[0-9a-f]{6,64}\.[0-9a-z]+/i;
 
 const BLOCKS = `
   SELECT block._id AS id, source_uid AS sourceUid, ${readableText("block")} AS content, block.content AS stored,
-    block.metadata, datastore._id AS datastoreId, datastore.guid AS datastoreGuid
+    block.metadata, datastore._id AS datastoreId, datastore.guid AS datastoreGuid, ${FOLLOWED_GUID} AS followedGuid
   FROM block JOIN datastore ON datastore._id = block.datastore
+    LEFT JOIN datasource ON datasource._id = datastore.datasource
   WHERE block._id IN (SELECT value FROM json_each(?))`;
 
 export function loadBlocksForHydration(

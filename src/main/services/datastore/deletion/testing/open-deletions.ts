@@ -56,6 +56,7 @@ export async function openDeletions(folder: string) {
     publish: (type, data) => void events.push([type, data as Record<string, unknown>]),
     publishCacheInvalidation: (change) => void events.push(["invalidate", change]),
     cleanupEmbeddingsForDeletedBlocks: async () => {},
+    cleanupEmbeddingsOfTexts: async () => {},
     runDatabaseOptimization: async (vaultId) => void events.push(["optimize", { vaultId }]),
   });
   return {
