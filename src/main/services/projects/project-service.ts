@@ -20,6 +20,7 @@ import { messageOf } from "../../libs/message-of.ts";
 import type { AgentStorage } from "../agent/agents/agent-storage.ts";
 import type { StandingApprovals } from "../agent/approvals/standing-approvals.ts";
 import { READS_EVERYTHING, type ReadingScope } from "../reading-scope/reading-scope.ts";
+import { deleteFormerFiles } from "./delete-former-files.ts";
 import { AgentDeleteFailedError, ProjectDeleteCascadeError } from "./project-errors.ts";
 import { NO_DATABASE, type ProjectVaults } from "./project-vaults.ts";
 import { createProjectRows, type NewProject } from "./records/create-project-rows.ts";
@@ -72,10 +73,26 @@ export class ProjectService extends ProjectScopes {
     });
   }
 
-  /** The agent goes first: a project without one can still be deleted, an agent without a project not. */
   async deleteProject(vaultId: string, projectId: number): Promise<Outcome> {
     const vault = await this.vaults.find(vaultId);
     if (!vault) return NO_DATABASE;
+    const work = async () => {
+      await this.#deleteWithAgent(vault, projectId);
+      await deleteFormerFiles(vault);
+    };
+    const project = readProject(vault.connect(), projectId);
+    await (project ? this.whileNobodyWrites(project.datastoreId, work) : work());
+    return { success: true };
+  }
+
+  /** What could not be deleted together with a project, for when its vault is opened. Never fails. */
+  async deleteFormerFiles(vaultId: string): Promise<void> {
+    const vault = await this.vaults.find(vaultId).catch(() => undefined);
+    if (vault) await deleteFormerFiles(vault);
+  }
+
+  /** The agent goes first: a project without one can still be deleted, an agent without a project not. */
+  async #deleteWithAgent(vault: UserVault, projectId: number): Promise<void> {
     const agentId = toProjectAgentId(vault.id, projectId);
     try {
       await this.#agentStorage.deleteAgent(agentId);
@@ -91,7 +108,6 @@ export class ProjectService extends ProjectScopes {
       throw new ProjectDeleteCascadeError(vault.id, projectId, error);
     }
     this.logger.info("[ProjectService] Project cascade deleted", { projectId });
-    return { success: true };
   }
 
   getProjectById(vaultId: string, projectId: number): Promise<{ project: ProjectResponse | null }> {

@@ -132,6 +132,7 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
     this.#savedSearches.request(vaultId);
     const parts = { agentStorage: this.#agentStorage, service: this.#service, logger: this.#logger };
     await reconcileProjectAgents(vaultId, parts);
+    await this.#service.deleteFormerFiles(vaultId);
     await this.#service.restoreMissingAgents(vaultId).catch((error: unknown) => {
       this.#logger.warn("[ProjectSubsystem] Could not restore missing project agents", { vaultId, error });
     });

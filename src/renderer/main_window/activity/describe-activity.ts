@@ -9,6 +9,7 @@ import {
   Trash2,
   Upload,
 } from "lucide-react";
+import { DELETED_PROJECT_DATASOURCE } from "../../../../shared/projects/deleted-project.ts";
 import type { Rewind } from "../../../main/services/datastore/review/review-records.ts";
 import type { ActivityFeedEvent } from "../../../main/services/vault/dashboard/dashboard-records.ts";
 import { countOf, formatCount } from "../formats/numbers.ts";
@@ -36,7 +37,8 @@ export const ACTIVITY_KINDS: Readonly<Record<string, ActivityKind>> = {
   delete: {
     label: "Deletions",
     icon: Trash2,
-    describe: ({ deletedBlocks }) => `Deleted ${formatCount(deletedBlocks)}`,
+    describe: ({ deletedBlocks, datasourceName }) =>
+      datasourceName === DELETED_PROJECT_DATASOURCE ? "Deleted" : `Deleted ${formatCount(deletedBlocks)}`,
   },
   reparse: { label: "Repairs", icon: ScanText, describe: () => "Repaired" },
   export: {

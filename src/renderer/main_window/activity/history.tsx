@@ -1,5 +1,6 @@
 import { History as HistoryIcon } from "lucide-react";
 import { useMemo } from "react";
+import { DELETED_PROJECT_DATASOURCE } from "../../../../shared/projects/deleted-project.ts";
 import type { ActivityFeedEvent } from "../../../main/services/vault/dashboard/dashboard-records.ts";
 import { describeGrade } from "../evaluation/describe-grade.ts";
 import { ImportButton } from "../imports/import-button.tsx";
@@ -101,7 +102,7 @@ function toHappening(
   sources: ReadonlySet<number>,
   entries: string | undefined,
 ): Happening {
-  const { id, guid, type, ctime, datastoreId, datastoreName } = event;
+  const { id, guid, type, ctime, datastoreId } = event;
   const { icon, describe } = activityKindOf(type);
   const quality = describeGrade(event.grade);
   const deed = describe(event, entries);
@@ -109,12 +110,17 @@ function toHappening(
     key: String(id),
     time: ctime,
     icon,
-    subject: datastoreName ? nameSource(datastoreName) : "This vault",
+    subject: nameSubject(event),
     text: quality && !quality.isFlaw ? `${deed}. ${quality.text}` : deed,
     ...(quality?.isFlaw && { note: quality.text }),
     ...(datastoreId !== null &&
       sources.has(datastoreId) && { href: quality ? hrefTo(`/imports/${guid}`) : placeOfAbout(datastoreId) }),
   };
+}
+
+function nameSubject({ datastoreName, datasourceName }: ActivityFeedEvent): string {
+  if (datastoreName) return nameSource(datastoreName);
+  return datasourceName === DELETED_PROJECT_DATASOURCE ? "A project" : "This vault";
 }
 
 const NothingFound = () => (

@@ -39,6 +39,12 @@ export class ProjectDocuments {
     this.vaults = vaults;
   }
 
+  /** What the project's assistant has written may be on its way into the same datastore. */
+  protected whileNobodyWrites<Result>(datastoreId: number, work: () => Promise<Result>): Promise<Result> {
+    const key = datastoreWriteLockKey(datastoreId);
+    return getDatastoreWriteLock().run(key, work, { timeoutMs: LONGEST_WAIT_MS });
+  }
+
   async getDocumentRoot(vaultId: string, projectId: number, viewId?: string): Promise<DocumentRootRef> {
     const vault = await this.vaults.find(vaultId);
     return vault
@@ -104,8 +110,7 @@ export class ProjectDocuments {
           const root = findDocumentRoot(connection, projectId, viewId);
           return isUsable(root) ? replaceBlocks(connection, root, rows, basis) : NO_ROOT;
         });
-      const key = datastoreWriteLockKey(datastoreId);
-      return getDatastoreWriteLock().run(key, write, { timeoutMs: LONGEST_WAIT_MS });
+      return this.whileNobodyWrites(datastoreId, write);
     });
   }
 

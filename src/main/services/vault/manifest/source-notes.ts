@@ -66,9 +66,13 @@ export async function saveSourceNotes(dataFolder: string, vault: QueryConnection
   const known = new Set(rows.map(({ guid }) => guid));
   const folders = new Set(await listDatastoreFolders(dataFolder));
   const deletedGuids = new Set([...older.deletedDatastores, ...deleted.map(({ guid }) => guid)]);
+  const isDeletedProject = ({ guid, sourceDomain }: SourceNote) =>
+    sourceDomain === "project" && deletedGuids.has(guid);
   const notes: SourceNotes = {
     datastores: [
-      ...older.datastores.filter(({ guid }) => !known.has(guid) && folders.has(guid)),
+      ...older.datastores.filter(
+        (note) => !known.has(note.guid) && folders.has(note.guid) && !isDeletedProject(note),
+      ),
       ...rows.map((row) => ({ ...row, settings: selectKept(JSON.parse(row.settings)) })),
     ],
     datasourceAiAccess: {
