@@ -1,7 +1,9 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
+import { listApprovalFacts } from "../../../../shared/actions/list-approval-facts.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { agentContext } from "../../database/testing/test-contexts.ts";
 import { HITLApprovalPayloadSchema } from "../agent/approvals/approval-payload-schema.ts";
+import { listCutFacts } from "../agent/approvals/list-cut-facts.ts";
 import type { ActionDefinition } from "./action-definition.ts";
 import { composeApprovalPayload } from "./compose-approval-payload.ts";
 import { applyActionDefaults } from "./prepare-action-definition.ts";
@@ -14,14 +16,23 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-const HOME = { id: "vault-1", name: "Home", path: "/vaults/home" };
+const NAMES: Readonly<Record<string, string>> = {
+  "vault vault-1": "Home",
+  "source 4f1c-9a": "Letters",
+  "source 7": "Diary",
+  "conversation 5e0d-11": "Plans",
+  "project 3": "Garden",
+};
 
 const compose = (details: Partial<ActionDefinition>, input: unknown = {}) =>
-  composeApprovalPayload({
-    action: applyActionDefaults(testAction(details)),
-    input,
-    ctx: testInvocation(agentContext("sandboxed").inVault(HOME)),
-  });
+  composeApprovalPayload(
+    {
+      action: applyActionDefaults(testAction(details)),
+      input,
+      ctx: testInvocation(agentContext("sandboxed", "vault-1")),
+    },
+    async (kind, id) => NAMES[`${kind} ${id}`],
+  );
 
 describe("composeApprovalPayload", () => {
   it("lets an action word its card, but not play itself down", async () => {
@@ -67,6 +78,55 @@ describe("composeApprovalPayload", () => {
     expect(card.inputSummary?.at(-1)).toMatchObject({
       label: "Further details",
       value: String(100 - card.inputSummary!.length),
+    });
+  });
+
+  it("has room for whatever an action words itself, and all of it at hand", async () => {
+    const url = `https://example.org/?${"secret+".repeat(900)}`;
+    const open = { action: "Open URL", affects: url, inputSummary: [{ label: "URL", value: url }] };
+    const card = await compose({ buildApprovalPayload: () => open });
+    const begin = expect.stringMatching(/^https:.*… \(6321 characters in all\)$/);
+    expect(HITLApprovalPayloadSchema.parse(card)).toMatchObject({
+      affects: begin,
+      inputSummary: [{ label: "URL", value: begin, isCut: true }],
+    });
+    expect(listCutFacts(card).map(({ readWhole }) => readWhole())).toEqual([url]);
+
+    const fact = "b".repeat(900);
+    const forget = await compose({ buildApprovalPayload: () => ({ action: "Forget", affects: fact }) });
+    expect(listApprovalFacts(forget)).toMatchObject([{ label: "Concerns", isCut: true }]);
+    expect(listCutFacts(forget)[0]?.readWhole()).toBe(fact);
+
+    const inputSummary = Array.from({ length: 20 }, (_, index) => ({ label: `${index}`, value: fact }));
+    const long = await compose({ buildApprovalPayload: () => ({ action: "Write", inputSummary }) });
+    expect(HITLApprovalPayloadSchema.safeParse(long).success).toBe(true);
+    expect(listCutFacts(long).at(-1)?.readWhole()).toContain(`19: ${fact}`);
+  });
+
+  it("calls things by their names, also where an action words its card with ids", async () => {
+    const input = { vaultId: "vault-1", projectId: 3, scope: { datastoreIds: ["7", "8"] }, count: 3 };
+    expect((await compose({}, input)).inputSummary).toEqual([
+      { label: "Vault", value: "Home" },
+      { label: "Project", value: "Garden" },
+      { label: "Scope: sources", value: "Diary, 8" },
+      { label: "Count", value: "3" },
+    ]);
+    const inputSummary = [
+      { label: "Thread", value: "5e0d-11" },
+      { label: "Vault", value: "Home (vault-1)" },
+      { label: "Updated datastore", value: "4f1c-9a" },
+      // Somebody's source may be called so.
+      { label: "Source", value: "7" },
+    ];
+    const worded = { action: "Open", affects: "4f1c-9a/a.md", inputSummary };
+    expect(await compose({ buildApprovalPayload: () => worded })).toMatchObject({
+      affects: "Letters/a.md",
+      inputSummary: [
+        { label: "Conversation", value: "Plans" },
+        { label: "Vault", value: "Home" },
+        { label: "Updated source", value: "Letters" },
+        { label: "Source", value: "7" },
+      ],
     });
   });
 

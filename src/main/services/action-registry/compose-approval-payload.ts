@@ -5,7 +5,9 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { ActionInvocationContext } from "./action-definition.ts";
+import { fitCard } from "./fit-card.ts";
 import { ImpossibleCallError } from "./impossible-call-error.ts";
+import { findNamesIn, type NameFinder, nameIds } from "./name-ids.ts";
 import type { PreparedActionDefinition } from "./prepare-action-definition.ts";
 import { quietly } from "./quietly.ts";
 import { recordApprovalPayloadCallbackError } from "./record-approval-payload-callback-error.ts";
@@ -22,10 +24,13 @@ const RISK_LEVELS = { read: "low", write: "medium", destructive: "high" } as con
 const logger = OTelLoggerFactory.getLogger("kestrune.services.action-registry");
 
 /** The card that a person sees. The action words it; who asks and what is at stake is stamped on it here. */
-export async function composeApprovalPayload(question: ApprovalQuestion): Promise<ApprovalPayload> {
+export async function composeApprovalPayload(
+  question: ApprovalQuestion,
+  findName: NameFinder = findNamesIn(question.ctx.ctx.environment.activeVaultId),
+): Promise<ApprovalPayload> {
   const { domain, sideEffectClass, compensation, compensationImplemented } = question.action;
   const { actorId, type } = question.ctx.ctx;
-  const text = await composeText(question);
+  const text = fitCard(await nameIds(await composeText(question), findName));
   const hasCompensation = Boolean(compensation) && compensationImplemented !== false;
   return {
     action: text.action,
@@ -71,23 +76,16 @@ async function composeText(question: ApprovalQuestion): Promise<ApprovalText> {
 }
 
 /** Nobody can allow what they are not told. */
-function composeDefaultText({ action, input, ctx }: ApprovalQuestion): ApprovalText {
+function composeDefaultText({ action, input }: ApprovalQuestion): ApprovalText {
   const text = { action: action.name, description: action.description };
   try {
     // Cards are stored, as receipts are.
     const stored = action.sanitizeInputForReceipt ? action.sanitizeInputForReceipt(input) : input;
-    const inputSummary = summarizeInput(withNameOfVault(stored, ctx.ctx));
+    const inputSummary = summarizeInput(stored);
     return inputSummary.length > 0 ? { ...text, inputSummary } : text;
   } catch {
     return text;
   }
-}
-
-/** Its id tells nobody anything. */
-function withNameOfVault(input: unknown, { vaults }: ActionInvocationContext["ctx"]): unknown {
-  if (!isRecord(input) || !("vaultId" in input)) return input;
-  const { vaultId, ...others } = input;
-  return { vault: vaults.find(({ id }) => id === vaultId)?.name ?? vaultId, ...others };
 }
 
 function reversibilityOf(

@@ -7,7 +7,7 @@ const MAX_VALUE_CHARS = 500;
 const MAX_LISTED = 50;
 // A secret that is cut off in the middle would not be recognised.
 const MASKED_CHARS = 2000;
-// A longer card would be refused as a whole.
+/** Leaves room for what else an action puts on its card. */
 const MAX_BYTES = 3800;
 
 interface Field {
@@ -24,14 +24,24 @@ export interface CutFact extends ApprovalFact {
 /** What an action is asked to do, field by field, as far as a card has room for it. Secrets are left out. */
 export function summarizeInput(input: unknown): readonly (ApprovalFact | CutFact)[] {
   const fields = listFields(JSON.parse(toReadableJson(input) ?? "null"));
+  return fitFacts(fields, MAX_BYTES, toFact, (field) => `${toLabel(field.path)}: ${tellWhole(field)}`);
+}
+
+/** As many facts as there is room for. One more holds all others. */
+export function fitFacts<Item>(
+  items: readonly Item[],
+  maxBytes: number,
+  toFact: (item: Item) => ApprovalFact | CutFact,
+  tell: (item: Item) => string,
+): readonly (ApprovalFact | CutFact)[] {
   const facts: ApprovalFact[] = [];
   let bytes = 0;
-  for (const field of fields) {
-    const fact = toFact(field);
+  for (const item of items) {
+    const fact = toFact(item);
     bytes += Buffer.byteLength(JSON.stringify(fact)) + 1;
-    if (bytes > MAX_BYTES) {
-      const others = fields.slice(facts.length);
-      const readWhole = () => others.map((each) => `${toLabel(each.path)}: ${tellWhole(each)}`).join("\n");
+    if (bytes > maxBytes) {
+      const others = items.slice(facts.length);
+      const readWhole = () => others.map(tell).join("\n");
       return [...facts, { label: "Further details", value: String(others.length), isCut: true, readWhole }];
     }
     facts.push(fact);
@@ -79,7 +89,7 @@ function mask(name: string, value: unknown): unknown {
 }
 
 /** Who reads only the beginning is told how much there is. */
-function shorten(text: string, extent: string, isPart = false): string {
+export function shorten(text: string, extent = `${text.length} characters`, isPart = false): string {
   if (text.length <= MAX_VALUE_CHARS) return isPart ? `${text} (${extent} in all)` : text;
   return `${text.slice(0, MAX_VALUE_CHARS - 1)}… (${extent} in all)`;
 }

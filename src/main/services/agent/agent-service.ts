@@ -13,6 +13,7 @@ import type { OwedReply } from "./jobs/owed-reply.ts";
 import type { WiderScope } from "./memory/scope/follow-project.ts";
 import type { ThreadWithScope } from "./memory/scope/list-threads-with-scope.ts";
 import type { ThreadMetadata } from "./memory/threads/agent-thread.ts";
+import type { ThreadManager } from "./memory/threads/thread-manager.ts";
 
 interface ProviderManagerOwner {
   /** Undefined until the providers have been set up. */
@@ -22,6 +23,7 @@ interface ProviderManagerOwner {
 /** The part of the engine that knows its conversations. */
 interface ThreadMetadataSource {
   getThreadMetadata(threadId: string): Promise<ThreadMetadata | null>;
+  openThreads?(): Promise<Pick<ThreadManager, "get">>;
   /** Resolves when no answer is being written in the conversation. */
   waitForThreadChatSettlement?(threadId: string): Promise<void>;
 }

@@ -64,9 +64,10 @@ describe("describeQuestion", () => {
     });
   });
 
-  it("warns of an approval that names nothing", () => {
+  it("warns of an approval that names nothing, or has lost its card", () => {
     const approvalData = { action: "Delete Datastore", sideEffectClass: "write" } as const;
     expect(describeQuestion(question({ approvalData }))).toMatchObject({ facts: [], isVague: true });
+    expect(describeQuestion(question({}))).toMatchObject({ facts: [], isVague: true });
   });
 
   it("doesn't play down what changes nothing here but has an effect elsewhere", () => {

@@ -1,4 +1,5 @@
 import type { ApprovalFact, ApprovalPayload } from "../../../../shared/actions/approval-payload.ts";
+import { listApprovalFacts } from "../../../../shared/actions/list-approval-facts.ts";
 import type { PlanPreviewPayload } from "../../../../shared/actions/plan-preview.ts";
 import type { AgentSettings } from "../../../../shared/agent/agent-settings.ts";
 import type { SerializedContext } from "../../../../shared/agent/error-notification.ts";
@@ -54,9 +55,11 @@ export function describeQuestion(question: HITLRequest, tools: readonly Tool[] =
     const { runTotalEstimate, confidence } = costPreviewData;
     return { ...text, facts: [{ label: "Cost", value: estimateCost(runTotalEstimate, confidence) }] };
   }
-  if (!approvalData) return text;
+  if (!approvalData) return { ...text, isVague: isAction };
   const { action, summary, description: details } = approvalData;
-  const facts = listFacts(approvalData);
+  const facts = listApprovalFacts(approvalData)
+    .filter(({ label }) => !LEFT_OUT.includes(label))
+    .map(tellFact);
   return {
     ...text,
     title: text.title || action,
@@ -104,16 +107,6 @@ function tellFact(fact: ApprovalFact): ShownFact {
     return { label: LABELS[label] ?? inPeoplesWords(label), value, ...(isCut && { cutFrom: fact }) };
   }
   return { label: "When", value: parseSchedule(value) ? describeSchedule(value) : value };
-}
-
-function listFacts({ inputSummary = [], affects, impact }: ApprovalPayload): readonly ShownFact[] {
-  // "Thread 5f3a" says less than the fact that names it.
-  const isTold = inputSummary.some(({ value }) => [affects, affects?.replace(/^\w+ /, "")].includes(value));
-  return [
-    ...(affects && !isTold ? [{ label: "Concerns", value: affects }] : []),
-    ...inputSummary.filter(({ label }) => !LEFT_OUT.includes(label)).map(tellFact),
-    ...(impact ? [{ label: "Effect", value: impact }] : []),
-  ];
 }
 
 function describeConsequence({

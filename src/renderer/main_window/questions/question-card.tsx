@@ -1,4 +1,5 @@
 import { useId } from "react";
+import { VAGUE_QUESTION } from "../../../../shared/actions/list-approval-facts.ts";
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
 import { showHidden } from "../../../../shared/show-hidden.ts";
 import { useAgents } from "../agents/use-agents.ts";
@@ -55,9 +56,7 @@ export function QuestionCard({ question }: { readonly question: HITLRequest }) {
       )}
       {facts.length > 0 && <Facts questionId={question.id} facts={facts} />}
       {isVague && (
-        <p className="mt-3 rounded-lg bg-warning px-3 py-2.5 text-warning-foreground">
-          Kestrune can’t tell what exactly this concerns. Refuse it unless you know.
-        </p>
+        <p className="mt-3 rounded-lg bg-warning px-3 py-2.5 text-warning-foreground">{VAGUE_QUESTION}</p>
       )}
       {planPreviewData && <PlanSteps steps={planPreviewData.plan.steps} />}
       <AnswerArea question={question} />

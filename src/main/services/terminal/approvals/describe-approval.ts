@@ -1,3 +1,4 @@
+import { listApprovalFacts, VAGUE_QUESTION } from "../../../../../shared/actions/list-approval-facts.ts";
 import type { HITLRequest } from "../../../../../shared/agent/hitl-request.ts";
 import { showHidden } from "../../../../../shared/show-hidden.ts";
 
@@ -15,7 +16,8 @@ export function describeApproval(question: Question): string {
   return showHidden(
     [
       title ? `Approval required: ${title}` : "Approval required",
-      ...(facts.length > 0 ? ["", ...facts] : []),
+      "",
+      ...(facts.length > 0 ? facts : [VAGUE_QUESTION]),
       ...(isCut ? ["", "Kestrune shows all of it on your computer."] : []),
       ...(isFinal ? ["", "This can’t be undone."] : []),
     ].join("\n"),
@@ -23,14 +25,11 @@ export function describeApproval(question: Question): string {
 }
 
 function listFacts({ approvalData, costPreviewData, planPreviewData }: Question): [string, string][] {
-  const { summary, affects, inputSummary = [], impact } = approvalData ?? {};
   const { affectsBlockCount, totalCostEstimate } = planPreviewData?.plan ?? {};
   const costUsd = costPreviewData?.runTotalEstimate ?? totalCostEstimate;
   const facts: [string, string | undefined][] = [
-    ["What", summary],
-    ["Concerns", inputSummary.some(({ value }) => value === affects) ? undefined : affects],
-    ...inputSummary.map(({ label, value }): [string, string] => [label, value]),
-    ["Effect", impact],
+    ["What", approvalData?.summary],
+    ...listApprovalFacts(approvalData ?? {}).map(({ label, value }): [string, string] => [label, value]),
     ["Changed entries", affectsBlockCount?.toString()],
     ["Cost", costUsd ? `about ${dollars.format(costUsd)}` : undefined],
   ];

@@ -1,5 +1,6 @@
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import type { ApprovalPayload } from "../../../../../shared/actions/approval-payload.ts";
+import { VAGUE_QUESTION } from "../../../../../shared/actions/list-approval-facts.ts";
 import { DIContainer } from "../../../core/container/di-container.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { userContext } from "../../../database/testing/test-contexts.ts";
@@ -48,7 +49,8 @@ it("asks in the chat that began the run, and passes on the answer", async () => 
   const { id } = await ask();
   expect(send).toHaveBeenCalledExactlyOnceWith({
     chatId: "7",
-    text: "Approval required: Delete a note",
+    // Nothing says which one.
+    text: `Approval required: Delete a note\n\n${VAGUE_QUESTION}`,
     keyboard: {
       inline_keyboard: [
         [

@@ -1,0 +1,30 @@
+import type { ApprovalFact, ApprovalText } from "../../../../shared/actions/approval-payload.ts";
+import { type CutFact, fitFacts, shorten } from "./summarize-input.ts";
+
+/** With more, a card would be refused as a whole. */
+const MAX_BYTES = 3950;
+
+/** Shortens what a card has no room for. All of it stays at hand, since nobody can allow what they can't read. */
+export function fitCard(text: ApprovalText): ApprovalText {
+  const { affects = "", inputSummary = [] } = text;
+  const shown = shorten(affects);
+  const facts = inputSummary.map(shortenFact);
+  if (shown !== affects && !facts.some(({ value }) => value === shown)) {
+    facts.unshift(shortenFact({ label: "Concerns", value: affects }));
+  }
+  if (facts.length === 0) return text;
+  const fitting = fitFacts(facts, MAX_BYTES, (fact) => fact, tellWhole);
+  return { ...text, ...(affects && { affects: shown }), inputSummary: fitting };
+}
+
+function shortenFact(fact: ApprovalFact | CutFact): ApprovalFact | CutFact {
+  const { label, value } = fact;
+  const shown = shorten(value);
+  return "readWhole" in fact || shown === value
+    ? fact
+    : { label, value: shown, isCut: true, readWhole: () => value };
+}
+
+function tellWhole(fact: ApprovalFact | CutFact): string {
+  return `${fact.label}: ${"readWhole" in fact ? fact.readWhole() : fact.value}`;
+}
