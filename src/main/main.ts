@@ -1,13 +1,13 @@
-import { enableCompileCache } from "node:module";
-import { tmpdir } from "node:os";
+import { homedir } from "node:os";
 import { join } from "node:path";
+import { findSettingsFolder } from "./startup/find-settings-folder.ts";
+import { keepCompiledCode } from "./startup/keep-compiled-code.ts";
 import { setEngineFlags } from "./startup/set-engine-flags.ts";
 
 process.env.NODE_ENV ||= "production";
 setEngineFlags();
-// Worker threads use the cache only when this names it.
-process.env.NODE_COMPILE_CACHE ||= join(tmpdir(), "node-compile-cache");
-enableCompileCache();
+const appData = findSettingsFolder({ platform: process.platform, environment: process.env, home: homedir() });
+keepCompiledCode(join(appData, "Kestrune", "compiled"));
 
 const { startApplication } = await import("./startup/start-application.ts");
-await startApplication();
+await startApplication(appData);

@@ -13,6 +13,7 @@ const APPLICATION = `
   const say = (name, notice) => console.log("> " + [name, notice?.url ?? notice?.arguments?.at(-1)].join(" ").trim());
   try {
     const { application, windows, announceReady } = await createDesktopShell({
+      appData: process.env.FOLDER,
       prepare: (early) => early.setPath("userData", process.env.FOLDER),
     });
     for (const name of ["ready", "last-window-closed", "quit-request", "quit-pending", "final-quit", "another-instance", "open-url"]) {

@@ -32,6 +32,8 @@ const FORGETS_AFTER_START_MS = 10_000;
 
 export interface DesktopShellOptions {
   readonly logger?: NamedLogger;
+  /** Where the account's programs keep their settings and data. */
+  readonly appData: string;
   /** The last moment to choose another user-data folder. */
   readonly prepare?: (application: ShellApplication) => void;
   /** Called when the browser did not start, before it is tried once more. */
@@ -62,9 +64,9 @@ interface Screen {
  * `ApplicationStartError` or a `BrowserStartError`, whose messages are meant for the user; "already-running" is none to
  * show, as the running application has been told.
  */
-export async function createDesktopShell(options: DesktopShellOptions = {}): Promise<DesktopShell> {
+export async function createDesktopShell(options: DesktopShellOptions): Promise<DesktopShell> {
   const { logger = console } = options;
-  const application = new DesktopApplication(logger);
+  const application = new DesktopApplication(logger, options.appData);
   options.prepare?.(application);
   if (!(await application.requestLock())) {
     throw new ApplicationStartError("already-running", "Kestrune is running already.");

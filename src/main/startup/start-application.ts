@@ -8,13 +8,14 @@ import { applyE2EUserDataOverride } from "./apply-e2e-user-data-override.ts";
 import { configureDevelopmentDockIcon } from "./core/configure-development-dock-icon.ts";
 
 /** Starts the browser first, since it takes longest, and loads and starts everything else meanwhile. */
-export async function startApplication(): Promise<void> {
+export async function startApplication(appData: string): Promise<void> {
   const failedTries: BrowserStartError[] = [];
   let userDataFolder = "";
   let servedShell: DesktopShell | undefined;
   try {
     const shell = await createDesktopShell({
       logger: OTelLoggerFactory.getLogger("kestrune.shell"),
+      appData,
       prepare(application) {
         applyE2EUserDataOverride(application);
         userDataFolder = application.getPath("userData");

@@ -37,6 +37,8 @@ export interface AccountFoldersSource {
   readonly environment: Environment;
   readonly home: string;
   readonly temp: string;
+  /** Where the account's programs keep their settings and data. */
+  readonly appData: string;
 }
 
 /** Where this account keeps its documents, downloads and settings, however the user has moved them. */
@@ -51,7 +53,7 @@ export function accountFolders(source: AccountFoldersSource): Record<AccountFold
     );
   return {
     home: source.home,
-    appData: settingsFolder(source),
+    appData: source.appData,
     temp: source.temp,
     desktop: usersFolder("desktop"),
     documents: usersFolder("documents"),
@@ -62,21 +64,13 @@ export function accountFolders(source: AccountFoldersSource): Record<AccountFold
   };
 }
 
-function settingsFolder({ platform, environment, home }: AccountFoldersSource): string {
-  if (platform === "darwin") return posix.join(home, "Library/Application Support");
-  if (platform === "win32") return environment.APPDATA || win32.join(home, "AppData\\Roaming");
-  const named = environment.XDG_CONFIG_HOME;
-  // A relative path there counts as none.
-  return named && posix.isAbsolute(named) ? named : posix.join(home, ".config");
-}
-
 function movedFolders(source: AccountFoldersSource): Map<UsersFolderName, string> {
   if (source.platform === "darwin") return new Map();
   return source.platform === "win32" ? foldersOfRegistry(source) : foldersOfXdgFile(source);
 }
 
 function foldersOfXdgFile(source: AccountFoldersSource): Map<UsersFolderName, string> {
-  const file = posix.join(settingsFolder(source), "user-dirs.dirs");
+  const file = posix.join(source.appData, "user-dirs.dirs");
   const text = existsSync(file) ? readFileSync(file, "utf8") : "";
   const found = new Map<UsersFolderName, string>();
   for (const name of Object.keys(USERS_FOLDERS) as UsersFolderName[]) {

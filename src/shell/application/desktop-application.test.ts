@@ -8,13 +8,13 @@ import { DesktopApplication } from "./desktop-application.ts";
 
 describe("Folders", () => {
   it("are absolute for each of the names, and unknown for others", () => {
-    const application = new DesktopApplication(console);
+    const application = new DesktopApplication(console, "/settings");
     for (const name of SHELL_PATH_NAMES) expect(application.getPath(name)).toMatch(/^(?:\/|[A-Z]:\\)/);
     expect(() => application.getPath("recent" as ShellPathName)).toThrow("recent");
   });
 
   it("follow another user-data folder, chosen before the first use", () => {
-    const application = new DesktopApplication(console);
+    const application = new DesktopApplication(console, "/settings");
     application.getPath("home");
     application.setPath("userData", "/data/kestrune");
     expect(application.getPath("logs")).toBe(join("/data/kestrune", "logs"));
@@ -29,23 +29,20 @@ describe("Folders", () => {
       join(home, "settings/user-dirs.dirs"),
       '# comment\nXDG_DOCUMENTS_DIR="$HOME/Ma \\"vie\\""\nXDG_MUSIC_DIR="/mnt/music/"\nXDG_VIDEOS_DIR="relative"\n',
     );
-    const environment = { XDG_CONFIG_HOME: join(home, "settings") };
-    expect(accountFolders({ platform: "linux", environment, home, temp: "/tmp" })).toMatchObject({
-      appData: join(home, "settings"),
-      documents: join(home, 'Ma "vie"'),
-      music: "/mnt/music",
-      videos: join(home, "Videos"),
-      downloads: join(home, "Downloads"),
-    });
-    const relative = { XDG_CONFIG_HOME: "settings" };
-    expect(accountFolders({ platform: "linux", environment: relative, home, temp: "/tmp" }).appData).toBe(
-      join(home, ".config"),
+    const appData = join(home, "settings");
+    expect(accountFolders({ platform: "linux", environment: {}, home, temp: "/tmp", appData })).toMatchObject(
+      {
+        documents: join(home, 'Ma "vie"'),
+        music: "/mnt/music",
+        videos: join(home, "Videos"),
+        downloads: join(home, "Downloads"),
+      },
     );
   });
 });
 
 it("Schemes are registered only before the application is ready", async () => {
-  const application = new DesktopApplication(console);
+  const application = new DesktopApplication(console, "/settings");
   const onReady = vi.fn();
   application.on("ready", onReady);
   application.registerSchemes([{ scheme: "kestrune", secure: true }]);

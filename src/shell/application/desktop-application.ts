@@ -47,12 +47,7 @@ export class DesktopApplication implements ShellApplication {
   readonly #quitSequence: QuitSequence;
   readonly #ready = Promise.withResolvers<void>();
   #isReady = false;
-  readonly #account = accountFolders({
-    platform: process.platform,
-    environment: process.env,
-    home: homedir(),
-    temp: tmpdir(),
-  });
+  readonly #account: Readonly<Record<AccountFolder, string>>;
   #ownPaths: Readonly<Record<OwnPathName, string>> | undefined;
   #userDataFolder: string | undefined;
   #lockRequest: Promise<boolean> | undefined;
@@ -61,8 +56,16 @@ export class DesktopApplication implements ShellApplication {
   #theme: ThemeSource = "system";
   #startsAgain = false;
 
-  constructor(logger: NamedLogger) {
+  /** Below the folder `appData`, the application has its own. */
+  constructor(logger: NamedLogger, appData: string) {
     this.#logger = logger;
+    this.#account = accountFolders({
+      platform: process.platform,
+      environment: process.env,
+      home: homedir(),
+      temp: tmpdir(),
+      appData,
+    });
     this.#notices = new NoticeHub(logger);
     this.on = this.#notices.on;
     this.#quitSequence = new QuitSequence(
