@@ -1,10 +1,8 @@
 import { existsSync, statSync } from "node:fs";
 import type { ConnectionManager } from "../connection/connection-manager.ts";
+import { SMALL_FILE_BYTES } from "../rebuild-room.ts";
 import { overwriteInThread } from "./overwrite-in-thread.ts";
 import { OVERWRITTEN_DATABASES } from "./overwritten-databases.ts";
-
-/** Nobody else can write while a file is written anew: at this size for half a second. */
-export const SMALL_FILE_BYTES = 50_000_000;
 
 /**
  * To be called once rows with words of conversations were deleted: text indexes, logs and unused places in the files would

@@ -8,7 +8,7 @@ import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subs
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { DatabaseAPI } from "../../../database/database-api.ts";
 import { datastoreDeletionEventExists } from "../../../database/datastore-lookups.ts";
-import { SMALL_FILE_BYTES } from "../../../database/overwriting/overwrite-deleted-texts.ts";
+import { SMALL_FILE_BYTES } from "../../../database/rebuild-room.ts";
 import {
   type DatastoreToDelete,
   recordDatastoreDeletion,
