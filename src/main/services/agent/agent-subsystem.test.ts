@@ -1,12 +1,11 @@
 import { existsSync } from "node:fs";
 import { expect, it, vi } from "vitest";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
-import { DIContainer } from "../../core/container/di-container.ts";
-import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { createBusEvent } from "../../core/event-bus/bus-event.ts";
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
 import { testAction } from "../action-registry/testing/test-action.ts";
 import { VAULT } from "../projects/testing/start-projects.ts";
+import { bindServices } from "../testing/bind-services.ts";
 import { AgentStorage } from "./agents/agent-storage.ts";
 import { lockThreadScope } from "./memory/scope/lock-thread-scope.ts";
 import { provideUserData } from "./testing/provide-user-data.ts";
@@ -123,7 +122,7 @@ it("forgets a vault in whose deletion the application ended, with its own agents
   }
   const forgetDeletedVaults = (forget: (vaultId: string) => Promise<void>) => forget("gone");
   const vaults = { resolveActiveVaultId: async () => VAULT, forgetDeletedVaults };
-  DIContainer.getInstance().rebind(ServiceTokens.VaultSubsystem, vaults as never, { type: "singleton" });
+  bindServices({ VaultSubsystem: vaults });
   await agents.resume();
   expect([await threads.count("kept"), await threads.count("gone")]).toEqual([1, 0]);
   const left = await storage.listAgentsWithProjectBinding();

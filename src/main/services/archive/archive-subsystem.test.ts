@@ -1,17 +1,12 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
-import type { Shell } from "../../../shell/api/shell.ts";
-import { DIContainer } from "../../core/container/di-container.ts";
-import { ServiceTokens } from "../../core/container/service-tokens.ts";
-import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { beforeEach, describe, expect, it } from "vitest";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
-import { providePlatformShell } from "../../core/platform/platform-shell.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
-import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
-import type { ActionDefinition } from "../action-registry/action-definition.ts";
+import { ActionRegistry } from "../action-registry/action-registry.ts";
 import { testInvocation } from "../action-registry/testing/test-invocation.ts";
+import { startSubsystem } from "../testing/start-subsystem.ts";
 import { ArchiveSubsystem } from "./archive-subsystem.ts";
 import type { CreateZipOutput } from "./create-zip-schema.ts";
 import { readZip } from "./testing/read-zip.ts";
@@ -19,30 +14,15 @@ import { readZip } from "./testing/read-zip.ts";
 OTelLoggerFactory.setLogLevel("error");
 
 let root: string;
-let subsystem: ArchiveSubsystem;
-let actions: Map<string, ActionDefinition>;
+let actions: ActionRegistry;
 
 beforeEach(async () => {
   root = tempFolder();
   for (const folder of ["vault", "vault-2", "documents"]) mkdirSync(at(folder));
+  actions = new ActionRegistry();
   const application = { getPath: (name: string) => at(name) };
-  providePlatformShell({ application, requests: new FakeRequestHub() } as unknown as Shell);
-  actions = new Map();
-  const registry = {
-    register: (action: ActionDefinition) => actions.set(action.id, action),
-    discover: () => [],
-    deregisterDomain: () => actions.clear(),
-  };
-  DIContainer.getInstance().rebind(ServiceTokens.ActionRegistry, registry as never, { type: "singleton" });
-  subsystem = new ArchiveSubsystem(new CentralEventBus());
-  await subsystem.initialize();
-});
-
-afterEach(async () => {
-  await subsystem.shutdown();
-  expect(actions.size).toBe(0);
-  providePlatformShell(undefined);
-  DIContainer.getInstance().reset();
+  const services = { ActionRegistry: actions };
+  await startSubsystem((eventBus) => new ArchiveSubsystem(eventBus), services, { application });
 });
 
 const at = (...names: string[]) => join(root, ...names);

@@ -1,7 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it, onTestFinished, vi } from "vitest";
-import { createBridgeCodec } from "../../../../shared/bridge-codec.ts";
+import { expect, it, vi } from "vitest";
 import {
   BlockStackIpcChannel,
   DataGridEventType,
@@ -11,65 +10,41 @@ import {
 } from "../../../../shared/channels/data-grid.ts";
 import { DatastoreEventType } from "../../../../shared/channels/datastore.ts";
 import { ImportV2EventType } from "../../../../shared/channels/import.ts";
-import { EncodedAnswer } from "../../../../shared/encoded-answer.ts";
-import type { Shell } from "../../../shell/api/shell.ts";
-import { DIContainer } from "../../core/container/di-container.ts";
-import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { type BusEvent, createBusEvent } from "../../core/event-bus/bus-event.ts";
-import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
-import { providePlatformShell } from "../../core/platform/platform-shell.ts";
-import { DatabaseAPI } from "../../database/database-api.ts";
-import { tempFolder, tempInfrastructure } from "../../database/testing/temp-infrastructure.ts";
-import { appContext, userContext } from "../../database/testing/test-contexts.ts";
-import { initializeVaultDatabase } from "../../database/vault/initialize-vault-database.ts";
+import { tempFolder } from "../../database/testing/temp-infrastructure.ts";
 import { addRow } from "../../database/vault/testing/temp-vault.ts";
-import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { ActionRegistry } from "../action-registry/action-registry.ts";
+import { openTestVault } from "../testing/open-test-vault.ts";
+import { startSubsystem } from "../testing/start-subsystem.ts";
 import { DataGridQuerySubsystem } from "./data-grid-query-subsystem.ts";
 
 const VAULT = "vault-1a";
-const codec = createBridgeCodec();
 
 async function startDataGrid() {
-  const infrastructure = tempInfrastructure({}, VAULT);
-  const api = new DatabaseAPI(appContext(), infrastructure);
-  await initializeVaultDatabase(api, VAULT);
+  const { contextService, dbInfra, user, vault } = await openTestVault(VAULT);
   const actions = new ActionRegistry();
-  DIContainer.getInstance().rebind(ServiceTokens.ActionRegistry, actions, { type: "singleton" });
-  const requests = new FakeRequestHub();
   const clipboard = { writeText: vi.fn() };
   const dialogs = { save: vi.fn() };
-  providePlatformShell({ requests, clipboard, dialogs } as unknown as Shell);
-  const bus = new CentralEventBus();
+  const started = await startSubsystem(
+    (eventBus) => new DataGridQuerySubsystem(eventBus),
+    { ActionRegistry: actions },
+    { clipboard, dialogs },
+  );
+  const { eventBus, subsystem: dataGrid } = started;
   const told: BusEvent[] = [];
-  bus.subscribe(DataGridEventType.CACHE_INVALIDATE, (event) => {
+  eventBus.subscribe(DataGridEventType.CACHE_INVALIDATE, (event) => {
     if (event.metadata?.rendererChannel === DataGridRendererChannel.INVALIDATE) told.push(event);
   });
-  const dataGrid = new DataGridQuerySubsystem(bus);
-  await dataGrid.initialize();
-  onTestFinished(async () => {
-    await dataGrid.shutdown();
-    providePlatformShell(undefined);
-    DIContainer.getInstance().reset();
-  });
-
-  /** The answer's data, or the message of its failure. */
-  const ask = async (channel: string, request: object = {}) => {
-    const answer = await requests.invoke(channel, { database: VAULT, ...request });
-    const envelope =
-      answer instanceof EncodedAnswer ? codec.decode(String(Buffer.from(answer.json))) : answer;
-    const { data, error } = envelope as { data: unknown; error?: { message: string } };
-    return error ? error.message : data;
-  };
+  const ask = (channel: string, request: object = {}) =>
+    started.ask(channel, { database: VAULT, ...request });
   const vaultFolder = tempFolder();
   const connect = () => {
-    const user = userContext(VAULT);
     user.updatePath("environment", "vaults", [{ ...user.vaults[0]!, path: vaultFolder }]);
-    dataGrid.setContextService({ getActiveUserContext: async () => user });
-    dataGrid.setDbInfra(infrastructure);
+    dataGrid.setContextService(contextService);
+    dataGrid.setDbInfra(dbInfra);
   };
   const publish = (type: string, data: object, metadata?: BusEvent["metadata"]) =>
-    bus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data, metadata }));
+    eventBus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data, metadata }));
   return {
     actions,
     ask,
@@ -77,10 +52,10 @@ async function startDataGrid() {
     connect,
     dataGrid,
     dialogs,
-    infrastructure,
+    infrastructure: dbInfra,
     publish,
     told,
-    vault: api.vault(VAULT),
+    vault,
     vaultFolder,
   };
 }
@@ -90,7 +65,7 @@ const LIST = { entity: "blocks", filters: [], sorts: [], pagination: { limit: 10
 it("lets the user's window at the user's vaults only", async () => {
   const { ask, connect } = await startDataGrid();
   expect(await ask(DataGridIpcChannel.GET_DATABASES)).toEqual({ databases: [] });
-  expect(await ask(DataGridIpcChannel.QUERY, LIST)).toBe("Context service not initialized");
+  await expect(ask(DataGridIpcChannel.QUERY, LIST)).rejects.toThrow("Context service not initialized");
   connect();
   expect(await ask(DataGridIpcChannel.GET_DATABASES)).toEqual({
     databases: [{ id: VAULT, name: VAULT, type: "vault" }],
@@ -99,10 +74,10 @@ it("lets the user's window at the user's vaults only", async () => {
   expect(await ask(DataGridIpcChannel.QUERY, LIST)).toEqual(empty);
   const refusal = "Access denied to vault: 2b";
   const foreign = { ...LIST, database: "vault-2b", rootId: "1", blockId: "1" };
-  expect(await ask(DataGridIpcChannel.QUERY, foreign)).toBe(refusal);
-  expect(await ask(DocumentIpcChannel.GET_DOCUMENT, foreign)).toBe(refusal);
+  await expect(ask(DataGridIpcChannel.QUERY, foreign)).rejects.toThrow(refusal);
+  await expect(ask(DocumentIpcChannel.GET_DOCUMENT, foreign)).rejects.toThrow(refusal);
   const position = { ...foreign, entity: "datastores" };
-  expect(await ask(DataGridIpcChannel.FIND_POSITION, position)).toBe(refusal);
+  await expect(ask(DataGridIpcChannel.FIND_POSITION, position)).rejects.toThrow(refusal);
   expect(await ask(DataGridIpcChannel.FIND_POSITION, { ...position, database: VAULT })).toEqual({
     offset: -1,
     found: false,

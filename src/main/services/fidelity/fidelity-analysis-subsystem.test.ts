@@ -32,6 +32,7 @@ it("gives a faultless import the best grade, and finds what is lost", WHILE_THRE
       OperationEventType.ARTIFACTS_READY,
       { operationCorrelationId: importId, artifacts: ["fidelity-results"] },
     ],
+    ["datagrid:cache:invalidate", { entities: ["fidelity"] }],
     [ANALYSIS_COMPLETED, { importId }],
   ]);
   const read = async () => {

@@ -1,8 +1,7 @@
 import { expect, it } from "vitest";
-import { DIContainer } from "../../core/container/di-container.ts";
-import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { userContext } from "../../database/testing/test-contexts.ts";
 import { ActionRegistry } from "../action-registry/action-registry.ts";
+import { bindServices } from "../testing/bind-services.ts";
 import { openGraphApplication } from "./testing/open-graph-application.ts";
 
 const note = (author: string, ...tags: string[]) =>
@@ -57,7 +56,7 @@ it("catches up with what has changed while it was switched off", async () => {
 it("answers questions about the graph, also while it is switched off, until it ends", async () => {
   const vault = await openGraphApplication();
   const registry = new ActionRegistry();
-  DIContainer.getInstance().rebind(ServiceTokens.ActionRegistry, registry, { type: "singleton" });
+  bindServices({ ActionRegistry: registry });
   const findAuthors = () =>
     registry.invoke("graph.read.findNodes", { kind: "Author" }, userContext("vault-1a"), {
       surface: "in-app",

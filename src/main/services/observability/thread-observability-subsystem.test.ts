@@ -1,22 +1,18 @@
-import { expect, it, onTestFinished, vi } from "vitest";
+import { expect, it } from "vitest";
 import { ObservabilityIpcChannel } from "../../../../shared/channels/observability.ts";
-import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { startSubsystem } from "../testing/start-subsystem.ts";
 import { openThreadRecords } from "./testing/open-thread-records.ts";
 import { ThreadObservabilitySubsystem } from "./thread-observability-subsystem.ts";
 
 it("answers the window's questions about a conversation", async () => {
-  vi.stubEnv("TEST_HARNESS", "true");
   const { addRun, paths } = await openThreadRecords();
   await addRun("asked", { calls: [{ cost: 0.5, tools: { search: null } }] });
-  const subsystem = new ThreadObservabilitySubsystem(new CentralEventBus(), paths);
-  await subsystem.initialize();
-  onTestFinished(() => subsystem.cleanup());
-  const ask = (channel: string, request: object = { threadId: "t" }) =>
-    subsystem.handleIpcRequest(channel, request);
+  const started = await startSubsystem((eventBus) => new ThreadObservabilitySubsystem(eventBus, paths));
+  const ask = (channel: string) => started.ask(channel, { threadId: "t" });
   const { QUICK_STATS, DASHBOARD, CITATION_MAP, ACTIVITY_FEED } = ObservabilityIpcChannel;
-  expect(await ask(QUICK_STATS)).toMatchObject({ success: true, data: { estimatedCostUsd: 0.5 } });
-  subsystem.closeDatabases();
-  expect(await ask(DASHBOARD)).toMatchObject({ data: { threadTitle: "Herbs" } });
-  expect(await ask(CITATION_MAP)).toMatchObject({ success: true });
-  expect(await ask(ACTIVITY_FEED)).toMatchObject({ data: { totalCount: 2 } });
+  expect(await ask(QUICK_STATS)).toMatchObject({ estimatedCostUsd: 0.5 });
+  started.subsystem.closeDatabases();
+  expect(await ask(DASHBOARD)).toMatchObject({ threadTitle: "Herbs" });
+  expect(await ask(CITATION_MAP)).toBeUndefined();
+  expect(await ask(ACTIVITY_FEED)).toMatchObject({ totalCount: 2 });
 });

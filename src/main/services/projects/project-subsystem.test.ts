@@ -8,9 +8,8 @@ import {
 } from "../../../../shared/channels/projects.ts";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
-import { ServiceTokens } from "../../core/container/service-tokens.ts";
-import { createBusEvent } from "../../core/event-bus/bus-event.ts";
-import { bind, FakeScheduler } from "../vault/testing/start-vaults.ts";
+import { bindServices } from "../testing/bind-services.ts";
+import { FakeScheduler } from "../vault/testing/start-vaults.ts";
 import { PATIENCE, startProjects, toThread, VAULT } from "./testing/start-projects.ts";
 
 const idOf = (projectId: number) => `project:${VAULT}:${projectId}`;
@@ -106,7 +105,7 @@ it("The regular exports of a project end with it, but it waits for one that runs
     const actionInput = { vaultId: VAULT, exportConfig: { datastoreId } };
     scheduler.tasks.set(id, { id, enabled: true, taskKind: "export", actionInput });
   }
-  bind(ServiceTokens.SchedulerSubsystem, scheduler);
+  bindServices({ SchedulerSubsystem: scheduler });
   scheduler.executing.add("backup");
   const request = { projectId, confirmationName: "Garden" };
   const error = "Scheduled export backup is currently running";
@@ -128,7 +127,7 @@ it("The window hears which conversations a rule would let read more, and asks th
     ...impact,
     threadTitles: { new: "About new", live: "About live" },
   });
-  expect(await ask(ProjectIpcChannel.ADD_SCOPE_RULE, include)).toMatchObject({
+  await expect(ask(ProjectIpcChannel.ADD_SCOPE_RULE, include)).rejects.toMatchObject({
     code: SCOPE_WIDENING_REQUIRES_CONFIRMATION,
     message: expect.stringContaining("2 active thread(s) on project 1 (1 locked, 1 pending)"),
     details: { projectId, ...impact },
@@ -168,7 +167,7 @@ it("A scope changes as a whole or not at all", async () => {
 });
 
 it("Agents go and come back with their projects when the vault is selected", async () => {
-  const { addProject, agentStorage, ask, eventBus, vault } = await startProjects();
+  const { addProject, agentStorage, announce, ask, vault } = await startProjects();
   const gone = await addProject("Gone");
   const archived = await addProject("Archived");
   const restored = await addProject("Restored");
@@ -177,10 +176,8 @@ it("Agents go and come back with their projects when the vault is selected", asy
   vault.run("DELETE FROM project WHERE _id = ?", gone);
   const foreign = { id: "project:vault-2b:1", name: "Foreign", vaultId: "vault-2b", projectId: 1 };
   await agentStorage.insertProjectAgent(foreign);
-  const publish = (type: string, data: object) =>
-    eventBus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data }));
   // A vault that can't be opened proves nothing.
-  for (const id of ["vault-2b", VAULT]) publish(VaultEventType.VAULT_SELECTED, { vault: { id } });
+  for (const id of ["vault-2b", VAULT]) announce(VaultEventType.VAULT_SELECTED, { vault: { id } });
   await vi.waitFor(async () => expect(await agentStorage.getAgent(idOf(gone))).toBeNull());
   const name = "Project Agent · Restored";
   await vi.waitFor(async () => expect(await agentStorage.getAgent(idOf(restored))).toMatchObject({ name }));
@@ -188,13 +185,13 @@ it("Agents go and come back with their projects when the vault is selected", asy
   expect(await agentStorage.getAgent(foreign.id)).not.toBeNull();
 
   await agentStorage.deleteAgent(idOf(restored));
-  publish(VaultEventType.REHYDRATION_COMPLETED, { vaultId: VAULT });
-  publish(VaultEventType.VAULT_SELECTED, { vault: { id: VAULT } });
+  announce(VaultEventType.REHYDRATION_COMPLETED, { vaultId: VAULT });
+  announce(VaultEventType.VAULT_SELECTED, { vault: { id: VAULT } });
   await vi.waitFor(async () => expect(await agentStorage.getAgent(idOf(restored))).toMatchObject({ name }));
 });
 
 it("Saved searches find what comes later, and the window hears of it", async () => {
-  const { addDatastore, addProject, ask, eventBus, events, service, vault } = await startProjects();
+  const { addDatastore, addProject, announce, ask, events, service, vault } = await startProjects();
   const projectId = await addProject();
   const rule = { projectId, ruleType: "saved_search", action: "include", targetId: '"harbour"' };
   const hearOfSearches = () =>
@@ -209,7 +206,7 @@ it("Saved searches find what comes later, and the window hears of it", async () 
   await hearOfSearches();
 
   const findAfter = async (type: string, data: object) => {
-    eventBus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data }));
+    announce(type, data);
     await hearOfSearches();
     const resolved = await service.resolveProjectScope(VAULT, projectId);
     return resolved.success && resolved.scope.blockSourceUids;

@@ -2,19 +2,15 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { SchedulerEventType, SchedulerIpcChannel } from "../../../../shared/channels/scheduler.ts";
-import type { Shell } from "../../../shell/api/shell.ts";
-import { DIContainer } from "../../core/container/di-container.ts";
-import { ServiceTokens } from "../../core/container/service-tokens.ts";
-import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
-import { providePlatformShell } from "../../core/platform/platform-shell.ts";
-import type { ContextInfrastructure } from "../../database/context/context-infrastructure.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import type { DatabaseAPI } from "../../database/database-api.ts";
 import { tempActorsDatabase } from "../../database/testing/temp-actors-database.ts";
 import { appContext, userContext } from "../../database/testing/test-contexts.ts";
-import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import type { ActionDefinition } from "../action-registry/action-definition.ts";
 import { testInvocation } from "../action-registry/testing/test-invocation.ts";
+import type { DatastoreKey } from "../datastore/datastore-queries.ts";
+import { bindServices } from "../testing/bind-services.ts";
+import { startSubsystem } from "../testing/start-subsystem.ts";
 import type { ScheduledTaskConfig } from "./scheduled-task-config.ts";
 import { TaskListResponseSchema, TaskResponseSchema } from "./scheduler-channel-config.ts";
 import { SchedulerSubsystem } from "./scheduler-subsystem.ts";
@@ -32,9 +28,9 @@ const NIGHTLY: Readonly<ScheduledTaskConfig> = {
 };
 
 let database: DatabaseAPI;
-let requests: FakeRequestHub;
+let ask: (channel: string, request: object) => Promise<unknown>;
 let scheduler: SchedulerSubsystem;
-let events: string[];
+let events: readonly [type: string, data: object][];
 let actions: Map<string, ActionDefinition>;
 const invoke = vi.fn<(...args: unknown[]) => Promise<object>>();
 
@@ -43,41 +39,30 @@ beforeEach(async () => {
   vi.useFakeTimers({ now: Date.UTC(2026, 0, 15), toFake: ["setTimeout", "clearTimeout", "Date"] });
   invoke.mockReset().mockResolvedValue({ success: true, data: {} });
   actions = new Map();
-  const container = DIContainer.getInstance();
-  const bind = container.bind.bind(container);
-  bind(ServiceTokens.DatabaseInfra, database.infra, { type: "singleton" });
-  const contexts = {
-    appContext: appContext(),
-    contextService: { getActiveUserContext: async () => userContext("vault-1a", "vault-2b") },
-  };
-  bind(ServiceTokens.ContextInfra, contexts as unknown as ContextInfrastructure, { type: "singleton" });
-  const registry = {
-    register: (action: ActionDefinition) => actions.set(action.id, action),
-    get: (id: string) => actions.get(id),
-    discover: () => [],
-    deregisterDomain: () => actions.size,
-    invoke,
-  };
-  bind(ServiceTokens.ActionRegistry, registry as never, { type: "singleton" });
+  bindServices({
+    DatabaseInfra: database.infra,
+    ContextInfra: {
+      appContext: appContext(),
+      contextService: { getActiveUserContext: async () => userContext("vault-1a", "vault-2b") },
+    },
+    ActionRegistry: {
+      register: (action: ActionDefinition) => actions.set(action.id, action),
+      get: (id: string) => actions.get(id),
+      discover: () => [],
+      deregisterDomain: () => actions.size,
+      invoke,
+    },
+  });
   scheduler = await startScheduler();
 });
 
-afterEach(async () => {
-  await scheduler.shutdown();
-  vi.useRealTimers();
-  providePlatformShell(undefined);
-  DIContainer.getInstance().reset();
-});
+afterEach(() => vi.useRealTimers());
 
 async function startScheduler(whenVaultsReady?: () => Promise<void>): Promise<SchedulerSubsystem> {
-  requests = new FakeRequestHub();
-  providePlatformShell({ requests } as unknown as Shell);
-  const bus = new CentralEventBus();
-  events = [];
-  bus.subscribe(({ type }) => events.push(type));
-  const subsystem = new SchedulerSubsystem(bus, whenVaultsReady);
-  await subsystem.initialize();
-  return subsystem;
+  const started = await startSubsystem((eventBus) => new SchedulerSubsystem(eventBus, whenVaultsReady));
+  ask = started.ask;
+  events = started.events;
+  return started.subsystem;
 }
 
 /** An action that goes on until it is told to end. */
@@ -233,7 +218,7 @@ describe("SchedulerSubsystem", () => {
     await expect(scheduler.getTaskHistory("nightly")).resolves.toMatchObject([
       { success: false, error, errorDetails: { stack: expect.stringContaining(error) } },
     ]);
-    expect(events.at(-1)).toBe(SchedulerEventType.TASK_FAILED);
+    expect(events.at(-1)?.[0]).toBe(SchedulerEventType.TASK_FAILED);
   });
 
   it("puts maintenance off while an import runs or somebody is busy, but never what a person asks for", async () => {
@@ -269,11 +254,11 @@ describe("SchedulerSubsystem", () => {
     const run = scheduler.triggerTaskNow("nightly");
     await scheduler.unregisterTask("nightly");
     expect(scheduler.getTask("nightly")).toMatchObject({ enabled: false });
-    expect(events).not.toContain(SchedulerEventType.TASK_UNREGISTERED);
+    expect(events.map(([type]) => type)).not.toContain(SchedulerEventType.TASK_UNREGISTERED);
     end();
     await run;
     expect(scheduler.getAllTasks()).toEqual([]);
-    expect(events.at(-1)).toBe(SchedulerEventType.TASK_UNREGISTERED);
+    expect(events.at(-1)?.[0]).toBe(SchedulerEventType.TASK_UNREGISTERED);
     await expect(scheduler.updateActionInput("nightly", {})).rejects.toThrow(
       "Task nightly not found in database",
     );
@@ -299,13 +284,11 @@ describe("SchedulerSubsystem", () => {
   it("answers the window and offers its actions", async () => {
     await scheduler.registerTask({ ...NIGHTLY });
     const update = { taskId: "nightly", cronExpression: "0 4 * * *" };
-    expect(await requests.invoke(SchedulerIpcChannel.UPDATE_SCHEDULE, update)).toMatchObject({
+    expect(await ask(SchedulerIpcChannel.UPDATE_SCHEDULE, update)).toMatchObject({
       success: true,
-      data: { success: true, nextRunTime: "2026-01-15T04:00:00.000Z" },
+      nextRunTime: "2026-01-15T04:00:00.000Z",
     });
-    expect(await requests.invoke(SchedulerIpcChannel.ENABLE_TASK, { taskId: "none" })).toMatchObject({
-      success: false,
-    });
+    await expect(ask(SchedulerIpcChannel.ENABLE_TASK, { taskId: "none" })).rejects.toThrow();
     const invocation = testInvocation(appContext());
     const list = actions.get("scheduler.listTasks")!;
     await expect(list.execute({ taskKind: "export" }, invocation)).resolves.toEqual({ tasks: [] });
@@ -317,10 +300,9 @@ describe("SchedulerSubsystem", () => {
   });
 
   it("tells AI programs of no task of another vault or of a datastore that is closed to them", async () => {
-    const findDatastoreOpenToAi = async (vaultId: string, { value }: { value: string }) =>
+    const findDatastoreOpenToAi = async (vaultId: string, { value }: DatastoreKey) =>
       vaultId === "vault-1a" && value === "open" ? 1 : null;
-    const datastores = { service: { findDatastoreOpenToAi } } as never;
-    DIContainer.getInstance().bind(ServiceTokens.DatastoreSubsystem, datastores, { type: "singleton" });
+    bindServices({ DatastoreSubsystem: { service: { findDatastoreOpenToAi } } });
     const inputs = {
       update: {},
       open: { vaultId: "vault-1a", datastoreId: "open" },

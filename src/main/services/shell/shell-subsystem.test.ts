@@ -1,24 +1,23 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { beforeEach, describe, expect, it, vi } from "vitest";
 import {
   PROGRAM_SHOWN_IN_FOLDER,
   ShellEventType,
   ShellIpcChannel,
 } from "../../../../shared/channels/shell.ts";
-import type { Shell } from "../../../shell/api/shell.ts";
-import { DIContainer } from "../../core/container/di-container.ts";
-import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
-import { providePlatformShell } from "../../core/platform/platform-shell.ts";
 import { agentContext, userContext } from "../../database/testing/test-contexts.ts";
 import type { VaultRecord as StoredVault } from "../../database/vault/vault-database-sqlite.ts";
 import { initializeFileSystem } from "../../filesystem/infrastructure/initialize-file-system.ts";
-import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
-import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
+import type { ActionInvocationContext } from "../action-registry/action-definition.ts";
+import { ActionRegistry } from "../action-registry/action-registry.ts";
 import { testInvocation } from "../action-registry/testing/test-invocation.ts";
+import type { DatastoreKey } from "../datastore/datastore-queries.ts";
+import { bindServices } from "../testing/bind-services.ts";
+import { startSubsystem } from "../testing/start-subsystem.ts";
 import { ShellSubsystem } from "./shell-subsystem.ts";
 import type { ShellTarget } from "./shell-target.ts";
 
@@ -38,10 +37,9 @@ const openExternal = vi.fn<(url: string) => Promise<void>>();
 const showInFolder = vi.fn<(path: string) => void>();
 const vaultPaths = new Map<string, string>();
 
-let requests: FakeRequestHub;
-let subsystem: ShellSubsystem;
-let events: [type: string, data: object][];
-let actions: Map<string, ActionDefinition>;
+let started: Awaited<ReturnType<typeof start>>;
+let events: (typeof started)["events"];
+let actions: ActionRegistry;
 let vaultPath: string;
 
 beforeEach(async () => {
@@ -50,39 +48,25 @@ beforeEach(async () => {
   openPath.mockReset().mockResolvedValue("");
   openExternal.mockReset().mockResolvedValue();
   showInFolder.mockReset();
-  requests = new FakeRequestHub();
-  providePlatformShell({ requests, openers: { openPath, openExternal, showInFolder } } as unknown as Shell);
+  actions = new ActionRegistry();
+  started = await start();
+  events = started.events;
+});
 
-  const eventBus = new CentralEventBus();
-  events = [];
-  eventBus.subscribe(({ type, data }) => events.push([type, data as object]));
+function start() {
   const getVault = async (id: string) =>
     ({ id, name: `Name of ${id}`, path: vaultPaths.get(id) }) as StoredVault;
   const appEnv = { getPath: () => vaultPath };
-  const { vaultService } = initializeFileSystem(eventBus, { appEnv }, { getVault } as never);
-
-  actions = new Map();
-  bind(ServiceTokens.ContextInfra, {
-    contextService: { getActiveUserContext: async () => userContext(VAULT) },
-  });
-  bind(ServiceTokens.VaultSubsystem, { getVaultService: () => vaultService });
-  bind(ServiceTokens.ActionRegistry, {
-    register: (action: ActionDefinition) => actions.set(action.id, action),
-    deregisterDomain: () => actions.clear(),
-  });
-  subsystem = new ShellSubsystem(eventBus);
-  await subsystem.initialize();
-  events.length = 0;
-});
-
-afterEach(async () => {
-  await subsystem.shutdown();
-  providePlatformShell(undefined);
-  DIContainer.getInstance().reset();
-});
-
-function bind(token: Parameters<DIContainer["bind"]>[0], service: object) {
-  DIContainer.getInstance().rebind(token, service as never, { type: "singleton" });
+  const { vaultService } = initializeFileSystem(new CentralEventBus(), { appEnv }, { getVault } as never);
+  return startSubsystem(
+    (eventBus) => new ShellSubsystem(eventBus),
+    {
+      ContextInfra: { contextService: { getActiveUserContext: async () => userContext(VAULT) } },
+      VaultSubsystem: { getVaultService: () => vaultService },
+      ActionRegistry: actions,
+    },
+    { openers: { openPath, openExternal, showInFolder } },
+  );
 }
 
 /** Something in the vault's folder that can be opened. */
@@ -92,7 +76,7 @@ function put(path: string): string {
   return whole;
 }
 
-const ask = (channel: string, request?: object) => requests.invoke(channel, request);
+const ask = (channel: string, request: object) => started.ask(channel, request);
 const open = (target: ShellTarget) => ask(ShellIpcChannel.OPEN_FILE, { target });
 
 describe("requests of the window", () => {
@@ -103,7 +87,7 @@ describe("requests of the window", () => {
   ])("open the place %s in a datastore", async (resourcePath, expected) => {
     const target = { type: "virtual", vaultId: VAULT, datastoreGuid: "one", resourcePath } as const;
     put(expected);
-    expect(await open(target)).toMatchObject({ data: { success: true, method: "desktop-shell" } });
+    expect(await open(target)).toMatchObject({ success: true, method: "desktop-shell" });
     expect(openPath).toHaveBeenCalledExactlyOnceWith(join(vaultPath, expected));
     const path = `vault://${VAULT}/${expected}`;
     expect(events).toContainEqual([ShellEventType.FILE_OPENED, expect.objectContaining({ path })]);
@@ -116,10 +100,7 @@ describe("requests of the window", () => {
     [{ type: "virtual", vaultId: "../a", datastoreGuid: "one" }, "Invalid vault ID format: ../a"],
     [{ type: "virtual", vaultId: "vault-2", datastoreGuid: "one" }, "No permission to read"],
   ])("open nothing for %o", async (target, message) => {
-    expect(await open(target)).toMatchObject({
-      success: false,
-      error: { message: expect.stringContaining(message) },
-    });
+    await expect(open(target)).rejects.toThrow(message);
     expect(openPath).not.toHaveBeenCalled();
   });
 
@@ -131,7 +112,7 @@ describe("requests of the window", () => {
       resourceUri: "res://ab.pdf",
     } as const;
     const error = "DatastoreSubsystem not available for resource open: res://ab.pdf";
-    expect(await open(target)).toMatchObject({ success: true, data: { success: false, error } });
+    expect(await open(target)).toMatchObject({ success: false, error });
 
     const resolve = vi
       .fn()
@@ -139,28 +120,26 @@ describe("requests of the window", () => {
       .mockResolvedValueOnce(null);
     const ensureResourceIndexForDatastore = vi.fn().mockResolvedValue(undefined);
     const getResourceResolver = () => ({ resolve });
-    bind(ServiceTokens.DatastoreSubsystem, { ensureResourceIndexForDatastore, getResourceResolver });
-    expect(await open(target)).toMatchObject({ data: { success: true } });
+    bindServices({ DatastoreSubsystem: { ensureResourceIndexForDatastore, getResourceResolver } });
+    expect(await open(target)).toMatchObject({ success: true });
     const datastoreDir = join(vaultPath, "datastores", "one");
     expect(resolve).toHaveBeenCalledWith({ datastoreDir, datastoreGuid: "one", filename: "ab.pdf" });
     expect(openPath).toHaveBeenCalledExactlyOnceWith(join(vaultPath, "event/ab.pdf"));
     expect(await open(target)).toMatchObject({
-      data: { success: false, error: "Resource not found: res://ab.pdf in datastore one" },
+      success: false,
+      error: "Resource not found: res://ab.pdf in datastore one",
     });
 
     ensureResourceIndexForDatastore.mockRejectedValue(new Error("The journal contradicts the files"));
-    expect(await open(target)).toMatchObject({
-      success: false,
-      error: { message: "The journal contradicts the files" },
-    });
+    await expect(open(target)).rejects.toThrow("The journal contradicts the files");
   });
 
   it("tell what the system refuses", async () => {
     openPath.mockResolvedValue("no program");
     const target = { type: "physical", path: vaultPath } as const;
     expect(await ask(ShellIpcChannel.OPEN_FOLDER, { target })).toMatchObject({
-      success: true,
-      data: { success: false, error: "no such command" },
+      success: false,
+      error: "no such command",
     });
     expect(events).toContainEqual([
       ShellEventType.OPEN_FAILED,
@@ -180,7 +159,7 @@ describe("requests of the window", () => {
     const path = join(vaultPath, "agents", name);
     mkdirSync(dirname(path));
     writeFileSync(path, "");
-    expect(await open({ type: "physical", path })).toMatchObject({ data: { success: true } });
+    expect(await open({ type: "physical", path })).toMatchObject({ success: true });
     expect(openPath.mock.calls).toEqual(isOpened ? [[path]] : []);
     expect(showInFolder.mock.calls).toEqual(isOpened ? [] : [[path]]);
   });
@@ -204,7 +183,7 @@ describe("requests of the window", () => {
     if (name.endsWith("/")) mkdirSync(path);
     else writeFileSync(path, content);
     const method = isOpened ? "desktop-shell" : PROGRAM_SHOWN_IN_FOLDER;
-    expect(await open({ type: "physical", path })).toMatchObject({ data: { success: true, method } });
+    expect(await open({ type: "physical", path })).toMatchObject({ success: true, method });
     expect(openPath.mock.calls).toEqual(isOpened ? [[path]] : []);
     expect(showInFolder.mock.calls).toEqual(isOpened ? [] : [[path]]);
   });
@@ -214,17 +193,16 @@ describe("requests of the window", () => {
     const reveal = (target: ShellTarget) => ask(ShellIpcChannel.REVEAL, { target });
     for (const channel of [ShellIpcChannel.OPEN_FILE, ShellIpcChannel.OPEN_FOLDER, ShellIpcChannel.REVEAL]) {
       expect(await ask(channel, { target: { type: "physical", path } })).toMatchObject({
-        data: { success: false, error: `“a” is not there any more. It was at ${path}.` },
+        success: false,
+        error: `“a” is not there any more. It was at ${path}.`,
       });
     }
     expect(openPath).not.toHaveBeenCalled();
     writeFileSync(path, "");
-    expect(await reveal({ type: "physical", path })).toMatchObject({ data: { success: true } });
+    expect(await reveal({ type: "physical", path })).toMatchObject({ success: true });
     expect(showInFolder).toHaveBeenCalledExactlyOnceWith(path);
 
-    expect(await reveal({ type: "virtual", datastoreGuid: "one" })).toMatchObject({
-      data: { success: false },
-    });
+    expect(await reveal({ type: "virtual", datastoreGuid: "one" })).toMatchObject({ success: false });
     expect(events).toContainEqual([
       ShellEventType.OPEN_FAILED,
       expect.objectContaining({ path: "vault://unknown/datastores/one" }),
@@ -234,10 +212,10 @@ describe("requests of the window", () => {
   it("open addresses of the web and of mail only", async () => {
     const openUrl = (url: string) => ask(ShellIpcChannel.OPEN_URL, { url });
     for (const url of ["file:///etc/passwd", "javascript:alert(1)", "smb://host/a", "no address"]) {
-      expect(await openUrl(url)).toMatchObject({ data: { success: false } });
+      expect(await openUrl(url)).toMatchObject({ success: false });
     }
     expect(openExternal).not.toHaveBeenCalled();
-    expect(await openUrl("https://example.org/?a=b")).toMatchObject({ data: { success: true } });
+    expect(await openUrl("https://example.org/?a=b")).toMatchObject({ success: true });
     expect(openExternal).toHaveBeenCalledExactlyOnceWith("https://example.org/?a=b");
   });
 });
@@ -250,14 +228,14 @@ describe("shell.openFile", () => {
     return testInvocation(ctx, { surface });
   };
   const action = () => actions.get("shell.openFile")!;
-  const openToAi = new Set<string>();
+  const openToAi = new Set<DatastoreKey["value"]>();
 
   beforeEach(() => {
     openToAi.clear();
     openToAi.add("one");
-    const findDatastoreOpenToAi = async (_vaultId: string, { value }: { value: string }) =>
+    const findDatastoreOpenToAi = async (_vaultId: string, { value }: DatastoreKey) =>
       openToAi.has(value) ? 1 : null;
-    bind(ServiceTokens.DatastoreSubsystem, { service: { findDatastoreOpenToAi } });
+    bindServices({ DatastoreSubsystem: { service: { findDatastoreOpenToAi } } });
   });
 
   it("opens a target without a vault in the active one", async () => {
@@ -319,8 +297,9 @@ describe("shell.openFile", () => {
   });
 
   it("is gone after the shutdown", async () => {
-    expect([...actions.keys()]).toEqual(["shell.openFile", "shell.openUrl"]);
-    await subsystem.shutdown();
-    expect(actions.size).toBe(0);
+    const listIds = () => actions.discover({ domain: "shell" }).map(({ id }) => id);
+    expect(listIds()).toEqual(["shell.openFile", "shell.openUrl"]);
+    await started.subsystem.shutdown();
+    expect(listIds()).toEqual([]);
   });
 });

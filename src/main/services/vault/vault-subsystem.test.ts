@@ -2,14 +2,14 @@ import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync
 import { dirname, join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
 import { VaultEventType, VaultIpcChannel } from "../../../../shared/channels/vault.ts";
-import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { addVault } from "../../database/testing/temp-actors-database.ts";
 import { listKeptDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../database/vault/schema/vault-schema-version.ts";
 import { closeVault } from "../../database/vault/upgrade/closed-vaults.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
-import { bind, startVaults } from "./testing/start-vaults.ts";
+import { bindServices } from "../testing/bind-services.ts";
+import { startVaults } from "./testing/start-vaults.ts";
 import { VaultDatabases } from "./vault-databases.ts";
 
 const TAKEN = "This location is already used by another vault.";
@@ -253,7 +253,7 @@ describe("requests of the window", () => {
     const { ask, create, subsystem } = await startVaults();
     const { id: vaultId, dataPath } = await create("One");
     const answers = [false, true];
-    bind(ServiceTokens.ImportV2Subsystem, { isImportingInto: () => answers.shift() ?? true });
+    bindServices({ ImportV2Subsystem: { isImportingInto: () => answers.shift() ?? true } });
     for (const _ of ["begun meanwhile", "running already"]) {
       expect(await ask(VaultIpcChannel.UPDATE_VAULT_PATH, { vaultId, newPath: tempFolder() })).toMatchObject({
         success: false,

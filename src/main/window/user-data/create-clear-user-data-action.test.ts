@@ -1,11 +1,11 @@
 import { expect, it, onTestFinished, vi } from "vitest";
-import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { agentContext, userContext } from "../../database/testing/test-contexts.ts";
 import { ActionRegistry } from "../../services/action-registry/action-registry.ts";
 import type { HITLApprovalRequest } from "../../services/action-registry/hitl-adapter.ts";
 import { ReceiptStore } from "../../services/receipts/receipt-store.ts";
 import { fixedReceiptDatabase } from "../../services/receipts/testing/fixed-receipt-database.ts";
-import { bind, startVaults } from "../../services/vault/testing/start-vaults.ts";
+import { bindServices } from "../../services/testing/bind-services.ts";
+import { startVaults } from "../../services/vault/testing/start-vaults.ts";
 import { createClearUserDataAction } from "./create-clear-user-data-action.ts";
 import { UserDataCleaner } from "./user-data-cleaner.ts";
 
@@ -46,9 +46,8 @@ it("leaves a receipt, also when the receipts are deleted, and has the user open 
   onTestFinished(() => void vi.unstubAllEnvs());
   const { connectionManager, migrationManager } = api.infra;
   const connect = () => connectionManager.getConnection("agent-receipts.db");
-  bind(ServiceTokens.UserDataCleaner, new UserDataCleaner());
   const publish = vi.fn();
-  bind(ServiceTokens.CentralEventBus, { publish });
+  bindServices({ UserDataCleaner: new UserDataCleaner(), CentralEventBus: { publish } });
   await migrationManager.migrate("agent-receipts.db", "agent-receipts");
   const connection = connect();
   const receipts = new ReceiptStore({ ...fixedReceiptDatabase(connection), connect });

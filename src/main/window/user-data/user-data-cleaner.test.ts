@@ -19,7 +19,8 @@ import { setAsideDatabase } from "../../database/set-aside-database.ts";
 import { addRow } from "../../database/testing/add-row.ts";
 import { AppStorageAdapter } from "../../filesystem/adapters/app-storage-adapter.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
-import { bind, startVaults } from "../../services/vault/testing/start-vaults.ts";
+import { bindServices } from "../../services/testing/bind-services.ts";
+import { startVaults } from "../../services/vault/testing/start-vaults.ts";
 import { UserDataCleaner } from "./user-data-cleaner.ts";
 
 const DATABASES = [
@@ -55,9 +56,8 @@ beforeEach(async () => {
   vi.stubEnv("TEST_DATA_PATH", appDataPath);
   const files = DIContainer.getInstance().resolve(ServiceTokens.FileSystemInfra);
   files.vfs.registerProvider("app", new AppStorageAdapter(appDataPath));
-  bind(ServiceTokens.FileSystemInfra, { ...files, vaultService: vaults });
   const run = () => installation.api.infra.connectionManager.closeAllConnections();
-  bind(ServiceTokens.RuntimeShutdownBarrier, { run });
+  bindServices({ FileSystemInfra: { ...files, vaultService: vaults }, RuntimeShutdownBarrier: { run } });
   for (const name of DATABASES) write(inConfig("database", name));
   // An earlier one that was damaged.
   setAsideDatabase(inConfig("database", "secrets.db"));
@@ -82,7 +82,7 @@ describe("clearing by category", () => {
 
   it("has the assistant begin anew once its data is gone", async () => {
     const restartAgents = vi.fn(async () => expect(databases()).not.toContain("memory.db"));
-    bind(ServiceTokens.AgentRestart, { restartAgents });
+    bindServices({ AgentRestart: { restartAgents } });
     await clear("agents");
     expect(restartAgents).toHaveBeenCalledOnce();
   });
@@ -238,7 +238,7 @@ describe("clearing vaults", () => {
     const { create, scheduler } = installation;
     const own = await create("Own");
     const isImportingInto = vi.fn().mockReturnValueOnce(true).mockReturnValue(false);
-    bind(ServiceTokens.ImportV2Subsystem, { isImportingInto });
+    bindServices({ ImportV2Subsystem: { isImportingInto } });
     expect((await clear("vaults")).results.vaults?.error).toContain("Own (import-running)");
     scheduler.add("mails", own.id);
     scheduler.executing.add("mails");
@@ -289,7 +289,7 @@ describe("clearing everything", () => {
   });
 
   it("asks for a restart when it fails after the vaults are gone", async () => {
-    bind(ServiceTokens.RuntimeShutdownBarrier, { run: async () => Promise.reject(new Error("busy")) });
+    bindServices({ RuntimeShutdownBarrier: { run: async () => Promise.reject(new Error("busy")) } });
     expect(await clear(...CLEAR_DATA_CATEGORIES)).toMatchObject({
       success: false,
       restartRequired: true,

@@ -4,14 +4,14 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import { ImportRunEventType } from "../../../../../shared/channels/import.ts";
 import { PowerEventType } from "../../../../../shared/channels/power.ts";
 import type { ImportProgress } from "../../../../../shared/imports/import-events.ts";
-import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { bindServices } from "../../../services/testing/bind-services.ts";
 import { getVaultCommitGate } from "../../../services/vault/write-gate/get-vault-commit-gate.ts";
 import { readPackageHistory } from "../pipeline/testing/package-history.ts";
 import { rawConversation, writeExport } from "../plugins/chatgpt/testing/sample-export.ts";
 import { ImportWorkerExecutor } from "./import-worker-executor.ts";
-import { bind, importRequest, startImports, VAULT } from "./testing/start-imports.ts";
+import { importRequest, startImports, VAULT } from "./testing/start-imports.ts";
 
 const OTHER_VOLUME = "/dev/shm";
 const PATIENCE = { timeout: 20_000 };
@@ -190,13 +190,15 @@ it("repairs a datastore before it changes it, and reports what was found", async
   };
   const datastoreGuid = await importChats(["Cats"]);
   const folder = join(vaultPath, "datastores", datastoreGuid);
-  const outcome = { importId: "lost", phaseAtCrash: "starting", outcome: "rolled-back" };
+  const outcome = { importId: "lost", phaseAtCrash: "starting", outcome: "rolled-back" } as const;
   const ensureResourceIndexForDatastore = vi.fn();
-  bind(ServiceTokens.DatastoreSubsystem, {
-    ensureResourceIndexForDatastore,
-    consumeReconciliationOutcome: () => outcome,
-    getIndexRebuildState: () => ({ rebuiltOnOpen: true, reason: "parse" }),
-    publishCacheInvalidation: () => {},
+  bindServices({
+    DatastoreSubsystem: {
+      ensureResourceIndexForDatastore,
+      consumeReconciliationOutcome: () => outcome,
+      getIndexRebuildState: () => ({ rebuiltOnOpen: true, reason: "parse" }),
+      publishCacheInvalidation: () => {},
+    },
   });
   await importChats(["Cats", "Dogs"], datastoreGuid);
   expect(ensureResourceIndexForDatastore).toHaveBeenCalledExactlyOnceWith(folder, datastoreGuid);
@@ -262,7 +264,7 @@ it("lets other imports into the vault while one waits for the user to unlock its
   const started = await startImports();
   const { imports } = started;
   const fetchSecret = vi.fn(() => new Promise<string>(() => {}));
-  bind(ServiceTokens.SecretStore, { fetchSecret });
+  bindServices({ SecretStore: { fetchSecret } });
   const { importId } = await imports.handleStartImport(importRequest({ datasourceName: "readwise" }));
   await expect.poll(() => fetchSecret.mock.calls.length, PATIENCE).toBe(1);
   const other = await imports.handleStartImport(importRequest());
@@ -298,7 +300,7 @@ it("keeps the machine awake, and goes on after it has slept all the same", async
   const power = { acquire: vi.fn((reason) => reason), release: vi.fn() };
   const started = await startImports();
   const { imports, eventBus } = started;
-  bind(ServiceTokens.PowerManagementSubsystem, power);
+  bindServices({ PowerManagementSubsystem: power });
   await getVaultCommitGate().acquire(VAULT, "manual");
   const { importId } = await imports.handleStartImport(importRequest());
   const tell = (type: string) =>

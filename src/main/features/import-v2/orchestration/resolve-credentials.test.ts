@@ -1,8 +1,9 @@
 import { beforeEach, expect, it } from "vitest";
 import { DIContainer } from "../../../core/container/di-container.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { bindServices } from "../../../services/testing/bind-services.ts";
 import { resolveCredentialsForPlugin } from "./resolve-credentials.ts";
-import { bind, importRequest } from "./testing/start-imports.ts";
+import { importRequest } from "./testing/start-imports.ts";
 
 const REMOTE = importRequest({ datasourceName: "readwise-reader-remote" });
 
@@ -10,7 +11,7 @@ let secrets: Record<string, string>;
 
 beforeEach(() => {
   secrets = {};
-  bind(ServiceTokens.SecretStore, { fetchSecret: async (scope: string) => secrets[scope] ?? null });
+  bindServices({ SecretStore: { fetchSecret: async (scope: string) => secrets[scope] ?? null } });
   return () => DIContainer.getInstance().reset();
 });
 

@@ -6,6 +6,7 @@ import { toProjectAgentId } from "../../../database/context/project-agent-id.ts"
 import { userContext } from "../../../database/testing/test-contexts.ts";
 import { closeVault } from "../../../database/vault/upgrade/closed-vaults.ts";
 import { startProjects, VAULT } from "../../projects/testing/start-projects.ts";
+import { bindServices } from "../../testing/bind-services.ts";
 import { AgentRegistry } from "../agents/agent-registry.ts";
 import { ThreadAuthority } from "../engine/thread-authority.ts";
 import { openMemoryDatabase } from "../memory/open-memory-database.ts";
@@ -25,10 +26,10 @@ afterAll(() => services.close());
 async function start(isStorageOpen = true) {
   const projects = await startProjects();
   const container = DIContainer.getInstance();
-  const bind = (token: never, service: object) =>
-    container.rebind(token, service as never, { type: "singleton" });
-  bind(ServiceTokens.ProjectSubsystem as never, projects.subsystem);
-  bind(ServiceTokens.VaultSubsystem as never, { resolveActiveVaultId: async () => VAULT });
+  bindServices({
+    ProjectSubsystem: projects.subsystem,
+    VaultSubsystem: { resolveActiveVaultId: async () => VAULT },
+  });
   const dbInfra = container.resolve(ServiceTokens.DatabaseInfra);
   const threads = new ThreadManager(await openMemoryDatabase(dbInfra, projects.eventBus));
   const bindings = new ThreadAuthority({

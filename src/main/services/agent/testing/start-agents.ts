@@ -6,20 +6,21 @@ import { InMemoryContextPersistence } from "../../../database/context/in-memory-
 import { createSystemDatabaseAPI } from "../../../database/create-system-database-api.ts";
 import { addVault } from "../../../database/testing/temp-actors-database.ts";
 import { startProjects, VAULT } from "../../projects/testing/start-projects.ts";
+import { bindServices } from "../../testing/bind-services.ts";
 import { AgentSubSystem } from "../agent-subsystem.ts";
 
 /** The whole assistant over the vault of a user who has stored no keys. */
 export async function startAgents() {
   const projects = await startProjects();
   const container = DIContainer.getInstance();
-  const bind = (token: unknown, service: object) =>
-    container.rebind(token as never, service as never, { type: "singleton" });
-  bind(ServiceTokens.VaultSubsystem, { resolveActiveVaultId: async () => VAULT });
-  bind(ServiceTokens.SecretStore, { hasSecret: () => false, retrieveSecret: () => null });
-  bind(ServiceTokens.EncryptionService, {
-    isEncryptionAvailable: () => true,
-    openSilently: async () => true,
-    whenEncryptionAvailable: async () => {},
+  bindServices({
+    VaultSubsystem: { resolveActiveVaultId: async () => VAULT },
+    SecretStore: { hasSecret: () => false, retrieveSecret: () => null },
+    EncryptionService: {
+      isEncryptionAvailable: () => true,
+      openSilently: async () => true,
+      whenEncryptionAvailable: async () => {},
+    },
   });
   const dbInfra = container.resolve(ServiceTokens.DatabaseInfra);
   const database = createSystemDatabaseAPI();
@@ -32,7 +33,7 @@ export async function startAgents() {
   });
   const startSubsystem = async () => {
     const agents = new AgentSubSystem(projects.eventBus, { dbInfra, contextService });
-    bind(ServiceTokens.AgentService, agents);
+    bindServices({ AgentService: agents });
     await agents.initialize();
     onTestFinished(() => agents.shutdown());
     return agents;

@@ -1,18 +1,12 @@
 import { join } from "node:path";
-import { onTestFinished, vi } from "vitest";
 import { ContextPackageEvents } from "../../../../../shared/channels/context-packages.ts";
 import { VaultEventType } from "../../../../../shared/channels/vault.ts";
-import { DIContainer } from "../../../core/container/di-container.ts";
-import { ServiceTokens } from "../../../core/container/service-tokens.ts";
-import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
-import { DatabaseAPI } from "../../../database/database-api.ts";
-import { tempInfrastructure } from "../../../database/testing/temp-infrastructure.ts";
-import { appContext, userContext } from "../../../database/testing/test-contexts.ts";
-import { initializeVaultDatabase } from "../../../database/vault/initialize-vault-database.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { ActionRegistry } from "../../action-registry/action-registry.ts";
 import { type Caller, USER, VAULT } from "../../block-navigation/testing/start-vault-actions.ts";
+import { openTestVault } from "../../testing/open-test-vault.ts";
+import { startSubsystem } from "../../testing/start-subsystem.ts";
 import { ContextPackageSubsystem } from "../context-package-subsystem.ts";
 
 interface Outcome {
@@ -23,24 +17,12 @@ interface Outcome {
 
 /** Starts the packages of a user with one vault, which has a datastore of notes. */
 export async function startContextPackages() {
-  vi.stubEnv("TEST_HARNESS", "true");
-  const dbInfra = tempInfrastructure({}, VAULT);
-  const api = new DatabaseAPI(appContext(), dbInfra);
-  await initializeVaultDatabase(api, VAULT);
-  const vault = api.vault(VAULT);
+  const { contextService, dbInfra, vault } = await openTestVault(VAULT);
   const actions = new ActionRegistry();
-  DIContainer.getInstance().bind(ServiceTokens.ActionRegistry, actions, { type: "singleton" });
-  const eventBus = new CentralEventBus();
   const dataPath = tempFolder();
-  const subsystem = new ContextPackageSubsystem(eventBus, {
-    dbInfra,
-    contextService: { getActiveUserContext: async () => userContext(VAULT) },
-    resolveVaultDataPath: async () => dataPath,
-  });
-  await subsystem.initialize();
-  onTestFinished(async () => {
-    await subsystem.shutdown();
-    DIContainer.getInstance().reset();
+  const parts = { dbInfra, contextService, resolveVaultDataPath: async () => dataPath };
+  const { eventBus, subsystem } = await startSubsystem((bus) => new ContextPackageSubsystem(bus, parts), {
+    ActionRegistry: actions,
   });
 
   const datasource = addRow(vault, "datasource", { name: "files" });

@@ -2,14 +2,13 @@ import { randomUUID } from "node:crypto";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { DIContainer } from "../../../core/container/di-container.ts";
-import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { toCsvLine } from "../../../features/import-v2/packages/csv-line.ts";
 import { DATASTORE_HEALTH_SCHEMA_VERSION } from "../../../features/import-v2/packages/datastore-health.ts";
 import { DATASTORE_EVENT_SCHEMA_VERSION } from "../../../features/import-v2/packages/datastore-trace-event.ts";
 import { appendDatastoreEvent } from "../../../features/import-v2/packages/event-trace.ts";
 import { tempFileSystem } from "../../../filesystem/api/testing/temp-file-system.ts";
+import { bindServices } from "../../testing/bind-services.ts";
 import { startDatastores, VAULT } from "../testing/start-datastores.ts";
 
 const MAIL = { vaultId: VAULT, datastoreGuid: "mail" };
@@ -33,9 +32,7 @@ async function inspect(files: Readonly<Record<string, string | object>>) {
     typeof content === "string" ? content : JSON.stringify(content),
   ]);
   const { folder, infrastructure } = tempFileSystem(Object.fromEntries(entries));
-  DIContainer.getInstance().rebind(ServiceTokens.FileSystemInfra, infrastructure as never, {
-    type: "singleton",
-  });
+  bindServices({ FileSystemInfra: infrastructure });
   add("Mail");
   const types = { import: 1, update: 2, delete: 3, rewind: 8 };
   const addEvent = (type: keyof typeof types, ctime: number, values: object) => {

@@ -1,7 +1,6 @@
 import { expect, it, vi } from "vitest";
-import { DIContainer } from "../../../core/container/di-container.ts";
-import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { ScheduledTaskConfig } from "../../scheduler/scheduled-task-config.ts";
+import { bindServices } from "../../testing/bind-services.ts";
 import { startDatastores } from "../testing/start-datastores.ts";
 
 it("is scheduled with the actions that do the work, until the end", async () => {
@@ -12,9 +11,7 @@ it("is scheduled with the actions that do the work, until the end", async () => 
   });
   const registerMaintenanceBusyCheck = vi.fn((_isBusy: () => boolean) => removeBusyCheck);
   const scheduler = { declareTask, registerMaintenanceBusyCheck };
-  DIContainer.getInstance().rebind(ServiceTokens.SchedulerSubsystem, scheduler as never, {
-    type: "singleton",
-  });
+  bindServices({ SchedulerSubsystem: scheduler });
 
   await subsystem.parts.upkeep.schedule();
   const tasks = declareTask.mock.calls.map(([task]) => task);

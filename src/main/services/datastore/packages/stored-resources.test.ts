@@ -3,10 +3,9 @@ import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { DatastoreIpcChannel } from "../../../../../shared/channels/datastore.ts";
-import { DIContainer } from "../../../core/container/di-container.ts";
-import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { tempFileSystem } from "../../../filesystem/api/testing/temp-file-system.ts";
+import { bindServices } from "../../testing/bind-services.ts";
 import { startDatastores, VAULT } from "../testing/start-datastores.ts";
 import { findHighestEventNumber } from "./find-highest-event-number.ts";
 import { getMimeType } from "./resource-mime-type.ts";
@@ -21,9 +20,7 @@ async function startWithPhoto(files: Record<string, string> = {}) {
     [`${mail}/events/2/resources/${PHOTO}`]: "photo",
     ...Object.fromEntries(inMail),
   });
-  DIContainer.getInstance().rebind(ServiceTokens.FileSystemInfra, infrastructure as never, {
-    type: "singleton",
-  });
+  bindServices({ FileSystemInfra: infrastructure });
   const resolve = (filename: string, datastoreGuid = "mail") =>
     datastores.ask(DatastoreIpcChannel.RESOLVE_RESOURCE, { datastoreGuid, filename });
   return { ...datastores, datastoreDir: join(folder, mail), resolve };
@@ -58,7 +55,7 @@ it("shows nothing of a datastore whose files contradict the journal of an interr
   const { datastoreDir, resolve, subsystem } = await startWithPhoto({
     ".import-commit-import-3.json": JSON.stringify(marker),
   });
-  expect(await resolve(PHOTO)).toContain("Reconciliation corruption for importId=import-3");
+  await expect(resolve(PHOTO)).rejects.toThrow("Reconciliation corruption for importId=import-3");
   await expect(subsystem.ensureResourceIndexForDatastore(datastoreDir, "mail")).rejects.toMatchObject({
     name: "ReconciliationCorruptionError",
     marker,

@@ -1,6 +1,5 @@
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { DIContainer } from "../../../core/container/di-container.ts";
-import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { WorkerPayloadFactory } from "../../../core/workers/worker-payload-factory.ts";
@@ -12,6 +11,7 @@ import { userContext } from "../../../database/testing/test-contexts.ts";
 import { createVaultTables } from "../../../database/vault/schema/create-vault-schema.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { VaultWorker } from "../../../database/worker/vault-worker.ts";
+import { bindServices } from "../../testing/bind-services.ts";
 import { createVectorProvider } from "../../vectors/create-vector-provider.ts";
 import { resolveLanceDbRootPath } from "../../vectors/resolve-lance-db-root-path.ts";
 import {
@@ -47,11 +47,7 @@ beforeEach(() => {
   );
   const datasource = addRow(vault, "datasource", {});
   for (const { id, guid } of [MAIL, NOTES]) addRow(vault, "datastore", { _id: id, guid, datasource });
-  DIContainer.getInstance().bind(
-    ServiceTokens.FlagCache,
-    { isEnabled: (flag: string) => flag === "embedding-enabled" } as never,
-    { type: "singleton" },
-  );
+  bindServices({ FlagCache: { isEnabled: (flag: string) => flag === "embedding-enabled" } });
   onTestFinished(() => DIContainer.getInstance().reset());
 });
 

@@ -1,8 +1,6 @@
 // Also used by processes that tests kill, which can't load the test runner.
 import type { Shell } from "../../../../shell/api/shell.ts";
 import { DIContainer } from "../../../core/container/di-container.ts";
-import type { ServiceToken } from "../../../core/container/service-token.ts";
-import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { providePlatformShell } from "../../../core/platform/platform-shell.ts";
@@ -14,6 +12,7 @@ import { FakeRequestHub } from "../../../interfaces/SubSystem/testing/fake-reque
 import { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
 import { TempDbConsumerRegistry } from "../../augmentation/jobs/temp-db-consumer-registry.ts";
 import { getFlagCache } from "../../settings/flag-cache.ts";
+import { bindServices } from "../../testing/bind-services.ts";
 import { createVectorProvider } from "../../vectors/create-vector-provider.ts";
 import { createVectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
 import type { VectorProviderSelection } from "../../vectors/vector-provider-selection.ts";
@@ -22,7 +21,6 @@ import type { EmbeddingCoverageParts } from "../operation/read-embedding-coverag
 
 export const USER_ID = "ada";
 
-const SINGLETON = { type: "singleton" };
 const silent = { debug: () => {}, info: () => {}, warn: () => {}, error: () => {} };
 
 /** What embeds texts, put together as the application does it, over the databases of a folder. */
@@ -65,22 +63,24 @@ export class EmbeddingApplication {
       whenReady: async () => {},
     });
     DIContainer.getInstance().reset();
-    bind(ServiceTokens.CentralEventBus, eventBus);
-    bind(ServiceTokens.DatabaseInfra, this.database);
-    bind(ServiceTokens.WorkerPoolSubsystem, this.#workerPool);
-    bind(ServiceTokens.VectorInfrastructure, this.vectorInfra);
-    bind(ServiceTokens.AugmentationSubsystem, this.augmentation);
-    bind(ServiceTokens.SettingsSubsystem, { getStorage: () => this.settings });
-    bind(ServiceTokens.ImportV2Subsystem, { listUnfinishedIds: () => this.unfinishedImports });
-    bind(ServiceTokens.SecretStore, { retrieveSecret: () => this.key });
-    bind(ServiceTokens.EncryptionService, {
-      isEncryptionAvailable: () => this.isKeyringOpen,
-      openSilently: async () => this.isKeyringOpen,
-    });
-    bind(ServiceTokens.VaultSubsystem, {
-      getActiveVaultId: () => vaultId,
-      isBeingDeleted: () => false,
-      getVaultService: () => ({ getVaultInfo: async () => ({ id: vaultId, dataPath }) }),
+    bindServices({
+      CentralEventBus: eventBus,
+      DatabaseInfra: this.database,
+      WorkerPoolSubsystem: this.#workerPool,
+      VectorInfrastructure: this.vectorInfra,
+      AugmentationSubsystem: this.augmentation,
+      SettingsSubsystem: { getStorage: () => this.settings },
+      ImportV2Subsystem: { listUnfinishedIds: () => this.unfinishedImports },
+      SecretStore: { retrieveSecret: () => this.key },
+      EncryptionService: {
+        isEncryptionAvailable: () => this.isKeyringOpen,
+        openSilently: async () => this.isKeyringOpen,
+      },
+      VaultSubsystem: {
+        getActiveVaultId: () => vaultId,
+        isBeingDeleted: () => false,
+        getVaultService: () => ({ getVaultInfo: async () => ({ id: vaultId, dataPath }) }),
+      },
     });
   }
 
@@ -109,9 +109,4 @@ export class EmbeddingApplication {
     DIContainer.getInstance().reset();
     providePlatformShell(undefined);
   }
-}
-
-/** Of some services, only what is asked of them here. */
-function bind(token: ServiceToken, service: object): void {
-  DIContainer.getInstance().rebind(token, service, SINGLETON);
 }

@@ -4,7 +4,6 @@ import { onTestFinished, vi } from "vitest";
 import { ExportEventType } from "../../../../../shared/channels/export.ts";
 import type { Shell } from "../../../../shell/api/shell.ts";
 import { DIContainer } from "../../../core/container/di-container.ts";
-import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { providePlatformShell } from "../../../core/platform/platform-shell.ts";
 import { DatabaseAPI } from "../../../database/database-api.ts";
@@ -16,6 +15,7 @@ import { ActionRegistry } from "../../action-registry/action-registry.ts";
 import { VaultReaders } from "../../data-grid/reader/vault-readers.ts";
 import { findDatastoreOpenToAi } from "../../datastore/datastore-queries.ts";
 import type { SchedulerSubsystem } from "../../scheduler/scheduler-subsystem.ts";
+import { bindServices } from "../../testing/bind-services.ts";
 import { ExportV2Subsystem } from "../export-v2-subsystem.ts";
 
 export const VAULT = "vault-1a";
@@ -39,17 +39,18 @@ export async function startExports({ scheduler, lostVaults = [] }: ExportsSettin
   const ownVault = { ...user.vaults[0]!, path: folder };
   user.updatePath("environment", "vaults", [ownVault, ...lostVaults.map((id) => ({ ...ownVault, id }))]);
   const actions = new ActionRegistry();
-  const container = DIContainer.getInstance();
   const activeVault = { id: VAULT };
   const vaults = {
     resolveActiveVaultId: async () => activeVault.id,
     getActiveVaultId: () => activeVault.id,
     hasVault: async (id: string) => user.vaults.some((known) => known.id === id),
   };
-  container.bind(ServiceTokens.ActionRegistry, actions, { type: "singleton" });
-  container.bind(ServiceTokens.VaultSubsystem, vaults as never, { type: "singleton" });
-  container.bind(ServiceTokens.DatabaseInfra, dbInfra, { type: "singleton" });
-  container.bind(ServiceTokens.ContextInfra, { appContext: appContext() } as never, { type: "singleton" });
+  bindServices({
+    ActionRegistry: actions,
+    VaultSubsystem: vaults,
+    DatabaseInfra: dbInfra,
+    ContextInfra: { appContext: appContext() },
+  });
 
   const datasource = addRow(vault, "datasource", { name: "markdown" });
   const addDatastore = (guid: string, values: object = {}) =>
@@ -90,7 +91,7 @@ export async function startExports({ scheduler, lostVaults = [] }: ExportsSettin
     await subsystem.shutdown();
     await readers.shutdown();
     providePlatformShell(undefined);
-    container.reset();
+    DIContainer.getInstance().reset();
   });
   return {
     actions,

@@ -4,8 +4,6 @@ import { onTestFinished, vi } from "vitest";
 import { ImportV2EventType } from "../../../../../shared/channels/import.ts";
 import { VaultEventType } from "../../../../../shared/channels/vault.ts";
 import { DIContainer } from "../../../core/container/di-container.ts";
-import type { ServiceToken } from "../../../core/container/service-token.ts";
-import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
 import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { DatabaseAPI } from "../../../database/database-api.ts";
@@ -25,12 +23,12 @@ import { DatastoreRewinds, type DatastoreRewindsServices } from "../../datastore
 import { RewindCoordinator } from "../../datastore/rewind/rewind-coordinator.ts";
 import { RewindThreads } from "../../datastore/rewind/rewind-threads.ts";
 import { startWorkerPool } from "../../embeddings/testing/start-worker-pool.ts";
+import { bindServices } from "../../testing/bind-services.ts";
 import { createGraphSubsystem } from "../create-graph-subsystem.ts";
 import { loadGraphOperation } from "../load-graph-operation.ts";
 import { listRelations } from "./graph-vault.ts";
 
 const VAULT_ID = "vault-1a";
-const SINGLETON = { type: "singleton" };
 const logger = { debug: () => {}, info: () => {}, warn: () => {}, error: () => {} };
 
 /** A vault of notes, and all that projects it. Each `start` is a further start of the application. */
@@ -48,21 +46,21 @@ export async function openGraphApplication() {
   onTestFinished(() => client.close());
 
   const container = DIContainer.getInstance();
-  const bind = <Service>(token: ServiceToken<Service>, service: unknown) =>
-    container.rebind(token, service as Service, SINGLETON);
   onTestFinished(() => container.reset());
   const eventBus = new CentralEventBus();
   const publish = (type: string, data: object) =>
     eventBus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data }));
   const tempDbs = new TempDbConsumerRegistry({ getVaultDatabase: vault, logger });
-  bind(ServiceTokens.CentralEventBus, eventBus);
-  bind(ServiceTokens.DatabaseInfra, database);
-  bind(ServiceTokens.TempDbConsumerRegistry, tempDbs);
-  bind(ServiceTokens.WorkerPoolSubsystem, await startWorkerPool());
-  bind(ServiceTokens.VaultSubsystem, {
-    getActiveVaultId: () => VAULT_ID,
-    isBeingDeleted: () => false,
-    getVaultService: () => ({ getVaultInfo: async (id: string) => ({ id, dataPath }) }),
+  bindServices({
+    CentralEventBus: eventBus,
+    DatabaseInfra: database,
+    TempDbConsumerRegistry: tempDbs,
+    WorkerPoolSubsystem: await startWorkerPool(),
+    VaultSubsystem: {
+      getActiveVaultId: () => VAULT_ID,
+      isBeingDeleted: () => false,
+      getVaultService: () => ({ getVaultInfo: async (id: string) => ({ id, dataPath }) }),
+    },
   });
   const source = join(dataPath, "notes");
   mkdirSync(source);
@@ -79,10 +77,10 @@ export async function openGraphApplication() {
         recovery: { allowGraphProjectionResume: isProjectionEnabled },
         whenReady: async () => {},
       });
-      bind(ServiceTokens.AugmentationSubsystem, augmentation);
+      bindServices({ AugmentationSubsystem: augmentation });
       await augmentation.initialize();
       const graph = createGraphSubsystem(container, isProjectionEnabled);
-      bind(ServiceTokens.GraphSubsystem, graph);
+      bindServices({ GraphSubsystem: graph });
       await graph.initialize();
       const stop = async () => {
         await graph.shutdown();

@@ -1,10 +1,3 @@
-import { onTestFinished } from "vitest";
-import type { Shell } from "../../../../shell/api/shell.ts";
-import { DIContainer } from "../../../core/container/di-container.ts";
-import type { ServiceToken } from "../../../core/container/service-token.ts";
-import { ServiceTokens } from "../../../core/container/service-tokens.ts";
-import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
-import { providePlatformShell } from "../../../core/platform/platform-shell.ts";
 import { DatabaseAPI } from "../../../database/database-api.ts";
 import { initializeActorsDatabase } from "../../../database/initialize-actors-database.ts";
 import { addUser } from "../../../database/testing/temp-actors-database.ts";
@@ -12,13 +5,13 @@ import { tempInfrastructure } from "../../../database/testing/temp-infrastructur
 import { appContext, userContext } from "../../../database/testing/test-contexts.ts";
 import { initializeVaultDatabase } from "../../../database/vault/initialize-vault-database.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
-import { FakeRequestHub } from "../../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { ActionRegistry } from "../../action-registry/action-registry.ts";
 import type { AgentService } from "../../agent/agent-service.ts";
 import { AgentStorage } from "../../agent/agents/agent-storage.ts";
 import type { ThreadWithScope } from "../../agent/memory/scope/list-threads-with-scope.ts";
 import { ScopeEnforcer } from "../../agent/memory/scope/scope-enforcer.ts";
 import type { ScopeParams } from "../../agent/memory/scope/scope-params.ts";
+import { startSubsystem } from "../../testing/start-subsystem.ts";
 import { ProjectSubsystem } from "../project-subsystem.ts";
 
 export const VAULT = "vault-1a";
@@ -43,36 +36,22 @@ export async function startProjects() {
     removeProjectAgentById: async (agentId) => void forgottenAgents.push(agentId),
     deleteThreadsOfAgent: async () => void threads.splice(0),
   } satisfies Partial<AgentService>;
-  bind(ServiceTokens.ContextInfra, { contextService, appContext: api.context });
-  bind(ServiceTokens.DatabaseInfra, infrastructure);
-  bind(ServiceTokens.ActionRegistry, actions);
-  bind(ServiceTokens.AgentService, agents);
-
-  const requests = new FakeRequestHub();
-  providePlatformShell({ requests } as unknown as Shell);
-  const eventBus = new CentralEventBus();
-  const events: [type: string, data: Record<string, unknown>][] = [];
-  eventBus.subscribe(({ type, data }) => {
-    if (/^(project|datagrid):/.test(type)) events.push([type, data as Record<string, unknown>]);
-  });
-  const subsystem = new ProjectSubsystem(eventBus, { contextService, dbInfra: infrastructure });
-  await subsystem.initialize();
-  onTestFinished(async () => {
-    await subsystem.shutdown();
-    providePlatformShell(undefined);
-    DIContainer.getInstance().reset();
-  });
-
-  /** What the window gets: the answer's data, or its error. */
-  const ask = async (channel: string, request: object) => {
-    const answer = await requests.invoke(channel, { vaultId: VAULT, ...request });
-    const { data, error } = answer as { data: unknown; error?: unknown };
-    return error ?? data;
-  };
+  const started = await startSubsystem(
+    (eventBus) => new ProjectSubsystem(eventBus, { contextService, dbInfra: infrastructure }),
+    {
+      ContextInfra: { contextService, appContext: api.context },
+      DatabaseInfra: infrastructure,
+      ActionRegistry: actions,
+      AgentService: agents,
+    },
+  );
+  const { announce, eventBus, events, subsystem } = started;
+  const ask = (channel: string, request: object) => started.ask(channel, { vaultId: VAULT, ...request });
   const service = subsystem.getService();
   return {
     actions,
     agents,
+    announce,
     ask,
     eventBus,
     events,
@@ -101,8 +80,4 @@ export async function startProjects() {
 /** A conversation that has not begun, unless it is limited to a scope. */
 export function toThread(id: string, scope?: ScopeParams): ThreadWithScope {
   return { id, title: `About ${id}`, scopeLock: scope ? ScopeEnforcer.createInitialLock(scope) : null };
-}
-
-function bind(token: ServiceToken, service: object): void {
-  DIContainer.getInstance().rebind(token, service as never, { type: "singleton" });
 }

@@ -14,14 +14,14 @@ import { dirname, join } from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { ToastEventType } from "../../../../../shared/channels/toast.ts";
 import { VaultEventType, VaultIpcChannel } from "../../../../../shared/channels/vault.ts";
-import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { keepDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { stripVaultPrefix } from "../../../database/vault-names.ts";
 import { SystemStorageAdapter } from "../../../filesystem/adapters/system-storage-adapter.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { bindServices } from "../../testing/bind-services.ts";
 import { updateVaultManifest } from "../manifest/derive-vault-manifest.ts";
-import { bind, startVaults } from "../testing/start-vaults.ts";
+import { startVaults } from "../testing/start-vaults.ts";
 import { getVaultCommitGate } from "../write-gate/get-vault-commit-gate.ts";
 
 const UUID = "0b3f9a52-6d5e-4c1f-9a77-3f1d2c4b5a69";
@@ -112,12 +112,14 @@ describe("a deletion with files", () => {
     const { create, subsystem } = await startVaults();
     const { id: vaultId, databasePath } = await create("One");
     const dropCollection = vi.fn().mockRejectedValueOnce(new Error("locked")).mockResolvedValue(true);
-    bind(ServiceTokens.WorkerPoolSubsystem, {});
-    bind(ServiceTokens.VectorInfrastructure, {
-      provider: { name: "lancedb" },
-      collectionManager: { resolve: (id: string, type: string) => `v-${id}-${type}` },
-      assertAvailable() {},
-      dropCollection,
+    bindServices({
+      WorkerPoolSubsystem: {},
+      VectorInfrastructure: {
+        provider: { name: "lancedb" },
+        collectionManager: { resolve: (id: string, type: string) => `v-${id}-${type}` },
+        assertAvailable() {},
+        dropCollection,
+      },
     });
     const remove = () => subsystem.handleDeleteVault({ vaultId, deleteFiles: true });
     expect(await remove()).toMatchObject({ error: "Failed to delete vault vector collections: locked" });
@@ -230,12 +232,14 @@ describe("the start after a kill", () => {
     scheduler.add("on", vaultId);
     scheduler.add("off", vaultId, false);
     const dropCollection = vi.fn(never);
-    bind(ServiceTokens.WorkerPoolSubsystem, {});
-    bind(ServiceTokens.VectorInfrastructure, {
-      provider: { name: "lancedb" },
-      collectionManager: { resolve() {} },
-      assertAvailable() {},
-      dropCollection,
+    bindServices({
+      WorkerPoolSubsystem: {},
+      VectorInfrastructure: {
+        provider: { name: "lancedb" },
+        collectionManager: { resolve: () => "" },
+        assertAvailable() {},
+        dropCollection,
+      },
     });
     void subsystem.handleDeleteVault({ vaultId, deleteFiles: true });
     await vi.waitFor(() => expect(dropCollection).toHaveBeenCalled());
@@ -397,7 +401,7 @@ it("whoever imports into the vault or waits to change it is done before anything
     expect(subsystem.isBeingDeleted(vaultId)).toBe(true);
     expect(existsSync(databasePath)).toBe(true);
   });
-  bind(ServiceTokens.ImportV2Subsystem, { cancelImportsInto, isImportingInto: () => true });
+  bindServices({ ImportV2Subsystem: { cancelImportsInto, isImportingInto: () => true } });
   const deletion = subsystem.handleDeleteVault({ vaultId, deleteFiles: true });
   await vi.waitFor(() => expect(gate.waitingCount(vaultId)).toBe(1));
   expect(cancelImportsInto).toHaveBeenCalledExactlyOnceWith(vaultId);

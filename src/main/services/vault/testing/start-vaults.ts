@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import type { Shell } from "../../../../shell/api/shell.ts";
 import { DIContainer } from "../../../core/container/di-container.ts";
-import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { providePlatformShell } from "../../../core/platform/platform-shell.ts";
 import { DatabaseAPI } from "../../../database/database-api.ts";
@@ -20,6 +19,7 @@ import { VaultService } from "../../../filesystem/vaults/vault-service.ts";
 import { FakeRequestHub } from "../../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import type { ScheduledTaskConfig } from "../../scheduler/scheduled-task-config.ts";
+import { bindServices } from "../../testing/bind-services.ts";
 import { VaultSubsystem } from "../vault-subsystem.ts";
 
 /** Starts the vaults of a new installation. Anna uses the application; Ben has an account too. */
@@ -39,12 +39,13 @@ export async function startVaults() {
   const vfs = new VFS();
   vfs.registerProvider("system", new SystemStorageAdapter());
   const scheduler = new FakeScheduler();
-  bind(ServiceTokens.DatabaseInfra, infrastructure);
-  bind(ServiceTokens.ContextInfra, { appContext: api.context });
+  bindServices({ DatabaseInfra: infrastructure, ContextInfra: { appContext: api.context } });
   const fai = new FileAccessInterface(vfs, eventBus);
-  bind(ServiceTokens.FileSystemInfra, { vfs, eventBus, fai, quotaTracker: new QuotaTracker() });
-  bind(ServiceTokens.UserService, { getActiveUser: async () => ({ id: "anna" }) });
-  bind(ServiceTokens.SchedulerSubsystem, scheduler);
+  bindServices({
+    FileSystemInfra: { vfs, eventBus, fai, quotaTracker: new QuotaTracker() },
+    UserService: { getActiveUser: async () => ({ id: "anna" }) },
+    SchedulerSubsystem: scheduler,
+  });
 
   const events: [type: string, data: Record<string, unknown>][] = [];
   eventBus.subscribe(({ type, data }) => {
@@ -95,10 +96,6 @@ export async function startVaults() {
     subsystem,
     vaults,
   };
-}
-
-export function bind(token: Parameters<DIContainer["bind"]>[0], service: object): void {
-  DIContainer.getInstance().rebind(token, service as never, { type: "singleton" });
 }
 
 /** Keeps tasks as the scheduler does, but runs none. */

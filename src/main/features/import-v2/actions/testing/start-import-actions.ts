@@ -2,8 +2,6 @@ import { createHash } from "node:crypto";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import { DIContainer } from "../../../../core/container/di-container.ts";
-import type { ServiceToken } from "../../../../core/container/service-token.ts";
-import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { DatabaseAPI } from "../../../../database/database-api.ts";
 import { applicationDatabase } from "../../../../database/testing/application-database.ts";
@@ -19,6 +17,7 @@ import {
 } from "../../../../services/datastore/datastore-queries.ts";
 import { ReceiptStore } from "../../../../services/receipts/receipt-store.ts";
 import { fixedReceiptDatabase } from "../../../../services/receipts/testing/fixed-receipt-database.ts";
+import { bindServices } from "../../../../services/testing/bind-services.ts";
 import { ResourceResolver } from "../../packages/resource-resolver.ts";
 import { ImportActions } from "../import-actions.ts";
 import type { ImportHandlers } from "../import-handlers.ts";
@@ -44,17 +43,19 @@ export async function startImportActions(
   const receiptStore = new ReceiptStore(fixedReceiptDatabase(receipts));
   const registry = new ActionRegistry(undefined, () => receiptStore);
   const resolver = new ResourceResolver(OTelLoggerFactory.getLogger("kestrune.test"));
-  bind(ServiceTokens.ContextInfra, { appContext: appContext() });
-  bind(ServiceTokens.DatabaseInfra, infrastructure);
-  bind(ServiceTokens.FileSystemInfra, fileSystem);
-  bind(ServiceTokens.ActionRegistry, registry);
-  bind(ServiceTokens.ReceiptStore, receiptStore);
-  bind(ServiceTokens.DatastoreSubsystem, {
-    service: {
-      findDatastoreOpenToAi: async (_: string, key: DatastoreKey) => findDatastoreOpenToAi(vault, key),
+  bindServices({
+    ContextInfra: { appContext: appContext() },
+    DatabaseInfra: infrastructure,
+    FileSystemInfra: fileSystem,
+    ActionRegistry: registry,
+    ReceiptStore: receiptStore,
+    DatastoreSubsystem: {
+      service: {
+        findDatastoreOpenToAi: async (_: string, key: DatastoreKey) => findDatastoreOpenToAi(vault, key),
+      },
+      ensureResourceIndexForDatastore: async () => {},
+      getResourceResolver: () => resolver,
     },
-    ensureResourceIndexForDatastore: async () => {},
-    getResourceResolver: () => resolver,
   });
   const actions = new ImportActions({
     ...handlers,
@@ -85,8 +86,4 @@ export async function startImportActions(
       ...values,
     });
   return { actions, addFileBlock, datastore, folder, receipts, registry, source, vault };
-}
-
-export function bind(token: ServiceToken, service: object): void {
-  DIContainer.getInstance().rebind(token, service as never, { type: "singleton" });
 }

@@ -1,8 +1,7 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
-import { bind } from "../testing/start-imports.ts";
+import { bindServices } from "../../../../services/testing/bind-services.ts";
 import { ScheduledImportTasks } from "./scheduled-import-tasks.ts";
 import { startSchedules, VAULT } from "./testing/start-schedules.ts";
 
@@ -52,7 +51,7 @@ it("goes on with the tasks that still have something to keep up to date", async 
   await addTask("lost-database", { vaultId: VAULT, datastoreId: "packed" });
   mkdirSync(join(started.home, "datastores", "packed", "events", "1"), { recursive: true });
   const vaultService = { getVaultDataPath: async () => started.home };
-  bind(ServiceTokens.FileSystemInfra, { vaultService });
+  bindServices({ FileSystemInfra: { vaultService } });
   await addTask("lost-vault", { vaultId: "vault-9" });
   await addTask("no-vault", {});
   await restart();
@@ -68,7 +67,7 @@ it("goes on with the tasks that still have something to keep up to date", async 
 
 it("keeps every task while nobody can tell whether its vault is there", async () => {
   await addTask("lost-vault", { vaultId: "vault-9" });
-  bind(ServiceTokens.VaultSubsystem, { hasVault: () => Promise.reject(new Error("The register is locked")) });
+  bindServices({ VaultSubsystem: { hasVault: () => Promise.reject(new Error("The register is locked")) } });
   await restart();
   expect(started.scheduler.getTask("lost-vault")?.enabled).toBe(true);
 });
@@ -99,11 +98,13 @@ it("makes up once for the runs that were due while the application did not run",
 it("has updates from a service wait for locked keys, and run once when those can be read", async () => {
   const opening = Promise.withResolvers<void>();
   let isLocked = true;
-  bind(ServiceTokens.SecretStore, {
-    hasSecret: (scope: string) => scope === "api-token:readwise",
-    isKnownToBeLocked: async () => isLocked,
+  bindServices({
+    SecretStore: {
+      hasSecret: (scope: string) => scope === "api-token:readwise",
+      isKnownToBeLocked: async () => isLocked,
+    },
+    EncryptionService: { whenEncryptionAvailable: () => opening.promise },
   });
-  bind(ServiceTokens.EncryptionService, { whenEncryptionAvailable: () => opening.promise });
   await addTask("highlights", { vaultId: VAULT, datasourceName: "readwise" });
   await addTask("bookmarks", { vaultId: VAULT, datasourceName: "raindrop" });
   await restart();

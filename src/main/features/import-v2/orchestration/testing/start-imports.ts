@@ -4,8 +4,6 @@ import { onTestFinished } from "vitest";
 import type { ImportInput } from "../../../../../../shared/imports/import-input.ts";
 import type { Shell } from "../../../../../shell/api/shell.ts";
 import { DIContainer } from "../../../../core/container/di-container.ts";
-import type { ServiceToken } from "../../../../core/container/service-token.ts";
-import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
 import { CentralEventBus } from "../../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { providePlatformShell } from "../../../../core/platform/platform-shell.ts";
@@ -18,6 +16,7 @@ import { appContext } from "../../../../database/testing/test-contexts.ts";
 import { initializeVaultDatabase } from "../../../../database/vault/initialize-vault-database.ts";
 import { FakeRequestHub } from "../../../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
+import { bindServices } from "../../../../services/testing/bind-services.ts";
 import { type ImportOptions, ImportV2Subsystem } from "../import-v2-subsystem.ts";
 
 export const VAULT = "vault-1a";
@@ -44,20 +43,22 @@ export async function startImports(options: ImportOptions = {}, vaultPath = temp
     vaults: [{ id: VAULT, name: "Notes", path: vaultPath, ownerId: "ann", createdAt: 1, updatedAt: 1 }],
   });
   const invalidations: object[] = [];
-  bind(ServiceTokens.DatabaseInfra, infrastructure);
-  bind(ServiceTokens.ContextInfra, { contextService: { getActiveUserContext: async () => user } });
-  bind(ServiceTokens.WorkerPoolSubsystem, workerPool);
-  bind(ServiceTokens.VaultSubsystem, {
-    getActiveVaultId: () => null,
-    isBeingDeleted: () => false,
-    isBeingRebuilt: () => false,
-    resolveActiveVaultId: async () => VAULT,
-  });
-  bind(ServiceTokens.DatastoreSubsystem, {
-    publishCacheInvalidation: (change: object) => invalidations.push(change),
-    ensureResourceIndexForDatastore: async () => {},
-    consumeReconciliationOutcome: () => null,
-    getIndexRebuildState: () => ({ rebuiltOnOpen: false, reason: null }),
+  bindServices({
+    DatabaseInfra: infrastructure,
+    ContextInfra: { contextService: { getActiveUserContext: async () => user } },
+    WorkerPoolSubsystem: workerPool,
+    VaultSubsystem: {
+      getActiveVaultId: () => null,
+      isBeingDeleted: () => false,
+      isBeingRebuilt: () => false,
+      resolveActiveVaultId: async () => VAULT,
+    },
+    DatastoreSubsystem: {
+      publishCacheInvalidation: (change: object) => invalidations.push(change),
+      ensureResourceIndexForDatastore: async () => {},
+      consumeReconciliationOutcome: () => null,
+      getIndexRebuildState: () => ({ rebuiltOnOpen: false, reason: null }),
+    },
   });
 
   const events: [type: string, data: Record<string, unknown>][] = [];
@@ -82,10 +83,6 @@ export async function startImports(options: ImportOptions = {}, vaultPath = temp
     vault: () => api.vault(VAULT),
     vaultPath,
   };
-}
-
-export function bind(token: ServiceToken, service: object): void {
-  DIContainer.getInstance().rebind(token, service as never, { type: "singleton" });
 }
 
 /** A request to import one page with a child, unless told otherwise. */

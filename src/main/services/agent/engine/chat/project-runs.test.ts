@@ -1,8 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { INSTRUCTION_SUBTYPE } from "../../../../../../shared/projects/instruction-subtype.ts";
-import { DIContainer } from "../../../../core/container/di-container.ts";
-import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
 import { startProjects, VAULT } from "../../../projects/testing/start-projects.ts";
+import { bindServices } from "../../../testing/bind-services.ts";
 import { resolveProjectPromptContributions } from "./project-prompt.ts";
 import {
   resolveProjectCoverageForRun,
@@ -11,7 +10,7 @@ import {
 
 async function openProject() {
   const { subsystem, addProject, service } = await startProjects();
-  DIContainer.getInstance().rebind(ServiceTokens.ProjectSubsystem, subsystem, { type: "singleton" });
+  bindServices({ ProjectSubsystem: subsystem });
   return { service, projectId: await addProject("Harbours") };
 }
 

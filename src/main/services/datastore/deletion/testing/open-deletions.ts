@@ -1,7 +1,5 @@
 import { join } from "node:path";
 import { DIContainer } from "../../../../core/container/di-container.ts";
-import type { ServiceToken } from "../../../../core/container/service-token.ts";
-import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
 import { CentralEventBus } from "../../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { WorkerPoolSubsystem } from "../../../../core/workers/worker-pool-subsystem.ts";
@@ -12,6 +10,7 @@ import { FileAccessInterface } from "../../../../filesystem/access/file-access-i
 import { VaultStorageAdapter } from "../../../../filesystem/adapters/vault-storage-adapter.ts";
 import { QuotaTracker } from "../../../../filesystem/quota/quota-tracker.ts";
 import { VFS } from "../../../../filesystem/registry/vfs.ts";
+import { bindServices } from "../../../testing/bind-services.ts";
 import { DatastoreService } from "../../datastore-service.ts";
 import { DatastoreDeletions } from "../datastore-deletions.ts";
 
@@ -36,13 +35,15 @@ export async function openDeletions(folder: string) {
   const resolveMany = (vaultId: string, paths: readonly string[]) =>
     paths.map((path) => join(folder, "data", vaultId, path));
   vfs.registerProvider("vault", new VaultStorageAdapter({ resolveMany }));
-  bind(ServiceTokens.WorkerPoolSubsystem, workerPool);
-  bind(ServiceTokens.SchedulerSubsystem, { getTasksByKind: () => [] });
-  bind(ServiceTokens.FileSystemInfra, {
-    vfs,
-    eventBus,
-    fai: new FileAccessInterface(vfs, eventBus),
-    quotaTracker: new QuotaTracker(),
+  bindServices({
+    WorkerPoolSubsystem: workerPool,
+    SchedulerSubsystem: { getTasksByKind: () => [] },
+    FileSystemInfra: {
+      vfs,
+      eventBus,
+      fai: new FileAccessInterface(vfs, eventBus),
+      quotaTracker: new QuotaTracker(),
+    },
   });
 
   const events: [type: string, data: Record<string, unknown>][] = [];
@@ -74,8 +75,4 @@ export async function openDeletions(folder: string) {
       DIContainer.getInstance().reset();
     },
   };
-}
-
-export function bind(token: ServiceToken, service: object): void {
-  DIContainer.getInstance().rebind(token, service as never, { type: "singleton" });
 }

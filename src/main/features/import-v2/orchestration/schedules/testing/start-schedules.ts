@@ -2,7 +2,6 @@ import { join } from "node:path";
 import { onTestFinished, vi } from "vitest";
 import type { Shell } from "../../../../../../shell/api/shell.ts";
 import { DIContainer } from "../../../../../core/container/di-container.ts";
-import { ServiceTokens } from "../../../../../core/container/service-tokens.ts";
 import { CentralEventBus } from "../../../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../../../core/logging/otel-logger-factory.ts";
 import { providePlatformShell } from "../../../../../core/platform/platform-shell.ts";
@@ -17,9 +16,9 @@ import { addRow } from "../../../../../database/vault/testing/temp-vault.ts";
 import { FakeRequestHub } from "../../../../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { tempFolder } from "../../../../../libs/testing/temp-folder.ts";
 import { SchedulerSubsystem } from "../../../../../services/scheduler/scheduler-subsystem.ts";
+import { bindServices } from "../../../../../services/testing/bind-services.ts";
 import { SourceDiscovery } from "../../discovery/source-discovery.ts";
 import { localSourceFiles } from "../../discovery/testing/local-source-files.ts";
-import { bind } from "../../testing/start-imports.ts";
 
 export const VAULT = "vault-1a";
 
@@ -35,18 +34,20 @@ export async function startSchedules() {
   const user = createUserExecutionContext(new InMemoryContextPersistence(), bus, { userId: "ann", vaults });
   const contextService = { getActiveUserContext: async () => user };
   const activeVault = { id: VAULT as string | null };
-  const invoke = vi.fn(async (..._: unknown[]) => ({ success: true, data: {} }));
+  const invoke = vi.fn(async (..._: unknown[]) => ({ success: true as const, data: {} }));
   providePlatformShell({ requests: new FakeRequestHub() } as unknown as Shell);
-  bind(ServiceTokens.DatabaseInfra, infrastructure);
-  bind(ServiceTokens.ContextInfra, { appContext: appContext(), contextService });
-  bind(ServiceTokens.VaultSubsystem, {
-    hasVault: async (vaultId: string) => vaultId === VAULT,
-    resolveActiveVaultId: async () => activeVault.id,
-    isBeingDeleted: () => false,
-    isBeingRebuilt: () => false,
+  bindServices({
+    DatabaseInfra: infrastructure,
+    ContextInfra: { appContext: appContext(), contextService },
+    VaultSubsystem: {
+      hasVault: async (vaultId: string) => vaultId === VAULT,
+      resolveActiveVaultId: async () => activeVault.id,
+      isBeingDeleted: () => false,
+      isBeingRebuilt: () => false,
+    },
   });
   const registry = { get: () => undefined, register() {}, deregister() {}, discover: () => [], invoke };
-  bind(ServiceTokens.ActionRegistry, registry);
+  bindServices({ ActionRegistry: registry });
 
   const schedulers: SchedulerSubsystem[] = [];
   /** A second one finds what the first has left behind. */
@@ -54,7 +55,7 @@ export async function startSchedules() {
     const scheduler = new SchedulerSubsystem(bus);
     schedulers.push(scheduler);
     await scheduler.initialize();
-    bind(ServiceTokens.SchedulerSubsystem, scheduler);
+    bindServices({ SchedulerSubsystem: scheduler });
     return scheduler;
   };
   onTestFinished(async () => {

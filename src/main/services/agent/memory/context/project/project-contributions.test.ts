@@ -1,9 +1,8 @@
 import { expect, it } from "vitest";
 import { INSTRUCTION_SUBTYPE } from "../../../../../../../shared/projects/instruction-subtype.ts";
-import { DIContainer } from "../../../../../core/container/di-container.ts";
-import { ServiceTokens } from "../../../../../core/container/service-tokens.ts";
 import type { DatastoreScope } from "../../../../../database/context/datastore-scope.ts";
 import { startProjects, VAULT } from "../../../../projects/testing/start-projects.ts";
+import { bindServices } from "../../../../testing/bind-services.ts";
 import type { PromptContribution } from "../prompt/prompt-contribution.ts";
 import { mergePromptContributions } from "./merge-prompt-contributions.ts";
 import { renderProjectIdentityText, resolveProjectIdentityContribution } from "./project-identity.ts";
@@ -22,7 +21,7 @@ const context = { vaultId: VAULT };
 async function openProjects() {
   const projects = await startProjects();
   const { subsystem } = projects;
-  DIContainer.getInstance().rebind(ServiceTokens.ProjectSubsystem, subsystem, { type: "singleton" });
+  bindServices({ ProjectSubsystem: subsystem });
   return projects;
 }
 
