@@ -346,6 +346,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     return {
       host: this.engine,
       workspaces: this.#workspaces,
+      approvals: this.#approvals,
       refreshAgent: (id: string) => this.#refreshAgent(id),
     };
   }

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import type {
   HITLAdapter,
   HITLApprovalRequest,
@@ -36,12 +37,35 @@ export class ApprovalService implements HITLAdapter {
     await opened?.manager.cancelActionRequests(({ requestedBy }) => requestedBy.actorId === agentId);
   }
 
+  /** The vaults about which somebody was asked something. */
+  async listVaults(): Promise<string[]> {
+    return this.#hasAsked() ? (await this.open()).jobStore.listVaults() : [];
+  }
+
+  /** What was asked about a vault goes with its records: programs outside do so without any conversation. */
+  async forgetVault(vaultId: string): Promise<void> {
+    if (!this.#hasAsked()) return;
+    const { manager, jobStore } = await this.open();
+    // As long as a question is there, whoever waits for the answer can be told.
+    await manager.cancelActionRequests(({ metadata }) => metadata?.vaultId === vaultId);
+    const count = await jobStore.forgetVault(vaultId);
+    if (count === 0) return;
+    const { overwriteDeletedTexts } = await import(
+      "../../../database/overwriting/overwrite-deleted-texts.ts"
+    );
+    await overwriteDeletedTexts(this.#parts.dbInfra.connectionManager);
+  }
+
   /** For good. */
   async close(): Promise<void> {
     this.#isClosed = true;
     const opened = await this.#opened?.catch(() => undefined);
     this.#opened = undefined;
     await opened?.stop();
+  }
+
+  #hasAsked(): boolean {
+    return existsSync(this.#parts.dbInfra.connectionManager.getDatabasePath("jobs.db"));
   }
 
   async #start(): Promise<Approvals> {

@@ -1,10 +1,13 @@
+import { existsSync } from "node:fs";
 import { z } from "zod";
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { createSystemDatabaseAPI } from "../../../database/create-system-database-api.ts";
+import { toVaultId } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { AgentStorage } from "../agents/agent-storage.ts";
+import type { ApprovalService } from "../approvals/approval-service.ts";
 import type { AgentWorkspaces } from "../workspace/agent-workspaces.ts";
 import type { AssistantHost } from "./assistant-host.ts";
 
@@ -12,6 +15,7 @@ interface ForgettingParts {
   readonly host: AssistantHost;
   readonly refreshAgent: (agentId: string) => Promise<void>;
   readonly workspaces: Pick<AgentWorkspaces, "deleteFilesOfVault">;
+  readonly approvals: Pick<ApprovalService, "listVaults" | "forgetVault">;
 }
 
 const DeletionSchema = z.object({ vaultId: z.string().min(1), areRecordsDeleted: z.boolean() });
@@ -29,15 +33,26 @@ export async function forgetFormerVaults(parts: ForgettingParts): Promise<void> 
   try {
     const vaults = findService(ServiceTokens.VaultSubsystem);
     await vaults?.forgetDeletedVaults((vaultId) => forgetVault(vaultId, parts));
+    // Earlier versions have left what programs outside had asked.
+    for (const vaultId of await parts.approvals.listVaults()) {
+      if (await isGone(vaultId)) await parts.approvals.forgetVault(vaultId);
+    }
   } catch (error) {
     logger.warn("Something may be left of what was said about a deleted vault", { error: messageOf(error) });
   }
 }
 
+/** One that was only taken off the list still has its database. */
+async function isGone(vaultId: string): Promise<boolean> {
+  const vaults = findService(ServiceTokens.FileSystemInfra)?.vaultService;
+  const id = toVaultId(vaultId);
+  return vaults !== undefined && !(await vaults.getVault(id)) && !existsSync(vaults.getVaultDatabasePath(id));
+}
+
 /** What was said about a vault's records goes with them, and so do the agents that worked for it alone, with their files. */
 async function forgetVault(
   vaultId: string,
-  { host, refreshAgent, workspaces }: ForgettingParts,
+  { host, refreshAgent, workspaces, approvals }: ForgettingParts,
 ): Promise<void> {
   const threads = await (await host.openThreads()).list(vaultId);
   if (threads.length > 0) await (await host.open()).engine.deleteThreads(threads.map(({ id }) => id));
@@ -57,4 +72,5 @@ async function forgetVault(
     await refreshAgent(id);
   }
   await workspaces.deleteFilesOfVault(vaultId);
+  await approvals.forgetVault(vaultId);
 }

@@ -1,5 +1,7 @@
 import { setImmediate as letOthersWork } from "node:timers/promises";
 import { parseRecord } from "../../../../../shared/values.ts";
+import { readInThread } from "../../../database/queries/read-in-thread.ts";
+import { stripVaultPrefix, toVaultId } from "../../../database/vault-names.ts";
 import type { ForgottenThread } from "../memory/threads/forgotten-threads.ts";
 import { HITLStore, JOBS_OF_THREAD } from "./hitl-store.ts";
 import type {
@@ -48,6 +50,13 @@ const FORGOTTEN: readonly (readonly [table: string, condition: string])[] = [
   ),
   ["assistant_jobs", `${JOBS_OF_THREAD} AND created_at <= @forgottenAt`],
 ];
+
+/** What names its vault instead of a conversation, as programs outside leave it. Answers go with their questions. */
+const OF_VAULTS = `
+  SELECT 'hitl_requests' AS "table", id, metadata ->> '$.vaultId' AS vaultId FROM hitl_requests
+  UNION ALL SELECT 'assistant_jobs', id, metadata ->> '$.context.vaultId' FROM assistant_jobs
+  WHERE status IN ('completed', 'failed', 'cancelled')`;
+
 /** Some hold long texts, all of which is overwritten. */
 const FORGOTTEN_AT_ONCE = 50;
 
@@ -116,6 +125,24 @@ export class RunArtifactStore extends HITLStore {
       const forgetSome = () => this.change(`DELETE FROM ${table} WHERE rowid IN (${some})`, forgotten);
       while ((await forgetSome()) > 0) await letOthersWork();
     }
+  }
+
+  /** The vaults about which people were asked something, or that were worked on. */
+  async listVaults(): Promise<string[]> {
+    const sql = `SELECT DISTINCT vaultId FROM (${OF_VAULTS}) WHERE vaultId <> ''`;
+    return (await readInThread<{ vaultId: string }>(this.connection, sql)).map(({ vaultId }) => vaultId);
+  }
+
+  /** Deletes what was asked and done about a vault. Gives how much that was. */
+  async forgetVault(vaultId: string): Promise<number> {
+    const sql = `SELECT "table", id FROM (${OF_VAULTS}) WHERE vaultId IN (?, ?)`;
+    const names = [toVaultId(vaultId), stripVaultPrefix(vaultId)];
+    const rows = await readInThread<{ table: string; id: string }>(this.connection, sql, ...names);
+    for (const { table, id } of rows) {
+      await this.change(`DELETE FROM ${table} WHERE id = ?`, id);
+      await letOthersWork();
+    }
+    return rows.length;
   }
 
   async #record(table: string, row: StoredRow): Promise<void> {
