@@ -31,6 +31,7 @@ export interface InboxImportsParts
   > {
   readonly stagingRoot: string;
   readonly room: InboxSlotGate;
+  readonly afterImport: (contentSha256: string, datastoreGuid: string) => Promise<void>;
   readonly afterFailure: (artifactName: string) => void;
 }
 
@@ -49,7 +50,7 @@ export class InboxImports {
   readonly #parts: InboxImportsParts;
 
   constructor(vault: InboxVault, parts: InboxImportsParts) {
-    const { eventBus, importStarter, stagingRoot, room, afterFailure } = parts;
+    const { eventBus, importStarter, stagingRoot, room, afterImport, afterFailure } = parts;
     this.#vault = vault;
     this.#parts = parts;
     this.stagingRoot = stagingRoot;
@@ -66,6 +67,7 @@ export class InboxImports {
       removeStaging,
       stagingRoot,
       room,
+      afterImport,
       afterFailure,
     });
   }

@@ -84,6 +84,7 @@ export class InboxRuntime {
       }),
       publishEvent,
       vaultId: vault.id,
+      isOwnInbox: config.folderPath === null,
       concurrency: INBOX_CONCURRENCY,
       signal,
     });

@@ -36,6 +36,7 @@ export interface InboxDispatcherParts {
   readonly stagingRoot: string;
   /** Each import has a place here until its end is noted. */
   readonly room: Pick<InboxSlotGate, "release">;
+  readonly afterImport: (contentSha256: string, datastoreGuid: string) => Promise<void>;
   readonly afterFailure: (artifactName: string) => void;
 }
 
@@ -100,6 +101,7 @@ export class InboxDispatcher {
     await this.#removeStaging(candidate);
     const completion = { correlationId, datastoreGuid, plugin, artifactName };
     this.#parts.publishEvent(InboxEventType.IMPORT_COMPLETED, completion);
+    await this.#parts.afterImport(candidate.contentSha256, datastoreGuid);
   }
 
   /** For a file that doesn't get as far as to be imported, but may another time. */

@@ -4,6 +4,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import { UNFINISHED_ENDINGS } from "../intake/unfinished-downloads.ts";
 import type { InboxDatastoreState } from "./datastore-state.ts";
+import { matchKnownFiles, type PlacedFile } from "./match-known-files.ts";
 
 export type CandidateStatus = "pending" | "imported" | "failed" | "unsupported";
 
@@ -98,13 +99,45 @@ export class CandidateLedger {
     return found;
   }
 
+  /**
+   * For those of a vault's own inbox, which moves with the vault: what is known of a file goes on with it. Gives the files
+   * of which nothing is known.
+   */
+  async followMoved<File extends FileIdentity>(files: readonly File[]): Promise<File[]> {
+    if (files.length === 0) return [];
+    const sql = `
+      SELECT _id AS id, artifact_path AS artifactPath, size_bytes AS sizeBytes, mtime_ms AS mtimeMs
+      FROM inbox_candidate WHERE size_bytes IN (SELECT value FROM json_each(?)) ORDER BY _id`;
+    const sizes = JSON.stringify([...new Set(files.map(({ sizeBytes }) => sizeBytes))]);
+    const known = matchKnownFiles(files, this.#vault.connect().all<PlacedFile>(sql, sizes));
+    const found = [...known];
+    for (let start = 0; start < found.length; start += LOOKED_UP_AT_ONCE) {
+      if (start > 0) await setImmediate();
+      const moved = found.slice(start, start + LOOKED_UP_AT_ONCE);
+      await this.#vault.write((vault) => {
+        for (const [file, row] of moved) setPlace(vault, row, file);
+      });
+    }
+    return files.filter((file) => !known.has(file));
+  }
+
   /** Decides in one step, so that of two sightings of one content only the first has it imported. */
   claim(content: FileContent, datastoreExists: DatastoreTest): Promise<ClaimOutcome> {
     return this.#vault.write((vault): ClaimOutcome => {
-      if (findLiveDatastore(vault, content.contentSha256, datastoreExists)) return { outcome: "duplicate" };
+      const datastoreGuid = findLiveDatastore(vault, content.contentSha256, datastoreExists);
+      if (datastoreGuid !== undefined) {
+        addCopy(vault, content, datastoreGuid, this.#clock());
+        return { outcome: "duplicate" };
+      }
       if (isPending(vault, content.contentSha256)) return { outcome: "in-flight" };
-      const row = { ...content, status: "pending", error: null, now: this.#clock() };
-      return { outcome: "claimed", id: Number(vault.run(INSERT, row).lastInsertRowid) };
+      return { outcome: "claimed", id: addPending(vault, content, this.#clock()) };
+    });
+  }
+
+  /** For files that were passed over while another one with their content was being imported. */
+  async noteCopies(copies: readonly FileContent[], datastoreGuid: string): Promise<void> {
+    await this.#vault.write((vault) => {
+      for (const copy of copies) addCopy(vault, copy, datastoreGuid, this.#clock());
     });
   }
 
@@ -231,7 +264,7 @@ export class CandidateLedger {
     return guid && ["pending", "failed"].includes(datastoreStatusOf(guid)) ? guid : undefined;
   }
 
-  /** Counts each file once. A duplicate leaves no row, so there are none to count. */
+  /** Counts each file once. A duplicate counts as imported. */
   statusCounts(): InboxStatusCounts {
     const sql = `SELECT status, COUNT(*) AS count FROM inbox_candidate AS candidate WHERE ${TOLD} GROUP BY status`;
     const rows = this.#vault.connect().all<{ status: CandidateStatus; count: number }>(sql, { unfinished });
@@ -280,6 +313,22 @@ function findLiveDatastore(
     SELECT datastore_guid AS guid FROM inbox_candidate
     WHERE content_sha256 = ? AND status = 'imported' AND datastore_guid <> ''`;
   return vault.all<{ guid: string }>(sql, contentSha256).find(({ guid }) => datastoreExists(guid))?.guid;
+}
+
+function addPending(vault: QueryConnection, content: FileContent, now: number): number {
+  return Number(vault.run(INSERT, { ...content, status: "pending", error: null, now }).lastInsertRowid);
+}
+
+/** It stays known when the datastore that has its content is deleted. */
+function addCopy(vault: QueryConnection, copy: FileContent, datastoreGuid: string, now: number): void {
+  if (!findIdentity(vault, copy)) setImported(vault, addPending(vault, copy, now), datastoreGuid, now);
+}
+
+/** All that was known of the file at its former place goes on with it. */
+function setPlace(vault: QueryConnection, row: PlacedFile, { artifactPath, mtimeMs }: FileIdentity): void {
+  vault.run("UPDATE inbox_candidate SET mtime_ms = ? WHERE _id = ?", mtimeMs, row.id);
+  const sql = "UPDATE inbox_candidate SET artifact_path = ? WHERE artifact_path = ?";
+  vault.run(sql, artifactPath, row.artifactPath);
 }
 
 function isPending(vault: QueryConnection, contentSha256: string): boolean {

@@ -21,6 +21,8 @@ export interface InboxPipelineParts {
   readonly datastoreExists: (guid: string) => boolean;
   readonly publishEvent: PublishInboxEvent;
   readonly vaultId: string;
+  /** Whether the inbox lies in the vault's folder. */
+  readonly isOwnInbox: boolean;
   readonly hashFile: (path: string) => Promise<FileContent>;
   readonly resolver: Pick<ArtifactResolver, "resolve">;
   readonly concurrency: number;
@@ -28,10 +30,6 @@ export interface InboxPipelineParts {
   readonly room: InboxSlotGate;
   /** Ends whatever is under way. Nothing is recorded of it, so that the next look at the folder begins it anew. */
   readonly signal: AbortSignal;
-}
-
-interface Copy extends FileContent {
-  readonly isTold: boolean;
 }
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.inbox.pipeline");
@@ -45,8 +43,8 @@ export class InboxPipeline {
   readonly #active = new Set<Promise<void>>();
   /** Paths of files that wait for their turn without a row that tells of them. */
   readonly #unclaimed = new Set<string>();
-  /** By their paths. They leave no row, so each look at the folder would read them again. */
-  readonly #copies = new Map<string, Copy>();
+  /** By their paths, those of files that are being imported. Without a row, each look at the folder would read them again. */
+  readonly #copies = new Map<string, FileContent>();
 
   constructor(parts: InboxPipelineParts) {
     this.#parts = parts;
@@ -78,8 +76,18 @@ export class InboxPipeline {
 
   /** Those of the files of which nothing is known yet. They are not read for it. */
   async leaveOutSeen<File extends FileIdentity>(files: readonly File[]): Promise<File[]> {
-    const found = await this.#parts.ledger.fastPaths(files);
-    return files.filter((file, index) => found[index] === null && !this.#findCopy(file)?.isTold);
+    const { ledger, isOwnInbox } = this.#parts;
+    const found = await ledger.fastPaths(files);
+    const unseen = files.filter((_, index) => found[index] === null);
+    return isOwnInbox ? ledger.followMoved(unseen) : unseen;
+  }
+
+  /** To be called once a file with this content was imported. */
+  async noteCopies(contentSha256: string, datastoreGuid: string): Promise<void> {
+    const copies = [...this.#copies.values()].filter((copy) => copy.contentSha256 === contentSha256);
+    for (const { artifactPath } of copies) this.#copies.delete(artifactPath);
+    await this.#parts.ledger.noteCopies(copies, datastoreGuid);
+    for (const copy of copies) this.#tellDuplicate(copy);
   }
 
   async drain(): Promise<void> {
@@ -129,7 +137,7 @@ export class InboxPipeline {
   }
 
   async #runChain(identity: FileIdentity): Promise<boolean> {
-    const { ledger, datastoreExists, publishEvent } = this.#parts;
+    const { ledger, datastoreExists } = this.#parts;
     const { artifactPath, sizeBytes, mtimeMs } = identity;
     const status = await ledger.fastPath(artifactPath, sizeBytes, mtimeMs);
     if (status) {
@@ -145,21 +153,31 @@ export class InboxPipeline {
     const { contentSha256 } = content;
     const claim = await ledger.claim(content, datastoreExists);
     this.#unclaimed.delete(artifactPath);
-    if (claim.outcome === "claimed") this.#copies.delete(artifactPath);
-    else this.#copies.set(artifactPath, { ...content, isTold: claim.outcome === "duplicate" });
+    this.#copies.delete(artifactPath);
     if (claim.outcome === "in-flight") {
+      this.#copies.set(artifactPath, content);
       logger.debug("Inbox pipeline: skip — another claim won", { artifactPath, contentSha256 });
       return false;
     }
-    publishEvent(InboxEventType.RUN_STARTED, { correlationId: contentSha256, artifactPath });
-    logger.info("Inbox pipeline: processing artifact", { artifactPath, contentSha256 });
     if (claim.outcome === "duplicate") {
-      const duplicate = { correlationId: contentSha256, contentSha256, artifactPath };
-      publishEvent(InboxEventType.DUPLICATE_SKIPPED, duplicate);
-      logger.info("Inbox pipeline: duplicate skipped", { artifactPath, contentSha256 });
+      this.#tellDuplicate(content);
       return false;
     }
+    this.#tellStart(content);
     return this.#import(content, claim.id);
+  }
+
+  #tellStart({ artifactPath, contentSha256 }: FileContent): void {
+    this.#parts.publishEvent(InboxEventType.RUN_STARTED, { correlationId: contentSha256, artifactPath });
+    logger.info("Inbox pipeline: processing artifact", { artifactPath, contentSha256 });
+  }
+
+  #tellDuplicate(copy: FileContent): void {
+    const { artifactPath, contentSha256 } = copy;
+    this.#tellStart(copy);
+    const duplicate = { correlationId: contentSha256, contentSha256, artifactPath };
+    this.#parts.publishEvent(InboxEventType.DUPLICATE_SKIPPED, duplicate);
+    logger.info("Inbox pipeline: duplicate skipped", { artifactPath, contentSha256 });
   }
 
   async #resumeRow(row: CandidateRow): Promise<boolean> {
@@ -220,7 +238,7 @@ export class InboxPipeline {
     return this.#parts.hashFile(artifactPath);
   }
 
-  #findCopy(file: FileIdentity): Copy | undefined {
+  #findCopy(file: FileIdentity): FileContent | undefined {
     const copy = this.#copies.get(file.artifactPath);
     return isUnchanged(file, copy) ? copy : undefined;
   }
