@@ -1,13 +1,21 @@
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
 import type { ClearCategoryResult } from "../../../../shared/channels/system.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import type { ServiceToken } from "../../core/container/service-token.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { getCommonUserPath, getUserDataPath } from "../../core/platform/common-user-path.ts";
 import { VaultConnectionManager } from "../../database/connection/vault-connection-manager.ts";
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
 import { createSystemFileSystemAPI } from "../../filesystem/api/create-system-file-system-api.ts";
+import { isValidVaultId } from "../../filesystem/paths/path-parser.ts";
 import type { VaultInfo, VaultService } from "../../filesystem/vaults/vault-service.ts";
+import { hasErrorCode } from "../../libs/has-error-code.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import { deleteVaultProcedure } from "../../services/vault/deletion/delete-vault-procedure.ts";
+import {
+  deleteUnlistedVault,
+  deleteVaultProcedure,
+} from "../../services/vault/deletion/delete-vault-procedure.ts";
 import { findVaultTasks } from "../../services/vault/deletion/vault-import-tasks.ts";
 import {
   type DeletionTarget,
@@ -31,15 +39,19 @@ interface VaultFailure {
   readonly targetRef?: string;
 }
 
+interface VaultToDelete extends Pick<VaultInfo, "id" | "name" | "dataPath"> {
+  readonly isListed: boolean;
+}
+
 /**
- * Deletes every vault with its data folder. If one of them can't go, all stay: the user should see why instead of being
- * left with some. A vault is forgotten last, so that the rest of an interrupted deletion can still be deleted.
+ * Deletes every vault with its data folder, also those that are on no list. If one of them can't go, all stay: the user
+ * should see why instead of being left with some. A vault is forgotten last, so that the rest of an interrupted deletion can
+ * still be deleted.
  */
 export async function clearVaultsData(): Promise<VaultsClearing> {
   const { vaultService } = DIContainer.getInstance().resolve(ServiceTokens.FileSystemInfra);
-  const ids = await vaultService.getVaultIds();
-  const vaults = await Promise.all(ids.map((id) => vaultService.getVaultInfo(id)));
-  const targets = new Map<VaultInfo, DeletionTarget>();
+  const vaults = await listVaults(vaultService);
+  const targets = new Map<VaultToDelete, DeletionTarget>();
   const refused: VaultFailure[] = [];
   for (const vault of vaults) {
     const reason = findRunningWork(vault.id);
@@ -57,15 +69,36 @@ export async function clearVaultsData(): Promise<VaultsClearing> {
 
   const deletedVaults: string[] = [];
   const failed: VaultFailure[] = [];
-  for (const [{ id: vaultId }, target] of targets) {
+  for (const [vault, target] of targets) {
+    const { id: vaultId } = vault;
     try {
-      await deleteVault(vaultService, vaultId, target);
+      await deleteVault(vaultService, vault, target);
       deletedVaults.push(vaultId);
     } catch (error) {
       failed.push({ vaultId, reason: messageOf(error), targetRef: target.targetRef });
     }
   }
   return report(vaults, deletedVaults, failed);
+}
+
+async function listVaults(vaultService: VaultService): Promise<VaultToDelete[]> {
+  const ids = await vaultService.getVaultIds();
+  const listed = await Promise.all(ids.map((id) => vaultService.getVaultInfo(id)));
+  const dataFolder = join(getUserDataPath(), "vaults-data");
+  const found = await Promise.all([join(getCommonUserPath("config"), "vaults"), dataFolder].map(listFolders));
+  const unlisted = new Set(found.flat().filter((name) => isValidVaultId(name) && !ids.includes(name)));
+  return [
+    ...listed.map((vault) => ({ ...vault, isListed: true })),
+    ...[...unlisted].map((id) => ({ id, name: id, dataPath: join(dataFolder, id), isListed: false })),
+  ];
+}
+
+async function listFolders(path: string): Promise<string[]> {
+  const entries = await readdir(path, { withFileTypes: true }).catch((error: unknown) => {
+    if (hasErrorCode(error, "ENOENT")) return [];
+    throw error;
+  });
+  return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
 }
 
 function findRunningWork(vaultId: string): "import-running" | "export-running" | undefined {
@@ -76,7 +109,11 @@ function findRunningWork(vaultId: string): "import-running" | "export-running" |
   return scheduler.getTask(running)?.taskKind === "export" ? "export-running" : "import-running";
 }
 
-async function deleteVault(vaults: VaultService, vaultId: string, target: DeletionTarget): Promise<void> {
+async function deleteVault(
+  vaults: VaultService,
+  { id: vaultId, isListed }: VaultToDelete,
+  target: DeletionTarget,
+): Promise<void> {
   // It may have begun while other vaults were deleted.
   const reason = findRunningWork(vaultId);
   if (reason) throw new Error(reason);
@@ -84,13 +121,16 @@ async function deleteVault(vaults: VaultService, vaultId: string, target: Deleti
   const databaseApi = createSystemDatabaseAPI();
   // Should we be killed now, the next start must not tell the user that the vault has lost its database.
   databaseApi.get("actors.db").run("UPDATE vaults SET last_accessed_at = NULL WHERE id = ?", vaultId);
-  const { success, error } = await deleteVaultProcedure(vaults, vaultId, true, {
+  const services = {
     databaseApi,
     dataGridConnectionManager: VaultConnectionManager.getInstance(),
     vectorInfra: find(ServiceTokens.VectorInfrastructure),
     workerPool: find(ServiceTokens.WorkerPoolSubsystem),
     schedulerCleanup: find(ServiceTokens.SchedulerSubsystem),
-  });
+  };
+  const { success, error } = await (isListed
+    ? deleteVaultProcedure(vaults, vaultId, true, services)
+    : deleteUnlistedVault(vaults, vaultId, services));
   if (!success) throw new Error(error);
 }
 
@@ -103,7 +143,7 @@ async function deleteDataFolder(target: DeletionTarget): Promise<void> {
 }
 
 function report(
-  vaults: readonly VaultInfo[],
+  vaults: readonly VaultToDelete[],
   deletedVaults: readonly string[],
   failed: readonly VaultFailure[],
 ): VaultsClearing {

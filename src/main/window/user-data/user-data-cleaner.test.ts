@@ -234,6 +234,29 @@ describe("clearing vaults", () => {
     ]);
   });
 
+  it("deletes those that were taken off the list, and no other folder beside them", async () => {
+    const { appDataPath, create, subsystem, vaults } = installation;
+    const removed = await create("Removed");
+    await subsystem.handleDeleteVault({ vaultId: removed.id, deleteFiles: false });
+    const withoutDatabase = join(appDataPath, "vaults-data/vault-f0");
+    const other = join(appDataPath, "vaults-data/My notes");
+    for (const folder of [removed.dataPath, withoutDatabase, other]) {
+      write(join(folder, "datastores/a/events/1/blocks.csv"));
+    }
+    expect(isThere(removed)).toEqual([true, true]);
+    const answer = await clear("vaults");
+    expect(answer).toMatchObject({ success: true, restartRequired: true });
+    expect(answer.results.vaults?.details?.deletedVaults).toEqual(
+      expect.arrayContaining([removed.id, "vault-f0"]),
+    );
+    expect(isThere(removed)).toEqual([false, false]);
+    expect([withoutDatabase, other].map((path) => existsSync(path))).toEqual([false, true]);
+    const forgotten: string[] = [];
+    await subsystem.forgetDeletedVaults(async (vaultId) => void forgotten.push(vaultId));
+    expect(forgotten).toContain(removed.id);
+    expect(await vaults.getVaultIds()).toEqual([]);
+  });
+
   it("deletes none when one lies in a folder of the user, or is being filled", async () => {
     const { create, scheduler } = installation;
     const own = await create("Own");

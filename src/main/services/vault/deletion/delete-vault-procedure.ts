@@ -69,6 +69,15 @@ export async function deleteVaultProcedure(
   return new VaultDeletion(vaultService, vaultId, deleteFiles, services).run();
 }
 
+/** Removes what is still there of a vault that no register names, as one that was taken off the list. */
+export function deleteUnlistedVault(
+  vaultService: VaultService,
+  vaultId: string,
+  services: VaultDeletionServices,
+): Promise<DeleteVaultResult> {
+  return new VaultDeletion(vaultService, vaultId, true, services).run();
+}
+
 /** Ends the deletion with an error text that needs no introduction. */
 class DeletionRefusal extends Error {}
 
@@ -250,7 +259,8 @@ class VaultDeletion {
 
   async #deleteRecord(): Promise<void> {
     try {
-      await this.#vaults.deleteVault(this.#vaultId);
+      // One that was taken off the list has none.
+      if (await this.#vaults.getVault(this.#vaultId)) await this.#vaults.deleteVault(this.#vaultId);
     } catch (error) {
       if (!this.#deleteRecordDirectly()) throw error;
       this.#logger.warn("VaultService metadata delete failed; used direct actors.db fallback", {

@@ -44,10 +44,9 @@ async function endDeletion(
   if (isRegistered && !isDatabaseGoing) {
     return restoreVaultImportTasks(scheduler, [], suspendedTaskIds, logger);
   }
-  if (isRegistered) {
-    await deleteVaultDatabase(createSystemDatabaseAPI(), vaultId, true);
-    await vaults.deleteVault(vaultId);
-  }
+  // Also of a vault that was on no list.
+  if (isDatabaseGoing) await deleteVaultDatabase(createSystemDatabaseAPI(), vaultId, true);
+  if (isRegistered) await vaults.deleteVault(vaultId);
   for (const taskId of findVaultTasks(scheduler, vaultId)) await scheduler.unregisterTask(taskId);
   logger.info("Ended an interrupted vault deletion", { vaultId });
 }
