@@ -45,6 +45,8 @@ const NO_FOLLOW: number | undefined = constants.O_NOFOLLOW;
 /** The file operations that every scheme has in common. A scheme adds where its files lie and what is closed. */
 export abstract class LocalStorageAdapter implements StorageAdapter {
   protected readonly logger: NamedLogger;
+  /** The rights of new folders, from which the system takes what the account gives nobody. */
+  protected readonly folderMode: number = 0o777;
   readonly #name: string;
 
   constructor(name: string, logger: NamedLogger) {
@@ -89,7 +91,7 @@ export abstract class LocalStorageAdapter implements StorageAdapter {
       type: typeof content === "string" ? "text" : "binary",
       transaction: transaction?.id,
     });
-    await mkdir(dirname(physicalPath), { recursive: true });
+    await mkdir(dirname(physicalPath), { recursive: true, mode: this.folderMode });
     await replaceContent(physicalPath, (target) => fill(target, content));
   }
 
@@ -163,7 +165,7 @@ export abstract class LocalStorageAdapter implements StorageAdapter {
   async createWriteStream(path: string): Promise<FileSink> {
     const physicalPath = await this.locate(path, "write");
     this.logger.debug(`${this.#name} creating write stream`, this.describe(path, physicalPath));
-    await mkdir(dirname(physicalPath), { recursive: true });
+    await mkdir(dirname(physicalPath), { recursive: true, mode: this.folderMode });
     const file = await open(physicalPath, "w");
     // Flushed before it is closed: the caller may go on to delete the only other copy.
     return new FileStreamSink(file.createWriteStream({ flush: true }), path, this.logger);
@@ -171,7 +173,7 @@ export abstract class LocalStorageAdapter implements StorageAdapter {
 
   async mkdir(path: string, { recursive = false }: MakeDirectoryOptions = {}): Promise<void> {
     const physicalPath = await this.locate(path, "write");
-    await mkdir(physicalPath, { recursive }).catch((error) => {
+    await mkdir(physicalPath, { recursive, mode: this.folderMode }).catch((error) => {
       if (recursive || !hasErrorCode(error, "EEXIST")) throw error;
       throw new AlreadyExistsError(`Directory already exists: ${path}`, path, { cause: error });
     });
@@ -188,7 +190,7 @@ export abstract class LocalStorageAdapter implements StorageAdapter {
 
   async append(path: string, content: string | Uint8Array): Promise<void> {
     const physicalPath = await this.locate(path, "write");
-    await mkdir(dirname(physicalPath), { recursive: true });
+    await mkdir(dirname(physicalPath), { recursive: true, mode: this.folderMode });
     await appendFile(physicalPath, content);
   }
 }

@@ -73,7 +73,7 @@ function stagingFolder(vaultPath: string): string {
 async function createIn(vaultPath: string, folder: string): Promise<boolean> {
   try {
     // Not with its parents: those of a drive that was pulled out are not to come back as folders.
-    await mkdir(stagingFolder(vaultPath)).catch((error) => {
+    await mkdir(stagingFolder(vaultPath), { mode: USER_ONLY }).catch((error) => {
       if (!hasErrorCode(error, "EEXIST")) throw error;
     });
     await mkdir(folder, { mode: USER_ONLY });

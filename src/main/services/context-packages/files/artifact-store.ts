@@ -35,6 +35,7 @@ export const MANIFEST = "manifest.json";
 type Area = "staging" | "final";
 
 const PACKAGE_ID = /^[\w-]+$/;
+const USER_ONLY = 0o700;
 
 /** The files of a vault's packages. A package is written aside and put into its place as a whole. */
 export class ArtifactStore {
@@ -53,7 +54,7 @@ export class ArtifactStore {
     const absolutePath = this.packagePath("staging", packageId, artifactRef);
     const bytes = Buffer.from(content);
     try {
-      await mkdir(dirname(absolutePath), { recursive: true });
+      await mkdir(dirname(absolutePath), { recursive: true, mode: USER_ONLY });
       await AtomicOperations.atomicWriteBuffer(absolutePath, bytes);
     } catch (cause) {
       throw new Error(`Failed to write context package artifact: ${artifactRef}`, { cause });
@@ -83,7 +84,7 @@ export class ArtifactStore {
     if (await pathExists(final)) {
       throw new Error(`Context package final directory already exists: ${packageId}`);
     }
-    await mkdir(dirname(final), { recursive: true });
+    await mkdir(dirname(final), { recursive: true, mode: USER_ONLY });
     await rename(staging, final);
     return { packageId, absolutePackagePath: final, relativePackagePath: this.relativeToRoot(final) };
   }

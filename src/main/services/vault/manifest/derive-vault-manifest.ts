@@ -2,7 +2,6 @@ import type { Dirent } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ZodType } from "zod";
-import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.ts";
 import { mapConcurrently } from "../../../libs/map-concurrently.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
 import {
@@ -16,6 +15,7 @@ import {
   type VaultManifestDatastore,
   VaultManifestSchema,
 } from "./vault-manifest.ts";
+import { writeDescription } from "./write-description.ts";
 
 export interface VaultManifestOptions {
   readonly vaultId?: string;
@@ -55,7 +55,7 @@ export async function deriveVaultManifest(
 export async function updateVaultManifest(dataFolder: string, options?: VaultManifestOptions): Promise<void> {
   const manifest = await deriveVaultManifest(dataFolder, options);
   const path = join(dataFolder, VAULT_DATA_ENTRIES.manifest);
-  await AtomicOperations.atomicWrite(path, `${JSON.stringify(manifest, null, 2)}\n`);
+  await writeDescription(path, manifest);
 }
 
 export async function readExistingManifest(dataFolder: string): Promise<VaultManifest | null> {

@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { z } from "zod";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { listDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
-import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
+import { writeDescription } from "./write-description.ts";
 
 const SourceNoteSchema = z.object({
   guid: z.string(),
@@ -81,7 +81,7 @@ export async function saveSourceNotes(dataFolder: string, vault: QueryConnection
     },
     deletedDatastores: [...deletedGuids].filter((guid) => !known.has(guid) && folders.has(guid)),
   };
-  await AtomicOperations.atomicWrite(notesPath(dataFolder), `${JSON.stringify(notes, null, 2)}\n`);
+  await writeDescription(notesPath(dataFolder), notes);
 }
 
 /** Of all that is noted of a datastore. */
