@@ -335,9 +335,9 @@ it("imports nothing again while its vault can still be rebuilt", async () => {
   addRow(lost, "datastore", { ...source, datasource: addRow(lost, "datasource", {}) });
   await saveSourceNotes(path, lost);
   keepDatastoreFolders(connect(), ["tea"]);
-  put("Tea.md", "Green tea");
+  for (const name of ["Tea.md", "Tea (1).md"]) put(name, "Green tea");
   put("New.md", "Black tea");
-  await settled(start(), { "Tea.md": "imported", "New.md": "pending" });
+  await settled(start(), { "Tea.md": "imported", "Tea (1).md": "imported", "New.md": "pending" });
   expect(imports).toHaveLength(1);
 });
 

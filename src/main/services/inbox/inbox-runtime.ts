@@ -4,6 +4,7 @@ import { dirname, join, resolve } from "node:path";
 import type { InboxConfig } from "../../../../shared/inbox/inbox-config.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { listLostDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
 import type { UserVault } from "../../database/vault/open-user-vault.ts";
 import type { ExportFileThreads } from "../../features/import-v2/archives/export-file-threads.ts";
 import type { ImportStarter } from "../../features/import-v2/orchestration/import-v2-subsystem.ts";
@@ -74,7 +75,8 @@ export class InboxRuntime {
       ledger,
       dispatcher,
       room,
-      datastoreExists: (guid) => stateOfDatastore(guid) !== "missing",
+      datastoreExists: (guid) =>
+        stateOfDatastore(guid) !== "missing" || listLostDatastoreFolders(vault.connect()).includes(guid),
       hashFile: (path) => threads.run("hashFile", path, signal),
       resolver: new ArtifactResolver({
         detect: (path) => detectInboxArtifact(path, (zipPath) => threads.run("sniffZip", zipPath, signal)),

@@ -121,6 +121,17 @@ export class CandidateLedger {
     return files.filter((file) => !known.has(file));
   }
 
+  /** Files of this size of which only the names were known when their vault was rebuilt. */
+  listUnread(sizeBytes: number): CandidateRow[] {
+    const sql =
+      "SELECT * FROM inbox_candidate WHERE content_sha256 = '' AND status = 'imported' AND size_bytes = ?";
+    return this.#vault.connect().all<CandidateRow>(sql, sizeBytes);
+  }
+
+  async noteContent(id: number, contentSha256: string): Promise<void> {
+    await this.#run("UPDATE inbox_candidate SET content_sha256 = ? WHERE _id = ?", contentSha256, id);
+  }
+
   /** Decides in one step, so that of two sightings of one content only the first has it imported. */
   claim(content: FileContent, datastoreExists: DatastoreTest): Promise<ClaimOutcome> {
     return this.#vault.write((vault): ClaimOutcome => {

@@ -150,6 +150,7 @@ export class InboxPipeline {
       logger.debug("Inbox pipeline: skip — changed while it waited or was read", { artifactPath });
       return false;
     }
+    await this.#readUnread(sizeBytes);
     const { contentSha256 } = content;
     const claim = await ledger.claim(content, datastoreExists);
     this.#unclaimed.delete(artifactPath);
@@ -229,6 +230,17 @@ export class InboxPipeline {
     const { plugin } = artifact;
     publishEvent(InboxEventType.FILE_DETECTED, { correlationId: contentSha256, artifactPath, plugin });
     return dispatcher.dispatch({ ...candidate, artifact, vaultId, incompleteDatastore });
+  }
+
+  /** Their copies would count as new. */
+  async #readUnread(sizeBytes: number): Promise<void> {
+    const { hashFile, ledger } = this.#parts;
+    for (const { _id: id, artifact_path: artifactPath, mtime_ms: mtimeMs } of ledger.listUnread(sizeBytes)) {
+      const content = await hashFile(artifactPath).catch(() => undefined);
+      if (content && isUnchanged({ artifactPath, sizeBytes, mtimeMs }, content)) {
+        await ledger.noteContent(id, content.contentSha256);
+      }
+    }
   }
 
   async #read(identity: FileIdentity): Promise<FileContent> {
