@@ -43,7 +43,10 @@ type DatastoreName = Pick<DatastoreInfo, "_id" | "guid">;
 
 export interface DatastoreDeletionServices
   extends Pick<DatastoreServices, "logger" | "contextService" | "dbInfra">,
-    Pick<DeletionSweepServices, "cleanupEmbeddingsForDeletedBlocks" | "cleanupEmbeddingsOfTexts">,
+    Pick<
+      DeletionSweepServices,
+      "cleanupEmbeddingsForDeletedBlocks" | "cleanupEmbeddingsOfTexts" | "overwriteDeletedVectors"
+    >,
     Pick<DeletionChannels, "publishCacheInvalidation"> {
   readonly datastores: Pick<DatastoreService, "getDatastoreById">;
 }
@@ -64,6 +67,7 @@ export class DatastoreDeletionSaga {
       worker: new VaultWorker(services),
       cleanupEmbeddingsForDeletedBlocks: services.cleanupEmbeddingsForDeletedBlocks,
       cleanupEmbeddingsOfTexts: services.cleanupEmbeddingsOfTexts,
+      overwriteDeletedVectors: services.overwriteDeletedVectors,
       isDeletionAbortRequested: () => this.#deletionAbortRequested,
     };
   }

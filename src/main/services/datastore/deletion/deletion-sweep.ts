@@ -64,6 +64,7 @@ export interface DeletionSweepServices {
   ): Promise<unknown>;
   /** Of a datastore that stays. */
   cleanupEmbeddingsOfTexts(vaultId: string, guid: string, blockGuids: readonly string[]): Promise<void>;
+  overwriteDeletedVectors(vaultId: string): Promise<void>;
   isDeletionAbortRequested(): boolean;
 }
 
@@ -181,6 +182,7 @@ export class DeletionSweep {
     }
     const { blockCount } = this.#target;
     await this.#services.cleanupEmbeddingsForDeletedBlocks(this.#vaultId, guid, _id, blockCount);
+    await this.#services.overwriteDeletedVectors(this.#vaultId);
   }
 
   // The next write of the main thread would otherwise move into the file all that the worker has written by then.

@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { DIContainer } from "../../../core/container/di-container.ts";
 import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
@@ -83,6 +85,20 @@ it("removes a datastore's vectors at once, and counts them for the next compacti
   await vectors.cleanupEmbeddingsForDeletedBlocks(VAULT, MAIL.guid, MAIL.id, 3);
   expect(await workers.listBlocks()).toEqual(["notes-0", "notes-1", "notes-2"]);
   expect(countDeletions.mock.calls).toEqual([[VAULT, 3]]);
+});
+
+it("leaves nothing of deleted vectors in the files of a small collection", async () => {
+  await workers.store(addBlocks(30));
+  const { vectors } = datastoreVectors(lanceDb, workers);
+  const folder = resolveLanceDbRootPath(dbInfra.connectionManager, VAULT);
+  const isTold = (blockId: string) =>
+    readdirSync(folder, { withFileTypes: true, recursive: true }).some(
+      (entry) => entry.isFile() && readFileSync(join(entry.parentPath, entry.name)).includes(blockId),
+    );
+  await vectors.cleanupEmbeddingsOfTexts(VAULT, MAIL.guid, ["mail-7", "mail-8"]);
+  expect(isTold("mail-7")).toBe(true);
+  await vectors.overwriteDeletedVectors(VAULT);
+  expect([isTold("mail-7"), isTold("mail-9")]).toEqual([false, true]);
 });
 
 it("goes by the blocks where vectors don't name their datastore", async () => {

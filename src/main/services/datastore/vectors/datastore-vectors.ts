@@ -1,10 +1,12 @@
 import { setImmediate as afterOtherWork } from "node:timers/promises";
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { SMALL_FILE_BYTES } from "../../../database/rebuild-room.ts";
 import { resolveVaultDb } from "../../../database/resolve-vault-db.ts";
 import type { VaultWorker } from "../../../database/worker/vault-worker.ts";
 import { iterateRowsWithinBudget } from "../../../libs/iterate-rows-within-budget.ts";
 import type { CollectionTask, EmbedTaskResult } from "../../embeddings/embed-task.ts";
+import { resolveLanceDbRootPath } from "../../vectors/resolve-lance-db-root-path.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
 import {
   type BlockVectorRemoval,
@@ -273,6 +275,25 @@ export class DatastoreVectors {
       throw new Error(`Vector compaction failed for vault ${vaultId} (collection ${collection})`);
     }
     return result.optimizeStats ?? null;
+  }
+
+  /**
+   * The texts of deleted vectors stay in the collection's files until these are written anew. Where that takes long, it is
+   * left to maintenance. Never fails.
+   */
+  async overwriteDeletedVectors(vaultId: string): Promise<void> {
+    const { dbInfra, logger } = this.#services;
+    if (!dbInfra) return;
+    try {
+      const { directorySizeBytes } = await import(
+        "../../../features/import-v2/packages/reclaim-data-archive.ts"
+      );
+      const bytes = await directorySizeBytes(resolveLanceDbRootPath(dbInfra.connectionManager, vaultId));
+      if (bytes === 0 || bytes > SMALL_FILE_BYTES) return;
+      await this.optimizeVectorCollection(vaultId, { cleanupOlderThanMs: Date.now() });
+    } catch (error) {
+      logger.warn("[DatastoreService] Deleted vectors are left to maintenance", { vaultId, error });
+    }
   }
 
   #cleanUpPage(vaultId: string, guid: string, blockGuids: readonly string[]): Promise<void> {
