@@ -5,6 +5,7 @@ import {
   DatastoreEventType,
   DatastoreIpcChannel,
 } from "../../../../shared/channels/datastore.ts";
+import { ProjectEventType } from "../../../../shared/channels/projects.ts";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import type { ServiceToken } from "../../core/container/service-token.ts";
@@ -87,6 +88,11 @@ export class DatastoreSubsystem
     this.subscribe<{ vault: { id: string } }>(VaultEventType.VAULT_SELECTED, ({ vault }) => {
       this.parts.importDeferral.resetMaintenanceImportDeferWindows();
       void this.#recoverVault(vault.id);
+    });
+    // What was written in a project lay in the open vault.
+    this.subscribe(ProjectEventType.DELETED, () => {
+      const vaultId = this.#find(ServiceTokens.VaultSubsystem)?.getActiveVaultId();
+      if (vaultId) void this.parts.deletions.overwriteDeleted(vaultId);
     });
     await this.parts.upkeep.schedule();
     this.#logger.info("[DatastoreSubsystem] Initialized");

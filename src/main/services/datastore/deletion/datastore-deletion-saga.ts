@@ -16,6 +16,7 @@ import {
 import { VaultWorker } from "../../../database/worker/vault-worker.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
 import type { DatastoreInfo } from "../datastore-records.ts";
 import type { DeleteDatastoreResponse } from "../datastore-requests.ts";
 import type { DatastoreService } from "../datastore-service.ts";
@@ -31,6 +32,7 @@ import {
   writeDeletionRetryCount,
 } from "./deletion-state.ts";
 import { DeletionSweep, type DeletionSweepServices, type DeletionTarget } from "./deletion-sweep.ts";
+import { overwriteDeleted } from "./overwrite-deleted.ts";
 
 const REQUESTED_BY_USER = "user-delete";
 
@@ -83,6 +85,25 @@ export class DatastoreDeletionSaga {
 
   hasWorkerPool(): boolean {
     return this.#sweepServices.worker.resolveWorkerPool() !== undefined;
+  }
+
+  /** For what others have deleted from a vault. Never fails: maintenance would do it, too. */
+  async overwriteDeleted(vaultId: string): Promise<void> {
+    const { isDeletionAbortRequested, worker } = this.#sweepServices;
+    const workerPool = worker.resolveWorkerPool();
+    const databasePath = worker.getVaultDatabasePath(vaultId);
+    if (!workerPool || !databasePath) return;
+    const gate = getVaultCommitGate();
+    await gate.acquire(vaultId, "manual");
+    try {
+      const run = await worker.open(workerPool, vaultId);
+      await overwriteDeleted(run, databasePath, isDeletionAbortRequested);
+    } catch (error) {
+      const details = { vaultId, error: messageOf(error) };
+      this.#logger.warn("[DatastoreService] Free space is left to maintenance", details);
+    } finally {
+      gate.release(vaultId);
+    }
   }
 
   /** Those whose turn comes later. Whatever ends the application meanwhile, they are deleted after the next start. */

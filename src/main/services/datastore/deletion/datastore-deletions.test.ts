@@ -195,6 +195,20 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
     expect(readFileSync(vault.raw.name).includes("letter number")).toBe(false);
   });
 
+  it("leaves nothing in the vault's file of what others have deleted, be there an import at work", async () => {
+    const { vault, deletions } = await open();
+    const isTold = () => readFileSync(vault.raw.name).includes("letter number");
+    vault.run("DELETE FROM block WHERE datastore = ?", LETTERS);
+    const gate = getVaultCommitGate();
+    await gate.acquire(VAULT, "manual");
+    const overwriting = deletions.overwriteDeleted(VAULT);
+    await expect.poll(() => gate.waitingCount(VAULT)).toBe(1);
+    expect(isTold()).toBe(true);
+    gate.release(VAULT);
+    await overwriting;
+    expect(isTold()).toBe(false);
+  });
+
   it("leaves the files where the user wants to keep them, also from tidying up", async () => {
     const { vault, remove, folder } = await open();
     expect(await remove(LETTERS, { deleteFiles: false })).toMatchObject({

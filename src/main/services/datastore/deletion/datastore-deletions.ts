@@ -88,6 +88,11 @@ export class DatastoreDeletions {
     return previewDeletion(request, this.#services);
   }
 
+  /** For what others have deleted from a vault. */
+  overwriteDeleted(vaultId: string): Promise<void> {
+    return this.#running.track(this.#saga.overwriteDeleted(vaultId));
+  }
+
   async handleDeleteDatastore(request: DeleteDatastoreRequest): Promise<DeleteDatastoreResponse> {
     const { id, vaultId, deleteFiles } = request;
     this.#logger.info("[DatastoreSubsystem] Delete request received", { id, vaultId, deleteFiles });

@@ -1,4 +1,3 @@
-import { statSync } from "node:fs";
 import { DIContainer } from "../../../core/container/di-container.ts";
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
@@ -8,7 +7,6 @@ import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subs
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { DatabaseAPI } from "../../../database/database-api.ts";
 import { datastoreDeletionEventExists } from "../../../database/datastore-lookups.ts";
-import { SMALL_FILE_BYTES } from "../../../database/rebuild-room.ts";
 import {
   type DatastoreToDelete,
   recordDatastoreDeletion,
@@ -31,6 +29,7 @@ import {
   markDeletionStepComplete,
   readDeletionState,
 } from "./deletion-state.ts";
+import { giveSpaceBack, overwriteDeleted } from "./overwrite-deleted.ts";
 import { type BlockSweepResult, runChunkedBlockSweep } from "./run-chunked-block-sweep.ts";
 import { deleteRowWithReports } from "./worker-deletion-steps.ts";
 
@@ -40,10 +39,6 @@ const BATCH_BLOCKS = 100;
 const FIRST_BATCH_BLOCKS = 10;
 const CHECKPOINT_EVERY_BATCHES = 200;
 const DEFAULT_AUTOCHECKPOINT_PAGES = 1000;
-type Compaction = Readonly<Record<string, unknown>>;
-
-/** Takes less than a second, for which the end of the application waits. */
-const GIVE_SPACE_BACK = { incrementalPages: 10_000 };
 /** A guid stands in the vault's file, which may come from elsewhere: ".." would take the whole vault along. */
 const SINGLE_FOLDER = /^(?!\.{1,2}$)[^/\\]+$/;
 const ROW_DELETE_RETRIES = { maxAttempts: 3, baseDelayMs: 200, maxDelayMs: 2000 };
@@ -207,35 +202,26 @@ export class DeletionSweep {
     await this.#inTurn(() => this.#recordDeletion());
     await runInTurn("deleteDatastoreMetadataPre", names);
     // As long as the row is there, an interrupted deletion is taken up again.
-    if (!(await this.#overwriteDeleted(runInTurn, this.#chooseCompaction())))
-      return { ...sweep, aborted: true };
+    const databasePath = this.#api.vault(this.#vaultId).raw.name;
+    const { isDeletionAbortRequested } = this.#services;
+    const isOverwritten = await this.#tidy(() =>
+      overwriteDeleted(runInTurn, databasePath, isDeletionAbortRequested),
+    );
+    if (!isOverwritten) return { ...sweep, aborted: true };
     await runInTurn("deleteDatastoreRow", names);
-    await this.#overwriteDeleted(runInTurn, GIVE_SPACE_BACK);
+    await this.#tidy(() => giveSpaceBack(runInTurn, isDeletionAbortRequested));
     await this.#truncateLog(run);
     return sweep;
   }
 
-  /**
-   * Until then, what was deleted can be read in the file. A small one is written anew, as rows that had to make room for
-   * others have left copies. Answers false when the application ends meanwhile.
-   */
-  async #overwriteDeleted(run: RunInVault, compaction: Compaction): Promise<boolean> {
+  async #tidy(work: () => Promise<boolean>): Promise<boolean> {
     try {
-      while (!this.#services.isDeletionAbortRequested()) {
-        const result = await run("compactDatabase", compaction);
-        if (!result || !("incrementalReclaimed" in result) || !result.incrementalReclaimed) return true;
-      }
-      return false;
+      return await work();
     } catch (error) {
       const details = { ...this.#names, error: messageOf(error) };
       this.#logger.warn("[DatastoreService] Free space is left to maintenance", details);
       return true;
     }
-  }
-
-  #chooseCompaction(): Compaction {
-    const { size } = statSync(this.#api.vault(this.#vaultId).raw.name);
-    return size < SMALL_FILE_BYTES ? { fullVacuum: true } : GIVE_SPACE_BACK;
   }
 
   /** Of pages that no entry names any more, also because an update has removed it. */
