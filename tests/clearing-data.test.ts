@@ -17,7 +17,9 @@ it("Clearing everything leaves no data and ends the application", async () => {
   const answer = await clearEverything(await application.mainPage());
   expect(answer).toMatchObject({ success: true, restartRequired: true });
   expect(await application.ended, application.output).toBe(0);
-  expect(existsSync(join(application.userDataFolder, "config"))).toBe(false);
+  for (const folder of ["config", "browser"]) {
+    expect(existsSync(join(application.userDataFolder, folder))).toBe(false);
+  }
   expect(readdirSync(join(application.userDataFolder, "vaults-data"))).toEqual([]);
 });
 
@@ -26,6 +28,8 @@ it("Killed while it clears everything, the application starts anew and deletes t
   onTestFinished(() => rmSync(userDataFolder, { recursive: true, maxRetries: 5 }));
   const killed = startApplication({ userDataFolder });
   const page = await killed.mainPage();
+  const ofBrowser = join(userDataFolder, "browser/stored");
+  writeFileSync(ofBrowser, "");
   const oldVaults = readdirSync(join(userDataFolder, "vaults-data"));
   const manyFiles = join(userDataFolder, "config/temp/many");
   mkdirSync(manyFiles);
@@ -37,6 +41,7 @@ it("Killed while it clears everything, the application starts anew and deletes t
   expect(existsSync(discarded)).toBe(true);
 
   await startApplication({ userDataFolder }).mainPage();
+  expect(existsSync(ofBrowser)).toBe(false);
   const vaults = readdirSync(join(userDataFolder, "vaults-data"));
   expect(vaults).toHaveLength(1);
   expect(vaults).not.toEqual(oldVaults);

@@ -4,6 +4,7 @@ import type { ShellApplication } from "./api/application.ts";
 import type { Shell } from "./api/shell.ts";
 import { ApplicationStartError } from "./application/application-start-error.ts";
 import { DesktopApplication } from "./application/desktop-application.ts";
+import { deleteMarkedProfile, locateProfile } from "./browser/browser-profile.ts";
 import type { BrowserStartError } from "./browser/browser-start-error.ts";
 import type { HelperExtension } from "./browser/helper-extension.ts";
 import { OriginServer } from "./browser/origin-server.ts";
@@ -19,6 +20,7 @@ import { KeyringStorage } from "./secure-storage/keyring-storage.ts";
 import { Clipboard } from "./services/clipboard.ts";
 import { Displays } from "./services/displays.ts";
 import { EncodedImage } from "./services/encoded-image.ts";
+import { forgetRemovedData } from "./services/forget-removed-data.ts";
 import { HiddenPage } from "./services/hidden-page.ts";
 import { Notifications } from "./services/notifications.ts";
 import { Power } from "./services/power.ts";
@@ -172,15 +174,18 @@ async function openScreen(options: ScreenOptions): Promise<Screen> {
     }),
     Displays.watch(helper),
   ]);
-  const forgetRemovedData = () => helper.forgetRemovedData(developmentOrigin);
+  const userDataFolder = application.getPath("userData");
+  const page = new HiddenPage(browser, helper);
+  const storage = { helper, page, profileFolder: locateProfile(userDataFolder), developmentOrigin };
   // At the end of a session, the system ends the browser before we can ask it.
-  setTimeout(forgetRemovedData, FORGETS_AFTER_START_MS).unref();
+  setTimeout(() => void forgetRemovedData(storage), FORGETS_AFTER_START_MS).unref();
   application.attachScreen({
     windows,
     setTheme: (source) => windows.setTheme(source),
     close: async () => {
-      await forgetRemovedData();
+      await forgetRemovedData(storage);
       await browser.close();
+      deleteMarkedProfile(userDataFolder);
     },
   });
   return {
@@ -188,7 +193,7 @@ async function openScreen(options: ScreenOptions): Promise<Screen> {
     windows,
     displays,
     notifications: new Notifications(helper, browser),
-    clipboard: new Clipboard(new HiddenPage(browser, helper), server),
+    clipboard: new Clipboard(page, server),
     filePicker: new BrowserFilePicker(browser, windows),
   };
 }

@@ -70,6 +70,8 @@ export interface ShellApplication {
   quit(): void;
   /** Ends now, without notices. */
   exit(code?: number): void;
+  /** All that pages have stored, and the browser has noted of them, goes once that has ended. */
+  forgetPages(): void;
   /** A new process starts once this one has ended. */
   relaunch(): void;
   /** Throws after ready. */

@@ -13,6 +13,7 @@ import {
 } from "../api/application.ts";
 import type { Subscribe } from "../api/notice.ts";
 import type { ShellWindows } from "../api/window.ts";
+import { markProfile } from "../browser/browser-profile.ts";
 import { cancellable } from "../notices/cancellable.ts";
 import { NoticeHub } from "../notices/notice-hub.ts";
 import { type AccountFolder, accountFolders } from "./account-folders.ts";
@@ -126,6 +127,10 @@ export class DesktopApplication implements ShellApplication {
 
   exit(code = 0): void {
     process.exit(code);
+  }
+
+  forgetPages(): void {
+    markProfile(this.getPath("userData"));
   }
 
   relaunch(): void {

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, it, onTestFinished } from "vitest";
-import { prepareProfile } from "./browser-profile.ts";
+import { deleteMarkedProfile, markProfile, prepareProfile } from "./browser-profile.ts";
 
 it("has no browser write down which pages were open, and deletes what it wrote all the same", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kestrune-profile-"));
@@ -30,4 +30,20 @@ it("has no browser write down which pages were open, and deletes what it wrote a
   rmSync(preferences);
   await prepareProfile(folder);
   expect(JSON.parse(readFileSync(preferences, "utf8"))).toMatchObject({ history: { saving_disabled: true } });
+});
+
+it("begins a new folder once the former one was to be deleted, and no other time", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "kestrune-profile-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const draft = join(await prepareProfile(folder), "draft");
+  writeFileSync(draft, "About my diary");
+  deleteMarkedProfile(folder);
+  await prepareProfile(folder);
+  expect(existsSync(draft)).toBe(true);
+  markProfile(folder);
+  await prepareProfile(folder);
+  expect(existsSync(draft)).toBe(false);
+  writeFileSync(draft, "About my next diary");
+  await prepareProfile(folder);
+  expect(existsSync(draft)).toBe(true);
 });

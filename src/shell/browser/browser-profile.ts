@@ -18,10 +18,29 @@ const HISTORY_FILES = ["History", "Top Sites", "Shortcuts", "Favicons"].flatMap(
   `${name}-journal`,
 ]);
 
+const DELETION = { recursive: true, force: true, maxRetries: 10 };
+
+export const locateProfile = (userDataFolder: string): string => join(userDataFolder, "browser");
+
+const locateMark = (userDataFolder: string): string => join(userDataFolder, "browser-to-delete");
+
+/** Has the profile folder deleted once no browser uses it any more, or before the next one does. */
+export function markProfile(userDataFolder: string): void {
+  writeFileSync(locateMark(userDataFolder), "");
+}
+
+/** To be called while no browser runs. */
+export function deleteMarkedProfile(userDataFolder: string): void {
+  if (!existsSync(locateMark(userDataFolder))) return;
+  rmSync(locateProfile(userDataFolder), DELETION);
+  rmSync(locateMark(userDataFolder));
+}
+
 /** Makes the browser's profile folder ready for a start. The caller must be the only user of the user data. */
 export async function prepareProfile(userDataFolder: string): Promise<string> {
-  const profile = join(userDataFolder, "browser");
+  const profile = locateProfile(userDataFolder);
   await waitForPreviousBrowser(profile);
+  deleteMarkedProfile(userDataFolder);
   mkdirSync(join(profile, "Default"), { recursive: true, mode: 0o700 });
   // Left by a browser that was killed, perhaps on another host, these would hold up the start.
   for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"]) {

@@ -10,8 +10,11 @@ export interface ChromeApi {
   readonly system: { readonly display: { getInfo(): Promise<ChromeDisplay[]> } };
   readonly browsingData: {
     remove(
-      options: { readonly since: number; readonly excludeOrigins: readonly string[] },
-      kinds: { readonly localStorage: true },
+      options: { readonly since: number } & (
+        | { readonly origins: readonly string[] }
+        | { readonly excludeOrigins: readonly string[] }
+      ),
+      kinds: { readonly localStorage: true } | { readonly indexedDB: true },
     ): Promise<void>;
   };
   readonly power: { requestKeepAwake(level: "system" | "display"): void; releaseKeepAwake(): void };

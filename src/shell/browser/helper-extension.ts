@@ -1,7 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import type { CDPSession } from "puppeteer-core";
-import { PAGE_ORIGIN } from "../../../shared/page-address.ts";
 import type { NamedLogger } from "../../main/core/logging/named-logger.ts";
 import type { Subscribe } from "../api/notice.ts";
 import { NoticeHub } from "../notices/notice-hub.ts";
@@ -13,7 +12,6 @@ import { evaluate } from "./evaluate.ts";
 const FOLDER = fileURLToPath(new URL("./helper", import.meta.url));
 const BINDING = "reportToKestrune";
 const EQUIPPED_WITHIN_MS = 10;
-const CLEARED_WITHIN_MS = 2_000;
 
 const EVENT_NAMES: Record<keyof ChromeEvents, true> = {
   "windows.onBoundsChanged": true,
@@ -55,21 +53,6 @@ export class HelperExtension {
    */
   async call<Args extends unknown[], Result>(work: HelperWork<Args, Result>, ...args: Args): Promise<Result> {
     return callIn(await this.#worker, work, args);
-  }
-
-  /**
-   * Drafts that were sent or deleted would stay in the browser's files. It writes these anew only when it clears the
-   * storage of all pages of all times; ours are the exception, also those that a development server offers.
-   */
-  async forgetRemovedData(developmentOrigin = PAGE_ORIGIN): Promise<void> {
-    const cleared = this.call(
-      (chrome, ...ours) =>
-        chrome.browsingData.remove({ since: 0, excludeOrigins: ours }, { localStorage: true }),
-      PAGE_ORIGIN,
-      developmentOrigin,
-    );
-    // When the browser is gone or hangs, the next start does it.
-    await Promise.race([cleared.catch(() => {}), sleep(CLEARED_WITHIN_MS, undefined, { ref: false })]);
   }
 
   get on(): Subscribe<ChromeEvents> {

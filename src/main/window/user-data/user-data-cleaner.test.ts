@@ -290,8 +290,11 @@ describe("clearing everything", () => {
   it("leaves nothing of the application's data", async () => {
     const { create, appDataPath } = installation;
     const { dataPath } = await create("One");
+    const forgetPages = vi.fn();
+    providePlatformShell({ application: { forgetPages } } as unknown as Shell);
     const answer = await clear(...CLEAR_DATA_CATEGORIES);
     expect(answer).toMatchObject({ success: true, restartRequired: true });
+    expect(forgetPages).toHaveBeenCalledOnce();
     expect(Object.keys(answer.results)).toEqual([...CLEAR_DATA_CATEGORIES]);
     expect(answer.results.agents).toEqual({ success: true, details: { selectAll: true } });
     expect(existsSync(dataPath)).toBe(false);

@@ -4,6 +4,7 @@ import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { getCommonUserPath } from "../../../core/platform/common-user-path.ts";
 import { unlinkWithRetry } from "../../../core/platform/delete-with-retry.ts";
+import { getPlatformShell } from "../../../core/platform/platform-shell.ts";
 import { discardFolder, refuseLinkedFolder } from "../../user-data/discarded-data.ts";
 
 /** Everything that the application keeps, or its main database of old. */
@@ -17,6 +18,8 @@ export async function deleteData(type: DeletionType): Promise<void> {
       process.stdout.write(`Deleting all data:\n${folder}\n`);
       await refuseLinkedFolder(folder);
       await stopEverything();
+      // If we are killed from here on, the next start deletes the rest.
+      getPlatformShell().application.forgetPages();
       await discardFolder(folder);
       return confirmGone(folder);
     }

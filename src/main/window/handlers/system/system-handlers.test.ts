@@ -41,6 +41,7 @@ describe("deleting all data", () => {
     await ask(Channel.DELETE_ALL_DATA);
     expect(run).toHaveBeenCalledOnce();
     expect(existsSync(config)).toBe(false);
+    expect(desktop.forgetPages).toHaveBeenCalledOnce();
     expect(desktop.quit).toHaveBeenCalledOnce();
   });
 

@@ -18,6 +18,7 @@ export class HandlersDesktop extends FakeDesktop {
   readonly events: BusEvent[] = [];
   readonly openDialog = vi.fn();
   readonly quit = vi.fn();
+  readonly forgetPages = vi.fn();
   readonly clipboard = { writeText: vi.fn(async () => {}), writeImage: vi.fn(async () => {}) };
   readonly #container = DIContainer.getInstance();
 
@@ -26,7 +27,13 @@ export class HandlersDesktop extends FakeDesktop {
     const shell = getPlatformShell();
     providePlatformShell({
       ...shell,
-      application: { ...shell.application, version: "1.2.3", isPackaged: false, quit: this.quit },
+      application: {
+        ...shell.application,
+        version: "1.2.3",
+        isPackaged: false,
+        quit: this.quit,
+        forgetPages: this.forgetPages,
+      },
       dialogs: { ...shell.dialogs, open: this.openDialog },
       clipboard: this.clipboard,
     } as unknown as Shell);
