@@ -4,6 +4,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { describe, expect, it } from "vitest";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
+import { requireFolder } from "../guards/require-folder.ts";
 import { AppStorageAdapter } from "./app-storage-adapter.ts";
 import { SystemStorageAdapter } from "./system-storage-adapter.ts";
 import { VaultStorageAdapter } from "./vault-storage-adapter.ts";
@@ -22,6 +23,7 @@ function storage() {
       if (vaultId !== "vault-1") throw new Error(`Vault not found: ${vaultId}`);
       return paths.map((path) => join(vaultFolder, path));
     },
+    requireFolder: () => requireFolder(vaultFolder),
   });
   return {
     folder,

@@ -1,6 +1,5 @@
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isInside } from "../guards/is-inside.ts";
-import { requireVaultFolder } from "../guards/require-vault-folder.ts";
 import { InvalidPathError } from "../paths/file-system-errors.ts";
 import { parseVirtualPath } from "../paths/path-parser.ts";
 import { leadsOutside } from "./leads-outside.ts";
@@ -13,6 +12,8 @@ export interface VaultFolders {
     vaultId: string,
     relativePaths: readonly string[],
   ): readonly string[] | Promise<readonly string[]>;
+  /** Fails while the vault's data folder isn't there. */
+  requireFolder(vaultId: string): Promise<void>;
 }
 
 /** Serves "vault://" paths from the vaults' data folders. */
@@ -39,7 +40,7 @@ export class VaultStorageAdapter extends LocalStorageAdapter {
       throw new InvalidPathError(`Path escapes vault through a link: ${path}`, path);
     }
     // Whoever writes creates the folders on the way. Those of an unplugged drive would hide the real ones later.
-    if (access === "write") await requireVaultFolder(folder);
+    if (access === "write") await this.#folders.requireFolder(vaultId);
     return physicalPath;
   }
 

@@ -1,12 +1,15 @@
 import { join, relative } from "node:path";
 import { isInside } from "../guards/is-inside.ts";
+import { requireVaultFolder } from "../guards/require-vault-folder.ts";
 import type { VaultService } from "./vault-service.ts";
+
+type Vaults = Pick<VaultService, "getVaultDataPath" | "getVaultDatabasePath">;
 
 /** Turns paths below a vault's data folder into absolute ones and back. */
 export class VaultPathResolver {
-  readonly #vaults: Pick<VaultService, "getVaultDataPath">;
+  readonly #vaults: Vaults;
 
-  constructor(vaults: Pick<VaultService, "getVaultDataPath">) {
+  constructor(vaults: Vaults) {
     this.#vaults = vaults;
   }
 
@@ -17,6 +20,12 @@ export class VaultPathResolver {
   async resolveMany(vaultId: string, relativePaths: readonly string[]): Promise<string[]> {
     const folder = await this.#vaults.getVaultDataPath(vaultId);
     return relativePaths.map((relativePath) => join(folder, relativePath));
+  }
+
+  /** Fails while the vault's data folder isn't there. */
+  async requireFolder(vaultId: string): Promise<void> {
+    const path = await this.#vaults.getVaultDataPath(vaultId);
+    await requireVaultFolder({ id: vaultId, path, databasePath: this.#vaults.getVaultDatabasePath(vaultId) });
   }
 
   async relativize(vaultId: string, absolutePath: string): Promise<string> {

@@ -23,7 +23,10 @@ function setUp(config?: FileWatcherConfig) {
   const vfs = new VFS();
   vfs.registerProvider(
     "vault",
-    new VaultStorageAdapter({ resolveMany: (_, paths) => paths.map((path) => join(vault, path)) }),
+    new VaultStorageAdapter({
+      resolveMany: (_, paths) => paths.map((path) => join(vault, path)),
+      requireFolder: async () => {},
+    }),
   );
   vfs.registerProvider("app", new AppStorageAdapter(folder));
   vfs.registerProvider("system", new SystemStorageAdapter());

@@ -1,4 +1,5 @@
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
+import { requireVaultFolder } from "../../filesystem/guards/require-vault-folder.ts";
 import type { VaultInfo, VaultService } from "../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { requireUsableFolder } from "./require-usable-folder.ts";
@@ -70,12 +71,19 @@ export class ActiveVault {
   }
 
   /** The user's own choice. A refusal leaves the active vault as it is. */
-  activate({ id: vaultId, name: vaultName, ownerId, dataPath }: VaultInfo): Promise<VaultActivation> {
+  activate({
+    id: vaultId,
+    name: vaultName,
+    ownerId,
+    dataPath,
+    databasePath,
+  }: VaultInfo): Promise<VaultActivation> {
     return this.#inTurn(async () => {
       if (this.#isBeingDeleted(vaultId)) return refuse("not-found", `Vault not found: ${vaultId}`);
       if (!ownerId) return refuse("orphaned", `Cannot set orphaned vault as active: ${vaultId}`);
       try {
         await requireUsableFolder(dataPath);
+        await requireVaultFolder({ id: vaultId, path: dataPath, databasePath });
       } catch {
         return refuse("unavailable", "Data directory is not accessible", { path: dataPath, vaultName });
       }

@@ -18,6 +18,7 @@ import { findClosedVault } from "../../database/vault/upgrade/closed-vaults.ts";
 import { vaultDatabaseNames } from "../../database/vault-names.ts";
 import { withBusyTimeout } from "../../database/with-busy-timeout.ts";
 import { writeWithoutStalling } from "../../database/write-without-stalling.ts";
+import { requireVaultFolder } from "../../filesystem/guards/require-vault-folder.ts";
 import type { VaultService } from "../../filesystem/vaults/vault-service.ts";
 import { upgradeVaultNow } from "./upgrade-vault-now.ts";
 
@@ -87,7 +88,7 @@ export class VaultDatabases {
   async ensureVaultMigrated(vaultId: string): Promise<void> {
     const path = this.#vaults.getVaultDatabasePath(vaultId);
     if (findClosedVault(path)) return;
-    if (!this.#hasTables(vaultId)) await this.#createDatabase(vaultId);
+    if (!this.#hasTables(vaultId)) await this.#createDatabase(vaultId, await this.#listFolders(vaultId));
     if (vaultNeedsMigration(createSystemDatabaseAPI(), vaultId)) await this.#upgrade(vaultId);
     await this.cleanupOrphanedEvents(vaultId);
   }
@@ -116,7 +117,7 @@ export class VaultDatabases {
     // Without that note, only folders go that hold no import.
     if (findClosedVault(this.#vaults.getVaultDatabasePath(vaultId))) return;
     const folders = await listDatastoreFolders(dataPath);
-    if (!this.#hasTables(vaultId)) await this.#createDatabase(vaultId);
+    if (!this.#hasTables(vaultId)) await this.#createDatabase(vaultId, folders);
     await writeWithoutStalling(
       () => createSystemDatabaseAPI().vault(vaultId),
       (vault) => keepUnknownFolders(vault, folders),
@@ -144,11 +145,14 @@ export class VaultDatabases {
     return createSystemDatabaseAPI().vault(vaultId).get("SELECT 1 FROM sqlite_master") !== undefined;
   }
 
-  async #createDatabase(vaultId: string): Promise<void> {
-    const dataPath = await this.#vaults.getVaultDataPath(vaultId);
+  async #listFolders(vaultId: string): Promise<string[]> {
+    const { dataPath: path, databasePath } = await this.#vaults.getVaultInfo(vaultId);
     // On a drive that is not connected now there may be imports, which could not be noted.
-    if (!existsSync(dataPath)) throw new Error(`The vault's folder cannot be reached: ${dataPath}`);
-    const folders = await listDatastoreFolders(dataPath);
+    await requireVaultFolder({ id: vaultId, path, databasePath });
+    return listDatastoreFolders(path);
+  }
+
+  async #createDatabase(vaultId: string, folders: readonly string[]): Promise<void> {
     await initializeVaultDatabase(createSystemDatabaseAPI(), vaultId, {
       overwrite: true,
       fill(vault) {

@@ -12,6 +12,7 @@ import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { VaultConnectionManager } from "../../database/connection/vault-connection-manager.ts";
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
 import { followWaiting } from "../../database/people-waiting.ts";
+import { requireVaultFolder } from "../../filesystem/guards/require-vault-folder.ts";
 import { isValidVaultId } from "../../filesystem/paths/path-parser.ts";
 import type { VaultInfo, VaultService } from "../../filesystem/vaults/vault-service.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
@@ -215,9 +216,11 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       return { success: false, error: messageOf(error) || "Invalid path" };
     }
     try {
-      const { id } = await this.#vaultService.createVault(userId, name, folder);
+      const vault = await this.#vaultService.createVault(userId, name, folder);
+      const { id } = vault;
+      await this.#manifests.begin(vault, vault.path);
       await this.#activeVault.admit(id, userId);
-      void this.#manifests.settleIn(id);
+      void this.#manifests.refresh(id);
       this.publish(VaultEventType.VAULT_CREATED, { vaultId: id, timestamp: Date.now() });
       return { success: true, vault: await this.#vaultService.getVaultInfo(id) };
     } catch (error) {
@@ -236,15 +239,21 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
   /** Moves no file: the user has done so, or begins anew in another place. */
   async handleUpdateVaultDataPath({ vaultId, newPath }: UpdateVaultPathRequest): Promise<VaultChange> {
     try {
-      const { dataPath } = await this.#getOwnVault(vaultId);
+      const vault = await this.#getOwnVault(vaultId);
+      const { dataPath, databasePath } = vault;
       this.#refuseDuringImport(vaultId);
       const path = await this.#validateLocation(newPath, { id: vaultId, dataPath });
       await requireUsableFolder(path);
       await this.#databases.keepFoldersOf(vaultId, path);
       // One may have begun meanwhile. Those that begin later find the new folder.
       this.#refuseDuringImport(vaultId);
+      if (path === dataPath) await requireVaultFolder({ id: vaultId, path, databasePath });
+      // The register refuses the folder of another vault, which keeps its manifest.
+      else if (!(await this.#vaultService.db.getVaultPaths()).includes(path)) {
+        await this.#manifests.begin(vault, path);
+      }
       await this.#vaultService.updateVaultDataPath(vaultId, path);
-      void this.#manifests.settleIn(vaultId);
+      void this.#manifests.refresh(vaultId);
       this.publish(VaultEventType.VAULT_MOVED, { vaultId, timestamp: Date.now() });
       return { success: true, vault: await this.#vaultService.getVaultInfo(vaultId) };
     } catch (error) {

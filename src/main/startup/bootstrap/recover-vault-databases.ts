@@ -13,6 +13,8 @@ import {
 import { numberAfterAllEarlier } from "../../database/vault/number-after-all-earlier.ts";
 import { probeVaultDatabase, vaultDatabasePath } from "../../database/vault/probe-vault-database.ts";
 import { vaultDatabaseNames } from "../../database/vault-names.ts";
+import { requireFolder } from "../../filesystem/guards/require-folder.ts";
+import { requireVaultFolder } from "../../filesystem/guards/require-vault-folder.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { bootstrapLogger } from "./bootstrap-logger.ts";
 import { defaultVaultDataPath, markVaultOpened } from "./first-launch.ts";
@@ -118,11 +120,12 @@ function examineFile(vaultId: string, dbPath: string): FileState {
 /** Answers whether the vault had imported data, which the new database doesn't know. */
 async function createEmptyDatabase(
   api: DatabaseAPI,
-  { id: vaultId, path }: Vault,
+  { id: vaultId, path, last_accessed_at: lastAccessedAt }: Vault,
   dbPath: string,
 ): Promise<boolean> {
   // On a drive that is not connected now there may be imports, which could not be noted.
-  if (!existsSync(path)) throw new Error(`The vault's folder cannot be reached: ${path}`);
+  if (lastAccessedAt) await requireVaultFolder({ id: vaultId, path, databasePath: dbPath });
+  else await requireFolder(path);
   const folders = await listDatastoreFolders(path);
   await mkdir(dirname(dbPath), { recursive: true });
   await initializeVaultDatabase(api, vaultId, {

@@ -1,6 +1,7 @@
-import { existsSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
+import { noteFolderMarked } from "../../../filesystem/vaults/folder-traces.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { getVaultCommitGate } from "../../../services/vault/write-gate/get-vault-commit-gate.ts";
 import { importRequest, startImports, VAULT } from "./testing/start-imports.ts";
@@ -13,7 +14,7 @@ it("imports nothing into a vault whose folder is gone, and makes no new one", as
   const waiting = await imports.handleStartImport(importRequest());
   await expect.poll(() => imports.handleGetStatus(waiting)).toMatchObject({ waitingOnGate: true });
   rmSync(vaultPath, { recursive: true });
-  const reason = expect.stringContaining(`The folder of the vault "Notes" can't be found: ${vaultPath}.`);
+  const reason = expect.stringContaining(`The vault's folder is no longer there: ${vaultPath}.`);
   expect(await imports.handleStartImport(importRequest())).toMatchObject({
     accepted: false,
     message: reason,
@@ -23,6 +24,19 @@ it("imports nothing into a vault whose folder is gone, and makes no new one", as
   await expect.poll(() => imports.isImportingInto(VAULT), PATIENCE).toBe(false);
   expect(events.at(-1)?.[1]).toMatchObject({ importId: waiting.importId, error: { message: reason } });
   expect(existsSync(vaultPath)).toBe(false);
+});
+
+it("writes nothing into an empty folder that is there while the vault's is locked", async () => {
+  const { imports, vault, vaultPath } = await startImports();
+  noteFolderMarked(vault());
+  renameSync(vaultPath, `${vaultPath}-locked`);
+  mkdirSync(vaultPath);
+  expect(await imports.handleStartImport(importRequest())).toMatchObject({
+    accepted: false,
+    message: expect.stringContaining("If it is on a drive or encrypted, connect or unlock it and try again."),
+  });
+  expect(readdirSync(vaultPath)).toEqual([]);
+  expect(vault().all("SELECT 1 FROM datastore")).toEqual([]);
 });
 
 it("makes no new folder when the drive with the vault's goes away in the middle of an import", async () => {

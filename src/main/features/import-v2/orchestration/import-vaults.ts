@@ -1,8 +1,8 @@
-import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { openUserVault, type UserVault } from "../../../database/vault/open-user-vault.ts";
+import { requireVaultFolder } from "../../../filesystem/guards/require-vault-folder.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 
 /** A vault of the active user into which can be imported now. */
@@ -31,14 +31,4 @@ export async function openImportVault(vaultId?: string): Promise<ImportVault> {
   }
   const { id, path, databasePath, connect, user } = vault;
   return { id, path, databasePath, connect, userId: user.actorId };
-}
-
-async function requireVaultFolder({ name, path }: UserVault): Promise<void> {
-  const isFolder = await stat(path).then(
-    (entry) => entry.isDirectory(),
-    () => false,
-  );
-  if (isFolder) return;
-  const advice = "If it is on a drive that isn't connected, connect it and try again.";
-  throw new Error(`The folder of the vault "${name}" can't be found: ${path}. ${advice}`);
 }

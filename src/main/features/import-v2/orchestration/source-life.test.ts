@@ -200,7 +200,7 @@ describe("a datastore whose source comes in again and again", () => {
     const retry = () => imports.retryInterruptedImport(datastoreId, { triggeredBy: "user" });
     expect(await retry()).toEqual({ ok: false, reason: "not_interrupted" });
     renameSync(started.vaultPath, `${started.vaultPath}-unplugged`);
-    const message = expect.stringContaining("If it is on a drive that isn't connected");
+    const message = expect.stringContaining("If it is on a drive or encrypted");
     expect(await retry()).toEqual({ ok: false, reason: "not_found", message });
     expect(await imports.handleReprocess({ datastoreId })).toMatchObject({ accepted: false, message });
   });

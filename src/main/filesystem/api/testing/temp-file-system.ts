@@ -26,7 +26,7 @@ export function tempFileSystem(files: Readonly<Record<string, string | Uint8Arra
     mkdirSync(join(folder, vaultId), { recursive: true });
     return paths.map((path) => join(folder, vaultId, path));
   };
-  vfs.registerProvider("vault", new VaultStorageAdapter({ resolveMany }));
+  vfs.registerProvider("vault", new VaultStorageAdapter({ resolveMany, requireFolder: async () => {} }));
   vfs.registerProvider("app", new AppStorageAdapter(join(folder, "app")));
 
   const events: BusEvent[] = [];

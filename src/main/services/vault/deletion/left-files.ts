@@ -3,9 +3,10 @@ import { z } from "zod";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { listDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
 import { createSystemFileSystemAPI } from "../../../filesystem/api/create-system-file-system-api.ts";
+import { isVaultFolder, readOwner } from "../../../filesystem/guards/require-vault-folder.ts";
 import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { readExistingManifest, updateVaultManifest } from "../manifest/derive-vault-manifest.ts";
+import { updateVaultManifest } from "../manifest/derive-vault-manifest.ts";
 import { findVaultFiles, removeVaultFiles } from "./vault-files.ts";
 import { VaultNotes } from "./vault-notes.ts";
 
@@ -46,10 +47,7 @@ export class LeftFiles {
 
   /** At the same place may be another folder, or an empty one, while the vault's drive is away. */
   async areFound({ vaultId, dataPath }: LeftFilesNote): Promise<boolean> {
-    return (
-      this.#vaults.isDefaultDataPath(vaultId, dataPath) ||
-      (await readExistingManifest(dataPath))?.vaultId === vaultId
-    );
+    return this.#vaults.isDefaultDataPath(vaultId, dataPath) || (await readOwner(dataPath)) === vaultId;
   }
 
   /** Whether imported files stay for good, since they may be those of a former vault. */
@@ -107,9 +105,10 @@ export class LeftFiles {
   /** A folder with a vault's imports whose manifest is lost could not be told from others later. */
   async #markFolder({ vaultId, dataPath }: LeftFilesNote): Promise<void> {
     try {
-      const isMarked =
-        this.#vaults.isDefaultDataPath(vaultId, dataPath) || (await readExistingManifest(dataPath)) !== null;
-      if (isMarked || (await listDatastoreFolders(dataPath)).length === 0) return;
+      const hasImports = (await listDatastoreFolders(dataPath)).length > 0;
+      if (!hasImports || (await this.areFound({ vaultId, dataPath }))) return;
+      const databasePath = this.#vaults.getVaultDatabasePath(vaultId);
+      if (!(await isVaultFolder({ id: vaultId, path: dataPath, databasePath }))) return;
       await updateVaultManifest(dataPath, { vaultId });
     } catch (error) {
       this.#logger.warn("The folder of a deleted vault can't be marked", { vaultId, error });

@@ -1,8 +1,10 @@
 import { join } from "node:path";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { listDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../../database/vault/schema/vault-schema-version.ts";
+import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
+import { isVaultFolder, type VaultPlace } from "../../../filesystem/guards/require-vault-folder.ts";
+import { noteFolderMarked, readFolderTraces } from "../../../filesystem/vaults/folder-traces.ts";
 import type { VaultService, VaultSummary } from "../../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
@@ -15,6 +17,8 @@ import { saveSourceNotes } from "./source-notes.ts";
 /** Gives nothing for a vault whose database can't be used. */
 type VaultConnector = (vaultId: string) => QueryConnection | undefined;
 
+const DB_SCHEMA_VERSION = String(CURRENT_VAULT_SCHEMA_VERSION);
+
 /** To describe a folder of a thousand sources takes long, and a thousand imports in a row change it all the time. */
 const REST_PER_WORK = 5;
 const LONGEST_REST_MS = 10_000;
@@ -25,7 +29,6 @@ export class VaultManifests {
   readonly #logger: NamedLogger;
   readonly #connect: VaultConnector;
   readonly #waiting = new Set<string>();
-  readonly #settling = new Set<string>();
   #lastRefresh: Promise<void> = Promise.resolve();
   #restEndsAt = 0;
   #haste = new AbortController();
@@ -36,11 +39,12 @@ export class VaultManifests {
     this.#connect = connect;
   }
 
-  /** For a vault that has just got its folder, and has nothing in it yet. Never fails. */
-  settleIn(vaultId: string): Promise<void> {
-    this.#settling.add(vaultId);
-    void this.refresh(vaultId);
-    return this.whenSettled();
+  /** To be called before anything else gets into a vault's new folder: without a manifest, it doesn't pass for the vault's. */
+  async begin(
+    { id: vaultId, name: vaultName }: Pick<VaultSummary, "id" | "name">,
+    path: string,
+  ): Promise<void> {
+    await updateVaultManifest(path, { vaultId, vaultName, dbSchemaVersion: DB_SCHEMA_VERSION });
   }
 
   /** Describes the vault's folder as it is now. Never fails. */
@@ -54,11 +58,12 @@ export class VaultManifests {
       const startedAt = performance.now();
       try {
         const vault = await this.#vaults.getVault(vaultId);
-        const dbSchemaVersion = String(CURRENT_VAULT_SCHEMA_VERSION);
-        if (!vault || !(this.#settling.delete(vaultId) || (await this.#isInPlace(vault)))) return;
-        await updateVaultManifest(vault.path, { vaultId, vaultName: vault.name, dbSchemaVersion });
+        if (!vault || !(await isVaultFolder(this.#locate(vault)))) return;
+        await this.begin(vault, vault.path);
         const database = this.#connect(vaultId);
-        if (database) await saveSourceNotes(vault.path, database);
+        if (!database) return;
+        await saveSourceNotes(vault.path, database);
+        if (!this.#isMarked(vault)) await writeWithoutStalling(() => this.#open(vaultId), noteFolderMarked);
       } catch (error) {
         const details = { vaultId, error: messageOf(error) };
         this.#logger.warn("[VaultSubSystem] Could not update the vault's manifest", details);
@@ -87,8 +92,9 @@ export class VaultManifests {
         rebuildManifest: ({ id, dataPath }) => updateVaultManifest(dataPath, { vaultId: id }),
         logger: this.#logger,
       });
-      for (const { id, path } of await this.#vaults.getUserVaults(userId)) {
-        if (!(await pathExists(join(path, VAULT_DATA_ENTRIES.sources)))) await this.refresh(id);
+      for (const vault of await this.#vaults.getUserVaults(userId)) {
+        const hasNotes = await pathExists(join(vault.path, VAULT_DATA_ENTRIES.sources));
+        if (!hasNotes || !this.#isMarked(vault)) await this.refresh(vault.id);
       }
     } catch (error) {
       this.#logger.warn("[VaultSubSystem] Vault manifest backfill pass failed", {
@@ -100,17 +106,25 @@ export class VaultManifests {
 
   async #listThoseInPlace(userId: string): Promise<{ id: string; dataPath: string }[]> {
     const vaults = await this.#vaults.getUserVaults(userId);
-    const areInPlace = await Promise.all(vaults.map((vault) => this.#isInPlace(vault)));
+    const areInPlace = await Promise.all(vaults.map((vault) => isVaultFolder(this.#locate(vault))));
     return vaults.filter((_, index) => areInPlace[index]).map(({ id, path }) => ({ id, dataPath: path }));
   }
 
-  /**
-   * While a vault's drive is away, another one may be in its place, or an empty folder. With a manifest, either would pass
-   * for the vault's.
-   */
-  async #isInPlace({ id, path }: VaultSummary): Promise<boolean> {
-    if (this.#vaults.isDefaultDataPath(id, path) || (await hasManifest(path))) return true;
-    return (await listDatastoreFolders(path).catch(() => [])).length > 0;
+  /** The folder that the application has given a vault by itself needs no mark. */
+  #isMarked(vault: VaultSummary): boolean {
+    const { id, path } = vault;
+    const traces = readFolderTraces(this.#vaults.getVaultDatabasePath(id));
+    return this.#vaults.isDefaultDataPath(id, path) || !traces || traces.isMarked;
+  }
+
+  #locate({ id, path }: VaultSummary): VaultPlace {
+    return { id, path, databasePath: this.#vaults.getVaultDatabasePath(id) };
+  }
+
+  #open(vaultId: string): QueryConnection {
+    const database = this.#connect(vaultId);
+    if (!database) throw new Error(`The database of the vault can't be used: ${vaultId}`);
+    return database;
   }
 }
 

@@ -34,7 +34,7 @@ export async function openDeletions(folder: string) {
   const vfs = new VFS();
   const resolveMany = (vaultId: string, paths: readonly string[]) =>
     paths.map((path) => join(folder, "data", vaultId, path));
-  vfs.registerProvider("vault", new VaultStorageAdapter({ resolveMany }));
+  vfs.registerProvider("vault", new VaultStorageAdapter({ resolveMany, requireFolder: async () => {} }));
   bindServices({
     WorkerPoolSubsystem: workerPool,
     SchedulerSubsystem: { getTasksByKind: () => [] },

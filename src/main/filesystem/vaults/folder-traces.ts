@@ -1,0 +1,38 @@
+import { QueryConnection } from "../../database/connection/query-connection.ts";
+import { listKeptDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
+import { readDatabase } from "../../database/vault/probe-vault-database.ts";
+
+export interface FolderTraces {
+  /** The names of datastore folders that belong to the vault, or lay in its folder when it got a new database. */
+  readonly datastores: ReadonlySet<string>;
+  /** Whether an import has ever left files there. */
+  readonly hasImports: boolean;
+  /** Whether the vault's folder has had a manifest. */
+  readonly isMarked: boolean;
+}
+
+const MARK = "data_folder_marked";
+const HAS_IMPORTS = "SELECT 1 FROM datastore WHERE status NOT IN ('pending', 'failed')";
+
+/** By what a vault's database knows the vault's folder. Nothing where there is none, or none that can be read. */
+export function readFolderTraces(databasePath: string): FolderTraces | undefined {
+  try {
+    return readDatabase(databasePath, (database) => {
+      const vault = new QueryConnection(database);
+      const datastores = vault.all<{ guid: string }>("SELECT guid FROM datastore").map(({ guid }) => guid);
+      const kept = listKeptDatastoreFolders(vault);
+      return {
+        datastores: new Set([...datastores, ...kept]),
+        hasImports: kept.length > 0 || vault.get(HAS_IMPORTS) !== undefined,
+        isMarked: vault.get("SELECT 1 FROM vault_settings WHERE key = ?", MARK) !== undefined,
+      };
+    });
+  } catch {
+    return undefined;
+  }
+}
+
+/** From now on, a folder without a manifest isn't the vault's. */
+export function noteFolderMarked(vault: QueryConnection): void {
+  vault.run("INSERT OR IGNORE INTO vault_settings (key, value) VALUES (?, 1)", MARK);
+}
