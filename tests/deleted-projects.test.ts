@@ -16,7 +16,18 @@ import { startApplication } from "./support/start.ts";
 /** Longer than a question that has just come ignores clicks. */
 const SETTLED_MS = 700;
 
-it("A deleted project takes the files of its assistant along, and a rebuilt vault doesn't bring them back", {
+/** As if a document could not be saved. Runs in the page. */
+async function keepDraft(key: string, text: string): Promise<void> {
+  const opening = indexedDB.open("kestrune-documents", 1);
+  opening.onupgradeneeded = () => opening.result.createObjectStore("drafts");
+  await new Promise((resolve) => opening.addEventListener("success", resolve));
+  const transaction = opening.result.transaction("drafts", "readwrite");
+  transaction.objectStore("drafts").put({ base: [], written: [{ content: text, markdown: text }] }, key);
+  await new Promise((resolve) => transaction.addEventListener("complete", resolve));
+  opening.result.close();
+}
+
+it("A deleted project takes drafts and its assistant's files along, and a rebuilt vault doesn't bring them back", {
   timeout: 180_000,
 }, async () => {
   const input = { path: "plan.md", content: "About the quokka" };
@@ -37,8 +48,9 @@ it("A deleted project takes the files of its assistant along, and a rebuilt vaul
   };
   const vaultId = active.vault.id;
   const { data: created } = (await ask(ada.page, ProjectIpcChannel.CREATE, { vaultId, name: "Moving" })) as {
-    data: { agentId: string };
+    data: { agentId: string; project: { _id: number } };
   };
+  await ada.page.evaluate(keepDraft, `${vaultId} ${created.project._id} `, "About the wombat");
   await ask(ada.page, AgentIpcChannel.STREAM_CHAT, { agentId: created.agentId, prompt: "Plan it", vaultId });
   await ada.click("link", "Ask");
   await ada.click("link", /^Plan it/);
@@ -46,26 +58,29 @@ it("A deleted project takes the files of its assistant along, and a rebuilt vaul
   await wait(SETTLED_MS);
   await ada.click("button", "Allow");
   await ada.read("Written.");
-  const findTexts = () =>
-    globSync(join(userDataFolder, "vaults-data/*/datastores/*/events/*/*"), { withFileTypes: true })
+  const findTexts = (folder: string, word: string) =>
+    globSync(join(userDataFolder, folder), { withFileTypes: true })
       .filter((entry) => entry.isFile())
       .map(({ parentPath, name }) => join(parentPath, name))
-      .filter((path) => readFileSync(path, "latin1").includes("quokka"));
-  await expect.poll(findTexts, { timeout: 30_000 }).not.toEqual([]);
+      .filter((path) => readFileSync(path, "latin1").includes(word));
+  const findWritten = () => findTexts("vaults-data/*/datastores/*/events/*/*", "quokka");
+  await expect.poll(findWritten, { timeout: 30_000 }).not.toEqual([]);
+  expect(findTexts("browser/**", "wombat")).not.toEqual([]);
 
   await ada.click("link", "Moving", "right");
   await ada.click("menuitem", "Delete");
   await ada.fill("Type “Moving” to go on", "Moving");
   await ada.click("button", "Delete project");
   await ada.read("Deleted “Moving”");
-  expect(findTexts()).toEqual([]);
+  expect(findWritten()).toEqual([]);
   await ada.click("link", "Activity");
   await ada.read("A project");
   const notes = globSync(join(userDataFolder, "vaults-data/*/vault-sources.json"));
   await expect.poll(() => readFileSync(notes[0]!, "utf8")).not.toContain("Moving");
 
-  first.process.kill("SIGKILL");
+  await ada.page.close({ runBeforeUnload: true });
   await first.ended;
+  expect(findTexts("browser/**", "wombat")).toEqual([]);
   for (const file of globSync(join(userDataFolder, "config/vaults/*/vault-*.db*"))) rmSync(file);
   ada = new Person(await startApplication({ userDataFolder, environment }).mainPage());
   await ada.click("button", "Rebuild the vault");

@@ -13,6 +13,7 @@ import { fetchFirstScreen } from "./frame/screens.ts";
 import { followImports } from "./imports/import-runs.ts";
 import { followFailures } from "./notifications/failures.ts";
 import { followWaiting } from "./notifications/waiting.ts";
+import { followLostDocuments } from "./projects/documents/follow-lost-documents.ts";
 import { accountQuery } from "./queries/account.ts";
 import { followFeatureFlags } from "./queries/feature-flags.ts";
 import { followChanges } from "./queries/follow-changes.ts";
@@ -22,7 +23,7 @@ import { followQuestions } from "./questions/use-questions.ts";
 import { followLinks } from "./routing/follow-links.ts";
 import { followPlaces } from "./routing/places.ts";
 import { followTasks } from "./settings/schedules/tasks.ts";
-import { forgetLostVaults } from "./vaults/forget-vaults.ts";
+import { followLostVaults } from "./vaults/forget-vaults.ts";
 import { followRebuilds } from "./vaults/vault-rebuilds.ts";
 import { Welcome } from "./welcome/welcome-part.ts";
 
@@ -42,7 +43,8 @@ followTasks();
 followRebuilds();
 followLinks();
 followPlaces();
-forgetLostVaults();
+followLostVaults();
+followLostDocuments();
 // They come in development only.
 bridge.on(SharedUiChannel.DEBUG_EVENTS, (event) => console.debug(event));
 // React would show nothing for a third of a second if it had to wait for them itself.

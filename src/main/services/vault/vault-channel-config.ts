@@ -139,6 +139,16 @@ export const vaultChannelConfig = buildChannelConfig((channels) =>
       description: "Vault data folder changed",
       schema: OfVaultSchema.extend({ timestamp: z.number() }),
     })
+    .withEventChannel(VaultEventType.VAULT_DELETED, {
+      priority: "medium",
+      rendererChannel: VaultRendererChannel.VAULT_UPDATES,
+      description: "Vault deleted or taken off the list, be it by an assistant",
+      schema: OfVaultSchema.extend({
+        newActiveVaultId: z.string().nullable(),
+        timestamp: z.number(),
+        areRecordsDeleted: z.boolean().describe("Whether nothing of it was to stay"),
+      }),
+    })
     .withEventChannel(VaultEventType.CHANGES_WAIT, {
       priority: "high",
       rendererChannel: VaultRendererChannel.CHANGES_WAIT,

@@ -1,6 +1,7 @@
 import { queryOptions, useQuery, useSuspenseQuery } from "@tanstack/react-query";
 import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
+import type { OrphanedVaultDatabase } from "../../../main/services/vault/vault-channel-config.ts";
 import { ask } from "../bridge/ask.ts";
 import { accountQuery } from "./account.ts";
 import { queryClient } from "./query-client.ts";
@@ -28,6 +29,16 @@ export const useVaults = (userId: string) =>
 export async function listVaultIds(): Promise<readonly string[]> {
   const { user } = await queryClient.ensureQueryData(accountQuery);
   return (await fetchVaults(user.id)).map(({ id }) => id);
+}
+
+/** Also of those that were taken off the list, whose entries are still there. */
+export async function listVaultIdsOnDisk(): Promise<readonly string[]> {
+  const { user } = await queryClient.ensureQueryData(accountQuery);
+  const { orphanedVaults } = await ask<{ orphanedVaults: readonly OrphanedVaultDatabase[] }>(
+    VaultIpcChannel.SCAN_ORPHANED,
+    { userId: user.id },
+  );
+  return [...(await listVaultIds()), ...orphanedVaults.map(({ vaultId }) => vaultId)];
 }
 
 const fetchVaults = async (userId: string) =>

@@ -4,7 +4,7 @@ import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts
 import type { VaultDeletion } from "../../../main/services/vault/vault-channel-config.ts";
 import { notify } from "../notifications/notify.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
-import { forgetVaults } from "./forget-vaults.ts";
+import { forgetLostVaults } from "./forget-vaults.ts";
 import { rememberVault } from "./removed-vaults.ts";
 import { RunningImports, useRunningImports } from "./running-imports.tsx";
 import { closeVaultDialog } from "./vault-dialog-state.ts";
@@ -24,7 +24,8 @@ export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
     // Before another vault is shown: the frame and its dialogs go with the active one.
     closeVaultDialog();
     await refetchVaults();
-    forgetVaults((vaultId) => vaultId === vault.id);
+    // Until then, the window has gone on taking notes.
+    await forgetLostVaults();
     if (filesLeft) tellWhatIsLeft(vault.name, filesLeft);
     else notify("success", deleteFiles ? `Deleted “${vault.name}”` : `Removed “${vault.name}” from the list`);
   };

@@ -9,4 +9,10 @@ const removedVaults = remembered<Readonly<Record<string, RemovedVault>>>("remove
 export const rememberVault = ({ id, name, dataPath }: VaultInfo): void =>
   removedVaults.set((vaults) => ({ ...vaults, [id]: { name, dataPath } }));
 
+/** Once nothing is left of them. */
+export function forgetRemovedVaults(isGone: (vaultId: string) => boolean): void {
+  const kept = Object.entries(removedVaults.value).filter(([vaultId]) => !isGone(vaultId));
+  if (kept.length < Object.keys(removedVaults.value).length) removedVaults.set(Object.fromEntries(kept));
+}
+
 export const recallVault = (id: string): RemovedVault | undefined => removedVaults.value[id];

@@ -74,6 +74,19 @@ it("takes over what others change where nobody writes, however it is cut", async
   expect(textOf(session)).toBe("one\n\nthree");
 });
 
+it("keeps nothing of a document that was deleted while it could not be saved", async () => {
+  const session = await openSession();
+  vault.failure = new Error("database is locked");
+  type(session, 1, " and more");
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(drafts.size).toBe(1);
+  session.forget();
+  drafts.clear();
+  type(session, 1, " and more");
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(drafts.size).toBe(0);
+});
+
 it("keeps what can't be saved until it can, also for the next start", async () => {
   const session = await openSession();
   vault.failure = new Error("database is locked");

@@ -8,6 +8,7 @@ import type {
 import { ask, askToDo } from "../../bridge/ask.ts";
 import { Store } from "../../bridge/store.ts";
 import { notify } from "../../notifications/notify.ts";
+import { toDraftKey } from "./draft-key.ts";
 import { dropDraft, type KeptDraft, keepDraft, readDraft } from "./kept-drafts.ts";
 import {
   caretAt,
@@ -54,10 +55,11 @@ export class DocumentSession {
   #lastSave = 0;
   #news: ReturnType<typeof setTimeout> | undefined;
   #viewers = 0;
+  #isGone = false;
 
   constructor(document: OfDocument) {
     this.document = document;
-    this.#draftKey = [document.vaultId, document.projectId, document.viewId ?? ""].join(" ");
+    this.#draftKey = toDraftKey(document);
   }
 
   get isSaved(): boolean {
@@ -80,6 +82,14 @@ export class DocumentSession {
       void this.save();
     };
   };
+
+  /** The document was deleted: nothing of it is saved or kept any more. */
+  forget(): void {
+    this.#isGone = true;
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    this.#unsavedSince = undefined;
+  }
 
   /** Steps of the same name are undone together when they follow each other quickly. */
   edit(next: Writing | undefined, step?: string): void {
@@ -130,7 +140,8 @@ export class DocumentSession {
       } catch (problem) {
         this.#tell(problem);
         await this.#keepDraft();
-        if (this.#viewers > 0) this.#timer ??= setTimeout(() => void this.save(), TRY_AGAIN_MS);
+        if (this.#viewers > 0 && !this.#isGone)
+          this.#timer ??= setTimeout(() => void this.save(), TRY_AGAIN_MS);
       } finally {
         clearTimeout(late);
       }
@@ -154,6 +165,7 @@ export class DocumentSession {
   }
 
   #saveSoon(): void {
+    if (this.#isGone) return;
     this.#unsavedSince ??= Date.now();
     clearTimeout(this.#timer);
     const rest = this.#unsavedSince + LATEST_SAVE_MS - Date.now();
@@ -225,6 +237,7 @@ export class DocumentSession {
   }
 
   async #keepDraft(): Promise<void> {
+    if (this.#isGone) return;
     this.#isBehind = true;
     const written = toParagraphs(this.writing.value.lines, this.#stored);
     const draft: KeptDraft = { base: this.#stored, written };

@@ -12,6 +12,15 @@ export function sessionOf(document: OfDocument): DocumentSession {
   return session;
 }
 
+/** Ends those of documents that are gone. */
+export async function forgetSessions(isGone: (document: OfDocument) => Promise<boolean>): Promise<void> {
+  for (const [key, session] of Array.from(sessions)) {
+    if (!(await isGone(session.document))) continue;
+    session.forget();
+    sessions.delete(key);
+  }
+}
+
 /** What was written last in a project may wait for its turn. Fails if the vault doesn't take it. */
 export async function saveDocuments({ vaultId, projectId }: OfProject): Promise<void> {
   const isOfProject = ({ document }: DocumentSession) =>

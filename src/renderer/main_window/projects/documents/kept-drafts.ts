@@ -12,13 +12,20 @@ const STORE = "drafts";
 
 // The browser writes this to the disk at once, unlike its simpler storage, so that it outlives a crash.
 
-export const readDraft = (key: string): Promise<KeptDraft | undefined> =>
-  work("readonly", (store) => store.get(key));
+export const readDraft = async (key: string): Promise<KeptDraft | undefined> =>
+  (await isThere()) ? work("readonly", (store) => store.get(key)) : undefined;
+
+export const listDraftKeys = async (): Promise<readonly string[]> =>
+  (await isThere()) ? (await work("readonly", (store) => store.getAllKeys())).map(String) : [];
 
 export const keepDraft = (key: string, draft: KeptDraft): Promise<unknown> =>
   work("readwrite", (store) => store.put(draft, key));
 
 export const dropDraft = (key: string): Promise<unknown> => work("readwrite", (store) => store.delete(key));
+
+/** Whoever opens a database makes it, with files that have to be deleted again. */
+const isThere = async (): Promise<boolean> =>
+  (await indexedDB.databases()).some(({ name }) => name === DATABASE);
 
 async function work<Result>(
   mode: IDBTransactionMode,

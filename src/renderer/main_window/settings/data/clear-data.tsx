@@ -9,6 +9,7 @@ import { ask } from "../../bridge/ask.ts";
 import { Button } from "../../primitives/button.tsx";
 import { CheckboxField } from "../../primitives/checkbox.tsx";
 import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
+import { forgetLostVaults } from "../../vaults/forget-vaults.ts";
 import { SettingGroup } from "../setting-list.tsx";
 import { CATEGORY_MEANINGS } from "./categories.ts";
 import { ClearingResults } from "./clearing-results.tsx";
@@ -22,6 +23,7 @@ export function ClearData() {
   const clear = async () => {
     setResult(await ask<ClearUserDataResult>(SystemIpcChannel.CLEAR_USER_DATA, { categories: chosen }));
     setChosen([]);
+    if (chosen.includes("vaults")) await forgetLostVaults();
   };
   return (
     <SettingGroup title="Delete data" description="What you choose is deleted for good.">
