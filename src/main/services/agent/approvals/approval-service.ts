@@ -39,12 +39,13 @@ export class ApprovalService implements HITLAdapter {
 
   /** The vaults about which somebody was asked something. */
   async listVaults(): Promise<string[]> {
-    return this.#hasAsked() ? (await this.open()).jobStore.listVaults() : [];
+    const { listVaultsOfJobs } = await import("../jobs/list-vaults-of-jobs.ts");
+    return listVaultsOfJobs(this.#locateJobs());
   }
 
   /** What was asked about a vault goes with its records: programs outside do so without any conversation. */
   async forgetVault(vaultId: string): Promise<void> {
-    if (!this.#hasAsked()) return;
+    if (!existsSync(this.#locateJobs())) return;
     const { manager, jobStore } = await this.open();
     // As long as a question is there, whoever waits for the answer can be told.
     await manager.cancelActionRequests(({ metadata }) => metadata?.vaultId === vaultId);
@@ -64,8 +65,8 @@ export class ApprovalService implements HITLAdapter {
     await opened?.stop();
   }
 
-  #hasAsked(): boolean {
-    return existsSync(this.#parts.dbInfra.connectionManager.getDatabasePath("jobs.db"));
+  #locateJobs(): string {
+    return this.#parts.dbInfra.connectionManager.getDatabasePath("jobs.db");
   }
 
   async #start(): Promise<Approvals> {

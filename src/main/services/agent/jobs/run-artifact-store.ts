@@ -4,6 +4,7 @@ import { readInThread } from "../../../database/queries/read-in-thread.ts";
 import { stripVaultPrefix, toVaultId } from "../../../database/vault-names.ts";
 import type { ForgottenThread } from "../memory/threads/forgotten-threads.ts";
 import { HITLStore, JOBS_OF_THREAD } from "./hitl-store.ts";
+import { RECORDS_OF_VAULTS } from "./list-vaults-of-jobs.ts";
 import type {
   CitationRecord,
   FailedJob,
@@ -50,12 +51,6 @@ const FORGOTTEN: readonly (readonly [table: string, condition: string])[] = [
   ),
   ["assistant_jobs", `${JOBS_OF_THREAD} AND created_at <= @forgottenAt`],
 ];
-
-/** What names its vault instead of a conversation, as programs outside leave it. Answers go with their questions. */
-const OF_VAULTS = `
-  SELECT 'hitl_requests' AS "table", id, metadata ->> '$.vaultId' AS vaultId FROM hitl_requests
-  UNION ALL SELECT 'assistant_jobs', id, metadata ->> '$.context.vaultId' FROM assistant_jobs
-  WHERE status IN ('completed', 'failed', 'cancelled')`;
 
 /** Some hold long texts, all of which is overwritten. */
 const FORGOTTEN_AT_ONCE = 50;
@@ -127,15 +122,9 @@ export class RunArtifactStore extends HITLStore {
     }
   }
 
-  /** The vaults about which people were asked something, or that were worked on. */
-  async listVaults(): Promise<string[]> {
-    const sql = `SELECT DISTINCT vaultId FROM (${OF_VAULTS}) WHERE vaultId <> ''`;
-    return (await readInThread<{ vaultId: string }>(this.connection, sql)).map(({ vaultId }) => vaultId);
-  }
-
   /** Deletes what was asked and done about a vault. Gives how much that was. */
   async forgetVault(vaultId: string): Promise<number> {
-    const sql = `SELECT "table", id FROM (${OF_VAULTS}) WHERE vaultId IN (?, ?)`;
+    const sql = `SELECT "table", id FROM (${RECORDS_OF_VAULTS}) WHERE vaultId IN (?, ?)`;
     const names = [toVaultId(vaultId), stripVaultPrefix(vaultId)];
     const rows = await readInThread<{ table: string; id: string }>(this.connection, sql, ...names);
     for (const { table, id } of rows) {
