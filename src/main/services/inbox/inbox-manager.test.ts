@@ -311,11 +311,13 @@ it("follows the selected vault alone, and only as long as its inbox is on", asyn
 it.each([
   ["there is a file in its place", (inbox: string) => writeFileSync(inbox, "")],
   ["the vault's drive is away", (inbox: string) => rmSync(dirname(inbox), { recursive: true })],
+  ["the vault's folder is locked", (inbox: string) => rmSync(join(dirname(inbox), "vault-metadata.json"))],
 ])("tells why an inbox can't be followed: %s", async (_reason, prevent) => {
   const { inbox, start } = startInbox();
   rmSync(inbox, { recursive: true });
   prevent(inbox);
-  const isThere = existsSync(dirname(inbox));
+  const listVault = () => existsSync(dirname(inbox)) && readdirSync(dirname(inbox));
+  const before = listVault();
   const manager = start();
   await until(async () => (await manager.getStatus(VAULT)).problem !== null);
   expect(await manager.getStatus(VAULT)).toMatchObject({
@@ -323,7 +325,7 @@ it.each([
     isWatching: false,
     folderPath: inbox,
   });
-  expect(existsSync(dirname(inbox))).toBe(isThere);
+  expect(listVault()).toEqual(before);
 });
 
 it("imports nothing again while its vault can still be rebuilt", async () => {
@@ -469,11 +471,11 @@ it("leaves alone what is known, also once its source is deleted and the vault mo
 });
 
 it("moves with its vault", async () => {
-  const { folder, imports, publish, start, vaults } = startInbox();
+  const { folder, imports, inbox, publish, start, vaults } = startInbox();
   const manager = start();
   await until(async () => (await manager.getStatus(VAULT)).isWatching);
   const elsewhere = join(folder, "elsewhere");
-  mkdirSync(join(elsewhere, "Inbox"), { recursive: true });
+  renameSync(dirname(inbox), elsewhere);
   writeFileSync(join(elsewhere, "Inbox", "Tea.md"), "Green tea");
   vaults.set(VAULT, { ...vaults.get(VAULT)!, path: elsewhere });
   publish(VaultEventType.VAULT_MOVED, { vaultId: VAULT });

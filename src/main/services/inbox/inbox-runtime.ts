@@ -8,6 +8,7 @@ import { listLostDatastoreFolders } from "../../database/vault/kept-datastore-fo
 import type { UserVault } from "../../database/vault/open-user-vault.ts";
 import type { ExportFileThreads } from "../../features/import-v2/archives/export-file-threads.ts";
 import type { ImportStarter } from "../../features/import-v2/orchestration/import-v2-subsystem.ts";
+import { requireVaultFolder } from "../../filesystem/guards/require-vault-folder.ts";
 import type { FileWatcher } from "../../filesystem/watcher/file-watcher.ts";
 import { toSystemPath } from "../../filesystem/worker/system-path.ts";
 import { messageOf } from "../../libs/message-of.ts";
@@ -20,7 +21,7 @@ import { ArtifactResolver } from "./pipeline/artifact-resolver.ts";
 import { detectInboxArtifact } from "./pipeline/detect-inbox-artifact.ts";
 import { InboxPipeline } from "./pipeline/inbox-pipeline.ts";
 
-export type InboxVault = Pick<UserVault, "id" | "path" | "connect" | "write">;
+export type InboxVault = Pick<UserVault, "id" | "path" | "databasePath" | "connect" | "write">;
 
 export interface InboxSurroundings {
   readonly eventBus: Pick<CentralEventBus, "subscribe">;
@@ -58,6 +59,7 @@ export class InboxRuntime {
   readonly #watcher: InboxWatcher;
   readonly #scanner: InboxScanner;
   readonly #lookIntervalMs: number;
+  readonly #requireOuterFolder: () => Promise<void>;
   readonly #interruption = new AbortController();
   #problem: string | null = null;
 
@@ -71,6 +73,8 @@ export class InboxRuntime {
     this.vaultId = vault.id;
     this.folderPath = locateInbox(vault, config);
     this.#lookIntervalMs = lookIntervalMs ?? LOOK_INTERVAL_MS;
+    this.#requireOuterFolder = () =>
+      config.folderPath ? access(dirname(this.folderPath)) : requireVaultFolder(vault);
     this.pipeline = new InboxPipeline({
       ledger,
       dispatcher,
@@ -138,8 +142,8 @@ export class InboxRuntime {
   async #follow(): Promise<void> {
     const { signal } = this.#interruption;
     try {
-      // A vault's folder that is made anew would hide that its drive is missing.
-      await access(dirname(this.folderPath));
+      // A folder that is made anew would hide that its drive is missing.
+      await this.#requireOuterFolder();
       await mkdir(this.folderPath, { recursive: true });
       signal.throwIfAborted();
       await this.#watcher.renew();
@@ -173,6 +177,7 @@ export class InboxRuntime {
     const { signal } = this.#interruption;
     try {
       signal.throwIfAborted();
+      await this.#requireOuterFolder();
       await this.#scanner.scan(this.folderPath);
     } catch (error) {
       if (signal.aborted) return;

@@ -197,7 +197,11 @@ export const vaultChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(VaultIpcChannel.GET_VAULT_INFO, {
       description: "Get detailed vault information",
       requestSchema: OfVaultSchema,
-      responseSchema: z.object({ vault: VaultInfoSchema.nullable(), stats: z.object({}) }),
+      responseSchema: z.object({
+        vault: VaultInfoSchema.nullable(),
+        stats: z.object({}),
+        isFolderThere: z.boolean().optional().describe("Whether the vault's files can be reached now"),
+      }),
     })
     .withDirectResponseChannel(VaultIpcChannel.GET_ACTIVE_VAULT, {
       description: "Get currently active vault",

@@ -12,7 +12,7 @@ import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { VaultConnectionManager } from "../../database/connection/vault-connection-manager.ts";
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
 import { followWaiting } from "../../database/people-waiting.ts";
-import { requireVaultFolder } from "../../filesystem/guards/require-vault-folder.ts";
+import { isVaultFolder, requireVaultFolder } from "../../filesystem/guards/require-vault-folder.ts";
 import { isValidVaultId } from "../../filesystem/paths/path-parser.ts";
 import type { VaultInfo, VaultService } from "../../filesystem/vaults/vault-service.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
@@ -334,10 +334,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
   #setupIpcHandlers(): void {
     const dashboard = this.#dashboard;
     this.onIpcEvent(VaultIpcChannel.GET_USER_VAULTS, ({ userId }) => this.#listVaults(userId));
-    this.onIpcEvent(VaultIpcChannel.GET_VAULT_INFO, async ({ vaultId }) => ({
-      vault: (await this.#findUsableVault(vaultId)) ?? null,
-      stats: {},
-    }));
+    this.onIpcEvent(VaultIpcChannel.GET_VAULT_INFO, ({ vaultId }) => this.#describeVault(vaultId));
     this.onIpcEvent(VaultIpcChannel.GET_ACTIVE_VAULT, () => this.#getActiveVault());
     this.onIpcEvent(VaultIpcChannel.SET_ACTIVE_VAULT, (request) => this.handleSetActiveVault(request));
     this.onIpcEvent(VaultIpcChannel.RENAME_VAULT, ({ vaultId, newName }) =>
@@ -400,6 +397,14 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
   async #getActiveVault() {
     try {
       const userId = await this.#getActiveUserId();
+  async #describeVault(vaultId: string) {
+    const vault = await this.#findUsableVault(vaultId);
+    if (!vault) return { vault: null, stats: {} };
+    const { dataPath: path, databasePath } = vault;
+    const isFolderThere = await isVaultFolder({ id: vault.id, path, databasePath }).catch(() => false);
+    return { vault, stats: {}, isFolderThere };
+  }
+
       if (userId) await this.#activeVault.load(userId);
     } catch (error) {
       this.#logger.error("Failed to load active vault from database", { error });

@@ -73,8 +73,8 @@ export default function SwitchProblemDialog() {
         <>
           <FolderPath path={vault.dataPath} />
           <p className="mt-2">
-            If it is on a drive or a network that isn’t connected, connect it and try again. If you have moved
-            it, say where it is now.
+            If it is on a drive or encrypted, connect or unlock it and try again. If you have moved it, say
+            where it is now.
           </p>
         </>,
         <>

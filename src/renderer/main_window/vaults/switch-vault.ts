@@ -1,4 +1,3 @@
-import { FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
 import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
 import type { VaultActivation } from "../../../main/services/vault/vault-channel-config.ts";
@@ -43,10 +42,12 @@ export async function switchVault(to: VaultInfo): Promise<boolean> {
   return true;
 }
 
-/** The start opens the last vault without its folder, which may be on a drive that isn't connected. */
+/** The start opens the last vault without its folder, which may be on a drive that isn't connected, or locked. */
 export async function checkVaultFolder(vault: VaultInfo): Promise<void> {
-  const folder = await ask(FilesystemIpcChannel.GET_FILE_METADATA, { path: vault.dataPath });
-  if (folder || openingVault.value || switchProblem.value) return;
+  const { isFolderThere } = await ask<{ readonly isFolderThere?: boolean }>(VaultIpcChannel.GET_VAULT_INFO, {
+    vaultId: vault.id,
+  });
+  if (isFolderThere !== false || openingVault.value || switchProblem.value) return;
   switchProblem.set({ vault, failure: "unavailable", message: "" });
 }
 

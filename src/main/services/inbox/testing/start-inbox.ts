@@ -156,6 +156,13 @@ export function addDatastore({ connect }: Pick<InboxVault, "connect">, guid: str
 
 function openVault(id: string, path: string): InboxVault {
   mkdirSync(join(path, "Inbox"), { recursive: true });
+  writeFileSync(join(path, "vault-metadata.json"), JSON.stringify({ vaultId: id }));
   const vault = tempVault();
-  return { id, path, connect: () => vault, write: async (work) => vault.transaction(() => work(vault)) };
+  return {
+    id,
+    path,
+    databasePath: vault.raw.name,
+    connect: () => vault,
+    write: async (work) => vault.transaction(() => work(vault)),
+  };
 }
