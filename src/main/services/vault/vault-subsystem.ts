@@ -394,9 +394,6 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     return { vaults };
   }
 
-  async #getActiveVault() {
-    try {
-      const userId = await this.#getActiveUserId();
   async #describeVault(vaultId: string) {
     const vault = await this.#findUsableVault(vaultId);
     if (!vault) return { vault: null, stats: {} };
@@ -405,6 +402,9 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     return { vault, stats: {}, isFolderThere };
   }
 
+  async #getActiveVault() {
+    try {
+      const userId = await this.#getActiveUserId();
       if (userId) await this.#activeVault.load(userId);
     } catch (error) {
       this.#logger.error("Failed to load active vault from database", { error });
