@@ -13,7 +13,8 @@ const SOURCE_GUID_PATH = `$.augmentation.${SOURCE_GUID_FIELD}`;
  */
 export const SOURCE_GUID = `block.metadata ->> '${SOURCE_GUID_PATH}'`;
 
-export const NAMES_NO_SOURCE = `json_type(block.metadata, '${SOURCE_GUID_PATH}') IS NULL`;
+export const NAMES_NO_SOURCE = `
+  json_type(block.metadata, '$.augmentation') = 'object' AND json_type(block.metadata, '${SOURCE_GUID_PATH}') IS NULL`;
 export const NAME_SOURCE = `UPDATE block SET metadata = json_set(metadata, '${SOURCE_GUID_PATH}', ?) WHERE _id = ?`;
 
 /** In a query of `block` with its datastore and datasource: the source that whatever is derived from it follows. */

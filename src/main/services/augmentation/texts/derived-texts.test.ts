@@ -90,7 +90,7 @@ it("tells how work in the background goes on, and what has come of it", async ()
   });
 });
 
-it("keeps each text as soon as it is there, and none whose source is closed meanwhile", async () => {
+it("keeps each text as soon as it is there, and none whose source is closed or deleted meanwhile", async () => {
   const steps: unknown[] = [];
   const { addDatastore, addBlock, run, vault, texts, listDerived } = await openTexts({
     beforeText: async (text) => {
@@ -98,17 +98,20 @@ it("keeps each text as soon as it is there, and none whose source is closed mean
       steps.push([text, listDerived().length, job!.kept]);
       if (text === "zwei") close(other);
       if (text === "vier") close(last);
+      if (text === "fünf") vault.run("DELETE FROM datastore WHERE _id = ?", doomed);
     },
   });
   const close = (id: number) => vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", id);
   const datastore = addDatastore();
   const other = addDatastore();
   const last = addDatastore();
+  const doomed = addDatastore();
   const blockIds = [
     ...["eins", "zwei"].map((text) => addBlock(datastore, text)),
     addBlock(other, "geheim"),
     addBlock(datastore, "drei"),
     addBlock(last, "vier"),
+    addBlock(doomed, "fünf"),
   ];
   await run("augment.translate", { blockIds });
   expect(steps).toEqual([
@@ -116,8 +119,9 @@ it("keeps each text as soon as it is there, and none whose source is closed mean
     ["zwei", 1, 1],
     ["drei", 2, 2],
     ["vier", 3, 3],
+    ["fünf", 3, 3],
   ]);
-  expect(await texts.listJobs()).toMatchObject({ jobs: [{ state: "completed", kept: 3, total: 5 }] });
+  expect(await texts.listJobs()).toMatchObject({ jobs: [{ state: "completed", kept: 3, total: 6 }] });
 });
 
 it("hands over what it had kept before somebody stopped it", async () => {

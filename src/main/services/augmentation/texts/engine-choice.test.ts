@@ -6,6 +6,7 @@ const remote = (modelId: string) => ({ mode: "remote", modelId }) as const;
 it.each([
   ["augment.summarize", remote("gpt-5.4"), { kind: "remote", entityVariant: "remote-openai-v1" }],
   ["augment.translate", remote("anthropic:newest"), { kind: "remote", providerKind: "anthropic" }],
+  ["augment.summarize", remote("ollama-cloud:glm:cloud"), { kind: "remote", providerKind: "ollama-cloud" }],
   ["augment.ocr", remote("gpt-5.4"), { kind: "local" }],
   ["augment.summarize", { mode: "local" } as const, { kind: "local" }],
   [

@@ -1,11 +1,9 @@
 import { z } from "zod";
 import { ENGINE_PREFERENCE_KEY } from "../../../../../shared/augmentation/entry-texts.ts";
+import { OLLAMA_CLOUD, type ProviderType } from "../../../../../shared/models/model-info.ts";
 import { getStaticModelInfo } from "../../../../../shared/models/static-models.ts";
 import type { SettingsStorage } from "../../../database/storage/settings-storage.ts";
-import {
-  type CloudProviderType,
-  PROVIDER_CREDENTIALS,
-} from "../../agent/credentials/provider-credentials.ts";
+import { PROVIDER_CREDENTIALS } from "../../agent/credentials/provider-credentials.ts";
 import { findAugmentationDescriptor } from "./augment-actions.ts";
 
 const EnginePreferenceSchema = z.discriminatedUnion("mode", [
@@ -14,10 +12,13 @@ const EnginePreferenceSchema = z.discriminatedUnion("mode", [
 ]);
 export type EnginePreference = z.infer<typeof EnginePreferenceSchema>;
 
+/** Whose models are on the internet. */
+export type ServiceType = Exclude<ProviderType, "local-server" | "local-gemma">;
+
 export interface RemoteEngine {
   readonly kind: "remote";
   readonly providerModelId: string;
-  readonly providerKind: CloudProviderType;
+  readonly providerKind: ServiceType;
   readonly entityVariant: string;
 }
 
@@ -42,7 +43,7 @@ export async function readEnginePreference(
 export function decideAugmentationEngine(
   actionId: string,
   preference: EnginePreference,
-  findProviderKind: (modelId: string) => CloudProviderType | undefined,
+  findProviderKind: (modelId: string) => ServiceType | undefined,
   hasCredential: (modelId: string) => boolean,
 ): EngineDecision {
   if (!findAugmentationDescriptor(actionId)?.task || preference.mode === "local") return { kind: "local" };
@@ -63,8 +64,9 @@ function fallBack(cause: string): EngineDecision {
 }
 
 /** A model's id may begin with its provider's, as in "openai:gpt-5.5". */
-export function findCloudProvider(modelId: string): CloudProviderType | undefined {
+export function findCloudProvider(modelId: string): ServiceType | undefined {
   const named = modelId.includes(":") ? modelId.split(":", 1)[0] : getStaticModelInfo(modelId)?.provider;
+  if (named === OLLAMA_CLOUD) return named;
   return PROVIDER_CREDENTIALS.find(({ providerId }) => providerId === named)?.providerId;
 }
 

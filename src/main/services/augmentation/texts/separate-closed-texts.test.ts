@@ -5,7 +5,11 @@ import { NotesRunner } from "../testing/notes-operation.ts";
 import { openVaults } from "../testing/open-vaults.ts";
 import { loadBlocksForHydration } from "./hydration/load-blocks-for-hydration.ts";
 import { separateClosedTexts } from "./separate-closed-texts.ts";
-import { CLOSED_TEXTS, writeAugmentationBlocks } from "./write-augmentation-blocks.ts";
+import {
+  CLOSED_TEXTS,
+  ensureAugmentationDatastore,
+  writeAugmentationBlocks,
+} from "./write-augmentation-blocks.ts";
 
 const PROVENANCE = { entitySubtype: "summary", entityVariant: "small", entityProperties: {} };
 
@@ -48,6 +52,9 @@ it("keeps from the AI what was derived from a source for as long as the source i
   // Earlier versions did no more, and their texts don't name their source.
   setAccess("diary%", "denied");
   db.run("UPDATE block SET metadata = json_remove(metadata, '$.augmentation.source_datastore_guid')");
+  // Whatever lies among them: none of it holds up the others.
+  const { datastoreId } = ensureAugmentationDatastore(db);
+  for (const metadata of [null, "{}"]) addRow(db, "block", { datastore: datastoreId, metadata });
   await start();
   await vi.waitFor(() => expectHidden(...ofDiaries), 10_000);
 

@@ -29,5 +29,10 @@ export interface TextServices extends Pick<LocalTextEngineParts, "createUtilityS
 
 export type TextProviders = Pick<
   ProviderManager,
-  "ensureProvidersInitialized" | "admitPickedModel" | "findConfiguredModel" | "getProvider" | "getModelInfo"
+  | "ensureProvidersInitialized"
+  | "refreshLocalServerModels"
+  | "admitPickedModel"
+  | "findConfiguredModel"
+  | "getProvider"
+  | "getModelInfo"
 >;

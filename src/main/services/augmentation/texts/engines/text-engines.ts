@@ -1,3 +1,4 @@
+import { OLLAMA_CLOUD } from "../../../../../../shared/models/model-info.ts";
 import type { ActionWorkContext } from "../../../action-registry/work/action-work-descriptor.ts";
 import type { AugmentationConsents } from "../egress/augmentation-consents.ts";
 import {
@@ -36,6 +37,9 @@ export class TextEngines {
     // The providers are set up only for who uses them.
     const providers = preference.mode === "remote" ? await getProviders() : undefined;
     await providers?.ensureProvidersInitialized();
+    const isOfOllama = preference.mode === "remote" && findCloudProvider(preference.modelId) === OLLAMA_CLOUD;
+    // Ollama may have been started since somebody last looked.
+    if (isOfOllama) await providers?.refreshLocalServerModels();
     return decideAugmentationEngine(
       actionId,
       preference,
@@ -87,5 +91,6 @@ function hasCredential(providers: TextProviders, modelId: string): boolean {
   if (!providerKind) return false;
   const id = withoutProvider(modelId);
   providers.admitPickedModel(providerKind, id);
-  return Boolean(providers.findConfiguredModel(id, providerKind)?.config.apiKey);
+  const config = providers.findConfiguredModel(id, providerKind)?.config;
+  return config !== undefined && (providerKind === OLLAMA_CLOUD || Boolean(config.apiKey));
 }
