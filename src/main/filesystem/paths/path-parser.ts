@@ -1,3 +1,4 @@
+import { toSystemPath } from "../worker/system-path.ts";
 import { InvalidPathError } from "./file-system-errors.ts";
 
 export type VirtualPathScheme = "vault" | "app" | "system";
@@ -67,7 +68,7 @@ export function buildAppUri(relativePath: string): string {
 
 /** @uncalled For the computer's files, as `buildVaultUri` for those of a vault. */
 export function buildSystemUri(absolutePath: string): string {
-  return `system://${toAbsolutePath(absolutePath.replaceAll("\\", "/"))}`;
+  return toSystemPath(toAbsolutePath(absolutePath.replaceAll("\\", "/")));
 }
 
 function toRelativePath(path: string): string {

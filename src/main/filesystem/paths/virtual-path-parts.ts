@@ -1,4 +1,5 @@
 import { dirname, join, posix } from "node:path";
+import { toSystemPath } from "../worker/system-path.ts";
 
 const VAULT_PATH = /^vault:\/\/([^/]+)(?:\/(.*))?$/s;
 
@@ -14,7 +15,7 @@ export function dirnameVirtualPath(path: string): string {
     return parent === "/" || parent === "." ? "app://" : `app://${parent}`;
   }
   if (path.startsWith("system://")) {
-    return `system://${parentOnMachine(path.slice("system://".length))}`;
+    return toSystemPath(parentOnMachine(path.slice("system://".length)));
   }
   return dirname(path);
 }
@@ -32,7 +33,7 @@ export function joinVirtualPath(base: string, ...segments: readonly string[]): s
   if (base.startsWith("system://")) {
     const rest = slashedOnMachine(base.slice("system://".length));
     // Joining would take one of the two slashes that begin a network path.
-    return `system://${rest.startsWith("//") ? "/" : ""}${joinSlashed(rest, segments)}`;
+    return toSystemPath(`${rest.startsWith("//") ? "/" : ""}${joinSlashed(rest, segments)}`);
   }
   return join(base, ...segments);
 }

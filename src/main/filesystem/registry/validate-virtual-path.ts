@@ -1,18 +1,22 @@
 import { InvalidPathError } from "../paths/file-system-errors.ts";
-import { normalizeVirtualPath } from "./normalize-virtual-path.ts";
+import { isNetworkPath, normalizeVirtualPath } from "./normalize-virtual-path.ts";
+
+/** The computer and what it shares. */
+const NETWORK_ROOT = /^\/\/[^/\\]+\/[^/\\]+/;
 
 /** Throws an `InvalidPathError` for a path that is malformed or climbs above its root. */
-export function validateVirtualPath(path: string): void {
+export function validateVirtualPath(path: string, platform = process.platform): void {
   if (path.includes("\0")) throw new InvalidPathError("Path contains null bytes", path);
   const [, scheme, rest] = /^([a-z]+):\/\/([\s\S]+)$/.exec(path) ?? [];
   if (scheme === undefined || rest === undefined) {
     throw new InvalidPathError(`Invalid URI format: ${path}`, path);
   }
-  if (rest.includes("//")) {
+  const isOnNetwork = scheme === "system" && isNetworkPath(rest, platform);
+  if (rest.includes("//", isOnNetwork ? 2 : 0)) {
     throw new InvalidPathError(`Path contains absolute path injection: ${path}`, path);
   }
-  if (climbsAboveStart(belowRoot(scheme, rest))) {
-    throw new InvalidPathError(`Path escapes root: ${path} -> ${normalizeVirtualPath(path)}`, path);
+  if (climbsAboveStart(isOnNetwork ? rest.replace(NETWORK_ROOT, "") : belowRoot(scheme, rest))) {
+    throw new InvalidPathError(`Path escapes root: ${path} -> ${normalizeVirtualPath(path, platform)}`, path);
   }
 }
 

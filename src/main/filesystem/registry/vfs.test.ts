@@ -1,4 +1,6 @@
 import { describe, expect, it } from "vitest";
+import { normalizeVirtualPath } from "./normalize-virtual-path.ts";
+import { validateVirtualPath } from "./validate-virtual-path.ts";
 import { VFS } from "./vfs.ts";
 
 const vfs = new VFS();
@@ -51,6 +53,23 @@ describe("validating", () => {
     "lets %s pass",
     (path) => vfs.validate(path),
   );
+});
+
+describe("what other computers share", () => {
+  it("can be named on Windows", () => {
+    const path = "system:////nas/home/Vault/./Inbox";
+    validateVirtualPath(path, "win32");
+    expect(normalizeVirtualPath(path, "win32")).toBe("system:////nas/home/Vault/Inbox");
+  });
+
+  it.each([
+    ["system:////nas/home//Vault", "absolute path injection"],
+    ["system:////nas/home/../other", "Path escapes root"],
+    ["system:////./C:/Windows", "absolute path injection"],
+    ["app:////nas/home/Vault", "absolute path injection"],
+  ])("lets no other path pass, such as %s", (path, message) => {
+    expect(() => validateVirtualPath(path, "win32")).toThrow(message);
+  });
 });
 
 it("a path without a provider is refused", async () => {

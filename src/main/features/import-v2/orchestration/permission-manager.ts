@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { toSystemPath } from "../../../filesystem/worker/system-path.ts";
 import { UserPathValidator } from "./user-path-validator.ts";
 
 export interface PermissionScope {
@@ -56,6 +57,6 @@ export const PermissionManager = {
   toVirtualPath(path: string): string {
     if (/^(?:vault|system|app):\/\//.test(path)) return path;
     const isOnDrive = /^[a-z]:[\\/]/i.test(path);
-    return `system://${isOnDrive ? path.replaceAll("\\", "/") : path}`;
+    return toSystemPath(isOnDrive ? path.replaceAll("\\", "/") : path);
   },
 };

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
 import { isInside } from "../../../filesystem/guards/is-inside.ts";
 import { NotFoundError } from "../../../filesystem/paths/file-system-errors.ts";
+import { toSystemPath } from "../../../filesystem/worker/system-path.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
 
@@ -75,14 +76,14 @@ export async function removeVaultFiles(
     removal.catch((error) => {
       if (!(error instanceof NotFoundError)) errors.push(error);
     });
-  for (const path of files) await attempt(fileSystem.deleteFile(`system://${path}`));
+  for (const path of files) await attempt(fileSystem.deleteFile(toSystemPath(path)));
   for (const path of folders) {
-    await attempt(fileSystem.deleteDirectory(`system://${path}`, { recursive: true }));
+    await attempt(fileSystem.deleteDirectory(toSystemPath(path), { recursive: true }));
   }
   for (const path of emptyFolders) await attempt(removeIfEmpty(path));
   if (errors.length > 0) throw errors[0];
   // Where it is missing all of a sudden, so is the drive, and what seemed to be gone may still be there.
-  if (manifest) await fileSystem.deleteFile(`system://${manifest}`);
+  if (manifest) await fileSystem.deleteFile(toSystemPath(manifest));
   // The root of a drive can't be removed.
   await rmdir(dataPath).catch(() => {});
 }
