@@ -18,6 +18,8 @@ export interface VaultFolders {
 
 /** Serves "vault://" paths from the vaults' data folders. */
 export class VaultStorageAdapter extends LocalStorageAdapter {
+  /** The user may have placed the vault where other accounts can read. */
+  protected override readonly folderMode = 0o700;
   readonly #folders: VaultFolders;
 
   constructor(folders: VaultFolders) {

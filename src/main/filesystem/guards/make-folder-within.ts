@@ -18,7 +18,8 @@ export async function makeFolderWithin(outer: string, folder: string): Promise<v
 /** False when its parent is missing. */
 async function makeFolder(path: string): Promise<boolean> {
   try {
-    await mkdir(path);
+    // The outer one may lie where other accounts can read.
+    await mkdir(path, { mode: 0o700 });
   } catch (error) {
     if (hasErrorCode(error, "ENOENT")) return false;
     if (!hasErrorCode(error, "EEXIST")) throw error;

@@ -19,6 +19,7 @@ import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-ba
 import { messageOf } from "../../libs/message-of.ts";
 import type { ActionDefinition } from "../action-registry/action-definition.ts";
 import { ActiveVault } from "./active-vault.ts";
+import { closeToOthers } from "./close-to-others.ts";
 import { VaultDashboard } from "./dashboard/vault-dashboard.ts";
 import { deleteVaultProcedure } from "./deletion/delete-vault-procedure.ts";
 import { DeletionNotes } from "./deletion/deletion-notes.ts";
@@ -94,8 +95,10 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       vaults: vaultService,
       databases: this.#databases,
       logger: this.#logger,
-      publishVaultActivated: (vault) =>
-        this.publish(VaultEventType.VAULT_SELECTED, { vault, timestamp: Date.now() }),
+      publishVaultActivated: (vault) => {
+        void closeToOthers(vault.dataPath);
+        this.publish(VaultEventType.VAULT_SELECTED, { vault, timestamp: Date.now() });
+      },
       isBeingDeleted: (vaultId) => this.#deletionsInFlight.has(vaultId),
     });
     this.#dashboard = new VaultDashboard(async (vaultId) => {
