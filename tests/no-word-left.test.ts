@@ -107,6 +107,16 @@ it("No word is left of conversations that were deleted or cleared", { timeout: 1
   await decide("Allow");
   await ada.find("heading", /^Chat /);
 
+  await ada.click("link", /questionquokka/);
+  await ada.read("That is all I know");
+  services.reply = () => ({ text: "Now I know the betterquokka." });
+  await ada.click("button", "Ask again");
+  await ada.read("Now I know");
+  await ada.click("link", /questionquokka/, "right");
+  await ada.click("menuitem", "Delete");
+  await ada.read("with 1 earlier version in the archive");
+  await ada.click("button", "Cancel");
+
   const { userDataFolder } = application;
   const databases = join(userDataFolder, "config/database");
   expect(findWords(databases)).not.toEqual([]);
