@@ -171,7 +171,7 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
   });
 
   it("takes away what was derived from it, and leaves no sentence of either in the vault's file", async () => {
-    const { vault, remove } = await open();
+    const { vault, remove, deletions } = await open();
     // Those that make room for others would leave copies of themselves.
     const lengthen = "UPDATE block SET content = content || ? WHERE _id = ?";
     for (let id = 1; id < LETTERS_BLOCKS; id += 1) vault.run(lengthen, " again".repeat((id * 31) % 150), id);
@@ -188,6 +188,11 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
     deriveFrom(`content = '${ofLetter}'`);
     const ofNote = deriveFrom("content GLOB 'note number 1*'");
     vault.run("DELETE FROM block WHERE content GLOB 'letter number 7*'");
+    const preview = () => deletions.preview({ vaultId: VAULT, datastoreGuids: ["letters"] });
+    expect(await preview()).toEqual({ derivedTextCount: 2, hasOldDatabase: false });
+    writeFileSync(`${vault.raw.name}.damaged-2026-12-31T10-00-00-000Z`, "");
+    expect(await preview()).toMatchObject({ hasOldDatabase: true });
+
     await remove(LETTERS);
     expect(vault.all("SELECT content FROM block WHERE content GLOB 'In short*'")).toEqual([
       { content: ofNote },
@@ -344,8 +349,8 @@ describe("an interrupted deletion", { timeout: 60_000 }, () => {
   it("is brought to its end once, wherever the application was killed", async () => {
     const original = await createVault();
     const copies = tempFolder();
-    // Several batches, and after the last one the graph, the notes on the datastore and its row.
-    const killedAfter = [2, 8, 9, 10, 11];
+    // Several batches, and after the last one the graph, the notes on the datastore, the rest of the file and its row.
+    const killedAfter = [2, 8, 9, 10, 11, 12];
     const folders = await Promise.all(
       killedAfter.map(async (operations) => {
         const folder = join(copies, String(operations));
