@@ -7,6 +7,9 @@ export const LEGACY_MODEL_ID_ALIASES: Readonly<Record<string, string>> = {
   "gemini-3-flash": "gemini-3-flash-preview",
 };
 
+/** What the assistant works with until somebody chooses: only this one gives way to others. */
+export const BUILT_IN_MODEL_ID = "openai/gpt-5.5";
+
 /** What is tried first where no model was chosen. */
 export const PREFERRED_DEFAULT_MODELS: Readonly<Partial<Record<ProviderType, readonly string[]>>> = {
   openai: ["gpt-5.5", "gpt-5.4-mini", "gpt-5.4", "gpt-5.2"],

@@ -1,6 +1,7 @@
 import type { CatalogModel } from "../../../../shared/models/catalog-model.ts";
 import { findModelPricing } from "../../../../shared/models/price-request.ts";
 import { formatShortCount } from "../formats/numbers.ts";
+import { isPaidByToken } from "./model-id.ts";
 
 const DOLLARS = { style: "currency", currency: "USD", currencyDisplay: "narrowSymbol" } as const;
 const wholeDollars = new Intl.NumberFormat(undefined, { ...DOLLARS, maximumFractionDigits: 0 });
@@ -19,10 +20,10 @@ function listAbilities({ capabilities }: CatalogModel): readonly string[] {
   return [imageInput ? "Sees pictures" : "Text only", `${formatShortCount(contextWindow)} tokens at once`];
 }
 
-/** Models on this computer cost nothing, and agent programs have prices of their own. */
-function listPrices({ runtime, providerModelId }: CatalogModel): readonly string[] {
-  if (runtime !== "internal-cloud") return [];
-  const pricing = findModelPricing(providerModelId);
+/** Models on this computer cost nothing, and others have prices of their own. */
+function listPrices(model: CatalogModel): readonly string[] {
+  if (!isPaidByToken(model)) return [];
+  const pricing = findModelPricing(model.providerModelId);
   if (!pricing) return ["Price not known here"];
   const { prompt, completion, longContext } = pricing;
   const price = `${pricePerMillion(prompt)} in, ${pricePerMillion(completion)} out`;

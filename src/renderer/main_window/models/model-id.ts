@@ -1,9 +1,21 @@
 import type { CatalogModel } from "../../../../shared/models/catalog-model.ts";
+import { OLLAMA_CLOUD } from "../../../../shared/models/model-info.ts";
 import { getStaticModelInfo } from "../../../../shared/models/static-models.ts";
 
 /** Whether only an assistant of another maker, a program on this computer, can use it. */
 export const isOutsideModel = ({ runtime }: Pick<CatalogModel, "runtime">): boolean =>
   runtime.startsWith("external-");
+
+/** For models of assistants outside, the assistant. */
+export const providerOf = ({ executionTargetId }: Pick<CatalogModel, "executionTargetId">): string =>
+  executionTargetId.split(":", 1)[0]!;
+
+/** Whether it is asked with a key of the user's, who pays for each token. Ollama's cloud has subscriptions. */
+export const isPaidByToken = ({
+  runtime,
+  executionTargetId,
+}: Pick<CatalogModel, "runtime" | "executionTargetId">): boolean =>
+  runtime === "internal-cloud" && providerOf({ executionTargetId }) !== OLLAMA_CLOUD;
 
 /** The same, told by its key in the catalogue. */
 export const isOutsideKey = (key: string | null | undefined): boolean =>

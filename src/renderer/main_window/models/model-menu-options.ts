@@ -1,6 +1,7 @@
 import type { CatalogModel } from "../../../../shared/models/catalog-model.ts";
 import type { SelectOption } from "../primitives/select.tsx";
 import { describeModel } from "./describe-model.ts";
+import { isOutsideModel, providerOf } from "./model-id.ts";
 
 /** Where models run, in the order in which menus show them. */
 const PLACES = [
@@ -10,6 +11,7 @@ const PLACES = [
   { id: "google", name: "Google Gemini", isLocal: false },
   { id: "anthropic", name: "Anthropic", isLocal: false },
   { id: "xai", name: "xAI", isLocal: false },
+  { id: "ollama-cloud", name: "Ollama’s cloud", isLocal: false },
   { id: "external-codex", name: "Codex", isLocal: false },
   { id: "external-claude", name: "Claude Code", isLocal: false },
 ] as const;
@@ -39,8 +41,5 @@ export function modelMenuOptions<Model extends CatalogModel>(
 }
 
 /** Agent programs bring their own models; all others are reached through a provider. */
-function placeIdOf({ runtime, executionTargetId }: CatalogModel): string {
-  return runtime.startsWith("external-")
-    ? runtime
-    : executionTargetId.slice(0, executionTargetId.indexOf(":"));
-}
+const placeIdOf = (model: CatalogModel): string =>
+  isOutsideModel(model) ? model.runtime : providerOf(model);

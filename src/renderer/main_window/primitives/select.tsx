@@ -21,15 +21,23 @@ interface SelectProps<Value extends string> {
   /** Without a frame, for a choice that is seldom changed. */
   readonly quiet?: boolean;
   readonly className?: string;
+  readonly onOpen?: () => unknown;
   readonly onChange: (value: Value) => void;
 }
 
 /** One of several. Values must not be empty texts. */
-export function Select<Value extends string>({ label, options, onChange, ...select }: SelectProps<Value>) {
+export function Select<Value extends string>({
+  label,
+  options,
+  onOpen,
+  onChange,
+  ...select
+}: SelectProps<Value>) {
   return (
     <Base.Root
       value={select.value}
       disabled={select.disabled}
+      onOpenChange={(isOpen) => isOpen && onOpen?.()}
       onValueChange={(value) => onChange(value as Value)}
     >
       <Base.Trigger

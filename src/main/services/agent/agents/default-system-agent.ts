@@ -1,3 +1,4 @@
+import { BUILT_IN_MODEL_ID } from "../../../../../shared/models/static-models.ts";
 import {
   type AgentConfiguration,
   DEFAULT_AGENT_ID,
@@ -14,7 +15,7 @@ export const DEFAULT_SYSTEM_AGENT: AgentConfiguration = {
   name: "Kestrune Assistant",
   description: "Your default AI assistant",
   instructions: DEFAULT_SYSTEM_PROMPT,
-  model: "openai/gpt-5.5",
+  model: BUILT_IN_MODEL_ID,
   toolIds: [],
   searchableToolIds: [],
   workflowIds: ["smart-sql-query-workflow-v2"],

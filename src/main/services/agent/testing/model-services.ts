@@ -61,6 +61,7 @@ const FORMATS: readonly (readonly [path: RegExp, format: WireFormat])[] = [
  * A provider manager takes `baseUrls`, a started application the `environment`.
  */
 export class ModelServices implements AsyncDisposable {
+  /** Without the looks for the local server, which come whenever somebody lists models. */
   readonly requests: ModelRequest[] = [];
   /** Every service refuses these. */
   readonly wrongKeys = new Set<string>();
@@ -113,7 +114,8 @@ export class ModelServices implements AsyncDisposable {
 
   async #handle(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     const request = await readRequest(incoming, response);
-    this.requests.push(request);
+    const isLook = request.service === "local" && incoming.method === "GET";
+    if (!isLook) this.requests.push(request);
     const format = FORMATS.find(([path]) => path.test(request.path))?.[1];
     if (this.wrongKeys.has(request.apiKey)) refuse(response, request, "wrong-key");
     else if (incoming.method === "GET") this.#list(response, request);

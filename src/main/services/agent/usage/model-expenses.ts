@@ -50,9 +50,10 @@ export class ModelExpenses {
     this.#readLimits = readLimits;
   }
 
-  /** What an answer that begins now may use up. Models on this computer go on when all money is spent. */
-  getRunBudget(model?: Pick<ModelInfo, "local">): BudgetConfig {
-    return { ...DEFAULT_RUN_BUDGET, ...(!model?.local && this.#readLimits()) };
+  /** What an answer that begins now may use up. Models that cost nothing go on when all money is spent. */
+  getRunBudget(model?: Pick<ModelInfo, "inputCost" | "outputCost">): BudgetConfig {
+    const isFree = model?.inputCost === 0 && model.outputCost === 0;
+    return { ...DEFAULT_RUN_BUDGET, ...(!isFree && this.#readLimits()) };
   }
 
   begin(call: PlannedModelCall, { budget, run }: Allowance): ModelCallAdmission {

@@ -121,7 +121,7 @@ describe("Model calls", () => {
     expect(spend.getDailyUsdSpent()).toBe(1.8);
     const admission = expenses.begin(call, { budget: expenses.getRunBudget(), run: { accumulatedCost: 0 } });
     expect(admission.stopReason).toBe("daily_max_cost_reached");
-    expect(expenses.getRunBudget({ local: true }).dailyMaxUsd).toBeNull();
+    expect(expenses.getRunBudget({ inputCost: 0, outputCost: 0 }).dailyMaxUsd).toBeNull();
   });
 
   it("keep to the day's limit with a model whose price nobody knows", async () => {

@@ -35,12 +35,14 @@ export function AgentChoice({ agents, agent, onChange }: AgentChoiceProps) {
 interface ModelChoiceProps {
   readonly models: readonly AvailableCatalogModel[];
   readonly model: AvailableCatalogModel | undefined;
+  /** Somebody looks for a model that may only just have come. */
+  readonly onOpen: () => unknown;
   readonly onChange: (model: AvailableCatalogModel) => void;
 }
 
 const SET_UP = "set-up";
 
-export function ModelChoice({ models, model, onChange }: ModelChoiceProps) {
+export function ModelChoice({ models, model, onOpen, onChange }: ModelChoiceProps) {
   const options = modelMenuOptions(models).flatMap(({ place, options }) =>
     options.map(({ value, label, hint, model }) =>
       isOutsideModel(model)
@@ -61,6 +63,7 @@ export function ModelChoice({ models, model, onChange }: ModelChoiceProps) {
       placeholder="Choose a model"
       value={model?.key ?? ""}
       options={[...options, { value: SET_UP, label: "Set up models" }]}
+      onOpen={onOpen}
       onChange={choose}
     />
   );

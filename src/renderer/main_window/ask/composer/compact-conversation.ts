@@ -1,8 +1,8 @@
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { runAction } from "../../bridge/run-action.ts";
+import { providerOf } from "../../models/model-id.ts";
 import { dismissToast, notify, putToast } from "../../notifications/notify.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
-import { providerOf } from "./model-of-conversation.ts";
 
 interface Compacted {
   readonly status: "success" | "noop" | "failed" | "rejected" | "queued" | "running";

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from "react";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { useStore } from "../../bridge/store.ts";
-import { findModel, isOutsideModel } from "../../models/model-id.ts";
+import { findModel, isOutsideModel, providerOf } from "../../models/model-id.ts";
 import { cx } from "../../primitives/cx.ts";
 import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
@@ -17,7 +17,7 @@ import { changeDraft, detach, draftKey, draftOf, moveDraft } from "./draft.ts";
 import { FileButton } from "./file-button.tsx";
 import { findUntaken } from "./find-untaken.ts";
 import { MessageField } from "./message-field.tsx";
-import { latestModelKey, providerOf } from "./model-of-conversation.ts";
+import { latestModelKey } from "./model-of-conversation.ts";
 import { ModelSetup } from "./model-setup.tsx";
 import { OtherProviderDialog } from "./other-provider-dialog.tsx";
 import { ScopeChoice } from "./scope-choice.tsx";
@@ -50,7 +50,7 @@ export function Composer({ thread, runningExecutionId, isAnsweredOutside = false
   const { text, attachments, scope } = draft;
   const isReading = !isNew && thread === undefined;
   const answerer = useAnswerer(thread, draft, isReading);
-  const { models, model, agent, agents, isAgentGone, error, refetch } = answerer;
+  const { models, model, trouble, agent, agents, isAgentGone, error, refetch } = answerer;
   const closed = useClosedToAssistant();
   const [isWanted, setWanted] = useState(false);
   const [otherModel, setOtherModel] = useState<AvailableCatalogModel | null>(null);
@@ -164,7 +164,7 @@ export function Composer({ thread, runningExecutionId, isAnsweredOutside = false
               onChange={(agentId) => changeDraft(key, { agentId })}
             />
             {!isReading && models && models.length > 0 && (
-              <ModelChoice models={models} model={model} onChange={chooseModel} />
+              <ModelChoice models={models} model={model} onOpen={refetch} onChange={chooseModel} />
             )}
           </div>
           <SendButtons
@@ -179,9 +179,7 @@ export function Composer({ thread, runningExecutionId, isAnsweredOutside = false
       <div className="flex min-h-4 flex-wrap gap-x-4 px-3 text-xs text-text-tertiary">
         {model && <WhereItGoes model={model} />}
         {!models && !error && <p className="animate-late">Looking for your models</p>}
-        {models && !hasNoModel && !model && !isReading && (
-          <p>The model of this conversation can’t be reached now. Choose another one.</p>
-        )}
+        {trouble && <p role="status">{trouble}</p>}
         {isAgentGone && (
           <p>The agent of this conversation was deleted. {agent?.name} can go on in a new one.</p>
         )}

@@ -1,13 +1,13 @@
 import { formatBytes } from "../../../../../shared/format-bytes.ts";
 import type { CatalogModel } from "../../../../../shared/models/catalog-model.ts";
-import type { ModelFileCapabilities } from "../../../../../shared/models/model-info.ts";
+import { type ModelFileCapabilities, OLLAMA_CLOUD } from "../../../../../shared/models/model-info.ts";
 import { LITTLE_TEXT, TEXT_ONLY, WITH_PICTURES } from "../../../../../shared/models/model-table.ts";
 import { getStaticModelInfo } from "../../../../../shared/models/static-models.ts";
-import { isOutsideModel } from "../../models/model-id.ts";
+import { isOutsideModel, providerOf } from "../../models/model-id.ts";
 import { type AttachedEntry, type Attachment, isPicture } from "./attachment.ts";
 
 type Model = Pick<CatalogModel, "providerModelId" | "displayName" | "capabilities"> &
-  Partial<Pick<CatalogModel, "runtime">>;
+  Partial<Pick<CatalogModel, "runtime" | "executionTargetId">>;
 
 /** Why the model can't have an attachment: by its id. */
 export function findUntaken(
@@ -71,8 +71,9 @@ const isOutside = ({ runtime }: Model): boolean => runtime !== undefined && isOu
 function capabilitiesOf(model: Model): ModelFileCapabilities {
   // Whatever their models can do, assistants outside get files in the same way.
   if (isOutside(model)) return WITH_PICTURES;
-  const { providerModelId, capabilities, runtime } = model;
-  if (runtime === "internal-local") return LITTLE_TEXT;
+  const { providerModelId, capabilities, runtime, executionTargetId = "" } = model;
+  const isOfServer = providerOf({ executionTargetId }) === OLLAMA_CLOUD;
+  if (runtime === "internal-local" || isOfServer) return LITTLE_TEXT;
   const known = getStaticModelInfo(providerModelId);
   if (known) return known.fileCapabilities;
   const { imageInput = false, documentInput = true } = capabilities ?? {};

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
-import { chooseModel } from "./model-of-conversation.ts";
+import { chooseModel, findWantedModel, latestModelKey } from "./model-of-conversation.ts";
 
 const toModel = (target: string): AvailableCatalogModel => ({
   key: target,
@@ -19,21 +19,71 @@ const OF_CODEX = {
   executionTargetId: "codex-1",
 } as const;
 const MODELS = [OF_CODEX, ...["anthropic:claude", "openai:gpt", "google:gemini"].map(toModel)];
-const DEFAULT_AGENT = { kind: "default", model: "google/gemini" } as const;
+const OF_OLLAMA = toModel("ollama-cloud:glm");
+const DEFAULT_AGENT = { kind: "default", name: "Kestrune", model: "openai/gpt-5.5" } as const;
+const MIRA = { kind: "own", name: "Mira", model: "google/gemini" } as const;
+const ALONE = { modelKey: undefined, thread: undefined, agent: DEFAULT_AGENT, heir: DEFAULT_AGENT };
 
-it.each<[string, Partial<Parameters<typeof chooseModel>[1]>, string | undefined]>([
+type Choice = Parameters<typeof chooseModel>[1];
+
+it.each<[string, Partial<Choice>, string | undefined, latest?: string]>([
   [
     "what was chosen for the message",
     { modelKey: "openai:gpt", thread: { model: "anthropic/claude" } },
     "openai:gpt",
   ],
-  ["the conversation’s own model", { thread: { model: "anthropic/claude" } }, "anthropic:claude"],
+  [
+    "the conversation’s own model",
+    { thread: { model: "anthropic/claude" } },
+    "anthropic:claude",
+    "openai:gpt",
+  ],
   ["the assistant outside that did before", { thread: { model: "external:codex-1:gpt" } }, "codex-1:gpt"],
   ["no assistant outside for a model of that name", { thread: { model: "gpt" } }, "openai:gpt"],
-  ["nobody in place of a model that is gone", { thread: { model: "xai/grok" } }, undefined],
-  ["the model of the agent", {}, "google:gemini"],
-  ["the first that there is", { agent: { kind: "default", model: "gone" } }, "openai:gpt"],
-])("has %s answer", (_, choice, key) => {
-  const all = { modelKey: undefined, thread: undefined, agent: DEFAULT_AGENT, ...choice };
-  expect(chooseModel(MODELS, all)?.key).toBe(key);
+  ["the model of the agent", { agent: MIRA }, "google:gemini", "openai:gpt"],
+  ["what was chosen last", {}, "google:gemini", "google:gemini"],
+  [
+    "what was chosen last, for an agent without a model",
+    { agent: { ...MIRA, model: null } },
+    "openai:gpt",
+    "openai:gpt",
+  ],
+  ["the first that there is, where nobody has chosen", {}, "openai:gpt"],
+  ["the model chosen in the settings", { heir: { model: "anthropic/claude" } }, "anthropic:claude"],
+])("has %s answer", (_, choice, key, latest = "") => {
+  latestModelKey.set(latest || null);
+  expect(chooseModel([OF_OLLAMA, ...MODELS], { ...ALONE, ...choice })?.key).toBe(key);
+});
+
+it.each<[string, Partial<Choice>, string, latest?: string]>([
+  [
+    "the model that was chosen last",
+    {},
+    "The model that you chose last can’t be reached now. Start its server, or choose another one.",
+    "internal-local:qwen3-8b",
+  ],
+  [
+    "what was chosen for the message",
+    { modelKey: "internal-local:qwen3-8b", thread: { model: "openai/gpt" } },
+    "The model that you chose last can’t be reached now. Start its server, or choose another one.",
+  ],
+  [
+    "a conversation’s model",
+    { thread: { model: "xai/grok" } },
+    "The model of this conversation can’t be reached now. Choose another one.",
+  ],
+  [
+    "an agent’s model",
+    { agent: { ...MIRA, model: "local-server/qwen3-8b" } },
+    "The model of Mira can’t be reached now. Start its server, or choose another one.",
+  ],
+])("has nobody answer in place of %s", (_, choice, gone, latest = "") => {
+  latestModelKey.set(latest || null);
+  expect(chooseModel(MODELS, { ...ALONE, ...choice })).toBeUndefined();
+  expect(findWantedModel({ ...ALONE, ...choice })?.gone).toBe(gone);
+});
+
+it("Never picks a model of Ollama’s cloud by itself", () => {
+  latestModelKey.set(null);
+  expect(chooseModel([OF_OLLAMA], ALONE)).toBeUndefined();
 });

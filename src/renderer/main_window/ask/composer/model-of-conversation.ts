@@ -1,38 +1,62 @@
 import type { AgentSettings } from "../../../../../shared/agent/agent-settings.ts";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
+import { mayBePicked } from "../../../../../shared/models/model-info.ts";
+import { BUILT_IN_MODEL_ID } from "../../../../../shared/models/static-models.ts";
 import { remembered } from "../../bridge/remembered.ts";
-import { findModel } from "../../models/model-id.ts";
+import { findModel, providerOf } from "../../models/model-id.ts";
 import { modelMenuOptions } from "../../models/model-menu-options.ts";
 
 /** By its key: what was chosen last counts for the next conversation. */
 export const latestModelKey = remembered<string | null>("ask-model", null);
 
-/** For models of assistants outside, the assistant. */
-export const providerOf = ({ executionTargetId }: Pick<AvailableCatalogModel, "executionTargetId">): string =>
-  executionTargetId.split(":", 1)[0]!;
-
 interface Choice {
   /** What is chosen for the next message. */
   readonly modelKey: string | undefined;
   readonly thread: Pick<AgentThreadSummary, "model"> | undefined;
-  readonly agent: Pick<AgentSettings, "kind" | "model"> | undefined;
+  readonly agent: Pick<AgentSettings, "kind" | "name" | "model"> | undefined;
+  /** Whose model agents have without one of their own. */
+  readonly heir: Pick<AgentSettings, "model"> | undefined;
 }
 
-/** Who answers. Nobody takes the place of a conversation's own model unasked: it may be somebody else's. */
+interface WantedModel {
+  readonly key?: string;
+  readonly id?: string;
+  /** What a person is told where it isn't there. */
+  readonly gone: string;
+}
+
+const START_OR_CHOOSE = "Start its server, or choose another one.";
+
+/** The model that somebody has chosen, if anybody has. */
+export function findWantedModel({ modelKey, thread, agent, heir }: Choice): WantedModel | undefined {
+  const ofLast = (key: string) => ({
+    key,
+    gone: `The model that you chose last can’t be reached now. ${START_OR_CHOOSE}`,
+  });
+  if (modelKey) return ofLast(modelKey);
+  if (thread?.model) {
+    const help = thread.model.startsWith("local-server/") ? START_OR_CHOOSE : "Choose another one.";
+    return { id: thread.model, gone: `The model of this conversation can’t be reached now. ${help}` };
+  }
+  const ofAgent = agent?.kind === "default" ? undefined : agent?.model;
+  if (!ofAgent && latestModelKey.value) return ofLast(latestModelKey.value);
+  const id = ofAgent ?? heir?.model;
+  if (!id || id === BUILT_IN_MODEL_ID) return undefined;
+  return { id, gone: `The model of ${agent?.name} can’t be reached now. ${START_OR_CHOOSE}` };
+}
+
+/** Who answers. Nobody takes the place of a model that was chosen: it may be somebody else's. */
 export function chooseModel(
   models: readonly AvailableCatalogModel[],
-  { modelKey, thread, agent }: Choice,
+  choice: Choice,
 ): AvailableCatalogModel | undefined {
-  const byKey = (key: string | null | undefined) => models.find((model) => model.key === key);
-  const byId = (id: string | null | undefined) => (id ? findModel(models, id) : undefined);
-  const chosen = byKey(modelKey);
-  if (chosen || thread?.model) return chosen ?? byId(thread?.model);
-  const ofAgent = byId(agent?.model);
-  return (
-    (agent?.kind === "default" ? undefined : ofAgent) ??
-    byKey(latestModelKey.value) ??
-    ofAgent ??
-    modelMenuOptions(models)[0]?.options[0]?.model
-  );
+  const wanted = findWantedModel(choice);
+  if (wanted) {
+    return wanted.id === undefined
+      ? models.find(({ key }) => key === wanted.key)
+      : findModel(models, wanted.id);
+  }
+  const pickable = models.filter((model) => mayBePicked(providerOf(model)));
+  return findModel(pickable, BUILT_IN_MODEL_ID) ?? modelMenuOptions(pickable)[0]?.options[0]?.model;
 }

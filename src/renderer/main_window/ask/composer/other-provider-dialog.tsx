@@ -4,7 +4,7 @@ import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { ask } from "../../bridge/ask.ts";
 import { listNames } from "../../formats/list-names.ts";
-import { isOutsideModel, toModelId } from "../../models/model-id.ts";
+import { isOutsideModel, isPaidByToken, toModelId } from "../../models/model-id.ts";
 import { modelMenuOptions } from "../../models/model-menu-options.ts";
 import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
@@ -49,7 +49,7 @@ export function OtherProviderDialog({
   const files = preview?.files ?? [];
   const collection = useCollectionOf(thread);
   const fork = async () => {
-    if (writer.runtime === "internal-cloud" && !(await unlockSecrets())) return;
+    if (isPaidByToken(writer) && !(await unlockSecrets())) return;
     const acceptedCostUsd = toShownCost(preview?.estimatedCostUsd ?? 0);
     try {
       onForked(await forkThread({ ...request, acceptedCostUsd }));

@@ -5,13 +5,18 @@ import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { ask } from "../../bridge/ask.ts";
 import { writeLog } from "../../bridge/write-log.ts";
-import { type OutsideModel, readOutsideModel, toModelId } from "../../models/model-id.ts";
+import {
+  isPaidByToken,
+  type OutsideModel,
+  providerOf,
+  readOutsideModel,
+  toModelId,
+} from "../../models/model-id.ts";
 import { unlockSecrets } from "../../settings/tokens/unlock-secrets.ts";
 import { sendMessage } from "../send-message.ts";
 import { allowOutside, sendOutside } from "../send-outside.ts";
 import { toAttachmentRef } from "./attachment.ts";
 import type { Draft } from "./draft.ts";
-import { providerOf } from "./model-of-conversation.ts";
 import { toScopeParams } from "./scope.ts";
 
 interface Sending {
@@ -35,8 +40,7 @@ export async function sendDraft(sending: Sending): Promise<StreamChatResult | un
 
 async function sendToOurs(sending: Sending): Promise<StreamChatResult | undefined> {
   const { draft, model } = sending;
-  const needsKey = model.runtime === "internal-cloud";
-  if (needsKey && !(await unlockSecrets())) return undefined;
+  if (isPaidByToken(model) && !(await unlockSecrets())) return undefined;
   const request = await toRequest(sending);
   const collection = draft.attachments.find((attachment) => attachment.kind === "collection");
   return collection ? beginWithCollection(request, collection.guid) : sendMessage(request);

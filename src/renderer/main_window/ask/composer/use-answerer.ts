@@ -1,3 +1,4 @@
+import { useEffect, useEffectEvent } from "react";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import { useAgents } from "../../agents/use-agents.ts";
 import { useStore } from "../../bridge/store.ts";
@@ -8,13 +9,16 @@ import { useAskedAssistants } from "../../outside-assistants/use-outside-assista
 import { useVault } from "../../queries/vault-context.ts";
 import { listUsableModels } from "../../settings/assistant/model-choice.tsx";
 import type { Draft } from "./draft.ts";
-import { chooseModel, latestModelKey } from "./model-of-conversation.ts";
+import { chooseModel, findWantedModel, latestModelKey } from "./model-of-conversation.ts";
+
+/** A model server tells nobody that it has started. */
+const LOOK_EVERY_MS = 2_000;
 
 /** Who answers the next message, and who else could. While the conversation is being read, nobody knows. */
 export function useAnswerer(thread: AgentThreadSummary | undefined, draft: Draft, isReading: boolean) {
   const { id: vaultId } = useVault();
   const { data: catalog, error, refetch } = useModelCatalog();
-  const { data: agents = [], isFetching } = useAgents();
+  const { data: agents = [], isFetching, isPending: areAgentsUnknown } = useAgents();
   useStore(latestModelKey);
   const { scope, agentId: chosenId, modelKey } = draft;
   const ofProject =
@@ -32,7 +36,16 @@ export function useAnswerer(thread: AgentThreadSummary | undefined, draft: Draft
   // Nobody else answers only because the assistant outside that was chosen takes longer to be found.
   const wantedKey = modelKey ?? (thread?.model ? undefined : latestModelKey.value);
   const isWantedThere = found?.some(({ key }) => key === wantedKey) || !isOutsideKey(wantedKey);
-  const models = haveMore && (found?.length === 0 || !isWantedThere) ? undefined : found;
+  const isTooEarly = areAgentsUnknown || (haveMore && (found?.length === 0 || !isWantedThere));
+  const models = isTooEarly ? undefined : found;
+  const choice = { modelKey, thread, agent, heir: agents.find(({ kind }) => kind === "default") };
+  const model = isReading ? undefined : models && chooseModel(models, choice);
+  const isMissing = !isReading && models !== undefined && !model;
+  const lookAgain = useEffectEvent(() => void refetch());
+  useEffect(() => {
+    const timer = isMissing ? setInterval(lookAgain, LOOK_EVERY_MS) : undefined;
+    return () => clearInterval(timer);
+  }, [isMissing]);
   return {
     models,
     agent,
@@ -40,7 +53,10 @@ export function useAnswerer(thread: AgentThreadSummary | undefined, draft: Draft
     refetch,
     /** Whoever began a conversation answers in it for good. */
     isAgentGone: thread?.agentId !== undefined && agent !== undefined && !known && !isFetching,
-    model: isReading ? undefined : models && chooseModel(models, { modelKey, thread, agent }),
+    model,
+    /** Why nobody answers, though there are models. */
+    trouble:
+      isMissing && models.length > 0 ? (findWantedModel(choice)?.gone ?? "Choose who answers.") : undefined,
     /** Those of projects come with these. */
     agents: thread || ofProject ? [] : agents.filter(({ kind }) => kind === "default" || kind === "own"),
   };

@@ -3,9 +3,11 @@ import { useEffect, useRef, useState } from "react";
 import { AgentRunEventType } from "../../../../../shared/agent/agent-run-event-type.ts";
 import { EventStoreIpcChannel } from "../../../../../shared/channels/event-store.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
+import { mayBePicked } from "../../../../../shared/models/model-info.ts";
 import { ask } from "../../bridge/ask.ts";
 import { useStore } from "../../bridge/store.ts";
 import { formatShare } from "../../formats/numbers.ts";
+import { isPaidByToken, providerOf } from "../../models/model-id.ts";
 import { modelMenuOptions } from "../../models/model-menu-options.ts";
 import { useModelCatalog } from "../../models/use-model-catalog.ts";
 import { Button } from "../../primitives/button.tsx";
@@ -63,15 +65,16 @@ function GradeWanted({ run, onGraded, onClose }: GradeDialogProps & { readonly o
   const [key, setKey] = useState<string>();
   const models = catalog ? listUsableModels(catalog.models) : [];
   // Nobody should grade their own work, if there is somebody else.
+  const pickable = models.filter((model) => mayBePicked(providerOf(model)));
   const judge =
     models.find((model) => model.key === key) ??
-    models.find(({ providerModelId }) => providerModelId !== run.model) ??
-    models[0];
+    pickable.find(({ providerModelId }) => providerModelId !== run.model) ??
+    pickable[0];
   // Whoever closes the dialog wants no grade.
   const grading = useRef<AbortController>(null);
   useEffect(() => () => grading.current?.abort(), []);
   const submit = async () => {
-    if (!judge || (judge.runtime === "internal-cloud" && !(await unlockSecrets()))) return;
+    if (!judge || (isPaidByToken(judge) && !(await unlockSecrets()))) return;
     grading.current = new AbortController();
     await gradeAnswer(run.executionId, judge, grading.current.signal);
     onGraded();
@@ -96,7 +99,7 @@ function GradeWanted({ run, onGraded, onClose }: GradeDialogProps & { readonly o
           <Select
             id={id}
             className="w-full"
-            placeholder="No model is set up"
+            placeholder={models.length > 0 ? "Choose a model" : "No model is set up"}
             value={judge?.key ?? ""}
             options={modelMenuOptions(models).flatMap(({ place, options }) =>
               options.map(({ value, label }) => ({ value, label, hint: place.name })),

@@ -31,5 +31,6 @@ it.each([
   ["unheard-of", "internal-cloud", "What that costs is not known here."],
   ["gemma", "internal-local", "That costs nothing."],
 ] as const)("tells what a grade by %s costs", (providerModelId, runtime, text) => {
-  expect(describeGradingCost(4000, { providerModelId, runtime } as never)).toBe(text);
+  const executionTargetId = `openai:${providerModelId}`;
+  expect(describeGradingCost(4000, { providerModelId, runtime, executionTargetId })).toBe(text);
 });

@@ -15,7 +15,7 @@ interface AddModelDialogProps {
 /** For a model that a service has and doesn't list. */
 export function AddModelDialog({ catalog, onClose }: AddModelDialogProps) {
   const groups = modelMenuOptions(catalog.data?.models ?? []).filter(
-    ({ place }) => place.id !== "local-gemma",
+    ({ place }) => place.id !== "local-gemma" && place.id !== "ollama-cloud",
   );
   const [placeId, setPlaceId] = useState<ModelPlace["id"] | undefined>(groups[0]?.place.id);
   const [id, setId] = useState("");

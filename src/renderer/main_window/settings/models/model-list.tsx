@@ -4,6 +4,7 @@ import { useState } from "react";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { PRICE_UNIT } from "../../models/describe-model.ts";
+import { isPaidByToken } from "../../models/model-id.ts";
 import { type ModelMenuGroup, modelMenuOptions } from "../../models/model-menu-options.ts";
 import { type ModelCatalogAccess, useModelCatalog } from "../../models/use-model-catalog.ts";
 import { notify } from "../../notifications/notify.ts";
@@ -139,7 +140,7 @@ const isNamed = ({ displayName, executionTargetId }: AvailableCatalogModel, sear
 /** Services tell it only to whoever has their key. */
 async function lookAnew({ data, refresh }: ModelCatalogAccess, queries: QueryClient): Promise<void> {
   try {
-    if (data?.models.some(({ runtime }) => runtime === "internal-cloud")) await unlockSecrets();
+    if (data?.models.some(isPaidByToken)) await unlockSecrets();
     await Promise.all([refresh(), queries.invalidateQueries({ queryKey: LOCAL_SERVER_KEY })]);
     notify("info", "New models are listed as soon as they are found.");
   } catch (error) {
