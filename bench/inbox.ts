@@ -98,6 +98,7 @@ function openVault() {
   return {
     id: "vault-1",
     path: folder,
+    databasePath: raw.name,
     connect,
     close: () => raw.close(),
     write: <Result>(work: (vault: QueryConnection) => Result) => writeWithoutStalling(connect, work),

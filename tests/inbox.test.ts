@@ -1,7 +1,8 @@
 import { globSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
-import { join } from "node:path";
-import { it } from "vitest";
+import { dirname, join } from "node:path";
+import Database from "better-sqlite3";
+import { expect, it } from "vitest";
 import { pack } from "../src/main/features/import-v2/archives/testing/pack.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { writeChatGptExport } from "./support/chatgpt-export.ts";
@@ -54,4 +55,59 @@ it("What is put into the inbox is imported by itself, also what comes while Kest
   await again.click("link", "Activity");
   await again.click("radio", "Tasks");
   await again.read("Tea.md");
+});
+
+it("What was deleted doesn’t come back out of the inbox, also once the vault has moved", {
+  timeout: 120_000,
+}, async () => {
+  const folder = tempFolder();
+  const dialogs = join(folder, "dialogs.json");
+  const place = join(folder, "Drive");
+  writeFileSync(dialogs, JSON.stringify({ "Select Folder": [place] }));
+  writeChatGptExport(join(folder, "export"));
+  const content = await readFile(join(folder, "export/conversations.json"));
+  const first = startApplication({ environment: { KESTRUNE_E2E_DIALOGS: dialogs } });
+  const { userDataFolder } = first;
+  const ada = new Person(await first.mainPage());
+  await settleIn(ada);
+  await ada.click("link", "Imports");
+  await ada.click("switch", "Import by itself what is put into a folder");
+  const inbox = await until(() => globSync(join(userDataFolder, "vaults-data/*/Inbox"))[0]);
+  for (const name of ["Chats.zip", "Chats (1).zip"]) {
+    writeFileSync(join(inbox!, name), pack({ name: "conversations.json", content }));
+  }
+  await ada.read("2 files imported so far.");
+  await ada.click("link", /^Chats/, "right");
+  await ada.click("menuitem", "Delete");
+  await ada.click("button", "Delete source");
+  await ada.read("Deleted “Chats");
+
+  await ada.page.evaluate(() => {
+    window.location.hash = "#/vaults";
+  });
+  await ada.click("button", "More about My Vault");
+  await ada.click("menuitem", "Move folder");
+  renameSync(dirname(inbox!), place);
+  await ada.click("button", "Choose folder");
+  await ada.click("button", "Use this folder");
+  await ada.read("now uses its new folder");
+  first.process.kill("SIGTERM");
+  await first.ended;
+
+  const listSources = () => {
+    const [path] = globSync(join(userDataFolder, "config/vaults/*/vault-*[0-9a-f].db"));
+    const vault = new Database(path!, { readonly: true });
+    const names = vault.prepare("SELECT name FROM datastore ORDER BY _id").pluck().all();
+    vault.close();
+    return names;
+  };
+  for (const names of [["Tea"], ["Tea", "Coffee"]]) {
+    writeFileSync(join(place, "Inbox", `${names.at(-1)}.md`), "What comes after it is imported.");
+    const next = startApplication({ userDataFolder });
+    const again = new Person(await next.mainPage());
+    await again.find("link", new RegExp(`^${names.at(-1)}`));
+    next.process.kill("SIGTERM");
+    await next.ended;
+    expect(listSources()).toEqual(names);
+  }
 });
