@@ -46,6 +46,8 @@ export const AgentConfigurationSchema = z.object({
   instructions: z.string(),
   /** "<provider>/<model>", or the model's id alone. */
   model: z.string().min(1),
+  /** Whether that is the default agent's, for want of one of its own. */
+  inheritsModel: z.boolean().optional(),
   /** Tools that are always at hand. */
   toolIds: Ids,
   /** Tools that the agent finds by searching. */

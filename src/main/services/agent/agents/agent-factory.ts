@@ -5,13 +5,14 @@ import { NoProviderAvailableError } from "../errors/credential-errors.ts";
 import type { ProviderManager } from "../providers/provider-manager.ts";
 import { WorkflowRegistry } from "../workflows/workflow-registry.ts";
 import type { AgentConfiguration } from "./agent-configuration.ts";
+import { isModelBuiltIn } from "./is-model-built-in.ts";
 import { normalizeAgentModelId } from "./normalize-agent-model-id.ts";
 import type { AgentTool, ResolvedAgent } from "./resolved-agent.ts";
 import type { ToolFactory } from "./tool-factory.ts";
 
 export type AgentModels = Pick<
   ProviderManager,
-  "isModelAvailable" | "getAllProviders" | "getFirstAvailableModel" | "getProvider" | "getModelInfo"
+  "isModelAvailable" | "getFirstAvailableModel" | "getProvider" | "getModelInfo"
 >;
 
 /** Makes an agent ready to run. What it can't have is left out and logged. */
@@ -67,11 +68,12 @@ export class AgentFactory {
     return Object.fromEntries(tools);
   }
 
-  #resolveModel({ name: agentName, model: configuredModel }: AgentConfiguration): ProviderModel {
+  /** Who has chosen a model has also chosen where texts go: no other one takes its place. */
+  #resolveModel(config: AgentConfiguration): ProviderModel {
+    const { name: agentName, model: configuredModel } = config;
     const requestedModelId = normalizeAgentModelId(configuredModel, this.#models);
-    const actualModelId = this.#models.isModelAvailable(requestedModelId)
-      ? requestedModelId
-      : this.#fallBack(agentName, requestedModelId);
+    const mayGiveWay = isModelBuiltIn(config) && !this.#models.isModelAvailable(requestedModelId);
+    const actualModelId = mayGiveWay ? this.#fallBack(agentName, requestedModelId) : requestedModelId;
     try {
       const model = this.#models.getProvider(actualModelId);
       const provider = this.#models.getModelInfo(actualModelId)?.provider ?? "unknown";

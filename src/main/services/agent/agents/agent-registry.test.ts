@@ -58,8 +58,7 @@ describe("The agents", () => {
   it.each([
     ["openai/gpt-5.4", "gpt-5.4"],
     ["gpt-5.4", "gpt-5.4"],
-    ["anthropic/claude-opus-4-6", "gpt-5.5"],
-  ])("with %s work with %s, where only OpenAI is there", async (model, expected) => {
+  ])("with %s work with %s", async (model, expected) => {
     await registry.reinitialize(true);
     await registry.registerAgent(agent({ model }));
     expect(registry.getAgent("mira")?.resolveModel().modelId).toBe(expected);
@@ -67,9 +66,9 @@ describe("The agents", () => {
 
   it("can't work without any provider", async () => {
     delete keys["api-token:openai"];
-    await registry.registerAgent(agent());
-    expect(() => registry.getAgent("mira")?.resolveModel()).toThrow(
-      'Cannot create agent "Mira": No providers configured',
+    await registry.registerAgent(DEFAULT_SYSTEM_AGENT);
+    expect(() => registry.getAgent(DEFAULT_AGENT_ID)?.resolveModel()).toThrow(
+      'Cannot create agent "Kestrune Assistant": No providers configured',
     );
   });
 

@@ -37,5 +37,6 @@ export async function readConnectionAgent(
   const instructions = row.instructions ?? heritage?.instructions ?? null;
   const inherited = { inheritedModel, inheritedInstructions };
   logger.info("Connection agent resolved from DB", { agentId: id, vaultId, ...inherited });
-  return storage.toConfiguration({ ...row, model, instructions });
+  const config = await storage.toConfiguration({ ...row, model, instructions });
+  return { ...config, inheritsModel: inheritedModel };
 }

@@ -29,7 +29,7 @@ export async function readProjectAgent(
       `project agent row has NULL model and vault-default agent ('${DEFAULT_AGENT_ID}') is missing or has no model to inherit`,
     );
   }
-  const inheritedModel = row.model === null;
-  logger.info("Project agent resolved from DB", { agentId: id, projectId, inheritedModel });
-  return storage.toConfiguration({ ...row, model });
+  const inheritsModel = row.model === null;
+  logger.info("Project agent resolved from DB", { agentId: id, projectId, inheritedModel: inheritsModel });
+  return { ...(await storage.toConfiguration({ ...row, model })), inheritsModel };
 }

@@ -1,5 +1,6 @@
 import { ErrorCategory } from "../../../../../shared/agent/error-notification.ts";
 import type { ProviderType } from "../../../../../shared/models/model-info.ts";
+import { getStaticModelInfo } from "../../../../../shared/models/static-models.ts";
 import { isRecord, textOf } from "../../../../../shared/values.ts";
 import { sanitizeErrorText } from "../../../libs/sanitize-error-text.ts";
 import type { CloudProviderType } from "../credentials/provider-credentials.ts";
@@ -38,6 +39,13 @@ export const PROVIDER_LABELS: Readonly<Partial<Record<string, string>>> = {
   "ollama-cloud": "Ollama’s cloud",
   "local-gemma": "The local model",
 } satisfies Record<ProviderType, string>;
+
+/** What brings a model back. For those on the internet it is their key. */
+const WAYS_BACK: Readonly<Partial<Record<string, string>>> = {
+  "local-server": "Start its server",
+  "ollama-cloud": "Start Ollama",
+  "local-gemma": "Switch it on in Settings",
+} satisfies Partial<Record<ProviderType, string>>;
 
 const PRESENTATIONS: Readonly<Record<ModelFailureKind, Presentation>> = {
   "wrong-key": {
@@ -162,6 +170,14 @@ export class ModelCallError extends Error {
   }
 }
 
+/** Of a model that can't be asked, with what would help. */
+export function explainModelOutOfReach({ providerId, modelId }: CalledModel): string {
+  const name = getStaticModelInfo(modelId)?.displayName ?? modelId;
+  const provider = PROVIDER_LABELS[providerId] ?? providerId;
+  const wayBack = WAYS_BACK[providerId] ?? `Check the key for ${provider} in Settings`;
+  return `${name} can’t be reached. ${wayBack}, or choose another model.`;
+}
+
 /** Names what went wrong with a request to a model. Whatever is none of the known troubles comes back as it is. */
 export function explainModelFailure(thrown: unknown, model: CalledModel): unknown {
   const failure = lastAttemptOf(thrown);
@@ -209,7 +225,7 @@ function explain(kind: ModelFailureKind, { providerId, modelId }: CalledModel): 
     return new CREDENTIAL_INVALID_ERRORS[providerId as CloudProviderType]().message;
   }
   if (kind === "no-connection" && providerId === "local-server") {
-    return "The local model server doesn't answer. Start it, then send the request again.";
+    return explainModelOutOfReach({ providerId, modelId });
   }
   return PRESENTATIONS[kind].explain(PROVIDER_LABELS[providerId] ?? providerId, modelId);
 }

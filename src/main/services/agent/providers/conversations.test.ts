@@ -108,7 +108,7 @@ it("A local server that has gone is not taken for a dead network", async () => {
   const failure = await converse(gone.getProvider(modelId)).catch((error: unknown) => error);
   expect(explainModelFailure(failure, { providerId: "local-server", modelId })).toMatchObject({
     kind: "no-connection",
-    userMessage: "The local model server doesn't answer. Start it, then send the request again.",
+    userMessage: "qwen3-8b can’t be reached. Start its server, or choose another model.",
   });
 });
 

@@ -1,26 +1,60 @@
 import { getStaticModelInfo } from "../../../../../shared/models/static-models.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
+import { isModelBuiltIn } from "../agents/is-model-built-in.ts";
 import type { ResolvedAgent } from "../agents/resolved-agent.ts";
+import { type CalledModel, PROVIDER_LABELS } from "../errors/model-call-error.ts";
+import { ModelOutOfReachError } from "../errors/model-out-of-reach-error.ts";
 import type { ProviderManager } from "../providers/provider-manager.ts";
 import { admitNamedModel } from "./admit-named-model.ts";
-import { type ResolvedRunModel, resolveRunModel } from "./resolve-run-model.ts";
+import { type ResolvedRunModel, resolveRunModel, splitQualifiedModelId } from "./resolve-run-model.ts";
 
 export interface WantedModel {
   readonly modelId?: string | undefined;
   readonly providerId?: string | undefined;
 }
 
-/** The model that answers, also one that is newer than this program. */
+export type NamedModel = WantedModel & { readonly modelId: string };
+
+/**
+ * Who answers: the model that was chosen for the message, the conversation or the agent, or nobody. Only the one that the
+ * application comes with, which nobody has chosen, can give way to another.
+ */
 export async function prepareRunModel(
   registry: AgentRegistry,
   agent: ResolvedAgent,
   { modelId, providerId }: WantedModel = {},
 ): Promise<ResolvedRunModel> {
   const providers = registry.getProviderManager();
-  await providers.ensureProvidersInitialized();
-  if (modelId === undefined) admitNamedModel(providers, agent.config.model);
-  else admitNamedModel(providers, modelId, providerId);
+  const named = modelId === undefined ? { modelId: agent.config.model } : { modelId, providerId };
+  const mayGiveWay = modelId === undefined && isModelBuiltIn(agent.config);
+  await (mayGiveWay ? findNamedModel : requireNamedModel)(providers, named);
   return resolveRunModel(providers, agent, modelId, providerId);
+}
+
+/** Throws where the model can't be reached, and says what would help. */
+export async function requireNamedModel(providers: ProviderManager, named: NamedModel): Promise<void> {
+  const isFound = await findNamedModel(providers, named);
+  if (!isFound) throw new ModelOutOfReachError(toCalledModel(named));
+}
+
+/** Whether it can be asked. Models that are newer than this program can be, too. */
+async function findNamedModel(providers: ProviderManager, named: NamedModel): Promise<boolean> {
+  await providers.ensureProvidersInitialized();
+  admitNamedModel(providers, named.modelId, named.providerId);
+  return isServed(providers, named);
+}
+
+function isServed(providers: ProviderManager, named: NamedModel): boolean {
+  const { modelId, providerId } = splitQualifiedModelId(named.modelId, providers);
+  return providers.isModelAvailable(modelId, named.providerId ?? providerId ?? undefined);
+}
+
+/** One that nobody knows can only be on a server of this computer. */
+function toCalledModel({ modelId, providerId }: NamedModel): CalledModel {
+  const [, prefix = "", ownId = ""] = /^([^/]+)\/(.+)$/s.exec(modelId) ?? [];
+  const isQualified = providerId ? prefix === providerId : Object.hasOwn(PROVIDER_LABELS, prefix);
+  if (isQualified) return { providerId: prefix, modelId: ownId };
+  return { modelId, providerId: providerId ?? getStaticModelInfo(modelId)?.provider ?? "local-server" };
 }
 
 /** Whether the model's provider has a key that nobody has read yet. */

@@ -1,5 +1,6 @@
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { ModelOutOfReachError } from "../../agent/errors/model-out-of-reach-error.ts";
 import { AgentTimeoutError } from "./agent-timeout-error.ts";
 import type { SessionState } from "./bot-state.ts";
 import type { InboundEvent, MediaEvent } from "./inbound-event.ts";
@@ -178,18 +179,23 @@ export class TerminalAgentBridge {
     { sessionKey, chatId, replyToMessageId }: ReplyPlace,
     dispatch: OutboundDispatcher,
   ): Promise<boolean> {
-    const text =
-      reason instanceof AgentTimeoutError
-        ? `Sorry, the AI took too long to respond (>${Math.round(reason.timeoutMs / 1_000)}s). Please try again.`
-        : FAILURE;
     try {
-      await dispatch({ kind: "sendText", chatId, replyToMessageId, text });
+      await dispatch({ kind: "sendText", chatId, replyToMessageId, text: explain(reason) });
       return true;
     } catch (error) {
       this.#logger.error("The apology could not be sent", { sessionKey, error: messageOf(error) });
       return false;
     }
   }
+}
+
+function explain(reason: unknown): string {
+  if (reason instanceof AgentTimeoutError) {
+    return `Sorry, the AI took too long to respond (>${Math.round(reason.timeoutMs / 1_000)}s). Please try again.`;
+  }
+  // It ends with the advice to choose another model.
+  const isOutOfReach = reason instanceof Error && ModelOutOfReachError.is(reason.cause);
+  return isOutOfReach ? reason.message.replace(/\.$/, " with /model.") : FAILURE;
 }
 
 function describeMedia({ caption, attachments }: MediaEvent): string {

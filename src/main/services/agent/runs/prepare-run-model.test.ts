@@ -1,0 +1,57 @@
+import { expect, it } from "vitest";
+import { tempActorsDatabase } from "../../../database/testing/temp-actors-database.ts";
+import { DEFAULT_AGENT_ID } from "../agents/agent-configuration.ts";
+import { AgentRegistry } from "../agents/agent-registry.ts";
+import type { AgentRow } from "../agents/agent-row.ts";
+import { AgentStorage } from "../agents/agent-storage.ts";
+import { createTestProviders } from "../testing/create-test-providers.ts";
+import { ModelServices } from "../testing/model-services.ts";
+import { prepareRunModel, type WantedModel } from "./prepare-run-model.ts";
+
+const BUILT_IN = "openai/gpt-5.5";
+const CHOSEN = "local-server/qwen3-8b";
+
+/** Who answers in a vault with a model server that is off and a key for Anthropic, in the window and for a chat bot. */
+async function findAnswerer(
+  chosen: { readonly byDefault?: string; readonly forBot?: string },
+  wanted?: WantedModel,
+) {
+  await using services = await ModelServices.start();
+  const storage = new AgentStorage(await tempActorsDatabase());
+  const keys = { "api-token:anthropic": "sk-ant-1" };
+  const providers = createTestProviders(services, { keys, environment: {} });
+  const registry = new AgentRegistry({ providers, storage });
+  await registry.initialize();
+  const choose = async (id: string, model: AgentRow["model"] = null) => {
+    if (model) await storage.updateAgent(id, { model });
+    await registry.refreshAgent(id);
+  };
+  const connection = { vaultId: "vault-1" };
+  const { config } = await registry.getOrCreateConnectionAgent(connection);
+  await choose(DEFAULT_AGENT_ID, chosen.byDefault);
+  await choose(config.id, chosen.forBot);
+  const agents = [
+    registry.getAgent(DEFAULT_AGENT_ID)!,
+    await registry.getOrCreateConnectionAgent(connection),
+  ];
+  return Promise.all(
+    agents.map((agent) =>
+      prepareRunModel(registry, agent, wanted).then(
+        ({ model }) => model.modelId,
+        (error: Error) => error.message,
+      ),
+    ),
+  );
+}
+
+it("Only the model that nobody has chosen gives way to another", async () => {
+  const isOff = "qwen3-8b can’t be reached. Start its server, or choose another model.";
+  const hasNoKey = "GPT-5.5 can’t be reached. Check the key for OpenAI in Settings, or choose another model.";
+  const substitute = "claude-sonnet-4-6";
+  expect(await findAnswerer({})).toEqual([substitute, substitute]);
+  expect(await findAnswerer({ byDefault: CHOSEN })).toEqual([isOff, isOff]);
+  expect(await findAnswerer({ forBot: CHOSEN })).toEqual([substitute, isOff]);
+  expect(await findAnswerer({ forBot: BUILT_IN })).toEqual([substitute, hasNoKey]);
+  expect(await findAnswerer({}, { modelId: BUILT_IN })).toEqual([hasNoKey, hasNoKey]);
+  expect(await findAnswerer({}, { modelId: "qwen3-8b", providerId: "local-server" })).toEqual([isOff, isOff]);
+});
