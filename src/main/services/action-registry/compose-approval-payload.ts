@@ -4,7 +4,7 @@ import { isRecord } from "../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import type { ActionInvocationContext } from "./action-definition.ts";
+import type { ActionDefinition, ActionInvocationContext } from "./action-definition.ts";
 import { fitCard } from "./fit-card.ts";
 import { ImpossibleCallError } from "./impossible-call-error.ts";
 import { findNamesIn, type NameFinder, nameIds } from "./name-ids.ts";
@@ -52,14 +52,14 @@ export async function composeApprovalPayload(
 async function composeText(question: ApprovalQuestion): Promise<ApprovalText> {
   const { action, input, ctx } = question;
   const { id: actionId } = action;
-  if (!action.buildApprovalPayload) return composeDefaultText(question);
+  if (!action.buildApprovalPayload) return describeCall(action, input);
 
   const fallBack = (reason: "thrown" | "invalid_schema", message: string, attributes: object) => {
     quietly(() => {
       logger.warn(`${message} — falling back to default composer`, { actionId, ...attributes });
       recordApprovalPayloadCallbackError({ actionId, reason, source: "callback" });
     });
-    return composeDefaultText(question);
+    return describeCall(action, input);
   };
   let text: unknown;
   try {
@@ -75,8 +75,11 @@ async function composeText(question: ApprovalQuestion): Promise<ApprovalText> {
   return fallBack("invalid_schema", message, {});
 }
 
-/** Nobody can allow what they are not told. */
-function composeDefaultText({ action, input }: ApprovalQuestion): ApprovalText {
+/** For actions that don't word their card: nobody can allow what they are not told. */
+export function describeCall(
+  action: Pick<ActionDefinition, "name" | "description" | "sanitizeInputForReceipt">,
+  input: unknown,
+): ApprovalText {
   const text = { action: action.name, description: action.description };
   try {
     // Cards are stored, as receipts are.

@@ -1,11 +1,14 @@
 import { z } from "zod";
 import { MCP_READ_PRESET, MCP_WRITE_PRESET } from "../../../../../shared/actions/capability-presets.ts";
 import { SCHEDULE_REQUESTS } from "../../../../../shared/imports/schedule-requests.ts";
+import { isRecord, recordOf } from "../../../../../shared/values.ts";
 import type {
   ActionDefinition,
   ActionInvocationContext,
 } from "../../../services/action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../../../services/action-registry/check-action-vault-access.ts";
+import { describeCall } from "../../../services/action-registry/compose-approval-payload.ts";
+import { ImpossibleCallError } from "../../../services/action-registry/impossible-call-error.ts";
 import { mayKnowDatastore } from "../../../services/reading-scope/may-know-datastore.ts";
 import { mayKnowTask } from "../../../services/scheduler/may-know-task.ts";
 import { ImportInputSchema } from "../orchestration/import-input-schema.ts";
@@ -68,15 +71,15 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       description: "Stop an import that waits or runs",
       inputSchema: z.object({ importId: z.string().min(1) }),
       outputSchema: z.object({ success: z.boolean(), message: z.string() }),
-      execute: async ({ importId }, invocation) => {
-        const { vaultId, datastoreId } = imports.findInput(importId) ?? {};
-        const isKnown =
-          !vaultId || (await mayKnowTask({ actionInput: { vaultId, datastoreId } }, invocation));
-        // What is imported into other vaults isn't there for agents.
-        return isKnown
-          ? imports.handleCancelImport({ importId })
-          : { success: false, message: `Import not found: ${importId}` };
+      buildApprovalPayload: async ({ importId }, invocation) => {
+        if (!(await mayKnowImport(imports, importId, invocation)))
+          throw new ImpossibleCallError(noImport(importId));
+        return { action: "Cancel Import", affects: imports.findInput(importId)?.datastoreName };
       },
+      execute: async ({ importId }, invocation) =>
+        (await mayKnowImport(imports, importId, invocation))
+          ? imports.handleCancelImport({ importId })
+          : { success: false, message: noImport(importId) },
     }),
     define({
       ...READ,
@@ -97,10 +100,7 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       longRunning: true,
       inputSchema: OfDatastoreSchema,
       outputSchema: AcknowledgmentSchema,
-      execute: async (input, invocation) =>
-        (await isThere(input, invocation))
-          ? imports.handleReprocess(input)
-          : { accepted: false, importId: "", message: `Datastore "${input.datastoreId}" not found` },
+      execute: (input) => imports.handleReprocess(input),
     }),
     define({
       ...CHANGE,
@@ -111,10 +111,7 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       longRunning: true,
       inputSchema: OfDatastoreSchema,
       outputSchema: z.looseObject({ ok: z.boolean() }),
-      execute: async (input, invocation) =>
-        (await isThere(input, invocation))
-          ? imports.retryInterruptedImport(input.datastoreId, { triggeredBy: "user" })
-          : { ok: false, reason: "not_found" },
+      execute: ({ datastoreId }) => imports.retryInterruptedImport(datastoreId, { triggeredBy: "user" }),
     }),
     define({
       ...READ,
@@ -123,10 +120,8 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       description: "Tell what the last update of a local AI tool's conversations has done",
       inputSchema: OfDatastoreSchema,
       outputSchema: z.looseObject({}),
-      execute: async (input, invocation) => {
-        if (await isThere(input, invocation)) {
-          return { ...(await imports.handleGetLocalAiSyncStatus(input)) };
-        }
+      execute: async (input) => ({ ...(await imports.handleGetLocalAiSyncStatus(input)) }),
+      answerForMissing: async () => {
         const { buildLocalAiSyncStatusResponse } = await import("../orchestration/local-ai/sync-status.ts");
         return { ...buildLocalAiSyncStatusResponse(() => null) };
       },
@@ -148,18 +143,66 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
   ];
 }
 
-function define<Input, Output>(
-  definition: Omit<ActionDefinition<Input, Output>, "domain">,
-): ActionDefinition {
-  return { vaultScoped: true, ...definition, domain: IMPORT_DOMAIN } as ActionDefinition;
+interface ImportAction<Input, Output> extends Omit<ActionDefinition<Input, Output>, "domain"> {
+  /** For a datastore that isn't there. Without it, the call fails. */
+  answerForMissing?(): Promise<Output>;
 }
 
-/** For agents, only what the caller's own vault has that is open to them. */
-const isThere = (
-  { datastoreId }: z.infer<typeof OfDatastoreSchema>,
+/** For agents, only the datastores that are open to them are there, wherever the input names one. */
+function define<Input, Output>({
+  answerForMissing,
+  ...definition
+}: ImportAction<Input, Output>): ActionDefinition {
+  const action: ActionDefinition<Input, Output> = {
+    vaultScoped: true,
+    ...definition,
+    domain: IMPORT_DOMAIN,
+    async buildApprovalPayload(input, invocation) {
+      const missing = await findMissingDatastore(input, invocation);
+      if (missing !== undefined) throw new ImpossibleCallError(noDatastore(missing));
+      return definition.buildApprovalPayload?.(input, invocation) ?? describeCall(definition, input);
+    },
+    async execute(input, invocation) {
+      const missing = await findMissingDatastore(input, invocation);
+      if (missing === undefined) return definition.execute(input, invocation);
+      if (answerForMissing) return answerForMissing();
+      throw new Error(noDatastore(missing));
+    },
+  };
+  return action as ActionDefinition;
+}
+
+async function findMissingDatastore(
+  input: unknown,
   invocation: ActionInvocationContext,
-): Promise<boolean> =>
-  mayKnowDatastore(invocation.ctx.environment.activeVaultId ?? "", datastoreId, invocation);
+): Promise<string | undefined> {
+  const { vaultId = invocation.ctx.environment.activeVaultId } = recordOf(input);
+  for (const id of listDatastoreIds(input)) {
+    if (!(await mayKnowDatastore(String(vaultId ?? ""), id, invocation))) return id;
+  }
+  return undefined;
+}
+
+function listDatastoreIds(input: unknown): string[] {
+  if (!isRecord(input)) return [];
+  return Object.entries(input).flatMap(([name, value]) =>
+    name === "datastoreId" && typeof value === "string" ? [value] : listDatastoreIds(value),
+  );
+}
+
+/** What is imported into other vaults isn't there for agents either. */
+async function mayKnowImport(
+  imports: ImportHandlers,
+  importId: string,
+  invocation: ActionInvocationContext,
+): Promise<boolean> {
+  const { vaultId, datastoreId } = imports.findInput(importId) ?? {};
+  return !vaultId || mayKnowTask({ actionInput: { vaultId, datastoreId } }, invocation);
+}
+
+const noDatastore = (datastoreId: string) => `Datastore "${datastoreId}" not found`;
+
+const noImport = (importId: string) => `Import not found: ${importId}`;
 
 function requireVault(vaultId: string | undefined, invocation: ActionInvocationContext): string | undefined {
   if (checkActionVaultAccess(vaultId, invocation).allowed) {

@@ -12,6 +12,11 @@ const REQUEST = {
   importType: "manual",
   source: { type: "file", path: "/a.json", name: "a.json", size: 1 },
 };
+const SCHEDULE = {
+  schedule: { cronExpression: "0 * * * *" },
+  selection: { type: "all" },
+  datastoreConfig: { namePrefix: "Roam", description: "" },
+};
 
 it("offers what the import subsystem can do, until it stops", async () => {
   const createSchedule = vi.fn(async () => ({ success: true, taskIds: ["task-1"] }) as const);
@@ -37,15 +42,10 @@ it("offers what the import subsystem can do, until it stops", async () => {
     "block.resolveFilePath",
     "resource.resolveBytes",
   ]);
-  const request = {
-    schedule: { cronExpression: "0 * * * *" },
-    selection: { type: "all" },
-    datastoreConfig: { namePrefix: "Roam", description: "" },
-  };
   expect(
-    await registry.invoke("import.createRoamSchedule", request, userContext(VAULT), IN_APP),
+    await registry.invoke("import.createRoamSchedule", SCHEDULE, userContext(VAULT), IN_APP),
   ).toMatchObject({ data: { success: true, taskIds: ["task-1"] } });
-  expect(createSchedule).toHaveBeenCalledExactlyOnceWith("handleCreateRoamSchedule", request, VAULT);
+  expect(createSchedule).toHaveBeenCalledExactlyOnceWith("handleCreateRoamSchedule", SCHEDULE, VAULT);
   await actions.shutdown();
   expect(listIds()).toEqual([]);
 });
@@ -85,7 +85,7 @@ it("tells AI programs of the updates of no datastore that is closed to them", as
   expect(await ask("in-app")).toMatchObject({ data: { lastSyncStatus: "succeeded" } });
 });
 
-it("lets AI programs end and repeat only imports into their own vault, and into what is open to them", async () => {
+it("lets AI programs begin, end and repeat only imports into their own vault, and into what is open to them", async () => {
   const inputs: Readonly<Record<string, object>> = {
     new: { vaultId: VAULT },
     update: { vaultId: VAULT, datastoreId: "notes" },
@@ -98,28 +98,38 @@ it("lets AI programs end and repeat only imports into their own vault, and into 
       handleCancelImport: async () => ({ success: true, message: "Cancelled" }),
       handleReprocess: async () => ({ accepted: true, importId: "again", message: "Started" }) as never,
       retryInterruptedImport: async () => ({ ok: true, importId: "again" }),
+      handleStartImport: async () => ({ accepted: true, importId: "new", message: "Started" }) as never,
+      sources: { createSchedule: async () => ({ success: true, taskIds: [] }) },
     },
   );
-  registry.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
+  const requestApproval = vi.fn(async () => ({ status: "approved" }) as const);
+  registry.setHITLAdapter({ requestApproval });
   const listDone = async (surface: "mcp" | "in-app") => {
     const requests: [action: string, input: object][] = [
       ...Object.keys(inputs).map((importId): [string, object] => ["import.cancel", { importId }]),
       ["import.reprocess", { datastoreId: "notes" }],
       ["import.retryInterrupted", { datastoreId: "notes" }],
+      ["import.start", { datastoreId: "notes", ...REQUEST }],
+      ["import.createRoamSchedule", { datastoreId: "notes", ...SCHEDULE }],
     ];
     const done: string[] = [];
     for (const [action, input] of requests) {
       const result = await registry.invoke(action, input, userContext(VAULT), { surface });
       const { success, accepted, ok } = "data" in result ? (result.data as Record<string, boolean>) : {};
-      if (success || accepted || ok) done.push([action, ...Object.values(input)].join(" "));
+      if (success || accepted || ok) done.push(`${action} ${Object.values(input)[0]}`);
     }
     return done;
   };
   const own = ["import.cancel new", "import.cancel update"];
-  const repeated = ["import.reprocess notes", "import.retryInterrupted notes"];
+  const repeated = ["reprocess", "retryInterrupted", "start", "createRoamSchedule"].map(
+    (name) => `import.${name} notes`,
+  );
   expect(await listDone("mcp")).toEqual([...own, ...repeated]);
   vault.run("UPDATE datastore SET ai_access = 'denied'");
+  requestApproval.mockClear();
   expect(await listDone("mcp")).toEqual(["import.cancel new"]);
+  // Nobody is asked about what can't be done.
+  expect(requestApproval).toHaveBeenCalledOnce();
   expect(await listDone("in-app")).toEqual([...own, "import.cancel elsewhere", ...repeated]);
 });
 
