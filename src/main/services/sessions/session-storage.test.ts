@@ -1,5 +1,5 @@
-import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import Database from "better-sqlite3";
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
@@ -130,4 +130,17 @@ it("begins anew when its file is damaged, and keeps that", async () => {
   // Whoever clears the data deletes the file, which must not come back.
   expect(() => storage.createSession()).toThrow("not open");
   expect(readdirSync(folder)).toHaveLength(2);
+});
+
+it("leaves no word of forgotten searches in its files", async () => {
+  const { storage, file, path } = await openStorage();
+  const { id } = storage.createSession("normal");
+  for (let count = 0; count < 50; count += 1)
+    storage.addSearch(`divorce lawyer ${count}`, id, undefined, "vault-1a");
+  expect(storage.forgetSearches({ vaultId: "vault-1a" })).toBe(50);
+  file.close();
+  storage.close();
+  const folder = dirname(path);
+  const files = readdirSync(folder).map((name) => readFileSync(join(folder, name)));
+  expect(files.some((content) => content.includes("divorce lawyer"))).toBe(false);
 });
