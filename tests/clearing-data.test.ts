@@ -6,6 +6,8 @@ import { expect, it, onTestFinished } from "vitest";
 import { SystemIpcChannel } from "../shared/channels/system.ts";
 import { CLEAR_DATA_CATEGORIES } from "../shared/user-data/clear-data-categories.ts";
 import { ask } from "./support/ask.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
 import { until } from "./support/until.ts";
 
@@ -21,6 +23,40 @@ it("Clearing everything leaves no data and ends the application", async () => {
     expect(existsSync(join(application.userDataFolder, folder))).toBe(false);
   }
   expect(readdirSync(join(application.userDataFolder, "vaults-data"))).toEqual([]);
+});
+
+it("A vault that was taken off the list goes with the others, and the window forgets its name", {
+  timeout: 90_000,
+}, async () => {
+  const first = startApplication();
+  const { userDataFolder } = first;
+  const ada = new Person(await first.mainPage());
+  await settleIn(ada);
+  await ada.click("button", "Vault: My Vault");
+  await ada.click("menuitem", "New vault");
+  await ada.fill("Name", "Letters");
+  await ada.click("button", "Create vault");
+  await ada.click("button", "Vault: Letters");
+  await ada.click("menuitem", "Manage vaults");
+  await ada.click("button", "More about Letters");
+  await ada.click("menuitem", "Delete");
+  await ada.click("button", "Remove from list");
+  await ada.read("Also on this computer");
+  const readWindow = (page: Page) => page.evaluate(() => JSON.stringify(localStorage));
+  expect(await readWindow(ada.page)).toContain("Letters");
+
+  await ada.click("link", "Settings");
+  await ada.click("link", "Your data");
+  await ada.click("checkbox", "Vaults");
+  await ada.click("button", "Delete chosen data");
+  await ada.fill("Type “delete” to go on", "delete");
+  await ada.click("button", "Delete data");
+  await first.ended;
+  for (const folder of ["vaults-data", "config/vaults"]) {
+    expect(readdirSync(join(userDataFolder, folder))).toEqual([]);
+  }
+  const page = await startApplication({ userDataFolder }).mainPage();
+  expect(await readWindow(page)).not.toContain("Letters");
 });
 
 it("Killed while it clears everything, the application starts anew and deletes the rest", async () => {
