@@ -1,11 +1,15 @@
 import { expect, it } from "vitest";
 import { HITLEventType } from "../../../../../shared/agent/hitl-event-type.ts";
+import type { HITLRequest } from "../../../../../shared/agent/hitl-request.ts";
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
 import { agentContext } from "../../../database/testing/test-contexts.ts";
 import { VAULT } from "../../projects/testing/start-projects.ts";
 import { buildScopeAuthority } from "../memory/scope/build-scope-authority.ts";
 import { startAgents } from "../testing/start-agents.ts";
 import { type AgentActionHandlers, createAgentActions } from "./create-agent-actions.ts";
+
+const NO_HANDLERS = {} as AgentActionHandlers;
+const NO_RUNS = { find: () => undefined };
 
 it.each([
   [{ scope: "all" }, "All agent threads in the active vault", [["Scope", "all"]]],
@@ -19,7 +23,7 @@ it.each([
     ],
   ],
 ])("says what is forgotten before the user allows it: %o", async (request, affects, facts) => {
-  const clear = createAgentActions({} as AgentActionHandlers).find(({ id }) => id === "agent.clearMemory");
+  const clear = createAgentActions(NO_HANDLERS, NO_RUNS).find(({ id }) => id === "agent.clearMemory");
   expect(await clear?.buildApprovalPayload?.(request, {} as never)).toMatchObject({
     action: "Clear agent memory",
     affects,
@@ -31,7 +35,7 @@ it.each([
   ["agent.streamChat", { prompt: "Who feeds the heron?", vaultId: VAULT }, "Who feeds the heron?"],
   ["agent.executeWorkflow", { workflowId: "tidy", input: {} }, "tidy"],
 ])("says that %s can cost money, and what for", async (actionId, request, value) => {
-  const action = createAgentActions({} as AgentActionHandlers).find(({ id }) => id === actionId);
+  const action = createAgentActions(NO_HANDLERS, NO_RUNS).find(({ id }) => id === actionId);
   const { impact, inputSummary } = (await action?.buildApprovalPayload?.(request, {} as never)) ?? {};
   expect(impact).toContain("can cost money");
   expect(inputSummary).toEqual([expect.objectContaining({ value })]);
@@ -83,4 +87,38 @@ it("lets an agent cancel nothing but what its own conversation waits for", async
   expect(await cancel(foreign, agent)).toEqual(outcome(false));
   expect(await cancel(own, agent)).toEqual(outcome(true));
   expect(await cancel(foreign, user)).toEqual(outcome(true));
+});
+
+it("forgets the conversation in which it is asked to, whichever a model names", async () => {
+  const { actions, agents, eventBus } = await startAgents();
+  const cards: unknown[] = [];
+  eventBus.subscribe(HITLEventType.REQUEST_CREATED, ({ data }) => {
+    const { id, approvalData } = (data as { request: HITLRequest }).request;
+    cards.push(approvalData);
+    return agents.respondToConnectionHITL(id, true);
+  });
+  await agents.engine.open();
+  const threads = await agents.engine.openThreads();
+  const own = await threads.create({ agentId: "archivist", vaultId: VAULT, title: "Plans" });
+  const shown = await threads.create({ agentId: "archivist", vaultId: VAULT, title: "Letters" });
+  const agent = agentContext("trusted", VAULT);
+  const scopeAuthority = buildScopeAuthority({});
+  agents.bindRunScope(agent, { vaultId: VAULT, threadId: own.id, projectId: null, scopeAuthority });
+  for (const input of [{ threadId: shown.id }, {}]) {
+    expect(await actions.invoke("agent.clearMemory", input, agent, { surface: "in-app" })).toMatchObject({
+      data: { success: true, threadId: own.id },
+    });
+  }
+  expect(cards).toEqual(
+    Array(2).fill(
+      expect.objectContaining({
+        inputSummary: [
+          { label: "Scope", value: "thread" },
+          { label: "Conversation", value: "Plans" },
+        ],
+      }),
+    ),
+  );
+  expect(await threads.get(own.id)).toMatchObject({ status: "archived" });
+  expect(await threads.get(shown.id)).toMatchObject({ status: "active" });
 });

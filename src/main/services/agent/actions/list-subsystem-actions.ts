@@ -67,13 +67,16 @@ export function listSubsystemActions(parts: SubsystemActionParts): ActionDefinit
     ),
     ...createAttachmentActions(parts.attachments),
     ...parts.workspaceActions,
-    ...createAgentActions({
-      handleStreamChat: async (...call) => (await host.open()).handleStreamChat(...call),
-      handleExecuteWorkflow: async (...call) => (await host.open()).handleExecuteWorkflow(...call),
-      handleCancelExecution: async (...call) => (await host.open()).handleCancelExecution(...call),
-      handleClearMemory: async (...call) => (await host.open()).handleClearMemory(...call),
-      handleCreateThread: async (...call) => (await host.open()).handleCreateThread(...call),
-    }),
+    ...createAgentActions(
+      {
+        handleStreamChat: async (...call) => (await host.open()).handleStreamChat(...call),
+        handleExecuteWorkflow: async (...call) => (await host.open()).handleExecuteWorkflow(...call),
+        handleCancelExecution: async (...call) => (await host.open()).handleCancelExecution(...call),
+        handleClearMemory: async (...call) => (await host.open()).handleClearMemory(...call),
+        handleCreateThread: async (...call) => (await host.open()).handleCreateThread(...call),
+      },
+      parts.attachments.runScopes,
+    ),
     createCompactContextAction(async () => (await import("./open-compaction.ts")).openCompaction(parts)),
     createListThreadArtifactsAction({ dbInfra, openMemory }),
   ];

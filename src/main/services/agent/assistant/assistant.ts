@@ -106,7 +106,8 @@ export class Assistant implements AgentActionHandlers {
   readonly handleClearMemory: AgentActionHandlers["handleClearMemory"] = async (request, invocation) => {
     await this.#checkThread(request.threadId, invocation);
     await this.engine.clearMemory({ ...request, vaultId: vaultOf(invocation) });
-    return { success: true };
+    const { scope, threadId } = request;
+    return { success: true, ...(scope !== "all" && { threadId }) };
   };
 
   readonly handleCreateThread: AgentActionHandlers["handleCreateThread"] = (request, invocation) =>

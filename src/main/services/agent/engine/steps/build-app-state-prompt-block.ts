@@ -9,10 +9,13 @@ export function buildAppStatePromptBlock({
 }): string {
   if (!appState) return "";
   const { scope, routeName, activeThreadId, selectedBlockIds, filterSummary } = appState;
+  // They may have gone on to another one while the answer is written.
+  const activeThread =
+    activeThreadId && `${activeThreadId} (what the user looks at, not always this conversation)`;
   const facts = [
     ["Scope", scope],
     ["Route", routeName],
-    ["Active thread", activeThreadId],
+    ["Active thread", activeThread],
     ["Selected block ids", selectedBlockIds.join(", ")],
     ["Filter", filterSummary],
   ] as const;

@@ -85,7 +85,8 @@ const findFact: Finder = ({ inputs, outputs }) => ({
 
 const findConversation: Finder = ({ inputs, outputs }) => ({
   kind: "conversation",
-  ids: idsOf(inputs.threadId, outputs.id),
+  // Whatever conversation the call has named, this one was cleared.
+  ids: idsOf(outputs.threadId ?? inputs.threadId, outputs.id),
   name: firstText(outputs.title, inputs.title),
 });
 
