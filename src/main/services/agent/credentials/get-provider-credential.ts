@@ -10,17 +10,6 @@ const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.credentials"
 /** No header takes anything else, and the error that says so would quote the key. */
 export const isSendableKey = (key: string): boolean => /^[\x20-\x7e]+$/.test(key.trim());
 
-/** As `getProviderCredential`, once the user has unlocked the keyring where that is needed. */
-export async function fetchProviderCredential(
-  credentialProvider: string,
-  secrets: Pick<SecretStore, "fetchSecret" | "retrieveSecret"> = DIContainer.getInstance().resolve(
-    ServiceTokens.SecretStore,
-  ),
-): Promise<string> {
-  await secrets.fetchSecret(credentialScope(credentialProvider));
-  return getProviderCredential(credentialProvider, secrets);
-}
-
 /**
  * The key of a provider on the internet, by its name among the secrets ("gemini", not "google"). Fails while the keyring is
  * locked.

@@ -86,8 +86,7 @@ export class AgentEngine {
     const { actionRegistry, executionStore } = this.#options;
     await jobManager.initialize();
     // What was put aside looks anew whether it can begin.
-    const putAside = (await executionStore.listOpenChats()).filter(({ status }) => status === "paused");
-    for (const { id } of putAside) await jobManager.resume(id, undefined);
+    for (const id of await executionStore.listPutAside()) await jobManager.resume(id, undefined);
     // From here on nothing fails: an engine that listens also works.
     const stopFollowingAnswers = this.#bindHITLResponses();
     const jobEvents = new JobEvents({ ...this.#options, ...this.#parts });

@@ -179,6 +179,14 @@ export class SQLiteJobStore extends RunArtifactStore {
     );
   }
 
+  /** What waits for something to happen, by its ids. */
+  async listPutAside(): Promise<string[]> {
+    const paused = this.connection.all<{ id: string }>(
+      "SELECT id FROM assistant_jobs WHERE status = 'paused' ORDER BY created_at, rowid",
+    );
+    return paused.map(({ id }) => id);
+  }
+
   /** The answers that chats outside the application still wait for, the oldest first. */
   async listOwedReplies(): Promise<OwedReply[]> {
     return this.connection.all<OwedReply>(

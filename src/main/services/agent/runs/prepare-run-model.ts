@@ -6,6 +6,7 @@ import { type CalledModel, PROVIDER_LABELS } from "../errors/model-call-error.ts
 import { ModelOutOfReachError } from "../errors/model-out-of-reach-error.ts";
 import type { ProviderManager } from "../providers/provider-manager.ts";
 import { admitNamedModel } from "./admit-named-model.ts";
+import { lookForModelServer } from "./look-for-model-server.ts";
 import { type ResolvedRunModel, resolveRunModel, splitQualifiedModelId } from "./resolve-run-model.ts";
 
 export interface WantedModel {
@@ -31,7 +32,7 @@ export async function prepareRunModel(
   return resolveRunModel(providers, agent, modelId, providerId);
 }
 
-/** Throws where the model can't be reached, and says what would help. */
+/** Throws where it can't be asked, and says what would help. */
 export async function requireNamedModel(providers: ProviderManager, named: NamedModel): Promise<void> {
   const isFound = await findNamedModel(providers, named);
   if (!isFound) throw new ModelOutOfReachError(toCalledModel(named));
@@ -41,6 +42,7 @@ export async function requireNamedModel(providers: ProviderManager, named: Named
 async function findNamedModel(providers: ProviderManager, named: NamedModel): Promise<boolean> {
   await providers.ensureProvidersInitialized();
   admitNamedModel(providers, named.modelId, named.providerId);
+  if (!isServed(providers, named)) await lookForModelServer(providers, named);
   return isServed(providers, named);
 }
 
@@ -60,8 +62,7 @@ function toCalledModel({ modelId, providerId }: NamedModel): CalledModel {
 /** Whether the model's provider has a key that nobody has read yet. */
 export async function needsUnreadKey(
   providers: ProviderManager,
-  { config }: ResolvedAgent,
-  { modelId = config.model, providerId }: WantedModel,
+  { modelId, providerId }: NamedModel,
 ): Promise<boolean> {
   await providers.ensureProvidersInitialized();
   const availability = providers.getProviderAvailability();

@@ -246,6 +246,9 @@ describe("a question", () => {
     for (const modelId of ["anthropic/claude-sonnet-4-6", "claude-sonnet-4-6"]) {
       expect(await find(modelId)).toEqual({ removal: opened });
     }
+    const modelConfig = { provider: "anthropic", modelId: "claude-sonnet-4-6" };
+    const workflow = { input: {}, metadata: { context: { scopeParams: { modelConfig } } } };
+    expect(await findLockedKey(agents, () => opened, { type: "workflow", ...workflow })).toBeDefined();
     isOpen = true;
     open();
     expect(await find("claude-sonnet-4-6")).toBeUndefined();

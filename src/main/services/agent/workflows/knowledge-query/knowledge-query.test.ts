@@ -20,6 +20,8 @@ const HARBOURS = FEW_SHOT_SQL_EXAMPLES[0].sql
   .replace("machine learning", "harbour")
   .replace("LIMIT 10", "LIMIT 2");
 
+const GEMINI = { provider: "google", modelId: "gemini-2.5-flash" };
+
 /** A vault with three messages on harbours, and a note in a diary. The model writes these queries, one after the other. */
 async function openWorkflow(queries: readonly string[] = [HARBOURS], projects?: Partial<ProjectScopeSource>) {
   const { addBlock, addDatastore, notes, parts } = await startVaultActions(() => []);
@@ -47,8 +49,6 @@ async function openWorkflow(queries: readonly string[] = [HARBOURS], projects?: 
       getRunBudget: () => DEFAULT_RUN_BUDGET,
       begin: () => ({ settle: async (usage) => settled.push(usage) }),
     },
-    getCredential: () => "key",
-    baseUrls: services.baseUrls,
   });
   const ask = async (
     { filters, ...scopeParams }: PlainRecord = {},
@@ -57,7 +57,8 @@ async function openWorkflow(queries: readonly string[] = [HARBOURS], projects?: 
   ) => {
     const events: PipelineEvent[] = [];
     const input = { userQuery: "Which harbours, w/o diary??", scopeParams, filters };
-    for await (const event of workflow.execute(input, { vaultId, scopeParams: run })) events.push(event);
+    const scope = { modelConfig: GEMINI, ...run };
+    for await (const event of workflow.execute(input, { vaultId, scopeParams: scope })) events.push(event);
     const last = events.at(-1);
     if (last?.type !== "pipeline:complete") throw new Error("The workflow has no end");
     return { events, ...(last.finalOutput as { response: string; metadata: PlainRecord }) };
@@ -78,7 +79,7 @@ it("answers a question from the vault and cites its sources", async () => {
   });
   expect(events.filter(({ type }) => type === "step:complete")).toHaveLength(7);
   const [writing, answering] = services.requests;
-  expect(writing).toMatchObject({ service: "google", modelId: "gemini-2.0-flash" });
+  expect(writing).toMatchObject({ service: "google", modelId: GEMINI.modelId });
   expect(writing!.sent).toContain("Which harbours, without diary?");
   expect(answering!.sent).toContain(
     "[S1] Sailing\\nContent: Ann, 2024-01-03: Harbour 3\\nIt was &lt;calm&gt;.\\nSource: Notes",
@@ -112,6 +113,15 @@ it.each<[string, PlainRecord, PlainRecord, string]>([
 ])("refuses a query that %s", async (_what, scope, run, reason) => {
   const { ask } = await openWorkflow();
   expect((await ask(scope, run)).response).toContain(`searching your knowledge base: ${reason}`);
+});
+
+it.each([
+  [undefined, "No model was chosen for this."],
+  [{ provider: "local-server", modelId: "llama" }, "llama can’t be reached. Start its server"],
+])("asks nobody in the place of the model %o", async (modelConfig, reason) => {
+  const { ask } = await openWorkflow();
+  await expect(ask({}, { modelConfig })).rejects.toThrow(reason);
+  expect(services.requests.filter(({ body }) => "messages" in body || "contents" in body)).toEqual([]);
 });
 
 it("gives up on a model that writes no query, and says so when nothing is found", async () => {

@@ -2,6 +2,10 @@ import { z } from "zod";
 import type { PipelineStep } from "../create-sequential-pipeline.ts";
 import { RequestedScopeSchema } from "./query-scope.ts";
 
+/** Who writes a workflow's queries and answers. */
+export const ModelChoiceSchema = z.object({ provider: z.string(), modelId: z.string() });
+export type ModelChoice = z.output<typeof ModelChoiceSchema>;
+
 /** What the steps take from the run in which they work. */
 const RunContextSchema = z.object({
   vaultId: z.string().optional(),
@@ -14,7 +18,7 @@ const RunContextSchema = z.object({
       /** What the user has chosen for the question. */
       scopeParams: RequestedScopeSchema.optional(),
       allowedVaults: z.array(z.string()).optional(),
-      modelConfig: z.object({ provider: z.string(), modelId: z.string() }).optional(),
+      modelConfig: ModelChoiceSchema.optional(),
     })
     .default({}),
 });
