@@ -162,9 +162,10 @@ export class ProjectHandlers {
     ...rule
   }: AddScopeRuleRequest): Promise<Outcome<{ rule: ScopeRuleResponse }>> {
     const { service, logger } = this.#parts;
-    const { projectId, ruleType, action, targetId } = rule;
+    const { projectId, ruleType, action } = rule;
     const hasConfirmationToken = Boolean(confirmationToken);
-    const details = { projectId, ruleType, action, targetId, hasConfirmationToken };
+    // What it covers can be the words of a search.
+    const details = { projectId, ruleType, action, hasConfirmationToken };
     logger.info("[ProjectSubsystem] Add scope rule request", details);
     if (!hasConfirmationToken) await this.#requireNoWidening({ vaultId, ...rule });
     const added = await service.addScopeRule(vaultId, rule);

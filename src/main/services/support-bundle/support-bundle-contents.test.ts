@@ -62,10 +62,15 @@ async function furnishVault() {
     source_uri: sourceUri,
   });
   addRow(vault, "block", { datastore, content: KEPT_BACK.text });
+  const projectName = `${KEPT_BACK.project} [Internal]`;
+  const ofProject = { name: projectName, guid: "store-2", source_domain: "project" };
+  const projectDatastore = addRow(vault, "datastore", { ...ofProject, status: "ready", datasource });
   vault.raw.pragma("foreign_keys = OFF");
   addRow(vault, "block", { datastore: 99 });
   const event = addRow(vault, "event", { guid: "event-1", type: 1, ctime: 5 });
   addRow(vault, "event_import", { event_id: event, datastore, added_blocks: 1 });
+  const earlierEvent = addRow(vault, "event", { guid: "event-2", type: 1, ctime: 4 });
+  addRow(vault, "event_import", { event_id: earlierEvent, datastore: projectDatastore, added_blocks: 1 });
 
   await migrationManager.migrate("eventstore.db", "eventstore");
   const question = { prompt: KEPT_BACK.question, stepCount: 3, datastoreName: "Old mails" };
@@ -81,6 +86,7 @@ async function furnishVault() {
     type: "inbox.run",
     status: "completed",
     summary: KEPT_BACK.inboxFile,
+    data: JSON.stringify({ datastoreName: projectName }),
   });
 
   const dbPath = connectionManager.getDatabasePath(`${VAULT}.db`);
@@ -200,16 +206,22 @@ it("tells all about an installation but secrets, private texts and the names of 
     integrityCheck: "ok",
     versionMatch: true,
     orphanedBlockCount: 1,
-    datastoreSummary: [{ guid: "store-1", name: "Old mails", datasource_name: "Mails", block_count: 1 }],
+    datastoreSummary: [
+      { guid: "store-1", name: "Old mails", datasource_name: "Mails", block_count: 1 },
+      { guid: "store-2", name: "Project" },
+    ],
   });
   expect(parse("settings-snapshot.json")).toMatchObject({
     userId: "user-012...",
     preferences: { server: { apiKey: "[REDACTED]" }, theme: "dark" },
   });
   expect(parse("import-history.json")).toMatchObject({
-    imports: [{ guid: "event-1", added_blocks: 1, source_uri: "/home/<user>/mails.mbox" }],
+    imports: [
+      { guid: "event-1", added_blocks: 1, source_uri: "/home/<user>/mails.mbox" },
+      { guid: "event-2", datastore_name: "Project" },
+    ],
     updates: [],
-    totalImportEvents: 1,
+    totalImportEvents: 2,
   });
   expect(parse("recent-operations.json")).toMatchObject({
     available: true,

@@ -170,10 +170,10 @@ export class ScopeRuleEngine {
           replaceSearchBlocks(connection, { projectId, ruleId, found, resolvedAt }),
         );
         materialized += found.length;
-        const details = { projectId, target, ruleId, count: found.length };
+        const details = { projectId, ruleId, count: found.length };
         this.#logger.debug("[ScopeRuleEngine] Materialized search blocks", details);
       } catch (error) {
-        const details = { projectId, target, ruleId, error: messageOf(error) || "Unknown error" };
+        const details = { projectId, ruleId, error: messageOf(error) || "Unknown error" };
         this.#logger.warn("[ScopeRuleEngine] Search materialization failed", details);
         failed.push(target);
       }

@@ -5,6 +5,7 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { hideQuotedNames } from "../redaction/hide-quoted-names.ts";
 import { redactDiagnosticString } from "../redaction/redact-diagnostics.ts";
+import { withoutProjectName } from "./datastore-name.ts";
 
 interface OperationRow {
   readonly correlation: string;
@@ -61,7 +62,7 @@ function describeOperation({ correlation, type, status, summary, ...row }: Opera
     vaultId: row.vault_id,
     datastoreId: data.datastoreId ?? datastore.id ?? null,
     datastoreGuid: data.datastoreGuid ?? datastore.guid ?? null,
-    datastoreName: data.datastoreName ?? datastore.name ?? null,
+    datastoreName: withoutProjectName(data.datastoreName ?? datastore.name ?? null),
     dataSummary: summarizeData(data),
   };
 }

@@ -3,6 +3,7 @@ import type Database from "better-sqlite3";
 import { readDatabase } from "../../../database/vault/probe-vault-database.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../../database/vault/schema/vault-schema-version.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { DATASTORE_NAME } from "./datastore-name.ts";
 import { type FailedQuery, queryOr } from "./failed-query.ts";
 
 export interface DatastoreDiagnostics {
@@ -45,7 +46,7 @@ const COUNTED_TABLES = [
 ] as const;
 
 const DATASTORES = `
-  SELECT datastore.guid, datastore.name, datastore.status, datasource.name AS datasource_name,
+  SELECT datastore.guid, ${DATASTORE_NAME} AS name, datastore.status, datasource.name AS datasource_name,
     (SELECT COUNT(*) FROM block WHERE block.datastore = datastore._id) AS block_count
   FROM datastore LEFT JOIN datasource ON datasource._id = datastore.datasource
   ORDER BY datastore._id LIMIT 100`;

@@ -2,6 +2,7 @@ import type Database from "better-sqlite3";
 import { readDatabase } from "../../../database/vault/probe-vault-database.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { redactDiagnosticString } from "../redaction/redact-diagnostics.ts";
+import { DATASTORE_NAME } from "./datastore-name.ts";
 import { type FailedQuery, queryOr } from "./failed-query.ts";
 
 type EventRow = Readonly<Record<string, string | number | null>>;
@@ -55,7 +56,7 @@ export function readImportHistory(dbPath: string): {
 function newestEvents(table: "event_import" | "event_update", ...columns: readonly string[]): string {
   return `
     SELECT happened.event_id, event.guid, event.ctime, ${columns.join(", ")},
-      datastore.name AS datastore_name, datastore.guid AS datastore_guid, datasource.name AS datasource_name
+      ${DATASTORE_NAME} AS datastore_name, datastore.guid AS datastore_guid, datasource.name AS datasource_name
     FROM ${table} AS happened
     JOIN event ON event._id = happened.event_id
     LEFT JOIN datastore ON datastore._id = happened.datastore

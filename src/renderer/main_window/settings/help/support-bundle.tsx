@@ -54,7 +54,7 @@ export function SupportBundle() {
     <div ref={place} tabIndex={-1} className="outline-none">
       <SettingGroup
         title="Support bundle"
-        description="A file with what others need to find out what is wrong. It holds no keys, no passwords and nothing that you wrote, only what your vault and sources are called and where they came from. You look through it first, and nothing is sent: you hand it on yourself."
+        description="A file with what others need to find out what is wrong. It holds no keys, no passwords and none of your texts, only what your vault and sources are called and where they came from, and a picture of this window with the names in it. You look through it first, and nothing is sent: you hand it on yourself."
       >
         {error && <Problem what="Support bundles are not available." error={error} />}
         {!progress && !error && (
