@@ -1,8 +1,17 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
+import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
-import { beginChatGptImport } from "./support/begin-import.ts";
+import { beginChatGptImport, beginImport } from "./support/begin-import.ts";
 import { writeChatGptExport } from "./support/chatgpt-export.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
@@ -70,4 +79,45 @@ it("A vault that is deleted while its drive is unplugged leaves nothing on it, n
       .map(({ parentPath, name }) => join(parentPath, name))
       .filter((path) => readFileSync(path).includes("exportquokka"));
   await expect.poll(findTraces, { timeout: 20_000 }).toEqual([]);
+});
+
+it("While the folder of a vault is locked, nothing comes into the empty one in its place", {
+  timeout: 120_000,
+}, async () => {
+  const computer = tempFolder();
+  const folder = join(computer, "Private");
+  mkdirSync(folder);
+  const dialogs = join(computer, "dialogs.json");
+  writeFileSync(dialogs, JSON.stringify({ "Select Folder": [folder] }));
+  const environment = { KESTRUNE_E2E_DIALOGS: dialogs };
+  const first = startApplication({ environment });
+  const before = new Person(await first.mainPage());
+  await settleIn(before);
+  await before.click("button", "Vault: My Vault");
+  await before.click("menuitem", "New vault");
+  await before.fill("Name", "Letters");
+  await before.click("button", "Choose folder");
+  await before.read(folder);
+  await before.click("button", "Create vault");
+  await before.find("button", "Vault: Letters");
+  await before.page.close({ runBeforeUnload: true });
+  await first.ended;
+  renameSync(folder, `${folder}, locked`);
+  mkdirSync(folder);
+
+  const { userDataFolder } = first;
+  const ada = new Person(await startApplication({ userDataFolder, environment }).mainPage());
+  await ada.read("The folder of “Letters” can’t be reached");
+  await ada.click("button", "Close");
+  const notes = join(computer, "Notes");
+  writeFiles(notes, { "bob.md": "Dear Bob" });
+  await beginImport(ada, "markdown");
+  await ada.drop(notes);
+  await ada.click("button", "Import");
+  await ada.read("connect or unlock it and try again.");
+  expect(readdirSync(folder)).toEqual([]);
+  rmdirSync(folder);
+  renameSync(`${folder}, locked`, folder);
+  await ada.click("button", "Import");
+  await ada.read("Added");
 });
