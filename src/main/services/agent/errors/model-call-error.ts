@@ -1,5 +1,5 @@
 import { ErrorCategory } from "../../../../../shared/agent/error-notification.ts";
-import type { ProviderType } from "../../../../../shared/models/model-info.ts";
+import { OLLAMA_CLOUD, type ProviderType } from "../../../../../shared/models/model-info.ts";
 import { getStaticModelInfo } from "../../../../../shared/models/static-models.ts";
 import { isRecord, textOf } from "../../../../../shared/values.ts";
 import { sanitizeErrorText } from "../../../libs/sanitize-error-text.ts";
@@ -170,6 +170,10 @@ export class ModelCallError extends Error {
   }
 }
 
+/** Whether its models are reached through the user's own server, which may be off. */
+export const isOfModelServer = (providerId: unknown): boolean =>
+  providerId === "local-server" || providerId === OLLAMA_CLOUD;
+
 /** Of a model that can't be asked, with what would help. */
 export function explainModelOutOfReach({ providerId, modelId }: CalledModel): string {
   const name = getStaticModelInfo(modelId)?.displayName ?? modelId;
@@ -224,8 +228,11 @@ function explain(kind: ModelFailureKind, { providerId, modelId }: CalledModel): 
   if (kind === "wrong-key" && Object.hasOwn(CREDENTIAL_INVALID_ERRORS, providerId)) {
     return new CREDENTIAL_INVALID_ERRORS[providerId as CloudProviderType]().message;
   }
-  if (kind === "no-connection" && providerId === "local-server") {
+  if (kind === "no-connection" && isOfModelServer(providerId)) {
     return explainModelOutOfReach({ providerId, modelId });
+  }
+  if (kind === "wrong-key" && providerId === OLLAMA_CLOUD) {
+    return "Ollama is not signed in to its cloud. Sign in there, then send the request again.";
   }
   return PRESENTATIONS[kind].explain(PROVIDER_LABELS[providerId] ?? providerId, modelId);
 }

@@ -1,6 +1,6 @@
 import { ErrorCategory } from "../../../../../shared/agent/error-notification.ts";
 import { readFailure } from "./failure.ts";
-import { type CalledModel, explainModelOutOfReach } from "./model-call-error.ts";
+import { type CalledModel, explainModelOutOfReach, isOfModelServer } from "./model-call-error.ts";
 
 /** The chosen model can't be asked, and nobody else answers in its place. */
 export class ModelOutOfReachError extends Error {
@@ -19,7 +19,7 @@ export class ModelOutOfReachError extends Error {
   /** Errors lose their class on the way to whoever waits for an answer. A server can also end during one. */
   static is(thrown: unknown): boolean {
     const { code, providerId } = readFailure(thrown);
-    const isServerGone = code === "MODEL_NETWORK_UNREACHABLE" && providerId === "local-server";
+    const isServerGone = code === "MODEL_NETWORK_UNREACHABLE" && isOfModelServer(providerId);
     return code === "MODEL_OUT_OF_REACH" || isServerGone;
   }
 }
