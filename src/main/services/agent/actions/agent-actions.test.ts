@@ -3,7 +3,9 @@ import { HITLEventType } from "../../../../../shared/agent/hitl-event-type.ts";
 import type { HITLRequest } from "../../../../../shared/agent/hitl-request.ts";
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
 import { agentContext } from "../../../database/testing/test-contexts.ts";
+import { ImpossibleCallError } from "../../action-registry/impossible-call-error.ts";
 import { VAULT } from "../../projects/testing/start-projects.ts";
+import type { StartedModel } from "../assistant/started-models.ts";
 import { buildScopeAuthority } from "../memory/scope/build-scope-authority.ts";
 import { startAgents } from "../testing/start-agents.ts";
 import { type AgentActionHandlers, createAgentActions } from "./create-agent-actions.ts";
@@ -34,12 +36,27 @@ it.each([
 it.each([
   ["agent.streamChat", { prompt: "Who feeds the heron?", vaultId: VAULT }, "Who feeds the heron?"],
   ["agent.executeWorkflow", { workflowId: "tidy", input: {} }, "tidy"],
-])("says that %s can cost money, and what for", async (actionId, request, value) => {
-  const action = createAgentActions(NO_HANDLERS, NO_RUNS).find(({ id }) => id === actionId);
-  const { impact, inputSummary } = (await action?.buildApprovalPayload?.(request, {} as never)) ?? {};
-  expect(impact).toContain("can cost money");
-  expect(inputSummary).toEqual([expect.objectContaining({ value })]);
-});
+])(
+  "says of %s what for and where texts go, and asks nobody where no model can",
+  async (actionId, request, value) => {
+    const model = { modelId: "gpt-5.5", provider: "openai", displayName: "GPT-5.5", local: false };
+    const describe = async (findModel: () => Promise<StartedModel>) => {
+      const handlers = { ...NO_HANDLERS, findChatModel: findModel, findWorkflowModel: findModel };
+      const action = createAgentActions(handlers, NO_RUNS).find(({ id }) => id === actionId);
+      return action?.buildApprovalPayload?.(request, {} as never);
+    };
+    const about = expect.objectContaining({ value });
+    expect(await describe(async () => model)).toMatchObject({
+      inputSummary: [{ label: "Goes to", value: "OpenAI (GPT-5.5)" }, about],
+      impact: expect.stringContaining("can cost money"),
+    });
+    expect(await describe(async () => ({ ...model, local: true }))).toMatchObject({
+      inputSummary: [about],
+      impact: "Stays on this computer",
+    });
+    await expect(describe(() => Promise.reject(new Error("Gone")))).rejects.toThrow(ImpossibleCallError);
+  },
+);
 
 it("begins and clears conversations in the caller's vault alone", async () => {
   const { actions, agents, eventBus, user } = await startAgents();
@@ -114,7 +131,7 @@ it("forgets the conversation in which it is asked to, whichever a model names", 
       expect.objectContaining({
         inputSummary: [
           { label: "Scope", value: "thread" },
-          { label: "Conversation", value: "Plans" },
+          { label: "Conversation", value: "Plans", threadIds: [own.id] },
         ],
       }),
     ),

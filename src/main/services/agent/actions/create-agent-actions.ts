@@ -8,10 +8,14 @@ import {
   StreamChatRequestSchema,
   StreamChatResultSchema,
 } from "../../../../../shared/agent/stream-chat.ts";
+import { messageOf } from "../../../libs/message-of.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { defineAction } from "../../action-registry/define-action.ts";
+import { ImpossibleCallError } from "../../action-registry/impossible-call-error.ts";
 import { summarizeInput } from "../../action-registry/summarize-input.ts";
+import type { StartedModel, StartedModels } from "../assistant/started-models.ts";
 import type { RunScopes } from "../attachments/actions/run-scopes.ts";
+import { PROVIDER_LABELS } from "../errors/model-call-error.ts";
 
 const ExecuteWorkflowSchema = z.object({
   workflowId: z
@@ -51,6 +55,9 @@ export interface AgentActionHandlers {
   readonly handleCancelExecution: Handler<typeof ExecutionSchema, typeof CancelledSchema>;
   readonly handleClearMemory: Handler<typeof ClearMemorySchema, typeof ClearedSchema>;
   readonly handleCreateThread: Handler<typeof CreateThreadRequestSchema, typeof AgentThreadSummarySchema>;
+  /** Who would work on it. Fails where nobody could. */
+  readonly findChatModel: StartedModels["findForChat"];
+  readonly findWorkflowModel: StartedModels["findForWorkflow"];
 }
 
 /** What people and agents can have the assistant do. */
@@ -76,11 +83,11 @@ export function createAgentActions(
       dataScope: undefined,
       longRunning: true,
       tags: ["ai", "chat"],
-      buildApprovalPayload: ({ vaultId: _ownVault, ...input }) => ({
-        action: "Stream Chat",
-        inputSummary: summarizeInput(input),
-        impact: "A model writes another answer, which can cost money.",
-      }),
+      buildApprovalPayload: async (request, invocation) => {
+        const { vaultId: _ownVault, ...input } = request;
+        const work = { action: "Stream Chat", input, impact: "A model writes another answer" };
+        return describeWork(work, () => handlers.findChatModel(request, invocation));
+      },
       execute: (input, invocation) => handlers.handleStreamChat(input, invocation),
     }),
     defineAction({
@@ -96,11 +103,10 @@ export function createAgentActions(
       dataScope: undefined,
       longRunning: true,
       tags: ["ai", "workflow"],
-      buildApprovalPayload: (input) => ({
-        action: "Execute Workflow",
-        inputSummary: summarizeInput(input),
-        impact: "A model works on it, which can cost money.",
-      }),
+      buildApprovalPayload: async (input, invocation) => {
+        const work = { action: "Execute Workflow", input, impact: "A model works on it" };
+        return describeWork(work, () => handlers.findWorkflowModel(input, invocation));
+      },
       execute: (input, invocation) => handlers.handleExecuteWorkflow(input, invocation),
     }),
     defineAction({
@@ -147,6 +153,25 @@ export function createAgentActions(
       execute: (input, invocation) => handlers.handleCreateThread(input, invocation),
     }),
   ];
+}
+
+interface PlannedWork extends Pick<ApprovalText, "action"> {
+  readonly input: unknown;
+  readonly impact: string;
+}
+
+/** Tells where the texts go for which a model is wanted. */
+async function describeWork(
+  { action, input, impact }: PlannedWork,
+  findModel: () => Promise<StartedModel>,
+): Promise<ApprovalText> {
+  const { displayName, provider, local } = await findModel().catch((error: unknown) => {
+    throw new ImpossibleCallError(messageOf(error));
+  });
+  const inputSummary = summarizeInput(input);
+  if (local) return { action, inputSummary, impact: "Stays on this computer" };
+  const goesTo = { label: "Goes to", value: `${PROVIDER_LABELS[provider] ?? provider} (${displayName})` };
+  return { action, inputSummary: [goesTo, ...inputSummary], impact: `${impact}, which can cost money.` };
 }
 
 function describeClearing({ scope = "thread", threadId }: MemoryToClear): ApprovalText {

@@ -74,6 +74,8 @@ export function listSubsystemActions(parts: SubsystemActionParts): ActionDefinit
         handleCancelExecution: async (...call) => (await host.open()).handleCancelExecution(...call),
         handleClearMemory: async (...call) => (await host.open()).handleClearMemory(...call),
         handleCreateThread: async (...call) => (await host.open()).handleCreateThread(...call),
+        findChatModel: async (...call) => (await host.open()).findChatModel(...call),
+        findWorkflowModel: async (...call) => (await host.open()).findWorkflowModel(...call),
       },
       parts.attachments.runScopes,
     ),

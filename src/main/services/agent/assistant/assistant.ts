@@ -11,8 +11,8 @@ import { describeUser } from "../chat-entry/describe-user.ts";
 import type { AgentEngine } from "../engine/agent-engine.ts";
 import type { ThreadManager } from "../memory/threads/thread-manager.ts";
 import { validateThreadVaultAuthority } from "../runs/validate-thread-vault-authority.ts";
-import { findWorkflowModel } from "./find-workflow-model.ts";
 import { narrowWorkflowScope } from "./narrow-workflow-scope.ts";
+import { StartedModels } from "./started-models.ts";
 
 export interface AssistantParts extends Pick<ChatEntryParts, "contextService"> {
   readonly engine: AgentEngine;
@@ -25,10 +25,12 @@ export interface AssistantParts extends Pick<ChatEntryParts, "contextService"> {
 export class Assistant implements AgentActionHandlers {
   readonly engine: AgentEngine;
   readonly #parts: AssistantParts;
+  readonly #models: StartedModels;
   readonly #chatEntry: ChatEntry;
 
   constructor(parts: AssistantParts) {
     this.engine = parts.engine;
+    this.#models = new StartedModels(parts);
     this.#parts = parts;
     this.#chatEntry = new ChatEntry(parts);
   }
@@ -62,19 +64,25 @@ export class Assistant implements AgentActionHandlers {
 
   readonly handleStreamChat: AgentActionHandlers["handleStreamChat"] = async (request, invocation) => {
     await this.#checkThread(request.threadId, invocation);
-    return this.streamChat({ ...request, vaultId: vaultOf(invocation) });
+    const { ctx, surface } = invocation;
+    const isOfAgent = actsForAnAgent(ctx.type, surface);
+    const model = isOfAgent ? await this.#models.findForChat(request, invocation) : undefined;
+    const named = model && { modelId: model.modelId, providerId: model.provider };
+    return this.streamChat({ ...request, ...named, vaultId: vaultOf(invocation) });
   };
 
   readonly handleExecuteWorkflow: AgentActionHandlers["handleExecuteWorkflow"] = async (
-    { workflowId, input, threadId: namedThreadId, agentId, scopeParams },
+    request,
     invocation,
   ) => {
+    const { workflowId, input, threadId: namedThreadId, agentId, scopeParams } = request;
     // A model can name any conversation, but the result is for the one in which it works.
     const threadId = this.#parts.runScopes.find(invocation)?.threadId ?? namedThreadId;
     await this.#checkThread(threadId, invocation);
     const vaultId = vaultOf(invocation);
     const scope = narrowWorkflowScope(scopeParams, invocation, vaultId);
-    const modelConfig = await findWorkflowModel(this.#parts.registry);
+    const { provider, modelId } = await this.#models.findForWorkflow(request, invocation);
+    const modelConfig = { provider, modelId };
     const executionId = await this.engine.submitWorkflow(
       { workflowId, input },
       {
@@ -112,6 +120,12 @@ export class Assistant implements AgentActionHandlers {
 
   readonly handleCreateThread: AgentActionHandlers["handleCreateThread"] = (request, invocation) =>
     this.createThread({ ...request, vaultId: vaultOf(invocation) });
+
+  readonly findChatModel: AgentActionHandlers["findChatModel"] = (...call) =>
+    this.#models.findForChat(...call);
+
+  readonly findWorkflowModel: AgentActionHandlers["findWorkflowModel"] = (...call) =>
+    this.#models.findForWorkflow(...call);
 
   /** Nobody reaches a conversation of another vault than the one in which they work. */
   async #checkThread(threadId: string | undefined, actionContext: ActionInvocationContext): Promise<void> {

@@ -10,9 +10,12 @@ type ChosenModel = Pick<StreamChatRequest, "providerId" | "modelId">;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem");
 
-/** Fails for a message whose provider has a key that is still locked away. No key is read for it. */
+/**
+ * Fails for a message whose provider has a key that is still locked away. No key is read for it. Where the model may give
+ * way to another, the usual provider counts.
+ */
 export async function assertStreamProviderRuntimeReady(
-  chosen: ChosenModel,
+  { mayGiveWay, ...chosen }: ChosenModel & { readonly mayGiveWay: boolean },
   providers: Pick<
     ProviderManager,
     "ensureProvidersInitialized" | "getProviderAvailability" | "getDefaultProviderForAvailability"
@@ -20,7 +23,7 @@ export async function assertStreamProviderRuntimeReady(
 ): Promise<void> {
   await providers.ensureProvidersInitialized();
   const availability = providers.getProviderAvailability();
-  const usual = providers.getDefaultProviderForAvailability(availability);
+  const usual = mayGiveWay ? providers.getDefaultProviderForAvailability(availability) : undefined;
   const provider =
     resolveStreamProviderAvailability(chosen, availability) ?? (usual ? availability.get(usual) : undefined);
   if (provider?.requiresSecureStorageAccess && !isSecureStoragePreparedForProviderRefresh()) {
@@ -34,8 +37,8 @@ function resolveStreamProviderAvailability(
 ): ProviderAvailability | undefined {
   const entries = [...availability.values()];
   if (providerId) return availability.get(providerId) ?? entries.find(({ id }) => id === providerId);
-  return entries.find(({ id, models }) =>
-    models.some((model) => model.id === modelId || `${id}/${model.id}` === modelId),
+  return entries.find(
+    ({ id, models }) => modelId?.startsWith(`${id}/`) || models.some((model) => model.id === modelId),
   );
 }
 

@@ -3,6 +3,7 @@ import type { StreamChatRequest, StreamChatResult } from "../../../../../shared/
 import { titleFromPrompt } from "../../../../../shared/agent/title-from-prompt.ts";
 import { DEFAULT_AGENT_ID } from "../agents/agent-configuration.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
+import { isModelBuiltIn } from "../agents/is-model-built-in.ts";
 import type { ActiveUserSource } from "../approvals/action-registry-hitl-adapter.ts";
 import type { NewThreadRequest } from "../engine/threads/thread-desk.ts";
 import type { ThreadManager } from "../memory/threads/thread-manager.ts";
@@ -70,7 +71,11 @@ export class ChatEntry {
     const thread = request.threadId && !isChosen ? await threads.get(request.threadId) : null;
     const modelId = request.modelId || ownModelOf(thread?.metadata._model);
     const agent = await resolveAgentForChatRun(registry, request.agentId || DEFAULT_AGENT_ID);
-    const chosen = { providerId: request.providerId, modelId: modelId ?? agent?.config.model };
+    const chosen = {
+      providerId: request.providerId,
+      modelId: modelId ?? agent?.config.model,
+      mayGiveWay: !request.providerId && !modelId && agent !== undefined && isModelBuiltIn(agent.config),
+    };
     await assertStreamProviderRuntimeReady(chosen, registry.getProviderManager());
     return modelId ? { ...request, modelId } : request;
   }

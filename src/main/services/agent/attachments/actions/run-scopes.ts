@@ -2,14 +2,17 @@ import type { ExecutionContext } from "../../../../database/context/execution-co
 import type { ActionInvocationContext } from "../../../action-registry/action-definition.ts";
 import type { ScopeAuthority } from "../../memory/scope/build-scope-authority.ts";
 import type { ScopeParams } from "../../memory/scope/scope-params.ts";
+import type { NamedModel } from "../../runs/prepare-run-model.ts";
 
-/** To which conversation a run belongs, and what it may read. */
+/** To which conversation a run belongs, who answers in it, and what it may read. */
 export interface RunScope {
   readonly vaultId: string;
   readonly threadId: string;
   readonly projectId: string | null;
   readonly scopeAuthority: ScopeAuthority;
   readonly effectiveScopeParams?: ScopeParams | undefined;
+  /** Absent for programs outside, which bring their own. */
+  readonly model?: NamedModel;
 }
 
 /** Knows the runs that are going on, since the context of an agent names neither its conversation nor all of its scope. */

@@ -108,6 +108,7 @@ export class ChatRunner {
       projectId,
       scopeAuthority,
       effectiveScopeParams,
+      model: { modelId: config.model.modelId, providerId: config.modelInfo?.provider },
     });
     const guard = new ClosedSourceGuard(this.#parts.eventBus, config.tools.catalog);
     const turnInterceptors = [...(config.turnInterceptors ?? []), guard];
