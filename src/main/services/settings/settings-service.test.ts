@@ -179,11 +179,12 @@ describe("when their file is damaged", () => {
 
   it("nothing is lost that was read before", async () => {
     await damage(spoilPagesOf('{"dailyMaxUsd":2'));
-    expect(settings.saveSettings("notes1", "short")).toBe(true);
+    // It stands on the same page.
+    expect(settings.saveSettings("appUpdate", { autoUpdate: true })).toBe(true);
     expect(tellings()).toEqual(TOLD);
     const restarted = await start();
     expect(restarted.getSettings("assistantSpendingLimits")).toEqual(LIMITS);
-    expect(restarted.getSettings("notes1")).toBe("short");
+    expect(restarted.getSettings("appUpdate")).toEqual({ autoUpdate: true });
   });
 
   it.each([

@@ -21,7 +21,7 @@ export function matchKnownFiles<File extends FileIdentity>(
   const known = new Map<File, PlacedFile>();
   for (const file of files) {
     const candidates = byKey.get(keyOf(`Inbox/${basename(file.artifactPath)}`, file.sizeBytes)) ?? [];
-    const row = candidates.findLast(({ mtimeMs }) => Math.abs(mtimeMs - file.mtimeMs) <= TIME_STEP_MS);
+    const row = candidates.findLast(({ mtimeMs }) => Math.abs(mtimeMs - file.mtimeMs) < TIME_STEP_MS);
     if (row) known.set(file, row);
   }
   return known;
