@@ -53,4 +53,8 @@ it("Nobody answers in place of the model chosen last, and it does as soon as its
   await ada.read("Goes to Ollama’s cloud");
   await say("How is the weather?");
   await Promise.all([ada.read("Texts go to Ollama’s cloud"), ada.read("So says helper:latest.")]);
+
+  await ada.click("link", "Settings");
+  await ada.click("link", "Models");
+  await ada.read("What you ask helper:latest goes to Ollama’s cloud.");
 });

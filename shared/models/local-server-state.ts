@@ -6,6 +6,8 @@ export interface LocalServerReachability {
   readonly reachable: boolean;
   /** The selected model first. */
   readonly modelIds: readonly string[];
+  /** Those of them that run in Ollama's cloud, if there are any. */
+  readonly cloudModelIds?: readonly string[];
   /** Milliseconds since the epoch. */
   readonly checkedAt: number;
   readonly baseUrl?: string;

@@ -92,12 +92,13 @@ export class LocalServerLocator {
   }
 
   record(fields: Omit<LocalServerReachability, "checkedAt">): LocalServerReachability {
-    const { configured, reachable, modelIds, baseUrl, providerId, error } = fields;
+    const { configured, reachable, modelIds, cloudModelIds = [], baseUrl, providerId, error } = fields;
     this.#reachability = {
       configured,
       reachable,
       modelIds,
       checkedAt: Date.now(),
+      ...(cloudModelIds.length > 0 && { cloudModelIds }),
       ...(baseUrl && { baseUrl }),
       ...(providerId && { providerId }),
       ...(error && { error }),
@@ -138,7 +139,7 @@ export class LocalServerLocator {
     const { selectedModelId, chatModelIds, contextWindowsByModelId, cloudModelIds } = preflight;
     const modelIds = [...new Set([selectedModelId, ...chatModelIds])];
     return {
-      reachability: this.record({ ...seen, modelIds }),
+      reachability: this.record({ ...seen, modelIds, cloudModelIds: [...cloudModelIds] }),
       found: {
         source: "external",
         baseUrl,

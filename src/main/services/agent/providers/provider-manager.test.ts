@@ -168,6 +168,7 @@ describe("The model server on this computer", () => {
     services.localModels = [{ id: "gpt-oss:120b-cloud" }];
     await providers.refreshLocalServerModels();
     expect([...providers.getAllProviders().keys()]).toEqual(["ollama-cloud"]);
+    expect(providers.getLocalServerReachability()).toMatchObject({ cloudModelIds: ["gpt-oss:120b-cloud"] });
     expect(providers.getFirstAvailableModel()).toBeUndefined();
   });
 

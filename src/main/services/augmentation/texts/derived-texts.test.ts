@@ -152,23 +152,29 @@ it("begins nothing in the background once it is cancelled", async () => {
   expect(await workRuntime.listJobs({}, { ctx: user })).toEqual([]);
 });
 
-it("sends nothing before the user has agreed to this service and this use", async () => {
+it.each([
+  ["openai", "gpt-5.4-mini", "openai"],
+  ["ollama-cloud", "glm-4.6:cloud", "local"],
+])("sends nothing before the user has agreed to %s and this use", async (providerKind, model, service) => {
+  const modelId = `${providerKind}:${model}`;
+  const consents = { modelId, actionIds: ["augment.summarize"] };
   const { addDatastore, addBlock, run, listDerived, choose, texts, services } = await openTexts();
   const blockIds = [addBlock(addDatastore(), "a letter")];
-  choose(REMOTE);
+  services.localModels = [{ id: "glm-4.6:cloud" }];
+  choose({ mode: "remote", modelId });
   expect(await run("augment.summarize", { blockIds })).toMatchObject({ success: false });
-  await texts.handleEgressConsentMutation(CONSENT, "grant");
-  expect(await texts.handleGetEgressConsent(CONSENT)).toEqual({ granted: true, providerKind: "openai" });
+  await texts.handleEgressConsentMutation(consents, "grant");
+  expect(await texts.handleGetEgressConsent(consents)).toEqual({ granted: true, providerKind });
   expect(await run("augment.translate", { blockIds })).toMatchObject({ success: false });
   expect(services.requests).toEqual([]);
 
   expect(await run("augment.summarize", { blockIds })).toMatchObject({ success: true });
-  expect(services.requests).toMatchObject([{ service: "openai", modelId: "gpt-5.4-mini" }]);
+  expect(services.requests).toMatchObject([{ service, modelId: model }]);
   expect(listDerived()).toMatchObject([{ content: "Written far away." }]);
 
-  const consent = { modelId: REMOTE.modelId, actionId: "augment.summarize", providerKind: "openai" };
+  const consent = { modelId, actionId: "augment.summarize", providerKind };
   expect(await texts.listConsents()).toMatchObject({ consents: [consent] });
-  await texts.handleEgressConsentMutation(CONSENT, "revoke");
+  await texts.handleEgressConsentMutation(consents, "revoke");
   expect(await texts.listConsents()).toEqual({ consents: [] });
   expect(await run("augment.summarize", { blockIds })).toMatchObject({ success: false });
   expect(services.requests).toHaveLength(1);

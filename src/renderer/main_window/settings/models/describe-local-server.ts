@@ -22,9 +22,12 @@ export function describeLocalServer(
 ): string {
   if (!isOn) return "Kestrune doesn’t look for one, such as LM Studio.";
   if (!server) return "Looking for it";
-  const { reachable, modelIds, baseUrl, error = "" } = server;
+  const { reachable, modelIds, cloudModelIds, baseUrl, error = "" } = server;
   const address = hostOf(baseUrl);
-  if (reachable) return `Found at ${address}, with ${nameModels(modelIds)}.`;
+  if (reachable) {
+    const leaving = cloudModelIds && ` What you ask ${nameModels(cloudModelIds)} goes to Ollama’s cloud.`;
+    return `Found at ${address}, with ${nameModels(modelIds)}.${leaving ?? ""}`;
+  }
   const explain = TROUBLES.find(([pattern]) => pattern.test(error))?.[1];
   return (
     explain?.(address) ??

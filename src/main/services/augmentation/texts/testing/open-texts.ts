@@ -28,7 +28,7 @@ export async function openTexts({ beforeText = async (_text: string) => {} } = {
   const vault = tempVault();
   const services = await ModelServices.start(() => ({ text: " Written far away. " }));
   onTestFinished(() => services.close());
-  const providers = createTestProviders(services, { environment: {} });
+  const providers = createTestProviders(services);
   const preferences: Record<string, unknown> = { "local-gguf-utility-model-path": "/models/small.gguf" };
   const settings = { featureFlags: { "local-gguf-utility-enabled": true }, preferences };
   const invalidated: string[] = [];
