@@ -18,11 +18,11 @@ export function fitCard(text: ApprovalText): ApprovalText {
 }
 
 function shortenFact(fact: ApprovalFact | CutFact): ApprovalFact | CutFact {
-  const { label, value } = fact;
+  const { value } = fact;
   const shown = shorten(value);
   return "readWhole" in fact || shown === value
     ? fact
-    : { label, value: shown, isCut: true, readWhole: () => value };
+    : { ...fact, value: shown, isCut: true, readWhole: () => value };
 }
 
 function tellWhole(fact: ApprovalFact | CutFact): string {

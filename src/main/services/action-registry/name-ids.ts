@@ -71,6 +71,7 @@ async function nameFact(
   return {
     label: named.charAt(0).toUpperCase() + named.slice(1),
     value: ids.map((id) => names.get(id) ?? id).join(", "),
+    ...(kind === "conversation" && { threadIds: ids.filter((id) => names.has(id)) }),
   };
 }
 

@@ -139,3 +139,21 @@ it("forgets the conversation in which it is asked to, whichever a model names", 
   expect(await threads.get(own.id)).toMatchObject({ status: "archived" });
   expect(await threads.get(shown.id)).toMatchObject({ status: "active" });
 });
+
+it("calls what is in the vault by its name when it asks", async () => {
+  const { actions, addDatastore, agents, eventBus, user } = await startAgents();
+  const cards: (HITLRequest["approvalData"] | undefined)[] = [];
+  eventBus.subscribe(HITLEventType.REQUEST_CREATED, ({ data }) => {
+    const { id, approvalData } = (data as { request: HITLRequest }).request;
+    cards.push(approvalData);
+    return agents.respondToConnectionHITL(id, false);
+  });
+  const letters = String(addDatastore("Letters"));
+  const input = { title: "Plans", vaultId: VAULT, metadata: { datastoreIds: [letters] } };
+  await actions.invoke("agent.createThread", input, agentContext("trusted", VAULT), { surface: "in-app" });
+  expect(cards[0]?.inputSummary).toEqual([
+    { label: "Title", value: "Plans" },
+    { label: "Metadata: source", value: "Letters" },
+    { label: "Vault", value: user.vaults[0]?.name },
+  ]);
+});

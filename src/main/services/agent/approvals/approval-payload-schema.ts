@@ -12,7 +12,14 @@ export const HITLApprovalPayloadSchema: z.ZodType<ApprovalPayload> = z.object({
   reversibility: z.enum(["reversible", "auto-revert-attempt", "irreversible"]).optional(),
   impact: z.string().optional(),
   inputSummary: z
-    .array(z.object({ label: z.string(), value: z.string(), isCut: z.boolean().optional() }))
+    .array(
+      z.object({
+        label: z.string(),
+        value: z.string(),
+        isCut: z.boolean().optional(),
+        threadIds: z.array(z.string()).optional(),
+      }),
+    )
     .superRefine(limitSerializedSize("ApprovalPayload.inputSummary"))
     .readonly()
     .optional(),

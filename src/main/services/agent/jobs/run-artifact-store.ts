@@ -120,6 +120,11 @@ export class RunArtifactStore extends HITLStore {
       const forgetSome = () => this.change(`DELETE FROM ${table} WHERE rowid IN (${some})`, forgotten);
       while ((await forgetSome()) > 0) await letOthersWork();
     }
+    // Questions of other conversations stay, but not with its title.
+    await this.change(
+      "UPDATE hitl_requests SET approval_data = NULL WHERE instr(approval_data, ?) > 0",
+      thread.threadId,
+    );
   }
 
   /** Deletes what was asked and done about a vault. Gives how much that was. */

@@ -139,7 +139,9 @@ describe("the jobs of a SQLiteJobStore", () => {
     await store.recordUsage({ ...model, id: "usage-1", jobId, threadId: "thread-1", usage });
     await store.createRequest({ ...QUESTION, executionId: jobId });
     await store.createRequest({ ...QUESTION, metadata: { runExecutionId: jobId } });
-    const { id: keptId } = await store.createRequest({ ...QUESTION, executionId: otherId });
+    const named = { label: "Conversation", value: "Plans", threadIds: ["thread-1"] };
+    const approvalData = { action: "Go on", inputSummary: [named] };
+    const { id: keptId } = await store.createRequest({ ...QUESTION, executionId: otherId, approvalData });
     // A program outside has no job, and names the conversation itself.
     await store.createRequest({ ...QUESTION, executionId: "outside", metadata: { threadId: "thread-1" } });
     const thread = { threadId: "thread-1", forgottenAt: Date.now(), runIds: [jobId] };
@@ -151,7 +153,8 @@ describe("the jobs of a SQLiteJobStore", () => {
     expect(await store.getJob(otherId)).toBeDefined();
     expect(await store.getReasoningTracesByThread("thread-1")).toEqual([]);
     expect(await store.getUsageByThread("thread-1")).toMatchObject([{ estimatedCost: 0.5 }]);
-    expect((await store.queryRequests({})).map(({ id }) => id)).toEqual([keptId]);
+    const [kept, ...others] = await store.queryRequests({});
+    expect([kept?.id, kept?.approvalData, others]).toEqual([keptId, undefined, []]);
   });
 
   it("are gone after a clearing, with all that belongs to them", async () => {
