@@ -156,7 +156,8 @@ export function buildDatastoreActions(handlers: DatastoreHandlers, lookups: Look
       ...DESTRUCTION,
       id: "datastore.delete",
       name: "Delete Datastore",
-      description: "Permanently delete a datastore with everything that was imported into it",
+      description:
+        "Permanently delete a datastore with everything that was imported into it or derived from it",
       forPeople: { deed: "Source deleted" },
       inputSchema: DeleteDatastoreRequestSchema,
       outputSchema: DeleteDatastoreResponseSchema,

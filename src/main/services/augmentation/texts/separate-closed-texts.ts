@@ -17,7 +17,7 @@ const MISPLACED_TEXTS = `
     FROM datastore JOIN datasource ON datasource._id = datastore.datasource
     WHERE datasource.name = ? AND datastore.status <> 'deleting'
   )
-  SELECT block._id AS id, source._id IN (${DATASTORES_OPEN_TO_AI}) AS isOpen
+  SELECT block._id AS id, source._id IN (${DATASTORES_OPEN_TO_AI} AND datastore.status <> 'deleting') AS isOpen
   FROM store CROSS JOIN block INDEXED BY idx_block_datastore ON block.datastore = store._id
     CROSS JOIN datastore AS source ON source.guid = ${SOURCE_GUID}
   WHERE iif(isOpen, is_for_closed, store.is_open)`;

@@ -16,6 +16,7 @@ import {
 import { VaultWorker } from "../../../database/worker/vault-worker.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { separateClosedTexts } from "../../augmentation/texts/separate-closed-texts.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
 import type { DatastoreInfo } from "../datastore-records.ts";
 import type { DeleteDatastoreResponse } from "../datastore-requests.ts";
@@ -116,6 +117,8 @@ export class DatastoreDeletionSaga {
       for (const { _id, guid } of datastores) {
         if (!isDatastoreOfProject(vault, _id)) markDatastore(vault, { _id, guid }, deleteFiles);
       }
+      // The AI finds nothing any more of what was derived from them either.
+      separateClosedTexts(vault);
     });
   }
 
@@ -124,6 +127,7 @@ export class DatastoreDeletionSaga {
     return this.#writeToVault(vaultId, (vault) => {
       const isBack = unmarkDatastoreDeleting(vault, _id, status);
       if (isBack) releaseDatastoreFolder(vault, guid);
+      separateClosedTexts(vault);
       return isBack;
     });
   }

@@ -16,6 +16,8 @@ import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { loadBlocksForHydration } from "../../augmentation/texts/hydration/load-blocks-for-hydration.ts";
 import { writeAugmentationBlocks } from "../../augmentation/texts/write-augmentation-blocks.ts";
+import { READS_FOR_AI } from "../../reading-scope/reading-scope.ts";
+import { findHiddenBlocks } from "../../reading-scope/visible-blocks.ts";
 import { bindServices } from "../../testing/bind-services.ts";
 import { FakeScheduler } from "../../vault/testing/start-vaults.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
@@ -93,6 +95,16 @@ async function open() {
       opened.deletions.handleDeleteDatastore({ vaultId: VAULT, id, ...options }),
     types: () => opened.events.map(([type]) => type),
   };
+}
+
+/** Gives the number of the summary that is kept of a block. */
+function sumUp(vault: QueryConnection, condition: string): number {
+  const { id } = vault.get<{ id: number }>(`SELECT _id AS id FROM block WHERE ${condition}`)!;
+  const source = loadBlocksForHydration(vault, [id]).get(id)!;
+  const content = `In short: ${source.content.split(" again")[0]}`;
+  const kind = { entitySubtype: "summary", entityVariant: "", entityProperties: {} };
+  const record = { ...kind, source, content, augmentationMetadata: { source_block_id: id } };
+  return vault.transaction(() => writeAugmentationBlocks(vault, [record]))[0]!.augmentationBlockId;
 }
 
 /** Whatever happened on the way, this is how a vault looks after the letters were deleted. */
@@ -175,18 +187,9 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
     // Those that make room for others would leave copies of themselves.
     const lengthen = "UPDATE block SET content = content || ? WHERE _id = ?";
     for (let id = 1; id < LETTERS_BLOCKS; id += 1) vault.run(lengthen, " again".repeat((id * 31) % 150), id);
-    const deriveFrom = (condition: string) => {
-      const { id } = vault.get<{ id: number }>(`SELECT _id AS id FROM block WHERE ${condition}`)!;
-      const source = loadBlocksForHydration(vault, [id]).get(id)!;
-      const content = `In short: ${source.content.split(" again")[0]}`;
-      const kind = { entitySubtype: "summary", entityVariant: "", entityProperties: {} };
-      const record = { ...kind, source, content, augmentationMetadata: { source_block_id: id } };
-      vault.transaction(() => writeAugmentationBlocks(vault, [record]));
-      return content;
-    };
-    const ofLetter = deriveFrom("content GLOB 'letter number 7*'");
-    deriveFrom(`content = '${ofLetter}'`);
-    const ofNote = deriveFrom("content GLOB 'note number 1*'");
+    const ofLetter = sumUp(vault, "content GLOB 'letter number 7*'");
+    sumUp(vault, `_id = ${ofLetter}`);
+    const ofNote = sumUp(vault, "content GLOB 'note number 1*'");
     vault.run("DELETE FROM block WHERE content GLOB 'letter number 7*'");
     const preview = () => deletions.preview({ vaultId: VAULT, datastoreGuids: ["letters"] });
     expect(await preview()).toEqual({ derivedTextCount: 2, hasOldDatabase: false });
@@ -194,9 +197,7 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
     expect(await preview()).toMatchObject({ hasOldDatabase: true });
 
     await remove(LETTERS);
-    expect(vault.all("SELECT content FROM block WHERE content GLOB 'In short*'")).toEqual([
-      { content: ofNote },
-    ]);
+    expect(vault.all("SELECT _id FROM block WHERE content GLOB 'In short*'")).toEqual([{ _id: ofNote }]);
     expect(readFileSync(vault.raw.name).includes("letter number")).toBe(false);
   });
 
@@ -416,18 +417,23 @@ describe("the deletion of several datastores", () => {
     scheduler.tasks.set("daily", { id: "daily", enabled: true, actionInput: { datastoreId: "notes" } });
     scheduler.executing.add("daily");
     bindServices({ SchedulerSubsystem: scheduler });
+    const ofNote = sumUp(vault, "content GLOB 'note number 1*'");
+    const isHidden = () => findHiddenBlocks(vault.raw, READS_FOR_AI, [ofNote]).size > 0;
     const gate = getVaultCommitGate();
     await gate.acquire(VAULT, "manual");
     deletions.handleBulkDelete({ vaultId: VAULT, datastoreGuids: ["letters", "notes"] });
-    const status = () => vault.all("SELECT guid, status FROM datastore ORDER BY guid");
+    const status = () =>
+      vault.all("SELECT guid, status FROM datastore WHERE guid IN ('letters', 'notes') ORDER BY guid");
     await expect.poll(() => gate.waitingCount(VAULT)).toBe(1);
     expect(status()).toEqual([
       { guid: "letters", status: "deleting" },
       { guid: "notes", status: "deleting" },
     ]);
+    expect(isHidden()).toBe(true);
     gate.release(VAULT);
     await expect.poll(types, { timeout: 20_000 }).toContain(DatastoreEventType.BULK_DELETE_COMPLETED);
     expect(status()).toEqual([{ guid: "notes", status: "active" }]);
+    expect(isHidden()).toBe(false);
   });
 
   it("goes on after those that fail, and counts each once", async () => {
