@@ -182,6 +182,7 @@ function describeClearing({ scope = "thread", threadId }: MemoryToClear): Approv
       ? "Permanently remove every stored memory across all agent threads in the active vault."
       : "Permanently remove the agent memories stored for the selected thread.",
     affects: isAll ? "All agent threads in the active vault" : `Thread ${threadId ?? "(current)"}`,
+    impact: isAll ? "This includes the archive." : "This includes its earlier versions in the archive.",
     inputSummary: [
       { label: "Scope", value: scope },
       ...(threadId ? [{ label: "Thread", value: threadId }] : []),
