@@ -1,5 +1,5 @@
+import { BUILT_IN_MODEL_ID } from "../../../../../shared/models/static-models.ts";
 import { type AgentConfiguration, DEFAULT_AGENT_ID } from "./agent-configuration.ts";
-import { DEFAULT_SYSTEM_AGENT } from "./default-system-agent.ts";
 
 /** Whether an agent works with the model that the application comes with, since nobody has chosen one for it. */
 export function isModelBuiltIn({
@@ -7,5 +7,5 @@ export function isModelBuiltIn({
   model,
   inheritsModel = id === DEFAULT_AGENT_ID,
 }: Pick<AgentConfiguration, "id" | "model" | "inheritsModel">): boolean {
-  return inheritsModel && model === DEFAULT_SYSTEM_AGENT.model;
+  return inheritsModel && model === BUILT_IN_MODEL_ID;
 }

@@ -7,6 +7,7 @@ export type TerminalAgents = Required<
     | "wakeProviders"
     | "isDegraded"
     | "getOrCreateConnectionAgent"
+    | "getConnectionAgentConfig"
     | "streamChat"
     | "cancelExecution"
     | "getSources"

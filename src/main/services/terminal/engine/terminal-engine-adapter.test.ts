@@ -25,7 +25,7 @@ function start() {
   const threads: { id: string; agentId: string | undefined; sessionKey: unknown; isArchived?: boolean }[] =
     [];
   const owed: OwedReply[] = [];
-  const state = { vaultId: "vault-1", hasModel: true, isDegraded: true };
+  const state = { vaultId: "vault-1", hasModel: true, isDegraded: true, model: "openai/gpt-5.5" };
   const agents = {
     wakeProviders: async () => {
       state.isDegraded = !state.hasModel;
@@ -34,6 +34,10 @@ function start() {
     getOrCreateConnectionAgent: async () => ({
       agentId: `connection:${state.vaultId}`,
       vaultId: state.vaultId,
+    }),
+    getConnectionAgentConfig: async () => ({
+      explicit: { model: null, instructions: null, actionPolicies: null },
+      resolved: { model: state.model, instructions: null },
     }),
     streamChat: vi.fn(async ({ threadId = "" }) => ({ executionId: "run-1", threadId })),
     cancelExecution: vi.fn(async () => true),
@@ -266,13 +270,19 @@ it("gives a run its full time anew once the user has decided about everything", 
   await failure;
 });
 
-it("says what is missing where no model is set up", async () => {
-  const { adapter, agents, state } = start();
+it("says what is missing where no model is set up, and has a missing one that was chosen named", async () => {
+  const { adapter, agents, state, tell } = start();
   state.hasModel = false;
   await expect(adapter.chat("thread-1", "Hello", undefined, OPTIONS)).rejects.toThrow(
     "AI assistant is not configured. Please add API credentials in Settings.",
   );
   expect(agents.streamChat).not.toHaveBeenCalled();
+  state.model = "local-server/qwen3-8b";
+  const answer = adapter.chat("thread-1", "Hello", undefined, OPTIONS);
+  await vi.advanceTimersByTimeAsync(0);
+  const error = { message: "qwen3-8b can’t be reached.", code: "MODEL_OUT_OF_REACH" };
+  tell(AgentEventType.STREAM_ERROR, { error });
+  await expect(answer).rejects.toMatchObject({ message: error.message, cause: error });
 });
 
 it("keeps one conversation for each chat and vault, also after a restart, until it is cleared", async () => {

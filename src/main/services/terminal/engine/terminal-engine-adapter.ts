@@ -3,6 +3,7 @@ import { listCitedHandles } from "../../../../../shared/agent/citations.ts";
 import type { LateAnswer } from "../../../../../shared/agent/late-answer.ts";
 import { listCitedEntries } from "../../../../../shared/agent/list-cited-entries.ts";
 import { nameSources } from "../../../../../shared/agent/name-sources.ts";
+import { BUILT_IN_MODEL_ID } from "../../../../../shared/models/static-models.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
@@ -70,10 +71,11 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
     const agents = this.#parts.getAgentSubSystem();
     // The message may be the first thing since the start that needs a model.
     await agents.wakeProviders();
-    if (await agents.isDegraded()) {
+    const agent = await agents.getOrCreateConnectionAgent();
+    // A chosen model is missed by its name.
+    if ((await agents.isDegraded()) && !modelId && !(await this.#hasChosenModel(agent))) {
       throw new Error("AI assistant is not configured. Please add API credentials in Settings.");
     }
-    const agent = await agents.getOrCreateConnectionAgent();
     const { botId, chatId, sessionKey, messageId } = options;
     const { executionId } = await agents.streamChat({
       threadId,
@@ -92,6 +94,12 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
     logger.info("Chat submitted to agent queue", { executionId, threadId, agentId: agent?.agentId });
     const { text } = await this.collectStream(executionId, threadId, options);
     return { text: await this.#nameSources(text, threadId, executionId) };
+  }
+
+  async #hasChosenModel(agent: ConnectionAgent | undefined): Promise<boolean> {
+    if (!agent) return false;
+    const { resolved } = await this.#parts.getAgentSubSystem().getConnectionAgentConfig(agent.vaultId);
+    return resolved.model !== BUILT_IN_MODEL_ID;
   }
 
   async listOwedReplies(chat: Pick<OwedReply, "botId" | "chatId">): Promise<readonly OwedReply[]> {

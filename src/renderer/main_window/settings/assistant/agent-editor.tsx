@@ -2,6 +2,7 @@ import { ArrowLeft } from "lucide-react";
 import { useState } from "react";
 import type { AgentSettings } from "../../../../../shared/agent/agent-settings.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
+import { BUILT_IN_MODEL_ID } from "../../../../../shared/models/static-models.ts";
 import { refetchAgents } from "../../agents/use-agents.ts";
 import { ask } from "../../bridge/ask.ts";
 import { useStore } from "../../bridge/store.ts";
@@ -88,7 +89,12 @@ export function AgentEditor({ agent, agents: [defaultAgent] }: AgentEditorProps)
           autoFocus={!agent}
           onChange={(event) => change({ name: event.target.value })}
         />
-        <ModelChoice value={model} heir={heir} onChange={(chosenModel) => change({ model: chosenModel })} />
+        <ModelChoice
+          value={model}
+          heir={heir}
+          mayGiveWay={kind === "default" && model === BUILT_IN_MODEL_ID}
+          onChange={(chosenModel) => change({ model: chosenModel })}
+        />
         <Instructions
           kind={kind}
           value={instructions}

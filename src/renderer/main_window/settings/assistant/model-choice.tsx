@@ -18,10 +18,12 @@ interface ModelChoiceProps {
   readonly value: string | null;
   /** Whose model it has without one of its own. */
   readonly heir: string | undefined;
+  /** Whether nobody has chosen it, so that others can answer. */
+  readonly mayGiveWay?: boolean;
   readonly onChange: (modelId: string | null) => void;
 }
 
-export function ModelChoice({ value, heir, onChange }: ModelChoiceProps) {
+export function ModelChoice({ value, heir, mayGiveWay = false, onChange }: ModelChoiceProps) {
   const { data: catalog } = useModelCatalog();
   const models = catalog?.models ?? [];
   const current = value === null ? undefined : findModel(models, value);
@@ -48,7 +50,8 @@ export function ModelChoice({ value, heir, onChange }: ModelChoiceProps) {
       hint={
         isOut ? (
           <>
-            This model can’t be reached now. Until it can, another one answers, if there is one.{" "}
+            This model can’t be reached now. Until it can,{" "}
+            {mayGiveWay ? "another one answers, if there is one" : "nobody answers"}.{" "}
             <a
               href={hrefTo("/settings/models", { back: window.location.hash })}
               className="text-text-link underline underline-offset-2"

@@ -161,7 +161,6 @@ export class ThreadFork {
     const { registry } = this.#parts;
     const agent = await resolveAgentForChatRun(registry, agentId);
     if (!agent) throw new Error(`Agent not found: ${agentId}`);
-    await registry.getProviderManager().ensureDefaultProviderReady();
     return prepareRunModel(registry, agent, { modelId: ownModelOf(modelId) });
   }
 

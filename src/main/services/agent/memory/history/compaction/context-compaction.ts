@@ -110,14 +110,12 @@ export class ContextCompaction {
     }
   }
 
-  async #resolveModel(
+  #resolveModel(
     { metadata }: AgentThread,
     agent: ResolvedAgent,
-    { modelId, providerId }: ContextCompactionRequest,
+    { modelId = ownModelOf(metadata._model), providerId }: ContextCompactionRequest,
   ): Promise<ResolvedRunModel> {
-    const { registry } = this.#parts;
-    await registry.getProviderManager().ensureDefaultProviderReady();
-    return prepareRunModel(registry, agent, { modelId: modelId ?? ownModelOf(metadata._model), providerId });
+    return prepareRunModel(this.#parts.registry, agent, { modelId, providerId });
   }
 
   #buildSummarizer(
