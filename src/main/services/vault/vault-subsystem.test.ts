@@ -48,6 +48,14 @@ describe("a new vault", () => {
     );
   });
 
+  it("isn't kept when its folder can't be written", async () => {
+    const { create, vaults } = await startVaults();
+    const folder = tempFolder();
+    mkdirSync(join(folder, "vault-metadata.json/in the way"), { recursive: true });
+    await expect(create("Notes", folder)).rejects.toThrow("Could not create vault");
+    expect(await vaults.getVaultIds()).toEqual([]);
+  });
+
   it("never lies in a place of another vault, however the path is written", async () => {
     const { create } = await startVaults();
     const folder = tempFolder();

@@ -221,7 +221,10 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     try {
       const vault = await this.#vaultService.createVault(userId, name, folder);
       const { id } = vault;
-      await this.#manifests.begin(vault, vault.path);
+      await this.#manifests.begin(vault, vault.path).catch(async (error: unknown) => {
+        await this.#vaultService.deleteVault(id);
+        throw error;
+      });
       await this.#activeVault.admit(id, userId);
       void this.#manifests.refresh(id);
       this.publish(VaultEventType.VAULT_CREATED, { vaultId: id, timestamp: Date.now() });

@@ -2,9 +2,9 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { DatabaseAPI } from "../../database/database-api.ts";
 import { readDatabase } from "../../database/vault/probe-vault-database.ts";
+import { findPresentFolder } from "../../filesystem/vaults/find-present-folder.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { bootstrapLogger } from "./bootstrap-logger.ts";
-import { defaultVaultDataPath } from "./first-launch.ts";
 
 interface AgentFolder {
   readonly workspace_id: string;
@@ -15,9 +15,8 @@ const AGENT_RECORD = "agent-workspace.db";
 const AGENT_FOLDERS = "agent-workspaces";
 
 /**
- * Vaults and agents have folders inside the application's own, and the records name them by their whole paths. Who takes
- * the application's folder to another computer, or to a user of another name, takes these folders along. In a copy,
- * those of the original may still be there, and nothing may happen to them.
+ * Vaults and agents have folders inside the application's own, and the records name them by their whole paths. After a
+ * move, and in a copy, they are those in the present one.
  */
 export function adoptOwnFolders(api: DatabaseAPI, appDataPath: string): void {
   adoptVaultFolders(api, appDataPath);
@@ -34,19 +33,11 @@ export function adoptOwnFolders(api: DatabaseAPI, appDataPath: string): void {
 function adoptVaultFolders(api: DatabaseAPI, appDataPath: string): void {
   const actors = api.get("actors.db");
   for (const { id, path } of actors.all<{ id: string; path: string }>("SELECT id, path FROM vaults")) {
-    const ownPath = defaultVaultDataPath(appDataPath, id);
-    const [folder, parent] = path.split(/[\\/]/).reverse();
-    const wasOwn = folder === id && parent === "vaults-data";
-    if (!wasOwn || path === ownPath || !existsSync(ownPath)) continue;
-    if (existsSync(path) && !liesInApplicationFolder(path)) continue;
+    const ownPath = findPresentFolder(appDataPath, id, path);
+    if (path === ownPath) continue;
     actors.run("UPDATE vaults SET path = ? WHERE id = ?", ownPath, id);
     bootstrapLogger.info("[Bootstrap] Vault data directory was moved along", { vaultId: id, path, ownPath });
   }
-}
-
-/** People also move such a folder to a drive, with its name, and choose it there. */
-function liesInApplicationFolder(vaultFolder: string): boolean {
-  return existsSync(join(vaultFolder, "..", "..", "config", "database"));
 }
 
 function adoptAgentFolders({ infra: { connectionManager } }: DatabaseAPI, appDataPath: string): void {

@@ -193,6 +193,21 @@ describe("files that a deletion has to leave", () => {
     await vi.waitFor(() => expect(existsSync(folder)).toBe(false));
   });
 
+  it("are found after the application's folder was moved, too", async () => {
+    const { appDataPath, create, start } = await startVaults();
+    const { id } = await create("One");
+    const vaultId = "vault-deleted";
+    const file = write(appDataPath, "vaults-data", vaultId, "datastores/a/events/1/blocks.csv");
+    const note = { vaultId, dataPath: `/home/ada/.config/Kestrune/vaults-data/${vaultId}` };
+    const notes = join(appDataPath, "config/vault-deletions/files");
+    mkdirSync(notes, { recursive: true });
+    writeFileSync(join(notes, `${vaultId}.json`), JSON.stringify(note));
+    await start();
+    await vi.waitFor(() => expect(existsSync(file)).toBe(false));
+    await vi.waitFor(() => expect(readdirSync(notes)).toEqual([]));
+    expect(readdirSync(join(appDataPath, "vaults-data"))).toEqual([id]);
+  });
+
   it("stay when the database can't tell any more whose they are", async () => {
     const { create, subsystem } = await startVaults();
     const folder = tempFolder();

@@ -4,6 +4,7 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { listDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
 import { createSystemFileSystemAPI } from "../../../filesystem/api/create-system-file-system-api.ts";
 import { isVaultFolder, readOwner } from "../../../filesystem/guards/require-vault-folder.ts";
+import { findPresentFolder } from "../../../filesystem/vaults/find-present-folder.ts";
 import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { updateVaultManifest } from "../manifest/derive-vault-manifest.ts";
@@ -95,11 +96,15 @@ export class LeftFiles {
     for (const note of await this.#notes.readAll()) {
       try {
         if (await this.#vaults.getVault(note.vaultId)) await this.forget(note.vaultId);
-        else await this.remove(note);
+        else await this.remove({ ...note, dataPath: this.#findPresentFolder(note) });
       } catch (error) {
         this.#logger.warn("The files of a deleted vault stay for now", { vaultId: note.vaultId, error });
       }
     }
+  }
+
+  #findPresentFolder({ vaultId, dataPath }: LeftFilesNote): string {
+    return findPresentFolder(this.#vaults.config.appDataPath, vaultId, dataPath);
   }
 
   /** A folder with a vault's imports whose manifest is lost could not be told from others later. */

@@ -30,6 +30,7 @@ import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore
 import { readTimeline } from "../../datastore/review/read-timeline.ts";
 import { createProjectRows } from "../../projects/records/create-project-rows.ts";
 import { deleteProjectCascadeSync } from "../../projects/records/delete-project-rows.ts";
+import { updateVaultManifest } from "../manifest/derive-vault-manifest.ts";
 import { saveSourceNotes } from "../manifest/source-notes.ts";
 import { findRehydratableDatastores } from "./find-rehydratable-datastores.ts";
 import { type OnRehydrationProgress, rehydrateVault } from "./rehydrate-vault.ts";
@@ -389,6 +390,8 @@ describe("the database that the vault has", () => {
     const vault = await createTestVault();
     createProjectRows(vault.client.db, { name: "Moving" });
     await placeDatabase(vault);
+    await expect(rehydrate(vault)).rejects.toThrow("connect or unlock it and try again");
+    await updateVaultManifest(vault.folder, { vaultId: ID });
     expect(await rehydrate(vault)).toMatchObject({ datastoresSucceeded: 0, leftBehind: [] });
     const { client } = await openRebuilt(vault);
     expect(client.db.all("SELECT name FROM project")).toEqual([{ name: "Moving" }]);

@@ -10,6 +10,7 @@ import { eventDataDir, listEventSequences } from "../../../features/import-v2/pa
 import { isCommittedEvent } from "../../../features/import-v2/packages/is-committed-event.ts";
 import { hasNewestPackage } from "../../../features/import-v2/packages/newest-package.ts";
 import { SOURCE_MANIFEST_FILENAME } from "../../../features/import-v2/shared/source-archive-files.ts";
+import { requireVaultFolder } from "../../../filesystem/guards/require-vault-folder.ts";
 import { buildEventMetadataPath } from "../../../filesystem/paths/event-package-paths.ts";
 import { buildVaultUri } from "../../../filesystem/paths/path-parser.ts";
 import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
@@ -73,6 +74,10 @@ export async function rehydrateVault(
   const registered = await places.vaultService.getVault(vaultId);
   // The user may have moved it.
   const dataFolder = registered?.path ?? join(places.vaultsDataPath, vaultId);
+  if (registered) {
+    const databasePath = join(places.vaultsBasePath, vaultId, `${vaultId}.db`);
+    await requireVaultFolder({ id: vaultId, path: dataFolder, databasePath });
+  }
   const run = new Rehydration(places, vaultId, dataFolder, onProgress, abortSignal);
   return run.run();
 }
