@@ -1,4 +1,8 @@
-import type { ModelCapability, ModelInfo } from "../../../../../shared/models/model-info.ts";
+import {
+  type ModelCapability,
+  type ModelInfo,
+  mayBePicked,
+} from "../../../../../shared/models/model-info.ts";
 import { getStaticModelInfo } from "../../../../../shared/models/static-models.ts";
 import type { ProviderModel } from "../../local-models/language-model.ts";
 import type { ProviderManager } from "../providers/provider-manager.ts";
@@ -56,7 +60,9 @@ export class LanguageModelResolver {
   }
 
   #select(request: ModelRequest): ModelInfo {
-    const modelInfo = this.#providers.getAvailableModelInfo().find((model) => satisfies(model, request));
+    const modelInfo = this.#providers
+      .getAvailableModelInfo()
+      .find((model) => mayBePicked(model.provider) && satisfies(model, request));
     if (modelInfo) return modelInfo;
     const wanted = describe(request);
     throw new Error(`MODEL_PROVIDER_NO_MATCH: no configured language model satisfies ${wanted}`);
