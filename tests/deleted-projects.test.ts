@@ -1,5 +1,5 @@
-import { globSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { cpSync, globSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, it, onTestFinished } from "vitest";
 import { AgentIpcChannel } from "../shared/channels/agent.ts";
@@ -66,6 +66,9 @@ it("A deleted project takes drafts and its assistant's files along, and a rebuil
   const findWritten = () => findTexts("vaults-data/*/datastores/*/events/*/*", "quokka");
   await expect.poll(findWritten, { timeout: 30_000 }).not.toEqual([]);
   expect(findTexts("browser/**", "wombat")).not.toEqual([]);
+  const [ofProject] = findWritten();
+  const copy = join(tempFolder(), "copy");
+  cpSync(dirname(ofProject!), copy, { recursive: true });
 
   await ada.click("link", "Moving", "right");
   await ada.click("menuitem", "Delete");
@@ -81,6 +84,15 @@ it("A deleted project takes drafts and its assistant's files along, and a rebuil
   await ada.page.close({ runBeforeUnload: true });
   await first.ended;
   expect(findTexts("browser/**", "wombat")).toEqual([]);
+
+  // As if the application had been killed before they were deleted.
+  cpSync(copy, dirname(ofProject!), { recursive: true });
+  const second = startApplication({ userDataFolder, environment });
+  await second.mainPage();
+  await expect.poll(findWritten, { timeout: 30_000 }).toEqual([]);
+  second.process.kill("SIGKILL");
+  await second.ended;
+
   for (const file of globSync(join(userDataFolder, "config/vaults/*/vault-*.db*"))) rmSync(file);
   ada = new Person(await startApplication({ userDataFolder, environment }).mainPage());
   await ada.click("button", "Rebuild the vault");
