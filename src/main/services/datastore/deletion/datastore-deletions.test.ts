@@ -1,9 +1,11 @@
 import { spawn } from "node:child_process";
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import Database from "better-sqlite3";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import { DERIVED_TEXTS_SOURCE } from "../../../../../shared/augmentation/entry-texts.ts";
 import { DatastoreEventType } from "../../../../../shared/channels/datastore.ts";
-import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { DatabaseAPI } from "../../../database/database-api.ts";
 import { initializeDatabaseInfrastructure } from "../../../database/initialize-database-infrastructure.ts";
 import { appContext } from "../../../database/testing/test-contexts.ts";
@@ -109,7 +111,8 @@ function sumUp(vault: QueryConnection, condition: string): number {
 
 /** Whatever happened on the way, this is how a vault looks after the letters were deleted. */
 function expectLettersGone(vault: QueryConnection): void {
-  expect(vault.all("SELECT guid, status FROM datastore")).toEqual([{ guid: "notes", status: "active" }]);
+  const imported = "SELECT guid, status FROM datastore WHERE name <> ?";
+  expect(vault.all(imported, DERIVED_TEXTS_SOURCE)).toEqual([{ guid: "notes", status: "active" }]);
   expect(vault.all("SELECT datastore, count(*) AS blocks FROM block GROUP BY datastore")).toEqual([
     { datastore: NOTES, blocks: 50 },
   ]);
@@ -349,6 +352,9 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
 describe("an interrupted deletion", { timeout: 60_000 }, () => {
   it("is brought to its end once, wherever the application was killed", async () => {
     const original = await createVault();
+    const raw = new Database(join(original, VAULT, `${VAULT}.db`));
+    sumUp(new QueryConnection(raw), "content GLOB 'letter number 1*'");
+    raw.close();
     const copies = tempFolder();
     // Several batches, and after the last one the graph, the notes on the datastore, the rest of the file and its row.
     const killedAfter = [2, 8, 9, 10, 11, 12];
