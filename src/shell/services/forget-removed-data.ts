@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { PAGE_ORIGIN } from "../../../shared/page-address.ts";
@@ -38,7 +38,8 @@ function renewSimpleStorage({ helper, developmentOrigin = PAGE_ORIGIN }: PageSto
 /** The files of databases can only be deleted as a whole, and so they are once nothing is left in any of them. */
 async function deleteEmptyDatabases({ helper, page, profileFolder }: PageStorage): Promise<void> {
   // Most of the time there are none, and a page takes a moment to open.
-  if (!existsSync(join(profileFolder, "Default", "IndexedDB"))) return;
+  const files = await readdir(join(profileFolder, "Default", "IndexedDB")).catch(() => []);
+  if (files.length === 0) return;
   if (!(await page.run(areDatabasesEmpty))) return;
   await helper.call(
     (chrome, origin) => chrome.browsingData.remove({ since: 0, origins: [origin] }, { indexedDB: true }),
