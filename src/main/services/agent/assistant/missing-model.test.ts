@@ -1,5 +1,6 @@
 import { expect, it, onTestFinished, vi } from "vitest";
 import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
+import type { StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { TerminalAgentBridge } from "../../terminal/bot/terminal-agent-bridge.ts";
@@ -39,9 +40,18 @@ it("Nobody gets what was meant for a model on this computer, and everybody who a
     said.push((data as { finalText?: string }).finalText);
   });
   const isOff = "qwen3-8b can’t be reached. Start its server, or choose another model";
-  const say = () => ask(AgentIpcChannel.STREAM_CHAT, { prompt: "Where is my diary?" });
-  await say();
+  const say = async () =>
+    (await ask(AgentIpcChannel.STREAM_CHAT, { prompt: "Where is my diary?" })) as StreamChatResult;
+  const { threadId, executionId } = await say();
   await vi.waitFor(() => expect(said).toEqual([`${isOff}.`]), PATIENCE);
+  // Whoever comes later learns the same.
+  await vi.waitFor(async () => {
+    const finding = agents.findAnswer(threadId, executionId);
+    await expect(finding).rejects.toMatchObject({
+      message: `${isOff}.`,
+      cause: { code: "MODEL_OUT_OF_REACH" },
+    });
+  }, PATIENCE);
 
   const logger = OTelLoggerFactory.getLogger("test");
   const engine = new TerminalEngineAdapter({ eventBus, logger, getAgentSubSystem: () => agents });

@@ -20,8 +20,10 @@ import type { SerializedContext } from "../../../../../shared/agent/error-notifi
 import { HITLEventType } from "../../../../../shared/agent/hitl-event-type.ts";
 import type { HITLResponse } from "../../../../../shared/agent/hitl-request.ts";
 import type { StreamChatRequest } from "../../../../../shared/agent/stream-chat.ts";
+import { textOf } from "../../../../../shared/values.ts";
 import type { BusEvent } from "../../../core/event-bus/bus-event.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { maskSecrets } from "../../../libs/mask-secrets.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { HITLManager } from "../approvals/hitl-manager.ts";
 import type { AgentVersionInfo } from "../events/agent-version-info.ts";
@@ -266,11 +268,11 @@ export class AgentEngine {
   async findAnswer(threadId: string, executionId: string): Promise<string | undefined> {
     const text = await this.#parts.history.findAnswer(threadId, executionId);
     if (text !== undefined) return text;
-    const { status, type } = (await this.#options.executionStore.getJob(executionId)) ?? {};
+    const { status, type, error } = (await this.#options.executionStore.getJob(executionId)) ?? {};
     if (status && OPEN_STATUSES.includes(status)) return undefined;
     // A workflow that was cancelled has nothing to say.
     if (status === "completed" || type === "workflow") return "";
-    throw new Error("There is no answer");
+    throw new Error(maskSecrets(textOf(error?.message)) || "There is no answer", { cause: error });
   }
 
   branchThread(request: BranchThreadRequest): Promise<AgentThreadSummary> {

@@ -142,7 +142,8 @@ export class AnswerWait {
       const text = await findAnswer();
       if (text !== undefined && !this.#hasEnded) this.#complete(text);
     } catch (error) {
-      if (!this.#hasEnded) this.#fail("No answer", new Error(messageOf(error), { cause: error }));
+      const failure = error instanceof Error ? error : new Error(messageOf(error), { cause: error });
+      if (!this.#hasEnded) this.#fail("No answer", failure);
     }
   }
 
