@@ -126,7 +126,6 @@ async function lookThrough(vault: ReturnType<typeof openVault>, threads: ExportF
     stagingRoot: join(folder, "staging"),
     // None of them ends.
     room: new InboxSlotGate(WAITING_FILES),
-    afterImport: async () => {},
     afterFailure: () => {},
   });
   const runtime = new InboxRuntime(vault, config, imports, surroundings);

@@ -10,9 +10,15 @@ import { InboxDispatcher } from "./dispatch/inbox-dispatcher.ts";
 import { MappingPolicy } from "./dispatch/mapping-policy.ts";
 import type { PublishInboxEvent } from "./inbox-events.ts";
 import type { InboxSurroundings, InboxVault } from "./inbox-runtime.ts";
-import { CandidateLedger, type CandidateRow, INTERRUPTED } from "./ledger/candidate-ledger.ts";
+import {
+  CandidateLedger,
+  type CandidateRow,
+  type FileContent,
+  INTERRUPTED,
+} from "./ledger/candidate-ledger.ts";
 import { readDatasource, readDatastoreState } from "./ledger/datastore-state.ts";
 import type { InboxSlotGate } from "./pipeline/inbox-slot-gate.ts";
+import { tellDuplicate } from "./pipeline/tell-duplicate.ts";
 
 /** A task of the inbox that the history says to run. */
 export interface RunningInboxTask {
@@ -31,7 +37,6 @@ export interface InboxImportsParts
   > {
   readonly stagingRoot: string;
   readonly room: InboxSlotGate;
-  readonly afterImport: (contentSha256: string, datastoreGuid: string) => Promise<void>;
   readonly afterFailure: (artifactName: string) => void;
 }
 
@@ -46,11 +51,13 @@ export class InboxImports {
   readonly dispatcher: InboxDispatcher;
   readonly publishEvent: PublishInboxEvent;
   readonly room: InboxSlotGate;
+  /** By their paths, those of files that are being imported. Without a row, each look at the folder would read them again. */
+  readonly copies = new Map<string, FileContent>();
   readonly #vault: InboxVault;
   readonly #parts: InboxImportsParts;
 
   constructor(vault: InboxVault, parts: InboxImportsParts) {
-    const { eventBus, importStarter, stagingRoot, room, afterImport, afterFailure } = parts;
+    const { eventBus, importStarter, stagingRoot, room, afterFailure } = parts;
     this.#vault = vault;
     this.#parts = parts;
     this.stagingRoot = stagingRoot;
@@ -67,7 +74,7 @@ export class InboxImports {
       removeStaging,
       stagingRoot,
       room,
-      afterImport,
+      afterImport: (...imported) => this.#noteCopies(...imported),
       afterFailure,
     });
   }
@@ -99,6 +106,14 @@ export class InboxImports {
     const { artifact_path: artifactPath, content_sha256: correlationId } = row;
     this.publishEvent(InboxEventType.RUN_STARTED, { correlationId, artifactPath });
     await this.dispatcher.complete(toCandidate(row), this.#describe(datastoreGuid));
+  }
+
+  /** What is known of a copy must outlive the source that has its content. */
+  async #noteCopies(contentSha256: string, datastoreGuid: string): Promise<void> {
+    const copies = [...this.copies.values()].filter((copy) => copy.contentSha256 === contentSha256);
+    for (const { artifactPath } of copies) this.copies.delete(artifactPath);
+    await this.ledger.noteCopies(copies, datastoreGuid);
+    for (const copy of copies) tellDuplicate(this.publishEvent, copy);
   }
 
   /** Nobody else tells how a task ended during which the application was closed. */

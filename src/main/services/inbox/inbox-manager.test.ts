@@ -470,6 +470,25 @@ it("leaves alone what is known, also once its source is deleted and the vault mo
   expect(imports).toHaveLength(3);
 });
 
+it("knows a copy again whose source came and went while the inbox was off", async () => {
+  const { deps, end, imports, put, settled, start, vaults } = startInbox();
+  const { settledResults: reads } = vi.spyOn(deps.threads, "run").mock;
+  for (const name of ["Clinic.md", "Clinic (1).md"]) put(name, "Dear Ada");
+  const manager = start();
+  await until(() => imports.length === 1 && reads.filter(({ type }) => type === "fulfilled").length === 2);
+  await manager.setConfig(VAULT, { enabled: false });
+  end("import-1");
+  await settled(manager, { "Clinic.md": "imported", "Clinic (1).md": "imported" });
+  vaults.get(VAULT)!.connect().run("DELETE FROM datastore");
+  put("New.md", "Dear Bob");
+  await manager.setConfig(VAULT, { enabled: true });
+  await until(() => imports.length > 1);
+  expect(imports.map(({ datastoreName }) => datastoreName)).toEqual([
+    expect.stringContaining("Clinic"),
+    "New",
+  ]);
+});
+
 it("moves with its vault", async () => {
   const { folder, imports, inbox, publish, start, vaults } = startInbox();
   const manager = start();

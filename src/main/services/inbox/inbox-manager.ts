@@ -221,7 +221,6 @@ export class InboxManager {
       ...this.#deps,
       stagingRoot: stagingRootOf(this.#deps.stagingRootBase, vault.id),
       room: this.#room,
-      afterImport: async (...imported) => this.#runtimeOf(vault.id)?.pipeline.noteCopies(...imported),
       afterFailure: (artifactName) => this.#runtimeOf(vault.id)?.findRenamed(artifactName),
     });
     this.#imports.set(vault.id, imports);

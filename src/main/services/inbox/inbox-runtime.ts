@@ -66,7 +66,7 @@ export class InboxRuntime {
   constructor(
     vault: InboxVault,
     config: InboxConfig,
-    { dispatcher, ledger, publishEvent, room, stagingRoot, stateOfDatastore }: InboxImports,
+    { copies, dispatcher, ledger, publishEvent, room, stagingRoot, stateOfDatastore }: InboxImports,
     { eventBus, createFileWatcher, threads, stabilityMs, lookIntervalMs }: InboxSurroundings,
   ) {
     const { signal } = this.#interruption;
@@ -77,6 +77,7 @@ export class InboxRuntime {
       config.folderPath ? access(dirname(this.folderPath)) : requireVaultFolder(vault);
     this.pipeline = new InboxPipeline({
       ledger,
+      copies,
       dispatcher,
       room,
       datastoreExists: (guid) =>

@@ -4,6 +4,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { messageOf } from "../../../libs/message-of.ts";
 import type { InboxDispatcher } from "../dispatch/inbox-dispatcher.ts";
 import type { PublishInboxEvent } from "../inbox-events.ts";
+import type { InboxImports } from "../inbox-imports.ts";
 import {
   type CandidateLedger,
   type CandidateRow,
@@ -14,9 +15,11 @@ import {
 import { identifyFile, isUnchanged } from "../ledger/identify-file.ts";
 import type { ArtifactResolver } from "./artifact-resolver.ts";
 import { InboxSlotGate } from "./inbox-slot-gate.ts";
+import { tellDuplicate, tellStart } from "./tell-duplicate.ts";
 
 export interface InboxPipelineParts {
   readonly ledger: CandidateLedger;
+  readonly copies: InboxImports["copies"];
   readonly dispatcher: Pick<InboxDispatcher, "dispatch" | "fail">;
   readonly datastoreExists: (guid: string) => boolean;
   readonly publishEvent: PublishInboxEvent;
@@ -43,8 +46,6 @@ export class InboxPipeline {
   readonly #active = new Set<Promise<void>>();
   /** Paths of files that wait for their turn without a row that tells of them. */
   readonly #unclaimed = new Set<string>();
-  /** By their paths, those of files that are being imported. Without a row, each look at the folder would read them again. */
-  readonly #copies = new Map<string, FileContent>();
 
   constructor(parts: InboxPipelineParts) {
     this.#parts = parts;
@@ -80,14 +81,6 @@ export class InboxPipeline {
     const found = await ledger.fastPaths(files);
     const unseen = files.filter((_, index) => found[index] === null);
     return isOwnInbox ? ledger.followMoved(unseen) : unseen;
-  }
-
-  /** To be called once a file with this content was imported. */
-  async noteCopies(contentSha256: string, datastoreGuid: string): Promise<void> {
-    const copies = [...this.#copies.values()].filter((copy) => copy.contentSha256 === contentSha256);
-    for (const { artifactPath } of copies) this.#copies.delete(artifactPath);
-    await this.#parts.ledger.noteCopies(copies, datastoreGuid);
-    for (const copy of copies) this.#tellDuplicate(copy);
   }
 
   async drain(): Promise<void> {
@@ -137,7 +130,7 @@ export class InboxPipeline {
   }
 
   async #runChain(identity: FileIdentity): Promise<boolean> {
-    const { ledger, datastoreExists } = this.#parts;
+    const { copies, ledger, datastoreExists, publishEvent } = this.#parts;
     const { artifactPath, sizeBytes, mtimeMs } = identity;
     const status = await ledger.fastPath(artifactPath, sizeBytes, mtimeMs);
     if (status) {
@@ -154,31 +147,18 @@ export class InboxPipeline {
     const { contentSha256 } = content;
     const claim = await ledger.claim(content, datastoreExists);
     this.#unclaimed.delete(artifactPath);
-    this.#copies.delete(artifactPath);
+    copies.delete(artifactPath);
     if (claim.outcome === "in-flight") {
-      this.#copies.set(artifactPath, content);
+      copies.set(artifactPath, content);
       logger.debug("Inbox pipeline: skip — another claim won", { artifactPath, contentSha256 });
       return false;
     }
     if (claim.outcome === "duplicate") {
-      this.#tellDuplicate(content);
+      tellDuplicate(publishEvent, content);
       return false;
     }
-    this.#tellStart(content);
+    tellStart(publishEvent, content);
     return this.#import(content, claim.id);
-  }
-
-  #tellStart({ artifactPath, contentSha256 }: FileContent): void {
-    this.#parts.publishEvent(InboxEventType.RUN_STARTED, { correlationId: contentSha256, artifactPath });
-    logger.info("Inbox pipeline: processing artifact", { artifactPath, contentSha256 });
-  }
-
-  #tellDuplicate(copy: FileContent): void {
-    const { artifactPath, contentSha256 } = copy;
-    this.#tellStart(copy);
-    const duplicate = { correlationId: contentSha256, contentSha256, artifactPath };
-    this.#parts.publishEvent(InboxEventType.DUPLICATE_SKIPPED, duplicate);
-    logger.info("Inbox pipeline: duplicate skipped", { artifactPath, contentSha256 });
   }
 
   async #resumeRow(row: CandidateRow): Promise<boolean> {
@@ -234,9 +214,9 @@ export class InboxPipeline {
 
   /** Their copies would count as new. */
   async #readUnread(sizeBytes: number): Promise<void> {
-    const { hashFile, ledger } = this.#parts;
+    const { hashFile, ledger, signal } = this.#parts;
     for (const { _id: id, artifact_path: artifactPath, mtime_ms: mtimeMs } of ledger.listUnread(sizeBytes)) {
-      const content = await hashFile(artifactPath).catch(() => undefined);
+      const content = await hashFile(artifactPath).catch(() => signal.throwIfAborted());
       if (content && isUnchanged({ artifactPath, sizeBytes, mtimeMs }, content)) {
         await ledger.noteContent(id, content.contentSha256);
       }
@@ -251,7 +231,7 @@ export class InboxPipeline {
   }
 
   #findCopy(file: FileIdentity): FileContent | undefined {
-    const copy = this.#copies.get(file.artifactPath);
+    const copy = this.#parts.copies.get(file.artifactPath);
     return isUnchanged(file, copy) ? copy : undefined;
   }
 
