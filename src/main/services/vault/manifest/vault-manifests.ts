@@ -9,7 +9,6 @@ import type { VaultService, VaultSummary } from "../../../filesystem/vaults/vaul
 import { messageOf } from "../../../libs/message-of.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
 import { wait } from "../../../libs/wait.ts";
-import { closeToOthers } from "../close-to-others.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
 import { backfillMissingVaultManifests } from "./backfill-missing-vault-manifests.ts";
 import { updateVaultManifest } from "./derive-vault-manifest.ts";
@@ -60,7 +59,6 @@ export class VaultManifests {
       try {
         const vault = await this.#vaults.getVault(vaultId);
         if (!vault || !(await isVaultFolder(this.#locate(vault)))) return;
-        await closeToOthers(vault.path);
         await this.begin(vault, vault.path);
         const database = this.#connect(vaultId);
         if (!database) return;
