@@ -146,6 +146,13 @@ it("deletes the former versions of a conversation with it, unless somebody goes 
   await messageStore.append(wentOn, [later]);
   expect(await deleteAndList(beside)).toEqual([]);
 
+  const unasked = await begin("Could not be asked again");
+  const { id: empty } = await endings.branchThread({
+    threadId: unasked,
+    messageId: `question of ${unasked}`,
+  });
+  expect(await deleteAndList(empty)).toEqual([]);
+
   const shared = await begin("Two go on from it");
   const one = await askAgain(shared);
   const other = await askAgain(shared);

@@ -1,7 +1,7 @@
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { type AgentThread, type AgentThreadRow, toAgentThread } from "./agent-thread.ts";
 
-const WENT_ON = "SELECT 1 FROM agent_messages WHERE thread_id = ? AND created_at > ? LIMIT 1";
+const SAID_SINCE = "SELECT 1 FROM agent_messages WHERE thread_id = ? AND created_at > ? LIMIT 1";
 
 /**
  * What "Ask again" has put into the archive of these conversations, the oldest first. Where somebody has taken a version out
@@ -21,7 +21,9 @@ export function listFormerVersions(connection: QueryConnection, threadIds: reado
     const former = find(thread?.metadata.parentThreadId);
     if (!thread || !former || going.has(former.id)) continue;
     if (former.status !== "archived" || !isBranchOf(thread, former)) continue;
-    if (connection.get(WENT_ON, former.id, thread.createdAt)) continue;
+    if (connection.get(SAID_SINCE, former.id, thread.createdAt)) continue;
+    // Where the question could not be asked again, all that was said is in the former version.
+    if (!connection.get(SAID_SINCE, thread.id, "")) continue;
     const { childThreadIds } = former.metadata;
     const others = Array.isArray(childThreadIds) ? childThreadIds.filter((id) => !going.has(id)) : [];
     if (others.some(find)) continue;
