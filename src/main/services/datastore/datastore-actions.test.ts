@@ -5,7 +5,7 @@ import { agentContext, userContext } from "../../database/testing/test-contexts.
 import type { HITLAdapter } from "../action-registry/hitl-adapter.ts";
 import { startDatastores, VAULT } from "./testing/start-datastores.ts";
 
-const NOT_FOUND = { success: false, error: "Datastore not found" };
+const NOT_FOUND = expect.objectContaining({ message: expect.stringContaining("Datastore not found") });
 
 async function startWithActions() {
   const datastores = await startDatastores();
@@ -26,7 +26,7 @@ async function startWithActions() {
 }
 
 it("keeps a denied datastore from agents and programs outside as if it did not exist", async () => {
-  const { add, invoke, service, vault } = await startWithActions();
+  const { add, invoke, requestApproval, service, vault } = await startWithActions();
   const datastoreGuid = "diary";
   const id = add("Diary", { ai_access: "denied" });
   add("Letters");
@@ -58,6 +58,7 @@ it("keeps a denied datastore from agents and programs outside as if it did not e
     }
     expect(await invoke("list", {}, caller, surface)).toMatchObject({ datastores: [{ name: "Letters" }] });
   }
+  expect(requestApproval).not.toHaveBeenCalled();
   expect(await service.getDatastoreAiAccess(VAULT, id)).toBe("denied");
   expect(await service.getDatastoreById(VAULT, id)).toMatchObject({ name: "Diary" });
 
@@ -95,7 +96,9 @@ it("reaches only the active vault and the datastores of the caller's scope", asy
   const bills = add("Bills");
   const elsewhere = userContext("vault-2b", VAULT);
   expect(await invoke("list", {}, elsewhere)).toEqual({ datastores: [] });
-  expect(await invoke("rename", { id: letters, newName: "Post" }, elsewhere)).toEqual(NOT_FOUND);
+  expect(await invoke("rename", { id: letters, newName: "Post" }, elsewhere)).toMatchObject({
+    success: false,
+  });
 
   const scopedTo = (vaultId: string) => {
     const agent = agentContext("trusted", VAULT);

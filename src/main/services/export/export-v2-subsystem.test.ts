@@ -55,7 +55,7 @@ it("asks the user what an agent may export where, and hides what is closed to th
   actions.setHITLAdapter({
     requestApproval: async ({ approvalData }) => {
       cards.push(approvalData);
-      return { status: "approved" };
+      return { status: "rejected" };
     },
   });
   const start = async (datastoreId: string) => {
@@ -63,12 +63,13 @@ it("asks the user what an agent may export where, and hides what is closed to th
     const result = await actions.invoke("export.start", wish, agent, { surface: "mcp" });
     return result.success ? result.data : result.error;
   };
-  for (const guid of ["secret", "missing"]) {
-    expect(await start(guid)).toMatchObject({ accepted: false, message: `Datastore not found: ${guid}` });
-  }
+  expect(await start(NOTES)).toMatchObject({ type: "hitl-rejected" });
   vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", datastore);
-  expect(await start(NOTES)).toMatchObject({ accepted: false });
-  expect(cards.at(-1)).toMatchObject({ summary: `Write “Notes” as files into ${request.outputPath}` });
+  for (const guid of ["secret", "missing", NOTES]) {
+    const message = expect.stringContaining(`Datastore not found: ${guid}`);
+    expect(await start(guid)).toMatchObject({ type: "execution", message });
+  }
+  expect(cards).toMatchObject([{ summary: `Write “Notes” as files into ${request.outputPath}` }]);
 });
 
 it("exports for an agent from the agent’s vault, whichever is open", async () => {

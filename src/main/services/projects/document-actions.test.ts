@@ -30,7 +30,8 @@ it("An agent writes in a project only what a person allows, and reads nothing th
   expect(await invoke("listDocumentBlocks")).toEqual({ blocks });
   vault.run("UPDATE datastore SET ai_access = 'denied'");
   expect(await invoke("listDocumentBlocks")).toEqual({ blocks: [] });
-  expect(await invoke("deleteDocumentBlock")).toMatchObject({ success: false });
+  expect(await invoke("deleteDocumentBlock")).toBe("execution");
+  expect(requestApproval).toHaveBeenCalledOnce();
   expect(await invoke("listDocumentBlocks", userContext(VAULT))).toEqual({ blocks });
 
   events.splice(0);

@@ -24,6 +24,7 @@ import {
   OutcomeSchema,
   PROJECT_CHANGE,
   PROJECT_READ,
+  requireReach,
 } from "./project-action-presets.ts";
 import type { ProjectService } from "./project-service.ts";
 
@@ -117,7 +118,8 @@ export function createDocumentActions(
       forPeople: { deed: "Text added" },
       inputSchema: ofCaller(CreateDocumentBlockRequestSchema),
       outputSchema: BlockOutcomeSchema,
-      buildApprovalPayload: (input, invocation) => describe("Add Paragraph", toChange(input, invocation)),
+      buildApprovalPayload: (input, invocation) =>
+        describe("Add Paragraph", toChange(input, invocation), invocation),
       execute: async (request, invocation) => {
         const input = toChange(request, invocation);
         return (await mayReach(service, input, invocation))
@@ -133,7 +135,8 @@ export function createDocumentActions(
       forPeople: { deed: "Text changed" },
       inputSchema: ofCaller(UpdateDocumentBlockRequestSchema),
       outputSchema: OutcomeSchema,
-      buildApprovalPayload: (input, invocation) => describe("Change Paragraph", toChange(input, invocation)),
+      buildApprovalPayload: (input, invocation) =>
+        describe("Change Paragraph", toChange(input, invocation), invocation),
       execute: async (request, invocation) => {
         const input = toChange(request, invocation);
         return (await mayReach(service, input, invocation))
@@ -149,7 +152,7 @@ export function createDocumentActions(
       forPeople: { deed: "Text deleted" },
       inputSchema: OfDocumentBlockSchema,
       outputSchema: OutcomeSchema,
-      buildApprovalPayload: (input) => describe("Delete Paragraph", input),
+      buildApprovalPayload: (input, invocation) => describe("Delete Paragraph", input, invocation),
       execute: async (input, invocation) =>
         (await mayReach(service, input, invocation)) ? handlers.handleDeleteDocumentBlock(input) : NOT_FOUND,
     }),
@@ -161,7 +164,8 @@ export function createDocumentActions(
       forPeople: { deed: "Document rewritten" },
       inputSchema: ofCaller(ReplaceDocumentContentRequestSchema),
       outputSchema: OutcomeSchema,
-      buildApprovalPayload: (input, invocation) => describe("Rewrite Document", toChange(input, invocation)),
+      buildApprovalPayload: (input, invocation) =>
+        describe("Rewrite Document", toChange(input, invocation), invocation),
       execute: async (request, invocation) => {
         const input = toChange(request, invocation);
         return (await mayReach(service, input, invocation))
@@ -174,7 +178,9 @@ export function createDocumentActions(
   async function describe(
     action: string,
     { vaultId, projectId, sourceUid, ...input }: OfProject & { readonly sourceUid?: string },
+    invocation: ActionInvocationContext,
   ): Promise<ApprovalText> {
+    await requireReach(service, { vaultId, projectId }, invocation);
     const { project } = await service.getProjectById(vaultId, projectId);
     const { blocks } = sourceUid
       ? await handlers.handleListDocumentBlocks({ vaultId, projectId })

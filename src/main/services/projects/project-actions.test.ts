@@ -117,7 +117,7 @@ it("The agent of a project hears of its own project alone, and only what its run
 });
 
 it("A project that is closed to the AI isn't there for agents", async () => {
-  const { addProject, invoke, vault } = await startWithActions();
+  const { addProject, invoke, requestApproval, vault } = await startWithActions();
   const garden = await addProject("Garden");
   const diary = await addProject("Diary");
   vault.run("UPDATE datastore SET ai_access = 'denied' WHERE name = 'Diary [Internal]'");
@@ -125,13 +125,15 @@ it("A project that is closed to the AI isn't there for agents", async () => {
   expect(await invoke("list", {}, agent)).toMatchObject({ projects: [{ _id: garden }] });
   expect(await invoke("list", {})).toMatchObject({ projects: [{}, {}] });
   for (const confirmationName of ["Diary", "?"]) {
-    expect(await invoke("delete", { projectId: diary, confirmationName }, agent)).toEqual({
-      success: false,
-      error: "Project not found",
+    expect(await invoke("delete", { projectId: diary, confirmationName }, agent)).toMatchObject({
+      message: expect.stringContaining("Project not found"),
     });
   }
   const confined = { projectId: garden, ruleType: "datastore", action: "exclude", targetId: "1" };
-  expect(await invoke("addScopeRule", confined, projectAgent(diary, 99))).toMatchObject({ success: false });
+  expect(await invoke("addScopeRule", confined, projectAgent(diary, 99))).toMatchObject({
+    message: expect.stringContaining("Project not found"),
+  });
+  expect(requestApproval).not.toHaveBeenCalled();
 });
 
 it("Projects of another vault than the caller's are out of reach", async () => {

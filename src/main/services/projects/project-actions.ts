@@ -29,6 +29,7 @@ import {
   PROJECT_CHANGE,
   PROJECT_READ,
   REFUSED,
+  requireReach,
 } from "./project-action-presets.ts";
 import type { ProjectHandlers } from "./project-handlers.ts";
 import type { ProjectService } from "./project-service.ts";
@@ -59,7 +60,7 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
       forPeople: { deed: "Project put away" },
       inputSchema: OfProjectSchema,
       outputSchema: OutcomeSchema,
-      buildApprovalPayload: (input) => describe("Archive Project", input),
+      buildApprovalPayload: (input, invocation) => describe("Archive Project", input, invocation),
       execute: async (input, invocation) =>
         (await mayReach(service, input, invocation)) ? handlers.handleArchiveProject(input) : NOT_FOUND,
     }),
@@ -72,7 +73,7 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
       forPeople: { deed: "Project deleted" },
       inputSchema: DeleteProjectRequestSchema,
       outputSchema: OutcomeSchema,
-      buildApprovalPayload: (input) => describe("Delete Project", input),
+      buildApprovalPayload: (input, invocation) => describe("Delete Project", input, invocation),
       execute: async (input, invocation) =>
         (await mayReach(service, input, invocation)) ? handlers.handleDeleteProject(input) : NOT_FOUND,
     }),
@@ -140,16 +141,21 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
   async function describe(
     action: string,
     { vaultId, projectId }: z.infer<typeof OfProjectSchema>,
+    invocation: ActionInvocationContext,
     ...inputSummary: ApprovalFact[]
   ): Promise<ApprovalText> {
+    await requireReach(service, { vaultId, projectId }, invocation);
     const { project } = await service.getProjectById(vaultId, projectId);
     return { action, affects: project?.name, inputSummary };
   }
 
-  async function describeRule(input: AddScopeRuleRequest): Promise<ApprovalText> {
+  async function describeRule(
+    input: AddScopeRuleRequest,
+    invocation: ActionInvocationContext,
+  ): Promise<ApprovalText> {
     const target = await service.describeScopeTarget(input.vaultId, input);
     const label = `${input.action === "include" ? "Includes" : "Excludes"} the ${RULE_TYPES[input.ruleType]}`;
-    const text = await describe("Add Scope Rule", input, { label, value: target });
+    const text = await describe("Add Scope Rule", input, invocation, { label, value: target });
     const opened = await countOpenedConversations(input);
     return opened === 0 ? text : { ...text, impact: `Conversations that can read more: ${opened}` };
   }

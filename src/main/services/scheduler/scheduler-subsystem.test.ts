@@ -329,5 +329,10 @@ describe("SchedulerSubsystem", () => {
       actions.get("scheduler.triggerNow")!.execute({ taskId }, testInvocation(ctx, { surface: "mcp" }));
     await expect(run("open")).resolves.toMatchObject({ success: true });
     await expect(run("elsewhere")).rejects.toThrow("Task elsewhere not found");
+    const invocation = testInvocation(ctx, { surface: "mcp" });
+    const askAbout = async (taskId: string) =>
+      actions.get("scheduler.triggerNow")!.buildApprovalPayload!({ taskId }, invocation);
+    await expect(askAbout("open")).resolves.toMatchObject({ inputSummary: [{ value: "open" }] });
+    await expect(askAbout("closed")).rejects.toThrow("Task closed not found");
   });
 });

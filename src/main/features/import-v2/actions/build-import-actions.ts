@@ -9,6 +9,7 @@ import type {
 import { checkActionVaultAccess } from "../../../services/action-registry/check-action-vault-access.ts";
 import { describeCall } from "../../../services/action-registry/compose-approval-payload.ts";
 import { ImpossibleCallError } from "../../../services/action-registry/impossible-call-error.ts";
+import { summarizeInput } from "../../../services/action-registry/summarize-input.ts";
 import { mayKnowDatastore } from "../../../services/reading-scope/may-know-datastore.ts";
 import { mayKnowTask } from "../../../services/scheduler/may-know-task.ts";
 import { ImportInputSchema } from "../orchestration/import-input-schema.ts";
@@ -72,9 +73,13 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       inputSchema: z.object({ importId: z.string().min(1) }),
       outputSchema: z.object({ success: z.boolean(), message: z.string() }),
       buildApprovalPayload: async ({ importId }, invocation) => {
-        if (!(await mayKnowImport(imports, importId, invocation)))
+        const input = imports.findInput(importId);
+        if (!input || !(await mayKnowImport(imports, importId, invocation))) {
           throw new ImpossibleCallError(noImport(importId));
-        return { action: "Cancel Import", affects: imports.findInput(importId)?.datastoreName };
+        }
+        // An update keeps the datastore's name, whatever name was given.
+        const { datastoreId: source, datastoreName } = input;
+        return { action: "Cancel Import", inputSummary: summarizeInput({ source: source ?? datastoreName }) };
       },
       execute: async ({ importId }, invocation) =>
         (await mayKnowImport(imports, importId, invocation))

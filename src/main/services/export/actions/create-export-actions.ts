@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { ApprovalText } from "../../../../../shared/actions/approval-payload.ts";
+import type { ApprovalFact, ApprovalText } from "../../../../../shared/actions/approval-payload.ts";
 import {
   MCP_DESTRUCTIVE_PRESET,
   MCP_WRITE_PRESET,
@@ -21,7 +21,9 @@ import {
   type OfExportSchedule,
   ofExportScheduleSchema,
 } from "../../../../../shared/exports/export-schedules.ts";
+import { recordOf } from "../../../../../shared/values.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
+import { ImpossibleCallError } from "../../action-registry/impossible-call-error.ts";
 import { prepareOutputFolder } from "../output-folder.ts";
 import type { ExportOrder } from "../runs/export-order.ts";
 import {
@@ -87,12 +89,15 @@ export function createExportActions(
       execute: async (input, invocation) =>
         (await mayChange(handlers.findExport(input.exportId), invocation, datastores))
           ? handlers.handleCancelExport(input)
-          : { success: false, message: `Export not found: ${input.exportId}` },
-      buildApprovalPayload: ({ exportId }) => ({
+          : exportNotFound(input),
+      buildApprovalPayload: async (input, invocation) => ({
         action: "Cancel export",
         summary: "Stop the export job and discard any partial output files.",
-        affects: `Export ${exportId}`,
-        inputSummary: [{ label: "Export ID", value: exportId }],
+        affects: `Export ${input.exportId}`,
+        inputSummary: [
+          await tellSource(handlers.findExport(input.exportId), exportNotFound(input), invocation),
+          { label: "Export ID", value: input.exportId },
+        ],
       }),
     }),
     define({
@@ -133,12 +138,12 @@ export function createExportActions(
         (await mayChange(handlers.findSchedule(input.scheduleId), invocation, datastores))
           ? handlers.handleDeleteExportSchedule(input)
           : scheduleNotFound(input),
-      buildApprovalPayload: ({ scheduleId }) => ({
+      buildApprovalPayload: async (input, invocation) => ({
         action: "Delete export schedule",
         summary:
           "Permanently remove this recurring export schedule. Past export runs are not affected; future runs will not occur.",
-        affects: `Schedule ${scheduleId}`,
-        inputSummary: [{ label: "Schedule ID", value: scheduleId }],
+        affects: `Schedule ${input.scheduleId}`,
+        inputSummary: await tellSchedule(input, invocation),
       }),
     }),
     define({
@@ -155,8 +160,36 @@ export function createExportActions(
         (await mayChange(handlers.findSchedule(input.scheduleId), invocation, datastores))
           ? handlers.handleTriggerExportNow(input)
           : scheduleNotFound(input),
+      buildApprovalPayload: async (input, invocation) => ({
+        action: "Trigger Export Now",
+        inputSummary: await tellSchedule(input, invocation),
+      }),
     }),
   ];
+
+  async function tellSchedule(
+    input: OfExportSchedule,
+    invocation: ActionInvocationContext,
+  ): Promise<ApprovalFact[]> {
+    const { scheduleId } = input;
+    return [
+      await tellSource(handlers.findSchedule(scheduleId), scheduleNotFound(input), invocation),
+      { label: "Schedule ID", value: scheduleId },
+    ];
+  }
+
+  async function tellSource(
+    target: ExportTarget | undefined,
+    missing: ExportOutcome,
+    invocation: ActionInvocationContext,
+  ): Promise<ApprovalFact> {
+    if (!target || !(await mayChange(target, invocation, datastores))) {
+      throw new ImpossibleCallError(missing.message);
+    }
+    // A schedule names it with the rest of what it orders.
+    const datastoreId = target.datastoreId ?? recordOf(target.exportConfig).datastoreId;
+    return { label: "Source", value: String(datastoreId) };
+  }
 }
 
 const define = <Input, Output>(action: ActionDefinition<Input, Output>) => action as ActionDefinition;
@@ -170,6 +203,11 @@ export const refuseSchedule = (message: string): CreatedExportSchedule => ({
 const notFound = ({ datastoreId }: Pick<ExportStartRequest, "datastoreId">) =>
   `Datastore not found: ${datastoreId}`;
 
+const exportNotFound = ({ exportId }: { readonly exportId: string }): ExportOutcome => ({
+  success: false,
+  message: `Export not found: ${exportId}`,
+});
+
 const scheduleNotFound = ({ scheduleId }: OfExportSchedule): ExportOutcome => ({
   success: false,
   message: `Export schedule not found: ${scheduleId}`,
@@ -178,10 +216,13 @@ const scheduleNotFound = ({ scheduleId }: OfExportSchedule): ExportOutcome => ({
 /** With the name that the user knows, whatever the request calls it. */
 async function describe(
   action: string,
-  { datastoreId, targetFormat, outputPath }: ExportStartRequest,
-  { ctx }: ActionInvocationContext,
+  request: ExportStartRequest,
+  invocation: ActionInvocationContext,
   datastores: DatastoreLookups,
 ): Promise<ApprovalText> {
+  if (!(await mayExport(request, invocation, datastores))) throw new ImpossibleCallError(notFound(request));
+  const { datastoreId, targetFormat, outputPath } = request;
+  const { ctx } = invocation;
   const datastore = await datastores.getDatastoreByGuid(ctx.environment.activeVaultId ?? "", datastoreId);
   const name = datastore?.name ?? datastoreId;
   return {

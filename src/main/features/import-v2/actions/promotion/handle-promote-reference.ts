@@ -1,6 +1,7 @@
 import type { ApprovalText } from "../../../../../../shared/actions/approval-payload.ts";
 import { createSystemDatabaseAPI } from "../../../../database/create-system-database-api.ts";
 import { writeWithoutStalling } from "../../../../database/write-without-stalling.ts";
+import { ImpossibleCallError } from "../../../../services/action-registry/impossible-call-error.ts";
 import type { ImportStarter } from "../../orchestration/import-v2-subsystem.ts";
 import { isInDatastoreScope, restrictsDatastores } from "../resolve/scope-compliance-gate.ts";
 import {
@@ -39,12 +40,13 @@ export async function describePromotion(
 ): Promise<ApprovalText> {
   const vaultId = invoker.ctx.environment.activeVaultId;
   const block = vaultId && (await findBlock(vaultId, blockId, invoker));
-  const reference = block ? readPromotableReference(blockId, block.metadata) : undefined;
+  const reference = block && readPromotableReference(blockId, block.metadata);
+  if (!reference) throw new ImpossibleCallError("There is no such file to import");
   return {
     action: "Import a file",
     summary: "Make a source of its own from this file.",
-    affects: reference?.filename,
-    inputSummary: reference ? [{ label: "File", value: reference.path }] : [],
+    affects: reference.filename,
+    inputSummary: [{ label: "File", value: reference.path }],
   };
 }
 
