@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import type { TextJob } from "../../../../../shared/augmentation/entry-texts.ts";
+import { listCutFacts } from "../../agent/approvals/list-cut-facts.ts";
 import { narrow, openTexts, VAULT } from "./testing/open-texts.ts";
 
 const REMOTE = { mode: "remote", modelId: "openai:gpt-5.4-mini" } as const;
@@ -226,11 +227,14 @@ it("says that nothing can read pictures, and writes nothing", async () => {
   expect(listDerived()).toEqual([]);
 });
 
-it("tells who gets the text before an agent may send it", async () => {
+it("tells what is read, and who gets the text, before an agent may send it", async () => {
   const { addDatastore, addBlock, choose, texts } = await openTexts();
-  const blockIds = [addBlock(addDatastore(), "x".repeat(4000))];
-  const describe = () => texts.describeEgress({ blockIds }, "augment.translate");
-  expect(Object.keys(await describe())).toEqual(["action", "description"]);
+  const blockIds = [addBlock(addDatastore(), `Letter\n${"x".repeat(4000)}`)];
+  const describe = () => texts.describeEgress({ blockIds }, "augment.translate", VAULT);
+  const card = await describe();
+  expect(Object.keys(card)).toEqual(["action", "description", "inputSummary"]);
+  expect(card.inputSummary).toMatchObject([{ label: "Entries", value: "1" }]);
+  expect(listCutFacts(card)[0]?.readWhole()).toBe("Letter");
   choose(REMOTE);
   expect(await describe()).toMatchObject({
     summary: "Remote augmentation — sends 1 block(s) to openai",

@@ -9,6 +9,7 @@ import type {
 } from "../../../../../shared/augmentation/entry-texts.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
+import type { CutFact } from "../../action-registry/summarize-input.ts";
 import type { ActionWorkHandlerRequest } from "../../action-registry/work/action-work-descriptor.ts";
 import type { ActionWorkRuntime } from "../../action-registry/work/action-work-runtime.ts";
 import {
@@ -33,7 +34,7 @@ import type {
 import { explainMissingConsent } from "./engines/remote-text-engine.ts";
 import { CANCELLED } from "./engines/text-engine.ts";
 import { TextEngines } from "./engines/text-engines.ts";
-import { measureTexts } from "./measure-texts.ts";
+import { measureTexts, type TextMeasure } from "./measure-texts.ts";
 import { planTexts } from "./plan-texts.ts";
 import type { PromoteInput, PromoteOutput } from "./promote-records.ts";
 import { promoteText } from "./promote-text.ts";
@@ -92,11 +93,21 @@ export class DerivedTexts {
     return promoteText(input, invocation, this.#services);
   }
 
-  describeEgress({ blockIds }: AugmentInput, actionId: string): Promise<ApprovalText> {
-    return buildEgressApprovalPayload(findAugmentationDescriptor(actionId)!, blockIds, {
+  /** What is to be read, and who gets it. */
+  async describeEgress(
+    { blockIds }: AugmentInput,
+    actionId: string,
+    vaultId: string | undefined,
+  ): Promise<ApprovalText> {
+    const texts = await this.#measure(blockIds, vaultId);
+    const card = await buildEgressApprovalPayload(findAugmentationDescriptor(actionId)!, blockIds, {
       resolveEngineDecision: () => this.#engines.decide(actionId),
-      estimateInputChars: (ids) => this.estimateAugmentationInputChars(ids),
+      estimateInputChars: async () => texts.reduce((sum, { length }) => sum + length, 0),
     });
+    // Only their number is stored with the card, which outlives them.
+    const readWhole = () => texts.map(({ title }) => title).join("\n");
+    const entries: CutFact = { label: "Entries", value: String(blockIds.length), isCut: true, readWhole };
+    return { ...card, inputSummary: [entries] };
   }
 
   /** For people, before they have anything written. */
@@ -112,18 +123,16 @@ export class DerivedTexts {
     return listTextJobs(this.#services);
   }
 
-  /** 0 where that can't be told. */
-  async estimateAugmentationInputChars(blockIds: readonly number[]): Promise<number> {
-    const vaultId = this.#services.getActiveVaultId();
-    if (!vaultId || blockIds.length === 0) return 0;
+  /** None where they can't be read. */
+  async #measure(blockIds: readonly number[], vaultId: string | undefined): Promise<readonly TextMeasure[]> {
+    if (!vaultId) return [];
     try {
       const connect = await this.#services.openVault(vaultId);
-      const measures = await measureTexts(connect, blockIds);
-      return [...measures.values()].reduce((sum, { length }) => sum + length, 0);
+      return [...(await measureTexts(connect, blockIds)).values()];
     } catch (error) {
       const details = { error: messageOf(error) };
       this.#services.logger.debug("Failed to size augmentation input for cost estimate", details);
-      return 0;
+      return [];
     }
   }
 

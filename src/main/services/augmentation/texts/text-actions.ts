@@ -86,7 +86,8 @@ function createAugmentAction(
     tags: ["augmentation", "block-processing", ...tags],
     execute: async (input, context) =>
       (await getTexts()).handleActionInvocation(input, context, actionId, workRuntime),
-    buildApprovalPayload: async (input) => (await getTexts()).describeEgress(input, actionId),
+    buildApprovalPayload: async (input, { ctx }) =>
+      (await getTexts()).describeEgress(input, actionId, ctx.environment.activeVaultId),
     sanitizeOutputForReceipt: withoutTexts,
   });
 }
