@@ -135,7 +135,7 @@ export class DatastoreDeletionSaga {
   async deleteDatastore(
     vaultId: string,
     id: number,
-    { deleteFiles = true, onProgress }: DeletionOptions = {},
+    { deleteFiles = true, ...options }: DeletionOptions = {},
   ): Promise<DeleteDatastoreResponse> {
     const { contextService, dbInfra } = this.#services;
     if (!contextService || !dbInfra) {
@@ -152,7 +152,7 @@ export class DatastoreDeletionSaga {
     const details = { vaultId, id, guid, name, blockCount, rootBlockCount, deleteFiles };
     this.#logger.info("[DatastoreService] Deleting datastore", details);
     try {
-      return await this.#deletePrepared(api, vaultId, target, { deleteFiles, onProgress });
+      return await this.#deletePrepared(api, vaultId, target, { deleteFiles, ...options });
     } catch (error) {
       const failure = { vaultId, id, error: messageOf(error) };
       this.#logger.error("[DatastoreService] Failed to delete datastore", failure);

@@ -99,6 +99,12 @@ async function open() {
   };
 }
 
+/** Blocks that grow make room for others, and stay readable where they were. */
+function leaveCopies(vault: QueryConnection): void {
+  const lengthen = "UPDATE block SET content = content || ? WHERE _id = ?";
+  for (let id = 1; id < LETTERS_BLOCKS; id += 1) vault.run(lengthen, " again".repeat((id * 131) % 300), id);
+}
+
 /** Gives the number of the summary that is kept of a block. */
 function sumUp(vault: QueryConnection, condition: string): number {
   const { id } = vault.get<{ id: number }>(`SELECT _id AS id FROM block WHERE ${condition}`)!;
@@ -187,9 +193,7 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
 
   it("takes away what was derived from it, and leaves no sentence of either in the vault's file", async () => {
     const { vault, remove, deletions } = await open();
-    // Those that make room for others would leave copies of themselves.
-    const lengthen = "UPDATE block SET content = content || ? WHERE _id = ?";
-    for (let id = 1; id < LETTERS_BLOCKS; id += 1) vault.run(lengthen, " again".repeat((id * 31) % 150), id);
+    leaveCopies(vault);
     const ofLetter = sumUp(vault, "content GLOB 'letter number 7*'");
     sumUp(vault, `_id = ${ofLetter}`);
     const ofNote = sumUp(vault, "content GLOB 'note number 1*'");
@@ -442,8 +446,9 @@ describe("the deletion of several datastores", () => {
     expect(isHidden()).toBe(false);
   });
 
-  it("goes on after those that fail, and counts each once", async () => {
-    const { deletions, events, types } = await open();
+  it("goes on after those that fail, counts each once, and leaves nothing of the others in the vault's file", async () => {
+    const { deletions, events, types, vault } = await open();
+    leaveCopies(vault);
     const request = { vaultId: VAULT, datastoreGuids: ["gone", "letters", "letters", "notes"] };
     deletions.acquireDeleteGuard(VAULT, NOTES);
     expect(deletions.handleBulkDelete(request)).toMatchObject({
@@ -463,6 +468,7 @@ describe("the deletion of several datastores", () => {
       ],
     });
     expect(types().filter((type) => type === "optimize")).toHaveLength(1);
+    expect(readFileSync(vault.raw.name).includes("letter number")).toBe(false);
   });
 });
 

@@ -23,6 +23,7 @@ import {
 } from "./datastore-deletion-saga.ts";
 import { DeleteRecovery } from "./delete-recovery.ts";
 import { DeletionAnnouncer, type DeletionChannels } from "./deletion-announcer.ts";
+import type { DeletionOptions } from "./deletion-records.ts";
 import { type DeleteOperationConflict, findDeleteOperationConflict } from "./find-operation-conflict.ts";
 import { type GuardResult, OperationGuard } from "./operation-guard.ts";
 import { previewDeletion } from "./preview-deletion.ts";
@@ -212,6 +213,7 @@ export class DatastoreDeletions {
     const results: BulkDeleteItemResult[] = [];
     const countFailures = () => results.filter(({ success }) => !success).length;
     let reportedAt = Number.NEGATIVE_INFINITY;
+    const lastGuid = guids.findLast((guid) => datastores.has(guid));
     for (const [index, guid] of guids.entries()) {
       const datastore = datastores.get(guid);
       if (!datastore) {
@@ -230,13 +232,16 @@ export class DatastoreDeletions {
           timestamp: Date.now(),
         });
       }
-      results.push(await this.#deleteBulkItem(vaultId, datastore, queue, deleteFiles));
+      const options = { deleteFiles, isFollowed: guid !== lastGuid };
+      results.push(await this.#deleteBulkItem(vaultId, datastore, queue, options));
       const progress = `${index + 1}/${guids.length}`;
       this.#logger.debug("[DatastoreSubsystem] Bulk delete item processed", { taskId, guid, progress });
     }
     const totalFailed = countFailures();
     const totalDeleted = results.length - totalFailed;
     if (totalDeleted > 0 && !this.#saga.isDeletionAbortRequested()) {
+      const isOverwritten = results.some(({ guid, success }) => guid === lastGuid && success);
+      if (!isOverwritten) await this.overwriteDeleted(vaultId);
       await this.#services.runDatabaseOptimization(vaultId);
     }
     const counts = { totalRequested: guids.length, totalDeleted, totalFailed };
@@ -253,11 +258,11 @@ export class DatastoreDeletions {
     vaultId: string,
     datastore: DatastoreInfo,
     queue: QueuedDatastores,
-    deleteFiles: boolean | undefined,
+    options: DeletionOptions,
   ): Promise<BulkDeleteItemResult> {
     const { guid, name } = datastore;
     try {
-      const result = await this.#deleteQueued(vaultId, datastore, queue, deleteFiles);
+      const result = await this.#deleteQueued(vaultId, datastore, queue, options);
       const { success, blocksDeleted, error, errorCode } = result;
       if (success) {
         this.#services.publishCacheInvalidation({ vaultId, ids: [guid], operation: "delete" });
@@ -280,7 +285,7 @@ export class DatastoreDeletions {
     vaultId: string,
     datastore: DatastoreInfo,
     queue: QueuedDatastores,
-    deleteFiles: boolean | undefined,
+    options: DeletionOptions,
   ): Promise<DeleteDatastoreResponse> {
     // The databases are about to close. The next start finds what was hidden, and deletes it.
     if (this.#saga.isDeletionAbortRequested()) return DELETION_PAUSED;
@@ -291,7 +296,7 @@ export class DatastoreDeletions {
       const conflict = this.#findConflict(vaultId, _id, guid);
       const result = conflict
         ? buildOperationInProgressResponse(name, conflict)
-        : await this.#running.track(this.#saga.deleteDatastore(vaultId, _id, { deleteFiles }));
+        : await this.#running.track(this.#saga.deleteDatastore(vaultId, _id, options));
       if (!result.success && result.errorCode !== DELETION_PAUSED.errorCode) {
         await queue.showAgain(datastore);
         this.#services.publishCacheInvalidation({ vaultId, ids: [guid], operation: "delete" });

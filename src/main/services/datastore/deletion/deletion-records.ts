@@ -6,6 +6,8 @@ export interface DeletionProgress {
 export interface DeletionOptions {
   /** Unless false, what was imported goes as well. */
   readonly deleteFiles?: boolean | undefined;
+  /** The next deletion from this vault begins right after this one, and overwrites for both what is left in the file. */
+  readonly isFollowed?: boolean;
   onProgress?(progress: DeletionProgress): void;
 }
 

@@ -204,9 +204,9 @@ export class DeletionSweep {
     // As long as the row is there, an interrupted deletion is taken up again.
     const databasePath = this.#api.vault(this.#vaultId).raw.name;
     const { isDeletionAbortRequested } = this.#services;
-    const isOverwritten = await this.#tidy(() =>
-      overwriteDeleted(runInTurn, databasePath, isDeletionAbortRequested),
-    );
+    const isOverwritten =
+      this.#options.isFollowed ||
+      (await this.#tidy(() => overwriteDeleted(runInTurn, databasePath, isDeletionAbortRequested)));
     if (!isOverwritten) return { ...sweep, aborted: true };
     await runInTurn("deleteDatastoreRow", names);
     await this.#tidy(() => giveSpaceBack(runInTurn, isDeletionAbortRequested));
