@@ -131,7 +131,7 @@ it("forgets the conversation in which it is asked to, whichever a model names", 
       expect.objectContaining({
         inputSummary: [
           { label: "Scope", value: "thread" },
-          { label: "Conversation", value: "Plans", threadIds: [own.id] },
+          { label: "Conversation", value: "Plans", namedIds: [own.id] },
         ],
       }),
     ),
@@ -154,6 +154,6 @@ it("calls what is in the vault by its name when it asks", async () => {
   expect(cards[0]?.inputSummary).toEqual([
     { label: "Title", value: "Plans" },
     { label: "Metadata: source", value: "Letters" },
-    { label: "Vault", value: user.vaults[0]?.name },
+    { label: "Vault", value: user.vaults[0]?.name, namedIds: [VAULT] },
   ]);
 });

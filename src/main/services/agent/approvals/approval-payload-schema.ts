@@ -17,7 +17,7 @@ export const HITLApprovalPayloadSchema: z.ZodType<ApprovalPayload> = z.object({
         label: z.string(),
         value: z.string(),
         isCut: z.boolean().optional(),
-        threadIds: z.array(z.string()).optional(),
+        namedIds: z.array(z.string()).optional(),
       }),
     )
     .superRefine(limitSerializedSize("ApprovalPayload.inputSummary"))

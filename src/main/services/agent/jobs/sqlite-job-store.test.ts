@@ -139,7 +139,7 @@ describe("the jobs of a SQLiteJobStore", () => {
     await store.recordUsage({ ...model, id: "usage-1", jobId, threadId: "thread-1", usage });
     await store.createRequest({ ...QUESTION, executionId: jobId });
     await store.createRequest({ ...QUESTION, metadata: { runExecutionId: jobId } });
-    const named = { label: "Conversation", value: "Plans", threadIds: ["thread-1"] };
+    const named = { label: "Conversation", value: "Plans", namedIds: ["thread-1"] };
     const approvalData = { action: "Go on", inputSummary: [named] };
     const { id: keptId } = await store.createRequest({ ...QUESTION, executionId: otherId, approvalData });
     // A program outside has no job, and names the conversation itself.
