@@ -150,6 +150,7 @@ it("tells all about an installation but secrets, private texts and the names of 
         name: KEPT_BACK.collection,
         newLabel: KEPT_BACK.project,
         names: [KEPT_BACK.project],
+        expected: KEPT_BACK.project,
         project: { name: KEPT_BACK.project },
         artifactName: KEPT_BACK.inboxFile,
         toolName: "vault_search",

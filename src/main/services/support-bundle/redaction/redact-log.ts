@@ -5,8 +5,8 @@ import { redactDiagnosticObject, redactDiagnosticString } from "./redact-diagnos
 /** Members whose texts are the application's own words. All other prose can be the user's. */
 const OWN_WORDS = /^(?:body|message|error|reason|cause|details?|note|warning|stack|exception\..+)$/i;
 const CODE_WORD = /^[\w:.@*+-]{0,100}$/;
-/** What the user's things are called, which may be a single word. */
-const GIVEN_NAME = /(?:name|title|label)s?$|^links$/i;
+/** What the user's things are called, which may be a single word. Whoever deletes a project has to type its name. */
+const GIVEN_NAME = /(?:name|title|label)s?$|^(?:links|expected|provided)$/i;
 /** What the application itself has names for. Those of vaults and sources help to understand a log. */
 const NAMED_BY_US =
   "action|database|(?:actual|expected)?datasource|datastore|error|model|plugin|provider|subsystem|tool|vault";
