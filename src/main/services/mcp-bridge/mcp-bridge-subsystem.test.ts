@@ -287,7 +287,8 @@ it("can be switched off and on, and admits then who reads its new token", async 
   expect(await ask(McpBridgeIpcChannel.START)).toMatchObject({ accepted: false });
   expect(await ask(McpBridgeIpcChannel.STOP)).toMatchObject({ data: { success: true } });
   expect(await ask(McpBridgeIpcChannel.STOP)).toMatchObject({ data: { message: "Server is not running" } });
-  await expect(client.listTools()).rejects.toThrow("Not connected to Kestrune app");
+  // The program may ask before it has noticed.
+  await expect(client.listTools()).rejects.toThrow(/Not connected to Kestrune app|Socket closed/);
   expect(await ask(McpBridgeIpcChannel.START)).toMatchObject({ accepted: true });
   await vi.waitFor(() => expect(bridge.handleGetStatus().startedAt).not.toBeNull());
   expect((await client.listTools()).tools).toHaveLength(1);
