@@ -87,7 +87,7 @@ it("Whoever is asked about a search sees the words that it looks for", async () 
 });
 
 it("The agent of a project hears of its own project alone, and only what its run may read", async () => {
-  const { addDatastore, addProject, invoke, service } = await startWithActions();
+  const { addDatastore, addProject, invoke, service, vault } = await startWithActions();
   const garden = await addProject("Garden");
   const kitchen = await addProject("Kitchen");
   const letters = addDatastore("Letters");
@@ -113,6 +113,11 @@ it("The agent of a project hears of its own project alone, and only what its run
       preview: { resolvedCount: 0 },
     });
     expect(await invoke("inspectBoundary", {}, stranger)).toMatchObject({ resolvedCount: 0, sample: [] });
+  }
+
+  vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", letters);
+  for (const verb of ["listScopeRules", "inspectBoundary"]) {
+    expect(JSON.stringify(await invoke(verb, {}, mine)), verb).not.toContain("Letters");
   }
 });
 

@@ -115,8 +115,8 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
       execute: async (input, invocation) => {
         const projectId = findOwnProject(input, invocation);
         if (projectId === undefined) return { rules: [], preview: EMPTY_PREVIEW };
-        const { datastoreIds } = readingScopeOf(invocation, input.vaultId);
-        return handlers.handleListScopeRules({ ...input, projectId }, datastoreIds);
+        const reader = readingScopeOf(invocation, input.vaultId);
+        return handlers.handleListScopeRules({ ...input, projectId }, reader);
       },
     }),
     defineAction({

@@ -239,15 +239,15 @@ export class ProjectHandlers {
   }
 
   /** Tells nothing beyond the datastores that the caller's run may read, where these are given. */
-  handleListScopeRules(request: ListScopeRulesRequest, runtimeDatastoreIds?: readonly (number | string)[]) {
+  handleListScopeRules(request: ListScopeRulesRequest, reader?: ReadingScope) {
     const { vaultId, projectId, ruleType, action, sampleLimit } = request;
-    const filter = { ruleType, action };
+    const filter = { ruleType, action, isForAi: reader?.isForAi };
     return this.#parts.service.listScopeRulesWithPreview(
       vaultId,
       projectId,
       filter,
       sampleLimit,
-      runtimeDatastoreIds,
+      reader?.datastoreIds,
     );
   }
 

@@ -10,7 +10,6 @@ import type {
   DetectScopeWideningResponse,
   ProposedScopeRule,
   ScopeRuleChanges,
-  ScopeRuleFilter,
   ScopeRuleResponse,
 } from "../../../../../shared/projects/scope-rule.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
@@ -34,7 +33,13 @@ import {
   getResolvedMemberPreview,
   getScopeSummary,
 } from "./scope-previews.ts";
-import { findTargetName, type NewScopeRule, queryOf, ScopeRuleEngine } from "./scope-rule-engine.ts";
+import {
+  findTargetName,
+  type NewScopeRule,
+  queryOf,
+  type RulesToList,
+  ScopeRuleEngine,
+} from "./scope-rule-engine.ts";
 
 /** What a conversation of the project's agent may read. */
 export interface ProjectScope extends ResolvedProjectScope {
@@ -221,7 +226,7 @@ export class ProjectScopes extends ProjectDocuments {
   listScopeRulesWithPreview(
     vaultId: string,
     projectId: number,
-    filter: ScopeRuleFilter = {},
+    filter: RulesToList = {},
     sampleLimit = DEFAULT_RULES_SAMPLE,
     runtimeDatastoreIds?: RuntimeDatastoreIds,
   ): Promise<ScopeRuleListing> {

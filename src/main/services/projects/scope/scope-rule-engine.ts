@@ -11,6 +11,7 @@ import { parseRecord } from "../../../../../shared/values.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
+import { DATASTORES_OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { FoundBlock, SavedSearch } from "./find-saved-search-blocks.ts";
 import { getResolvedDatastoreIds, isNarrowedByRun } from "./resolve-scope.ts";
@@ -54,6 +55,18 @@ const TARGET_NAMES = {
   datasource: "SELECT name FROM datasource WHERE _id = ?",
   datastore: "SELECT name FROM datastore WHERE _id = ?",
 } as const;
+
+export interface RulesToList extends ScopeRuleFilter {
+  /** Leaves out rules about what the user keeps away from the AI. */
+  readonly isForAi?: boolean;
+}
+
+const IS_OPEN_TO_AI = `
+  CASE rule_type
+    WHEN 'datastore' THEN CAST(target_id AS INTEGER) IN (${DATASTORES_OPEN_TO_AI})
+    WHEN 'datasource' THEN CAST(target_id AS INTEGER) IN (SELECT _id FROM datasource WHERE ai_access <> 'denied')
+    ELSE TRUE
+  END`;
 
 /** Keeps the rules of projects, and what their saved searches have found. */
 export class ScopeRuleEngine {
@@ -131,7 +144,7 @@ export class ScopeRuleEngine {
   listScopeRules(
     vault: QueryConnection,
     projectId: number,
-    { ruleType, action }: ScopeRuleFilter = {},
+    { ruleType, action, isForAi = false }: RulesToList = {},
     runtimeDatastoreIds?: readonly (number | string)[],
   ): ScopeRuleResponse[] {
     if (isNarrowedByRun(getResolvedDatastoreIds(vault, projectId), runtimeDatastoreIds)) return [];
@@ -139,9 +152,9 @@ export class ScopeRuleEngine {
       .all<ScopeRuleRow>(
         `SELECT * FROM project_scope_rule
          WHERE project_id = :projectId AND (:ruleType IS NULL OR rule_type = :ruleType)
-           AND (:action IS NULL OR action = :action)
+           AND (:action IS NULL OR action = :action) AND (:isForAi = 0 OR ${IS_OPEN_TO_AI})
          ORDER BY priority, created_at`,
-        { projectId, ruleType: ruleType ?? null, action: action ?? null },
+        { projectId, ruleType: ruleType ?? null, action: action ?? null, isForAi: Number(isForAi) },
       )
       .map((row) => {
         const rule = toScopeRuleResponse(row);
