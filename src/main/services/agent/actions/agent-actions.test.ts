@@ -14,7 +14,7 @@ const NO_HANDLERS = {} as AgentActionHandlers;
 const NO_RUNS = { find: () => undefined };
 
 it.each([
-  [{ scope: "all" }, "All agent threads in the active vault", [["Scope", "all"]]],
+  [{ scope: "all", threadId: "t1" }, "All agent threads in the active vault", [["Scope", "all"]]],
   [{}, "Thread (current)", [["Scope", "thread"]]],
   [
     { threadId: "t1" },

@@ -67,8 +67,10 @@ export function createAgentActions(
 ): ActionDefinition[] {
   /** A model can name any conversation, but "this" one is the one in which it is asked. */
   const meanOwnThread = (input: MemoryToClear, invocation: ActionInvocationContext): MemoryToClear => {
-    const threadId = input.scope === "all" ? undefined : runScopes.find(invocation)?.threadId;
-    return threadId === undefined ? input : { ...input, threadId };
+    const { threadId: namedThreadId, ...memory } = input;
+    // A question that also names one conversation would seem to be about that alone.
+    if (input.scope === "all") return memory;
+    return { ...memory, threadId: runScopes.find(invocation)?.threadId ?? namedThreadId };
   };
   return [
     defineAction({
