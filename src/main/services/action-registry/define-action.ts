@@ -31,7 +31,7 @@ interface ReadingAction {
  * ```
  *
  * Tests call it as `USER`, `AGENT` or `agentOf(…)` from `block-navigation/testing/start-vault-actions.ts`. What the registry
- * gets by `setHITLAdapter` answers for the person who is asked.
+ * gets by `setHITLAdapter` answers for the person who is asked, such as with `{ status: "approved" }`.
  */
 export function defineAction<
   Input,

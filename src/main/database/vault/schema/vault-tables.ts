@@ -61,7 +61,7 @@ interface WrittenRows extends Pick<RecordCount, "names"> {
 
 /**
  * New tables belong here: new vaults have them, and a migration gives them to those that exist. Steps of other kinds have
- * versions in between: if the next one is not the one you took, `migration-definition.test.ts` says which it is.
+ * versions in between: if the next one is not the one you took, `../migrations/migration-definition.test.ts` says which it is.
  */
 export const ADDED_TABLES: readonly AddedTables[] = [
   {

@@ -9,7 +9,10 @@ export interface RequestRateLimit {
   tryAcquire(): boolean;
 }
 
-/** A channel on which the window asks. `Request` is what its schema lets through, `Answer` what its handler gives. */
+/**
+ * A channel on which the window asks. `Request` is what its schema lets through, `Answer` what its handler gives. The schema
+ * only checks: the handler gets what was sent, without any default or change that the schema would make.
+ */
 export interface IpcChannelConfig<Request = unknown, Answer = unknown> {
   /** "direct" answers with the result; "async" acknowledges and reports through `asyncEvents`. */
   responseMode?: ResponseMode;
