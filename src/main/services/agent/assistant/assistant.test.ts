@@ -2,7 +2,7 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
 import type { HistoryMessage } from "../../../../../shared/agent/agent-threads.ts";
 import { HITLEventType } from "../../../../../shared/agent/hitl-event-type.ts";
-import type { PendingHITLRequests } from "../../../../../shared/agent/hitl-request.ts";
+import type { HITLRequest, PendingHITLRequests } from "../../../../../shared/agent/hitl-request.ts";
 import type { StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
@@ -108,9 +108,12 @@ it("tells what a workflow has found out in the conversation that wanted to know 
       : { calls: [{ name: "agent_executeWorkflow", input }] };
   });
   const { addDatastore, agents, ask, dbInfra, eventBus, readHistory, say, waitForEnd } = started;
-  eventBus.subscribe(HITLEventType.REQUEST_CREATED, ({ data }) =>
-    agents.respondToConnectionHITL((data as { request: { id: string } }).request.id, true),
-  );
+  const impacts: unknown[] = [];
+  eventBus.subscribe(HITLEventType.REQUEST_CREATED, async ({ data }) => {
+    const { id, approvalData } = (data as { request: HITLRequest }).request;
+    impacts.push(approvalData?.impact);
+    await agents.respondToConnectionHITL(id, true);
+  });
   addDatastore("Notes", ["The heron is fed"]);
   const { threadId } = await say("Count the herons");
   const messages = await vi.waitUntil(async () => {
@@ -126,6 +129,7 @@ it("tells what a workflow has found out in the conversation that wanted to know 
     },
   ]);
 
+  expect(impacts).toEqual(["Stays on this computer"]);
   const jobs = await openJobStore(dbInfra.connectionManager.getDatabasePath("jobs.db"), eventBus);
   onTestFinished(() => jobs.close());
   const workflow = messages[2]!.executionId!;
