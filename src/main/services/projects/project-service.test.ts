@@ -2,6 +2,8 @@ import { expect, it, vi } from "vitest";
 import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import { DEFAULT_AGENT_ID } from "../agent/agents/agent-configuration.ts";
 import { DEFAULT_SYSTEM_AGENT } from "../agent/agents/default-system-agent.ts";
+import { loadBlocksForHydration } from "../augmentation/texts/hydration/load-blocks-for-hydration.ts";
+import { writeAugmentationBlocks } from "../augmentation/texts/write-augmentation-blocks.ts";
 import { findOwedDatastore } from "../embeddings/operation/read-datastore-coverage.ts";
 import { AgentDeleteFailedError, ProjectDeleteCascadeError } from "./project-errors.ts";
 import { PATIENCE, startProjects, VAULT } from "./testing/start-projects.ts";
@@ -78,8 +80,25 @@ it("Deleting a project takes all that is its own and nothing else", async () => 
     PATIENCE,
   );
 
+  const sql = "SELECT _id AS id FROM block WHERE metadata ->> 'type' = 'document_root'";
+  const documents = vault.all<{ id: number }>(sql).map(({ id }) => id);
+  const sources = loadBlocksForHydration(vault, documents);
+  const kind = {
+    entitySubtype: "summary",
+    entityVariant: "",
+    entityProperties: {},
+    augmentationMetadata: {},
+  };
+  const texts = [...sources.values()].map((source) => ({ ...kind, source, content: source.datastoreGuid }));
+  writeAugmentationBlocks(vault, texts);
+
   expect(await service.deleteProject(VAULT, garden)).toEqual({ success: true });
+  const { guid } = vault.get<{ guid: string }>("SELECT guid FROM datastore WHERE name GLOB 'Kitchen*'")!;
+  expect(vault.all("SELECT content FROM block WHERE source_uid GLOB 'augmentation:*'")).toEqual([
+    { content: guid },
+  ]);
   expect(vault.all("SELECT name FROM datastore ORDER BY name")).toEqual([
+    { name: "Derived texts" },
     { name: "Kitchen [Internal]" },
     { name: "Letters" },
   ]);
@@ -93,6 +112,7 @@ it("Deleting a project takes all that is its own and nothing else", async () => 
   }
   expect(vault.all("SELECT DISTINCT _id AS id FROM project")).toEqual([{ id: kitchen }]);
   expect(vault.all("SELECT name FROM datasource ORDER BY name")).toEqual([
+    { name: "Kestrune" },
     { name: "Letters source" },
     { name: expect.stringMatching(/^project-/) },
   ]);

@@ -19,12 +19,14 @@ import type { UserVault } from "../../database/vault/open-user-vault.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { AgentStorage } from "../agent/agents/agent-storage.ts";
 import type { StandingApprovals } from "../agent/approvals/standing-approvals.ts";
+import { listTextsOfSource, removeVectorsOfTexts } from "../augmentation/texts/texts-of-source.ts";
+import type { DatastoreVectors } from "../datastore/vectors/datastore-vectors.ts";
 import { READS_EVERYTHING, type ReadingScope } from "../reading-scope/reading-scope.ts";
 import { deleteFormerFiles } from "./delete-former-files.ts";
 import { AgentDeleteFailedError, ProjectDeleteCascadeError } from "./project-errors.ts";
 import { NO_DATABASE, type ProjectVaults } from "./project-vaults.ts";
 import { createProjectRows, type NewProject } from "./records/create-project-rows.ts";
-import { deleteProjectCascadeSync } from "./records/delete-project-rows.ts";
+import { deleteProjectCascadeSync, findProjectDatastore } from "./records/delete-project-rows.ts";
 import { nameProjectAgent, readAgentConfig, toAgentColumns } from "./records/project-agent.ts";
 import { deleteMember, insertMember, readMembers } from "./records/project-members.ts";
 import {
@@ -42,6 +44,8 @@ export interface ProjectServiceParts {
   readonly agentStorage: AgentStorage;
   readonly standingApprovals: StandingApprovals;
   readonly hearOfSearches?: HearOfSearches;
+  /** Of summaries and translations of documents. */
+  readonly removeVectors?: DatastoreVectors["cleanupEmbeddingsOfTexts"];
 }
 
 type Member = Omit<ProjectMemberRequest, "vaultId">;
@@ -55,9 +59,17 @@ const NOT_FOUND: Refusal = { success: false, error: "Project not found" };
 export class ProjectService extends ProjectScopes {
   readonly #agentStorage: AgentStorage;
   readonly #standingApprovals: StandingApprovals;
+  readonly #removeVectors: ProjectServiceParts["removeVectors"];
 
-  constructor({ vaults, agentStorage, standingApprovals, hearOfSearches }: ProjectServiceParts) {
+  constructor({
+    vaults,
+    agentStorage,
+    standingApprovals,
+    hearOfSearches,
+    removeVectors,
+  }: ProjectServiceParts) {
     super(vaults, hearOfSearches);
+    this.#removeVectors = removeVectors;
     this.#agentStorage = agentStorage;
     this.#standingApprovals = standingApprovals;
   }
@@ -102,12 +114,22 @@ export class ProjectService extends ProjectScopes {
     }
     this.logger.info("[ProjectService] Project agent row deleted", { agentId });
     try {
+      await this.#removeVectorsOfTexts(vault, projectId);
       await vault.write((rows) => deleteProjectCascadeSync(rows, projectId));
     } catch (error) {
       this.logger.error("[ProjectService] Cascade delete failed after agent removal", { projectId, error });
       throw new ProjectDeleteCascadeError(vault.id, projectId, error);
     }
     this.logger.info("[ProjectService] Project cascade deleted", { projectId });
+  }
+
+  async #removeVectorsOfTexts(vault: UserVault, projectId: number): Promise<void> {
+    const datastore = findProjectDatastore(vault.connect(), projectId);
+    if (!datastore) return;
+    const texts = await vault.write((rows) => listTextsOfSource(rows, datastore.guid));
+    await removeVectorsOfTexts(texts, async (guid, blockGuids) =>
+      this.#removeVectors?.(vault.id, guid, blockGuids),
+    );
   }
 
   getProjectById(vaultId: string, projectId: number): Promise<{ project: ProjectResponse | null }> {

@@ -25,6 +25,19 @@ export function listTextsOfSource(vault: QueryConnection, guid: string): TextOfS
   return vault.all<TextOfSource>(TEXTS, JSON.stringify([guid]));
 }
 
+/** Before the texts go: nothing else tells which vectors are theirs. */
+export async function removeVectorsOfTexts(
+  texts: readonly TextOfSource[],
+  remove: (datastoreGuid: string, blockGuids: readonly string[]) => Promise<void>,
+): Promise<void> {
+  for (const [guid, own] of Map.groupBy(texts, ({ datastoreGuid }) => datastoreGuid)) {
+    await remove(
+      guid,
+      own.map(({ uid }) => uid),
+    );
+  }
+}
+
 /** Makes them part of their source, so that they are deleted as its blocks are, whatever interrupts that. */
 export function takeIntoSource(vault: QueryConnection, source: { _id: number; guid: string }): void {
   vault.run(

@@ -18,7 +18,11 @@ import { writeWithoutStalling } from "../../../database/write-without-stalling.t
 import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
-import { listTextsOfSource, takeIntoSource } from "../../augmentation/texts/texts-of-source.ts";
+import {
+  listTextsOfSource,
+  removeVectorsOfTexts,
+  takeIntoSource,
+} from "../../augmentation/texts/texts-of-source.ts";
 import { LinkPreviewCache } from "../../link-previews/stores/link-preview-cache.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
 import type { DeletionOptions, DeletionSweepOutcome } from "./deletion-records.ts";
@@ -154,10 +158,9 @@ export class DeletionSweep {
       writeWithoutStalling(() => this.#api.vault(this.#vaultId), work);
     const texts = await write((vault) => listTextsOfSource(vault, datastore.guid));
     if (texts.length === 0) return;
-    for (const [guid, own] of Map.groupBy(texts, ({ datastoreGuid }) => datastoreGuid)) {
-      const blockGuids = own.map(({ uid }) => uid);
-      await this.#services.cleanupEmbeddingsOfTexts(this.#vaultId, guid, blockGuids);
-    }
+    await removeVectorsOfTexts(texts, (guid, blockGuids) =>
+      this.#services.cleanupEmbeddingsOfTexts(this.#vaultId, guid, blockGuids),
+    );
     await write((vault) => takeIntoSource(vault, datastore));
   }
 

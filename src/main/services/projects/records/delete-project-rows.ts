@@ -2,17 +2,16 @@ import { randomUUID } from "node:crypto";
 import { DELETED_PROJECT_DATASOURCE } from "../../../../../shared/projects/deleted-project.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { EVENT_TYPE_IDS } from "../../../database/vault/schema/event-tables.ts";
+import { takeIntoSource } from "../../augmentation/texts/texts-of-source.ts";
 import { deleteAllMembers } from "./project-members.ts";
 
 /**
- * Deletes a project with its documents, and nothing that its rules name. To be called in a transaction. The project's
- * datasource is its alone, and whatever is the project's goes with it.
+ * Deletes a project with its documents and what was derived from them, and nothing that its rules name. To be called in a
+ * transaction. The project's datasource is its alone, and whatever is the project's goes with it.
  */
 export function deleteProjectCascadeSync(vault: QueryConnection, projectId: number): void {
-  const datastore = vault.get<{ guid: string }>(
-    "SELECT guid FROM datastore WHERE _id = (SELECT datastore_id FROM project WHERE _id = ?)",
-    projectId,
-  );
+  const datastore = findProjectDatastore(vault, projectId);
+  if (datastore) takeIntoSource(vault, datastore);
   const { changes } = vault.run(
     `DELETE FROM datasource WHERE _id = (
        SELECT datastore.datasource FROM project JOIN datastore ON datastore._id = project.datastore_id
@@ -22,6 +21,13 @@ export function deleteProjectCascadeSync(vault: QueryConnection, projectId: numb
   if (changes === 0) deleteRemains(vault, projectId);
   if (datastore) noteDeletion(vault, datastore.guid);
 }
+
+/** Where its documents lie. */
+export const findProjectDatastore = (vault: QueryConnection, projectId: number) =>
+  vault.get<{ _id: number; guid: string }>(
+    "SELECT _id, guid FROM datastore WHERE _id = (SELECT datastore_id FROM project WHERE _id = ?)",
+    projectId,
+  );
 
 /** The datastores of projects that were deleted. */
 export function listDeletedProjectDatastores(vault: QueryConnection): string[] {
