@@ -153,6 +153,11 @@ it("deletes the former versions of a conversation with it, unless somebody goes 
   });
   expect(await deleteAndList(empty)).toEqual([]);
 
+  const forgotten = await begin("Was cleared before");
+  const cleared = await askAgain(forgotten);
+  await endings.clearMemory({ threadId: cleared });
+  expect(await deleteAndList(cleared)).toEqual([forgotten]);
+
   const shared = await begin("Two go on from it");
   const one = await askAgain(shared);
   const other = await askAgain(shared);

@@ -13,6 +13,7 @@ export function listFormerVersions(connection: QueryConnection, threadIds: reado
     const row = typeof threadId === "string" && connection.get<AgentThreadRow>(sql, threadId);
     return row ? toAgentThread(row) : undefined;
   };
+  const isEmpty = ({ id }: AgentThread) => !connection.get(SAID_SINCE, id, "");
   const going = new Set(threadIds);
   const found = new Set<string>();
   // It grows meanwhile: former versions have former ones themselves.
@@ -23,7 +24,7 @@ export function listFormerVersions(connection: QueryConnection, threadIds: reado
     if (former.status !== "archived" || !isBranchOf(thread, former)) continue;
     if (connection.get(SAID_SINCE, former.id, thread.createdAt)) continue;
     // Where the question could not be asked again, all that was said is in the former version.
-    if (!connection.get(SAID_SINCE, thread.id, "")) continue;
+    if (isEmpty(thread) && !isEmpty(former)) continue;
     const { childThreadIds } = former.metadata;
     const others = Array.isArray(childThreadIds) ? childThreadIds.filter((id) => !going.has(id)) : [];
     if (others.some(find)) continue;
