@@ -34,11 +34,13 @@ export async function listVaultIds(): Promise<readonly string[]> {
 /** Also of those that were taken off the list, whose entries are still there. */
 export async function listVaultIdsOnDisk(): Promise<readonly string[]> {
   const { user } = await queryClient.ensureQueryData(accountQuery);
+  // First: one that is taken off the list meanwhile must not be missing in both answers.
+  const listed = await listVaultIds();
   const { orphanedVaults } = await ask<{ orphanedVaults: readonly OrphanedVaultDatabase[] }>(
     VaultIpcChannel.SCAN_ORPHANED,
     { userId: user.id },
   );
-  return [...(await listVaultIds()), ...orphanedVaults.map(({ vaultId }) => vaultId)];
+  return [...listed, ...orphanedVaults.map(({ vaultId }) => vaultId)];
 }
 
 const fetchVaults = async (userId: string) =>
