@@ -1,4 +1,4 @@
-import { mkdirSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import type { ImportInput } from "../../../../../../shared/imports/import-input.ts";
@@ -14,6 +14,7 @@ import { DatabaseAPI } from "../../../../database/database-api.ts";
 import { tempInfrastructure } from "../../../../database/testing/temp-infrastructure.ts";
 import { appContext } from "../../../../database/testing/test-contexts.ts";
 import { initializeVaultDatabase } from "../../../../database/vault/initialize-vault-database.ts";
+import { VAULT_MANIFEST_FILENAME } from "../../../../filesystem/vaults/vault-manifest-filename.ts";
 import { FakeRequestHub } from "../../../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { bindServices } from "../../../../services/testing/bind-services.ts";
@@ -27,6 +28,7 @@ const WORKER_SCRIPTS = join(import.meta.dirname, "../../../../../workers");
 export async function startImports(options: ImportOptions = {}, vaultPath = tempFolder()) {
   const infrastructure = tempInfrastructure({}, VAULT);
   mkdirSync(join(vaultPath, "datastores"));
+  writeFileSync(join(vaultPath, VAULT_MANIFEST_FILENAME), JSON.stringify({ vaultId: VAULT }));
   const api = new DatabaseAPI(appContext(), infrastructure);
   await initializeVaultDatabase(api, VAULT);
   const requests = new FakeRequestHub();

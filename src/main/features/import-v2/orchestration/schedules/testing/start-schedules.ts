@@ -1,3 +1,4 @@
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { onTestFinished, vi } from "vitest";
 import type { Shell } from "../../../../../../shell/api/shell.ts";
@@ -13,6 +14,7 @@ import { tempInfrastructure } from "../../../../../database/testing/temp-infrast
 import { appContext } from "../../../../../database/testing/test-contexts.ts";
 import { initializeVaultDatabase } from "../../../../../database/vault/initialize-vault-database.ts";
 import { addRow } from "../../../../../database/vault/testing/temp-vault.ts";
+import { VAULT_MANIFEST_FILENAME } from "../../../../../filesystem/vaults/vault-manifest-filename.ts";
 import { FakeRequestHub } from "../../../../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { tempFolder } from "../../../../../libs/testing/temp-folder.ts";
 import { SchedulerSubsystem } from "../../../../../services/scheduler/scheduler-subsystem.ts";
@@ -29,6 +31,7 @@ export async function startSchedules() {
   await initializeActorsDatabase(api);
   await initializeVaultDatabase(api, VAULT);
   const home = tempFolder();
+  writeFileSync(join(home, VAULT_MANIFEST_FILENAME), JSON.stringify({ vaultId: VAULT }));
   const bus = new CentralEventBus();
   const vaults = [{ id: VAULT, name: "Notes", path: home, ownerId: "ann", createdAt: 1, updatedAt: 1 }];
   const user = createUserExecutionContext(new InMemoryContextPersistence(), bus, { userId: "ann", vaults });
