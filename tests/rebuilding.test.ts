@@ -56,13 +56,22 @@ it("A vault whose database is damaged is rebuilt from its folder", { timeout: 12
   await expect.poll(findGrade, { timeout: 20_000 }).toBeTruthy();
   rebuilt.close();
 
-  await ada.click("link", "Settings");
-  await ada.click("link", "Your data");
+  const askToDelete = async () => {
+    await ada.click("link", /^My chats/, "right");
+    await ada.click("menuitem", "Delete");
+    await ada.read("will leave this vault");
+  };
+  await askToDelete();
+  await ada.read("An old database of this vault still holds it.");
+  await ada.click("link", "Space on the disk");
   await ada.read("Old databases of this vault");
   await ada.click("button", "Delete them");
   await ada.click("button", /^Delete \d/);
   await ada.read("Freed");
   expect(globSync(`${database}.damaged-*`)).toEqual([]);
+  await askToDelete();
+  expect(await ada.examine("link", "Space on the disk")).toBeUndefined();
+  await ada.press("Escape");
 
   await spoilDatabase(second, (file) => rmSync(file, { force: true }));
   const [dataFolder] = globSync(join(userDataFolder, "vaults-data/vault-*"));

@@ -36,6 +36,8 @@ export function DeleteDialog({ datastores: chosen, onClose }: DeleteDialogProps)
         vaultId: vault.id,
         datastoreGuids,
       }),
+    // Whoever follows the link, deletes the old database and comes back is asked anew.
+    gcTime: 0,
   });
   return (
     <ConfirmDialog
