@@ -54,4 +54,12 @@ it("Only the model that nobody has chosen gives way to another", async () => {
   expect(await findAnswerer({ forBot: BUILT_IN })).toEqual([substitute, hasNoKey]);
   expect(await findAnswerer({}, { modelId: BUILT_IN })).toEqual([hasNoKey, hasNoKey]);
   expect(await findAnswerer({}, { modelId: "qwen3-8b", providerId: "local-server" })).toEqual([isOff, isOff]);
+  // Model servers call models by their makers, who could be asked for them.
+  const ofMaker = "anthropic/claude-mini can’t be reached. Start its server, or choose another model.";
+  for (const wanted of [
+    { modelId: "local-server/anthropic/claude-mini" },
+    { modelId: "anthropic/claude-mini", providerId: "local-server" },
+  ]) {
+    expect(await findAnswerer({}, wanted)).toEqual([ofMaker, ofMaker]);
+  }
 });
