@@ -1,9 +1,11 @@
 import { expect, it, vi } from "vitest";
 import { DatastoreEventType, DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
+import { ProjectEntity } from "../../../../shared/channels/projects.ts";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { addRow } from "../../database/vault/testing/temp-vault.ts";
+import { createChangeAnnouncer } from "../projects/create-change-announcer.ts";
 import { DatastoreSubsystem } from "./datastore-subsystem.ts";
 import { startDatastores, VAULT } from "./testing/start-datastores.ts";
 
@@ -94,6 +96,17 @@ it("changes a datastore's description and icon", async () => {
     events.length = 0;
   }
   expect(await ask(DatastoreIpcChannel.GET_DATASTORE_BY_ID, { id })).toMatchObject({ metadata: null });
+});
+
+it("overwrites what people have written in whichever vault, once they delete it", async () => {
+  const { eventBus, subsystem } = await startDatastores();
+  const overwrite = vi.spyOn(subsystem.parts.deletions, "overwriteDeleted").mockResolvedValue();
+  const announce = createChangeAnnouncer(eventBus);
+  announce({ vaultId: "vault-2b", projectId: 1 }, "update", ProjectEntity.BLOCKS);
+  announce({ vaultId: "vault-2b", projectId: 1 }, "delete", ProjectEntity.MEMBERS);
+  announce({ vaultId: "vault-2b", projectId: 1 }, "delete", ProjectEntity.BLOCKS);
+  announce({ vaultId: VAULT, projectId: 1 }, "delete", ProjectEntity.PROJECTS);
+  await vi.waitFor(() => expect(overwrite.mock.calls).toEqual([["vault-2b"], [VAULT]]));
 });
 
 it("keeps a datastore's own level apart from that of its datasource", async () => {

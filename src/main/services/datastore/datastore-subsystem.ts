@@ -5,15 +5,16 @@ import {
   DatastoreEventType,
   DatastoreIpcChannel,
 } from "../../../../shared/channels/datastore.ts";
-import { ProjectEventType } from "../../../../shared/channels/projects.ts";
+import { ProjectEntity } from "../../../../shared/channels/projects.ts";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
+import type { CacheInvalidation as StaleAnswers } from "../../../../shared/data-grid/data-grid-requests.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import type { ServiceToken } from "../../core/container/service-token.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { ToastPublisher } from "../../core/event-bus/toast-publisher.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
-import { vaultDatabaseName } from "../../database/vault-names.ts";
+import { toVaultId, vaultDatabaseName } from "../../database/vault-names.ts";
 import type { CommitReconcileOutcome } from "../../features/import-v2/packages/commit-journal-reconcile.ts";
 import type { ResourceResolver } from "../../features/import-v2/packages/resource-resolver.ts";
 import type { FileSystemAPI } from "../../filesystem/api/file-system-api.ts";
@@ -54,6 +55,8 @@ export interface CacheInvalidation {
 type OwnHandlers = Omit<DatastoreHandlers, keyof HistoryHandlers>;
 
 const SUBSYSTEM_NAME = "datastore-subsystem";
+/** Projects with their documents, and single documents: others delete them from the vaults. */
+const WRITTEN_BY_PEOPLE = [ProjectEntity.PROJECTS, ProjectEntity.BLOCKS];
 
 /** Through which the window, agents and the other subsystems reach the datastores of the user's vaults. */
 export class DatastoreSubsystem
@@ -89,10 +92,10 @@ export class DatastoreSubsystem
       this.parts.importDeferral.resetMaintenanceImportDeferWindows();
       void this.#recoverVault(vault.id);
     });
-    // What was written in a project lay in the open vault.
-    this.subscribe(ProjectEventType.DELETED, () => {
-      const vaultId = this.#find(ServiceTokens.VaultSubsystem)?.getActiveVaultId();
-      if (vaultId) void this.parts.deletions.overwriteDeleted(vaultId);
+    this.subscribe<StaleAnswers>(DataGridEventType.CACHE_INVALIDATE, ({ database, entities, operation }) => {
+      const wasWritten = WRITTEN_BY_PEOPLE.some((entity) => entities.includes(entity));
+      if (wasWritten && operation === "delete")
+        void this.parts.deletions.overwriteDeleted(toVaultId(database));
     });
     await this.parts.upkeep.schedule();
     this.#logger.info("[DatastoreSubsystem] Initialized");
