@@ -1,4 +1,4 @@
-import { cpSync, globSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, globSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, it, onTestFinished } from "vitest";
@@ -62,7 +62,7 @@ it("A deleted project takes drafts and its assistant's files along, and a rebuil
     globSync(join(userDataFolder, folder), { withFileTypes: true })
       .filter((entry) => entry.isFile())
       .map(({ parentPath, name }) => join(parentPath, name))
-      .filter((path) => readFileSync(path, "latin1").includes(word));
+      .filter((path) => existsSync(path) && readFileSync(path, "latin1").includes(word));
   const findWritten = () => findTexts("vaults-data/*/datastores/*/events/*/*", "quokka");
   await expect.poll(findWritten, { timeout: 30_000 }).not.toEqual([]);
   expect(findTexts("browser/**", "wombat")).not.toEqual([]);

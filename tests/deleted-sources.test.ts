@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { SettingsLegacyIpcChannel } from "../shared/channels/settings-legacy.ts";
@@ -19,7 +19,7 @@ function findFilesWith(folder: string, sentence: string): string[] {
   return readdirSync(folder, { withFileTypes: true, recursive: true })
     .filter((entry) => entry.isFile())
     .map(({ parentPath, name }) => join(parentPath, name))
-    .filter((path) => readFileSync(path).includes(sentence));
+    .filter((path) => existsSync(path) && readFileSync(path).includes(sentence));
 }
 
 it("A translation follows its source: it is closed to assistants with it, and deleted with it", {
