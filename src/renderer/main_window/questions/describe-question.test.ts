@@ -55,6 +55,22 @@ describe("describeQuestion", () => {
     ]);
   });
 
+  it("says what is forgotten in the words of the window", () => {
+    const approvalData = {
+      action: "Clear agent memory",
+      summary: "Permanently remove every stored memory.",
+      affects: "All agent threads in the active vault",
+      inputSummary: [{ label: "Scope", value: "all" }],
+    };
+    const forPeople = { name: "Forget what was said", purpose: "Forget all of it" };
+    const tools = [{ id: "datastore.delete", forPeople }] as Tool[];
+    expect(describeQuestion(question({ approvalData }), tools)).toMatchObject({
+      title: forPeople.name,
+      explanation: forPeople.purpose,
+      facts: [{ label: "Concerns", value: "All conversations in this vault" }],
+    });
+  });
+
   it("leaves out what assistants outside say without saying anything", () => {
     const description = "The external runtime requested user input before continuing.\n\nWhich bed?";
     const asked = { title: "External runtime question 1 of 2", description, metadata: {} };

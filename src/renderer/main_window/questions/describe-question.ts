@@ -58,12 +58,15 @@ export function describeQuestion(question: HITLRequest, tools: readonly Tool[] =
   if (!approvalData) return { ...text, isVague: isAction };
   const { action, summary, description: details } = approvalData;
   const facts = listApprovalFacts(approvalData)
-    .filter(({ label }) => !LEFT_OUT.includes(label))
+    .filter(({ label, value }) => !LEFT_OUT.includes(label) && !LEFT_OUT.includes(`${label}: ${value}`))
     .map(tellFact);
   return {
     ...text,
     title: text.title || action,
-    explanation: summary ?? (details && details !== description ? details : text.explanation),
+    explanation:
+      (summary && tool?.forPeople?.purpose) ??
+      summary ??
+      (details && details !== description ? details : text.explanation),
     facts,
     isVague: isAction && facts.length === 0,
     ...describeConsequence(approvalData),
@@ -91,20 +94,37 @@ function describeMissingKey(serviceId: string): QuestionText {
 }
 
 /** What the asker calls its own schedule, which itself tells more reliably, and what only programs go by. */
-const LEFT_OUT: readonly string[] = ["Schedule: human readable", "Target type", "Confidence"];
+const LEFT_OUT: readonly string[] = [
+  "Schedule: human readable",
+  "Target type",
+  "Confidence",
+  "Workflow id",
+  // Whatever it concerns is named as well.
+  "Scope: thread",
+  "Scope: all",
+];
 
 const LABELS: Readonly<Record<string, string>> = {
   "Datastore config: description": "Description",
   "Datastore config: name": "Name",
   "Datastore config: name prefix": "Beginning of its name",
   "Root path": "Folder",
+  "Input: user query": "Question",
   Thread: "Conversation",
+};
+
+const VALUES: Readonly<Record<string, string>> = {
+  "All agent threads in the active vault": "All conversations in this vault",
 };
 
 function tellFact(fact: ApprovalFact): ShownFact {
   const { label, value, isCut } = fact;
   if (label !== "Schedule: cron expression") {
-    return { label: LABELS[label] ?? inPeoplesWords(label), value, ...(isCut && { cutFrom: fact }) };
+    return {
+      label: LABELS[label] ?? inPeoplesWords(label),
+      value: VALUES[value] ?? value,
+      ...(isCut && { cutFrom: fact }),
+    };
   }
   return { label: "When", value: parseSchedule(value) ? describeSchedule(value) : value };
 }

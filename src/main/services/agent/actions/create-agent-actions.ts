@@ -77,6 +77,10 @@ export function createAgentActions(
       id: "agent.streamChat",
       name: "Stream Chat",
       description: "Submit a chat prompt to the active agent and stream response chunks via EventBus",
+      forPeople: {
+        name: "Have a question answered",
+        purpose: "Have a model answer a question, in a conversation of its own or in one that there is",
+      },
       domain: "agent",
       inputSchema: StreamChatRequestSchema,
       outputSchema: StreamChatResultSchema,
@@ -86,7 +90,8 @@ export function createAgentActions(
       longRunning: true,
       tags: ["ai", "chat"],
       buildApprovalPayload: async (request, invocation) => {
-        const { vaultId: _ownVault, ...input } = request;
+        // What is said of where it goes names the model.
+        const { vaultId: _ownVault, modelId: _modelId, providerId: _providerId, ...input } = request;
         const work = { action: "Stream Chat", input, impact: "A model writes another answer" };
         return describeWork(work, () => handlers.findChatModel(request, invocation));
       },
@@ -97,6 +102,10 @@ export function createAgentActions(
       name: "Execute Workflow",
       description:
         "Execute a named agent workflow with the given input parameters. What it finds out comes into this conversation as a message of its own, after the answer that is being written",
+      forPeople: {
+        name: "Look something up in several steps",
+        purpose: "Have a model search this vault. What it finds out comes into this conversation by itself",
+      },
       domain: "agent",
       inputSchema: ExecuteWorkflowSchema,
       outputSchema: ExecutionSchema,
@@ -125,7 +134,11 @@ export function createAgentActions(
       id: "agent.clearMemory",
       name: "Clear Memory",
       description: "Clear agent memory for a thread or all threads in the active vault",
-      forPeople: { deed: "Cleared" },
+      forPeople: {
+        name: "Forget what was said",
+        purpose: "Forget all that was said in a conversation, or in all of them",
+        deed: "Cleared",
+      },
       domain: "agent",
       inputSchema: ClearMemorySchema,
       outputSchema: ClearedSchema,
@@ -143,7 +156,11 @@ export function createAgentActions(
       name: "Create Agent Thread",
       description:
         "Create a new agent conversation thread, optionally bound to a specific agent and pre-populated with metadata",
-      forPeople: { deed: "Conversation begun" },
+      forPeople: {
+        name: "Begin a conversation",
+        purpose: "Begin a conversation in which nothing is said yet",
+        deed: "Conversation begun",
+      },
       domain: "agent",
       inputSchema: CreateThreadRequestSchema,
       outputSchema: AgentThreadSummarySchema,
