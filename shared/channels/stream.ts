@@ -55,4 +55,6 @@ export interface StreamPayload {
   stopCondition?: string;
   terminalReason?: string;
   error?: StreamError;
+  /** Whether another attempt follows the one that has failed. */
+  willRetry?: boolean;
 }

@@ -99,6 +99,7 @@ function describeCompletion(data: Fields): Partial<StreamPayload> {
 function describeFailure(data: Fields): Partial<StreamPayload> {
   return {
     error: readError(data.error) ?? readDiagnostic(data),
+    willRetry: readBoolean(data.willRetry),
     terminalReason: readString(data.terminalReason),
   };
 }

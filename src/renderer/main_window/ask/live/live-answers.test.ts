@@ -48,10 +48,19 @@ it("says that an answer has failed, also right after its last words", () => {
     draw = show;
   });
   answers.begin({ ...EXECUTION, threadId: "thread-1" });
+  const { store } = answers;
+  answers.hear(StreamRendererChannel.AGENT_CHUNK, { ...EXECUTION, partId: "text-0", seq: 0, token: "The" });
+  draw();
+  answers.hear(StreamRendererChannel.AGENT_ERROR, {
+    ...EXECUTION,
+    error: { message: "Busy" },
+    willRetry: true,
+  });
+  expect(store.value.get("run-1")).toMatchObject({ state: "writing", error: { message: "Busy" } });
   answers.hear(StreamRendererChannel.AGENT_CHUNK, { ...EXECUTION, partId: "text-0", seq: 0, token: "The" });
   answers.hear(StreamRendererChannel.AGENT_ERROR, { ...EXECUTION, error: { message: "Lost" } });
   draw();
-  expect(answers.store.value.get("run-1")).toMatchObject({ state: "failed", error: { message: "Lost" } });
+  expect(store.value.get("run-1")).toMatchObject({ state: "failed", error: { message: "Lost" } });
 });
 
 it("knows that an answer is done whose second attempt ended before it was drawn", () => {

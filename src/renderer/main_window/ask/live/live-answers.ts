@@ -138,12 +138,12 @@ export class LiveAnswers {
   }
 
   hear(channel: string, payload: StreamPayload): void {
-    const { executionId = "", error } = payload;
+    const { executionId = "" } = payload;
     const parts = this.#parts.get(executionId);
     if (!parts) this.#keepEarly(executionId, [channel, payload]);
     else if (channel === StreamRendererChannel.AGENT_COMPLETE) this.end(executionId, "done");
     else if (channel === StreamRendererChannel.AGENT_ABORTED) this.end(executionId, "stopped");
-    else if (channel === StreamRendererChannel.AGENT_ERROR) this.#fail(executionId, error);
+    else if (channel === StreamRendererChannel.AGENT_ERROR) this.#fail(executionId, payload);
     else {
       const isOutside = this.#find(executionId)?.outside !== undefined;
       const event = isOutside
@@ -208,11 +208,11 @@ export class LiveAnswers {
   }
 
   /** Another attempt writes the answer anew. */
-  #fail(executionId: string, error: StreamError = { message: "" }): void {
+  #fail(executionId: string, { error = { message: "" }, willRetry }: StreamPayload): void {
     const answer = this.#find(executionId);
     this.#parts.set(executionId, new Map());
     this.#grown.delete(executionId);
-    if (answer) this.#put({ ...answer, state: "failed", parts: [], error });
+    if (answer) this.#put({ ...answer, state: willRetry ? answer.state : "failed", parts: [], error });
   }
 
   #showSoon(executionId: string): void {
