@@ -9,10 +9,13 @@ export class ModelOutOfReachError extends Error {
   readonly category = ErrorCategory.PROVIDER;
   readonly retryable = false;
   readonly title = "Model Not Available";
+  readonly userMessage: string;
   readonly providerId: string;
 
   constructor(model: CalledModel) {
-    super(explainModelOutOfReach(model));
+    const message = explainModelOutOfReach(model);
+    super(message);
+    this.userMessage = message;
     this.providerId = model.providerId;
   }
 
