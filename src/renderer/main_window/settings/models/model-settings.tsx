@@ -21,7 +21,10 @@ export const ModelSettings = () => (
         <TokenRow key={service.id} service={service} />
       ))}
     </SettingGroup>
-    <SettingGroup title="On this computer" description="Nothing leaves it, and answers cost nothing.">
+    <SettingGroup
+      title="On this computer"
+      description="Nothing leaves it for a model that runs here, and its answers cost nothing."
+    >
       <LocalServer />
       <LocalGemma />
       <LocalUtilityGgufPicker />
