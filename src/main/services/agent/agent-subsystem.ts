@@ -199,6 +199,14 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     await (await this.engine.open()).archiveThread(threadId);
   }
 
+  async findThreadModel(threadId: string): Promise<string | undefined> {
+    return (await this.engine.open()).findThreadModel(threadId);
+  }
+
+  async keepThreadModel(threadId: string, modelId: string): Promise<void> {
+    await (await this.engine.open()).keepThreadModel(threadId, modelId);
+  }
+
   /** The conversation that goes on in a chat outside the application. */
   async findThreadBySessionKey(
     vaultId: string,

@@ -189,3 +189,25 @@ it("answers a question about the vault from what is asked for, as far as the cal
   await assistant.handleExecuteWorkflow(inDiary, invocation);
   expect(await waitForAnswer()).toEqual([]);
 });
+
+it("has a conversation that an agent begins go on with the model that answers the agent", async () => {
+  const input = { prompt: "Greet Ada" };
+  const { agents, eventBus, say } = await startAssistant(({ sent, body }) =>
+    body.tools && !/Greet Ada|executionId/.test(sent)
+      ? { calls: [{ name: "agent_streamChat", input }] }
+      : { text: "Hello, Ada." },
+  );
+  eventBus.subscribe(HITLEventType.REQUEST_CREATED, async ({ data }) => {
+    await agents.respondToConnectionHITL((data as { request: HITLRequest }).request.id, true);
+  });
+  const { threadId } = await say("Begin a conversation");
+  const threads = await agents.engine.openThreads();
+  const begun = await vi.waitUntil(
+    async () => (await threads.list(VAULT, { status: "active" })).find(({ id }) => id !== threadId),
+    PATIENCE,
+  );
+  await vi.waitFor(
+    async () => expect(await agents.findThreadModel(begun.id)).toBe("local-server/qwen3-8b"),
+    PATIENCE,
+  );
+});

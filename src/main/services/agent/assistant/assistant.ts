@@ -9,7 +9,9 @@ import type { RunScopes } from "../attachments/actions/run-scopes.ts";
 import { ChatEntry, type ChatEntryParts } from "../chat-entry/chat-entry.ts";
 import { describeUser } from "../chat-entry/describe-user.ts";
 import type { AgentEngine } from "../engine/agent-engine.ts";
+import { attemptStage } from "../engine/turns/attempt-stage.ts";
 import type { ThreadManager } from "../memory/threads/thread-manager.ts";
+import { ownModelOf } from "../runs/own-model-of.ts";
 import { validateThreadVaultAuthority } from "../runs/validate-thread-vault-authority.ts";
 import { narrowWorkflowScope } from "./narrow-workflow-scope.ts";
 import { StartedModels } from "./started-models.ts";
@@ -47,6 +49,14 @@ export class Assistant implements AgentActionHandlers {
     await this.engine.updateThread({ threadId, status: "archived" });
   }
 
+  async findThreadModel(threadId: string): Promise<string | undefined> {
+    return ownModelOf((await this.#parts.threads.get(threadId))?.metadata._model);
+  }
+
+  async keepThreadModel(threadId: string, model: string): Promise<void> {
+    if ((await this.findThreadModel(threadId)) !== model) await this.engine.updateThread({ threadId, model });
+  }
+
   /** False where there is nothing to cancel any more. */
   cancelExecution(executionId: string): Promise<boolean> {
     return this.engine.cancelExecution(executionId);
@@ -68,7 +78,15 @@ export class Assistant implements AgentActionHandlers {
     const isOfAgent = actsForAnAgent(ctx.type, surface);
     const model = isOfAgent ? await this.#models.findForChat(request, invocation) : undefined;
     const named = model && { modelId: model.modelId, providerId: model.provider };
-    return this.streamChat({ ...request, ...named, vaultId: vaultOf(invocation) });
+    const answer = await this.streamChat({ ...request, ...named, vaultId: vaultOf(invocation) });
+    // Whoever goes on with a conversation that an agent has begun goes on with the same model.
+    if (model && !request.threadId) {
+      const { executionId, threadId } = answer;
+      await attemptStage(executionId, "A conversation’s model could not be kept", () =>
+        this.keepThreadModel(threadId, `${model.provider}/${model.modelId}`),
+      );
+    }
+    return answer;
   };
 
   readonly handleExecuteWorkflow: AgentActionHandlers["handleExecuteWorkflow"] = async (

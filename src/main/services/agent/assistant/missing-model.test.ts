@@ -2,7 +2,9 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
 import type { StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
+import { BUILT_IN_MODEL_ID } from "../../../../../shared/models/static-models.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { NEW_SESSION, type SessionState } from "../../terminal/bot/bot-state.ts";
 import { TerminalAgentBridge } from "../../terminal/bot/terminal-agent-bridge.ts";
 import { TerminalEngineAdapter } from "../../terminal/engine/terminal-engine-adapter.ts";
 import { bindServices } from "../../testing/bind-services.ts";
@@ -54,11 +56,15 @@ it("Nobody gets what was meant for a model on this computer, and everybody who a
   }, PATIENCE);
 
   const logger = OTelLoggerFactory.getLogger("test");
-  const engine = new TerminalEngineAdapter({ eventBus, logger, getAgentSubSystem: () => agents });
-  const bot = new TerminalAgentBridge(engine, 1000, logger, "12");
   const dispatch = vi.fn(async () => {});
-  const session = { selectedModel: undefined, threadId: undefined } as never;
-  await bot.processText("telegram:7", "Where is my diary?", "7", session, dispatch, 1);
+  /** Each time to a bot that has just started. */
+  const writeToBot = async (messageId: number, chosen: Pick<SessionState, "selectedModel"> = {}) => {
+    const engine = new TerminalEngineAdapter({ eventBus, logger, getAgentSubSystem: () => agents });
+    const bot = new TerminalAgentBridge(engine, 1000, logger, "12");
+    const session = { ...NEW_SESSION, ...chosen };
+    await bot.processText("telegram:7", "Where is my diary?", "7", session, dispatch, messageId);
+  };
+  await writeToBot(1);
   expect(dispatch).toHaveBeenLastCalledWith(expect.objectContaining({ text: `${isOff} with /model.` }));
 
   const workflow = { workflowId: "smart-sql-query-workflow-v2", input: { userQuery: "Where is my diary?" } };
@@ -70,5 +76,13 @@ it("Nobody gets what was meant for a model on this computer, and everybody who a
   vi.stubEnv("LOCAL_SERVER_BASE_URL", services.baseUrls.local);
   await say();
   await vi.waitFor(() => expect(said.at(-1)).toBe("Here I am."), PATIENCE);
+
+  await ask(AgentIpcChannel.UPDATE_AGENT, {
+    agentId: DEFAULT_AGENT_ID,
+    changes: { model: BUILT_IN_MODEL_ID },
+  });
+  await writeToBot(2, { selectedModel: "local-server/qwen3-8b" });
+  await writeToBot(3);
+  expect(dispatch).toHaveBeenLastCalledWith(expect.objectContaining({ text: "Here I am." }));
   expect(services.requests.every(({ service }) => service === "local")).toBe(true);
 });

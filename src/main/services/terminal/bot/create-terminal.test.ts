@@ -45,7 +45,7 @@ async function startBot(options: {
     {
       agentEngine,
       models: { getAvailableModels: async () => [] },
-      threads: { clearThread: async () => {} },
+      threads: { clearThread: async () => {}, findModel: async () => undefined },
       search: { search: async () => [], getBlock: async () => null },
       logger: { debug: () => {}, info: () => {}, warn: () => {}, error: () => {} },
       onFailure,
@@ -306,6 +306,13 @@ describe("a bot whose predecessor has left something unanswered", () => {
     const { server } = await startBot({ deps: { agentEngine } });
     await until(() => expect(endReply).toHaveBeenCalledExactlyOnceWith("run-1", true));
     expect(server.messages).toMatchObject([{ text: "At six.", chatId: String(OWNER), replyTo: 5 }]);
+  });
+
+  test("tells why a promise was not kept, and with which command to choose another model", async () => {
+    const text = "Nothing. qwen3-8b can’t be reached. Start its server, or choose another model";
+    const { agentEngine } = startOwing(async () => ({ text: `${text}.` }), "workflow");
+    const { server } = await startBot({ deps: { agentEngine } });
+    await until(() => expect(server.messages).toMatchObject([{ text: `${text} with /model.` }]));
   });
 
   test("says nothing of a promise that nothing has come of", async () => {

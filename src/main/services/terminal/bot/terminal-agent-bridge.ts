@@ -139,7 +139,8 @@ export class TerminalAgentBridge {
 
   async #answer(place: ReplyPlace, dispatch: OutboundDispatcher, ask: Ask): Promise<void> {
     const { sessionKey, isLate, ...target } = place;
-    const send = (text: string) => dispatch({ kind: "sendText", ...target, text, format: "markdown" });
+    const send = (text: string) =>
+      dispatch({ kind: "sendText", ...target, text: nameCommand(text), format: "markdown" });
     let executionId: string | undefined;
     let isSent = true;
     try {
@@ -193,10 +194,13 @@ function explain(reason: unknown): string {
   if (reason instanceof AgentTimeoutError) {
     return `Sorry, the AI took too long to respond (>${Math.round(reason.timeoutMs / 1_000)}s). Please try again.`;
   }
-  // It ends with the advice to choose another model.
   const isOutOfReach = reason instanceof Error && ModelOutOfReachError.is(reason.cause);
-  return isOutOfReach ? reason.message.replace(/\.$/, " with /model.") : FAILURE;
+  return isOutOfReach ? nameCommand(reason.message) : FAILURE;
 }
+
+/** Whoever is advised to choose another model does it with a command here. */
+const nameCommand = (text: string): string =>
+  text.replace(/(can’t be reached\. .+, or choose another model)\.$/, "$1 with /model.");
 
 function describeMedia({ caption, attachments }: MediaEvent): string {
   const lines = attachments.map(({ type, fileName, fileId }) => `[${type}: ${fileName ?? fileId}]`);

@@ -36,6 +36,8 @@ export interface TerminalEngine {
 }
 
 export interface TerminalThreads {
+  /** The model with which the session's thread goes on, if one was chosen for it. */
+  findModel(sessionKey: string): Promise<string | undefined>;
   /** The next message of the session starts a new thread. */
   clearThread(sessionKey: string): Promise<void>;
 }

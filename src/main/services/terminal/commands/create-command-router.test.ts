@@ -36,7 +36,7 @@ function startChat(services: Partial<CommandServices> = {}) {
     deps: {
       search: { search: async () => [], getBlock: async () => null },
       models: { getAvailableModels: async () => MODELS },
-      threads: { clearThread: async () => {} },
+      threads: { clearThread: async () => {}, findModel: async () => undefined },
       ...services,
     },
     getSession: () => session,
@@ -146,13 +146,20 @@ test("an approval tells whether it counted", async () => {
   expect(await startChat().press("c:run:1:a")).toEqual(["This request is no longer open."]);
 });
 
-test("a cleared conversation starts anew, and what is no command goes to the agent", async () => {
+test("a cleared conversation starts anew with its model, and what is no command goes to the agent", async () => {
   const cleared: string[] = [];
-  const chat = startChat({ threads: { clearThread: async (key) => void cleared.push(key) } });
+  const chat = startChat({
+    threads: {
+      clearThread: async (key) => void cleared.push(key),
+      findModel: async () => (cleared.length === 0 ? "chosen-earlier" : undefined),
+    },
+  });
+  expect((await chat.write("status")).join()).toContain("Model: chosen-earlier");
   expect(await chat.write("clear")).toEqual([
     "Your next message starts a new conversation. The former one is archived in Kestrune.",
   ]);
   expect(cleared).toEqual(["telegram:1"]);
+  expect((await chat.write("status")).join()).toContain("Model: chosen-earlier");
   await chat.write("debug");
   expect(chat.session().debugMode).toBe(true);
   expect(await chat.write("translate", "this")).toEqual(["agent: translate"]);

@@ -39,13 +39,17 @@ async function showHelp(context: CommandContext, router: CommandRouter): Promise
 }
 
 async function clearConversation(context: CommandContext): Promise<void> {
+  const { threads } = context.deps;
+  let { selectedModel } = context.getSession();
   try {
-    await context.deps.threads.clearThread(context.sessionKey);
+    // Who begins anew has chosen no other model.
+    selectedModel ??= await threads.findModel(context.sessionKey);
+    await threads.clearThread(context.sessionKey);
   } catch (error) {
     await reply(context, "The conversation could not be cleared. Please try again.");
     throw error;
   }
-  context.updateSession({ threadId: undefined });
+  context.updateSession({ threadId: undefined, selectedModel });
   await reply(
     context,
     "Your next message starts a new conversation. The former one is archived in Kestrune.",

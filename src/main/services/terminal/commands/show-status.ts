@@ -19,11 +19,14 @@ export async function showStatus(context: CommandContext): Promise<void> {
 }
 
 /** The chat's own model, else the one that holds for all chats. */
-export async function findCurrentModel({ deps, getSession }: CommandContext): Promise<string | undefined> {
+export async function findCurrentModel(context: CommandContext): Promise<string | undefined> {
+  const { deps, getSession, sessionKey } = context;
   const { selectedModel } = getSession();
   if (selectedModel) return selectedModel;
   try {
-    return (await deps.models.getConnectionDefaultModel?.()) ?? undefined;
+    // Also one that was chosen before the last start.
+    const ofThread = await deps.threads.findModel(sessionKey);
+    return ofThread ?? (await deps.models.getConnectionDefaultModel?.()) ?? undefined;
   } catch {
     return undefined;
   }

@@ -24,6 +24,7 @@ function start() {
   const eventBus = new CentralEventBus();
   const threads: { id: string; agentId: string | undefined; sessionKey: unknown; isArchived?: boolean }[] =
     [];
+  const chosenModels = new Map<string, string>();
   const owed: OwedReply[] = [];
   const state = { vaultId: "vault-1", hasModel: true, isDegraded: true, model: "openai/gpt-5.5" };
   const agents = {
@@ -54,6 +55,8 @@ function start() {
     archiveThread: async (threadId) => {
       for (const one of threads) if (one.id === threadId) one.isArchived = true;
     },
+    findThreadModel: async (threadId) => chosenModels.get(threadId),
+    keepThreadModel: async (threadId, modelId) => void chosenModels.set(threadId, modelId),
     respondToConnectionHITL: async () => {},
     getHITLManager: vi.fn(),
     listOwedReplies: async () => owed,

@@ -73,9 +73,11 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
     await agents.wakeProviders();
     const agent = await agents.getOrCreateConnectionAgent();
     // A chosen model is missed by its name.
-    if ((await agents.isDegraded()) && !modelId && !(await this.#hasChosenModel(agent))) {
+    if ((await agents.isDegraded()) && !modelId && !(await this.#hasChosenModel(threadId, agent))) {
       throw new Error("AI assistant is not configured. Please add API credentials in Settings.");
     }
+    // The bot forgets it when it ends.
+    if (modelId) await agents.keepThreadModel(threadId, modelId);
     const { botId, chatId, sessionKey, messageId } = options;
     const { executionId } = await agents.streamChat({
       threadId,
@@ -96,10 +98,12 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
     return { text: await this.#nameSources(text, threadId, executionId) };
   }
 
-  async #hasChosenModel(agent: ConnectionAgent | undefined): Promise<boolean> {
+  async #hasChosenModel(threadId: string, agent: ConnectionAgent | undefined): Promise<boolean> {
+    const agents = this.#parts.getAgentSubSystem();
+    if (await agents.findThreadModel(threadId)) return true;
     if (!agent) return false;
-    const { resolved } = await this.#parts.getAgentSubSystem().getConnectionAgentConfig(agent.vaultId);
-    return resolved.model !== BUILT_IN_MODEL_ID;
+    const { explicit, resolved } = await agents.getConnectionAgentConfig(agent.vaultId);
+    return explicit.model !== null || resolved.model !== BUILT_IN_MODEL_ID;
   }
 
   async listOwedReplies(chat: Pick<OwedReply, "botId" | "chatId">): Promise<readonly OwedReply[]> {
@@ -234,18 +238,27 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
     return threadId;
   }
 
+  async findModel(sessionKey: string): Promise<string | undefined> {
+    const threadId = await this.#findThread(sessionKey);
+    return threadId && this.#parts.getAgentSubSystem().findThreadModel(threadId);
+  }
+
   /** Never fails because of the former conversation. */
   async clearThread(sessionKey: string): Promise<void> {
     const { getAgentSubSystem, logger } = this.#parts;
-    const agents = getAgentSubSystem();
-    const agent = await this.#findAgent();
-    const threadId = agent && (await agents.findThreadBySessionKey(agent.vaultId, agent.agentId, sessionKey));
+    const threadId = await this.#findThread(sessionKey);
     if (!threadId) return;
     try {
-      await agents.archiveThread(threadId);
+      await getAgentSubSystem().archiveThread(threadId);
     } catch (error) {
       logger.warn("Failed to archive cleared terminal thread", { threadId, error: messageOf(error) });
     }
+  }
+
+  async #findThread(sessionKey: string): Promise<string | undefined> {
+    const agent = await this.#findAgent();
+    const agents = this.#parts.getAgentSubSystem();
+    return agent && agents.findThreadBySessionKey(agent.vaultId, agent.agentId, sessionKey);
   }
 
   #findAgent(): Promise<ConnectionAgent | undefined> {
