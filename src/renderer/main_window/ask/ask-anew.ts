@@ -1,6 +1,7 @@
 import type { AgentThreadSummary } from "../../../../shared/agent/agent-threads.ts";
 import type { MessageAttachment } from "../../../../shared/agent/message-attachment.ts";
 import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
+import { OLLAMA_CLOUD } from "../../../../shared/models/model-info.ts";
 import { ask } from "../bridge/ask.ts";
 import { readOutsideModel } from "../models/model-id.ts";
 import { goTo } from "../routing/route.ts";
@@ -23,7 +24,8 @@ export async function askAnew({ threadId, messageId, text, attachments }: KeptQu
   const former = await ask<AgentThreadSummary | null>(AgentIpcChannel.GET_THREAD, { threadId });
   const outsideModel = readOutsideModel(former?.model);
   const { providerId, modelId } = outsideModel ? {} : readModel(former?.model);
-  const needsKey = providerId !== undefined && !providerId.startsWith("local-");
+  const needsKey =
+    providerId !== undefined && !providerId.startsWith("local-") && providerId !== OLLAMA_CLOUD;
   if (needsKey && !(await unlockSecrets())) return;
   const outside = outsideModel && (await allowOutside(outsideModel));
   if (outsideModel && !outside) return;

@@ -2,6 +2,7 @@ import type { StreamChatRequest } from "../../../../../shared/agent/stream-chat.
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { DEFAULT_AGENT_ID } from "../agents/agent-configuration.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
+import { sharesDefaultModel } from "../agents/is-model-built-in.ts";
 import type { ResolvedAgent } from "../agents/resolved-agent.ts";
 import type { RunScopes } from "../attachments/actions/run-scopes.ts";
 import type { AgentThread } from "../memory/threads/agent-thread.ts";
@@ -57,9 +58,8 @@ export class StartedModels {
 
   /** Another agent for which a model was chosen answers with that one. */
   #inherit({ config }: ResolvedAgent, invocation: ActionInvocationContext): WantedModel | undefined {
-    const { id, inheritsModel = id === DEFAULT_AGENT_ID } = config;
-    const isCaller = id === invocation.ctx.actorId;
-    return isCaller || inheritsModel ? this.#parts.runScopes.find(invocation)?.model : undefined;
+    const isCaller = config.id === invocation.ctx.actorId;
+    return isCaller || sharesDefaultModel(config) ? this.#parts.runScopes.find(invocation)?.model : undefined;
   }
 
   async #findAgent(agentId: string): Promise<ResolvedAgent> {

@@ -162,7 +162,9 @@ export class ModelCallError extends Error {
     this.kind = kind;
     this.code = code;
     this.category = category;
-    this.retryable = retryable;
+    // A server that doesn't answer at all comes back only when somebody starts it.
+    const isServerOff = kind === "no-connection" && statusCode === undefined && isOfModelServer(providerId);
+    this.retryable = retryable && !isServerOff;
     this.title = title;
     this.userMessage = explain(kind, { providerId, modelId });
     this.providerId = providerId;

@@ -109,6 +109,8 @@ it("A local server that has gone is not taken for a dead network", async () => {
   expect(explainModelFailure(failure, { providerId: "local-server", modelId })).toMatchObject({
     kind: "no-connection",
     userMessage: "qwen3-8b can’t be reached. Start its server, or choose another model.",
+    // Nobody should wait for further attempts.
+    retryable: false,
   });
 });
 

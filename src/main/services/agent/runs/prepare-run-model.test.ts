@@ -44,6 +44,17 @@ async function findAnswerer(
   );
 }
 
+it("What only somebody’s choice may use isn’t used without it, and whoever asks is told to choose", async () => {
+  await using services = await ModelServices.start();
+  services.localModels = [{ id: "helper:latest", remote_host: "https://ollama.com:443" }];
+  const providers = createTestProviders(services, { keys: {} });
+  const registry = new AgentRegistry({ providers, storage: new AgentStorage(await tempActorsDatabase()) });
+  await registry.initialize();
+  await expect(prepareRunModel(registry, registry.getAgent(DEFAULT_AGENT_ID)!)).rejects.toThrow(
+    "GPT-5.5 can’t be reached. Check the key for OpenAI in Settings, or choose another model.",
+  );
+});
+
 it("Only the model that nobody has chosen gives way to another", async () => {
   const isOff = "qwen3-8b can’t be reached. Start its server, or choose another model.";
   const hasNoKey = "GPT-5.5 can’t be reached. Check the key for OpenAI in Settings, or choose another model.";

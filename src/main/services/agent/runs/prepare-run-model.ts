@@ -26,11 +26,18 @@ export async function prepareRunModel(
   { modelId, providerId }: WantedModel = {},
 ): Promise<ResolvedRunModel> {
   const providers = registry.getProviderManager();
-  const named = modelId === undefined ? { modelId: agent.config.model } : { modelId, providerId };
-  const mayGiveWay = modelId === undefined && isModelBuiltIn(agent.config);
-  await (mayGiveWay ? findNamedModel : requireNamedModel)(providers, named);
+  const named = { modelId: modelId ?? agent.config.model, providerId };
+  const isFound = await findNamedModel(providers, named);
+  const isChosen = Boolean(modelId ?? providerId) || !isModelBuiltIn(agent.config);
+  if (!isFound && (isChosen || haveAllToBeChosen(providers))) {
+    throw new ModelOutOfReachError(toCalledModel(named));
+  }
   return resolveRunModel(providers, agent, modelId, providerId);
 }
+
+/** Whether there are models, but none that may answer before somebody has chosen it. */
+const haveAllToBeChosen = (providers: ProviderManager): boolean =>
+  providers.getAllProviders().size > 0 && providers.getFirstAvailableModel() === undefined;
 
 /** Throws where it can't be asked, and says what would help. */
 export async function requireNamedModel(providers: ProviderManager, named: NamedModel): Promise<void> {

@@ -2,7 +2,7 @@ import { nameLimit } from "../../agent/engine/steps/explain-stop.ts";
 import { explainModelFailure, PROVIDER_LABELS } from "../../agent/errors/model-call-error.ts";
 import { estimateTokens } from "../../agent/memory/history/estimate-tokens.ts";
 import type { ProviderManager } from "../../agent/providers/provider-manager.ts";
-import { admitNamedModel } from "../../agent/runs/admit-named-model.ts";
+import { requireNamedModel } from "../../agent/runs/prepare-run-model.ts";
 import { resolveModelContextInfo, splitQualifiedModelId } from "../../agent/runs/resolve-run-model.ts";
 import type { AdmittedModelCall, ModelExpenses, PlannedModelCall } from "../../agent/usage/model-expenses.ts";
 import type { Judge, JudgeCall, JudgeName } from "./create-agent-eval-judge-action.ts";
@@ -72,8 +72,7 @@ export class JudgeModelCaller implements Judge {
   async #findModel(id: string) {
     const providers = await this.#parts.getProviderManager();
     if (!providers) throw new Error("ProviderManager unavailable — cannot call judge LLM");
-    await providers.ensureDefaultProviderReady();
-    admitNamedModel(providers, id);
+    await requireNamedModel(providers, { modelId: id });
     const { modelId, providerId } = splitQualifiedModelId(id, providers);
     const handle = providers.getProvider(modelId, providerId === null ? {} : { providerId });
     const { modelInfo } = resolveModelContextInfo(providers, handle.modelId, providerId);
