@@ -22,8 +22,9 @@ it.each([
 it("tells a failure that comes again and again once, until the user has looked", () => {
   followFailures();
   const [, hear] = kestrune.on.mock.lastCall!;
-  const fail = (message: string) => hear({ id: message, type: "x", timestamp: 5, data: { message } });
+  const fail = (message: string, type = "x") => hear({ id: message, type, timestamp: 5, data: { message } });
   for (const message of ["A", "B", "A", "B"]) fail(message);
+  fail("B", "y");
   const told = () => toastStore.value.map(({ message }) => message);
   expect([failureStore.value.unread, told()]).toEqual([2, ["B", "A"]]);
 

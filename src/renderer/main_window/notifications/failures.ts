@@ -38,7 +38,8 @@ export function followFailures(): void {
     const failure = toFailure(event);
     const { list, unread } = failureStore.value;
     // The same failure may come by several ways, and again and again.
-    const isSame = ({ type, message }: Failure) => type === failure.type && message === failure.message;
+    const isSame = ({ type, message }: Failure) =>
+      message === failure.message && TOLD_ELSEWHERE.test(type) === TOLD_ELSEWHERE.test(failure.type);
     const isKnown = list.slice(0, unread).some(isSame);
     const others = list.filter((other) => !isSame(other));
     failureStore.set({
