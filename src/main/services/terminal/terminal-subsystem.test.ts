@@ -58,7 +58,7 @@ async function start({ settings = new Map<string, unknown>(), secrets = new Map<
         endReply: async () => {},
       },
       models: { getAvailableModels: async () => [] },
-      threads: { clearThread: async () => {}, findModel: async () => undefined },
+      threads: { clearThread: async () => {}, findModel: async () => undefined, keepModel: async () => {} },
     },
     findAgents: () => undefined,
     findWindow: () => undefined,

@@ -45,7 +45,7 @@ async function startBot(options: {
     {
       agentEngine,
       models: { getAvailableModels: async () => [] },
-      threads: { clearThread: async () => {}, findModel: async () => undefined },
+      threads: { clearThread: async () => {}, findModel: async () => undefined, keepModel: async () => {} },
       search: { search: async () => [], getBlock: async () => null },
       logger: { debug: () => {}, info: () => {}, warn: () => {}, error: () => {} },
       onFailure,

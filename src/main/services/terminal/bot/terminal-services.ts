@@ -38,6 +38,8 @@ export interface TerminalEngine {
 export interface TerminalThreads {
   /** The model with which the session's thread goes on, if one was chosen for it. */
   findModel(sessionKey: string): Promise<string | undefined>;
+  /** Has the session's thread go on with this model, also if the application ends before the next message. */
+  keepModel(sessionKey: string, modelId: string): Promise<void>;
   /** The next message of the session starts a new thread. */
   clearThread(sessionKey: string): Promise<void>;
 }

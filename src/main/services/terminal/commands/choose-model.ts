@@ -40,6 +40,7 @@ export async function takeModel(data: string, context: CommandContext): Promise<
   const chosen = options.find(({ id }) => toButtonData(id) === data);
   if (!chosen) return answerButton(context, "Model not found.");
 
+  await context.deps.threads.keepModel(context.sessionKey, chosen.id);
   context.updateSession({ selectedModel: chosen.id });
   await answerButton(context, `Using ${chosen.displayName} for this chat`);
   const { chatId, messageId } = context.event;

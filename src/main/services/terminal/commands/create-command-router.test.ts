@@ -36,7 +36,7 @@ function startChat(services: Partial<CommandServices> = {}) {
     deps: {
       search: { search: async () => [], getBlock: async () => null },
       models: { getAvailableModels: async () => MODELS },
-      threads: { clearThread: async () => {}, findModel: async () => undefined },
+      threads: { clearThread: async () => {}, findModel: async () => undefined, keepModel: async () => {} },
       ...services,
     },
     getSession: () => session,
@@ -148,10 +148,17 @@ test("an approval tells whether it counted", async () => {
 
 test("a cleared conversation starts anew with its model, and what is no command goes to the agent", async () => {
   const cleared: string[] = [];
+  let chosen: string | undefined = "chosen-earlier";
   const chat = startChat({
     threads: {
-      clearThread: async (key) => void cleared.push(key),
-      findModel: async () => (cleared.length === 0 ? "chosen-earlier" : undefined),
+      clearThread: async (key) => {
+        cleared.push(key);
+        chosen = undefined;
+      },
+      findModel: async () => chosen,
+      keepModel: async (_key, modelId) => {
+        chosen = modelId;
+      },
     },
   });
   expect((await chat.write("status")).join()).toContain("Model: chosen-earlier");
@@ -159,7 +166,10 @@ test("a cleared conversation starts anew with its model, and what is no command 
     "Your next message starts a new conversation. The former one is archived in Kestrune.",
   ]);
   expect(cleared).toEqual(["telegram:1"]);
-  expect((await chat.write("status")).join()).toContain("Model: chosen-earlier");
+  // The application may end before the next message.
+  expect(chosen).toBe("chosen-earlier");
+  await chat.press("m:small");
+  expect(chosen).toBe("small");
   await chat.write("debug");
   expect(chat.session().debugMode).toBe(true);
   expect(await chat.write("translate", "this")).toEqual(["agent: translate"]);

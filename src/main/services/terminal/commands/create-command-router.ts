@@ -45,6 +45,7 @@ async function clearConversation(context: CommandContext): Promise<void> {
     // Who begins anew has chosen no other model.
     selectedModel ??= await threads.findModel(context.sessionKey);
     await threads.clearThread(context.sessionKey);
+    if (selectedModel) await threads.keepModel(context.sessionKey, selectedModel);
   } catch (error) {
     await reply(context, "The conversation could not be cleared. Please try again.");
     throw error;

@@ -243,6 +243,11 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
     return threadId && this.#parts.getAgentSubSystem().findThreadModel(threadId);
   }
 
+  async keepModel(sessionKey: string, modelId: string): Promise<void> {
+    const threadId = await this.getOrCreateThread(sessionKey);
+    await this.#parts.getAgentSubSystem().keepThreadModel(threadId, modelId);
+  }
+
   /** Never fails because of the former conversation. */
   async clearThread(sessionKey: string): Promise<void> {
     const { getAgentSubSystem, logger } = this.#parts;
