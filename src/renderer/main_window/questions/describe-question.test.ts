@@ -71,6 +71,18 @@ describe("describeQuestion", () => {
     });
   });
 
+  it("names who gets the texts of entries, and the price", () => {
+    const approvalData = {
+      action: "Translate Block",
+      affects: "2 block(s) → openai (openai:gpt-5.4-mini)",
+      impact: "Network egress to openai; estimated cost ~$0.02.",
+    };
+    expect(describeQuestion(question({ approvalData })).facts).toEqual([
+      { label: "Goes to", value: "OpenAI (GPT-5.4 mini)" },
+      { label: "Cost", value: "about $0.02" },
+    ]);
+  });
+
   it("leaves out what assistants outside say without saying anything", () => {
     const description = "The external runtime requested user input before continuing.\n\nWhich bed?";
     const asked = { title: "External runtime question 1 of 2", description, metadata: {} };

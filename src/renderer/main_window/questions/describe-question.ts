@@ -4,9 +4,11 @@ import type { PlanPreviewPayload } from "../../../../shared/actions/plan-preview
 import type { AgentSettings } from "../../../../shared/agent/agent-settings.ts";
 import type { SerializedContext } from "../../../../shared/agent/error-notification.ts";
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
+import { getStaticModelInfo } from "../../../../shared/models/static-models.ts";
 import { showHidden } from "../../../../shared/show-hidden.ts";
 import { explainTool, inPeoplesWords, type Tool, toPlainName } from "../agents/describe-tool.ts";
 import { countOf } from "../formats/numbers.ts";
+import { nameProvider } from "../models/model-menu-options.ts";
 import { describeSchedule, parseSchedule } from "../settings/schedules/schedule.ts";
 import { MODEL_SERVICES } from "../settings/tokens/model-services.ts";
 import { findMissingKey } from "./find-missing-key.ts";
@@ -117,8 +119,19 @@ const VALUES: Readonly<Record<string, string>> = {
   "All agent threads in the active vault": "All conversations in this vault",
 };
 
+/** How a summary or translation says where the texts of entries go, and for how much. */
+const DESTINATION = /^\d+ block\(s\) → ([\w-]+) \((?:\1:)?(.+)\)$/;
+const PRICE = /^Network egress to [\w-]+; estimated cost ~(.+)\.$/;
+
 function tellFact(fact: ApprovalFact): ShownFact {
   const { label, value, isCut } = fact;
+  const [, provider, modelId = ""] = DESTINATION.exec(value) ?? [];
+  if (label === "Concerns" && provider) {
+    const model = getStaticModelInfo(modelId)?.displayName ?? modelId;
+    return { label: "Goes to", value: `${nameProvider(provider)} (${model})` };
+  }
+  const [, price] = PRICE.exec(value) ?? [];
+  if (label === "Effect" && price) return { label: "Cost", value: `about ${price}` };
   if (label !== "Schedule: cron expression") {
     return {
       label: LABELS[label] ?? inPeoplesWords(label),
