@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import type { TextJob } from "../../../../../shared/augmentation/entry-texts.ts";
+import { ImpossibleCallError } from "../../action-registry/impossible-call-error.ts";
 import { listCutFacts } from "../../agent/approvals/list-cut-facts.ts";
 import { narrow, openTexts, VAULT } from "./testing/open-texts.ts";
 
@@ -236,6 +237,9 @@ it("tells what is read, and who gets the text, before an agent may send it", asy
   expect(card.inputSummary).toMatchObject([{ label: "Entries", value: "1" }]);
   expect(listCutFacts(card)[0]?.readWhole()).toBe("Letter");
   choose(REMOTE);
+  // Nobody is asked for what would be refused afterwards.
+  await expect(describe()).rejects.toThrow(ImpossibleCallError);
+  await texts.handleEgressConsentMutation({ ...CONSENT, actionIds: ["augment.translate"] }, "grant");
   expect(await describe()).toMatchObject({
     summary: "Remote augmentation — sends 1 block(s) to openai",
     impact: expect.stringMatching(/estimated cost ~\$0\.00\d+\.$/),

@@ -9,6 +9,7 @@ import type {
 } from "../../../../../shared/augmentation/entry-texts.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
+import { ImpossibleCallError } from "../../action-registry/impossible-call-error.ts";
 import type { CutFact } from "../../action-registry/summarize-input.ts";
 import type { ActionWorkHandlerRequest } from "../../action-registry/work/action-work-descriptor.ts";
 import type { ActionWorkRuntime } from "../../action-registry/work/action-work-runtime.ts";
@@ -99,9 +100,15 @@ export class DerivedTexts {
     actionId: string,
     vaultId: string | undefined,
   ): Promise<ApprovalText> {
+    const engine = await this.#engines.decide(actionId);
+    const isAllowed = await this.#engines.isAllowed(engine, { actionId, vaultId: vaultId ?? "unknown" });
+    if (engine.kind === "remote" && !isAllowed) {
+      const wayOn = "The user allows it once they have an entry summed up or translated there themselves.";
+      throw new ImpossibleCallError(`${explainMissingConsent(engine)}. ${wayOn}`);
+    }
     const texts = await this.#measure(blockIds, vaultId);
     const card = await buildEgressApprovalPayload(findAugmentationDescriptor(actionId)!, blockIds, {
-      resolveEngineDecision: () => this.#engines.decide(actionId),
+      resolveEngineDecision: async () => engine,
       estimateInputChars: async () => texts.reduce((sum, { length }) => sum + length, 0),
     });
     // Only their number is stored with the card, which outlives them.
