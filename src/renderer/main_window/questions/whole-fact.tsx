@@ -26,9 +26,11 @@ export function WholeFact({ questionId, fact }: WholeFactProps) {
   return (
     <>
       {showHidden(value)}
-      <Button size="small" className="mt-2 block" busy={isPending} onClick={() => mutate()}>
-        Show all of it
-      </Button>
+      <div className="my-1">
+        <Button size="small" busy={isPending} onClick={() => mutate()}>
+          Show all of it
+        </Button>
+      </div>
       {error && <span role="alert">{explainBriefly(error)}</span>}
     </>
   );
