@@ -75,6 +75,12 @@ const OTHER: ActivityKind = { label: "Other", icon: Activity, describe: ({ summa
 
 export const activityKindOf = (type: string): ActivityKind => ACTIVITY_KINDS[type] ?? OTHER;
 
+/** What it happened to. */
+export function nameSubject({ datastoreName, datasourceName }: ActivityFeedEvent): string {
+  if (datastoreName) return nameSource(datastoreName);
+  return datasourceName === DELETED_PROJECT_DATASOURCE ? "A project" : "This vault";
+}
+
 function describeUpdate({ addedBlocks, changedBlocks, deletedBlocks }: ActivityFeedEvent): string {
   const changes = [
     ...(addedBlocks > 0 ? [`${formatCount(addedBlocks)} added`] : []),

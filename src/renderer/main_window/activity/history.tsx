@@ -1,6 +1,5 @@
 import { History as HistoryIcon } from "lucide-react";
 import { useMemo } from "react";
-import { DELETED_PROJECT_DATASOURCE } from "../../../../shared/projects/deleted-project.ts";
 import type { ActivityFeedEvent } from "../../../main/services/vault/dashboard/dashboard-records.ts";
 import { describeGrade } from "../evaluation/describe-grade.ts";
 import { ImportButton } from "../imports/import-button.tsx";
@@ -13,9 +12,8 @@ import { placeOfAbout } from "../reading/place-of-block.ts";
 import { goTo, hrefTo } from "../routing/route.ts";
 import { useTaskNames } from "../settings/schedules/use-task-names.ts";
 import { useBroughtEntries } from "../sources/entry-counts.ts";
-import { nameSource } from "../sources/name-source.ts";
 import type { ActivityFilters } from "./activity-filters.ts";
-import { activityKindOf, describeRewind } from "./describe-activity.ts";
+import { activityKindOf, describeRewind, nameSubject } from "./describe-activity.ts";
 import { describeChange } from "./describe-change.ts";
 import { type Happening, Timeline } from "./timeline.tsx";
 import { TimelineSkeleton } from "./timeline-skeleton.tsx";
@@ -116,11 +114,6 @@ function toHappening(
     ...(datastoreId !== null &&
       sources.has(datastoreId) && { href: quality ? hrefTo(`/imports/${guid}`) : placeOfAbout(datastoreId) }),
   };
-}
-
-function nameSubject({ datastoreName, datasourceName }: ActivityFeedEvent): string {
-  if (datastoreName) return nameSource(datastoreName);
-  return datasourceName === DELETED_PROJECT_DATASOURCE ? "A project" : "This vault";
 }
 
 const NothingFound = () => (

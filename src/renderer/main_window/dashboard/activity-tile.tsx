@@ -1,11 +1,10 @@
-import { activityKindOf, describeRewind } from "../activity/describe-activity.ts";
+import { activityKindOf, describeRewind, nameSubject } from "../activity/describe-activity.ts";
 import type { Happening } from "../activity/timeline.tsx";
 import { useRewinds } from "../activity/use-history.ts";
 import { useReadableDatastores } from "../queries/datastores.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { hrefTo } from "../routing/route.ts";
 import { useBroughtEntries } from "../sources/entry-counts.ts";
-import { nameSource } from "../sources/name-source.ts";
 import { useLatestActivity } from "./dashboard-queries.ts";
 import { FittingList } from "./fitting-list.tsx";
 import { MoreLink, Tile, TileRow, TileTime } from "./tile.tsx";
@@ -26,7 +25,7 @@ export function ActivityTile() {
       key: String(event.id),
       time: event.ctime,
       icon,
-      subject: event.datastoreName ? nameSource(event.datastoreName) : "This vault",
+      subject: nameSubject(event),
       text: describe(event, entriesOf(event.datastoreId, event.addedBlocks)),
       ...(source && { href: placeOfDatastore(source._id) }),
     };
