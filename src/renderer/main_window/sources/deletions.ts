@@ -30,6 +30,8 @@ interface BulkDeletion {
   readonly datastoreGuids: readonly string[];
 }
 
+const LEFT_FILES_NOTICE_MS = 20_000;
+
 /** There is only one at a time. It goes on while the window is loaded anew. */
 const bulkDeletion = remembered<BulkDeletion | null>("bulk-deletion", null);
 
@@ -76,7 +78,7 @@ export async function deleteSource(vaultId: string, { _id, guid, name }: UiDatas
     vaultId,
   });
   outcome.then(
-    () => notify("success", `Deleted “${name}”`),
+    ({ filesDeleted }) => tellDeletion(name, filesDeleted),
     (error: unknown) =>
       hasStarted && notify("error", `“${name}” could not be deleted. ${explainBriefly(error)}`),
   );
@@ -85,6 +87,15 @@ export async function deleteSource(vaultId: string, { _id, guid, name }: UiDatas
   } finally {
     stopListening();
   }
+}
+
+function tellDeletion(name: string, areFilesGone = true): void {
+  if (areFilesGone) {
+    notify("success", `Deleted “${name}”`);
+    return;
+  }
+  const message = `Deleted “${name}”, but for its files in the vault’s folder, which can’t be reached. Kestrune deletes them at the first start that finds them.`;
+  notify("warning", message, { duration: LEFT_FILES_NOTICE_MS });
 }
 
 /** One after the other, in the background. */

@@ -361,7 +361,7 @@ describe("an interrupted deletion", { timeout: 60_000 }, () => {
     raw.close();
     const copies = tempFolder();
     // Several batches, and after the last one the graph, the notes on the datastore, the rest of the file and its row.
-    const killedAfter = [2, 8, 9, 10, 11, 12];
+    const killedAfter = [2, 8, 9, 10, 11, 12, 13];
     const folders = await Promise.all(
       killedAfter.map(async (operations) => {
         const folder = join(copies, String(operations));
@@ -380,6 +380,7 @@ describe("an interrupted deletion", { timeout: 60_000 }, () => {
       await deletions.handleVaultSelectedForDeleteRecovery(VAULT);
       await deletions.handleVaultSelectedForDeleteRecovery(VAULT);
       expectLettersGone(vault);
+      expect(readdirSync(join(folder, "data", VAULT, "datastores"))).toEqual(["notes"]);
       const completed = types().filter((type) => type === DatastoreEventType.DELETE_COMPLETED);
       expect(completed).toHaveLength(isLeft ? 1 : 0);
       await close();

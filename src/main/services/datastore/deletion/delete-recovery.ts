@@ -1,7 +1,9 @@
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { openUserVault } from "../../../database/vault/open-user-vault.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { DatastoreDeletionSaga, DatastoreDeletionServices } from "./datastore-deletion-saga.ts";
+import { deleteFormerFiles } from "./delete-former-files.ts";
 import { DeletionAnnouncer, type DeletionChannels } from "./deletion-announcer.ts";
 import type { ResumeDeletionOutcome } from "./deletion-records.ts";
 import { scanForInterruptedDeletes } from "./deletion-state.ts";
@@ -29,7 +31,7 @@ export class DeleteRecovery {
     if (this.#scannedVaults.has(vaultId)) return;
     this.#scannedVaults.add(vaultId);
     try {
-      if (await this.#resumeAll(vaultId)) return;
+      if (await this.#resumeAll(vaultId)) return await this.#deleteFormerFiles(vaultId);
     } catch (error) {
       const details = { vaultId, error: messageOf(error) };
       this.#logger.error("[DatastoreSubsystem] Delete recovery scan failed", details);
@@ -79,6 +81,15 @@ export class DeleteRecovery {
       capped: capped.length,
     });
     return true;
+  }
+
+  async #deleteFormerFiles(vaultId: string): Promise<void> {
+    try {
+      await deleteFormerFiles(await openUserVault(vaultId, this.#parts.services));
+    } catch (error) {
+      const details = { vaultId, error: messageOf(error) };
+      this.#logger.warn("[DatastoreSubsystem] Files of deleted datastores stay for now", details);
+    }
   }
 
   async #runResumeDeletion(vaultId: string, id: number, triggeredBy: string): Promise<void> {

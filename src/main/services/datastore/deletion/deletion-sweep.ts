@@ -16,6 +16,7 @@ import { finishWaitingChanges } from "../../../database/waiting-changes.ts";
 import type { RunInVault, VaultWorker } from "../../../database/worker/vault-worker.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
+import { NotFoundError } from "../../../filesystem/paths/file-system-errors.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
 import {
@@ -364,18 +365,16 @@ export class DeletionSweep {
     }
   }
 
+  /** Answers whether none are left. Where that fails, as on a drive that is away, the next opening of the vault sees to it. */
   async #deleteFiles(): Promise<boolean> {
     const folder = `vault://${vaultDatabaseName(this.#vaultId)}/datastores/${this.#target.datastore.guid}`;
     try {
-      const files = this.#openFiles();
-      if (await files.exists(folder)) {
-        await files.deleteDirectory(folder, { recursive: true });
-        this.#logger.info("[DatastoreService] Datastore files deleted", this.#names);
-      } else {
-        this.#logger.debug("[DatastoreService] Datastore directory does not exist, skipping", this.#names);
-      }
+      await this.#openFiles().deleteDirectory(folder, { recursive: true });
+      this.#logger.info("[DatastoreService] Datastore files deleted", this.#names);
       return true;
     } catch (error) {
+      // Not every datastore has files.
+      if (error instanceof NotFoundError) return true;
       const details = { ...this.#names, error: messageOf(error) };
       this.#logger.error("[DatastoreService] Failed to delete datastore files", details);
       return false;
