@@ -57,7 +57,10 @@ export interface AgentActionHandlers {
   readonly handleCreateThread: Handler<typeof CreateThreadRequestSchema, typeof AgentThreadSummarySchema>;
   /** Who would work on it. Fails where nobody could. */
   readonly findChatModel: StartedModels["findForChat"];
-  readonly findWorkflowModel: StartedModels["findForWorkflow"];
+  readonly findWorkflowModel: (
+    request: z.output<typeof ExecuteWorkflowSchema>,
+    invocation: ActionInvocationContext,
+  ) => Promise<StartedModel>;
 }
 
 /** What people and agents can have the assistant do. */

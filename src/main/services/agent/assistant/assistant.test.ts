@@ -188,6 +188,9 @@ it("answers a question about the vault from what is asked for, as far as the cal
   expect(await waitForAnswer()).toEqual(["The heron is fed"]);
   await assistant.handleExecuteWorkflow(inDiary, invocation);
   expect(await waitForAnswer()).toEqual([]);
+
+  const unknown = { ...question, workflowId: "tidy-up" };
+  await expect(assistant.findWorkflowModel(unknown, invocation)).rejects.toThrow("Workflow not found");
 });
 
 it("has a conversation that an agent begins go on with the model that answers the agent", async () => {

@@ -142,8 +142,12 @@ export class Assistant implements AgentActionHandlers {
   readonly findChatModel: AgentActionHandlers["findChatModel"] = (...call) =>
     this.#models.findForChat(...call);
 
-  readonly findWorkflowModel: AgentActionHandlers["findWorkflowModel"] = (...call) =>
-    this.#models.findForWorkflow(...call);
+  readonly findWorkflowModel: AgentActionHandlers["findWorkflowModel"] = async (request, invocation) => {
+    const { workflowId } = request;
+    const isThere = this.engine.getWorkflows().workflows.some(({ id }) => id === workflowId);
+    if (!isThere) throw new Error(`Workflow not found: ${workflowId}`);
+    return this.#models.findForWorkflow(request, invocation);
+  };
 
   /** Nobody reaches a conversation of another vault than the one in which they work. */
   async #checkThread(threadId: string | undefined, actionContext: ActionInvocationContext): Promise<void> {
