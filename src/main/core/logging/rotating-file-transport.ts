@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { mkdirSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type DailyRotateFile from "winston-daily-rotate-file";
+import { adoptLogList } from "./adopt-log-list.ts";
 import type { LogLevel } from "./log-level.ts";
 import type { LineFormat, LogEntry, LogTransport } from "./log-transport.ts";
 
@@ -54,6 +55,8 @@ export class RotatingFileTransport implements LogTransport {
 async function openFile(options: RotatingFileOptions): Promise<DailyRotateFile> {
   // Loaded with the first file: every module takes a logger, and most threads and tests write none.
   const { default: RotatingFile } = await import("winston-daily-rotate-file");
+  const auditFile = join(options.logsDirectory, `.${options.name}-audit.json`);
+  adoptLogList(auditFile);
   const file = new RotatingFile({
     dirname: options.logsDirectory,
     filename: `${options.name}-%DATE%.${options.extension ?? "log"}`,
@@ -61,7 +64,7 @@ async function openFile(options: RotatingFileOptions): Promise<DailyRotateFile> 
     maxSize: `${options.maxSizeMb}m`,
     maxFiles: `${options.retentionDays}d`,
     zippedArchive: options.compress,
-    auditFile: join(options.logsDirectory, `.${options.name}-audit.json`),
+    auditFile,
   });
   let openPath = "";
   file.on("new", (newFile) => {
