@@ -280,7 +280,7 @@ export class ActionRegistry extends RegisteredActions {
 
     const { runExecutionId } = options;
     if (runExecutionId && action.sideEffectClass !== "read") {
-      await this.#changeWitness?.(runExecutionId, action.name);
+      await this.#changeWitness?.(runExecutionId, action.forPeople?.name ?? action.name);
     }
     const outcome = await this.#execute(registered, call, { ...invocation, approvedPlanPreview });
     if ("error" in outcome) return this.#refuse(call, { ...outcome, policyTrace });
