@@ -165,7 +165,8 @@ export class ModelCallError extends Error {
     // A server that doesn't answer at all comes back only when somebody starts it.
     const isServerOff = kind === "no-connection" && statusCode === undefined && isOfModelServer(providerId);
     this.retryable = retryable && !isServerOff;
-    this.title = title;
+    // It takes no key.
+    this.title = kind === "wrong-key" && providerId === OLLAMA_CLOUD ? "Not Signed In" : title;
     this.userMessage = explain(kind, { providerId, modelId });
     this.providerId = providerId;
     this.metadata = { modelId, ...(statusCode !== undefined && { statusCode }) };
