@@ -71,6 +71,13 @@ export function TranscriptView({ threadId, transcript }: TranscriptViewProps) {
       </div>
     );
   }
+  if (turns.length === 0) {
+    return (
+      <p className="grid min-h-0 flex-1 animate-late place-items-center px-5 text-center text-text-tertiary">
+        Nothing has been said here yet, or it was forgotten.
+      </p>
+    );
+  }
   return (
     <ArtifactsContext value={artifacts}>
       <Turns
