@@ -29,6 +29,7 @@ import { VaultAugmentation } from "./vault-augmentation.ts";
 export interface ActiveVaultRecord {
   readonly id: string;
   readonly dataPath: string;
+  readonly databasePath: string;
 }
 
 export interface AugmentationServiceParts {
@@ -256,7 +257,11 @@ export class AugmentationService implements AugmentationHost {
     return this.#bound?.vaultId === id && this.#bound.vaultDataDir === dataPath;
   }
 
-  async #bindToVault({ id: vaultId, dataPath: vaultDataDir }: ActiveVaultRecord): Promise<void> {
+  async #bindToVault({
+    id: vaultId,
+    dataPath: vaultDataDir,
+    databasePath,
+  }: ActiveVaultRecord): Promise<void> {
     const { connect, tempDbs, services } = this.#parts;
     await this.#unbindFromVault();
     // Jobs that were stopped when the vault was last left may still be writing.
@@ -265,6 +270,7 @@ export class AugmentationService implements AugmentationHost {
     const vault = new VaultAugmentation({
       vaultId,
       vaultDataDir,
+      databasePath,
       tempDbs,
       connect: () => connect(vaultId),
       services: {

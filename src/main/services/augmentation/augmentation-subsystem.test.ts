@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { AugmentationEventType, AugmentationIpcChannel } from "../../../../shared/channels/augmentation.ts";
@@ -70,6 +70,37 @@ it("goes on with a job where it was when the application closed or another vault
   runner.beforeNote = () => {};
   await second.ask(AugmentationIpcChannel.RESUME_JOB, { jobId: job!.jobId });
   await waitForJobs(second, "completed");
+  expect(runner.derived).toEqual(["a", "b", "c"]);
+});
+
+it("keeps the jobs of a vault whose folder is locked, and writes nothing into the empty one in its place", async () => {
+  const runner = new NotesRunner();
+  const { start, importNotes, addDatastore, dataPath } = await openVaults(runner);
+  addDatastore("letters");
+  const first = await start();
+  const pause = holdUp(runner, "b");
+  importNotes("letters", ["a", "b"]);
+  await pause.reached;
+  await first.subsystem.shutdown();
+  runner.beforeNote = () => {};
+  renameSync(dataPath, `${dataPath}, locked`);
+  mkdirSync(dataPath);
+
+  const second = await start();
+  const [job] = await second.listJobs();
+  const resume = () => second.ask(AugmentationIpcChannel.RESUME_JOB, { jobId: job!.jobId });
+  await resume();
+  addDatastore("diary");
+  importNotes("diary", ["c"]);
+  await vi.waitFor(() => expect(second.tempDbs.listWaitingConsumers(VAULT)).toHaveLength(1), 10_000);
+  await waitForJobs(second, "pending_resume");
+  expect(readdirSync(dataPath)).toEqual([]);
+
+  rmdirSync(dataPath);
+  renameSync(`${dataPath}, locked`, dataPath);
+  await resume();
+  second.subsystem.deriveOwed(VAULT);
+  await waitForJobs(second, "completed", "completed");
   expect(runner.derived).toEqual(["a", "b", "c"]);
 });
 

@@ -1,4 +1,5 @@
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
+import { isVaultFolder } from "../../filesystem/guards/require-vault-folder.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { JobEnvironment, JobServices } from "./control/job-environment.ts";
 import { VaultJobs } from "./control/vault-jobs.ts";
@@ -18,6 +19,7 @@ import { Turns } from "./turns.ts";
 export interface VaultAugmentationParts {
   readonly vaultId: string;
   readonly vaultDataDir: string;
+  readonly databasePath: string;
   /** Is asked at each use, since a refresh may have closed the last connection. */
   readonly connect: () => QueryConnection;
   readonly tempDbs: TempDbConsumerRegistry;
@@ -37,16 +39,18 @@ export class VaultAugmentation {
   /** Of each datastore, only one import or way back at a time is turned into jobs. */
   readonly #turns = new Turns();
 
-  constructor({ vaultId, vaultDataDir, connect, tempDbs, services }: VaultAugmentationParts) {
+  constructor({ vaultId, vaultDataDir, databasePath, connect, tempDbs, services }: VaultAugmentationParts) {
     this.vaultId = vaultId;
     this.vaultDataDir = vaultDataDir;
     this.registry = new AugmentationJobRegistry(connect);
     this.#services = services;
     const lifetime = this.#lifetime.signal;
+    const place = { id: vaultId, path: vaultDataDir, databasePath };
     const environment: JobEnvironment = {
       ...services,
       vaultId,
       vaultDataDir,
+      isFolderThere: () => isVaultFolder(place).catch(() => false),
       lifetime,
       registry: this.registry,
     };

@@ -1,6 +1,7 @@
 import { AugmentationEventType } from "../../../../../shared/channels/augmentation.ts";
 import { parseRecord } from "../../../../../shared/values.ts";
 import { NULL_EXECUTION_CONTEXT } from "../../../database/context/null-execution-context.ts";
+import { missingFolder } from "../../../filesystem/guards/require-folder.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { AugmentationJob, AugmentationType } from "../jobs/augmentation-job.ts";
 import type { AugmentationJobDb } from "../jobs/augmentation-job-db.ts";
@@ -95,11 +96,12 @@ export class JobCreator {
     runner: AugmentationRunner,
     sourceConfig: JobSourceConfig,
   ): Promise<boolean> {
-    const { active, registry, vaultDataDir, logger } = this.#environment;
+    const { active, isFolderThere, registry, vaultDataDir, logger } = this.#environment;
     const { jobId, augmentationType } = job;
     const { abortController, resolveCompletion } = active.begin(job, "fill");
     let jobDb: AugmentationJobDb | undefined;
     try {
+      if (!(await isFolderThere())) throw missingFolder(vaultDataDir);
       jobDb = createJobDb(vaultDataDir, jobId, augmentationType);
       const executionContext = NULL_EXECUTION_CONTEXT;
       const context = { jobId, executionContext, jobDb, registry, abortController, logger };

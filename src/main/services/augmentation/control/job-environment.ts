@@ -25,6 +25,8 @@ export interface JobServices {
 export interface JobEnvironment extends JobServices {
   readonly vaultId: string;
   readonly vaultDataDir: string;
+  /** The work of jobs is listed in the vault's folder, which may be locked or on a drive that was pulled out. */
+  readonly isFolderThere: () => Promise<boolean>;
   readonly registry: AugmentationJobRegistry;
   /** Aborted when the vault is left. */
   readonly lifetime: AbortSignal;

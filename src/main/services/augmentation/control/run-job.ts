@@ -75,8 +75,13 @@ class JobRun {
   }
 
   async #open(): Promise<AugmentationJobDb | undefined> {
-    const { registry, vaultDataDir } = this.#environment;
+    const { isFolderThere, logger, registry, vaultDataDir } = this.#environment;
     const { jobId, jobDbPath, augmentationType } = this.#job;
+    if (!(await isFolderThere())) {
+      logger.warn("Job waits until the vault's data folder is back", { jobId });
+      await registry.transitionStatus(jobId, this.#options.from, "pending_resume");
+      return undefined;
+    }
     const opening = await openJobDb(vaultDataDir, jobDbPath, jobId, augmentationType);
     if (opening.error === undefined) return opening.jobDb;
     await registry.failJob(jobId, `${this.#options.openFailure}: ${opening.error}`);

@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { AugmentationEventType } from "../../../../../shared/channels/augmentation.ts";
 import { withinTime } from "../../../core/workers/within-time.ts";
 import { messageOf } from "../../../libs/message-of.ts";
@@ -38,7 +37,11 @@ export class VaultJobs {
 
   /** Settles what an earlier process has left. To be awaited before anything else. */
   async runRecoveryScan(isAskedForAgain: (job: AugmentationJob) => boolean): Promise<void> {
-    const { registry, vaultId, vaultDataDir, logger, recovery } = this.#environment;
+    const { isFolderThere, registry, vaultId, vaultDataDir, logger, recovery } = this.#environment;
+    if (!(await isFolderThere())) {
+      logger.warn("Jobs wait until the vault's data folder is back", { vaultId, vaultDataDir });
+      return registry.suspendJobs(vaultId);
+    }
     const counts = await discoverInterruptedJobs(registry, vaultId, vaultDataDir, logger, recovery);
     logger.info("Recovery scan completed", {
       vaultId,
@@ -47,7 +50,7 @@ export class VaultJobs {
       failed: counts.markedFailed,
       cancelled: counts.markedCancelled,
     });
-    if (existsSync(vaultDataDir)) await this.#creator.examinePendingJobs(isAskedForAgain);
+    await this.#creator.examinePendingJobs(isAskedForAgain);
   }
 
   /** Whether the job's list of work is complete. */

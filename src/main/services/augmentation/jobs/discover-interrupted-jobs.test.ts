@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, renameSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { expect, it, onTestFinished } from "vitest";
@@ -92,18 +92,6 @@ it("leaves jobs waiting however often the application starts meanwhile", async (
     [quota.jobId, 60_000],
     [storage.jobId, expect.any(Number)],
   ]);
-});
-
-it("keeps the jobs of a vault whose drive is away", async () => {
-  const jobs = tempJobs();
-  const { jobId } = await interruptedJob(jobs);
-  const away = join(tempFolder(), "away");
-  renameSync(jobs.folder, away);
-  await recover(jobs);
-  expect(existsSync(jobs.folder)).toBe(false);
-  renameSync(away, jobs.folder);
-  await recover(jobs);
-  expect(jobs.registry.getJob(jobId)).toMatchObject({ status: "pending_resume", recoveryCount: 0 });
 });
 
 it("removes the tasks of a job whose end was cut off", async () => {

@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { type AugmentationJob, RECOVERY_LIMIT } from "./augmentation-job.ts";
@@ -19,7 +18,8 @@ type Verdict = "markedPendingResume" | "markedFailed" | "markedCancelled" | unde
 
 /**
  * Decides what becomes of the jobs that the end of the process has interrupted. To be awaited before any job of the
- * vault starts: until then, nobody runs what is marked as running.
+ * vault starts: until then, nobody runs what is marked as running. Whoever calls it has seen to it that the vault's folder is
+ * there, or all jobs would seem lost.
  */
 export async function discoverInterruptedJobs(
   registry: AugmentationJobRegistry,
@@ -29,11 +29,6 @@ export async function discoverInterruptedJobs(
   options: RecoveryOptions = {},
 ): Promise<RecoveryCounts> {
   const counts = { discovered: 0, markedPendingResume: 0, markedFailed: 0, markedCancelled: 0 };
-  if (!existsSync(vaultDataDir)) {
-    logger.warn("Jobs wait until the vault's data folder is back", { vaultId, vaultDataDir });
-    await registry.suspendJobs(vaultId);
-    return counts;
-  }
   const recovery = new JobRecovery(registry, vaultDataDir, logger, options);
   for (const job of registry.findInterruptedJobs(vaultId)) {
     counts.discovered += 1;

@@ -12,7 +12,10 @@ import { listRegisteredOperations } from "../operations/operation-registry.ts";
 import { isNeedless, runOperation } from "../operations/run-operation.ts";
 import { type OwedImport, readOwedImports } from "./read-owed-imports.ts";
 
-type SharedParts = Pick<JobEnvironment, "lifetime" | "logger" | "registry" | "vaultDataDir" | "vaultId">;
+type SharedParts = Pick<
+  JobEnvironment,
+  "isFolderThere" | "lifetime" | "logger" | "registry" | "vaultDataDir" | "vaultId"
+>;
 
 export interface OwedParts extends SharedParts {
   readonly connect: () => QueryConnection;
@@ -57,7 +60,7 @@ export class OwedImports {
    */
   async derive(datastoreGuid: string, current?: ImportOperationCompleted): Promise<void> {
     const postponed = new Set<string>();
-    for (;;) {
+    while (await this.#parts.isFolderThere()) {
       // Looked up anew each time: the datastore may be deleted meanwhile.
       const next = this.#findNext(datastoreGuid, postponed, current);
       if (!next) return;
@@ -84,9 +87,7 @@ export class OwedImports {
     postponed: ReadonlySet<string>,
     current: ImportOperationCompleted | undefined,
   ): OwedOperation | undefined {
-    const { lifetime, vaultDataDir } = this.#parts;
-    // Jobs keep their work in the vault's folder, which may be on a drive that was pulled out.
-    if (lifetime.aborted || !existsSync(vaultDataDir)) return undefined;
+    if (this.#parts.lifetime.aborted) return undefined;
     const operations = listRegisteredOperations().filter(({ consumerName }) => !postponed.has(consumerName));
     for (const owed of this.#list(current)) {
       if (owed.datastoreGuid !== datastoreGuid) continue;

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdirSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { onTestFinished, vi } from "vitest";
@@ -18,6 +18,7 @@ import { appContext } from "../../../database/testing/test-contexts.ts";
 import { initializeVaultDatabase } from "../../../database/vault/initialize-vault-database.ts";
 import { EVENT_TYPE_IDS } from "../../../database/vault/schema/event-tables.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
+import { VAULT_MANIFEST_FILENAME } from "../../../filesystem/vaults/vault-manifest-filename.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { AugmentationSubsystem } from "../augmentation-subsystem.ts";
 import { TempDbConsumerRegistry } from "../jobs/temp-db-consumer-registry.ts";
@@ -44,12 +45,19 @@ export async function openVaults(runner: NotesRunner) {
   for (const vaultId of [VAULT, OTHER_VAULT]) {
     await initializeVaultDatabase(api, vaultId);
     mkdirSync(dataPathOf(vaultId));
+    writeFileSync(join(dataPathOf(vaultId), VAULT_MANIFEST_FILENAME), JSON.stringify({ vaultId }));
   }
   let activeVaultId = VAULT;
   const vaults = {
     getActiveVaultId: () => activeVaultId,
     isBeingDeleted: () => false,
-    getVaultService: () => ({ getVaultInfo: async (id: string) => ({ id, dataPath: dataPathOf(id) }) }),
+    getVaultService: () => ({
+      getVaultInfo: async (id: string) => ({
+        id,
+        dataPath: dataPathOf(id),
+        databasePath: infrastructure.connectionManager.getDatabasePath(`${id}.db`),
+      }),
+    }),
   };
   DIContainer.getInstance().rebind(ServiceTokens.VaultSubsystem, vaults as never, { type: "singleton" });
   onTestFinished(() => DIContainer.getInstance().reset());
