@@ -11,9 +11,12 @@ export class Person {
     this.page = page;
   }
 
-  /** Waits until something has this role and name. */
+  /** Waits until something has this role and name, and isn't busy, as the name of a vault that is still being opened. */
   async find(role: string, name: string | RegExp): Promise<ElementHandle> {
-    const find = async () => (await this.examine(role, name))?.elementHandle();
+    const find = async () => {
+      const node = await this.examine(role, name);
+      return node?.busy ? null : node?.elementHandle();
+    };
     return (await this.#wait(find, `${role} ${name}`))!;
   }
 
