@@ -1,9 +1,16 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
+import { ModelCallError } from "../../../errors/model-call-error.ts";
 import type { CheckpointSummarizer } from "../checkpoints/checkpoint-summarizer.ts";
 import { openConversation, type TestConversation } from "../testing/open-conversation.ts";
 import { CommandArtifactStore } from "./command-artifact-store.ts";
 import { CompactCommandHandler } from "./compact-command-handler.ts";
 import { type CompactionRequest, ThreadCompactor, type ThreadCompactorParts } from "./thread-compactor.ts";
+
+const SERVER_OFF = new ModelCallError(
+  "no-connection",
+  { providerId: "local-server", modelId: "qwen3-8b" },
+  "connect ECONNREFUSED",
+);
 
 const summarizer = vi.fn<CheckpointSummarizer>();
 
@@ -98,7 +105,7 @@ describe("Compacting a conversation", () => {
 
   it.each<[string, Partial<ThreadCompactorParts>, string]>([
     ["without a model", { summarizer: undefined }, "No model is there"],
-    ["when the model fails", { summarizer: () => Promise.reject(new Error("Overloaded")) }, "Overloaded"],
+    ["when the model fails", { summarizer: () => Promise.reject(SERVER_OFF) }, "qwen3-8b can’t be reached"],
     ["when it says nothing", { summarizer: async () => " " }, "gave no summary"],
     [
       "when it takes too long",
