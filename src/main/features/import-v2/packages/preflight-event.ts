@@ -1,8 +1,8 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
-import { makeFolderWithin } from "../../../filesystem/guards/make-folder-within.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
+import { makeDatastoreFolder } from "./make-datastore-folder.ts";
 import { type EventWriting, measureEvent } from "./measure-event.ts";
 import type { RoomNeed } from "./require-room.ts";
 import { explainDenial, runResourcePreflight } from "./resource-preflight.ts";
@@ -17,8 +17,9 @@ export async function preflightEvent(
   writing: Omit<EventWriting, "datastoreDir">,
 ): Promise<RoomNeed> {
   const { vaultPath } = context.executionContext;
-  const datastoreDir = join(vaultPath, "datastores", context.refs.datastoreGuid!);
-  await makeFolderWithin(vaultPath, datastoreDir).catch((error) => {
+  const datastoreGuid = context.refs.datastoreGuid!;
+  const datastoreDir = join(vaultPath, "datastores", datastoreGuid);
+  await makeDatastoreFolder(context.executionContext, vault, datastoreGuid).catch((error) => {
     throw explainDenial(error, datastoreDir, "Resource preflight: folder denied");
   });
   let ofPackage: RoomNeed = { folder: vaultPath, bytes: 0 };

@@ -1,7 +1,6 @@
 import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
 import { recordTypedEvent } from "../../../database/vault/events/record-typed-event.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
-import { makeFolderWithin } from "../../../filesystem/guards/make-folder-within.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { compactCommittedEvent } from "../packages/compact-committed-event.ts";
@@ -11,6 +10,7 @@ import { EventPackageManager } from "../packages/event-package-manager.ts";
 import { FaultInjectedError } from "../packages/fault-injector.ts";
 import { hasLostArchive } from "../packages/has-lost-archive.ts";
 import { hasLostAttachment } from "../packages/has-lost-attachment.ts";
+import { makeDatastoreFolder } from "../packages/make-datastore-folder.ts";
 import { hasNewestPackage } from "../packages/newest-package.ts";
 import { markPackageOwed } from "../packages/owed-package.ts";
 import { preflightEvent } from "../packages/preflight-event.ts";
@@ -109,7 +109,7 @@ export class CleanupStage implements ContextPipelineStage {
       await preflightEvent(context, this.#dbClient, { isAtomic: false });
     }
     markPackageOwed(this.#dbClient.db, datastoreId, context);
-    await makeFolderWithin(context.executionContext.vaultPath, datastoreDir);
+    await makeDatastoreFolder(context.executionContext, this.#dbClient, datastoreGuid);
     const lock = await waitForDatastoreLock(() => acquireDatastoreLock(datastoreDir, { importId }));
     try {
       const written = await this.#commitPackage(context, datastore);

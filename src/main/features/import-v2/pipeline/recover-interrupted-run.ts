@@ -2,7 +2,6 @@ import { readFile, rm, rmdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { parseRecord } from "../../../../../shared/values.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
-import { makeFolderWithin } from "../../../filesystem/guards/make-folder-within.ts";
 import { countBlocks } from "../blocks/count-blocks.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { reconcileDatastoreCommitJournals } from "../packages/commit-journal-reconcile.ts";
@@ -15,6 +14,7 @@ import {
 } from "../packages/datastore-write-lock.ts";
 import { eventResourcesFolder, listEventSequences, listFolder } from "../packages/event-folders.ts";
 import type { EventPackageMetadata } from "../packages/event-package-metadata.ts";
+import { makeDatastoreFolder } from "../packages/make-datastore-folder.ts";
 import { findNewestPackage } from "../packages/newest-package.ts";
 import { type OwedRun, readOwedPackage } from "../packages/owed-package.ts";
 import { removeDrafts } from "../packages/remove-drafts.ts";
@@ -52,7 +52,8 @@ export async function recoverInterruptedRun(
   await waitForDatastoreLock(() => reconcile(datastoreDir));
   if (!run) return;
   context.logger.warn("An earlier import of the datastore was interrupted", { datastoreGuid, ...run });
-  await tidyUp(vaultPath, datastoreDir, run);
+  await makeDatastoreFolder(context.executionContext, vault, datastoreGuid);
+  await tidyUp(datastoreDir, run);
   await recordInterruptedEvent(context, vault, datastore, datastoreDir, run);
   await discardStagedPackages(join(vaultPath, ".import-staging", datastoreGuid), run);
 }
@@ -64,8 +65,7 @@ async function reconcile(datastoreDir: string): Promise<void> {
   }
 }
 
-async function tidyUp(vaultPath: string, datastoreDir: string, { importId }: OwedRun): Promise<void> {
-  await makeFolderWithin(vaultPath, datastoreDir);
+async function tidyUp(datastoreDir: string, { importId }: OwedRun): Promise<void> {
   const lock = await waitForDatastoreLock(() => acquireDatastoreLock(datastoreDir, { importId }));
   try {
     await finishCompactions(datastoreDir);

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { MessageChannel, type MessagePort, Worker } from "node:worker_threads";
 import { expect, it, onTestFinished, vi } from "vitest";
+import { noteFolderMarked } from "../../../filesystem/vaults/folder-traces.ts";
 import { PARSER_VERSION } from "../parsing/parser-version.ts";
 import { claimCancellation, startCommitRace } from "./commit-race.ts";
 import type { ImportWorkerMessage } from "./import-progress-messages.ts";
@@ -86,6 +87,20 @@ it("changes nothing of a datastore once its update is cancelled", async () => {
     { content: "Page" },
     { content: "Text" },
   ]);
+});
+
+it("writes nothing into an empty folder in whose place the vault's own was locked meanwhile", async () => {
+  const vault = await createTestVault();
+  const { result } = await runInThread(vault, { source: ONE_PAGE }, ({ type }, port) => {
+    if (type !== "commit-gate-request") return;
+    noteFolderMarked(vault.client.db);
+    port.postMessage({ type: "commit-gate-proceed" });
+  });
+  expect(result.data).toMatchObject({
+    error: { message: expect.stringContaining("connect or unlock it and try again") },
+  });
+  expect(existsSync(join(vault.folder, "datastores"))).toBe(false);
+  expect(vault.client.db.get("SELECT COUNT(*) AS blocks FROM block")).toEqual({ blocks: 0 });
 });
 
 it("answers with the reason when no importer reads the source", async () => {
