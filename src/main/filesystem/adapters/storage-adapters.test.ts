@@ -140,13 +140,14 @@ describe("storage adapters", () => {
     expect(readFileSync(join(outside, "secret.md"), "utf8")).toBe("secret");
   });
 
-  it("never make a missing vault folder anew", async () => {
+  it("change nothing while the vault's folder is missing", async () => {
     const { vault, vaultFolder } = storage();
     rmSync(vaultFolder, { recursive: true });
     const path = "vault://vault-1/link-previews/a.png";
     const refusal = `The vault's folder is no longer there: ${vaultFolder}.`;
     await expect(vault.write(path, "")).rejects.toThrow(refusal);
     await expect(vault.append(path, "")).rejects.toThrow(refusal);
+    await expect(vault.delete(path)).rejects.toThrow(refusal);
     await expect(vault.createWriteStream(path)).rejects.toThrow(refusal);
     await expect(vault.mkdir("vault://vault-1/", { recursive: true })).rejects.toThrow(refusal);
     await expect(vault.mkdir("vault://vault-1/")).rejects.toThrow(refusal);

@@ -41,8 +41,9 @@ export class VaultStorageAdapter extends LocalStorageAdapter {
     if (await leadsOutside(folder, physicalPath, access)) {
       throw new InvalidPathError(`Path escapes vault through a link: ${path}`, path);
     }
-    // Whoever writes creates the folders on the way. Those of an unplugged drive would hide the real ones later.
-    if (access === "write") await this.#folders.requireFolder(vaultId);
+    // Whoever writes creates the folders on the way. Those of an unplugged drive would hide the real ones later, and what lies on
+    // another drive in its place isn't the vault's to delete.
+    if (access === "write" || access === "delete") await this.#folders.requireFolder(vaultId);
     return physicalPath;
   }
 

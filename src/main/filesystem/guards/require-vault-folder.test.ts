@@ -13,13 +13,13 @@ import { requireVaultFolder } from "./require-vault-folder.ts";
 const ID = "vault-1a";
 
 /** A vault whose database knows of one source, called "mail". */
-async function tempVaultPlace({ status = "active", isMarked = true }) {
+async function tempVaultPlace({ status = "active", source_domain = "mail", isMarked = true }) {
   const vaultsBasePath = join(tempFolder(), "config/vaults");
   mkdirSync(join(vaultsBasePath, ID), { recursive: true });
   const api = new DatabaseAPI(appContext(), tempInfrastructure({ vaultsBasePath }));
   await initializeVaultDatabase(api, ID);
   addRow(api.vault(ID), "datasource", { _id: 1 });
-  addRow(api.vault(ID), "datastore", { guid: "mail", datasource: 1, status });
+  addRow(api.vault(ID), "datastore", { guid: "mail", datasource: 1, status, source_domain });
   if (isMarked) noteFolderMarked(api.vault(ID));
   const databasePath = api.infra.connectionManager.getDatabasePath(`${ID}.db`);
   return { id: ID, path: tempFolder(), databasePath };
@@ -44,6 +44,7 @@ it.each([
 
 it("may be empty where nothing was ever imported, until it has had a manifest", async () => {
   await requireVaultFolder(await tempVaultPlace({ status: "failed", isMarked: false }));
+  await requireVaultFolder(await tempVaultPlace({ source_domain: "project", isMarked: false }));
   await expect(requireVaultFolder(await tempVaultPlace({ status: "failed" }))).rejects.toThrow("unlock it");
   await expect(requireVaultFolder(await tempVaultPlace({ isMarked: false }))).rejects.toThrow("unlock it");
 });

@@ -12,7 +12,12 @@ export interface FolderTraces {
 }
 
 const MARK = "data_folder_marked";
-const HAS_IMPORTS = "SELECT 1 FROM datastore WHERE status NOT IN ('pending', 'failed')";
+
+/** Projects, and what was derived from entries, have datastores of their own, but mostly no files. */
+const HAS_IMPORTS = `
+  SELECT 1 FROM datastore WHERE status NOT IN ('pending', 'failed') AND (
+    source_domain <> 'project'
+    OR guid IN (SELECT datastore_guid FROM event_import UNION ALL SELECT datastore_guid FROM event_update))`;
 
 /** By what a vault's database knows the vault's folder. Nothing where there is none, or none that can be read. */
 export function readFolderTraces(databasePath: string): FolderTraces | undefined {

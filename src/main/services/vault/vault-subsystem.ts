@@ -250,12 +250,13 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       this.#refuseDuringImport(vaultId);
       const path = await this.#validateLocation(newPath, { id: vaultId, dataPath });
       await requireUsableFolder(path);
+      // First: a lost database would be replaced by one that doesn't know the folders of the real place.
+      if (path === dataPath) await requireVaultFolder({ id: vaultId, path, databasePath });
       await this.#databases.keepFoldersOf(vaultId, path);
       // One may have begun meanwhile. Those that begin later find the new folder.
       this.#refuseDuringImport(vaultId);
-      if (path === dataPath) await requireVaultFolder({ id: vaultId, path, databasePath });
       // The register refuses the folder of another vault, which keeps its manifest.
-      else if (!(await this.#vaultService.db.getVaultPaths()).includes(path)) {
+      if (!(await this.#vaultService.db.getVaultPaths()).includes(path)) {
         await this.#manifests.begin(vault, path);
       }
       await this.#vaultService.updateVaultDataPath(vaultId, path);

@@ -21,6 +21,7 @@ import {
   runInThread,
   type TestVault,
 } from "../../../features/import-v2/pipeline/testing/import-worker-run.ts";
+import { noteFolderMarked } from "../../../filesystem/vaults/folder-traces.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import {
   resolveWorkspaceRegionTarget,
@@ -389,6 +390,7 @@ describe("the database that the vault has", () => {
   it("is enough for a vault without any source", async () => {
     const vault = await createTestVault();
     createProjectRows(vault.client.db, { name: "Moving" });
+    noteFolderMarked(vault.client.db);
     await placeDatabase(vault);
     await expect(rehydrate(vault)).rejects.toThrow("connect or unlock it and try again");
     await updateVaultManifest(vault.folder, { vaultId: ID });
