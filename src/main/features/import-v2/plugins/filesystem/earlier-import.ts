@@ -1,12 +1,14 @@
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { parseRecord } from "../../../../../../shared/values.ts";
 import type { WorkerDbClient } from "../../../../database/worker/worker-db-client.ts";
 import type { BlockMetadata } from "../../framework/block-metadata.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
+import type { RegionScope } from "../../framework/region-scope.ts";
 import { joinStoredFiles, STORED_FILE_NAME } from "../../packages/join-stored-files.ts";
 import { StoredAttachments } from "../../packages/stored-attachments.ts";
 import { type ComponentEntity, componentEntitiesOf } from "../../parsing/component-entity.ts";
 import { UNREADABLE_FONT } from "../../shared/pdf/warn-of-unreadable-font.ts";
+import { WORKSPACE_SOURCE_UID_PREFIX } from "../../shared/workspace-region.ts";
 import type { KnownContent } from "./walk/walk.ts";
 import type { WalkedEntry, WalkedStat } from "./walk/walked-entry.ts";
 
@@ -48,6 +50,9 @@ export const FIND_ROOT_UID = `
   SELECT source_uid AS uid FROM block
   WHERE datastore = ? AND source_uid >= 'filesystem:' AND source_uid < 'filesystem;'
   ORDER BY source_uid LIMIT 1`;
+
+const FIND_WORKSPACE_ENTRY = `
+  SELECT source_uid FROM block WHERE container = ? AND instr(source_uid, ?) > 0 LIMIT 1`;
 
 const FIND_NODE = `
   SELECT ctime, mtime, metadata ->> '$.fileTime' AS fileTime, metadata ->> '$.entity.properties.size_bytes' AS size,
@@ -145,14 +150,15 @@ function hasSameContent({ kind, stat, targetPath }: WalkedEntry, node: EarlierNo
   }
 }
 
-/** Nothing for a first import, and for a folder that is part of a project. */
+/** Nothing for a first import. */
 export function findEarlierImport(
   pluginId: string,
   context: PipelineContext,
   { raw }: Pick<WorkerDbClient, "raw">,
 ): EarlierImport | undefined {
   const { datastoreId, regionScope } = context.refs;
-  if (pluginId !== "filesystem" || datastoreId === undefined || regionScope) return undefined;
+  if (pluginId !== "filesystem" || datastoreId === undefined) return undefined;
+  if (regionScope) return findEarlierWorkspace(regionScope, context, raw);
   const root = raw.prepare<[number], { uid: string }>(FIND_ROOT_UID).get(datastoreId);
   if (!root) return undefined;
   const findNode = raw.prepare<[number, string], EarlierNode>(FIND_NODE);
@@ -167,6 +173,27 @@ export function findEarlierImport(
     ...(isEarlierTextSound(context) && {
       recallDocument: documentsOf(datastoreId, context, raw, findProcessedData),
     }),
+  });
+}
+
+/**
+ * The workspace of a project's agent moves with the application's folder. Its own name is an id that no other has. All of its
+ * files are read anew.
+ */
+function findEarlierWorkspace(
+  { rootId }: RegionScope,
+  { input: { source } }: PipelineContext,
+  raw: WorkerDbClient["raw"],
+): EarlierImport | undefined {
+  if (source.type !== "directory") return undefined;
+  const name = `/${basename(source.path)}/`;
+  const uid = raw.prepare<[number, string], string>(FIND_WORKSPACE_ENTRY).pluck().get(rootId, name);
+  if (uid === undefined) return undefined;
+  const rootUid = uid.slice(WORKSPACE_SOURCE_UID_PREFIX.length, uid.indexOf(name) + name.length - 1);
+  return new EarlierImport(rootUid, {
+    findNode: () => undefined,
+    findProcessedData: () => ({}),
+    findLinks: () => [],
   });
 }
 

@@ -272,11 +272,12 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
     );
   }
 
-  /** The folder on which a drive was mounted stays behind without it. */
+  /** The folder on which a drive was mounted stays behind without it. An agent may delete all that it has written. */
   #keepContentOfEmptyRoot({ earlierImport, pushWarning, reportUnread }: PluginContext): void {
     const { excludedHidden, excludedNoise, excludedBlacklisted, excludedUserRule } = this.#stats.counts;
     const leftOutCount = excludedHidden + excludedNoise + excludedBlacklisted + excludedUserRule;
-    if (!earlierImport || this.#manifestEntries.length > 1 || leftOutCount > 0) return;
+    if (!earlierImport || this.#isRegionScopedFold) return;
+    if (this.#manifestEntries.length > 1 || leftOutCount > 0) return;
     reportUnread({ uid: this.#rootUid });
     pushWarning({
       code: "FOLDER_EMPTY",
