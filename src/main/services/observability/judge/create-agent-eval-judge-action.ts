@@ -5,6 +5,7 @@ import type { ActionDefinition, ActionInvocationContext } from "../../action-reg
 import { defineAction } from "../../action-registry/define-action.ts";
 import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import { ImpossibleCallError } from "../../action-registry/impossible-call-error.ts";
+import { readUserMessage } from "../../agent/errors/failure.ts";
 import type { QueryEventDto } from "../../event-store/event-records.ts";
 import { buildJudgeSystemPrompt, buildJudgeUserPrompt } from "./judge-prompts.ts";
 import {
@@ -110,7 +111,7 @@ export function createAgentEvalJudgeAction(parts: JudgeParts): ActionDefinition 
         try {
           return toVerdict(parseJudgeResponse(await caller.call(call)));
         } catch (error) {
-          reason = messageOf(error);
+          reason = readUserMessage(error) ?? messageOf(error);
         }
       }
       return buildParseFailureFallback(rubric, reason);

@@ -3,6 +3,7 @@ import type { PricedTokens } from "../../../../../../shared/models/price-request
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { nameLimit } from "../../../agent/engine/steps/explain-stop.ts";
+import { readUserMessage } from "../../../agent/errors/failure.ts";
 import { explainModelFailure } from "../../../agent/errors/model-call-error.ts";
 import type { ModelExpenses, PlannedModelCall } from "../../../agent/usage/model-expenses.ts";
 import type { ProviderModel } from "../../../local-models/language-model.ts";
@@ -108,7 +109,7 @@ export class RemoteTextEngine implements TextEngine {
       if (signal.aborted) return refuse(CANCELLED);
       // What a provider says may repeat the text.
       this.#parts.logger.warn("Remote augmentation generation failed", { providerKind });
-      return refuse(redactProviderError(messageOf(error), TASKS[task].failed));
+      return refuse(redactProviderError(readUserMessage(error) ?? messageOf(error), TASKS[task].failed));
     }
   }
 
