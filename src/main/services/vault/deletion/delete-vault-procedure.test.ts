@@ -80,6 +80,7 @@ describe("a deletion with files", () => {
     symlinkSync(elsewhere, join(documents, ".kestrune"));
     write(documents, "datastores", "a", "events", "1", "blocks.csv");
     write(documents, ".import-staging", "a", "1", "metadata.json");
+    write(documents, "vault-sources.json.tmp.1798814636209.e52d268b1cdb");
     write(documents, "augmentation", `${UUID}.db`);
     write(documents, "link-previews", `${"a1".repeat(32)}.png`);
 

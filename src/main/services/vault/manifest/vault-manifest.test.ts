@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
@@ -58,6 +58,15 @@ describe("the manifest of a data folder", () => {
     expect(readManifest()).toMatchObject(kept);
     writeFileSync(join(folder, "vault-metadata.json"), "{}");
     expect(await deriveVaultManifest(folder)).toMatchObject({ vaultId: "unknown" });
+  });
+
+  it("takes the place of drafts that an earlier run of the application has left", async () => {
+    const others = ["vault-metadata.json.tmp.copy", "vault-sources.json.tmp.1000.e52d268b1cdb"];
+    for (const name of ["vault-metadata.json.tmp.1000.e52d268b1cdb", ...others]) {
+      writeFileSync(join(folder, name), "");
+    }
+    await updateVaultManifest(folder, { vaultId: "vault-1" });
+    expect(readdirSync(folder).sort()).toEqual(["vault-metadata.json", ...others]);
   });
 
   it("is added where it is missing, whatever happens to other vaults", async () => {

@@ -1,4 +1,5 @@
-import { writeFile } from "node:fs/promises";
+import { readdir, rm, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { replaceThroughTemporary } from "../../../filesystem/atomic/replace-through-temporary.ts";
 
 /** Replaces a file that describes a vault's folder. Only its owner can read it, on drives that know rights of files. */
@@ -8,4 +9,17 @@ export async function writeDescription(path: string, description: object): Promi
   await replaceThroughTemporary(path, {
     create: (temporary) => writeFile(temporary, text, { flag: "wx", mode: 0o600 }),
   });
+  const startedAt = Date.now() - process.uptime() * 1000;
+  const folder = dirname(path);
+  const left = (await readdir(folder)).filter((name) => draftTimeOf(basename(path), name) < startedAt);
+  for (const name of left) await rm(join(folder, name), { force: true });
+}
+
+/**
+ * When a file was begun that was to replace this one; never for all other files. An application that ends before it does so
+ * leaves it behind, with the names of sources that may be deleted by now.
+ */
+export function draftTimeOf(description: string, name: string): number {
+  const beginning = `${description}.tmp.`;
+  return name.startsWith(beginning) ? Number.parseInt(name.slice(beginning.length), 10) : Number.NaN;
 }
