@@ -81,7 +81,7 @@ it("A vault that is deleted while its drive is unplugged leaves nothing on it, n
   await expect.poll(findTraces, { timeout: 20_000 }).toEqual([]);
 });
 
-it("While the folder of a vault is locked, nothing comes into the empty one in its place", {
+it("While the folder of a vault is locked, nothing comes into the empty one in its place, and what is deleted goes later", {
   timeout: 120_000,
 }, async () => {
   const computer = tempFolder();
@@ -106,7 +106,8 @@ it("While the folder of a vault is locked, nothing comes into the empty one in i
   mkdirSync(folder);
 
   const { userDataFolder } = first;
-  const ada = new Person(await startApplication({ userDataFolder, environment }).mainPage());
+  const second = startApplication({ userDataFolder, environment });
+  const ada = new Person(await second.mainPage());
   await ada.read("The folder of “Letters” can’t be reached");
   await ada.click("button", "Close");
   const notes = join(computer, "Notes");
@@ -120,4 +121,16 @@ it("While the folder of a vault is locked, nothing comes into the empty one in i
   renameSync(`${folder}, locked`, folder);
   await ada.click("button", "Import");
   await ada.read("Added");
+
+  renameSync(folder, `${folder}, locked`);
+  await ada.click("link", /^Notes/, "right");
+  await ada.click("menuitem", "Delete");
+  await ada.click("button", "Delete source");
+  await ada.read("but for its files in the vault’s folder, which can’t be reached.");
+  second.process.kill("SIGKILL");
+  await second.ended;
+  renameSync(`${folder}, locked`, folder);
+  expect(readdirSync(join(folder, "datastores"))).toHaveLength(1);
+  await startApplication({ userDataFolder, environment }).mainPage();
+  await expect.poll(() => readdirSync(join(folder, "datastores")), { timeout: 20_000 }).toEqual([]);
 });
