@@ -121,6 +121,20 @@ it("The agent of a project hears of its own project alone, and only what its run
   }
 });
 
+it("An agent can't have a project cover a datastore that isn't there for it", async () => {
+  const { addDatastore, addProject, invoke, requestApproval, vault } = await startWithActions();
+  const projectId = await addProject("Garden");
+  const diary = addDatastore("Diary");
+  vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", diary);
+  for (const targetId of [String(diary), "999"]) {
+    const rule = { projectId, ruleType: "datastore", action: "include", targetId };
+    expect(await invoke("addScopeRule", rule, agentContext("trusted", VAULT))).toMatchObject({
+      message: expect.stringContaining("Datastore not found"),
+    });
+  }
+  expect(requestApproval).not.toHaveBeenCalled();
+});
+
 it("A project that is closed to the AI isn't there for agents", async () => {
   const { addProject, invoke, requestApproval, vault } = await startWithActions();
   const garden = await addProject("Garden");

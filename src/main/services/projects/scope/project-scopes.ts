@@ -16,6 +16,8 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import type { WiderScope } from "../../agent/memory/scope/follow-project.ts";
 import type { ThreadWithScope } from "../../agent/memory/scope/list-threads-with-scope.ts";
+import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
+import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { ProjectDocuments } from "../documents/project-documents.ts";
 import type { ProjectVaults } from "../project-vaults.ts";
 import { detectScopeWidening, type RuleTrial } from "./detect-scope-widening.ts";
@@ -199,6 +201,18 @@ export class ProjectScopes extends ProjectDocuments {
        WHERE rule_type = 'saved_search' AND action = 'include'`,
     );
     for (const { id } of projects ?? []) await this.materializeSavedSearches(vault!, id);
+  }
+
+  /** Whether the caller may name what a rule is about. For agents, a closed datastore isn't there. */
+  async mayNameTarget(
+    vaultId: string,
+    { ruleType, targetId }: ProposedScopeRule,
+    reader: ReadingScope,
+  ): Promise<boolean> {
+    if (ruleType !== "datastore" || !reader.isForAi) return true;
+    const vault = (await this.vaults.find(vaultId))?.connect();
+    const target = vault?.get<{ id: number }>("SELECT _id AS id FROM datastore WHERE _id = ?", targetId);
+    return target !== undefined && !findHiddenDatastores(vault!.raw, reader).has(target.id);
   }
 
   /** For people who are asked about a rule. */
