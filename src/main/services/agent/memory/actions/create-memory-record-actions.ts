@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
 import { defineAction } from "../../../action-registry/define-action.ts";
+import { ImpossibleCallError } from "../../../action-registry/impossible-call-error.ts";
 import type { DurableMemoryStore } from "../records/durable-memory-store.ts";
 
 const LONGEST_FACT_CHARACTERS = 2000;
@@ -104,7 +105,8 @@ export function createMemoryRecordActions(
     buildApprovalPayload: async ({ recordId }, { ctx }) => {
       const record = await (await openRecords()).get(recordId);
       const isOfVault = record?.vaultId === ctx.environment.activeVaultId;
-      return { action: "Forget a fact", ...(record && isOfVault && { affects: record.content }) };
+      if (!record || !isOfVault) throw new ImpossibleCallError("There is no such fact in this vault");
+      return { action: "Forget a fact", affects: record.content };
     },
   });
 

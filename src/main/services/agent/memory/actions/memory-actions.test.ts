@@ -39,7 +39,7 @@ it("remembers facts of a vault until they are to be forgotten", async () => {
   expect(await invoke("memory.remember", fact)).toEqual({ recordId });
   expect(await invoke("memory.list", { category: "preference" })).toEqual({ facts: [{ ...fact, recordId }] });
   expect(await invoke("memory.list", {}, "vault-2")).toEqual({ facts: [] });
-  expect(await invoke("memory.forget", { recordId }, "vault-2")).toEqual({ wasKnown: false });
+  await expect(invoke("memory.forget", { recordId }, "vault-2")).rejects.toThrow("no such fact");
   expect(overwriteDeletedTexts).not.toHaveBeenCalled();
   expect(await invoke("memory.forget", { recordId })).toEqual({ wasKnown: true });
   expect(overwriteDeletedTexts).toHaveBeenCalledOnce();
