@@ -230,8 +230,13 @@ it("says that nothing can read pictures, and writes nothing", async () => {
 
 it("tells what is read, and who gets the text, before an agent may send it", async () => {
   const { addDatastore, addBlock, choose, texts } = await openTexts();
-  const blockIds = [addBlock(addDatastore(), `Letter\n${"x".repeat(4000)}`)];
-  const describe = () => texts.describeEgress({ blockIds }, "augment.translate", VAULT);
+  const open = addDatastore();
+  const inDiary = addBlock(addDatastore(), "Diary");
+  const blockIds = [addBlock(open, `Letter\n${"x".repeat(4000)}`), inDiary];
+  const reader = { isForAi: true, datastoreIds: [open] };
+  const describe = (ids = blockIds) =>
+    texts.describeEgress({ blockIds: ids }, "augment.translate", VAULT, reader);
+  await expect(describe([inDiary])).rejects.toThrow("None of these blocks was found");
   const card = await describe();
   expect(Object.keys(card)).toEqual(["action", "description", "inputSummary"]);
   expect(card.inputSummary).toMatchObject([{ label: "Entries", value: "1" }]);

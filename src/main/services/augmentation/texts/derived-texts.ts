@@ -13,6 +13,8 @@ import { ImpossibleCallError } from "../../action-registry/impossible-call-error
 import type { CutFact } from "../../action-registry/summarize-input.ts";
 import type { ActionWorkHandlerRequest } from "../../action-registry/work/action-work-descriptor.ts";
 import type { ActionWorkRuntime } from "../../action-registry/work/action-work-runtime.ts";
+import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
+import { findHiddenBlocks } from "../../reading-scope/visible-blocks.ts";
 import {
   type AugmentationDescriptor,
   type AugmentInput,
@@ -96,9 +98,10 @@ export class DerivedTexts {
 
   /** What is to be read, and who gets it. */
   async describeEgress(
-    { blockIds }: AugmentInput,
+    input: AugmentInput,
     actionId: string,
     vaultId: string | undefined,
+    reader?: ReadingScope,
   ): Promise<ApprovalText> {
     const engine = await this.#engines.decide(actionId);
     const isAllowed = await this.#engines.isAllowed(engine, { actionId, vaultId: vaultId ?? "unknown" });
@@ -106,7 +109,10 @@ export class DerivedTexts {
       const wayOn = "The user allows it once they have an entry summed up or translated there themselves.";
       throw new ImpossibleCallError(`${explainMissingConsent(engine)}. ${wayOn}`);
     }
-    const texts = await this.#measure(blockIds, vaultId);
+    const measures = await this.#measure(input.blockIds, vaultId, reader);
+    const texts = [...measures.values()];
+    const blockIds = [...measures.keys()];
+    if (blockIds.length === 0) throw new ImpossibleCallError("None of these blocks was found");
     const card = await buildEgressApprovalPayload(findAugmentationDescriptor(actionId)!, blockIds, {
       resolveEngineDecision: async () => engine,
       estimateInputChars: async () => texts.reduce((sum, { length }) => sum + length, 0),
@@ -131,15 +137,21 @@ export class DerivedTexts {
   }
 
   /** None where they can't be read. */
-  async #measure(blockIds: readonly number[], vaultId: string | undefined): Promise<readonly TextMeasure[]> {
-    if (!vaultId) return [];
+  async #measure(
+    blockIds: readonly number[],
+    vaultId: string | undefined,
+    reader?: ReadingScope,
+  ): Promise<ReadonlyMap<number, TextMeasure>> {
+    if (!vaultId) return new Map();
     try {
       const connect = await this.#services.openVault(vaultId);
-      return [...(await measureTexts(connect, blockIds)).values()];
+      const hidden = reader ? findHiddenBlocks(connect().raw, reader, blockIds) : new Set<number>();
+      const visible = blockIds.filter((id) => !hidden.has(id));
+      return await measureTexts(connect, visible);
     } catch (error) {
       const details = { error: messageOf(error) };
       this.#services.logger.debug("Failed to size augmentation input for cost estimate", details);
-      return [];
+      return new Map();
     }
   }
 

@@ -4,6 +4,7 @@ import { defineAction } from "../../action-registry/define-action.ts";
 import { summarizeInput } from "../../action-registry/summarize-input.ts";
 import type { ActionWorkDescriptor } from "../../action-registry/work/action-work-descriptor.ts";
 import type { ActionWorkRuntime } from "../../action-registry/work/action-work-runtime.ts";
+import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import {
   AUGMENTATION_DESCRIPTORS,
   type AugmentationDescriptor,
@@ -86,8 +87,11 @@ function createAugmentAction(
     tags: ["augmentation", "block-processing", ...tags],
     execute: async (input, context) =>
       (await getTexts()).handleActionInvocation(input, context, actionId, workRuntime),
-    buildApprovalPayload: async (input, { ctx }) =>
-      (await getTexts()).describeEgress(input, actionId, ctx.environment.activeVaultId),
+    buildApprovalPayload: async (input, invocation) => {
+      const vaultId = invocation.ctx.environment.activeVaultId;
+      const reader = vaultId ? readingScopeOf(invocation, vaultId) : undefined;
+      return (await getTexts()).describeEgress(input, actionId, vaultId, reader);
+    },
     sanitizeOutputForReceipt: withoutTexts,
   });
 }
