@@ -67,6 +67,20 @@ itWithChats("The keyboard alone finds a sentence, opens another text and leads b
   await reader.see(sentence);
 });
 
+itForAda(
+  "Whoever closes what the palette has opened is back where the palette was called",
+  async ({ ada }) => {
+    await (await ada.find("link", "Activity")).focus();
+    await ada.press("Control+K");
+    await ada.find("combobox", "Search and commands");
+    await ada.type("Keyboard shortcuts");
+    await ada.press("Enter");
+    await ada.find("dialog", "Keyboard shortcuts");
+    await ada.press("Escape");
+    await expect.poll(() => ada.page.$eval(":focus", ({ textContent }) => textContent)).toBe("Activity");
+  },
+);
+
 itWithChats("A link from outside opens its screen", async ({ application, reader }) => {
   const second = startApplication({
     userDataFolder: application.userDataFolder,

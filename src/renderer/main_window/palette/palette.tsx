@@ -1,6 +1,7 @@
 import { Dialog } from "radix-ui";
 import { useState } from "react";
 import { useStore } from "../bridge/store.ts";
+import { rememberOpener } from "../primitives/dialog.tsx";
 import { returnFocus } from "../primitives/use-screen-focus.ts";
 import { Finder } from "./finder.tsx";
 import { closePalette, paletteStore } from "./palette-state.ts";
@@ -20,6 +21,9 @@ export default function Palette() {
       <Dialog.Portal>
         <Dialog.Overlay className="fixed inset-0 z-40 animate-fade bg-[#0b1514]/20 dark:bg-black/45" />
         <Dialog.Content
+          ref={(content) => {
+            if (content) rememberOpener(content, opener.element);
+          }}
           aria-describedby={undefined}
           onCloseAutoFocus={(event) => {
             event.preventDefault();

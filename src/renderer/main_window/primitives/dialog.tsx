@@ -10,6 +10,11 @@ const WIDTHS = { small: "max-w-md", normal: "max-w-xl", large: "max-w-3xl" };
 /** By the dialog that it has opened. */
 const openers = new WeakMap<Element, Element | null>();
 
+/** For dialogs that look different from those here: what takes the place of one leads back to where that was opened. */
+export function rememberOpener(dialog: Element, opener: Element | null): void {
+  openers.set(dialog, opener);
+}
+
 interface DialogProps {
   readonly title: string;
   readonly description?: ReactNode;
@@ -78,8 +83,9 @@ function findOpener(opener: Element | null): Element | null {
 /** The first field, or else the first of the dialog's own buttons, which is the harmless one. */
 function focusFirst(dialog: HTMLElement): void {
   if (dialog.contains(document.activeElement)) return;
-  // Each checkbox has a hidden input beside it.
-  const fields = "input:not([type=hidden], [aria-hidden]), textarea, [role=combobox], [role=checkbox]";
+  // Each checkbox has a hidden input beside it. What waits for its data can't take the focus yet.
+  const fields =
+    ":is(input:not([type=hidden], [aria-hidden]), textarea, [role=combobox], [role=checkbox]):enabled";
   const first =
     dialog.querySelector<HTMLElement>(fields) ?? dialog.querySelector<HTMLElement>("footer button");
   (first ?? dialog).focus({ preventScroll: true });
