@@ -162,11 +162,13 @@ function define<Input, Output>({
     vaultScoped: true,
     ...definition,
     domain: IMPORT_DOMAIN,
-    async buildApprovalPayload(input, invocation) {
-      const missing = await findMissingDatastore(input, invocation);
-      if (missing !== undefined) throw new ImpossibleCallError(noDatastore(missing));
-      return definition.buildApprovalPayload?.(input, invocation) ?? describeCall(definition, input);
-    },
+    ...(definition.sideEffectClass !== "read" && {
+      async buildApprovalPayload(input, invocation) {
+        const missing = await findMissingDatastore(input, invocation);
+        if (missing !== undefined) throw new ImpossibleCallError(noDatastore(missing));
+        return definition.buildApprovalPayload?.(input, invocation) ?? describeCall(definition, input);
+      },
+    }),
     async execute(input, invocation) {
       const missing = await findMissingDatastore(input, invocation);
       if (missing === undefined) return definition.execute(input, invocation);
