@@ -1,4 +1,6 @@
 // Also used by processes that tests kill, which can't load the test runner.
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Shell } from "../../../../shell/api/shell.ts";
 import { DIContainer } from "../../../core/container/di-container.ts";
 import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
@@ -8,6 +10,7 @@ import { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem
 import { initializeDatabaseInfrastructure } from "../../../database/initialize-database-infrastructure.ts";
 import { SettingsStorage } from "../../../database/storage/settings-storage.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
+import { VAULT_MANIFEST_FILENAME } from "../../../filesystem/vaults/vault-manifest-filename.ts";
 import { FakeRequestHub } from "../../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
 import { TempDbConsumerRegistry } from "../../augmentation/jobs/temp-db-consumer-registry.ts";
@@ -49,6 +52,8 @@ export class EmbeddingApplication {
     this.database = initializeDatabaseInfrastructure({ appDataPath: folder, vaultsBasePath: folder });
     this.settings = new SettingsStorage(this.database);
     const { connectionManager } = this.database;
+    const databasePath = connectionManager.getDatabasePath(vaultDatabaseNames(vaultId).blocks);
+    writeFileSync(join(dataPath, VAULT_MANIFEST_FILENAME), JSON.stringify({ vaultId }));
     const { eventBus } = this;
     const logger = OTelLoggerFactory.getLogger("kestrune.test.worker-pool");
     this.#workerPool = new WorkerPoolSubsystem(eventBus, { logger });
@@ -79,7 +84,7 @@ export class EmbeddingApplication {
       VaultSubsystem: {
         getActiveVaultId: () => vaultId,
         isBeingDeleted: () => false,
-        getVaultService: () => ({ getVaultInfo: async () => ({ id: vaultId, dataPath }) }),
+        getVaultService: () => ({ getVaultInfo: async () => ({ id: vaultId, dataPath, databasePath }) }),
       },
     });
   }

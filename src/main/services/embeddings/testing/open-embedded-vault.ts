@@ -114,7 +114,7 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
         else writeFileSync(path, text);
       }
       const isUpdate = datastoreId !== undefined;
-      const vault = { client, folder: dataPath, dbPath };
+      const vault = { id: VAULT_ID, client, folder: dataPath, dbPath };
       const result = await importInThread(vault, "markdown", source, datastoreId);
       datastoreId = result.datastoreGuid!;
       const importId = basename(result.tempDbPath, ".sqlite");

@@ -14,6 +14,7 @@ import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import { importInThread } from "../../../features/import-v2/pipeline/testing/import-worker-run.ts";
+import { VAULT_MANIFEST_FILENAME } from "../../../filesystem/vaults/vault-manifest-filename.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
 import { AugmentationJobRegistry } from "../../augmentation/jobs/augmentation-job-registry.ts";
@@ -38,6 +39,7 @@ export async function openGraphApplication() {
   const { connectionManager } = database;
   await initializeVaultDatabase(new DatabaseAPI(appContext(), database), VAULT_ID);
   const dataPath = tempFolder();
+  writeFileSync(join(dataPath, VAULT_MANIFEST_FILENAME), JSON.stringify({ vaultId: VAULT_ID }));
   const names = vaultDatabaseNames(VAULT_ID);
   const dbPath = connectionManager.getDatabasePath(names.blocks);
   const vault = () => connectionManager.getConnection(names.blocks);
@@ -59,7 +61,9 @@ export async function openGraphApplication() {
     VaultSubsystem: {
       getActiveVaultId: () => VAULT_ID,
       isBeingDeleted: () => false,
-      getVaultService: () => ({ getVaultInfo: async (id: string) => ({ id, dataPath }) }),
+      getVaultService: () => ({
+        getVaultInfo: async (id: string) => ({ id, dataPath, databasePath: dbPath }),
+      }),
     },
   });
   const source = join(dataPath, "notes");
@@ -96,7 +100,7 @@ export async function openGraphApplication() {
         else writeFileSync(join(source, `${name}.md`), text);
       }
       const isUpdate = datastoreGuid !== undefined;
-      const place = { client, folder: dataPath, dbPath };
+      const place = { id: VAULT_ID, client, folder: dataPath, dbPath };
       const { tempDbPath, ...result } = await importInThread(place, "markdown", source, datastoreGuid);
       datastoreGuid = result.datastoreGuid!;
       const { OPERATION_COMPLETED, UPDATE_OPERATION_COMPLETED } = ImportV2EventType;

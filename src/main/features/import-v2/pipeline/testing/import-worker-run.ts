@@ -30,6 +30,8 @@ let threads: ThreadPool<ImportWorkerTask, ImportWorkerResult> | undefined;
 afterAll(() => threads?.destroy());
 
 export interface TestVault {
+  /** As its manifest has it, if there is one. */
+  readonly id?: string;
   readonly client: WorkerDbClient;
   readonly folder: string;
   readonly dbPath: string;
@@ -49,7 +51,7 @@ export async function createTestVault(): Promise<TestVault> {
 }
 
 export function importTask(
-  { folder, dbPath }: TestVault,
+  { id: vaultId = "vault-1", folder, dbPath }: TestVault,
   input: Partial<ImportInput> = {},
   port?: MessagePort,
 ): ImportWorkerTask {
@@ -60,7 +62,7 @@ export function importTask(
     poolType: "plugin",
     executionContext: {
       userId: "ann",
-      vaultId: "vault-1",
+      vaultId,
       vaultPath: folder,
       readablePaths: [folder],
       writablePaths: [folder],
@@ -72,7 +74,7 @@ export function importTask(
     },
     data: {
       importId,
-      vaultId: "vault-1",
+      vaultId,
       vaultPath: folder,
       importInput: {
         datasourceName,
