@@ -102,7 +102,8 @@ it("What was deleted doesn’t come back out of the inbox, also once the vault h
     return names;
   };
   for (const names of [["Tea"], ["Tea", "Coffee"]]) {
-    writeFileSync(join(place, "Inbox", `${names.at(-1)}.md`), "What comes after it is imported.");
+    // With the same words, the second would be a copy of the first.
+    writeFileSync(join(place, "Inbox", `${names.at(-1)}.md`), `${names.at(-1)} comes after it.`);
     const next = startApplication({ userDataFolder });
     const again = new Person(await next.mainPage());
     await again.find("link", new RegExp(`^${names.at(-1)}`));
