@@ -176,7 +176,7 @@ async function openScreen(options: ScreenOptions): Promise<Screen> {
   ]);
   const userDataFolder = application.getPath("userData");
   const page = new HiddenPage(browser, helper);
-  const storage = { helper, page, profileFolder: locateProfile(userDataFolder), developmentOrigin };
+  const storage = { helper, page, profileFolder: locateProfile(userDataFolder), developmentOrigin, logger };
   // At the end of a session, the system ends the browser before we can ask it.
   setTimeout(() => void forgetRemovedData(storage), FORGETS_AFTER_START_MS).unref();
   application.attachScreen({

@@ -91,7 +91,7 @@ it.skipIf(process.platform === "win32")(
       const { browser, helper } = await start(`exec '${installed}' "$@"`);
       const page = await browser.browser.newPage();
       await page.goto(PAGE_ORIGIN);
-      const storage = { helper, page: new HiddenPage(browser, helper), profileFolder };
+      const storage = { helper, page: new HiddenPage(browser, helper), profileFolder, logger: console };
       return { browser, page, forget: () => forgetRemovedData(storage) };
     };
     const first = await open();

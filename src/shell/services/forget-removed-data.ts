@@ -2,6 +2,7 @@ import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { PAGE_ORIGIN } from "../../../shared/page-address.ts";
+import type { NamedLogger } from "../../main/core/logging/named-logger.ts";
 import type { HelperExtension } from "../browser/helper-extension.ts";
 import type { HiddenPage } from "./hidden-page.ts";
 
@@ -12,13 +13,23 @@ export interface PageStorage {
   readonly profileFolder: string;
   /** Where a development server offers our pages. */
   readonly developmentOrigin?: string | undefined;
+  readonly logger: Pick<NamedLogger, "warn">;
 }
 
 const FORGOTTEN_WITHIN_MS = 2_000;
 
 /** Drafts that were saved, sent or deleted would stay in the browser's files. Never fails: what stays goes the next time. */
 export async function forgetRemovedData(storage: PageStorage): Promise<void> {
-  const forgotten = Promise.allSettled([renewSimpleStorage(storage), deleteEmptyDatabases(storage)]);
+  const steps = [renewSimpleStorage(storage), deleteEmptyDatabases(storage)];
+  const forgotten = Promise.all(
+    steps.map((step) =>
+      step.catch((error: unknown) =>
+        storage.logger.warn("Removed texts may be left in the browser's files until the next time", {
+          error,
+        }),
+      ),
+    ),
+  );
   await Promise.race([forgotten, sleep(FORGOTTEN_WITHIN_MS, undefined, { ref: false })]);
 }
 
