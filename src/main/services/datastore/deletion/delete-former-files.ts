@@ -7,6 +7,7 @@ import {
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import { vaultDatabaseName } from "../../../database/vault-names.ts";
 import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
+import { requireSoundTable } from "../maintenance/require-sound-table.ts";
 
 /**
  * Deletes what the vault's folder still holds of deleted datastores: the application may have ended before, or the folder
@@ -22,7 +23,10 @@ export async function deleteFormerFiles(vault: UserVault): Promise<void> {
   const folder = `vault://${vaultDatabaseName(vault.id)}/datastores`;
   if (former.size === 0 || !(await files.exists(folder))) return;
   const left = (await files.listDirectory(folder)).filter((name) => former.has(name));
+  if (left.length === 0) return;
+  requireSoundTable(vault.connect(), "datastore");
+  requireSoundTable(vault.connect(), "vault_settings");
   for (const name of left) await files.deleteDirectory(`${folder}/${name}`, { recursive: true });
   // It names what lies there.
-  if (left.length > 0) void findService(ServiceTokens.VaultSubsystem)?.refreshVaultManifest(vault.id);
+  void findService(ServiceTokens.VaultSubsystem)?.refreshVaultManifest(vault.id);
 }

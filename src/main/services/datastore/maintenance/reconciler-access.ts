@@ -14,6 +14,7 @@ import { EventStoreReader } from "../../event-store/event-store-reader.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
 import { type InterruptedDelete, scanForInterruptedDeletes } from "../deletion/deletion-state.ts";
 import { findFormerDatastores, isWithoutTraces } from "./datastore-traces.ts";
+import { requireSoundTable } from "./require-sound-table.ts";
 import { EVENT_STORE_DATABASE } from "./running-datastore-mutations.ts";
 import type { DatastoreDirEntry, DeleteOperation } from "./select-orphans.ts";
 
@@ -144,12 +145,6 @@ export class ReconcilerAccess {
 
 function datastoresUri(vaultId: string): string {
   return `vault://${vaultDatabaseName(vaultId)}/datastores`;
-}
-
-/** A lost page would make datastores look deleted, and folders look as if nobody had asked to keep them. */
-function requireSoundTable(vault: QueryConnection, table: "datastore" | "vault_settings"): void {
-  const [finding] = vault.raw.pragma(`integrity_check(${table})`) as { integrity_check: string }[];
-  if (finding?.integrity_check !== "ok") throw new Error(`The vault's database is damaged: ${table}`);
 }
 
 async function holdsCommittedEvent(datastoreDir: string): Promise<boolean> {
