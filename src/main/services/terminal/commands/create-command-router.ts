@@ -45,16 +45,20 @@ async function clearConversation(context: CommandContext): Promise<void> {
     // Who begins anew has chosen no other model.
     selectedModel ??= await threads.findModel(context.sessionKey);
     await threads.clearThread(context.sessionKey);
-    if (selectedModel) await threads.keepModel(context.sessionKey, selectedModel);
   } catch (error) {
     await reply(context, "The conversation could not be cleared. Please try again.");
     throw error;
   }
   context.updateSession({ threadId: undefined, selectedModel });
-  await reply(
-    context,
-    "Your next message starts a new conversation. The former one is archived in Kestrune.",
-  );
+  try {
+    if (selectedModel) await threads.keepModel(context.sessionKey, selectedModel);
+  } finally {
+    // The conversation is cleared in any case, and the session still knows the model.
+    await reply(
+      context,
+      "Your next message starts a new conversation. The former one is archived in Kestrune.",
+    );
+  }
 }
 
 async function toggleDebugMode(context: CommandContext): Promise<void> {
