@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
+import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
@@ -15,6 +16,7 @@ OTelLoggerFactory.setLogLevel("error");
 
 let root: string;
 let actions: ActionRegistry;
+let subsystem: ArchiveSubsystem;
 
 beforeEach(async () => {
   root = tempFolder();
@@ -22,7 +24,8 @@ beforeEach(async () => {
   actions = new ActionRegistry();
   const application = { getPath: (name: string) => at(name) };
   const services = { ActionRegistry: actions };
-  await startSubsystem((eventBus) => new ArchiveSubsystem(eventBus), services, { application });
+  const create = (eventBus: CentralEventBus) => new ArchiveSubsystem(eventBus);
+  ({ subsystem } = await startSubsystem(create, services, { application }));
 });
 
 const at = (...names: string[]) => join(root, ...names);
@@ -129,5 +132,12 @@ describe("archive.createZip", () => {
     await expect(createZip({ sources }, { signal: AbortSignal.abort() })).rejects.toThrow("aborted");
     expect(existsSync(at("documents", "out.zip"))).toBe(false);
     expect(readdirSync(at("documents"))).toEqual([]);
+  });
+
+  it("takes its action along when it ends", async () => {
+    const countActions = () => actions.discover({ domain: "archive" }).length;
+    expect(countActions()).toBe(1);
+    await subsystem.shutdown();
+    expect(countActions()).toBe(0);
   });
 });
