@@ -31,7 +31,7 @@ export type SourceNotes = z.infer<typeof SourceNotesSchema>;
 
 /** Others tell of the last import only, or hold for the database that they stand in. */
 const KEPT_SETTINGS =
-  /^(icon|import\.settings|filesystemScanOptions|readwise\w+|contractVersion|localAiSync\.\w+)$/;
+  /^(icon|import\.settings|filesystemScanOptions|readwise\w+|sourceFiles|contractVersion|localAiSync\.\w+)$/;
 
 const SELECT_DATASTORES = `
   SELECT guid, name, description, source_domain AS sourceDomain, source_uri AS sourceUri, ai_access AS aiAccess,

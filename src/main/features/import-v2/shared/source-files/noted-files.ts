@@ -1,0 +1,30 @@
+import { z } from "zod";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { createQueryBuilderDatastoreMetadataKv } from "../../../../services/datastore/datastore-metadata-kv.ts";
+
+export const SOURCE_FILES_KEY = "sourceFiles";
+
+const NotedFileSchema = z.object({
+  /** By which entries tell that they came from it (`sourceFile`), and under which the copies of the source have it. */
+  name: z.string(),
+  /** Where it was chosen last. */
+  path: z.string(),
+  /** The SHA-256 that it had then, in hexadecimal. */
+  checksum: z.string(),
+});
+export type NotedFile = Readonly<z.infer<typeof NotedFileSchema>>;
+
+/** The files that a source was made of so far. Those of a folder aren't among them: the source has its place. */
+export function readNotedFiles(vault: QueryConnection, datastoreId: number): readonly NotedFile[] {
+  const text = createQueryBuilderDatastoreMetadataKv(vault).read(datastoreId, SOURCE_FILES_KEY);
+  return text === null ? [] : z.array(NotedFileSchema).parse(JSON.parse(text));
+}
+
+/** Others that are known already stay noted. */
+export function noteFiles(vault: QueryConnection, datastoreId: number, files: readonly NotedFile[]): void {
+  if (files.length === 0) return;
+  const names = new Set(files.map(({ name }) => name));
+  const others = readNotedFiles(vault, datastoreId).filter(({ name }) => !names.has(name));
+  const text = JSON.stringify([...others, ...files]);
+  createQueryBuilderDatastoreMetadataKv(vault).write(datastoreId, SOURCE_FILES_KEY, text);
+}
