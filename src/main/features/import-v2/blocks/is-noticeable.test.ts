@@ -111,6 +111,13 @@ it.each([
     "that a conversation goes on",
     facts(ofSubtype("ai-dialogue", { turn_count: 2 }), ofSubtype("ai-dialogue", { turn_count: 3 })),
   ],
+  [
+    "that more people like a post",
+    facts(
+      { entity: { properties: { engagement: { likes: "1" } } }, original: { favorite_count: "1" } },
+      { entity: { properties: { engagement: { likes: "2" } } }, original: { favorite_count: "2" } },
+    ),
+  ],
   ["the checksum of a document whose texts tell what is new", facts(file("a", true), file("b", true))],
   ["how the chosen folder is called", renameFolder(true)],
   ["accents that are written in another way", [change("content", "Caf\u00e9", "Cafe\u0301")]],

@@ -258,7 +258,15 @@ const SUMS: Facts = {
   ],
 };
 
-export const UNNOTICED_FACTS = [POSITIONS, FILES, TIMES, MARKS, SUMS].flatMap(listPlaces);
+/** What services change by themselves: how many people like a post, and whether they have made a copy of a page. */
+const CHANGES_OF_SERVICES: Facts = {
+  "entity.properties": ["engagement", "has_archived_page"],
+  original: ["favorite_count", "num_highlights", "retweet_count"],
+};
+
+export const UNNOTICED_FACTS = [POSITIONS, FILES, TIMES, MARKS, SUMS, CHANGES_OF_SERVICES].flatMap(
+  listPlaces,
+);
 
 const { AppleNotes, Markdown, Roam, Telegram, Twitter, WordDoc } = DatasourceSubtypes;
 
