@@ -291,10 +291,10 @@ describe("changing blocks", () => {
 });
 
 describe("renaming blocks", () => {
-  const rename = (...names: readonly [oldUid: string, newUid: string][]) => {
-    const renamings = names.map(([oldUid, newUid]) => {
+  const rename = (...names: readonly [oldUid: string, newUid: string, rowId?: number][]) => {
+    const renamings = names.map(([oldUid, newUid, knownId]) => {
       const { block_primary_key: rowId } = storedBlockAt(client, oldUid, { diff_type: "modified" });
-      return { rowId: rowId!, oldUid, newUid, isGone: 0 };
+      return { rowId: knownId ?? rowId!, oldUid, newUid, isGone: 0 };
     });
     writerWith().writeBlocksByLevel({ ...levelsOf([blockAt("new")]), getRenamings: () => [renamings] });
   };
@@ -316,10 +316,13 @@ describe("renaming blocks", () => {
     });
   });
 
-  it("has collections follow, and leaves them what another datastore calls the same", () => {
-    writerWith().writeBlocks([blockAt("a"), blockAt("b"), blockAt("shared")]);
-    const datastore = addRow(vault, "datastore", { datasource: 1 });
-    addRow(vault, "block", { source_uid: "shared", datastore, container: null, root_id: null });
+  it("has collections follow the blocks that they show, the oldest of equal names", () => {
+    const datastore = addRow(vault, "datastore", { datasource: 1, status: "active" });
+    const addElsewhere = (source_uid: string) =>
+      addRow(vault, "block", { source_uid, datastore, container: null, root_id: null });
+    addElsewhere("todo");
+    writerWith().writeBlocks([blockAt("a"), blockAt("b"), blockAt("shared"), blockAt("todo")]);
+    addElsewhere("shared");
     const first = addRow(vault, "vault_collection", {});
     const second = addRow(vault, "vault_collection", {});
     const add = (collection_id: number, block_source_uid: string, position: number) =>
@@ -329,7 +332,9 @@ describe("renaming blocks", () => {
     add(second, "a", 3);
     add(second, "c", 4);
     add(second, "shared", 5);
-    rename(["a", "b"], ["b", "c"], ["shared", "own"]);
+    add(second, "todo", 6);
+    const ownTodo = vault.get<{ id: number }>("SELECT max(_id) AS id FROM block WHERE source_uid = 'todo'")!;
+    rename(["a", "b"], ["b", "c"], ["shared", "own"], ["todo", "done", ownTodo.id]);
     const items = vault.all(
       "SELECT collection_id, block_source_uid AS uid, position FROM vault_collection_item ORDER BY position, uid",
     );
@@ -339,7 +344,7 @@ describe("renaming blocks", () => {
       [second, "b", 3],
       [second, "c", 4],
       [second, "own", 5],
-      [second, "shared", 5],
+      [second, "todo", 6],
     ]);
   });
 

@@ -45,8 +45,8 @@ interface Reference {
   /** The columns that it has besides. */
   readonly others: string;
   readonly condition?: string;
-  /** Which blocks of that name it can mean. Without it, those of any datastore. */
-  readonly target?: string;
+  /** Whether it knows their datastore, too. Otherwise it means the oldest block of that name. */
+  readonly namesDatastore?: boolean;
 }
 
 /** What knows blocks by their names. */
@@ -61,7 +61,7 @@ const REFERENCES: readonly Reference[] = [
     name: "block_source_uid",
     others: "project_id, datastore_id, search_rule_id, resolved_at",
     condition: "datastore_id IN (SELECT datastore FROM renamed_block CROSS JOIN block ON _id = row_id)",
-    target: "datastore = datastore_id",
+    namesDatastore: true,
   },
   ...["project_member", "project_member_deprecated"].map((table) => ({
     table,
@@ -90,10 +90,10 @@ export function renameBlocks(context: WriteContext, renamings: Iterable<readonly
     vault.run("CREATE INDEX temp.idx_renamed_block ON renamed_block (old_uid)");
     const tagged = vault.all<{ row_id: number }>(SELECT_TAGGED_ENTRIES).map(({ row_id }) => row_id);
     captureTagTombstones(context, tagged);
+    for (const reference of REFERENCES) renameReferences(context, reference);
     vault.run(GIVE_NAMES);
     journalNames(context);
     renewPaths(context);
-    for (const reference of REFERENCES) renameReferences(context, reference);
   }
   vault.run("DROP TABLE temp.renamed_block");
 }
@@ -113,20 +113,27 @@ function renewPaths(context: WriteContext): void {
   vault.run("DROP TABLE temp.renamed_path");
 }
 
-/** Another datastore may have a block of the old name. What refers to that one stays as well. */
+// Nobody is shown the blocks of a datastore that is being deleted.
+const IS_OLDEST = `
+  NOT EXISTS (
+    SELECT 1 FROM block AS older CROSS JOIN datastore ON datastore._id = older.datastore
+    WHERE older.source_uid = old_uid AND older._id < row_id AND datastore.status <> 'deleting'
+  )`;
+
+/** To be called while the blocks have their old names: another datastore may have a block of the same, which stays. */
 function renameReferences(
   { vault }: WriteContext,
-  { table, name, others, condition = "TRUE", target = "TRUE" }: Reference,
+  { table, name, others, condition = "TRUE", namesDatastore }: Reference,
 ): void {
   if (!hasTable(vault, table)) return;
   vault.run(`
     CREATE TEMP TABLE renamed_reference AS
-    SELECT new_uid, ${others} FROM ${table} CROSS JOIN renamed_block ON old_uid = ${name} WHERE ${condition}`);
-  vault.run(`
-    DELETE FROM ${table} WHERE ${condition} AND ${name} IN (SELECT old_uid FROM renamed_block) AND NOT EXISTS (
-      SELECT 1 FROM block WHERE source_uid = ${name} AND ${target} AND _id NOT IN (SELECT row_id FROM renamed_block)
-    )`);
-  vault.run(`INSERT OR REPLACE INTO ${table} (${name}, ${others}) SELECT * FROM renamed_reference`);
+    SELECT old_uid, new_uid, ${others} FROM ${table} CROSS JOIN renamed_block ON old_uid = ${name}
+    WHERE ${condition} AND ${namesDatastore ? "TRUE" : IS_OLDEST}`);
+  vault.run(`DELETE FROM ${table} WHERE ${condition} AND ${name} IN (SELECT old_uid FROM renamed_reference)`);
+  vault.run(
+    `INSERT OR REPLACE INTO ${table} (${name}, ${others}) SELECT new_uid, ${others} FROM renamed_reference`,
+  );
   vault.run("DROP TABLE temp.renamed_reference");
 }
 
