@@ -34,7 +34,7 @@ import {
   ResolveResourceRequestSchema,
   ResolveResourceResponseSchema,
 } from "./inspection/event-package-records.ts";
-import { RewindAnswerSchema, RewindRequestSchema } from "./inspection/rewind-records.ts";
+import { RewindAnswerSchema, RewindWishSchema } from "./inspection/rewind-records.ts";
 import { OptimizeStorageOutputSchema } from "./maintenance/maintenance-records.ts";
 import {
   ExecutePruneRequestSchema,
@@ -205,7 +205,7 @@ export const datastoreChannelConfig = buildChannelConfig((channels) => {
     })
     .withDirectResponseChannel(DatastoreIpcChannel.REWIND, {
       description: "Take a datastore back to an earlier state",
-      requestSchema: RewindRequestSchema,
+      requestSchema: RewindWishSchema,
       responseSchema: RewindAnswerSchema,
     })
     .withDirectResponseChannel(DatastoreIpcChannel.CANCEL_REWIND, {

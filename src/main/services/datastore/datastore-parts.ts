@@ -18,6 +18,7 @@ import { DatastoreRewinds } from "./rewind/datastore-rewinds.ts";
 import { RewindCoordinator } from "./rewind/rewind-coordinator.ts";
 import { RewindRecovery } from "./rewind/rewind-recovery.ts";
 import { RewindThreads } from "./rewind/rewind-threads.ts";
+import { SchedulePauses } from "./rewind/schedule-pauses.ts";
 import { StorageUses } from "./storage/storage-uses.ts";
 import { CompactionTallies } from "./vectors/compaction-tallies.ts";
 import { DatastoreVectors } from "./vectors/datastore-vectors.ts";
@@ -68,7 +69,13 @@ export function assembleDatastoreParts(
     runDatabaseOptimization: (vaultId) => storage.runDatabaseOptimization(vaultId),
   });
   const rewindThreads = new RewindThreads(services, packageWorker);
-  const rewindRecovery = new RewindRecovery({ ...services, datastores: service, threads: rewindThreads });
+  const pauses = new SchedulePauses(services.logger);
+  const rewindRecovery = new RewindRecovery({
+    ...services,
+    datastores: service,
+    threads: rewindThreads,
+    pauses,
+  });
   const importDeferral = new ImportDeferral(services);
   const access = new ReconcilerAccess(services, toasts);
   const upkeep = new DatastoreUpkeep({
@@ -93,6 +100,7 @@ export function assembleDatastoreParts(
       datastores: service,
       guard: deletions,
       coordinator: new RewindCoordinator({ threads: rewindThreads, logger: services.logger }),
+      pauses,
     }),
     rewindRecovery,
     rewindThreads,

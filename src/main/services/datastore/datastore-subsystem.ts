@@ -40,7 +40,7 @@ import type { DatastoreServices } from "./datastore-services.ts";
 import type { DeletionChannels } from "./deletion/deletion-announcer.ts";
 import type { ResolveResourceRequest, ResolveResourceResponse } from "./inspection/event-package-records.ts";
 import type { HistoryHandlers } from "./inspection/history-inspection.ts";
-import type { RewindAnswer, RewindRequest } from "./inspection/rewind-records.ts";
+import type { RewindAnswer, RewindWish } from "./inspection/rewind-records.ts";
 import type { IndexRebuildState } from "./packages/datastore-open-pipeline.ts";
 import { findHighestEventNumber } from "./packages/find-highest-event-number.ts";
 import { getMimeType } from "./packages/resource-mime-type.ts";
@@ -174,7 +174,7 @@ export class DatastoreSubsystem
     return this.parts.deletions.handleDeleteDatastore(request);
   }
 
-  handleDatastoreRewind(request: RewindRequest): Promise<RewindAnswer> {
+  handleDatastoreRewind(request: RewindWish): Promise<RewindAnswer> {
     return this.parts.rewinds.handleDatastoreRewind(request);
   }
 

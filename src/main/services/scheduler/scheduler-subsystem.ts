@@ -412,6 +412,8 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
       return;
     }
     if (this.#isDeferred(config) || (await this.#awaitsKeys(config))) return;
+    // It may have been paused meanwhile.
+    if (!config.enabled) return;
     const firedAt = new Date().toISOString();
     this.#logger.info("[SchedulerSubsystem] Cron job firing", { taskId, cronExpression, firedAt });
     await this.#executions.executeTask(config, "cron");

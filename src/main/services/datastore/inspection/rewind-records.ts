@@ -10,6 +10,13 @@ export const RewindRequestSchema = OfDatastoreGuidSchema.extend({
 });
 export type RewindRequest = z.infer<typeof RewindRequestSchema>;
 
+export const RewindWishSchema = RewindRequestSchema.extend({
+  /** Schedules that would take out again what comes back. They go on if the rewind comes to nothing. */
+  tasksToPause: z.array(z.string()).optional(),
+});
+/** What people ask for in the window. */
+export type RewindWish = z.infer<typeof RewindWishSchema>;
+
 export const RewindAnswerSchema = z.discriminatedUnion("status", [
   z.object({
     status: z.literal("completed"),

@@ -12,16 +12,18 @@ import type { DatastoreServices } from "../datastore-services.ts";
 import type { DatastoreDeletions } from "../deletion/datastore-deletions.ts";
 import type { DeletionChannels } from "../deletion/deletion-announcer.ts";
 import { findDeleteOperationConflict } from "../deletion/find-operation-conflict.ts";
-import type { RewindAnswer, RewindRequest } from "../inspection/rewind-records.ts";
+import type { RewindAnswer, RewindRequest, RewindWish } from "../inspection/rewind-records.ts";
 import type { PreviewRewindRequest, RewindPreview } from "../review/review-records.ts";
 import type { RewindCoordinator } from "./rewind-coordinator.ts";
 import type { CompletedRewind, RewindOutcome } from "./rewind-outcome.ts";
+import type { SchedulePauses } from "./schedule-pauses.ts";
 
 export interface DatastoreRewindsServices extends DatastoreServices {
   readonly publish: DeletionChannels["publish"];
   readonly datastores: Pick<DatastoreService, "getDatastoreByGuid">;
   readonly guard: Pick<DatastoreDeletions, "acquireDeleteGuard" | "releaseDeleteGuard">;
   readonly coordinator: RewindCoordinator;
+  readonly pauses: SchedulePauses;
 }
 
 interface Wish {
@@ -40,7 +42,7 @@ export class DatastoreRewinds {
   }
 
   /** Never fails. */
-  handleDatastoreRewind(request: RewindRequest): Promise<RewindAnswer> {
+  handleDatastoreRewind(request: RewindWish): Promise<RewindAnswer> {
     const wish = { datastoreGuid: request.datastoreGuid, isPreview: false };
     return this.#fulfil(wish, (signal) => this.#rewindAlone(request, signal));
   }
@@ -72,7 +74,10 @@ export class DatastoreRewinds {
     }
   }
 
-  async #rewindAlone(request: RewindRequest, signal: AbortSignal): Promise<RewindAnswer> {
+  async #rewindAlone(
+    { tasksToPause = [], ...request }: RewindWish,
+    signal: AbortSignal,
+  ): Promise<RewindAnswer> {
     const { vaultId, datastoreGuid } = request;
     const { guard, dbInfra, logger } = this.#services;
     const datastore = await this.#findDatastore(request);
@@ -85,14 +90,36 @@ export class DatastoreRewinds {
       const other = "another delete or rewind operation is already in progress";
       return refuse(datastore, `${other}. Wait for it to finish, then try again.`);
     }
-    try {
+    const rewind = () => {
       const target = { vaultId, datastoreId, datastoreGuid };
       const { conflict } = findDeleteOperationConflict(target, dbInfra, logger);
-      if (!conflict) return await this.runRewind(request, signal);
+      if (!conflict) return this.runRewind(request, signal);
       const other = `a ${conflict.operationType} operation (${conflict.correlation}) is still running`;
       return refuse(datastore, `${other}. Wait for it to finish, then try again.`);
+    };
+    try {
+      if (tasksToPause.length === 0) return await rewind();
+      return await this.#pauseSchedules(request, tasksToPause, signal, rewind);
+    } catch (error) {
+      return this.#fail(request, error);
     } finally {
       guard.releaseDeleteGuard(hold.keys);
+    }
+  }
+
+  async #pauseSchedules(
+    { vaultId, datastoreGuid }: RewindRequest,
+    taskIds: readonly string[],
+    signal: AbortSignal,
+    rewind: () => RewindAnswer | Promise<RewindAnswer>,
+  ): Promise<RewindAnswer> {
+    const { pauses } = this.#services;
+    const vault = await openUserVault(vaultId, this.#services);
+    try {
+      await pauses.begin(vault, datastoreGuid, taskIds, signal);
+      return await rewind();
+    } finally {
+      await pauses.end(vault, datastoreGuid);
     }
   }
 
@@ -114,15 +141,18 @@ export class DatastoreRewinds {
         resourcesCarriedForward,
       };
     } catch (error) {
-      const { vaultId, datastoreGuid, targetSequence } = request;
-      this.#services.logger.error("[DatastoreSubsystem] handleDatastoreRewind failed", {
-        vaultId,
-        datastoreGuid,
-        targetSequence,
-        error: messageOf(error),
-      });
-      return { status: "error", success: false, error: messageOf(error), errorCode: codeOf(error) };
+      return this.#fail(request, error);
     }
+  }
+
+  #fail({ vaultId, datastoreGuid, targetSequence }: RewindRequest, error: unknown): RewindAnswer {
+    this.#services.logger.error("[DatastoreSubsystem] handleDatastoreRewind failed", {
+      vaultId,
+      datastoreGuid,
+      targetSequence,
+      error: messageOf(error),
+    });
+    return { status: "error", success: false, error: messageOf(error), errorCode: codeOf(error) };
   }
 
   async rewindDatastore(request: RewindRequest, signal?: AbortSignal): Promise<RewindOutcome> {

@@ -10,10 +10,12 @@ import type { DatastoreService } from "../datastore-service.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
 import { readAllRewindCommitMarkers } from "./rewind-journal.ts";
 import type { RewindThreads } from "./rewind-threads.ts";
+import type { SchedulePauses } from "./schedule-pauses.ts";
 
 export interface RewindRecoveryServices extends DatastoreServices {
   readonly datastores: Pick<DatastoreService, "listDatastores">;
   readonly threads: RewindThreads;
+  readonly pauses: SchedulePauses;
 }
 
 type Datastore = Pick<DatastoreListRow, "_id" | "guid">;
@@ -54,6 +56,7 @@ export class RewindRecovery {
       const vault = await openUserVault(vaultId, this.#services);
       const datastores = await this.#services.datastores.listDatastores(vaultId, {});
       await this.reconcileRewindJournalsForVault(vault, datastores);
+      for (const { guid } of datastores) await this.#services.pauses.settle(vault, guid);
       await this.reaugmentOwedRewindsForVault(vault, datastores);
     });
   }

@@ -20,7 +20,7 @@ export const goingBackStore = new Store<ReadonlyMap<string, GoingBack>>(new Map(
 
 interface GoingBackChoices {
   readonly acknowledgeMassDeletion?: boolean;
-  /** The schedules to pause once the source has been taken back. */
+  /** The schedules to pause. They go on if the source stays as it was. */
   readonly tasksToPause?: readonly string[];
   /** Whether the history keeps how the source is now. */
   readonly isPresentKept?: boolean;
@@ -49,14 +49,13 @@ export async function goBack(
       datastoreGuid,
       targetSequence: past.sequence,
       ...(acknowledgeMassDeletion && { confirm: { acknowledgeMassDeletion: true } }),
+      tasksToPause,
     });
     // The source has grown since the question was answered, or nobody was asked yet.
     if (answer.status === "confirmation-required") askToGoBack(datastore, past);
     else if (answer.status === "completed") {
-      const schedules = await changeSchedules(name, {
-        paused: tasksToPause,
-        continued: past.pausedTaskIds ?? [],
-      });
+      const continued = await continueSchedules(name, past.pausedTaskIds ?? []);
+      const schedules = { paused: tasksToPause, continued };
       const before = isPresentKept ? answer.sourceTipSequence : undefined;
       tellDone(vaultId, datastore, past, before, schedules);
     } else throw new RequestError(DatastoreIpcChannel.REWIND, answer.error, answer.errorCode);
@@ -75,17 +74,14 @@ export async function stopGoingBack(vaultId: string, datastoreGuid: string): Pro
   await ask(DatastoreIpcChannel.CANCEL_REWIND, { vaultId, datastoreGuid, isPreview: false });
 }
 
-/** Gives what has been changed: the source stays as it is now even if its schedules can't be. */
-async function changeSchedules(name: string, changes: ChangedSchedules): Promise<ChangedSchedules> {
-  const { DISABLE_TASK, ENABLE_TASK } = SchedulerIpcChannel;
+/** Gives those that go on: the source stays as it is now even if its schedules can't be continued. */
+async function continueSchedules(name: string, taskIds: readonly string[]): Promise<readonly string[]> {
   try {
-    for (const taskId of changes.paused) await askToDo(DISABLE_TASK, { taskId });
-    for (const taskId of changes.continued) await askToDo(ENABLE_TASK, { taskId });
-    return changes;
+    for (const taskId of taskIds) await askToDo(SchedulerIpcChannel.ENABLE_TASK, { taskId });
+    return taskIds;
   } catch (error) {
-    const deed = changes.paused.length > 0 ? "paused" : "continued";
-    notify("error", `The schedule of “${name}” could not be ${deed}. ${explainBriefly(error)}`);
-    return { paused: [], continued: [] };
+    notify("error", `The schedule of “${name}” could not be continued. ${explainBriefly(error)}`);
+    return [];
   }
 }
 
