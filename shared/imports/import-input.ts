@@ -38,6 +38,8 @@ export interface ImportRequestMetadata {
   readonly originalSourceUri?: string;
   /** Whether the inbox has asked for it. */
   readonly inboxDispatched?: boolean;
+  /** It only adds and changes: nothing that the datastore has is removed. Only the main part itself can order it. */
+  readonly keepsAll?: boolean;
   readonly [key: string]: unknown;
 }
 

@@ -42,6 +42,12 @@ export interface RecognitionRequest {
   readonly kind: string;
 }
 
+/** A source of the vault that an export goes on with. */
+export interface KnownSource {
+  readonly guid: string;
+  readonly name: string;
+}
+
 /** How much an export holds, as its importer tells before the import. */
 export interface ExportCounts {
   readonly counts: readonly { readonly count: number; readonly unit: readonly [one: string, many: string] }[];

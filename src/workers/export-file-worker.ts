@@ -1,3 +1,4 @@
+import { readAccount } from "../main/features/import-v2/accounts/read-account.ts";
 import { sniffZip } from "../main/features/import-v2/archives/sniff-zip.ts";
 import { unpackArchive } from "../main/features/import-v2/archives/unpack-archive.ts";
 import { countExport } from "../main/features/import-v2/recognition/count-export.ts";
@@ -5,7 +6,16 @@ import { recognise, sortOut } from "../main/features/import-v2/recognition/recog
 import { unpackExport } from "../main/services/inbox/archives/unpack-export.ts";
 import { hashFile } from "../main/services/inbox/pipeline/hash-file.ts";
 
-const TASKS = { countExport, hashFile, recognise, sniffZip, sortOut, unpackArchive, unpackExport };
+const TASKS = {
+  countExport,
+  hashFile,
+  readAccount,
+  recognise,
+  sniffZip,
+  sortOut,
+  unpackArchive,
+  unpackExport,
+};
 
 export type ExportFileTasks = typeof TASKS;
 

@@ -58,6 +58,7 @@ const SOURCE_REQUESTS = [
   [V2TestIpcChannel.RECOGNISE_EXPORT, "Find out what chosen files and folders hold for one importer"],
   [V2TestIpcChannel.SORT_EXPORTS, "Find out what chosen files and folders are"],
   [V2TestIpcChannel.COUNT_EXPORT, "Count what chosen files and folders hold"],
+  [V2TestIpcChannel.FIND_SOURCE_OF_EXPORT, "Find the source that has the account of an export"],
   [V2TestIpcChannel.FILESYSTEM_PICKER_PREFLIGHT, "Look into a folder before it is imported"],
   [V2TestIpcChannel.ROAM_DISCOVER_GRAPHS, "Find the Roam graphs of this machine"],
   [V2TestIpcChannel.ROAM_GET_BACKUP_DIRECTORY, "Find the folder of Roam's backups"],

@@ -4,7 +4,8 @@ import { isRecord } from "../../../../../shared/values.ts";
 
 /**
  * What anybody may send to have something imported. A datastore is parsed anew without any source. A person's consent
- * to deletions comes on a way of its own, which agents and schedules don't have. Built at the first use.
+ * to deletions comes on a way of its own, which agents and schedules don't have, and so does the order to remove
+ * nothing. Built at the first use.
  */
 export const ImportInputSchema = z.lazy(() =>
   z.preprocess(
@@ -57,7 +58,7 @@ function describeSource() {
 }
 
 function describeMetadata() {
-  return z.looseObject({
+  const metadata = z.looseObject({
     scheduleTaskId: z.string().optional(),
     trigger: z.string().optional(),
     sourceEventSequence: z.int().optional(),
@@ -73,4 +74,5 @@ function describeMetadata() {
     originalSourceUri: z.string().optional(),
     inboxDispatched: z.boolean().optional(),
   });
+  return metadata.transform(({ keepsAll: _, ...others }) => others);
 }

@@ -37,6 +37,8 @@ export interface ImportIntakeParts {
 
 export interface ImportStartOptions {
   readonly consent?: DeletionConsent | undefined;
+  /** Nothing that the datastore has may be removed. */
+  readonly keepsAll?: boolean | undefined;
   /** Only for single imports. */
   readonly beforeWork?: BeforeWork | undefined;
 }
@@ -52,7 +54,7 @@ export class ImportIntake {
   /** Answers as soon as the import is on its way, or why it is not. */
   async handleStartImport(
     request: unknown,
-    { consent, beforeWork }: ImportStartOptions = {},
+    { consent, keepsAll, beforeWork }: ImportStartOptions = {},
   ): Promise<ImportAcknowledgment> {
     const importId = randomUUID();
     try {
@@ -63,7 +65,7 @@ export class ImportIntake {
       await this.#requireReadableSource(input);
       const vault = await openImportVault(input.vaultId);
       const source = this.#grantSource(vault, input);
-      const target = findTarget(vault, input);
+      const target = findTarget(vault, input, keepsAll);
       const order = { ...input, ...target, ...consent, source, vaultId: vault.id };
       return this.#parts.dispatcher.dispatchSingleImport(importId, order, beforeWork);
     } catch (error) {
@@ -150,6 +152,7 @@ function validate(request: unknown): ImportInput {
 function findTarget(
   vault: ImportVault,
   { datastoreId: guid, datasourceName, datastoreName, forceReparse, regionScope, metadata }: ImportInput,
+  keepsAll = false,
 ): Partial<ActiveImport["input"]> {
   if (!guid) {
     if (forceReparse || regionScope) throw new Error("The request does not name a datastore.");
@@ -165,6 +168,7 @@ function findTarget(
       resolvedDatastoreNumericId: datastore.id,
       resolvedDatastoreGuid: guid,
       resolvedDatastoreName: datastore.name,
+      ...(keepsAll && { keepsAll }),
     },
   };
 }

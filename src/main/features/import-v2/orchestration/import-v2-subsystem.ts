@@ -52,7 +52,7 @@ interface OneImport {
 export interface ImportStarter {
   handleStartImport(
     input: ImportInput,
-    options?: Pick<ImportStartOptions, "beforeWork">,
+    options?: Pick<ImportStartOptions, "beforeWork" | "keepsAll">,
   ): Promise<ImportAcknowledgment>;
 }
 
@@ -266,6 +266,10 @@ export class ImportV2Subsystem
     this.onIpcEvent(V2TestIpcChannel.START_IMPORT, (request) =>
       this.handleStartImport(request as ImportInput, { consent: readConsent(request) }),
     );
+    this.onIpcEvent(V2TestIpcChannel.FIND_SOURCE_OF_EXPORT, async (request) => {
+      const { findSourceOfExport } = await import("../accounts/find-source-of-export.ts");
+      return findSourceOfExport(request);
+    });
     this.onIpcEvent(V2TestIpcChannel.GET_STATUS, (request) => this.handleGetStatus(request));
     this.onIpcEvent(V2TestIpcChannel.CANCEL_IMPORT, (request) => this.handleCancelImport(request));
     this.onIpcEvent(V2TestIpcChannel.REPROCESS, (request) =>

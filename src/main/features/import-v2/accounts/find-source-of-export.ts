@@ -1,0 +1,26 @@
+import { z } from "zod";
+import type { KnownSource } from "../../../../../shared/imports/recognition.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { openUserVault } from "../../../database/vault/open-user-vault.ts";
+import { getExportFileThreads } from "../archives/export-file-threads.ts";
+
+const RequestSchema = z.object({ vaultId: z.string(), path: z.string().min(1), kind: z.string() });
+
+/** For the window. Answers null if no source has the account's entries, or several have. */
+export async function findSourceOfExport(request: unknown): Promise<KnownSource | null> {
+  const { vaultId, ...place } = RequestSchema.parse(request);
+  const account = await getExportFileThreads().run("readAccount", place);
+  if (account === null) return null;
+  return findSourceOfAccount((await openUserVault(vaultId)).connect(), account) ?? null;
+}
+
+/** The only source that has the account's entries. */
+export function findSourceOfAccount(vault: QueryConnection, account: string): KnownSource | undefined {
+  const sql = `
+    SELECT guid, name FROM datastore
+    WHERE status NOT IN ('deleting', 'deleted')
+      AND _id IN (SELECT datastore FROM block WHERE source_uid = ?)
+    LIMIT 2`;
+  const [only, ...others] = vault.all<KnownSource>(sql, account);
+  return others.length === 0 ? only : undefined;
+}
