@@ -10,7 +10,7 @@ export interface BlockAnchors {
 }
 
 export function recordAnchorChange(
-  context: WriteContext,
+  context: Pick<WriteContext, "journal">,
   block: { readonly _id: number; readonly source_uid: string },
   before: BlockAnchors,
   after: BlockAnchors,

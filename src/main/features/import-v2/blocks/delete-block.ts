@@ -95,7 +95,10 @@ function deleteFromBottomUp(vault: QueryConnection, rowIds: readonly number[]): 
 }
 
 /** Keeps the tags of blocks whose names are about to go, in case that these ever come back. */
-export function captureTagTombstones({ vault, datastoreId }: WriteContext, rowIds: readonly number[]): void {
+export function captureTagTombstones(
+  { vault, datastoreId }: Pick<WriteContext, "vault" | "datastoreId">,
+  rowIds: readonly number[],
+): void {
   const now = Date.now();
   for (const ids of chunksOf(rowIds, SQLITE_IN_CHUNK_SIZE)) {
     vault.run(

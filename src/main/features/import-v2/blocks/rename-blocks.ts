@@ -12,6 +12,8 @@ export interface Renaming {
   readonly isGone: number;
 }
 
+type RenamingContext = Pick<WriteContext, "vault" | "datastoreId" | "journal">;
+
 const CREATE_TABLE = `
   CREATE TEMP TABLE renamed_block (row_id INTEGER PRIMARY KEY, old_uid TEXT, new_uid TEXT, is_gone INTEGER)`;
 
@@ -75,7 +77,7 @@ const REFERENCES: readonly Reference[] = [
  * Gives blocks the names that their source has for them now, and has all that knows them by name follow. It is done for
  * all at once, since many names pass from one block to the next.
  */
-export function renameBlocks(context: WriteContext, renamings: Iterable<readonly Renaming[]>): void {
+export function renameBlocks(context: RenamingContext, renamings: Iterable<readonly Renaming[]>): void {
   const { vault } = context;
   vault.run("DROP TABLE IF EXISTS temp.renamed_block");
   vault.run(CREATE_TABLE);
@@ -98,7 +100,7 @@ export function renameBlocks(context: WriteContext, renamings: Iterable<readonly
   vault.run("DROP TABLE temp.renamed_block");
 }
 
-function renewPaths(context: WriteContext): void {
+function renewPaths(context: RenamingContext): void {
   const { vault, journal } = context;
   vault.run(FIND_PATHS);
   if (journal) {
@@ -122,7 +124,7 @@ const IS_OLDEST = `
 
 /** To be called while the blocks have their old names: another datastore may have a block of the same, which stays. */
 function renameReferences(
-  { vault }: WriteContext,
+  { vault }: RenamingContext,
   { table, name, others, condition = "TRUE", namesDatastore }: Reference,
 ): void {
   if (!hasTable(vault, table)) return;
@@ -137,7 +139,7 @@ function renameReferences(
   vault.run("DROP TABLE temp.renamed_reference");
 }
 
-function journalNames(context: WriteContext): void {
+function journalNames(context: RenamingContext): void {
   if (!context.journal) return;
   const renamed = context.vault.all<{ id: number; oldUid: string; newUid: string }>(
     "SELECT row_id AS id, old_uid AS oldUid, new_uid AS newUid FROM renamed_block WHERE NOT is_gone",

@@ -15,6 +15,6 @@ export interface WriteContext {
   readonly journal: TempDatabase | undefined;
 }
 
-export function recordEffect({ journal }: WriteContext, effect: EffectInput): void {
+export function recordEffect({ journal }: Pick<WriteContext, "journal">, effect: EffectInput): void {
   journal?.recordEffectSync(effect);
 }

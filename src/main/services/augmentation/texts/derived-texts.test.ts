@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import type { TextJob } from "../../../../../shared/augmentation/entry-texts.ts";
+import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { ImpossibleCallError } from "../../action-registry/impossible-call-error.ts";
 import { listCutFacts } from "../../agent/approvals/list-cut-facts.ts";
 import { narrow, openTexts, VAULT } from "./testing/open-texts.ts";
@@ -62,14 +63,40 @@ it("translates in the background, and keeps blocks of the same name apart", asyn
   expect(JSON.stringify(job)).not.toContain("EINS");
 });
 
-it("replaces what it has derived from a block that has another name in its source now", async () => {
+it("keeps each text with the entry that it was derived from, whatever that and others are called", async () => {
   const { vault, addDatastore, addBlock, run, listDerived } = await openTexts();
   const datastore = addDatastore();
-  const ids = ["eins", "zwei"].map((text) => addBlock(datastore, text, { source_uid: `old/${text}` }));
-  await run("augment.translate", { blockIds: ids });
-  vault.run("UPDATE block SET source_uid = 'new/eins', content = 'uno' WHERE _id = ?", ids[0]);
-  await run("augment.translate", { blockIds: ids });
-  expect(listDerived().map(({ content }) => content)).toEqual(["UNO", "ZWEI"]);
+  const add = (text: string, source_uid: string) => addBlock(datastore, text, { source_uid });
+  const translate = async (...blockIds: number[]) => {
+    await run("augment.translate", { blockIds });
+    const uids = vault.all<{ uid: string }>("SELECT DISTINCT source_uid AS uid FROM block");
+    expect(uids).toHaveLength(vault.get<{ count: number }>("SELECT count(*) AS count FROM block")!.count);
+    return listDerived().map(({ content }) => content);
+  };
+  const change = (id: number, uid: string, content: string) =>
+    vault.run("UPDATE block SET source_uid = ?, content = ? WHERE _id = ?", uid, content, id);
+  const trip = add("eins", "untitled");
+  await translate(trip, add("zwei", "other"));
+  change(trip, "trip", "uno");
+  const [collected] = vault.all<{ uid: string }>(
+    "SELECT source_uid AS uid FROM block WHERE content = 'EINS'",
+  );
+  const collection_id = addRow(vault, "vault_collection", {});
+  addRow(vault, "vault_collection_item", { collection_id, block_source_uid: collected!.uid });
+  const untitled = add("drei", "untitled");
+  expect(await translate(untitled)).toEqual(["EINS", "ZWEI", "DREI"]);
+  expect(await translate(trip)).toEqual(["UNO", "ZWEI", "DREI"]);
+  expect(
+    vault.get("SELECT content FROM vault_collection_item JOIN block ON source_uid = block_source_uid"),
+  ).toEqual({ content: "UNO" });
+
+  change(untitled, "trip", "tre");
+  change(trip, "untitled", "uno");
+  expect(await translate(untitled)).toEqual(["UNO", "ZWEI", "TRE"]);
+
+  // An update has brought the entry back under another number.
+  vault.run("DELETE FROM block WHERE _id = ?", untitled);
+  expect(await translate(add("vier", "trip"))).toEqual(["UNO", "ZWEI", "VIER"]);
 });
 
 it("tells how work in the background goes on, and what has come of it", async () => {

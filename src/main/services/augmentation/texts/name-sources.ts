@@ -7,7 +7,7 @@ import {
   NAME_SOURCE,
   NAMES_NO_SOURCE,
 } from "./derived-datasource.ts";
-import { toDerivedUid } from "./write-augmentation-blocks.ts";
+import { toDerivedUid } from "./to-derived-uid.ts";
 
 interface NamelessText {
   readonly id: number;

@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { DERIVED_TEXTS_SOURCE } from "../../../../../shared/augmentation/entry-texts.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { digestOf } from "../../agent/memory/digest.ts";
+import { claimEarlierText } from "./claim-earlier-text.ts";
 import { DERIVED_DATASOURCE, SOURCE_GUID_FIELD } from "./derived-datasource.ts";
 import type { SourceBlock } from "./hydration/load-blocks-for-hydration.ts";
+import { toDerivedUid } from "./to-derived-uid.ts";
 
 /** A text that was derived from a block. */
 export interface DerivedBlockRecord {
@@ -38,15 +39,6 @@ export const CLOSED_TEXTS: TextStore = {
     "Derived from sources that the assistant may not read. Those of a source follow it when it is opened.",
 };
 
-const RENEW_NAMES = `
-  WITH name AS MATERIALIZED (
-    SELECT value ->> 'uid' AS uid, value ->> 'block' AS block, value ->> 'subtype' AS subtype,
-      value ->> 'variant' AS variant FROM json_each(?)
-  )
-  UPDATE block SET source_uid = uid FROM name
-  WHERE datastore = ? AND name.block = metadata ->> '$.augmentation.source_block_id' AND source_uid <> uid
-    AND subtype = metadata ->> '$.entity.subtype' AND variant = metadata ->> '$.entity.variant'`;
-
 /** A block's text replaces the one of the same kind that was derived from it before. Runs within a transaction. */
 export function writeAugmentationBlocks(
   vault: QueryConnection,
@@ -54,27 +46,21 @@ export function writeAugmentationBlocks(
 ): AugmentationWriteResult[] {
   const { datastoreId } = ensureAugmentationDatastore(vault);
   const now = Date.now();
-  renewNames(vault, datastoreId, records);
   return records.map((record) => {
     const { content, source } = record;
-    const uid = toDerivedUid(record);
     const metadata = describe(record);
-    const existing = vault.get<{ id: number }>(
-      "SELECT _id AS id FROM block WHERE datastore = ? AND source_uid = ?",
-      datastoreId,
-      uid,
-    );
-    if (existing) {
+    const earlierId = claimEarlierText(vault, datastoreId, record);
+    if (earlierId !== undefined) {
       const sql = "UPDATE block SET content = ?, annotations_text = ?, mtime = ?, metadata = ? WHERE _id = ?";
-      vault.run(sql, content, content, now, metadata, existing.id);
-      return { sourceBlockId: source.id, augmentationBlockId: existing.id, status: "updated" };
+      vault.run(sql, content, content, now, metadata, earlierId);
+      return { sourceBlockId: source.id, augmentationBlockId: earlierId, status: "updated" };
     }
     const { lastInsertRowid } = vault.run(
       `INSERT INTO block (source_uid, content, property_text, sequence, ctime, mtime, datastore, structure_type,
          is_boundary, is_entry, annotations_text, annotations_blocks, annotations_marks, metadata, id_path)
        VALUES (?, ?, '', 0, ?, ?, ?, 'sequence', 1, 1, ?, '[]', '[]', ?, '[]')`,
       // Whatever lists blocks lists entries, and shows their annotated text.
-      uid,
+      toDerivedUid(record),
       content,
       now,
       now,
@@ -84,21 +70,6 @@ export function writeAugmentationBlocks(
     );
     return { sourceBlockId: source.id, augmentationBlockId: Number(lastInsertRowid), status: "created" };
   });
-}
-
-/** The sources may have other names than when the earlier texts were derived from them. Their numbers stay. */
-function renewNames(
-  vault: QueryConnection,
-  datastoreId: number,
-  records: readonly DerivedBlockRecord[],
-): void {
-  const names = records.map((record) => ({
-    block: record.source.id,
-    subtype: record.entitySubtype,
-    variant: record.entityVariant,
-    uid: toDerivedUid(record),
-  }));
-  vault.run(RENEW_NAMES, JSON.stringify(names), datastoreId);
 }
 
 export function ensureAugmentationDatastore(
@@ -133,15 +104,6 @@ export function ensureAugmentationDatastore(
     datasourceId,
   );
   return { datasourceId, datastoreId: Number(lastInsertRowid) };
-}
-
-interface Derivation extends Pick<DerivedBlockRecord, "entitySubtype" | "entityVariant"> {
-  readonly source: Pick<SourceBlock, "sourceUid" | "datastoreGuid">;
-}
-
-export function toDerivedUid({ source, entitySubtype, entityVariant }: Derivation): string {
-  const origin = [source.datastoreGuid, source.sourceUid, entitySubtype, entityVariant];
-  return `augmentation:${digestOf(JSON.stringify(origin))}`;
 }
 
 function describe(record: DerivedBlockRecord): string {
