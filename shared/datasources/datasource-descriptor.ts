@@ -109,6 +109,8 @@ export interface ImporterDescriptor {
    * other files. The importer tells the `sourceFile` of each entry.
    */
   readonly isInParts?: boolean;
+  /** Whether it reads a folder of the user's own, which goes on changing. Of a program's, the guide's `mainFile` tells. */
+  readonly isFolderInUse?: boolean;
   /** Whether the importer's `countExport` tells how much was chosen, before it is imported. */
   readonly countsExports?: boolean;
   /** Reads a service on the internet, with the credentials that the user has stored for it. */

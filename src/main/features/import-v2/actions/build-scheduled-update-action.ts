@@ -55,11 +55,10 @@ export function connectScheduledUpdates(imports: ImportHandlers): ScheduledUpdat
       const sql = "SELECT 1 FROM datastore WHERE guid = ? AND status NOT IN ('deleting', 'deleted')";
       return vault.connect().get(sql, datastoreGuid) !== undefined;
     },
-    async findFolder(vaultId, datastoreGuid) {
+    async findPlace(vaultId, datastoreGuid) {
       const vault = await openImportVault(vaultId);
-      const sql =
-        "SELECT source_uri AS folder FROM datastore WHERE guid = ? AND source_domain = 'filesystem'";
-      return vault.connect().get<{ folder: string | null }>(sql, datastoreGuid)?.folder || undefined;
+      const sql = "SELECT source_uri AS place FROM datastore WHERE guid = ? AND source_domain <> 'project'";
+      return vault.connect().get<{ place: string | null }>(sql, datastoreGuid)?.place || undefined;
     },
     resolveRoamDiscoveryService: async () => (await imports.sources.loadDiscovery()).roamDiscoveryService,
     getEventBus: () => findService(ServiceTokens.CentralEventBus),

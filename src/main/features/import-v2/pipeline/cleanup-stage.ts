@@ -21,6 +21,7 @@ import type { ContextPipelineStage } from "./context-pipeline-stage.ts";
 import type { DiffMetadata } from "./diff-strategy.ts";
 import { describeImportedDatastore, type ImportedDatastore, toEventContext } from "./imported-datastore.ts";
 import { highestEventSequence } from "./next-event-sequence.ts";
+import { noteSourcePlace } from "./note-source-place.ts";
 import type { PersistenceMetadata } from "./persistence-stage.ts";
 import { reconcileCommittedBlockCount } from "./reconcile-committed-block-count.ts";
 import { activateDatastore, recordPackagedEvent } from "./record-packaged-event.ts";
@@ -60,6 +61,8 @@ export class CleanupStage implements ContextPipelineStage {
   async execute(context: PipelineContext): Promise<void> {
     const transformation = context.getStageMetadata<TransformationMetadata>("transformation");
     const datastore = await this.#describeDatastore(context);
+    // The vault has its blocks by now, however the rest goes.
+    noteSourcePlace(this.#dbClient.db, context);
     if (await hasNothingToKeep(context, datastore)) await this.runZeroDiffShortCircuit(context, datastore);
     else await this.#commitEvent(context, datastore);
     await cleanupTemporaryResourceDirs(transformation?.temporaryResourceDirs ?? [], context);

@@ -8,7 +8,7 @@ import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { beginLocalAiSync } from "../plugins/local-ai/sync/begin-sync.ts";
 import { DATASOURCE_ALIASES } from "../shared/datasource-aliases.ts";
-import { deriveDatastoreSourceUri } from "../shared/derive-datastore-source-uri.ts";
+import { deriveSourcePlace } from "../shared/derive-datastore-source-uri.ts";
 import {
   persistFilesystemScanOptionsMetadata,
   persistReadwiseIntakeMetadata,
@@ -78,7 +78,7 @@ function createDatastore(
   input: ImportInput,
 ): TargetDatastore {
   const { datastoreName: name, datastoreDescription } = input;
-  const sourceUri = input.metadata?.originalSourceUri ?? deriveDatastoreSourceUri(input.source);
+  const sourceUri = deriveSourcePlace(input);
   const status = "pending";
   const now = Date.now();
   return vault.transactionSync((transaction) => {

@@ -30,7 +30,7 @@ function resolve(datasourceName: string, details: Details) {
   };
   return resolveScheduledImportRequest(record, {
     resolveRoamDiscoveryService: async () => discovery,
-    findFolder: async (_, guid) => (guid === "moved" ? "/b/notes" : undefined),
+    findPlace: async (_, guid) => (guid === "moved" ? "/b/notes" : undefined),
   });
 }
 
@@ -58,6 +58,15 @@ it.each<[string, Details, object]>([
     {
       source: data("direct-database"),
       pluginConfig: { importMode: "direct-database", iMessageDbPath: "/chat.db" },
+    },
+  ],
+  [
+    "imessage",
+    { source: { type: "system-path", location: "/old-phone" }, datastoreId: "moved" },
+    {
+      source: data("direct-database"),
+      pluginConfig: { importMode: "direct-database", iMessageDbPath: "/b/notes" },
+      datastoreId: "moved",
     },
   ],
   ["apple-notes", { source: { type: "system-path" } }, { source: data("default-database") }],

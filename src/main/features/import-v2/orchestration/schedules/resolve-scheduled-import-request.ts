@@ -6,7 +6,7 @@ import type { BaseDatastoreImportSchedule } from "./import-schedule.ts";
 import type { ScheduledUpdateCallbacks } from "./scheduled-update-callbacks.ts";
 
 type Discovery = Pick<RoamDiscoveryService, "getLatestBackupFile" | "getGraphByName">;
-type Callbacks = Pick<ScheduledUpdateCallbacks, "resolveRoamDiscoveryService" | "findFolder">;
+type Callbacks = Pick<ScheduledUpdateCallbacks, "resolveRoamDiscoveryService" | "findPlace">;
 type WhatToImport = Pick<ImportInput, "source" | "pluginConfig" | "regionScope">;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2.schedules");
@@ -31,37 +31,36 @@ export async function resolveScheduledImportRequest(
 
 async function findWhatToImport(
   record: BaseDatastoreImportSchedule,
-  { resolveRoamDiscoveryService, findFolder }: Callbacks,
+  callbacks: Callbacks,
 ): Promise<WhatToImport> {
-  const { source, pluginConfig, regionScope, vaultId, datastoreId } = record;
-  const databasePath = source.type === "system-path" ? source.location : undefined;
+  const { source, pluginConfig, regionScope } = record;
   switch (record.datasourceName) {
     case "roam-research":
-      return { source: await resolveRoamBackup(record, await resolveRoamDiscoveryService()) };
+      return { source: await resolveRoamBackup(record, await callbacks.resolveRoamDiscoveryService()) };
     case "imessage": {
       const importMode = "direct-database";
+      const iMessageDbPath = await findPlace(record, callbacks);
       return {
         source: { type: "data", data: { mode: importMode } },
-        pluginConfig: { importMode, ...(databasePath && { iMessageDbPath: databasePath }) },
+        pluginConfig: { importMode, ...(iMessageDbPath && { iMessageDbPath }) },
       };
     }
-    case "apple-notes":
+    case "apple-notes": {
+      const databasePath = await findPlace(record, callbacks);
       return {
         source: { type: "data", data: { mode: "default-database" } },
         ...(databasePath && { pluginConfig: { databasePath } }),
       };
-    case "filesystem": {
-      const folder = datastoreId && !regionScope ? await findFolder(vaultId, datastoreId) : undefined;
-      return {
-        source: toFolderSource(folder ? { type: "directory", path: folder } : source),
-        ...(pluginConfig && { pluginConfig }),
-        ...(regionScope && { regionScope }),
-      };
     }
+    case "filesystem":
     case "chromium-bookmarks":
     case "codex-local":
     case "claude-code-local":
-      return { source: toFolderSource(source), ...(pluginConfig && { pluginConfig }) };
+      return {
+        source: toFolderSource(await findPlace(record, callbacks)),
+        ...(pluginConfig && { pluginConfig }),
+        ...(record.datasourceName === "filesystem" && regionScope && { regionScope }),
+      };
     case "readwise":
       return resolveReadwise(record);
     default:
@@ -70,9 +69,17 @@ async function findWhatToImport(
   }
 }
 
+/** The schedule's own path is that of the day on which it was set up. A region's folder is known only to whoever asks. */
+async function findPlace(
+  { vaultId, datastoreId, regionScope, source }: BaseDatastoreImportSchedule,
+  callbacks: Callbacks,
+): Promise<string | undefined> {
+  const place = datastoreId && !regionScope ? await callbacks.findPlace(vaultId, datastoreId) : undefined;
+  return place ?? (source.path || source.location);
+}
+
 /** Written as in an import by hand, since the names of blocks may hang on it. */
-function toFolderSource({ path, location }: BaseDatastoreImportSchedule["source"]): ImportSource {
-  const folder = path || location || "";
+function toFolderSource(folder = ""): ImportSource {
   const source = { type: "directory", path: folder, recursive: true } as const;
   return { ...source, path: deriveDatastoreSourceUri(source) || folder };
 }

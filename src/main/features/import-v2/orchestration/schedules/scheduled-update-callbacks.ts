@@ -12,8 +12,8 @@ export interface ScheduledUpdateCallbacks {
   unregisterTask(taskId: string): Promise<void>;
   /** Whether an import can go on with the datastore. */
   hasDatastore(vaultId: string, datastoreGuid: string): Promise<boolean>;
-  /** Where the folder of an imported folder's datastore lay at its last import; it may have been moved since then. */
-  findFolder(vaultId: string, datastoreGuid: string): Promise<string | undefined>;
+  /** Where the source of a datastore lies, if that is one place: where somebody had it read last. */
+  findPlace(vaultId: string, datastoreGuid: string): Promise<string | undefined>;
   resolveRoamDiscoveryService(): Promise<
     Pick<RoamDiscoveryService, "getLatestBackupFile" | "getGraphByName"> | undefined
   >;

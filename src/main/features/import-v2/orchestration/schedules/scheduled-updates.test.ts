@@ -48,7 +48,7 @@ beforeEach(() => {
     unregisterTask,
     getTask: () => task,
     hasDatastore: async (_: string, guid: string) => datastores.includes(guid),
-    findFolder: async () => undefined,
+    findPlace: async () => undefined,
     resolveRoamDiscoveryService: async () => undefined,
     getEventBus: () => bus,
   };

@@ -1,0 +1,46 @@
+import type { ImporterDescriptor } from "../../../../../shared/datasources/datasource-descriptor.ts";
+import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
+import { hasPlace } from "../../../../../shared/datasources/has-place.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { isInside } from "../../../filesystem/guards/is-inside.ts";
+import type { PipelineContext } from "../framework/pipeline-context.ts";
+import { DATASOURCE_ALIASES } from "../shared/datasource-aliases.ts";
+import { deriveSourcePlace } from "../shared/derive-datastore-source-uri.ts";
+
+interface ReadPlace {
+  readonly path: string;
+  readonly isFolder: boolean;
+}
+
+/**
+ * From where somebody has a source read, there everybody reads it from then on: schedules, the form and the list of what
+ * was found on this computer. Whatever runs by itself follows, and never leads.
+ */
+export function noteSourcePlace(vault: QueryConnection, { input, refs }: PipelineContext): void {
+  const importer = IMPORTABLE_DATASOURCES.find(({ id }) => id === refs.datasourceName)?.importer;
+  if (!importer || !hasPlace(importer) || !isUpdateByHand(input) || refs.isReparseMode) return;
+  const path = deriveSourcePlace(input);
+  if (!path) return;
+  const datastore = vault.get<{ place: string | null; kind: string }>(
+    "SELECT source_uri AS place, source_domain AS kind FROM datastore WHERE _id = ?",
+    refs.datastoreId,
+  );
+  // A project's folder belongs to the project.
+  if (!datastore || DATASOURCE_ALIASES.get(datastore.kind) !== refs.datasourceName) return;
+  const isFolder = input.source.type === "directory" && input.metadata?.originalSourceUri === undefined;
+  if (isPiece({ path, isFolder }, datastore.place ?? "", importer)) return;
+  vault.run("UPDATE datastore SET source_uri = ? WHERE _id = ?", path, refs.datastoreId);
+}
+
+/** Whoever repairs a source has its copies read, or what is taken for the original. */
+function isUpdateByHand({ importType, metadata }: PipelineContext["input"]): boolean {
+  return importType === "manual" && !metadata?.trigger?.startsWith("reprocess");
+}
+
+/** Whether only a part of the source was read: a folder within its own, or one of the files. */
+function isPiece({ path, isFolder }: ReadPlace, known: string, importer: ImporterDescriptor): boolean {
+  if (!importer.isFolderInUse || path === known) return false;
+  if (isFolder) return known !== "" && isInside(known, path);
+  const types = [...importer.supportedTypes, "zip"];
+  return !types.some((type) => known.toLowerCase().endsWith(`.${type}`));
+}
