@@ -34,6 +34,10 @@ class TreesPlugin extends AbstractBasePlugin<string, string> {
     return [];
   }
 
+  async getReadParts() {
+    return [{ rootsFrom: "" }];
+  }
+
   async finalize(): Promise<Record<string, unknown>> {
     return {};
   }

@@ -12,6 +12,7 @@ import type { PluginResult } from "./plugin-result.ts";
 import type { ResourceReference } from "./resource-reference.ts";
 import { schemaCompatibilityVerdict } from "./schema-compatibility-verdict.ts";
 import type { SourceArchiveDescriptor } from "./source-archive.ts";
+import type { SourcePart } from "./source-part.ts";
 import { createDefaultDetection, type SourceSchemaDetection } from "./source-schema-detection.ts";
 import { sourceTimeOrEpoch } from "./source-time-or-epoch.ts";
 import type { TempDbBlock } from "./temp-db-block.ts";
@@ -42,8 +43,9 @@ const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
  * - A datastore can be read again from the copy that `getSourceArchive` describes. It lies in another folder, and its
  *   files have their old age and the names of the archive. So names of blocks hold no absolute path; those of chosen
  *   files are made of their archive names, which `ensureUniqueSourceArchiveFiles` gives.
+ * - What was not read to its end stays in the vault: `getReadParts` tells what was.
  * - Where a source can be made of several files (`isInParts` in its descriptor), each entry tells as its `sourceFile` which
- *   of them holds it, by the name of the archive. An update removes nothing that came from a file which wasn't chosen.
+ *   of them holds it, by the name of the archive.
  * - A time that the source doesn't tell is the epoch (`createBlock` sees to it). Now would change every block each time.
  * - A day without a time is its midnight in UTC, which readers show as the same day everywhere (`to-local-day.ts`).
  * - The `shape` of an entry decides how it opens, its `entity` what it is called. `shapes.ts` and `entity-type.ts` in
@@ -52,8 +54,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
  *   `context.fsApi.getTempDir()`, which is cleared after the import.
  * - What is missing or can't be read costs only itself. `context.pushWarning` tells it to the person, in the report of
  *   the import; the logger only to us. Without any use for the source, throw an `UnusableExportError`.
- * - What is there but can't be read is also told with `context.reportUnread`, or an update deletes its blocks. So is what an
- *   incomplete export can't tell anything about, with the name of the part that it lacks.
+ * - What is there but can't be read is also told with `context.reportUnread`, or an update deletes its blocks.
  * - A database that another program may be using is read from a copy, which `takeSnapshot` makes.
  * - What an update finds unchanged in `context.knownBlocks` need not be read: `reportUnread` keeps it, with `isUnchanged`.
  * - A large source is written piece by piece with `flushBlocksToTempDb`; `transform` then returns no blocks.
@@ -91,6 +92,10 @@ const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
  *     return {};
  *   }
  *
+ *   async getReadParts() {
+ *     return [{ rootsFrom: "" }];
+ *   }
+ *
  *   override async getSourceArchive({ fsApi }: PluginContext) {
  *     const { size: sizeBytes } = await fsApi.stat(this.#path);
  *     const file = { name: "diary.json", sourcePath: this.#path, sizeBytes };
@@ -120,6 +125,12 @@ export abstract class AbstractBasePlugin<
   abstract load(extracted: Extracted, context: Context): Promise<Loaded>;
   abstract transform(loaded: Loaded, context: Context): Promise<PluginBlockOutput[]>;
   abstract finalize(context: Context): Promise<Record<string, unknown>>;
+
+  /**
+   * Which parts of its source the plugin has read to their end. Of what the vault has and the blocks lack, an update removes
+   * only what lies in one of them, and was not reported with `context.reportUnread`. Asked once all blocks are made.
+   */
+  abstract getReadParts(context: Context): Promise<readonly SourcePart[]>;
 
   /**
    * How much has been chosen, for the person who may import it. Asked of an instance that never imports, if the descriptor
@@ -207,6 +218,7 @@ export abstract class AbstractBasePlugin<
     return {
       blocks,
       metadata: { ...metadata, sourceSchema: this.detectedSchema },
+      readParts: await this.getReadParts(context),
       ...(await this.#describeFiles(context)),
       processedDataSources: await this.getProcessedDataSources(context),
     };

@@ -4,6 +4,7 @@ import type { KnownBlocks } from "../pipeline/known-blocks.ts";
 import type { EarlierImport } from "../plugins/filesystem/earlier-import.ts";
 import type { LocalAiSyncSurface } from "../plugins/local-ai/sync/sync-surface.ts";
 import type { PipelineContext } from "./pipeline-context.ts";
+import type { SourcePart } from "./source-part.ts";
 
 export interface PluginInput {
   readonly extraction: ExtractionMetadata;
@@ -18,8 +19,7 @@ export interface PluginWarning {
   readonly leftOutFiles?: number;
 }
 
-/** One block with all that lies below it, or all roots whose `source_uid` begins so. */
-export type UnreadReport = ({ readonly uid: string } | { readonly rootsFrom: string }) & {
+export type UnreadReport = SourcePart & {
   /** It is as it was, and was left out only to save time: nobody needs to hear of it. */
   readonly isUnchanged?: boolean;
   /** The name of what this export lacks, where it would be. The result of the update says that this was kept. */
@@ -33,8 +33,9 @@ export interface PluginContext
   emitProgress(percent: number, message: string): void;
   pushWarning(warning: PluginWarning): void;
   /**
-   * Says that something is still there in the source but can't be read, parsed or built this time. An update keeps its
-   * blocks, which it would otherwise take for deleted. What has left the source, or is excluded, is not reported.
+   * Takes something out of what the plugin tells as read: it is still there in the source, but can't be read, parsed or
+   * built this time. An update keeps its blocks. What has left the source, or is excluded, is not reported. Of roots, only
+   * those are meant that the plugin gave no block for.
    */
   reportUnread(report: UnreadReport): void;
   /** Only for an update. */

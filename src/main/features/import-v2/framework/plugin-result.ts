@@ -1,6 +1,7 @@
 import type { PluginBlockOutput } from "./plugin-block-output.ts";
 import type { ResourceReference } from "./resource-reference.ts";
 import type { SourceArchiveDescriptor } from "./source-archive.ts";
+import type { SourcePart } from "./source-part.ts";
 
 export interface ResourceStreamDescriptor {
   readonly count: number;
@@ -14,6 +15,8 @@ export interface PluginResult {
   readonly blocks: readonly PluginBlockOutput[];
   /** Holds the detected version of the source as `sourceSchema`. */
   readonly metadata: Readonly<Record<string, unknown>>;
+  /** An update removes nothing else. */
+  readonly readParts: readonly SourcePart[];
   readonly resources?: ResourceStreamDescriptor;
   readonly pluginSupportsResources: boolean;
   readonly sourceArchive: SourceArchiveDescriptor | undefined;

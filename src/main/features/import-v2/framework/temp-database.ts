@@ -17,6 +17,7 @@ import type {
 import type { NewStateRow } from "./new-state-row.ts";
 import type { UnreadReport } from "./plugin-context.ts";
 import type { ResourceReference } from "./resource-reference.ts";
+import type { SourcePart } from "./source-part.ts";
 import type { StageStats } from "./stage-stats.ts";
 import type { TempDbBlock } from "./temp-db-block.ts";
 import { TempDbConnection } from "./temp-db-connection.ts";
@@ -82,10 +83,24 @@ export class TempDatabase extends TempDbConnection {
   }
 
   insertUnreadSync(report: UnreadReport): void {
-    const [sourceUid, isBeginning] = "uid" in report ? [report.uid, 0] : [report.rootsFrom, 1];
-    const sql = "INSERT INTO unread (source_uid, is_beginning, is_unchanged) VALUES (?, ?, ?)";
     const isUnchanged = report.isUnchanged || report.missingPart !== undefined;
-    this.run(sql, sourceUid, isBeginning, isUnchanged ? 1 : 0);
+    this.#insertPart(report, isUnchanged ? "unchanged" : "unread");
+  }
+
+  insertReadPartsSync(parts: readonly SourcePart[]): void {
+    this.transactionSync(() => {
+      for (const part of parts) this.#insertPart(part, "read");
+    });
+  }
+
+  #insertPart(part: SourcePart, state: "read" | "unread" | "unchanged"): void {
+    const [name, kind] =
+      "uid" in part
+        ? [part.uid, "block"]
+        : "rootsFrom" in part
+          ? [part.rootsFrom, "beginning"]
+          : [part.sourceFile, "file"];
+    this.run("INSERT INTO source_part (name, kind, state) VALUES (?, ?, ?)", name, kind, state);
   }
 
   async getNewStateCount(): Promise<number> {

@@ -49,14 +49,16 @@ CREATE INDEX IF NOT EXISTS idx_prev_state_previous_uid ON previous_state (previo
 CREATE INDEX IF NOT EXISTS idx_prev_state_previous_container ON previous_state (previous_container)
   WHERE previous_container IS NOT NULL;
 
-CREATE TABLE IF NOT EXISTS unread (
+-- What the importer says of the parts of its source.
+CREATE TABLE IF NOT EXISTS source_part (
   id INTEGER PRIMARY KEY,
-  source_uid TEXT NOT NULL,
-  -- Whether it is only the beginning that the names of several roots share.
-  is_beginning INTEGER NOT NULL,
-  -- Whether the importer knew without reading that it is as before.
-  is_unchanged INTEGER NOT NULL
+  name TEXT NOT NULL,
+  -- A block with all below it, the beginning that the names of several roots share, or a file.
+  kind TEXT NOT NULL CHECK (kind IN ('block', 'beginning', 'file')),
+  -- Whether it was read to its end, could not be read, or is known to be as before.
+  state TEXT NOT NULL CHECK (state IN ('read', 'unread', 'unchanged'))
 );
+CREATE INDEX IF NOT EXISTS idx_source_part_name ON source_part (name);
 
 -- The stored files of blocks that were taken over from the vault.
 CREATE TABLE IF NOT EXISTS kept_file (

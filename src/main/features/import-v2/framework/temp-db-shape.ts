@@ -38,7 +38,7 @@ const MEASURED_COLUMNS = {
     "metadata",
   ],
   previous_state: ["source_uid", "content", "structure_type", "container", "metadata"],
-  unread: ["source_uid"],
+  source_part: ["name"],
   diff_result: ["source_uid", "diff_type", "changes"],
   hierarchy: ["source_uid", "idPath"],
   parsed: ["source_uid", "offset_content"],

@@ -2,6 +2,7 @@ import { describe, expect, it } from "vitest";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import type { PipelineReferences } from "../framework/pipeline-context.ts";
 import type { PluginBlockOutput } from "../framework/plugin-block-output.ts";
+import type { SourcePart } from "../framework/source-part.ts";
 import { tempDbBlock } from "../framework/testing/open-temp-database.ts";
 import { DiffStage } from "./diff-stage.ts";
 import { evaluateMassDeletionGuard } from "./mass-deletion-guard.ts";
@@ -34,7 +35,9 @@ function store(
 function importBlocks(
   { context }: StageRun,
   blocks: Readonly<Record<string, Partial<PluginBlockOutput>>>,
+  readParts: readonly SourcePart[] = [{ rootsFrom: "" }],
 ): Promise<void> {
+  context.tempDb.insertReadPartsSync(readParts);
   const rows = Object.entries(blocks).map(([sourceUid, block]) => tempDbBlock(sourceUid, block));
   return context.tempDb.insertNewStateBlocksBatch(rows);
 }
@@ -214,6 +217,31 @@ describe("what the plugin could not read", () => {
       "chat-1": "deleted",
       "chat-1:text": "deleted",
     });
+  });
+
+  it.each<[what: string, parts: readonly SourcePart[], gone: readonly string[], kept: readonly string[]]>([
+    ["nothing", [], [], ["Chats", "Text of note", "Text of talk"]],
+    ["a block", [{ uid: "talk" }], ["talk:2"], ["Chats", "Text of note"]],
+    [
+      "what holds others",
+      [{ uid: "chats" }],
+      ["chat", "chat:1", "chats", "lost"],
+      ["Text of note", "Text of talk"],
+    ],
+    ["some roots", [{ rootsFrom: "note" }], ["note", "note:1"], ["Chats", "Text of talk"]],
+  ])("goes only with its part: %s was read", async (_, parts, gone, kept) => {
+    const run = await updateOf();
+    const chats = store(run, "chats", { content: "Chats", is_entry: 0, is_boundary: 1 });
+    const chat = store(run, "chat", { container: chats, is_entry: 1 });
+    store(run, "chat:1", { container: chat });
+    store(run, "lost", { container: chats, is_entry: 1 });
+    const talk = store(run, "talk", { is_entry: 1 });
+    for (const text of ["talk:1", "talk:2"]) store(run, text, { container: talk });
+    store(run, "note:1", { container: store(run, "note", { is_entry: 1 }) });
+    await importBlocks(run, { talk: { is_entry: true }, "talk:1": { container: "talk" } }, parts);
+    const changes = await diff(run);
+    expect(Object.keys(changes).filter((uid) => changes[uid] === "deleted")).toEqual(gone);
+    expect(run.context.missingParts?.names).toEqual(kept);
   });
 });
 

@@ -32,7 +32,7 @@ export async function maybeFoldWorkspaceRegion(
   const region = toWorkspaceRegionBlocks(walk, seat);
   region.forEach(assertWorkspaceRegionBlock);
   const walkRoot = walk.find(({ container }) => container === null);
-  renameUnread(context, walkRoot?.source_uid, buildWorkspaceRootSourceUid(seat.projectGuid));
+  renameParts(context, walkRoot?.source_uid, buildWorkspaceRootSourceUid(seat.projectGuid));
   if (walkRoot) keepFilesOfFormerFolders(context, vault, rootId, walkRoot.source_uid);
   context.logger.info("[TransformationStage] Folded filesystem walk into workspace-fs region", {
     rootId,
@@ -60,10 +60,10 @@ function keepFilesOfFormerFolders(
   for (const { source_uid } of rows) tempDb.insertUnreadSync({ uid: source_uid as string });
 }
 
-/** What the walk could not read is reported under the names that its blocks had. */
-function renameUnread({ tempDb }: PipelineContext, walkRootUid = "", workspaceRootUid: string): void {
+/** What the walk could and could not read is told under the names that its blocks had. */
+function renameParts({ tempDb }: PipelineContext, walkRootUid = "", workspaceRootUid: string): void {
   tempDb.run(
-    "UPDATE unread SET source_uid = iif(source_uid = ? AND NOT is_beginning, ?, ? || source_uid)",
+    "UPDATE source_part SET name = iif(name = ? AND kind = 'block', ?, ? || name)",
     walkRootUid,
     workspaceRootUid,
     WORKSPACE_SOURCE_UID_PREFIX,

@@ -5,9 +5,9 @@ import { regionScopeWhere } from "../blocks/region-scope-where.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { RegionScope } from "../framework/region-scope.ts";
 import type { DiffMetadata, DiffStats, DiffStrategy } from "./diff-strategy.ts";
+import { keepOtherFiles } from "./gate/keep-other-files.ts";
+import { keepUnreadParts } from "./gate/keep-unread-parts.ts";
 import { keepKnownDates } from "./keep-known-dates.ts";
-import { keepUnreadBlocks } from "./keep-unread-blocks.ts";
-import { keepBlocksOfOtherFiles } from "./other-files/keep-blocks-of-other-files.ts";
 import { pairRenamedBlocks } from "./pairing/pair-renamed-blocks.ts";
 import { readVaultBlocks } from "./read-vault-blocks.ts";
 
@@ -89,10 +89,12 @@ export class GuidDiffStrategy implements DiffStrategy {
 
     context.emitProgress(10, "Loading previous state");
     await this.loadPreviousState(datastoreId, context, dbClient, regionScope);
-    keepUnreadBlocks(context, regionScope);
+    if (this.#isOfSource) keepUnreadParts(context);
     pairRenamedBlocks(context);
-    await keepBlocksOfOtherFiles(context, dbClient);
-    if (this.#isOfSource) keepKnownDates(context);
+    if (this.#isOfSource) {
+      await keepOtherFiles(context, dbClient);
+      keepKnownDates(context);
+    }
     context.emitProgress(30, "Normalizing orphan containers");
     this.normalizeOrphanContainers(context);
     context.emitProgress(50, "Calculating differences");

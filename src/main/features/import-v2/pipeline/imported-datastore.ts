@@ -7,7 +7,7 @@ import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { owesOlderPackage } from "../packages/owed-package.ts";
 import { countDatastoreTotals } from "./count-datastore-totals.ts";
-import { UNREAD_KEPT } from "./keep-unread-blocks.ts";
+import { UNREAD_KEPT } from "./gate/tell-of-kept.ts";
 import type { PersistenceMetadata } from "./persistence-stage.ts";
 
 /** The datastore that an import has changed, as its event tells of it. */

@@ -86,6 +86,7 @@ it.each([
     tempDb.run(sql, ...Object.values(block));
   }
 
+  tempDb.insertReadPartsSync([{ rootsFrom: "" }]);
   await new DuplicateResolutionStage().execute(context);
   await new DiffStage(vault.client).execute(context);
   await new HierarchyStage().execute(context);

@@ -24,6 +24,7 @@ function result(blocks: readonly PluginBlockOutput[], metadata = {}): PluginResu
   return {
     blocks,
     metadata,
+    readParts: [{ rootsFrom: "" }],
     pluginSupportsResources: false,
     sourceArchive: undefined,
     processedDataSources: undefined,
@@ -121,11 +122,11 @@ describe("the blocks of a plugin", () => {
       { source_uid: "agent-workspace:docs/a.md", container: "agent-workspace:docs" },
     ]);
     expect(context.tempDb.get("SELECT ctime FROM new_state WHERE container IS NULL")).toEqual({ ctime: 5 });
-    expect(context.tempDb.all("SELECT source_uid FROM unread")).toEqual([
-      { source_uid: "agent-workspace:root:project-1" },
-      { source_uid: "agent-workspace:docs/b.md" },
+    expect(context.tempDb.all("SELECT name FROM source_part WHERE state = 'unread'")).toEqual([
+      { name: "agent-workspace:root:project-1" },
+      { name: "agent-workspace:docs/b.md" },
       // The folder in which it lay is another one.
-      { source_uid: "agent-workspace:former/a.md" },
+      { name: "agent-workspace:former/a.md" },
     ]);
 
     const unseated = await transform(walk, { ...folder, refs: { regionScope: { rootId: 99 } } });

@@ -50,9 +50,7 @@ async function pair(before: State, now: State, unread: readonly string[] = []) {
     INSERT INTO previous_state (${COLUMNS}) SELECT ${COLUMNS} FROM new_state`);
   tempDb.run("DELETE FROM new_state");
   await tempDb.insertNewStateBlocksBatch(blocksOf(now));
-  for (const uid of unread) {
-    tempDb.run("INSERT INTO unread (source_uid, is_beginning, is_unchanged) VALUES (?, 0, 0)", uid);
-  }
+  for (const uid of unread) tempDb.insertUnreadSync({ uid });
   pairRenamedBlocks(context);
   const renamed = tempDb.all<{ previous_uid: string; source_uid: string }>(
     "SELECT previous_uid, source_uid FROM previous_state WHERE previous_uid IS NOT NULL ORDER BY previous_uid",

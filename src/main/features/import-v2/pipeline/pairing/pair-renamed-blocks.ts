@@ -1,11 +1,11 @@
 import { hash } from "node:crypto";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import type { TempDatabase } from "../../framework/temp-database.ts";
+import { keepUnrecognisedBlocks } from "../gate/keep-unrecognised-blocks.ts";
+import { leaveOtherFiles } from "../gate/leave-other-files.ts";
 import { findRewrittenEntries } from "./find-rewritten-entries.ts";
 import { findUnmatchedBlocks } from "./find-unmatched-blocks.ts";
 import { giveNewNames } from "./give-new-names.ts";
-import { keepUnrecognisedBlocks } from "./keep-unrecognised-blocks.ts";
-import { leaveOtherFiles } from "./leave-other-files.ts";
 import { fileNameIn, folderIn, nameWithinEntry, respell } from "./names.ts";
 import { noteMovedEntries } from "./note-moved-entries.ts";
 import { describeEntries, pairEntries } from "./pair-entries.ts";

@@ -1,18 +1,13 @@
-import type { PipelineContext } from "../framework/pipeline-context.ts";
-import { joinStoredFiles, STORED_FILE_NAME } from "../packages/join-stored-files.ts";
+import type { TempDatabase } from "../../framework/temp-database.ts";
+import { joinStoredFiles, STORED_FILE_NAME } from "../../packages/join-stored-files.ts";
 
 const isMissing = (uid: string) =>
   `NOT EXISTS (SELECT 1 FROM new_state AS new WHERE new.source_uid = ${uid})`;
 
 const insertKept = (selectKept: string) => `
   INSERT INTO kept_block (source_uid)
-  WITH RECURSIVE kept (source_uid) AS (
-    ${selectKept}
-    UNION
-    SELECT child.source_uid FROM kept CROSS JOIN previous_state AS child ON child.container = kept.source_uid
-  )
-  SELECT kept.source_uid FROM kept CROSS JOIN previous_state AS old ON old.source_uid = kept.source_uid
-  WHERE ${isMissing("kept.source_uid")}`;
+  SELECT old.source_uid FROM (${selectKept}) AS kept CROSS JOIN previous_state AS old ON old.source_uid = kept.source_uid
+  WHERE ${isMissing("old.source_uid")}`;
 
 // A folder may have made no block because nothing in it could be read. Without it, its blocks would change their place.
 const INSERT_PARENTS = `
@@ -40,14 +35,32 @@ const INSERT_FILES = `
   FROM kept_block CROSS JOIN previous_state AS old ON old.source_uid = kept_block.source_uid
   ${joinStoredFiles("old.metadata")}`;
 
+// What holds others can tell how many these are, and bear the name of a file.
+const KEEP_HOLDERS = `
+  UPDATE new_state SET content = holder.content, metadata = holder.metadata
+  FROM previous_state AS holder
+  WHERE holder.source_uid = new_state.source_uid AND NOT new_state.is_entry AND holder.source_uid IN (
+    SELECT container FROM kept_block CROSS JOIN previous_state USING (source_uid) WHERE previous_state.is_entry
+  )`;
+
+/** Blocks with all that lies below them in the vault. */
+export const withAllBelow = (selectBlocks: string): string => `
+  WITH RECURSIVE part (source_uid) AS (
+    ${selectBlocks}
+    UNION
+    SELECT child.source_uid FROM part CROSS JOIN previous_state AS child ON child.container = part.source_uid
+  )
+  SELECT source_uid FROM part`;
+
 /**
- * Takes blocks of the previous state over as the vault has them, with all that lies below them and what holds them.
- * `selectKept` gives their names. Answers how many blocks these were.
+ * Takes blocks that the import lacks over as the vault has them, with what holds them. `selectKept` gives their names.
+ * Answers how many blocks these were. What is told by `onKept` can still be read from `kept_block`.
  */
 export function takeOverBlocks(
-  tempDb: PipelineContext["tempDb"],
+  tempDb: TempDatabase,
   selectKept: string,
-  ...parameters: readonly unknown[]
+  parameters: readonly unknown[] = [],
+  onKept?: () => void,
 ): number {
   tempDb.run("CREATE INDEX IF NOT EXISTS idx_prev_state_container ON previous_state (container)");
   tempDb.run("CREATE TEMP TABLE kept_block (source_uid TEXT PRIMARY KEY) WITHOUT ROWID");
@@ -55,6 +68,8 @@ export function takeOverBlocks(
   tempDb.run(INSERT_PARENTS);
   const { changes } = tempDb.run(INSERT_NEW_STATE);
   tempDb.run(INSERT_FILES);
+  tempDb.run(KEEP_HOLDERS);
+  onKept?.();
   tempDb.run("DROP TABLE kept_block");
   return changes;
 }

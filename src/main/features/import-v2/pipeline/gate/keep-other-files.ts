@@ -2,10 +2,10 @@ import type { WorkerDbClient } from "../../../../database/worker/worker-db-clien
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { listArchivedFiles } from "../../orchestration/reprocess/list-archived-files.ts";
 import { firstLine } from "../../shared/first-line.ts";
-import { takeOverBlocks } from "../take-over-blocks.ts";
 import { EarlierFiles } from "./earlier-files.ts";
-import { findChosenFiles } from "./find-chosen-files.ts";
+import { findReadFiles } from "./find-read-files.ts";
 import { findUnnotedFiles } from "./find-unnoted-files.ts";
+import { takeOverBlocks, withAllBelow } from "./take-over-blocks.ts";
 
 type TempDb = PipelineContext["tempDb"];
 
@@ -29,14 +29,6 @@ const CREATE_OTHER_FILES = "CREATE TEMP TABLE other_files (files TEXT UNIQUE, ot
 const ENTRIES_OF_OTHERS = "earlier_entry AS entry JOIN other_files AS other ON other.files IS entry.files";
 const SELECT_KEPT = `SELECT source_uid FROM ${ENTRIES_OF_OTHERS} WHERE is_absent`;
 
-// It can bear the name of the file, and tell how much that holds.
-const KEEP_HOLDERS = `
-  UPDATE new_state SET content = holder.content, metadata = holder.metadata
-  FROM previous_state AS holder
-  WHERE holder.source_uid = new_state.source_uid AND NOT new_state.is_entry AND holder.source_uid IN (
-    SELECT container FROM (${SELECT_KEPT}) CROSS JOIN previous_state USING (source_uid)
-  )`;
-
 const setFiles = (files: string) =>
   `UPDATE new_state SET metadata = json_set(iif(json_valid(metadata), metadata, '{}'), '$.sourceFile', json(${files}))`;
 
@@ -57,11 +49,8 @@ const NOTE_OTHER_FILES = `
     AND iif(is_absent, others IS NOT ${filesOf("new_state")}, found_in <> entry.files ->> '$')`;
 
 /** Leaves alone what is gone only because the file that held it was not among those that were chosen this time. */
-export async function keepBlocksOfOtherFiles(
-  context: PipelineContext,
-  dbClient: WorkerDbClient,
-): Promise<void> {
-  const chosen = findChosenFiles(context);
+export async function keepOtherFiles(context: PipelineContext, dbClient: WorkerDbClient): Promise<void> {
+  const chosen = findReadFiles(context);
   if (!chosen) return;
   const { tempDb } = context;
   tempDb.run(CREATE_EARLIER_ENTRIES);
@@ -106,7 +95,7 @@ async function listFilesOfUnnoted(
   dbClient: WorkerDbClient,
 ): Promise<readonly string[]> {
   const isUnread =
-    tempDb.get("SELECT 1 FROM unread LIMIT 1") !== undefined &&
+    tempDb.get("SELECT 1 FROM source_part WHERE state <> 'read' LIMIT 1") !== undefined &&
     tempDb.get(`SELECT 1 FROM new_state WHERE ${IS_WITHOUT_FILE} LIMIT 1`) !== undefined;
   if (!isUnread && !tempDb.get("SELECT 1 FROM earlier_entry WHERE is_absent AND files IS NULL LIMIT 1")) {
     return [];
@@ -151,8 +140,7 @@ function keepEntries(tempDb: TempDb, otherFiles: ReadonlyMap<FilesText, readonly
   for (const [files, others] of otherFiles) {
     tempDb.run("INSERT INTO other_files VALUES (?, ?)", files, toFilesText(others));
   }
-  takeOverBlocks(tempDb, SELECT_KEPT);
-  tempDb.run(KEEP_HOLDERS);
+  takeOverBlocks(tempDb, withAllBelow(SELECT_KEPT));
   tempDb.defineFunction("add_file", (files, file) => toFilesText([...readFiles(files), file]));
   tempDb.run(NOTE_OTHER_FILES);
 }

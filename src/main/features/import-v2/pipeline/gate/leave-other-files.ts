@@ -1,6 +1,6 @@
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
-import { EarlierFiles } from "../other-files/earlier-files.ts";
-import { findChosenFiles } from "../other-files/find-chosen-files.ts";
+import { EarlierFiles } from "./earlier-files.ts";
+import { findReadFiles } from "./find-read-files.ts";
 
 // As JSON, since it can be several. Some importers have always told it.
 const filesOf = (block: string) => `iif(json_valid(${block}.metadata),
@@ -44,7 +44,7 @@ interface EntryCount {
  */
 export function leaveOtherFiles(context: PipelineContext): boolean {
   const { tempDb } = context;
-  const chosen = findChosenFiles(context);
+  const chosen = findReadFiles(context);
   if (!chosen || !tempDb.get(HAS_OTHERS, JSON.stringify([...chosen.names]))) return false;
   const earlier = new EarlierFiles(chosen.names);
   const counts = tempDb.all<EntryCount>(COUNT_ENTRIES);
