@@ -3,6 +3,7 @@ import type { ExtractionMetadata } from "../pipeline/extraction-stage.ts";
 import type { KnownBlocks } from "../pipeline/known-blocks.ts";
 import type { EarlierImport } from "../plugins/filesystem/earlier-import.ts";
 import type { LocalAiSyncSurface } from "../plugins/local-ai/sync/sync-surface.ts";
+import type { EarlierSource } from "../shared/source-files/earlier-source.ts";
 import type { PipelineContext } from "./pipeline-context.ts";
 import type { SourcePart } from "./source-part.ts";
 
@@ -40,6 +41,8 @@ export interface PluginContext
   reportUnread(report: UnreadReport): void;
   /** Only for an update. */
   readonly knownBlocks?: KnownBlocks;
+  /** Only for an update. */
+  readonly earlierSource?: EarlierSource;
   /** Only for importers of coding assistants: what they remember of each file since the last import. */
   readonly localAiSync?: LocalAiSyncSurface;
   /** Only for the importer of folders, when it updates a datastore. */

@@ -2,6 +2,8 @@ export interface ArchivedSourceFile {
   readonly name: string;
   readonly sourcePath: string;
   readonly sizeBytes: number;
+  /** Its SHA-256 in hexadecimal, if the importer knows it. */
+  readonly checksum?: string | undefined;
 }
 
 export interface SourceArchiveEntry {

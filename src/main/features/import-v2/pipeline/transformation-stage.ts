@@ -8,6 +8,7 @@ import type { TempDbBlock } from "../framework/temp-db-block.ts";
 import { toTempDbBlock } from "../framework/to-temp-db-block.ts";
 import { findEarlierImport } from "../plugins/filesystem/earlier-import.ts";
 import { buildLocalAiSyncSurface } from "../plugins/local-ai/sync/sync-surface.ts";
+import { findEarlierSource } from "../shared/source-files/earlier-source.ts";
 import type { ContextPipelineStage } from "./context-pipeline-stage.ts";
 import type { ExtractionMetadata } from "./extraction-stage.ts";
 import { type BlockSequence, maybeFoldWorkspaceRegion } from "./fold-workspace-region.ts";
@@ -128,12 +129,14 @@ export class TransformationStage implements ContextPipelineStage {
     if (!plugin.isRemote) {
       const localAiSync = buildLocalAiSyncSurface(plugin.id, context, this.#vault);
       const earlierImport = findEarlierImport(plugin.id, context, this.#vault);
+      const earlierSource = findEarlierSource(this.#vault.db, context);
       return {
         pluginContext: {
           ...base,
           ...(knownBlocks && { knownBlocks }),
           ...(localAiSync && { localAiSync }),
           ...(earlierImport && { earlierImport }),
+          ...(earlierSource && { earlierSource }),
         },
       };
     }

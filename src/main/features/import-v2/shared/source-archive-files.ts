@@ -5,11 +5,17 @@ import type { ArchivedSourceFile, SourceArchiveDescriptor } from "../framework/s
 /** Tells what an archive holds, and lies beside it. */
 export const SOURCE_MANIFEST_FILENAME = "source-manifest.json";
 
-/** Gives files that would replace each other in one folder new names, which are the same at every import. */
-export function ensureUniqueSourceArchiveFiles(files: readonly ArchivedSourceFile[]): ArchivedSourceFile[] {
+/**
+ * Gives files that would replace each other in one folder new names, which are the same at every import. Names that are
+ * taken already are left to others.
+ */
+export function ensureUniqueSourceArchiveFiles<File extends Pick<ArchivedSourceFile, "name" | "sourcePath">>(
+  files: readonly File[],
+  takenNames: readonly string[] = [],
+): File[] {
   const names = files.map(({ name }) => normalizeArchiveFileName(name));
   const occurrences = Map.groupBy(names, toComparableName);
-  const taken = new Set([SOURCE_MANIFEST_FILENAME]);
+  const taken = new Set([SOURCE_MANIFEST_FILENAME, ...takenNames.map(toComparableName)]);
   return files.map((file, index) => {
     const wanted = names[index]!;
     const isShared = occurrences.get(toComparableName(wanted))!.length > 1;

@@ -7,8 +7,12 @@ import type { ResourceReference } from "../../framework/resource-reference.ts";
 import type { ArchivedSourceFile, SourceArchiveDescriptor } from "../../framework/source-archive.ts";
 import type { SourcePart } from "../../framework/source-part.ts";
 import { BlockWriter } from "../../shared/block-writer.ts";
+<<<<<<< work
+import { tellApart } from "../../shared/source-files/tell-apart.ts";
+=======
 import { nameChosenFiles } from "../../shared/documents/name-chosen-files.ts";
 import { partsOfFiles } from "../../shared/parts-of-files.ts";
+>>>>>>> gate
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import { type AttachedFile, AttachedFiles } from "./attached-files.ts";
 import { buildAttachmentBlock } from "./attachment-block.ts";
@@ -59,7 +63,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
       name: baseNameOf(name || path),
       sizeBytes: 0,
     }));
-    this.#state = { ...startState(), icsFiles: nameChosenFiles(named) };
+    this.#state = { ...startState(), icsFiles: tellApart(named) };
     logger.info("ICS Calendar preExtract", { fileCount: chosen.length, sourceType: source.type });
   }
 

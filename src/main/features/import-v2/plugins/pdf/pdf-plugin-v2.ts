@@ -63,6 +63,8 @@ const startState = () => ({
   filesSkipped: 0,
   filesFailed: 0,
   blocksWritten: 0,
+  /** By the names of the archive. */
+  checksums: new Map<string, string>(),
 });
 
 /** Imports the text of PDF documents, and the documents themselves. Only one of them is in memory at a time. */
@@ -136,6 +138,7 @@ export class PdfPluginV2 extends AbstractBasePlugin<ChosenPdfs, ChosenPdfs> {
     };
     await context.tempDb.insertResources([{ importFileIndex, reference }]);
     recordPdfSuccess(this.#state.analysis, pdf);
+    this.#state.checksums.set(archiveName, sha256);
     this.#state.filesProcessed += 1;
   }
 
@@ -261,7 +264,7 @@ export class PdfPluginV2 extends AbstractBasePlugin<ChosenPdfs, ChosenPdfs> {
   }
 
   override async getSourceArchive({ logger }: PluginContext): Promise<SourceArchiveDescriptor | undefined> {
-    const { chosen, filesProcessed } = this.#state;
+    const { chosen, filesProcessed, checksums } = this.#state;
     if (!chosen || filesProcessed === 0) return undefined;
     const { sourceMode } = chosen;
     logger.info("[PDF] getSourceArchive", { sourceMode, fileCount: chosen.files.length });
@@ -269,6 +272,7 @@ export class PdfPluginV2 extends AbstractBasePlugin<ChosenPdfs, ChosenPdfs> {
       name,
       sizeBytes,
       sourcePath,
+      checksum: checksums.get(name),
     }));
     return sourceMode === "single_file"
       ? { type: "file", file: files[0]!, containsEmbeddedMedia: true, description: "PDF source file" }

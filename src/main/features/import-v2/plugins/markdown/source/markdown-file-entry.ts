@@ -7,6 +7,9 @@ export interface MarkdownFileEntry {
   readonly relativePath: string;
   readonly filename: string;
   readonly sizeBytes: number;
+  readonly checksum?: string | undefined;
+  /** For a chosen file whose note the vault has. One that tells it from others of its name can't be made again. */
+  readonly keepsTitle?: boolean | undefined;
   /** ISO texts. Only reports tell them: a copy of the folder may have others. */
   readonly fileTimes?: { readonly fsCreatedAt: string; readonly fsModifiedAt: string };
 }
@@ -15,9 +18,6 @@ export type SourceMode = "directory" | "single_file" | "multi_file";
 
 const MARKDOWN = /\.(?:md|markdown)$/i;
 const HASH_DIGITS = 6;
-const HASH_AT_END = new RegExp(` \\([0-9a-f]{${HASH_DIGITS}}\\)$`);
-/** The name that the archive gives to a file whose own name was taken. */
-const ARCHIVE_NAME = /-[0-9a-f]{8}\.\w+$/;
 
 export const isMarkdownFile = (name: string): boolean => MARKDOWN.test(name);
 
@@ -51,10 +51,3 @@ export function getDeduplicatedTitle(
   if (sourceMode !== "multi_file") return title;
   return `${title} (${createHash("sha256").update(absolutePath).digest("hex").slice(0, HASH_DIGITS)})`;
 }
-
-/**
- * Whether a note that the vault has keeps its title. One that tells a chosen file from others of its name can't be made
- * again: the copy in the archive lies elsewhere, and may bear another name.
- */
-export const keepsTitle = (title: unknown, { filename }: MarkdownFileEntry): title is string =>
-  typeof title === "string" && (HASH_AT_END.test(title) || ARCHIVE_NAME.test(filename));

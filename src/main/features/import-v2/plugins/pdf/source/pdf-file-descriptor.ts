@@ -1,7 +1,7 @@
 import type { ImportSource, ImportSourceFile } from "../../../../../../../shared/imports/import-input.ts";
 import { getExtension } from "../../../../../filesystem/paths/mime-types.ts";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
-import { nameChosenFiles } from "../../../shared/documents/name-chosen-files.ts";
+import { nameDocuments } from "../../../shared/source-files/name-documents.ts";
 
 export interface PdfFileDescriptor {
   readonly absolutePath: string;
@@ -18,6 +18,7 @@ export interface PdfFileDescriptor {
 
 const PDF_TYPES: readonly string[] = ["application/pdf", "application/x-pdf", "pdf"];
 const SAMPLE_FILES = 20;
+const UID_START = "pdf:";
 
 export function isPdfLike(name: string, mimeType = ""): boolean {
   return name.toLowerCase().endsWith(".pdf") || PDF_TYPES.includes(mimeType.trim().toLowerCase());
@@ -35,21 +36,23 @@ export async function describePdfFiles(
 ): Promise<PdfFileDescriptor[]> {
   const { fsApi } = context;
   const chosen = chooseFiles(source, context);
-  const named = nameChosenFiles(
+  const named = await nameDocuments(
     chosen.map(({ name, path, size }) => ({
       name: ensurePdfArchiveName((name || fsApi.basename(path) || "document").normalize("NFC")),
       sourcePath: path,
       sizeBytes: size,
     })),
+    { parser: "pdf", nameOf: (uid) => uid.slice(UID_START.length) },
+    context,
   );
   return Promise.all(
-    named.map(async ({ name, sourcePath, sizeBytes }, importFileIndex) => {
+    named.map(async ({ name, renamedTo, sourcePath, sizeBytes }, importFileIndex) => {
       const stats = await fsApi.stat(sourcePath).catch(() => undefined);
       const archiveName = ensurePdfArchiveName(name);
       return {
         absolutePath: sourcePath,
         archiveName,
-        displayName: archiveName,
+        displayName: renamedTo ? ensurePdfArchiveName(renamedTo) : archiveName,
         mimeType: "application/pdf",
         sizeBytes: stats?.size ?? sizeBytes,
         importFileIndex,
@@ -61,7 +64,7 @@ export async function describePdfFiles(
 }
 
 export const generatePdfRootSourceUid = ({ archiveName }: Pick<PdfFileDescriptor, "archiveName">): string =>
-  `pdf:${archiveName}`;
+  UID_START + archiveName;
 
 function chooseFiles(source: ImportSource, { pushWarning }: PluginContext): readonly ImportSourceFile[] {
   if (source.type === "file") return [source];

@@ -1,7 +1,7 @@
 import type { ImportSource } from "../../../../../../../shared/imports/import-input.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
-import { nameChosenFiles } from "../../../shared/documents/name-chosen-files.ts";
+import { tellApart } from "../../../shared/source-files/tell-apart.ts";
 import { UnusableExportError } from "../../../shared/unusable-export-error.ts";
 
 export interface VcfSourceFile {
@@ -61,7 +61,7 @@ function nameFiles(
       `VCF Contacts plugin only accepts .vcf files. Unsupported: ${others.join(", ")}`,
     );
   }
-  const archived = nameChosenFiles(
+  const archived = tellApart(
     files.map(({ path, name, size }) => ({
       name: fsApi.basename(path) || name || DEFAULT_FILE_NAME,
       sourcePath: path,

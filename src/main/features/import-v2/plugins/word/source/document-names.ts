@@ -8,6 +8,12 @@ export function generateUniqueDocumentId(identityPath: string): string {
   return encodeURIComponent(identityPath.replace(DOCX, "").toWellFormed());
 }
 
+/** The opposite of `generateUniqueDocumentId`. */
+export function fileNameOfDocument(documentId: string): string {
+  const path = decodeURIComponent(documentId);
+  return /\.docx$/i.test(path) ? path : `${path}.docx`;
+}
+
 /** What a document without a title is called. */
 export function generateDocumentDisplayName(displayPath: string): string {
   return displayPath.replace(new RegExp(DOCX, "i"), "");

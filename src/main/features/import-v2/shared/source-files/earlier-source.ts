@@ -1,0 +1,85 @@
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import type { PipelineContext } from "../../framework/pipeline-context.ts";
+import { type NotedFile, readNotedFiles } from "./noted-files.ts";
+
+/** An entry that lies in no other one, such as a document. */
+export interface EarlierRoot {
+  readonly uid: string;
+  /** The SHA-256 of its file, if the importer tells it. */
+  readonly checksum: string | null;
+}
+
+const FIND_ROOTS = `
+  SELECT source_uid AS uid, iif(json_valid(metadata), metadata ->> '$.processed_data.sha256', NULL) AS checksum
+  FROM block WHERE datastore = ? AND container IS NULL AND is_entry`;
+
+const FIND_TEXTS = `
+  WITH RECURSIVE part (id) AS (
+    SELECT _id FROM block WHERE container = (SELECT _id FROM block WHERE datastore = ? AND source_uid = ?)
+    UNION ALL
+    SELECT block._id FROM part CROSS JOIN block ON block.container = part.id
+  )
+  SELECT content FROM part CROSS JOIN block ON block._id = part.id`;
+
+/** What an update can ask about its source as it was before. */
+export class EarlierSource {
+  /** The folder or file that it was made of; "" for several files. */
+  readonly place: string;
+  readonly files: readonly NotedFile[];
+  /** Whether it is read anew from what the archive has of it. */
+  readonly isCopy: boolean;
+  readonly #vault: QueryConnection;
+  readonly #context: PipelineContext;
+
+  constructor(vault: QueryConnection, context: PipelineContext) {
+    this.#vault = vault;
+    this.#context = context;
+    const place = vault.get<{ place: string | null }>(
+      "SELECT source_uri AS place FROM datastore WHERE _id = ?",
+      this.#id,
+    );
+    this.place = place?.place ?? "";
+    this.files = readNotedFiles(vault, this.#id);
+    this.isCopy = isReadFromCopy(context);
+  }
+
+  get #id(): number {
+    return this.#context.refs.datastoreId!;
+  }
+
+  listRoots(): readonly EarlierRoot[] {
+    return this.#vault.all<EarlierRoot>(FIND_ROOTS, this.#id);
+  }
+
+  countEntries(): number {
+    const sql = "SELECT count(*) AS count FROM block WHERE datastore = ? AND is_entry = 1";
+    return this.#vault.get<{ count: number }>(sql, this.#id)!.count;
+  }
+
+  /** All that lies in an entry. */
+  readTexts(uid: string): readonly string[] {
+    return this.#vault.all<{ content: string }>(FIND_TEXTS, this.#id, uid).map(({ content }) => content);
+  }
+
+  /** The chosen folder isn't the source's own, which keeps its place. */
+  notePiece(): void {
+    this.#context.setRef("isPieceOfSource", true);
+  }
+}
+
+/** Whoever repairs a source may have its archive read in place of it. */
+export const isReadFromCopy = ({ input: { metadata } }: Pick<PipelineContext, "input">): boolean =>
+  metadata?.originalSourceUri !== undefined && metadata.trigger?.startsWith("reprocess") === true;
+
+/** Nothing for a first import. */
+export function findEarlierSource(
+  vault: QueryConnection,
+  context: PipelineContext,
+): EarlierSource | undefined {
+  const { datastoreId, eventType } = context.refs;
+  return datastoreId === undefined || eventType !== "update" ? undefined : new EarlierSource(vault, context);
+}
+
+/** Whether an update was made from only a piece of its source, such as a folder within it. */
+export const isFromPiece = ({ refs }: Pick<PipelineContext, "refs">): boolean =>
+  refs.isPieceOfSource === true;

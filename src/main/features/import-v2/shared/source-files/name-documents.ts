@@ -1,0 +1,108 @@
+import { stat } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { mapConcurrently } from "../../../../libs/map-concurrently.ts";
+import type { PluginContext } from "../../framework/plugin-context.ts";
+import type { ArchivedSourceFile } from "../../framework/source-archive.ts";
+import { toPlainName } from "../to-plain-name.ts";
+import { checksumOfFile } from "./checksum-of-file.ts";
+import type { EarlierSource } from "./earlier-source.ts";
+import { CONTENT, FileMatches, ownNamesOf, PLACE, PLAIN_NAME } from "./file-matches.ts";
+import {
+  type ChosenDocument,
+  type DocumentParser,
+  type EarlierDocument,
+  findNewVersions,
+} from "./find-new-versions.ts";
+import { placeOf } from "./place-of.ts";
+import { tellApart } from "./tell-apart.ts";
+
+export interface DocumentKind {
+  readonly parser: DocumentParser;
+  /** The name of the file whose document is called so in the vault. */
+  readonly nameOf: (uid: string) => string;
+}
+
+export interface NamedDocument extends ArchivedSourceFile {
+  readonly isKnown?: boolean;
+  /** What the file of a known document is called by now, if that is quite another name. */
+  readonly renamedTo?: string;
+}
+
+const READ_AT_ONCE = 4;
+
+/**
+ * Names chosen files, each of which is one document, as the archive will keep them; the names of their blocks are made of
+ * that. An earlier document keeps its name, and another gets the next free one.
+ */
+export async function nameDocuments(
+  files: readonly ArchivedSourceFile[],
+  kind: DocumentKind,
+  context: PluginContext,
+): Promise<readonly NamedDocument[]> {
+  const { earlierSource, fsApi } = context;
+  if (!earlierSource) return tellApart(files);
+  if (earlierSource.isCopy) return files.map((file) => describeCopy(file, earlierSource));
+  const chosen = await mapConcurrently(files, READ_AT_ONCE, async (file) => ({
+    ...file,
+    path: placeOf(file.sourcePath, fsApi),
+    checksum: await checksumOfFile(file, context),
+  }));
+  const earlier = await listDocuments(earlierSource, kind);
+  const matches = await matchDocuments(chosen, earlier, kind, context);
+  const others = tellApart(
+    chosen.filter((file) => !matches.get(file)),
+    [...earlier, ...earlierSource.files].map(({ name }) => name),
+  );
+  return chosen.map((file) => {
+    const known = matches.get(file);
+    return known ? describeKnown(file, known.name, file.name) : others.shift()!;
+  });
+}
+
+async function matchDocuments(
+  chosen: readonly ChosenDocument[],
+  earlier: readonly EarlierDocument[],
+  { parser }: DocumentKind,
+  context: PluginContext,
+): Promise<FileMatches<ChosenDocument, EarlierDocument>> {
+  const matches = new FileMatches(chosen, earlier);
+  const checksums = new Set(earlier.map(({ checksum }) => checksum));
+  // When a document was copied and then edited, the copy is another one. When two have changed places, each is the one that
+  // has its text.
+  const atPlace = matches.pairsBy(PLACE);
+  matches.take(
+    atPlace.filter((pair) => {
+      const { checksum } = pair.chosen;
+      return checksum === pair.earlier.checksum || !checksums.has(checksum);
+    }),
+  );
+  matches.take(matches.pairsBy(CONTENT));
+  matches.take(atPlace);
+  matches.take(await findNewVersions(matches.pairsBy(PLAIN_NAME), parser, context));
+  return matches;
+}
+
+async function listDocuments(source: EarlierSource, { nameOf }: DocumentKind): Promise<EarlierDocument[]> {
+  const notes = new Map(source.files.map((file) => [file.name, file]));
+  const isFolder = await stat(source.place).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  );
+  return source.listRoots().map(({ uid, checksum }) => {
+    const name = nameOf(uid);
+    const path = isFolder ? join(source.place, name) : undefined;
+    return { uid, name, path, checksum: checksum ?? undefined, ...notes.get(name) };
+  });
+}
+
+/** What the archive has of a document bears its name already. */
+function describeCopy(file: ArchivedSourceFile, { files }: EarlierSource): NamedDocument {
+  const noted = files.find(({ name }) => name === file.name);
+  return describeKnown(file, file.name, basename(noted?.path ?? file.name));
+}
+
+function describeKnown(file: ArchivedSourceFile, name: string, ownName: string): NamedDocument {
+  const names = ownNamesOf({ name }).map(toPlainName);
+  const isRenamed = !names.includes(toPlainName(ownName));
+  return { ...file, name, isKnown: true, ...(isRenamed && { renamedTo: ownName }) };
+}
