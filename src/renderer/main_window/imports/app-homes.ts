@@ -3,16 +3,16 @@ import { useEffect } from "react";
 import { FilesystemIpcChannel, type PathValidation } from "../../../../shared/channels/filesystem.ts";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
 import { type IPhoneBackupInfo, IPhoneBackupIpcChannel } from "../../../../shared/channels/iphone-backup.ts";
+import { hasPlace } from "../../../../shared/datasources/has-place.ts";
 import { APPLE_NOTES } from "../../../../shared/datasources/sources/apple-notes.ts";
 import { CHROMIUM_BOOKMARKS } from "../../../../shared/datasources/sources/chromium-bookmarks.ts";
-import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
 import { IMESSAGE } from "../../../../shared/datasources/sources/imessage.ts";
-import { MARKDOWN } from "../../../../shared/datasources/sources/markdown.ts";
 import type { ChromiumBookmarkDiscoveryResponse } from "../../../../shared/imports/found-sources.ts";
 import type { ImportInput } from "../../../../shared/imports/import-input.ts";
 import { LOCAL_AI_PLUGIN_IDS, type LocalAiAppHomeDiscovery } from "../../../../shared/imports/local-ai.ts";
 import { ask } from "../bridge/ask.ts";
 import { changeDraft, draftStore } from "./import-draft.ts";
+import { findImporter } from "./importers.ts";
 
 /** Where an assistant keeps its sessions on this computer, a browser its bookmarks, a Mac its notes, or a phone its backup. */
 export interface AppHome {
@@ -104,8 +104,8 @@ const NOTES_DATABASE = {
 export function useKnownPath(kind: string, sourceUri: string | null | undefined): void {
   const homes = useAppHomes().filter((each) => each.kind === kind);
   const home = homes.length === 1 ? homes[0] : undefined;
-  const isFolderInUse = homes.length > 0 || kind === FILESYSTEM.id || kind === MARKDOWN.id;
-  const path = (isFolderInUse && sourceUri) || home?.path;
+  const importer = findImporter(kind);
+  const path = (importer && hasPlace(importer) && sourceUri) || home?.path;
   useEffect(() => {
     if (path !== undefined && draftStore.value.paths.length === 0) changeDraft({ paths: [path] });
   }, [path]);

@@ -1,5 +1,6 @@
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import type { ConnectionManager } from "../../../../database/connection/connection-manager.ts";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { vaultDatabaseNames } from "../../../../database/vault-names.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { EVENT_STORE_DATABASE } from "../../../../services/datastore/maintenance/running-datastore-mutations.ts";
@@ -10,6 +11,7 @@ import {
   type RunningOperationFilter,
   type RunningOperations,
 } from "./find-running-datastore-operations.ts";
+import { followMissedPlaces } from "./follow-missed-places.ts";
 import { RECOVERY_RETRY_CAP } from "./recovery-metadata.ts";
 import { type RecoveryScanResult, runRecoveryScan } from "./run-recovery-scan.ts";
 
@@ -43,6 +45,7 @@ export class VaultRecovery {
       this.#failedScanCounts.delete(vaultId);
       const metric = "recovery.scan.completed";
       logger.info(metric, { metric, vaultId, ...result });
+      await this.#followMissedPlaces(vaultId);
     } catch (error) {
       this.#scannedVaults.delete(vaultId);
       const attempts = failedScans + 1;
@@ -56,11 +59,24 @@ export class VaultRecovery {
     }
   }
 
+  async #followMissedPlaces(vaultId: string): Promise<void> {
+    try {
+      await followMissedPlaces(() => this.#openVault(vaultId));
+    } catch (error) {
+      const details = { vaultId, error: messageOf(error) };
+      this.#parts.logger.warn("Some sources may be looked for where they were first", details);
+    }
+  }
+
+  #openVault(vaultId: string): QueryConnection {
+    return this.#parts.getConnectionManager().getConnection(vaultDatabaseNames(vaultId).blocks);
+  }
+
   async #scan(vaultId: string): Promise<RecoveryScanResult> {
-    const { logger, imports, publish, getConnectionManager } = this.#parts;
+    const { logger, imports, publish } = this.#parts;
     return runRecoveryScan({
       vaultId,
-      openVault: () => getConnectionManager().getConnection(vaultDatabaseNames(vaultId).blocks),
+      openVault: () => this.#openVault(vaultId),
       publish,
       logger,
       listActiveImports: () => imports.listAll(),
