@@ -10,12 +10,8 @@ import type { ResourceReference } from "../../framework/resource-reference.ts";
 import type { ArchivedSourceFile, SourceArchiveDescriptor } from "../../framework/source-archive.ts";
 import type { SourcePart } from "../../framework/source-part.ts";
 import type { SourceSchemaDetection } from "../../framework/source-schema-detection.ts";
-<<<<<<< work
-import { tellApart } from "../../shared/source-files/tell-apart.ts";
-=======
-import { nameChosenFiles } from "../../shared/documents/name-chosen-files.ts";
 import { partsOfFiles } from "../../shared/parts-of-files.ts";
->>>>>>> gate
+import { tellApart } from "../../shared/source-files/tell-apart.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import { mergeEnexAnalyses } from "./analysis/merge-enex-analyses.ts";
 import type { EnexSourceAnalysis } from "./analysis/source-analysis.ts";
