@@ -10,10 +10,10 @@ import { recordEffect, type WriteContext } from "./write-context.ts";
 
 const INSERT_BLOCKS = `
   INSERT INTO block (
-    source_uid, content, property_text, sequence, ctime, mtime, datastore, structure_type, is_boundary, is_entry,
+    _id, source_uid, content, property_text, sequence, ctime, mtime, datastore, structure_type, is_boundary, is_entry,
     container, root_id, annotations_text, annotations_blocks, annotations_marks, id_path, metadata
   ) VALUES `;
-const BLOCK_VALUES = "(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)";
+const BLOCK_VALUES = "(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)";
 
 type Anchors = Readonly<Record<"containerRowId" | "rootId", number | null>> & { readonly idPath: string };
 
@@ -24,14 +24,19 @@ type Anchors = Readonly<Record<"containerRowId" | "rootId", number | null>> & { 
 export function insertBlocks(context: WriteContext, rows: readonly WriteBlockRow[]): BlockPlace[] {
   const { vault, typeIds } = context;
   const anchors = rows.map((row) => findAnchors(context, row));
+  const formerNumbers = findFormerNumbers(context, rows);
   const { lastInsertRowid } = vault.run(
     INSERT_BLOCKS + rows.map(() => BLOCK_VALUES).join(", "),
-    ...rows.flatMap((row, index) => blockValues(context, row, anchors[index]!)),
+    ...rows.flatMap((row, index) => [
+      formerNumbers.get(row.source_uid) ?? null,
+      ...blockValues(context, row, anchors[index]!),
+    ]),
   );
-  // The blocks of one statement are numbered without a gap.
-  const firstRowId = Number(lastInsertRowid) - rows.length + 1;
+  // The new numbers of one statement follow each other without a gap.
+  const lastNumber = formerNumbers.size > 0 ? findLastNumber(vault) : Number(lastInsertRowid);
+  let nextNumber = lastNumber - (rows.length - formerNumbers.size) + 1;
   return rows.map((row, index) => {
-    const rowId = firstRowId + index;
+    const rowId = formerNumbers.get(row.source_uid) ?? nextNumber++;
     const { rootId } = anchors[index]!;
     if (context.journal) journalInsert(context, row, rowId, anchors[index]!);
     insertBlockAnnotations(vault, typeIds, rowId, row.offset_content);
@@ -39,6 +44,17 @@ export function insertBlocks(context: WriteContext, rows: readonly WriteBlockRow
     return { rowId, rootId };
   });
 }
+
+function findFormerNumbers(
+  { formerNumbers }: WriteContext,
+  rows: readonly WriteBlockRow[],
+): ReadonlyMap<string, number> {
+  return formerNumbers?.findFree(rows.map((row) => row.source_uid)) ?? new Map();
+}
+
+/** The highest that any block ever had. */
+const findLastNumber = (vault: QueryConnection): number =>
+  vault.get<{ seq: number }>("SELECT seq FROM main.sqlite_sequence WHERE name = 'block'")!.seq;
 
 /** A block whose container the vault does not have becomes a root. */
 function findAnchors({ vault, places }: WriteContext, row: WriteBlockRow): Anchors {

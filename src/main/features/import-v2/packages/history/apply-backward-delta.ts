@@ -1,6 +1,7 @@
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { TempDatabase } from "../../framework/temp-database.ts";
 import { completeFlags } from "./complete-flags.ts";
+import type { DiffRecord } from "./diff-page.ts";
 import type { DiffStream } from "./diff-stream.ts";
 import type { ReconstructionOptions } from "./reconstruct-block-state.ts";
 import { chainHole } from "./reconstruction-errors.ts";
@@ -13,8 +14,8 @@ type DeltaOptions = Pick<
   readonly pageSize: number;
   /** Read from unless there is another reader. */
   readonly diffs: DiffStream;
-  /** Told of the blocks that were changed. */
-  readonly onChange?: (sourceUids: readonly string[]) => void;
+  /** Told of the changes that were undone. */
+  readonly onChange?: (undone: readonly DiffRecord[]) => void;
 };
 
 const log = OTelLoggerFactory.getLogger("kestrune.datastore.reconstruction");
@@ -34,11 +35,11 @@ export async function applyBackwardDelta(
     if (!page.found) throw chainHole(eventSequence, page.reason);
     const undone = completeFlags(page.rows, vaultDb, datastoreId).flatMap((record) => {
       const statement = undoBlockChange(record);
-      return statement ? { statement, sourceUid: record.sourceUid ?? "" } : [];
+      return statement ? { statement, record } : [];
     });
     if (undone.length > 0) {
       await tempDb.batch(undone.map(({ statement }) => statement));
-      options.onChange?.(undone.map(({ sourceUid }) => sourceUid));
+      options.onChange?.(undone.map(({ record }) => record));
     }
     pagesRead += 1;
     ({ hasMore, nextPageOffset: pageOffset } = page);

@@ -234,7 +234,7 @@ export class ChainWalk {
       ...this.#chain,
       pageSize,
       diffs: this.#diffs,
-      onChange: (sourceUids) => drift.follow(digests.refresh(sourceUids)),
+      onChange: (undone) => drift.follow(digests.refresh(undone.map(({ sourceUid = "" }) => sourceUid))),
     });
   }
 

@@ -2,15 +2,17 @@ import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { RECOMMENDED_BATCH_SIZE } from "../../../../libs/pages.ts";
 import type { EventStoreReader } from "../../../../services/event-store/event-store-reader.ts";
+import { FormerNumbers } from "../../blocks/former-numbers.ts";
 import type { RegionScope } from "../../framework/region-scope.ts";
 import type { TempDatabase } from "../../framework/temp-database.ts";
 import type { TempDbManager } from "../../framework/temp-db-manager.ts";
 import { applyBackwardDelta } from "./apply-backward-delta.ts";
 import type { Cancellation } from "./cancellation.ts";
-import type { DiffPageReader } from "./diff-page.ts";
+import type { DiffPageReader, DiffRecord } from "./diff-page.ts";
 import { DiffStream } from "./diff-stream.ts";
 import { listEventsBetween } from "./event-chain.ts";
 import { findReconstructableTip } from "./find-reconstructable-tip.ts";
+import { followNumbers, isNumberedHere, nameRebuiltState } from "./follow-numbers.ts";
 import { BlockStateReconstructionError } from "./reconstruction-errors.ts";
 import { seedNewestState } from "./seed-newest-state.ts";
 
@@ -38,19 +40,23 @@ const log = OTelLoggerFactory.getLogger("kestrune.datastore.reconstruction");
 
 /**
  * Rebuilds the blocks of a datastore as they were after an earlier event, by undoing what came later. They stand in the
- * `new_state` of a temporary database, which the caller closes through the manager. To be called in a thread.
+ * `new_state` of a temporary database, which the caller closes through the manager. Should the vault's connection write
+ * them back, they get the numbers that they had. To be called in a thread.
  */
 export async function reconstructBlockState(options: ReconstructionOptions): Promise<TempDatabase> {
-  const { datastoreGuid, datastoreId, targetSequence, tempDbManager } = options;
+  const { datastoreGuid, datastoreId, targetSequence, tempDbManager, vaultDb } = options;
   const { pageSize = RECOMMENDED_BATCH_SIZE } = options;
   const tip = findTip(options);
   log.info("Reconstructing block-state", { datastoreGuid, datastoreId, targetSequence, tip, pageSize });
-  const tempDb = await tempDbManager.create(`reconstruct-${datastoreGuid}-${targetSequence}`);
+  const tempDb = await tempDbManager.create(nameRebuiltState(datastoreGuid, targetSequence));
   const diffs = new DiffStream();
   try {
     const last = await seedNewestState(tempDb, tip, options);
+    const numbers = FormerNumbers.begin(vaultDb, datastoreId);
     for (const eventSequence of await listEventsBetween({ ...options, after: targetSequence, last })) {
-      await applyBackwardDelta(tempDb, eventSequence, { ...options, pageSize, diffs });
+      const areOwn = await isNumberedHere({ ...options, eventSequence });
+      const onChange = (undone: readonly DiffRecord[]) => followNumbers(numbers, undone, { areOwn });
+      await applyBackwardDelta(tempDb, eventSequence, { ...options, pageSize, diffs, onChange });
     }
     return tempDb;
   } catch (error) {
