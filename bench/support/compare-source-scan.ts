@@ -40,6 +40,7 @@ async function scan(folder: string): Promise<number> {
   const { foundCount } = await runDiscoveryScan({
     scanId: 1,
     vaultId: "vault-bench",
+    knownPaths: [],
     roots: [folder],
     cancelToken: { cancelled: false },
     walk,

@@ -20,7 +20,7 @@ it("keeps apart the first scans of two vaults, which have the same number", asyn
   };
   const service = new SourceDiscoveryService({
     ledger: ledger as unknown as SourceDiscoveryStore,
-    createResolveDeps: () => ({}) as never,
+    createResolveDeps: async () => ({ importedFiles: { paths: [] } }) as never,
     emit: () => {},
     runScan({ vaultId, cancelToken }) {
       const end = Promise.withResolvers<DiscoveryScanResult>();

@@ -28,7 +28,7 @@ export interface SourceDiscoveryParts {
   readonly dispatchBoundary?: DispatchBoundary;
   readonly runScan?: (scan: ThreadedScan) => Promise<DiscoveryScanResult>;
   readonly now?: () => number;
-  createResolveDeps(vaultId: string): ResolveDeps;
+  createResolveDeps(vaultId: string): Promise<ResolveDeps>;
   emit(eventName: string, payload: object, vaultId: string): void;
   /** Nothing for one that is not in use any more. */
   resolveDatastore?(vaultId: string, guid: string): Promise<DatastoreName | null | undefined>;
@@ -94,7 +94,7 @@ export class SourceDiscoveryService {
     readonly options?: DiscoveryScanOptions | undefined;
   }): Promise<{ readonly scanId: number }> {
     await this.#takeUp(vaultId);
-    const resolveDeps = this.#parts.createResolveDeps(vaultId);
+    const resolveDeps = await this.#parts.createResolveDeps(vaultId);
     const { scanId } = await this.#ledger.createScan(vaultId, roots);
     const scans = this.#scansOf(vaultId);
     scans.retainedSkipCounts.clear();
@@ -107,6 +107,7 @@ export class SourceDiscoveryService {
       scanId,
       vaultId,
       roots,
+      knownPaths: resolveDeps.importedFiles.paths,
       options,
       cancelToken,
       emit,

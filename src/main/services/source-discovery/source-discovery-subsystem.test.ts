@@ -1,4 +1,5 @@
-import { chmodSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import { hash } from "node:crypto";
+import { chmodSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { ImportV2EventType } from "../../../../shared/channels/import.ts";
@@ -6,6 +7,7 @@ import type {
   DatastoreCandidate,
   DiscoveryReport,
 } from "../../../../shared/source-discovery/discovery-report.ts";
+import { noteFiles } from "../../features/import-v2/shared/source-files/noted-files.ts";
 import { startSourceDiscovery } from "./testing/start-source-discovery.ts";
 
 const { OPERATION_COMPLETED, OPERATION_FAILED, UPDATE_OPERATION_COMPLETED } = ImportV2EventType;
@@ -86,6 +88,36 @@ it("knows what became of a file at the next scan", async () => {
 
   vault.run("UPDATE datastore SET status = 'deleting'");
   expect((await scan()).names).toEqual(["moved/work.ics: new", "work.ics: new"]);
+});
+
+it("knows each file that a source was made of, whoever had it imported, and tells of no copy beside it", async () => {
+  const { addDatastore, scan, vault, write } = await startSourceDiscovery();
+  const old = write("b/work.ics", calendar("Work"));
+  const home = write("b/home.ics", calendar("Home"));
+  write("a/work (1).ics", calendar("Work"));
+  const note = (datastore: number, name: string, path: string, text: string) =>
+    noteFiles(vault, datastore, [{ name, path, checksum: hash("sha256", text) }]);
+  // Several files make a source without an address.
+  const both = addDatastore("both", { source_uri: "" });
+  note(both, "work.ics", old, calendar("Work"));
+  note(both, "home.ics", home, calendar("Home"));
+  expect((await scan()).names).toEqual(["b/home.ics: unchanged", "b/work.ics: unchanged"]);
+
+  write("b/home.ics", calendar("Home, and more"));
+  expect((await scan()).names).toContain("b/home.ics: update");
+  note(both, "home.ics", home, calendar("Home, and more"));
+  expect((await scan()).names).toContain("b/home.ics: unchanged");
+
+  // An update from a newer export, beside which the old one still lies.
+  const club = addDatastore("club", { source_uri: write("c/club.ics", calendar("Club")) });
+  note(club, "club.ics", write("c/club (1).ics", calendar("Club, later")), calendar("Club, later"));
+  rmSync(old);
+  expect((await scan()).names).toEqual([
+    "a/work (1).ics: choose",
+    "b/home.ics: unchanged",
+    "c/club (1).ics: unchanged",
+    "c/club.ics: unchanged",
+  ]);
 });
 
 it("gives each new source a name of its own", async () => {

@@ -88,10 +88,11 @@ export class SourceDiscoverySubsystem extends SubSystemBaseClass<typeof sourceDi
     await super.shutdown();
   }
 
-  #createResolveDeps(vaultId: string): ResolveDeps {
+  async #createResolveDeps(vaultId: string): Promise<ResolveDeps> {
     const { datastores, imports } = this.#parts;
     const ledger = this.#ledger;
     return {
+      importedFiles: await ledger.readImportedFiles(vaultId),
       getProvenanceByPath: (path) => ledger.getProvenanceByPath(vaultId, path),
       getImportedProvenanceByHash: (hash) => ledger.getImportedProvenanceByHash(vaultId, hash),
       findDatastoreBySourceUri: (datasource, path) =>

@@ -51,6 +51,8 @@ export interface ScanTask {
   readonly scanId: number;
   readonly vaultId: string;
   readonly roots: readonly string[];
+  /** Where files lie, or lay, that the vault has already. */
+  readonly knownPaths: readonly string[];
   readonly options?: DiscoveryScanOptions | undefined;
 }
 

@@ -1,8 +1,12 @@
+import { basename } from "node:path";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { extensionOf } from "../../../features/import-v2/plugins/filesystem/walk/name-of.ts";
 import type { WalkWarning } from "../../../features/import-v2/plugins/filesystem/walk/walk.ts";
+import type { WalkedEntry } from "../../../features/import-v2/plugins/filesystem/walk/walked-entry.ts";
 import { CANDIDATE_EXTENSIONS } from "./detect-source.ts";
 import type { DiscoveryScanResult, DiscoveryScanRun } from "./discovery-scan-run.ts";
 import { examineCandidateFile } from "./examine-candidate-file.ts";
+import type { ScanGrantReader } from "./scan-grant-reader.ts";
 
 const DEFAULT_MAX_DEPTH = 24;
 const DEFAULT_MAX_ENTRIES = 50_000;
@@ -54,6 +58,24 @@ export async function runDiscoveryScan(run: DiscoveryScanRun): Promise<Discovery
     followRootLink: true,
   };
 
+  const examine = async (entry: Pick<WalkedEntry, "absolutePath">) => {
+    scannedCount += 1;
+    const canFlush = foundCount < maxFindings;
+    if (await examineCandidateFile({ ...run, entry, seenHashes, canFlush })) foundCount += 1;
+    else if (!canFlush && cappedAt === undefined) {
+      cappedAt = maxFindings;
+      const message = "Scan hit the per-scan finding soft cap; further findings dropped";
+      logger.warn(message, { scanId, maxFindings });
+    }
+    if (scannedCount % progressEvery === 0) await tellProgress();
+  };
+
+  // Of equal files, the first one is told.
+  const known = new Set(run.knownPaths.filter((path) => isCandidate(path, run.reader)));
+  for (const absolutePath of known) {
+    if (cancelToken.cancelled || scannedCount >= maxEntries) break;
+    await examine({ absolutePath });
+  }
   for (const root of roots) {
     if (cancelToken.cancelled) break;
     for await (const entry of run.walk(root, walkOptions)) {
@@ -63,15 +85,7 @@ export async function runDiscoveryScan(run: DiscoveryScanRun): Promise<Discovery
         break;
       }
       if (entry.kind !== "file" || !CANDIDATE_EXTENSIONS.has(entry.extension ?? "")) continue;
-      scannedCount += 1;
-      const canFlush = foundCount < maxFindings;
-      if (await examineCandidateFile({ ...run, entry, seenHashes, canFlush })) foundCount += 1;
-      else if (!canFlush && cappedAt === undefined) {
-        cappedAt = maxFindings;
-        const message = "Scan hit the per-scan finding soft cap; further findings dropped";
-        logger.warn(message, { scanId, maxFindings });
-      }
-      if (scannedCount % progressEvery === 0) await tellProgress();
+      if (!known.has(entry.absolutePath)) await examine(entry);
     }
   }
   await tellProgress();
@@ -83,4 +97,15 @@ export async function runDiscoveryScan(run: DiscoveryScanRun): Promise<Discovery
     permissionDeniedCount,
     ...(cappedAt !== undefined && { cappedAt }),
   };
+}
+
+/** Whether a file is still there, in one of the folders. */
+function isCandidate(path: string, reader: ScanGrantReader): boolean {
+  if (!CANDIDATE_EXTENSIONS.has(extensionOf(basename(path)))) return false;
+  try {
+    reader.stat(path);
+    return true;
+  } catch {
+    return false;
+  }
 }

@@ -10,8 +10,9 @@ export interface ThreadedScan extends ScanTask, ScanConfidant {
 
 /** Walks and reads in a thread of its own, and answers here what that asks of the vault. */
 export async function scanInThread(scan: ThreadedScan): Promise<DiscoveryScanResult> {
-  const { scanId, vaultId, roots, options, cancelToken } = scan;
-  const workerData: ScanThreadTask = { scanId, vaultId, roots, options, cancelCell: cancelToken.cell };
+  const { scanId, vaultId, roots, knownPaths, options, cancelToken } = scan;
+  const cancelCell = cancelToken.cell;
+  const workerData: ScanThreadTask = { scanId, vaultId, roots, knownPaths, options, cancelCell };
   const thread = new Worker(locateWorkerScript("source-scan-worker.ts"), { workerData });
   const { promise, resolve, reject } = Promise.withResolvers<DiscoveryScanResult>();
   thread.on("message", async (message: ScanMessage) => {

@@ -23,6 +23,7 @@ import type {
   ScanCounts,
   SourceProvenance,
 } from "./discovery-rows.ts";
+import { ImportedFiles } from "./imported-files.ts";
 
 export interface SourceDiscoveryStoreParts {
   readonly logger: NamedLogger;
@@ -153,6 +154,10 @@ export class SourceDiscoveryStore {
       SELECT size_bytes AS size, mtime_ms AS mtimeMs, content_sha256 AS sha256
       FROM discovery_provenance WHERE source_path = ?`;
     return this.#find<KnownFile>(vaultId, sql, sourcePath);
+  }
+
+  readImportedFiles(vaultId: string): Promise<ImportedFiles> {
+    return this.#read(vaultId, (vault) => new ImportedFiles(vault));
   }
 
   async setIgnored(vaultId: string, sourcePath: string, ignored: boolean): Promise<void> {

@@ -1,0 +1,61 @@
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
+import { readNotedFiles } from "../../../features/import-v2/shared/source-files/noted-files.ts";
+
+interface ImportedFile {
+  readonly path: string;
+  /** The SHA-256 that it had then, in hexadecimal. */
+  readonly checksum: string;
+  readonly datastoreGuid: string;
+  readonly datastoreName: string;
+  readonly datasource: string | undefined;
+}
+
+interface Datastore {
+  readonly id: number;
+  readonly guid: string;
+  readonly name: string;
+  readonly kind: string | null;
+  readonly place: string | null;
+}
+
+const FIND_DATASTORES = `
+  SELECT _id AS id, guid, name, source_domain AS kind, source_uri AS place
+  FROM datastore WHERE status IN ('active', 'pending') ORDER BY _id DESC`;
+
+/** What was imported from the list of found files itself, however the files have changed since. */
+const FIND_CHOSEN_FINDINGS = `
+  SELECT source_path AS path, imported_sha256 AS checksum, guid AS datastoreGuid, name AS datastoreName,
+    source_domain AS datasource
+  FROM discovery_provenance JOIN datastore ON guid = datastore_guid
+  WHERE imported_sha256 IS NOT NULL AND status IN ('active', 'pending')`;
+
+/** The files that a vault's sources were made of. A scan asks for thousands, so they are read once. */
+export class ImportedFiles {
+  /** Where what the vault has lies, if it is still there. */
+  readonly paths: readonly string[];
+  readonly #byPath: ReadonlyMap<string, readonly ImportedFile[]>;
+  readonly #byChecksum: ReadonlyMap<string, readonly ImportedFile[]>;
+
+  constructor(vault: QueryConnection) {
+    const datastores = vault.all<Datastore>(FIND_DATASTORES);
+    const noted = datastores.flatMap(({ id, guid: datastoreGuid, name: datastoreName, kind }) => {
+      const datasource = DATASOURCE_ALIASES.get(kind ?? "");
+      return readNotedFiles(vault, id).map((file) => ({ ...file, datastoreGuid, datastoreName, datasource }));
+    });
+    const all = [...noted, ...vault.all<ImportedFile>(FIND_CHOSEN_FINDINGS)];
+    this.#byPath = Map.groupBy(noted, ({ path }) => path);
+    this.#byChecksum = Map.groupBy(all, ({ checksum }) => checksum);
+    const places = datastores.flatMap(({ place }) => place || []);
+    this.paths = [...new Set([...all.map(({ path }) => path), ...places])];
+  }
+
+  /** As they were imported last, those of newer sources first. */
+  findByPath(datasource: string, path: string): readonly ImportedFile[] {
+    return (this.#byPath.get(path) ?? []).filter((file) => file.datasource === datasource);
+  }
+
+  findByChecksum(datasource: string, checksum: string): readonly ImportedFile[] {
+    return (this.#byChecksum.get(checksum) ?? []).filter((file) => file.datasource === datasource);
+  }
+}
