@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { expect } from "vitest";
 import { pack } from "../src/main/features/import-v2/archives/testing/pack.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { writeChatGptExport } from "./support/chatgpt-export.ts";
@@ -42,6 +43,36 @@ itForAda(
     await ada.read("Added 7 conversations");
     await ada.read("Added 1 message");
     await ada.read("Added 1 page");
+  },
+);
+
+itForAda(
+  "Newer exports that are dropped together go on with the source of their account, or ask for it",
+  async ({ ada }) => {
+    const folder = tempFolder();
+    const write = (name: string, furtherCount: number, user?: string) => {
+      writeChatGptExport(folder, furtherCount);
+      const content = readFileSync(join(folder, "conversations.json"));
+      const account = user ? [{ name: "user.json", content: JSON.stringify({ id: user }) }] : [];
+      writeFileSync(join(folder, name), pack({ name: "conversations.json", content }, ...account));
+      return join(folder, name);
+    };
+    await ada.drop(write("may.zip", 1, "ann"));
+    await ada.click("radio", /^Make a new source/);
+    await ada.fill("Name", "Ann’s chats");
+    await ada.click("button", "Import");
+    await ada.read("Added 8 conversations");
+
+    await ada.drop(write("june.zip", 3, "ann"), write("unnamed.zip", 5));
+    await ada.read("Update “Ann’s chats”");
+    await ada.read("Where should it go?");
+    expect(await ada.examine("button", "Import all 2")).toMatchObject({ disabled: true });
+    await ada.click("combobox", "Where “unnamed.zip” goes");
+    await ada.click("option", "Update “ChatGPT”");
+    await ada.click("button", "Import all 2");
+    await ada.read("10 conversations");
+    await ada.read("12 conversations");
+    expect(await ada.examine("link", /^ChatGPT 2/)).toBeUndefined();
   },
 );
 

@@ -28,9 +28,10 @@ import { changeDraft, claimDraft, draftFor, draftStore, EMPTY_DRAFT, releaseDraf
 import { findUnusual, ImportOptions, keptOptionsOf, settingsOf } from "./import-options.tsx";
 import { noteRun } from "./import-runs.ts";
 import type { Importer } from "./importers.ts";
+import { findLikelyTarget } from "./likely-target.ts";
 import { useRecognition } from "./look-into-export.ts";
 import { NewSourceFields, useNameError } from "./new-source-fields.tsx";
-import { cleanPath, isOwnFolder, isWholePath, nameOfSource } from "./recognise-export.ts";
+import { cleanPath, isWholePath, nameOfSource } from "./recognise-export.ts";
 import { findUpdatable } from "./service-datasets.ts";
 import { openSeveralOf } from "./several/several-draft.ts";
 import { startImport } from "./start-import.ts";
@@ -68,10 +69,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
   const ofSamePath = updatable.find(({ sourceUri }) => sourceUri !== null && sourceUri === found?.path);
   // A folder that is in use has one source, which follows it.
   const follower = importer.guide.mainFile?.isInUse || found?.folderContents ? ofSamePath : undefined;
-  // A person may keep several notebooks. An export could be a newer one of any source.
-  const likely =
-    (found?.isProven ? ofSamePath?.guid : undefined) ??
-    (found && isOwnFolder(found, importer) ? null : undefined);
+  const likely = found && findLikelyTarget(found, importer, { updatable, ofSamePath });
   const ownChoice = draft.target === undefined ? likely : draft.target;
   // Another folder is another source. One that was moved is chosen in the update of its own.
   const hasChoice = updatable.length > 0 && !found?.folderContents;

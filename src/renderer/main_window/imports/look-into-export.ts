@@ -5,8 +5,9 @@ import {
   type PathValidation,
 } from "../../../../shared/channels/filesystem.ts";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
-import type { Recognition, SortedExports } from "../../../../shared/imports/recognition.ts";
+import type { KnownSource, Recognition, SortedExports } from "../../../../shared/imports/recognition.ts";
 import { ask } from "../bridge/ask.ts";
+import { useVault } from "../queries/vault-context.ts";
 import type { Importer } from "./importers.ts";
 import { lookIntoFolder } from "./look-into-folder.ts";
 import { type FoundExport, isWholePath } from "./recognise-export.ts";
@@ -32,17 +33,28 @@ export const sortOut = (paths: readonly string[]): Promise<SortedExports> =>
   ask<SortedExports>(V2TestIpcChannel.SORT_EXPORTS, { paths });
 
 /** Without an importer, nobody has said yet what the files and folders are. */
-export const recognitionOf = (paths: readonly string[], importer: Importer | undefined) =>
+export const recognitionOf = (paths: readonly string[], importer: Importer | undefined, vaultId: string) =>
   queryOptions({
-    queryKey: ["export", importer?.id, ...paths],
-    queryFn: (): Promise<Recognition<FoundExport>> => {
-      if (importer!.id === "filesystem") return lookIntoFolder(paths[0]!);
-      return ask(V2TestIpcChannel.RECOGNISE_EXPORT, { paths, kind: importer!.id });
-    },
+    queryKey: ["export", vaultId, importer?.id, ...paths],
+    queryFn: () =>
+      importer!.id === "filesystem" ? lookIntoFolder(paths[0]!) : recognise(paths, importer!.id, vaultId),
     enabled: importer !== undefined && paths.length > 0 && paths.every(isWholePath),
     staleTime: 0,
   });
 
 /** What an importer makes of the chosen files and folders. */
 export const useRecognition = (paths: readonly string[], importer: Importer) =>
-  useQuery(recognitionOf(paths, importer));
+  useQuery(recognitionOf(paths, importer, useVault().id));
+
+async function recognise(
+  paths: readonly string[],
+  kind: string,
+  vaultId: string,
+): Promise<Recognition<FoundExport>> {
+  const recognition = await ask<Recognition>(V2TestIpcChannel.RECOGNISE_EXPORT, { paths, kind });
+  const [latest, ...others] = recognition.exports;
+  if (!latest) return recognition;
+  const request = { path: latest.path, kind, vaultId };
+  const knownSource = await ask<KnownSource | null>(V2TestIpcChannel.FIND_SOURCE_OF_EXPORT, request);
+  return { ...recognition, exports: [{ ...latest, knownSource }, ...others] };
+}

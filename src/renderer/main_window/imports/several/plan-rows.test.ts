@@ -41,18 +41,29 @@ it("gives each new source a name that no other has", () => {
 });
 
 it("starts no import into a new source whose typed name another one has", () => {
-  const rows = [row("chatgpt", "a.zip", { sourceName: "Chats" }), row("mbox", "b", { sourceName: "chats " })];
+  const rows = [
+    row("chatgpt", "a.zip", { sourceName: "Chats", target: null }),
+    row("mbox", "b", { sourceName: "chats " }),
+  ];
   const plans = planRows(rows, [found("/a.zip"), found("/b")], [source("Old chats", "/old.zip")]);
   expect(plans.map(({ isReady }) => isReady)).toEqual([true, false]);
 });
 
-it("updates by itself only what is known to come from the same place and to be of the kind", () => {
-  const datastores = [source("ChatGPT", "/a.zip")];
-  const targetOf = (more: Partial<FoundExport>, path = "/a.zip") =>
-    planRows([row("chatgpt", "a.zip")], [found(path, more)], datastores)[0]?.target?.name;
-  expect([targetOf({}), targetOf({ isProven: false }), targetOf({}, "/b.zip")]).toEqual([
-    "ChatGPT",
-    undefined,
-    undefined,
-  ]);
+it("asks where an export goes, unless it comes from the same place or tells its account", () => {
+  const datastores = [source("ChatGPT", "/a.zip"), source("Work", "/work.zip")];
+  const placeOf = (more: Partial<FoundExport>, choice: Partial<SeveralRow> = {}) => {
+    const rows = [row("chatgpt", "a.zip", choice)];
+    const [plan] = planRows(rows, [found("/a.zip", more)], datastores);
+    return plan!.isOpen ? "?" : (plan!.target?.name ?? "new");
+  };
+  const elsewhere = { path: "/b.zip" };
+  const knownSource = { guid: "Work", name: "Work" };
+  expect([
+    placeOf({}),
+    placeOf({ isProven: false }),
+    placeOf(elsewhere),
+    placeOf({ knownSource }),
+    placeOf(elsewhere, { target: null }),
+    placeOf({ ...elsewhere, knownSource }, { target: "ChatGPT" }),
+  ]).toEqual(["ChatGPT", "?", "?", "Work", "new", "ChatGPT"]);
 });

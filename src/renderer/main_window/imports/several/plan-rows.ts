@@ -1,6 +1,7 @@
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type { Recognition } from "../../../../../shared/imports/recognition.ts";
 import { findImporter, type Importer } from "../importers.ts";
+import { findLikelyTarget } from "../likely-target.ts";
 import { type FoundExport, nameOfSource, nameWithoutEnding } from "../recognise-export.ts";
 import { findUpdatable } from "../service-datasets.ts";
 import { nameFiles, suggestName } from "../suggest-name.ts";
@@ -18,6 +19,8 @@ export interface RowPlan {
   readonly updatable: readonly UiDatastore[];
   /** The source to update. None for a new one. */
   readonly target: UiDatastore | undefined;
+  /** Whether a person has to say where it goes. To guess would double or remove records. */
+  readonly isOpen: boolean;
   readonly name: string;
   readonly isNameTaken: boolean;
   /** Those of the new sources when each file makes one. */
@@ -37,10 +40,9 @@ export function planRows(
     // Of several exports of one account, the latest has most.
     const [found] = exports;
     const updatable = importer ? findUpdatable(importer, datastores) : [];
-    const ofSamePath = updatable.find(({ sourceUri }) => sourceUri !== null && sourceUri === found?.path);
-    const suggested = found?.isProven && !found.files ? ofSamePath?.guid : undefined;
-    const targetGuid = row.isPerFile ? null : row.target === undefined ? suggested : row.target;
+    const targetGuid = row.isPerFile ? null : chooseTarget(row, found, importer, updatable);
     const target = updatable.find(({ guid }) => guid === targetGuid);
+    const isOpen = found !== undefined && !target && targetGuid !== null;
     const perFileNames = row.isPerFile ? nameFiles(found?.files, taken) : undefined;
     const free = suggestName(suggest(row, rows, found, importer), taken);
     const name = target?.name ?? row.sourceName ?? free;
@@ -53,13 +55,30 @@ export function planRows(
       obstacle,
       updatable,
       target,
+      isOpen,
       name,
       isNameTaken,
       perFileNames,
       exportCount: exports.length,
-      isReady: found !== undefined && (perFileNames !== undefined || (name.trim() !== "" && !isNameTaken)),
+      isReady:
+        found !== undefined &&
+        !isOpen &&
+        (perFileNames !== undefined || (name.trim() !== "" && !isNameTaken)),
     };
   });
+}
+
+function chooseTarget(
+  { target }: SeveralRow,
+  found: FoundExport | undefined,
+  importer: Importer | undefined,
+  updatable: readonly UiDatastore[],
+): string | null | undefined {
+  if (target !== undefined) return target;
+  if (!found || !importer || updatable.length === 0) return null;
+  const isAlone = !found.files;
+  const ofSamePath = updatable.find(({ sourceUri }) => isAlone && sourceUri === found.path);
+  return findLikelyTarget(found, importer, { updatable, ofSamePath });
 }
 
 /** As if it was imported by itself, unless others would be called the same. */

@@ -9,8 +9,8 @@ export interface SeveralRow extends SortedExport {
   readonly kind: string | undefined;
   /** None while the suggested name will do. */
   readonly sourceName?: string;
-  /** The GUID of the source to update, or null for a new one. None while the suggestion will do. */
-  readonly target?: string | null;
+  /** The GUID of the source to update, or null for a new one. None while the suggestion will do, or nobody has decided. */
+  readonly target?: string | null | undefined;
   /** Whether each of its files becomes a source. */
   readonly isPerFile: boolean;
 }

@@ -24,15 +24,17 @@ export function SeveralImports() {
   const { rows, refused } = useStore(severalStore);
   const datastores = useDatastores().data ?? [];
   const recognitions = useQueries({
-    queries: rows.map(({ paths, kind }) => recognitionOf(paths, findImporter(kind))),
+    queries: rows.map(({ paths, kind }) => recognitionOf(paths, findImporter(kind), vaultId)),
   });
   const plans = planRows(
     rows,
     recognitions.map(({ data }) => data),
     datastores,
   );
-  const ready = plans.filter((plan) => plan.isReady);
-  const isReady = ready.length > 0;
+  // Of one account, the latest export has the last word.
+  const ready = plans.filter((plan) => plan.isReady).toSorted(byAge);
+  const openCount = plans.filter((plan) => plan.isOpen).length;
+  const isReady = ready.length > 0 && openCount === 0;
   const isShown = useIsShown();
   const start = useMutation({
     async mutationFn() {
@@ -55,7 +57,8 @@ export function SeveralImports() {
     if (isReady && !isBusy)
       form.current?.querySelector<HTMLElement>("[type=submit]")?.focus({ preventScroll: true });
   }, [isReady]);
-  const label = ready.length > 1 ? `Import all ${ready.length}` : "Import";
+  const wantedCount = ready.length + openCount;
+  const label = wantedCount > 1 ? `Import all ${wantedCount}` : "Import";
   useCommands(
     isReady
       ? [
@@ -73,7 +76,7 @@ export function SeveralImports() {
   return (
     <Screen
       title={`Import ${countOf(rows.length, "export")}`}
-      description="Each becomes a source, unless you choose one to update."
+      description="Each becomes a new source, or brings one up to date."
       width="text"
     >
       <form ref={form} onSubmit={submit} className="flex flex-col gap-5">
@@ -109,6 +112,8 @@ export function SeveralImports() {
     </Screen>
   );
 }
+
+const byAge = (one: RowPlan, other: RowPlan) => Number(one.found?.updatedAt) - Number(other.found?.updatedAt);
 
 function startPlanned({ importer, found, target, name, perFileNames }: RowPlan, vaultId: string) {
   return startImport({

@@ -22,7 +22,9 @@ interface SeveralRowFieldsProps {
 
 /** What one of the exports is, and where it goes. */
 export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsProps) {
-  const { row, importer, found, exportCount, updatable, target, name, perFileNames } = plan;
+  const { row, importer, found, exportCount, updatable, target, isOpen, name, perFileNames } = plan;
+  // Until the export is known, it may still turn out to belong to a source.
+  const isNew = !target && !isOpen && (found !== undefined || updatable.length === 0);
   const { icon: Icon } = importer ? kindOf(importer.id) : { icon: FileQuestionMark };
   const files = row.paths.length > 1 ? countOf(row.paths.length, "file") : row.name;
   const obstacle = error ? explainBriefly(error) : plan.isNameTaken ? NAME_TAKEN : plan.obstacle;
@@ -50,18 +52,19 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
                 value: id,
                 label: kindOf(id).name,
               }))}
-              onChange={(kind) => changeRow(row, { kind, isPerFile: false, target: null })}
+              onChange={(kind) => changeRow(row, { kind, isPerFile: false, target: undefined })}
             />
           ) : (
             <span className="text-text-secondary">{importer && kindOf(importer.id).name}</span>
           )}
-          {found?.files && !target && (
+          {found?.files && isNew && (
             <FilesMode isPerFile={row.isPerFile} onChange={(isPerFile) => changeRow(row, { isPerFile })} />
           )}
-          {updatable.length > 0 && !row.isPerFile && !found?.folderContents && (
+          {found && updatable.length > 0 && !row.isPerFile && !found.folderContents && (
             <Select
               label={`Where “${files}” goes`}
-              value={target?.guid ?? NEW_SOURCE}
+              placeholder="Where should it go?"
+              value={isOpen ? "" : (target?.guid ?? NEW_SOURCE)}
               options={[
                 { value: NEW_SOURCE, label: "New source" },
                 ...updatable.map((source) => ({ value: source.guid, label: `Update “${source.name}”` })),
@@ -69,7 +72,7 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
               onChange={(guid) => changeRow(row, { target: guid === NEW_SOURCE ? null : guid })}
             />
           )}
-          {importer && !target && !perFileNames && (
+          {importer && isNew && !perFileNames && (
             <div className="min-w-40 flex-1">
               <TextInput
                 aria-label={`Name of the source for “${files}”`}
