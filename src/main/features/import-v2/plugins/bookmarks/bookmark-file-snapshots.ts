@@ -108,16 +108,8 @@ export class BookmarkFileSnapshots {
       status: "missing",
       ...(isProfile && { path: fsApi.join(source.path, fileName) }),
     });
-    // What could not be read when the files were kept has left its blocks, but nothing among the files.
-    if (!isProfile) reportUnread({ uid });
-    else if (this.#isEncrypted(fileName) && knownBlocks?.find(uid)) {
-      reportUnread({ uid, missingPart: NAMES[fileName] });
-    }
-  }
-
-  /** The browser has begun to keep these bookmarks where only it can read them. */
-  #isEncrypted(fileName: BookmarkFileName): boolean {
-    return this.encryptedFiles.some((file) => file.fileName.replace(/^Encrypted|2$/g, "") === fileName);
+    // The browser may keep these bookmarks where only it can read them by now.
+    if (knownBlocks?.find(uid)) reportUnread({ uid, missingPart: NAMES[fileName] });
   }
 
   async #snapshotClearTextFile(

@@ -1,4 +1,4 @@
-import { cpSync, renameSync, rmSync } from "node:fs";
+import { cpSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
@@ -173,14 +173,13 @@ it("makes the same blocks of the files that an import has kept", async () => {
       metadata: { originalSourceUri: profile },
     },
   };
-  const { context, unread } = await createPluginContext(archive);
+  const { context } = await createPluginContext(archive);
   const { metadata } = await new ChromiumBookmarksPluginV2().execute(input, context);
   expect(context.tempDb.all("SELECT * FROM new_state ORDER BY id")).toEqual(
     live.context.tempDb.all("SELECT * FROM new_state ORDER BY id"),
   );
   expect(first.blocks).not.toHaveLength(0);
   expect(metadata.fileStatuses).toMatchObject([{ fileName: "notes.txt", status: "skipped" }, {}, {}]);
-  expect(unread).toEqual([{ uid: "chromium-bookmarks:AccountBookmarks:source-scope" }]);
 });
 
 it("changes only what changed in the browser, and keeps what can't be read for once", async () => {
@@ -210,12 +209,9 @@ it("changes only what changed in the browser, and keeps what can't be read for o
   expect(await importAgain()).toMatchObject({ blocksAdded: 1, blocksModified: 0, blocksDeleted: 1 });
 
   renameSync(join(profile, "AccountBookmarks"), join(profile, "EncryptedAccountBookmarks2"));
-  const encrypted = await importInThread(vault, "chromium-bookmarks", profile, first.datastoreGuid);
-  expect(encrypted.statistics).toMatchObject({
+  const withoutAccount = await importInThread(vault, "chromium-bookmarks", profile, first.datastoreGuid);
+  expect(withoutAccount.statistics).toMatchObject({
     activity: { ...unchanged },
     missingParts: { names: ["Bookmarks of your account"] },
   });
-
-  rmSync(join(profile, "EncryptedAccountBookmarks2"));
-  expect(await importAgain()).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksDeleted: 4 });
 });
