@@ -45,7 +45,7 @@ const JUDGE = `
       may_be_unread, may_be_unchanged
     FROM judged CROSS JOIN concerned AS block ON block.container = judged.uid
   )
-  SELECT uid, is_read, is_unread, is_unchanged FROM judged`;
+  SELECT uid, is_read, is_unread, is_unchanged, may_be_unchanged FROM judged`;
 
 const STEPS = [
   FIND_CONCERNED,
@@ -62,8 +62,10 @@ const selectAbsent = (condition: string) =>
 const SELECT_UNCHANGED = selectAbsent("is_unchanged");
 const SELECT_UNREAD = selectAbsent("is_unread");
 // A folder stays with what lies in it.
-const SELECT_OTHERS = selectAbsent(`NOT is_read AND (
-  is_entry OR NOT EXISTS (SELECT 1 FROM previous_state AS child WHERE child.container = uid))`);
+const IS_NOT_READ = `NOT is_read AND (
+  is_entry OR NOT EXISTS (SELECT 1 FROM previous_state AS child WHERE child.container = uid))`;
+const SELECT_SPARED = selectAbsent(`may_be_unchanged AND ${IS_NOT_READ}`);
+const SELECT_OTHERS = selectAbsent(IS_NOT_READ);
 
 const SELECT_TOPMOST = `
   SELECT source_uid FROM kept_block CROSS JOIN previous_state AS old USING (source_uid)
@@ -82,8 +84,9 @@ export function keepUnreadParts(context: PipelineContext): void {
     for (const sql of STEPS) tempDb.run(sql);
     takeOverBlocks(tempDb, SELECT_UNCHANGED);
     tellOfUnread(context, takeOverBlocks(tempDb, SELECT_UNREAD));
-    if (!isOfFiles(tempDb))
-      takeOverBlocks(tempDb, SELECT_OTHERS, [], () => nameKept(context, SELECT_TOPMOST));
+    if (isOfFiles(tempDb)) return;
+    takeOverBlocks(tempDb, SELECT_SPARED);
+    takeOverBlocks(tempDb, SELECT_OTHERS, [], () => nameKept(context, SELECT_TOPMOST));
   } finally {
     for (const table of TABLES) tempDb.run(`DROP TABLE IF EXISTS temp.${table}`);
   }

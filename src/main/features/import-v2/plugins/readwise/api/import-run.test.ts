@@ -76,7 +76,8 @@ async function fetchAccount(vault: TestVault, dataset: Dataset, datastoreId?: st
   if (!result.data.success) throw new Error(result.data.error.message);
   const { datastoreGuid, statistics } = result.data;
   const { blocksAdded, blocksModified, blocksDeleted } = statistics.activity;
-  return { datastoreGuid, changes: [blocksAdded, blocksModified, blocksDeleted] };
+  const changes = [blocksAdded, blocksModified, blocksDeleted];
+  return { datastoreGuid, changes, kept: statistics.missingParts?.names };
 }
 
 /** Each text with that of the block around it, in the order in which they are read. */
@@ -130,7 +131,8 @@ it("keeps what it isn't told of when it only asks for changes", async () => {
     book(1, highlight(13), highlight(12, { note: "Why?", text: "New words", updated_at: JULY })),
   ];
   service.requests.length = 0;
-  expect((await fetchAccount(vault, "highlights", books.datastoreGuid, JUNE)).changes[2]).toBe(0);
+  const changed = await fetchAccount(vault, "highlights", books.datastoreGuid, JUNE);
+  expect([changed.changes[2], changed.kept]).toEqual([0, undefined]);
   expect(service.requests.at(-1)).toContain(`updatedAfter=${encodeURIComponent(JUNE!)}`);
   expect(textsIn(vault).slice(3)).toEqual([
     "Book 1/Passage 11",
@@ -154,6 +156,17 @@ it("keeps what it isn't told of when it only asks for changes", async () => {
     "Rye bread/Flour & water",
     "Rye bread/Marked h1",
     "Rye bread/Marked h2",
+  ]);
+
+  service.documents = [{ ...article("d1"), title: "Rye bread", html_content: "<h2>Dough</h2><p>Rye</p>" }];
+  const rewritten = await fetchAccount(other, "reader", articles.datastoreGuid, JUNE);
+  expect(rewritten.kept).toBeUndefined();
+  const textsOfBread = textsIn(other).filter((text) => text.startsWith("Rye bread/"));
+  expect(textsOfBread.toSorted()).toEqual([
+    "Rye bread/Dough",
+    "Rye bread/Marked h1",
+    "Rye bread/Marked h2",
+    "Rye bread/Rye",
   ]);
 });
 

@@ -1,16 +1,17 @@
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
+import type { SourcePart } from "../../../framework/source-part.ts";
 import type { KnownBlocks } from "../../../pipeline/known-blocks.ts";
 
 /** Puts what has changed into its place among what the datastore has already, of which the service says nothing. */
 export class PartialUpdate {
+  /** What has come whole. Nobody is to hear of all else. */
+  readonly readParts: SourcePart[] = [];
   readonly #known: KnownBlocks;
-  readonly #reportUnread: PluginContext["reportUnread"];
   readonly #lastSequences = new Map<string, number>();
 
   constructor(known: KnownBlocks, reportUnread: PluginContext["reportUnread"]) {
     this.#known = known;
-    this.#reportUnread = reportUnread;
     reportUnread({ rootsFrom: "", isUnchanged: true });
   }
 
@@ -22,10 +23,10 @@ export class PartialUpdate {
     return this.#known.childrenOf(uid).length > 0;
   }
 
-  /** Keeps what lies in a block and did not come with it this time. */
-  keepOthers(container: string, isReceived: (uid: string) => boolean): void {
+  /** Notes that those children of a block have come whole to which this applies. */
+  noteReadChildren(container: string, isRead: (uid: string) => boolean): void {
     for (const { uid } of this.#known.childrenOf(container)) {
-      if (!isReceived(uid)) this.#reportUnread({ uid, isUnchanged: true });
+      if (isRead(uid)) this.readParts.push({ uid });
     }
   }
 

@@ -2,6 +2,7 @@ import { AbstractRemotePlugin } from "../../../framework/abstract-remote-plugin.
 import type { CursorPageInfo } from "../../../framework/fetch-with-cursor.ts";
 import { ImportError, ImportErrorCode } from "../../../framework/import-error.ts";
 import type { PluginContext, PluginInput } from "../../../framework/plugin-context.ts";
+import type { SourcePart } from "../../../framework/source-part.ts";
 import type { RemotePluginContext } from "../../../pipeline/remote-plugin-context.ts";
 import { PartialUpdate } from "./partial-update.ts";
 import { ReadwiseApiClient, type ReadwiseStreamOptions } from "./readwise-api-client.ts";
@@ -21,6 +22,7 @@ export abstract class ReadwiseRemotePlugin<Fetched, Loaded> extends AbstractRemo
   protected abstract readonly logLabel: string;
   /** Only what has changed since then is fetched. */
   protected updatedAfter: string | undefined;
+  #partialUpdate: PartialUpdate | undefined;
 
   getRequiredCredentialKeys(): readonly string[] {
     return [READWISE_CREDENTIAL_KEY];
@@ -48,7 +50,12 @@ export abstract class ReadwiseRemotePlugin<Fetched, Loaded> extends AbstractRemo
   protected startPartialUpdate(context: PluginContext): PartialUpdate | undefined {
     const { knownBlocks, reportUnread } = this.asRemoteContext(context);
     if (this.updatedAfter === undefined || !knownBlocks) return undefined;
-    return new PartialUpdate(knownBlocks, reportUnread);
+    this.#partialUpdate = new PartialUpdate(knownBlocks, reportUnread);
+    return this.#partialUpdate;
+  }
+
+  async getReadParts(): Promise<readonly SourcePart[]> {
+    return this.#partialUpdate?.readParts ?? [{ rootsFrom: "" }];
   }
 
   protected async openAccount({
