@@ -77,7 +77,7 @@ it("keeps the messages of a chat and of its copy apart, whatever the order of th
   });
 });
 
-it("removes nothing when files of the export are missing, and names them", async () => {
+it("removes only what is gone from an export whose files are all there, and names what stays", async () => {
   const vault = await createTestVault();
   const path = join(vault.folder, "export");
   const parts = ["Hi", { content_type: "image_asset_pointer", asset_pointer: "sediment://file_ab1" }];
@@ -100,7 +100,7 @@ it("removes nothing when files of the export are missing, and names them", async
   expect(half.statistics).toMatchObject({
     activity: { blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 },
     leftOutFiles: 1,
-    missingParts: { count: 1, names: ["conversations-001.json"] },
+    missingParts: { count: 1, names: ["About original"] },
   });
 
   const one = await importInThread(
@@ -113,4 +113,10 @@ it("removes nothing when files of the export are missing, and names them", async
     activity: { blocksDeleted: 0 },
     missingParts: { names: ["About original"] },
   });
+
+  writeExport(path, { ...files, "conversations-001.json": [] });
+  const changed = await importInThread(vault, "chatgpt", path, whole.datastoreGuid);
+  expect(changed.statistics).not.toHaveProperty("missingParts");
+  const conversations = vault.client.db.all("SELECT source_uid AS uid FROM block WHERE container IS NULL");
+  expect(conversations).toEqual([{ uid: "branch" }]);
 });

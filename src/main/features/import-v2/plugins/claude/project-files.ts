@@ -1,6 +1,5 @@
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
-import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import { ExportList } from "./export-list.ts";
 import { type ClaudeProject, readProject } from "./export-records.ts";
@@ -41,14 +40,6 @@ export async function loadProjects(folder: string, context: PluginContext): Prom
       for (const name of names) yield await readFile(name);
     },
   };
-}
-
-/** An export without any projects says nothing of those that the vault has. */
-export function keepKnownProjects(knownBlocks: KnownBlocks, { reportUnread }: PluginContext): void {
-  for (const { uid, metadata } of knownBlocks.rootsFrom("")) {
-    if (metadata.processed_data?.blockType !== "project") continue;
-    reportUnread({ uid, missingPart: String(metadata.original?.name || "Untitled Project") });
-  }
 }
 
 async function listProjectFiles(folder: string, { fsApi }: PluginContext): Promise<string[]> {

@@ -21,7 +21,7 @@ import { findMediaLink } from "./link-targets.ts";
 import { enrichComponentEntitiesWithResourceUris, type MediaLinks, type ShownFile } from "./media-links.ts";
 
 const ROOT_UID = "twitter-export-root";
-const FEED_UID = "twitter-main-feed";
+export const FEED_UID = "twitter-main-feed";
 
 /** Where a message stands in its conversation. */
 export interface MessagePlace {

@@ -34,16 +34,19 @@ async function* skipAssignment(chunks: AsyncIterable<Uint8Array>): AsyncGenerato
 
 /** A data file, "tweets.js", with those in which it goes on: "tweets-part1.js" and so on. */
 export async function findParts(folder: string, fileName: string, { fsApi }: Context): Promise<string[]> {
-  const baseName = fileName.replace(/\.js$/, "");
-  const numberOf = (name: string): number => {
-    if (name === fileName) return 0;
-    const [, base, number] = /^(.+)-part(\d+)\.js$/.exec(name) ?? [];
-    return base === baseName ? Number(number) : Number.NaN;
-  };
   const dataFolder = fsApi.join(folder, "data");
-  const names = await fsApi.readdir(dataFolder);
+  return selectParts(await fsApi.readdir(dataFolder), fileName).map((name) => fsApi.join(dataFolder, name));
+}
+
+export function selectParts(names: readonly string[], fileName: string): string[] {
   return names
-    .filter((name) => !Number.isNaN(numberOf(name)))
-    .sort((one, other) => numberOf(one) - numberOf(other))
-    .map((name) => fsApi.join(dataFolder, name));
+    .filter((name) => !Number.isNaN(numberOfPart(name, fileName)))
+    .sort((one, other) => numberOfPart(one, fileName) - numberOfPart(other, fileName));
+}
+
+/** Counts from 0. No number for a file of another list. */
+export function numberOfPart(name: string, fileName: string): number {
+  if (name === fileName) return 0;
+  const [, base, number] = /^(.+)-part(\d+)\.js$/.exec(name) ?? [];
+  return `${base}.js` === fileName ? Number(number) : Number.NaN;
 }

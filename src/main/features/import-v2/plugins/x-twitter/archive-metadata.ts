@@ -1,8 +1,8 @@
-import { isRecord, parseRecord } from "../../../../../../shared/values.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import { readArchiveFile } from "./archive-list.ts";
 import { AccountSchema } from "./archive-records.ts";
+import { readDataTypes } from "./read-data-types.ts";
 
 /** Files of which only the number of entries is told. */
 const COUNTED_FILES = {
@@ -110,14 +110,9 @@ async function forEachEntry(
   }
 }
 
-async function readManifest(folder: string, { fsApi, logger }: PluginContext) {
-  const path = fsApi.join(folder, "data", "manifest.js");
-  if (!(await fsApi.exists(path))) return { hasManifest: false, manifestDataTypeCount: 0 };
-  const text = await fsApi.readFile(path).catch(() => "");
-  const manifest = parseRecord(text.slice(Math.max(text.indexOf("{"), 0)));
-  if (!manifest) logger.debug("Could not parse manifest.js");
-  const dataTypes = isRecord(manifest?.dataTypes) ? manifest.dataTypes : {};
-  return { hasManifest: true, manifestDataTypeCount: Object.keys(dataTypes).length };
+async function readManifest(folder: string, context: PluginContext) {
+  const dataTypes = await readDataTypes(folder, context);
+  return { hasManifest: dataTypes !== undefined, manifestDataTypeCount: Object.keys(dataTypes ?? {}).length };
 }
 
 async function takeCensus(folder: string, { fsApi, logger }: PluginContext): Promise<FileCensus> {

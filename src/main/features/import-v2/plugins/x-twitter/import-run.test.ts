@@ -69,3 +69,25 @@ it("brings the rest of long posts once, and keeps it when it can't be read", asy
   expect(await update([rawLongText(whole)])).toEqual({ changed: 0, length: whole.length });
   expect(await update("window.YTD.note_tweet.part0 = [{")).toEqual({ changed: 0, length: whole.length });
 });
+
+it("removes only what a whole list no longer has", async () => {
+  const vault = await createTestVault();
+  const archive = join(vault.folder, "archive");
+  const files = ["data/tweets.js", "data/tweets-part1.js"].map((fileName) => ({ fileName }));
+  writeArchive(archive, {
+    "manifest.js": `window.__THAR_CONFIG = ${JSON.stringify({ dataTypes: { tweets: { files } } })}`,
+    "tweets.js": [rawTweet("1"), rawTweet("2")],
+    "tweets-part1.js": [rawTweet("3")],
+    "direct-messages.js": [rawConversation("12-34", rawMessage("5"))],
+  });
+  const { datastoreGuid } = await importInThread(vault, "x-twitter", archive);
+  const update = async () => {
+    const { statistics } = await importInThread(vault, "x-twitter", archive, datastoreGuid);
+    return [statistics.activity.blocksDeleted, statistics.missingParts?.names];
+  };
+  expect(await update()).toEqual([0, undefined]);
+  for (const name of ["tweets-part1.js", "direct-messages.js"]) rmSync(join(archive, "data", name));
+  expect(await update()).toEqual([0, ["Main Feed", "Direct Messages"]]);
+  writeArchive(archive, { "tweets.js": [rawTweet("1")], "tweets-part1.js": [rawTweet("3")] });
+  expect(await update()).toEqual([1, ["Direct Messages"]]);
+});

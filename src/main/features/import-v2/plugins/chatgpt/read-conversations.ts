@@ -1,34 +1,37 @@
 import { posix } from "node:path";
-import { isRecord } from "../../../../../../shared/values.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
+import type { SourcePart } from "../../framework/source-part.ts";
 import { CONVERSATIONS_FILE_PATTERN, type ConversationFiles } from "./conversation-files.ts";
 import type { ExportManifest } from "./export-records.ts";
 
-/** Which conversations an incomplete export lacks is unknown, so that an update removes none. */
-export function keepMissingConversations(
+/**
+ * The conversations of which an export can tell whether they are gone. Which ones an incomplete export lacks is unknown:
+ * then, these are only those that it has.
+ */
+export function findReadConversations(
   manifest: ExportManifest | null,
   { conversationIds, fileNames, messageNames }: ConversationFiles,
-  { knownBlocks, pushWarning, reportUnread }: PluginContext,
-): void {
+  { knownBlocks, pushWarning }: PluginContext,
+): SourcePart[] {
   const missing = manifest ? findMissingFiles(manifest, fileNames) : [];
-  // Without the manifest, nobody knows whether there are more of the numbered files.
-  const isUnsure = !manifest && fileNames.some((name) => CONVERSATIONS_FILE_PATTERN.exec(name)?.[1]);
   if (missing.length > 0) {
     pushWarning({
       code: "CHATGPT_FILES_MISSING",
       message: `The export is incomplete. It lacks ${missing.join(", ")}`,
       leftOutFiles: missing.length,
     });
-    for (const missingPart of missing) reportUnread({ rootsFrom: "", missingPart });
-  } else if (!isUnsure) return;
-  for (const { uid, metadata } of knownBlocks?.rootsFrom("") ?? []) {
-    if (metadata.processed_data?.blockType !== "conversation" || conversationIds.has(uid)) continue;
-    const { create_time, title } = isRecord(metadata.original) ? metadata.original : {};
-    if (isUnsure) reportUnread({ uid, missingPart: String(title || "Untitled Conversation") });
+  }
+  // Without the manifest, nobody knows whether there are more of the numbered files.
+  const isUnsure = !manifest && fileNames.some((name) => CONVERSATIONS_FILE_PATTERN.exec(name)?.[1]);
+  const isWhole = missing.length === 0 && !isUnsure;
+  return (knownBlocks?.rootsFrom("") ?? []).flatMap(({ uid, metadata }) => {
+    if (metadata.processed_data?.blockType !== "conversation") return [];
+    if (isWhole || conversationIds.has(uid)) return [{ uid }];
     // Messages that a kept conversation shares with its copies still belong to it.
     const messageIds = knownBlocks!.childrenOf(uid).map((message) => message.uid.replace(`_${uid}`, ""));
-    messageNames.note(uid, Number(create_time) || 0, messageIds);
-  }
+    messageNames.note(uid, Number(metadata.original?.create_time) || 0, messageIds);
+    return [];
+  });
 }
 
 /** The conversation files that belong to an export but aren't there. Its manifest may only tell how many there are. */
