@@ -1,5 +1,6 @@
+import { basename } from "node:path";
 import type { FindingResolution, SourceToResolve } from "./scan/discovery-scan-run.ts";
-import type { SourceProvenance } from "./store/discovery-rows.ts";
+import type { ImportedFolder, SourceProvenance } from "./store/discovery-rows.ts";
 import type { ImportedFiles } from "./store/imported-files.ts";
 
 /** What one vault knows of a file and of its content. */
@@ -13,13 +14,15 @@ export interface ResolveDeps {
   ): Promise<{ readonly guid: string; readonly name: string } | null>;
   /** Whether it is in use, or its first import still runs. */
   isDatastoreAlive(guid: string): Promise<boolean>;
+  /** Of a datastore that was made of a folder. */
+  readImportedFolder(guid: string): Promise<ImportedFolder>;
 }
 
 interface Holder {
   readonly guid: string;
   readonly name?: string;
-  /** The content with which the file was imported last, if that is known. */
-  readonly importedSha256?: string | null;
+  /** Whether the file is as it was at its last import, as far as that is known. */
+  readonly isCurrent: boolean;
 }
 
 /** Whether a file is new to the vault, and if not, which datastore it belongs to. */
@@ -31,12 +34,9 @@ export async function resolveFindingTarget(
   const copies = deps.importedFiles.findByChecksum(datasource, contentSha256);
   const holder = await findHolder(source, deps);
   if (holder) {
-    const { guid, name, importedSha256 } = holder;
-    // It may be an older export of a source that was updated from another file since.
-    const isImported =
-      !importedSha256 ||
-      importedSha256 === contentSha256 ||
-      copies.some(({ datastoreGuid }) => datastoreGuid === guid);
+    const { guid, name, isCurrent } = holder;
+    // The same may have come from another file since.
+    const isImported = isCurrent || copies.some(({ datastoreGuid }) => datastoreGuid === guid);
     return {
       state: isImported ? "unchanged" : "update",
       matchMethod: "path",
@@ -59,19 +59,31 @@ export async function resolveFindingTarget(
 }
 
 /** The datastore that was made from the file at this path, or has been updated from it. */
-async function findHolder(
-  { sourcePath, datasource }: SourceToResolve,
-  deps: ResolveDeps,
-): Promise<Holder | undefined> {
+async function findHolder(source: SourceToResolve, deps: ResolveDeps): Promise<Holder | undefined> {
+  const { sourcePath, contentSha256, datasource } = source;
   for (const file of deps.importedFiles.findByPath(datasource, sourcePath)) {
-    const { datastoreGuid: guid, datastoreName: name, checksum: importedSha256 } = file;
-    if (await deps.isDatastoreAlive(guid)) return { guid, name, importedSha256 };
+    const { datastoreGuid: guid, datastoreName: name, checksum } = file;
+    if (await deps.isDatastoreAlive(guid)) return { guid, name, isCurrent: checksum === contentSha256 };
   }
   const found = await deps.findDatastoreBySourceUri(datasource, sourcePath);
   const datastore = found && (await deps.isDatastoreAlive(found.guid)) ? found : undefined;
   const { datastoreGuid, importedSha256 } = (await deps.getProvenanceByPath(sourcePath)) ?? {};
   // That of a datastore which is gone says nothing about another one.
   const isImported = datastoreGuid && (await deps.isDatastoreAlive(datastoreGuid));
-  if (!datastore) return isImported ? { guid: datastoreGuid, importedSha256 } : undefined;
-  return { guid: datastore.guid, name: datastore.name, ...(isImported && { importedSha256 }) };
+  const isCurrent = !isImported || !importedSha256 || importedSha256 === contentSha256;
+  if (datastore) return { guid: datastore.guid, name: datastore.name, isCurrent };
+  return isImported ? { guid: datastoreGuid, isCurrent } : findHolderOfFolder(source, deps);
+}
+
+/** Nobody has noted the content of each file in a chosen folder. */
+async function findHolderOfFolder(
+  { sourcePath, datasource, modifiedAt }: SourceToResolve,
+  deps: ResolveDeps,
+): Promise<Holder | undefined> {
+  const folder = deps.importedFiles.findFolder(datasource, sourcePath);
+  if (!folder || !(await deps.isDatastoreAlive(folder.guid))) return undefined;
+  const { fileNames, importedAt } = await deps.readImportedFolder(folder.guid);
+  // Earlier versions noted only the folder's name.
+  const isKnown = [basename(folder.place), basename(sourcePath)].some((name) => fileNames.has(name));
+  return isKnown ? { guid: folder.guid, name: folder.name, isCurrent: modifiedAt <= importedAt } : undefined;
 }

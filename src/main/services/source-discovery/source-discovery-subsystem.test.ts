@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import { chmodSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import { chmodSync, rmSync, symlinkSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { ImportV2EventType } from "../../../../shared/channels/import.ts";
@@ -7,6 +7,7 @@ import type {
   DatastoreCandidate,
   DiscoveryReport,
 } from "../../../../shared/source-discovery/discovery-report.ts";
+import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import { noteFiles } from "../../features/import-v2/shared/source-files/noted-files.ts";
 import { startSourceDiscovery } from "./testing/start-source-discovery.ts";
 
@@ -117,6 +118,33 @@ it("knows each file that a source was made of, whoever had it imported, and tell
     "b/home.ics: unchanged",
     "c/club (1).ics: unchanged",
     "c/club.ics: unchanged",
+  ]);
+});
+
+it("knows what came along with a chosen folder, and what has changed there since", async () => {
+  const { addDatastore, folder, scan, vault, write } = await startSourceDiscovery();
+  const source = { source_domain: "vcf-contacts", source_uri: join(folder, "cards") };
+  const datastore = addDatastore("cards", source);
+  for (const sourceFile of ["Ann.vcf", ["Bob.vcf", "Club.vcf"]]) {
+    addRow(vault, "block", {
+      datastore,
+      container: null,
+      is_entry: 1,
+      metadata: JSON.stringify({ sourceFile }),
+    });
+  }
+  const event_id = addRow(vault, "event", { ctime: Date.now() });
+  addRow(vault, "event_import", { event_id, datastore_guid: "cards" });
+  for (const name of ["Ann", "Bob", "Club", "New"]) {
+    const path = write(`cards/${name}.vcf`, `BEGIN:VCARD\nFN:${name}\nEND:VCARD\n`);
+    const time = Date.now() / 1000 + (name === "Club" ? 60 : -60);
+    utimesSync(path, time, time);
+  }
+  expect((await scan()).names).toEqual([
+    "cards/Ann.vcf: unchanged",
+    "cards/Bob.vcf: unchanged",
+    "cards/Club.vcf: update",
+    "cards/New.vcf: new",
   ]);
 });
 

@@ -15,6 +15,7 @@ import type { ResolveDeps } from "./resolve-finding-target.ts";
 import { sourceDiscoveryChannelConfig } from "./source-discovery-channel-config.ts";
 import type { StartScanSchema } from "./source-discovery-requests.ts";
 import { SourceDiscoveryService } from "./source-discovery-service.ts";
+import type { ImportedFolder } from "./store/discovery-rows.ts";
 import { SourceDiscoveryStore, type SourceDiscoveryStoreParts } from "./store/source-discovery-store.ts";
 
 export interface SourceDiscoverySubsystemParts extends Omit<SourceDiscoveryStoreParts, "logger"> {
@@ -91,7 +92,13 @@ export class SourceDiscoverySubsystem extends SubSystemBaseClass<typeof sourceDi
   async #createResolveDeps(vaultId: string): Promise<ResolveDeps> {
     const { datastores, imports } = this.#parts;
     const ledger = this.#ledger;
+    const folders = new Map<string, Promise<ImportedFolder>>();
     return {
+      readImportedFolder(guid) {
+        const folder = folders.get(guid) ?? ledger.readImportedFolder(vaultId, guid);
+        folders.set(guid, folder);
+        return folder;
+      },
       importedFiles: await ledger.readImportedFiles(vaultId),
       getProvenanceByPath: (path) => ledger.getProvenanceByPath(vaultId, path),
       getImportedProvenanceByHash: (hash) => ledger.getImportedProvenanceByHash(vaultId, hash),

@@ -24,6 +24,8 @@ export interface DiscoveryScanOptions {
 export interface SourceToResolve {
   readonly sourcePath: string;
   readonly contentSha256: string;
+  /** Unix time in milliseconds. */
+  readonly modifiedAt: number;
   readonly datasource: string;
   readonly confidence: DetectionConfidence;
 }

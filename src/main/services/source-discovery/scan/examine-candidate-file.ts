@@ -35,7 +35,13 @@ export async function examineCandidateFile({
   seenHashes.add(contentSha256);
   if (!canFlush) return false;
   const { datasource, confidence } = detected;
-  const resolution = await run.resolve({ sourcePath, contentSha256, datasource, confidence });
+  const resolution = await run.resolve({
+    sourcePath,
+    contentSha256,
+    modifiedAt: mtimeMs,
+    datasource,
+    confidence,
+  });
   const seen = {
     source_path: sourcePath,
     datasource,

@@ -56,6 +56,14 @@ export interface SourceProvenance {
   readonly importedSha256: string | null;
 }
 
+/** A folder of which a source was made. */
+export interface ImportedFolder {
+  /** Without their folders. */
+  readonly fileNames: ReadonlySet<string>;
+  /** When it was read last, in Unix time in milliseconds. */
+  readonly importedAt: number;
+}
+
 /** By which a file counts as unchanged without being read. */
 export interface KnownFile {
   readonly size: number;

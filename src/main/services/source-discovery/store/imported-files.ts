@@ -1,6 +1,7 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
 import { readNotedFiles } from "../../../features/import-v2/shared/source-files/noted-files.ts";
+import { isInside } from "../../../filesystem/guards/is-inside.ts";
 
 interface ImportedFile {
   readonly path: string;
@@ -15,12 +16,13 @@ interface Datastore {
   readonly id: number;
   readonly guid: string;
   readonly name: string;
-  readonly kind: string | null;
-  readonly place: string | null;
+  readonly kind: string;
+  /** "" for several files. */
+  readonly place: string;
 }
 
 const FIND_DATASTORES = `
-  SELECT _id AS id, guid, name, source_domain AS kind, source_uri AS place
+  SELECT _id AS id, guid, name, ifnull(source_domain, '') AS kind, ifnull(source_uri, '') AS place
   FROM datastore WHERE status IN ('active', 'pending') ORDER BY _id DESC`;
 
 /** What was imported from the list of found files itself, however the files have changed since. */
@@ -34,19 +36,20 @@ const FIND_CHOSEN_FINDINGS = `
 export class ImportedFiles {
   /** Where what the vault has lies, if it is still there. */
   readonly paths: readonly string[];
+  readonly #datastores: readonly Datastore[];
   readonly #byPath: ReadonlyMap<string, readonly ImportedFile[]>;
   readonly #byChecksum: ReadonlyMap<string, readonly ImportedFile[]>;
 
   constructor(vault: QueryConnection) {
-    const datastores = vault.all<Datastore>(FIND_DATASTORES);
-    const noted = datastores.flatMap(({ id, guid: datastoreGuid, name: datastoreName, kind }) => {
-      const datasource = DATASOURCE_ALIASES.get(kind ?? "");
+    this.#datastores = vault.all<Datastore>(FIND_DATASTORES);
+    const noted = this.#datastores.flatMap(({ id, guid: datastoreGuid, name: datastoreName, kind }) => {
+      const datasource = DATASOURCE_ALIASES.get(kind);
       return readNotedFiles(vault, id).map((file) => ({ ...file, datastoreGuid, datastoreName, datasource }));
     });
     const all = [...noted, ...vault.all<ImportedFile>(FIND_CHOSEN_FINDINGS)];
     this.#byPath = Map.groupBy(noted, ({ path }) => path);
     this.#byChecksum = Map.groupBy(all, ({ checksum }) => checksum);
-    const places = datastores.flatMap(({ place }) => place || []);
+    const places = this.#datastores.map(({ place }) => place);
     this.paths = [...new Set([...all.map(({ path }) => path), ...places])];
   }
 
@@ -57,5 +60,16 @@ export class ImportedFiles {
 
   findByChecksum(datasource: string, checksum: string): readonly ImportedFile[] {
     return (this.#byChecksum.get(checksum) ?? []).filter((file) => file.datasource === datasource);
+  }
+
+  /** The source that was made of a folder in which the file lies. */
+  findFolder(datasource: string, path: string): Datastore | undefined {
+    return this.#datastores.find(
+      ({ kind, place }) =>
+        place !== "" &&
+        DATASOURCE_ALIASES.get(kind) === datasource &&
+        isInside(place, path) &&
+        place !== path,
+    );
   }
 }

@@ -1,3 +1,4 @@
+import { basename } from "node:path";
 import type {
   DiscoveryFinding,
   DiscoveryReport,
@@ -10,12 +11,14 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
 import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
+import { readInThread } from "../../../database/queries/read-in-thread.ts";
 import { openUserVault, type UserVault } from "../../../database/vault/open-user-vault.ts";
 import { stripVaultPrefix, toVaultId } from "../../../database/vault-names.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { computeCounts, type ReportRequest, readFindings, readReport } from "./discovery-report-queries.ts";
 import type {
   DiscoveryScanRow,
+  ImportedFolder,
   ImportedSource,
   KnownFile,
   ObservedFinding,
@@ -36,6 +39,20 @@ export interface SourceDiscoveryStoreParts {
 const PROVENANCE = `
   SELECT source_path AS sourcePath, datastore_guid AS datastoreGuid, imported_sha256 AS importedSha256
   FROM discovery_provenance`;
+
+/** An entry may have come from several. */
+const FIND_FILES_OF_ENTRIES = `
+  SELECT DISTINCT file.value AS name
+  FROM datastore JOIN block ON block.datastore = datastore._id AND is_entry = 1,
+    json_each(iif(json_valid(block.metadata), block.metadata, '{}'), '$.sourceFile') AS file
+  WHERE datastore.guid = ?`;
+
+const FIND_LAST_IMPORT = `
+  SELECT max(event.ctime) AS time
+  FROM (
+    SELECT event_id, datastore_guid FROM event_import UNION ALL SELECT event_id, datastore_guid FROM event_update
+  ) JOIN event ON event._id = event_id
+  WHERE datastore_guid = ?`;
 
 /** Keeps what scans found, and where each file's content went that was ever found. Nothing is deleted. */
 export class SourceDiscoveryStore {
@@ -158,6 +175,16 @@ export class SourceDiscoveryStore {
 
   readImportedFiles(vaultId: string): Promise<ImportedFiles> {
     return this.#read(vaultId, (vault) => new ImportedFiles(vault));
+  }
+
+  async readImportedFolder(vaultId: string, datastoreGuid: string): Promise<ImportedFolder> {
+    const vault = (await this.#open(vaultId)).connect();
+    const files = await readInThread<{ name: unknown }>(vault, FIND_FILES_OF_ENTRIES, datastoreGuid);
+    const [last] = await readInThread<{ time: number | null }>(vault, FIND_LAST_IMPORT, datastoreGuid);
+    return {
+      fileNames: new Set(files.map(({ name }) => basename(String(name)))),
+      importedAt: last?.time ?? 0,
+    };
   }
 
   async setIgnored(vaultId: string, sourcePath: string, ignored: boolean): Promise<void> {
