@@ -25,6 +25,11 @@ const SELECT_ENTRY = `
   )
   SELECT content FROM above CROSS JOIN previous_state USING (source_uid) ORDER BY depth DESC LIMIT 1`;
 
+// A chat may have very many texts.
+const selectNamed = (selectKept: string) => `
+  SELECT iif(NOT is_entry AND NOT is_boundary AND container IS NOT NULL, container, source_uid) AS uid
+  FROM (${selectKept}) CROSS JOIN previous_state USING (source_uid) GROUP BY uid ORDER BY min(source_uid)`;
+
 /** Names what the update doesn't hold, by the blocks that `selectKept` gives. */
 export function nameKept(
   context: PipelineContext,
@@ -33,13 +38,7 @@ export function nameKept(
 ): void {
   if (context.refs.eventType !== "update") return;
   const { tempDb } = context;
-  const blocks = tempDb.all<{ uid: string; content: string; isText: number }>(
-    `SELECT source_uid AS uid, content, NOT is_entry AND NOT is_boundary AND container IS NOT NULL AS isText
-     FROM (${selectKept}) CROSS JOIN previous_state USING (source_uid)`,
-    ...parameters,
-  );
-  for (const { uid, content, isText } of blocks) {
-    const title = isText ? tempDb.get<{ content: string }>(SELECT_ENTRY, { uid })!.content : content;
-    context.noteMissingPart(firstLine(title));
+  for (const { uid } of tempDb.all<{ uid: string }>(selectNamed(selectKept), ...parameters)) {
+    context.noteMissingPart(firstLine(tempDb.get<{ content: string }>(SELECT_ENTRY, { uid })!.content));
   }
 }
