@@ -92,6 +92,36 @@ it("unpacks an export for its import only, and again when that is tried again", 
   ]);
 });
 
+it("goes on with the source that has the account of an export, be it that of an export beside it", async () => {
+  const { end, imports, put, settled, start, tell, vaults } = startInbox();
+  const exportOf = (user: string, title: string) =>
+    pack(
+      { name: "conversations.json", content: JSON.stringify([{ title, create_time: 1, mapping: {} }]) },
+      { name: "user.json", content: JSON.stringify({ id: user }) },
+    );
+  put("May.zip", exportOf("ann", "Tea"));
+  const manager = start();
+  await until(() => imports.length === 1);
+  put("June.zip", exportOf("ann", "Coffee"));
+  put("Bob.zip", exportOf("bob", "Milk"));
+  tell("June.zip");
+  tell("Bob.zip");
+  await until(() => imports.length === 2);
+  end("import-1");
+  const vault = vaults.get(VAULT)!.connect();
+  const datastore = vault.get<{ _id: number }>("SELECT _id FROM datastore")!._id;
+  addRow(vault, "block", { datastore, source_uid: "chatgpt_account_ann" });
+  await until(() => imports.length === 3);
+  end("import-3");
+  end("import-2");
+  await settled(manager, { "May.zip": "imported", "June.zip": "imported", "Bob.zip": "imported" });
+  expect(imports.map(({ datastoreId, metadata }) => [datastoreId, metadata?.keepsAll])).toEqual([
+    [undefined, undefined],
+    [undefined, undefined],
+    ["import-1", true],
+  ]);
+});
+
 it("imports nothing twice by trying again what is in the vault by now", async () => {
   const { end, imports, inbox, put, settled, start, tell } = startInbox();
   put("Tea.md", "Green tea");

@@ -1,3 +1,4 @@
+import { readAccount } from "../../../features/import-v2/accounts/read-account.ts";
 import { answerUnpacked, type Unpacked } from "../../../features/import-v2/archives/unpack-archive.ts";
 import { extractZipToStaging } from "./extract-zip-to-staging.ts";
 import { removeStaging } from "./staging-folder.ts";
@@ -9,11 +10,16 @@ export interface UnpackTask {
   readonly plugin: string;
 }
 
-export async function unpackExport(task: UnpackTask): Promise<Unpacked> {
+/** With the name of the account whose export it is, if that can be told. */
+export type UnpackedExport = Unpacked & { readonly account?: string };
+
+export async function unpackExport(task: UnpackTask): Promise<UnpackedExport> {
   const { zipPath, contentSha256, stagingRoot, plugin } = task;
   const unpacked = await answerUnpacked(zipPath, { plugin }, () =>
     extractZipToStaging(zipPath, contentSha256, stagingRoot),
   );
   if ("obstacle" in unpacked) await removeStaging(stagingRoot, contentSha256);
-  return unpacked;
+  if (!("source" in unpacked) || unpacked.source.type === "files") return unpacked;
+  const account = await readAccount({ path: unpacked.source.path, kind: plugin });
+  return account === null ? unpacked : { ...unpacked, account };
 }

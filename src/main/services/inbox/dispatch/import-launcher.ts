@@ -19,14 +19,15 @@ export class ImportLauncher {
     beforeWork: BeforeWork,
   ): Promise<{ readonly importId: string }> {
     const input = buildInboxImportInput(job, vaultId);
-    const { accepted, importId, message } = await this.#starter.handleStartImport(input, { beforeWork });
+    const options = { beforeWork, keepsAll: job.keepsAll };
+    const { accepted, importId, message } = await this.#starter.handleStartImport(input, options);
     if (!accepted) throw new Error(message || "Import was not accepted");
     return { importId };
   }
 }
 
 export function buildInboxImportInput(
-  { source, archivePath, ...job }: InboxImportJob,
+  { source, archivePath, keepsAll: _, ...job }: InboxImportJob,
   vaultId: string,
 ): ImportInput {
   // By the mark, others tell these imports from those that a person or a schedule has started.

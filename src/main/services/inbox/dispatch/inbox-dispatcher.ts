@@ -1,10 +1,12 @@
 import { InboxEventType } from "../../../../../shared/channels/inbox.ts";
+import type { KnownSource } from "../../../../../shared/imports/recognition.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { PublishInboxEvent } from "../inbox-events.ts";
 import type { CandidateLedger } from "../ledger/candidate-ledger.ts";
 import type { InboxArtifact } from "../pipeline/inbox-artifact.ts";
 import type { InboxSlotGate } from "../pipeline/inbox-slot-gate.ts";
+import { AccountTurns } from "./account-turns.ts";
 import type { ImportLauncher } from "./import-launcher.ts";
 import type { InboxCompletionBridge, InboxTerminalResult } from "./inbox-completion-bridge.ts";
 import type { InboxImportJob, MappingPolicy } from "./mapping-policy.ts";
@@ -22,6 +24,8 @@ export interface InboxDispatchContext extends InboxCandidate {
   readonly artifact: InboxArtifact;
   /** To be filled instead of a new one. */
   readonly incompleteDatastore?: string | undefined;
+  /** Ends the waiting for other exports of the same account. */
+  readonly signal: AbortSignal;
 }
 
 type NamedCandidate = InboxCandidate & Pick<InboxArtifact, "artifactName">;
@@ -29,6 +33,8 @@ type NamedCandidate = InboxCandidate & Pick<InboxArtifact, "artifactName">;
 export interface InboxDispatcherParts {
   readonly mappingPolicy: Pick<MappingPolicy, "plan">;
   readonly launcher: Pick<ImportLauncher, "launch">;
+  /** The only source that has the account's entries. */
+  readonly findSourceOfAccount: (account: string) => KnownSource | undefined;
   readonly ledger: Pick<CandidateLedger, "setImportId" | "noteWork" | "markImported" | "markFailed">;
   readonly completion: Pick<InboxCompletionBridge, "onTerminal">;
   readonly publishEvent: PublishInboxEvent;
@@ -47,18 +53,32 @@ export class InboxDispatcher {
   readonly #parts: InboxDispatcherParts;
   /** By the ids of the imports, what ends the waiting for their ends. */
   readonly #pendingUnsubs = new Map<string, () => void>();
+  readonly #turns = new AccountTurns();
+  /** By the ids of the imports, what lets the next export of the same account have its turn. */
+  readonly #endsOfTurns = new Map<string, () => void>();
 
   constructor(parts: InboxDispatcherParts) {
     this.#parts = parts;
   }
 
   /** Ends once the import is on its way, or was refused. Says whether it is. */
-  async dispatch(context: InboxDispatchContext): Promise<boolean> {
-    const { artifact, vaultId, incompleteDatastore: datastoreId, ...candidate } = context;
+  async dispatch({ signal, ...context }: InboxDispatchContext): Promise<boolean> {
+    const endTurn = await this.#turns.take(context.artifact.account, signal);
+    let isOnItsWay = false;
+    try {
+      isOnItsWay = await this.#launch(context, endTurn);
+    } finally {
+      if (!isOnItsWay) endTurn();
+    }
+    return isOnItsWay;
+  }
+
+  async #launch(context: Omit<InboxDispatchContext, "signal">, endTurn: () => void): Promise<boolean> {
+    const { artifact, vaultId, incompleteDatastore, ...candidate } = context;
     const { launcher, ledger, publishEvent } = this.#parts;
     const { plugin, artifactName } = artifact;
     const { correlationId, ledgerRowId } = candidate;
-    const job = { ...this.#planOne(artifact), ...(datastoreId !== undefined && { datastoreId }) };
+    const job = this.#planOne(artifact, incompleteDatastore);
     let importId: string;
     try {
       ({ importId } = await launcher.launch(job, vaultId, (id) => ledger.noteWork(ledgerRowId, id)));
@@ -69,6 +89,7 @@ export class InboxDispatcher {
       return false;
     }
     // First of all: a short import may end while its id is being written down.
+    this.#endsOfTurns.set(importId, endTurn);
     this.follow(importId, { ...candidate, artifactName });
     await ledger.setImportId(ledgerRowId, importId).catch((error) => {
       logger.error("Inbox dispatcher: the import's id can't be noted", { importId, ledgerRowId, error });
@@ -130,17 +151,24 @@ export class InboxDispatcher {
 
   #forget(importId: string): void {
     if (this.#pendingUnsubs.delete(importId)) this.#parts.room.release();
+    this.#endsOfTurns.get(importId)?.();
+    this.#endsOfTurns.delete(importId);
   }
 
-  #planOne(artifact: InboxArtifact): InboxImportJob {
-    const jobs = this.#parts.mappingPolicy.plan(artifact);
+  #planOne(artifact: InboxArtifact, incompleteDatastore: string | undefined): InboxImportJob {
+    const { account } = artifact;
+    const knownSource =
+      account !== undefined && incompleteDatastore === undefined
+        ? this.#parts.findSourceOfAccount(account)
+        : undefined;
+    const jobs = this.#parts.mappingPolicy.plan(artifact, knownSource);
     const [job] = jobs;
     if (!job) throw new Error(`MappingPolicy produced no job for artifact "${artifact.artifactName}"`);
     if (jobs.length > 1) {
       const details = { plugin: artifact.plugin, jobCount: jobs.length };
       logger.warn("Inbox dispatcher: mapping policy returned >1 job; using the first", details);
     }
-    return job;
+    return incompleteDatastore === undefined ? job : { ...job, datastoreId: incompleteDatastore };
   }
 
   async #finalize(importId: string, candidate: NamedCandidate, result: InboxTerminalResult): Promise<void> {

@@ -1,4 +1,5 @@
 import { DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
+import type { KnownSource } from "../../../../../shared/imports/recognition.ts";
 import type { InboxArtifact } from "../pipeline/inbox-artifact.ts";
 
 /** The plan of one import. */
@@ -9,6 +10,8 @@ export interface InboxImportJob extends Pick<InboxArtifact, "source" | "archiveP
   readonly importType: "auto";
   /** None: a new one. */
   readonly datastoreId?: string;
+  /** Nobody has asked for the update, and the export may be older than what is there. */
+  readonly keepsAll?: true;
 }
 
 /** Decides what a file of the inbox becomes. */
@@ -19,15 +22,20 @@ export class MappingPolicy {
     this.#clock = clock;
   }
 
-  plan({ plugin, source, archivePath, artifactName }: InboxArtifact): InboxImportJob[] {
+  /** An export whose account is in the vault brings the source that has it up to date. */
+  plan(
+    { plugin, source, archivePath, artifactName }: InboxArtifact,
+    knownSource?: KnownSource,
+  ): InboxImportJob[] {
     return [
       {
         datasourceName: plugin,
         source,
         ...(archivePath !== undefined && { archivePath }),
-        datastoreName: withoutExtension(artifactName) || this.#nameByDate(plugin),
+        datastoreName: knownSource?.name ?? (withoutExtension(artifactName) || this.#nameByDate(plugin)),
         datastoreDescription: `Imported from inbox: ${artifactName}`,
         importType: "auto",
+        ...(knownSource && { datastoreId: knownSource.guid, keepsAll: true }),
       },
     ];
   }

@@ -1,15 +1,14 @@
 import { basename } from "node:path";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
-import type { Unpacked } from "../../../features/import-v2/archives/unpack-archive.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import type { UnpackTask } from "../archives/unpack-export.ts";
+import type { UnpackedExport, UnpackTask } from "../archives/unpack-export.ts";
 import type { FileContent } from "../ledger/candidate-ledger.ts";
 import type { InboxArtifact, InboxDetection } from "./inbox-artifact.ts";
 
 export interface ArtifactResolverParts {
   readonly stagingRoot: string;
   readonly detect: (path: string) => Promise<InboxDetection>;
-  readonly unpack: (task: UnpackTask) => Promise<Unpacked>;
+  readonly unpack: (task: UnpackTask) => Promise<UnpackedExport>;
   readonly signal: AbortSignal;
 }
 
@@ -69,8 +68,9 @@ export class ArtifactResolver {
     try {
       const unpacked = await unpack({ zipPath, contentSha256, stagingRoot, plugin });
       if ("source" in unpacked) {
-        const { source } = unpacked;
-        return { artifact: { plugin, source, archivePath: zipPath, artifactName: basename(zipPath) } };
+        const { source, account } = unpacked;
+        const artifact = { plugin, source, archivePath: zipPath, artifactName: basename(zipPath) };
+        return { artifact: { ...artifact, ...(account !== undefined && { account }) } };
       }
       if ("obstacle" in unpacked) return unpacked;
       return { unsupported: `archive extraction failed: ${unpacked.refusal}` };

@@ -9,6 +9,8 @@ export interface InboxArtifact {
   readonly archivePath?: string;
   /** The name of the file that was put into the inbox. */
   readonly artifactName: string;
+  /** The name that the importer gives to the account whose export it is. */
+  readonly account?: string;
 }
 
 export type InboxDetection =

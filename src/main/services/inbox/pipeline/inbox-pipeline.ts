@@ -194,7 +194,7 @@ export class InboxPipeline {
   }
 
   async #handOver(content: FileContent, ledgerRowId: number, incompleteDatastore?: string): Promise<boolean> {
-    const { dispatcher, publishEvent, resolver, vaultId } = this.#parts;
+    const { dispatcher, publishEvent, resolver, signal, vaultId } = this.#parts;
     const { artifactPath, contentSha256 } = content;
     const resolution = await resolver.resolve(content);
     if ("unsupported" in resolution) {
@@ -209,7 +209,7 @@ export class InboxPipeline {
     const { artifact } = resolution;
     const { plugin } = artifact;
     publishEvent(InboxEventType.FILE_DETECTED, { correlationId: contentSha256, artifactPath, plugin });
-    return dispatcher.dispatch({ ...candidate, artifact, vaultId, incompleteDatastore });
+    return dispatcher.dispatch({ ...candidate, artifact, vaultId, incompleteDatastore, signal });
   }
 
   /** Their copies would count as new. */
