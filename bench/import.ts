@@ -1,12 +1,13 @@
 // A million small blocks in 10,000 trees, imported into a vault as the application does it, then once more unchanged.
 // Beside it, a bare loop that inserts the rows of that vault into another one.
 import { randomUUID } from "node:crypto";
-import { rmSync, statSync } from "node:fs";
+import { rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
 import { ImportWorkerExecutor } from "../src/main/features/import-v2/orchestration/import-worker-executor.ts";
+import { VAULT_MANIFEST_FILENAME } from "../src/main/filesystem/vaults/vault-manifest-filename.ts";
 import { insertBare } from "./support/insert-bare.ts";
 import { measure } from "./support/measure.ts";
 import { createFilledVault } from "./support/million-blocks.ts";
@@ -33,6 +34,7 @@ executor.on("error", () => {}); // The import's own promise tells of it.
 try {
   writeSourceTrees(sourcePath, Math.ceil(BLOCKS / BLOCKS_PER_TREE), BLOCKS_PER_TREE);
   createFilledVault(vaultPath, 0);
+  writeFileSync(join(folder, VAULT_MANIFEST_FILENAME), JSON.stringify({ vaultId: "vault" }));
   const first = await measureAfresh(() => runImport());
   const second = await measureAfresh(() => runImport(first.result.datastoreGuid));
   await executor.shutdown();
