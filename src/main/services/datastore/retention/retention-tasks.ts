@@ -1,6 +1,6 @@
 import { reconcilePendingPrunes } from "./reconcile-pending-prunes.ts";
 import { reconcilePendingTailPrunes } from "./reconcile-pending-tail-prunes.ts";
-import type { RetentionTask, RunningTailPruneTask, TailPruneTask } from "./run-retention-task.ts";
+import type { CopiesTask, RetentionTask, RunningTailPruneTask, TailPruneTask } from "./run-retention-task.ts";
 
 // What is needed to prune is loaded only when somebody does.
 const load = () => import("./run-retention-task.ts");
@@ -9,6 +9,7 @@ const load = () => import("./run-retention-task.ts");
 export const RETENTION_TASKS = {
   reconcilePendingPrunes: (datastoreDir: string) => reconcilePendingPrunes(datastoreDir),
   reconcilePendingTailPrunes: (datastoreDir: string) => reconcilePendingTailPrunes(datastoreDir),
+  locateNewestCopies: async (task: CopiesTask) => (await load()).locateNewestCopies(task),
   previewPrune: async (task: RetentionTask) => (await load()).previewPrune(task),
   pruneDatastore: async (task: RetentionTask & { readonly signal: SharedArrayBuffer }) =>
     (await load()).pruneDatastore(task),

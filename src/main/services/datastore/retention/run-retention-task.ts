@@ -6,6 +6,7 @@ import { resolveDatasourceArchivePolicy } from "../../../features/import-v2/pipe
 import type { ReclaimReportAnswer } from "../inspection/inspection-records.ts";
 import { readWorkSignal } from "../maintenance/work-signal.ts";
 import { createDatastorePruneDeps, type PruneRunResult, runDatastorePrune } from "./datastore-prune.ts";
+import { findNewestCopies, type NewestCopies } from "./find-newest-copies.ts";
 import { isSpareCopy } from "./find-spare-copies.ts";
 import { assembleOrphanedTailPlanInput } from "./orphaned-tail-plan.ts";
 import { buildPruneLinkInputs, type PrunedDatastore } from "./prune-link-inputs.ts";
@@ -17,9 +18,13 @@ import { buildTailPrunePlan, previewTailPrunePlan } from "./tail-prune-plan.ts";
 
 // A thread's part in making datastores smaller: it reads their files and their history.
 
-/** Names a datastore to a thread, and says how much of it may go. */
-export interface RetentionTask extends Omit<PrunedDatastore, "vaultDb"> {
+/** Names a datastore to a thread. */
+export interface CopiesTask extends Omit<PrunedDatastore, "vaultDb"> {
   readonly vaultDbPath: string;
+}
+
+/** Says also how much of it may go. */
+export interface RetentionTask extends CopiesTask {
   readonly datasourceName: string;
   readonly manifestOnlyOptIn: boolean;
 }
@@ -38,6 +43,9 @@ export type TailPruneTaskResult = TailPruneRunResult | { readonly refusal: strin
 const BUSY_TIMEOUT_MS = 30_000;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.datastore.prune");
+
+export const locateNewestCopies = (task: CopiesTask): Promise<NewestCopies | undefined> =>
+  withVault(task, findNewestCopies);
 
 export function previewPrune(task: RetentionTask): Promise<PrunePlan> {
   return withVault(task, async (datastore) =>
@@ -94,7 +102,7 @@ export function pruneTail({ signal, ...task }: RunningTailPruneTask): Promise<Ta
 }
 
 async function withVault<Result>(
-  { vaultDbPath, datastoreGuid, datastoreDir }: RetentionTask,
+  { vaultDbPath, datastoreGuid, datastoreDir }: CopiesTask,
   work: (datastore: PrunedDatastore) => Promise<Result>,
 ): Promise<Result> {
   // A missing database must not come into being, and none is changed.

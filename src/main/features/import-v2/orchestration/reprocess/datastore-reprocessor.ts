@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
 import { rm } from "node:fs/promises";
-import { join } from "node:path";
 import type { DeletionConsent } from "../../../../../../shared/imports/deletion-consent.ts";
 import type { ImportAcknowledgment } from "../../../../../../shared/imports/import-acknowledgment.ts";
 import type { ImportTrigger } from "../../../../../../shared/imports/import-events.ts";
@@ -16,21 +15,20 @@ import {
 } from "../../../../../../shared/imports/reprocess.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
-import { countFiles } from "../../packages/count-files.ts";
+import { pathExists } from "../../../../libs/path-exists.ts";
+import { normalizeSourceUri } from "../../../../services/datastore/normalize-source-uri.ts";
 import { readOwedPackage } from "../../packages/owed-package.ts";
+import type { SourceManifest } from "../../packages/source-manifest.ts";
 import type { ImportPlugin } from "../../pipeline/import-plugin.ts";
 import type { ActiveImports } from "../active-imports.ts";
 import type { ImportIntake } from "../import-intake.ts";
-import { type ImportVault, openImportVault } from "../import-vaults.ts";
+import { datastoreFolder, type ImportVault, openImportVault } from "../import-vaults.ts";
 import { recoverInThread } from "../recovery/recover-in-thread.ts";
 import { runPackageTask } from "../run-package-task.ts";
+import type { ExtractedSource } from "./extract-reprocess-source.ts";
 import type { ReprocessFolders } from "./reprocess-folders.ts";
 import { requireCurrentArchive } from "./require-current-archive.ts";
-import {
-  type ReprocessResolution,
-  type ReprocessSource,
-  resolveReprocessSource,
-} from "./resolve-reprocess-source.ts";
+import { type ReprocessResolution, resolveReprocessSource } from "./resolve-reprocess-source.ts";
 
 export interface DatastoreReprocessorParts {
   readonly logger: NamedLogger;
@@ -40,6 +38,13 @@ export interface DatastoreReprocessorParts {
   /** Archived sources are copied into it. */
   readonly tempDir: string;
   readonly findPlugin: (datasourceName: string) => Promise<ImportPlugin | undefined>;
+}
+
+interface CopiedSource extends ExtractedSource {
+  /** The number of the newest event that has read the source. */
+  readonly sourceEventSequence: number;
+  /** Whether it lacks files that its folder had. */
+  readonly isPartial: boolean;
 }
 
 interface ReprocessOptions {
@@ -140,39 +145,56 @@ export class DatastoreReprocessor {
       await recoverInThread(vault, datastoreId);
     }
     const resolution = await resolveReprocessSource(vault.connect(), vault.path, datastoreId);
-    const live = await plugin?.getPreferredLiveSource?.(manifestOf(resolution));
+    const live = await findOriginal(plugin, datastore, manifestOf(resolution));
     if (live) {
-      const { source } = live;
+      const { source, isMoved } = live;
       logger.info("handleReprocess: plugin prefers live source over archive", {
         datastoreId,
         type: source.type,
         archiveAvailable: resolution.ok,
         ...(source.type === "file" && { name: source.name, size: source.size }),
       });
-      return start({ source }, { trigger: "reprocess-live-preferred" });
+      const metadata = { trigger: "reprocess-live-preferred", ...(isMoved && { isPartialSource: true }) };
+      return start({ source }, metadata);
     }
-    if (!resolution.ok) {
-      const { code, message } = resolution.error;
-      throw new Refusal("source resolution failed", message, { code, reason: message });
-    }
-    const { eventSequence: sourceEventSequence } = resolution.source;
-    requireCurrentArchive(vault, datastore, sourceEventSequence);
+    const { sourceEventSequence, isPartial, ...copy } = await this.#copyArchive(vault, datastore);
     const metadata = {
       trigger: "reprocess",
       sourceEventSequence,
       originalSourceUri: datastore.sourceUri ?? "",
-      ...((await isPartial(resolution.source)) && { isPartialSource: true }),
+      ...(isPartial && { isPartialSource: true }),
     };
-    return this.#importArchive(resolution.source, (source) => start({ source }, metadata));
+    return this.#importCopy(copy, (source) => start({ source }, metadata));
   }
 
-  async #importArchive(
-    archived: ReprocessSource,
+  /** Of the newest event, or of several where that has read only some of the source's files. */
+  async #copyArchive(vault: ImportVault, { id, guid }: Datastore): Promise<CopiedSource> {
+    const { tempDir: temporaryRoot } = this.#parts;
+    const { resolution, newest } = await findCopies(vault, guid);
+    const isUsable = resolution.ok || (newest?.isReadInParts && newest.copies.length > 0);
+    if (!isUsable) {
+      const { code, message } = resolution.error;
+      throw new Refusal("source resolution failed", message, { code, reason: message });
+    }
+    const sourceEventSequence = resolution.ok ? resolution.source.eventSequence : newest!.eventSequence;
+    requireCurrentArchive(vault, { id, guid }, sourceEventSequence);
+    const isOfOne = !newest?.copies.some(({ sequence }) => sequence !== sourceEventSequence);
+    const copy =
+      resolution.ok && isOfOne
+        ? await runPackageTask("extractReprocessSource", { source: resolution.source, temporaryRoot })
+        : await runPackageTask("extractNewestCopies", {
+            ...newest!,
+            datastoreDir: datastoreFolder(vault, guid),
+            temporaryRoot,
+          });
+    return { ...copy, sourceEventSequence, isPartial: newest?.isPartial ?? true };
+  }
+
+  async #importCopy(
+    { tempDir, importSource }: ExtractedSource,
     start: (source: ImportSource) => Promise<ImportAcknowledgment>,
   ): Promise<ImportAcknowledgment> {
-    const { folders, imports, tempDir: temporaryRoot } = this.#parts;
-    const extraction = { source: archived, temporaryRoot };
-    const { tempDir, importSource } = await runPackageTask("extractReprocessSource", extraction);
+    const { folders, imports } = this.#parts;
     const answer = await start(importSource);
     if (!answer.accepted) {
       await rm(tempDir, { recursive: true, force: true }).catch(() => {});
@@ -206,13 +228,35 @@ function findDatastore(vault: ImportVault, guid: string): Datastore {
   throw new Refusal("no linked datasource", message);
 }
 
-/** Some files of a folder may never have been archived, others have been lost since. */
-async function isPartial({ dataDir, manifest }: ReprocessSource): Promise<boolean> {
-  const { directory } = manifest.archive;
-  if (!directory) return false;
-  return (
-    directory.isPartial === true || (await countFiles(join(dataDir, directory.name))) < directory.fileCount
-  );
+/** Again when an update has come in between. */
+async function findCopies(vault: ImportVault, datastoreGuid: string) {
+  const datastoreDir = datastoreFolder(vault, datastoreGuid);
+  const target = { vaultDbPath: vault.databasePath, datastoreGuid, datastoreDir };
+  for (;;) {
+    const newest = await runPackageTask("locateNewestCopies", target);
+    const resolution = await resolveReprocessSource(vault.connect(), vault.path, datastoreGuid);
+    const isCurrent = !newest || !resolution.ok || newest.eventSequence === resolution.source.eventSequence;
+    if (isCurrent) return { resolution, newest };
+  }
+}
+
+/**
+ * What the importer would rather read than a copy, if the source lies there: otherwise it came from another computer, or
+ * is an older state. Where no copies are kept, the place of the source is read. If that isn't the one of the last changes,
+ * it may hold less.
+ */
+async function findOriginal(
+  plugin: ImportPlugin | undefined,
+  { sourceUri }: Datastore,
+  manifest: SourceManifest | undefined,
+): Promise<{ readonly source: ImportSource; readonly isMoved?: boolean } | undefined> {
+  const live = await plugin?.getPreferredLiveSource?.(manifest);
+  if (!live || !("path" in live.source)) return live ?? undefined;
+  const { source } = live;
+  const path = normalizeSourceUri(sourceUri ?? "");
+  if (path === normalizeSourceUri(source.path)) return live;
+  if (manifest?.archive.type !== "manifest") return undefined;
+  return { source: (await pathExists(path)) ? { ...source, path } : source, isMoved: true };
 }
 
 function manifestOf(resolution: ReprocessResolution) {

@@ -1,12 +1,19 @@
 import { randomUUID } from "node:crypto";
-import { constants, cpSync, mkdirSync, rmSync } from "node:fs";
+import { constants, cpSync, mkdirSync, rmSync, statSync } from "node:fs";
 import { dirname, join, resolve, sep } from "node:path";
 import type { ImportSource, ImportSourceFile } from "../../../../../../shared/imports/import-input.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import type { NewestCopies } from "../../../../services/datastore/retention/find-newest-copies.ts";
+import { eventDataDir } from "../../packages/event-folders.ts";
 import type { ReprocessSource } from "./resolve-reprocess-source.ts";
 
 export interface Extraction {
   readonly source: ReprocessSource;
+  readonly temporaryRoot: string;
+}
+
+export interface CopyExtraction extends Pick<NewestCopies, "copies" | "folderName"> {
+  readonly datastoreDir: string;
   readonly temporaryRoot: string;
 }
 
@@ -46,11 +53,20 @@ const logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2.reproces
  * and their age, from which importers name and date blocks. After a failure nothing is left. To be called in a thread.
  */
 export function extractReprocessSource({ source, temporaryRoot }: Extraction): ExtractedSource {
+  return extractTo(temporaryRoot, (tempDir) => extractInto(tempDir, source));
+}
+
+/** The same for what several events have kept: as if all of it had been chosen at once, each file under its own name. */
+export function extractNewestCopies({ temporaryRoot, ...extraction }: CopyExtraction): ExtractedSource {
+  return extractTo(temporaryRoot, (tempDir) => joinInto(tempDir, extraction));
+}
+
+function extractTo(temporaryRoot: string, extract: (tempDir: string) => ImportSource): ExtractedSource {
   // The process's number tells the next start whether anybody still needs the folder.
   const tempDir = join(temporaryRoot, `reprocess-${randomUUID()}.${process.pid}`);
   mkdirSync(tempDir, { recursive: true, mode: USER_ONLY });
   try {
-    return { tempDir, importSource: extractInto(tempDir, source) };
+    return { tempDir, importSource: extract(tempDir) };
   } catch (error) {
     rmSync(tempDir, { recursive: true, force: true });
     throw error;
@@ -64,7 +80,7 @@ export function mimeTypeForFileName(name: string): string {
 
 function extractInto(tempDir: string, { dataDir, manifest }: ReprocessSource): ImportSource {
   const copyFile = ({ name, sizeBytes }: ArchivedFile): ImportSourceFile => {
-    const path = copyEntry(dataDir, tempDir, name, "manifest file name");
+    const path = copyEntry([dataDir, name], [tempDir, name], "manifest file name");
     return { path, name, size: sizeBytes, mimeType: mimeTypeForFileName(name) };
   };
   const { type, file, files = [], directory } = manifest.archive;
@@ -78,7 +94,7 @@ function extractInto(tempDir: string, { dataDir, manifest }: ReprocessSource): I
       return { type: "files", files: files.map(copyFile) };
     case "directory": {
       if (!directory) throw new Error('Source manifest has type "directory" but no directory info');
-      const path = copyEntry(dataDir, tempDir, directory.name, "manifest directory name");
+      const path = copyEntry([dataDir, directory.name], [tempDir, directory.name], "manifest directory name");
       return { type: "directory", path, recursive: true };
     }
     case "manifest":
@@ -90,13 +106,36 @@ function extractInto(tempDir: string, { dataDir, manifest }: ReprocessSource): I
   }
 }
 
-function copyEntry(dataDir: string, tempDir: string, name: string, label: string): string {
-  const source = join(dataDir, name);
-  const target = join(tempDir, name);
-  assertPathInside(source, dataDir, label);
-  assertPathInside(target, tempDir, label);
+function joinInto(
+  tempDir: string,
+  { datastoreDir, copies, folderName }: Omit<CopyExtraction, "temporaryRoot">,
+): ImportSource {
+  const root = join(tempDir, folderName ?? "");
+  assertPathInside(root, tempDir, "manifest directory name");
+  const files = copies.map(({ sequence, path: archived, name }) => {
+    const path = copyEntry(
+      [eventDataDir(datastoreDir, sequence), archived],
+      [root, name],
+      "source file name",
+    );
+    return { path, name, size: statSync(path).size, mimeType: mimeTypeForFileName(name) };
+  });
+  return folderName === undefined
+    ? { type: "files", files }
+    : { type: "directory", path: root, recursive: true };
+}
+
+type Place = readonly [parent: string, name: string];
+
+/** What is there already stays. */
+function copyEntry([sourceParent, sourceName]: Place, [targetParent, name]: Place, label: string): string {
+  const source = join(sourceParent, sourceName);
+  const target = join(targetParent, name);
+  assertPathInside(source, sourceParent, label);
+  assertPathInside(target, targetParent, label);
   mkdirSync(dirname(target), { recursive: true });
-  cpSync(source, target, { recursive: true, preserveTimestamps: true, mode: constants.COPYFILE_FICLONE });
+  const mode = constants.COPYFILE_FICLONE;
+  cpSync(source, target, { recursive: true, preserveTimestamps: true, force: false, mode });
   return target;
 }
 

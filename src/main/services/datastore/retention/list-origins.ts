@@ -1,0 +1,130 @@
+import { readdir } from "node:fs/promises";
+import { join, posix, relative, sep } from "node:path";
+import { z } from "zod";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { findNewestArchivedEvent } from "../../../features/import-v2/orchestration/reprocess/find-newest-archived-event.ts";
+import {
+  parseArchivedManifest,
+  readManifestText,
+} from "../../../features/import-v2/orchestration/reprocess/read-archived-manifest.ts";
+import { parseEventSequenceFromPackagePath } from "../../../features/import-v2/orchestration/reprocess/resolve-reprocess-source.ts";
+import { readEventMetadata } from "../../../features/import-v2/packages/data-archive-marker.ts";
+import { eventDataDir } from "../../../features/import-v2/packages/event-folders.ts";
+import { findReconstructableTip } from "../../../features/import-v2/packages/history/find-reconstructable-tip.ts";
+import { namesInArchive, type SourceManifest } from "../../../features/import-v2/packages/source-manifest.ts";
+import { SOURCE_MANIFEST_FILENAME } from "../../../features/import-v2/shared/source-archive-files.ts";
+import { isInside } from "../../../filesystem/guards/is-inside.ts";
+import { normalizeSourceUri } from "../normalize-source-uri.ts";
+import { isUndoneBy, traceReturns } from "../rewind/trace-returns.ts";
+import { mayBePartlyUnread } from "./may-be-partly-unread.ts";
+import { listRewinds, type PrunedDatastore } from "./prune-link-inputs.ts";
+
+/** A copy of the source from which entries of the present state may have come. */
+export interface Origin {
+  readonly sequence: number;
+  readonly manifest: SourceManifest;
+  /** Where a folder that was chosen lies in the one of the source: "" for that itself. */
+  readonly place: string;
+  /** Whether the vault had nothing of the source that was not in it. */
+  readonly isWhole: boolean;
+  /** Whether it could be read only in part. */
+  readonly isDamaged: boolean;
+}
+
+const MetadataSchema = z.object({
+  dataArchivePruned: z.unknown().optional(),
+  statistics: z
+    .object({ missingParts: z.unknown().optional(), isPartlyUnread: z.boolean().optional() })
+    .optional(),
+});
+
+// A rebuilt vault knows of one import before the next one: that whose package brought the datastore back.
+const FIND_IMPORT_BEFORE = `
+  SELECT max(sequence) AS sequence FROM (
+    SELECT coalesce(event_sequence, iif(json_valid(metadata), metadata ->> '$.rebuiltFrom', NULL)) AS sequence
+    FROM event_import WHERE datastore_guid = $guid
+    UNION ALL
+    SELECT max(event_sequence) FROM event_update WHERE datastore_guid = $guid AND event_sequence < $before
+  ) WHERE sequence < $before`;
+
+const FIND_PLACES = `
+  SELECT datastore.source_uri AS known, iif(
+    json_valid(event.metadata),
+    coalesce(event.metadata ->> '$.originalSourceUri', event.metadata ->> '$.sourceUri'), NULL
+  ) AS chosen
+  FROM event_update AS event JOIN datastore ON datastore.guid = datastore_guid
+  WHERE datastore_guid = ? AND event_sequence = ?`;
+
+/** From the newest copy back to the last one that was whole. None when the newest import has left no copy. */
+export async function listOrigins(datastore: PrunedDatastore): Promise<readonly Origin[]> {
+  const { vaultDb, datastoreGuid } = datastore;
+  const { eventPackagePath = "" } = findNewestArchivedEvent(vaultDb, datastoreGuid) ?? {};
+  const newest = parseEventSequenceFromPackagePath(eventPackagePath);
+  if (newest === undefined) return [];
+  const origins: Origin[] = [];
+  for (const sequence of listImportsOfPresent(datastore, newest)) {
+    const origin = await readOrigin(datastore, sequence);
+    if (origin) origins.push(origin);
+    if (origin?.isWhole) break;
+  }
+  return origins[0]?.sequence === newest ? origins : [];
+}
+
+/** By which entries may tell that they came from a copy. Those of older vaults know only the folder that was chosen. */
+export async function listNamesIn(datastoreDir: string, origin: Origin): Promise<readonly string[]> {
+  const names = namesInArchive(origin.manifest.archive);
+  const files = await listFilesInFolder(datastoreDir, origin);
+  return [...names, ...files.map((path) => posix.join(origin.place, path))];
+}
+
+/** From the chosen folder down. None when files were chosen. */
+export async function listFilesInFolder(
+  datastoreDir: string,
+  { sequence, manifest: { archive } }: Pick<Origin, "sequence" | "manifest">,
+): Promise<readonly string[]> {
+  if (!archive.directory) return [];
+  const folder = join(eventDataDir(datastoreDir, sequence), archive.directory.name);
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => []);
+  return entries
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => relative(folder, join(parentPath, name)).replaceAll(sep, "/"));
+}
+
+/** From this one back. What a rewind has undone is left out. */
+function* listImportsOfPresent(
+  { vaultDb, datastoreGuid: guid }: PrunedDatastore,
+  newest: number,
+): Iterable<number> {
+  const returns = traceReturns(listRewinds(vaultDb, guid), findReconstructableTip(vaultDb, guid) ?? 0);
+  for (let sequence: number | null = newest; sequence !== null; ) {
+    if (!returns.some(isUndoneBy(sequence))) yield sequence;
+    const before: number = sequence;
+    sequence = vaultDb.get<{ sequence: number | null }>(FIND_IMPORT_BEFORE, { guid, before })!.sequence;
+  }
+}
+
+/** Nothing without a copy, or when that was given up. */
+export async function readOrigin(
+  { vaultDb, datastoreGuid, datastoreDir }: PrunedDatastore,
+  sequence: number,
+): Promise<Origin | undefined> {
+  const path = join(eventDataDir(datastoreDir, sequence), SOURCE_MANIFEST_FILENAME);
+  const manifest = parseArchivedManifest(await readManifestText(path).catch(() => ""));
+  const metadata = await readEventMetadata(datastoreDir, sequence).catch(() => null);
+  const { data } = MetadataSchema.safeParse(metadata);
+  if (!manifest || !data || data.dataArchivePruned !== undefined) return undefined;
+  const { missingParts } = data.statistics ?? {};
+  const isPartlyUnread = data.statistics?.isPartlyUnread ?? (await mayBePartlyUnread(datastoreDir, sequence));
+  const isDamaged = isPartlyUnread || manifest.archive.directory?.isPartial === true;
+  const isWhole = missingParts === undefined && !isDamaged;
+  const place = isWhole || !manifest.archive.directory ? "" : findPlace(vaultDb, datastoreGuid, sequence);
+  return { sequence, manifest, place, isWhole, isDamaged };
+}
+
+/** An update may have been made from a folder within that of the source. */
+function findPlace(vaultDb: QueryConnection, guid: string, sequence: number): string {
+  const places = vaultDb.get<{ known: string | null; chosen: string | null }>(FIND_PLACES, guid, sequence);
+  const known = normalizeSourceUri(places?.known ?? "");
+  const chosen = normalizeSourceUri(places?.chosen ?? "");
+  return known && chosen && isInside(known, chosen) ? relative(known, chosen).replaceAll(sep, "/") : "";
+}
