@@ -1,4 +1,5 @@
 import type { PipelineContext } from "../framework/pipeline-context.ts";
+import { toSourceFile } from "../shared/with-source-file.ts";
 import type { ContextPipelineStage } from "./context-pipeline-stage.ts";
 
 export interface DuplicateResolutionMetadata {
@@ -8,6 +9,21 @@ export interface DuplicateResolutionMetadata {
 }
 
 const VALUES_BETWEEN_PROGRESS = 50;
+
+// One that several files hold goes only when none of them has it any more.
+const KEEP_FILES = `
+  UPDATE new_state SET metadata = json_set(metadata, '$.sourceFile', json(join_files(found.files)))
+  FROM (
+    SELECT source_uid, json_group_array(metadata -> '$.sourceFile') AS files FROM new_state
+    WHERE source_uid = :uid AND is_entry AND json_valid(metadata) AND metadata -> '$.sourceFile' IS NOT NULL
+    GROUP BY source_uid HAVING count(DISTINCT metadata -> '$.sourceFile') > 1
+  ) AS found
+  WHERE new_state.source_uid = found.source_uid AND is_entry AND json_valid(metadata)`;
+
+function joinFiles(rows: string): string {
+  const files = (JSON.parse(rows) as string[]).flatMap((row) => JSON.parse(row) as string | string[]);
+  return JSON.stringify(toSourceFile(files));
+}
 
 /** Leaves one block for each `source_uid`: all later stages take it for the identity of the block. */
 export class DuplicateResolutionStage implements ContextPipelineStage {
@@ -46,6 +62,7 @@ export class DuplicateResolutionStage implements ContextPipelineStage {
 
   async #resolve(context: PipelineContext): Promise<{ found: number; removed: number }> {
     const { tempDb, logger } = context;
+    tempDb.defineFunction("join_files", joinFiles);
     let found = 0;
     let removed = 0;
     for await (const page of tempDb.iterateDuplicateSourceUids()) {
@@ -55,6 +72,7 @@ export class DuplicateResolutionStage implements ContextPipelineStage {
       }
       for (const sourceUid of page) {
         context.cancellationToken.throwIfCancelled();
+        tempDb.run(KEEP_FILES, { uid: sourceUid });
         const blocksRemoved = await tempDb.deleteDuplicateVictimsForSourceUid(sourceUid);
         found += 1;
         removed += blocksRemoved;

@@ -8,17 +8,15 @@ import type { SourcePart } from "../../framework/source-part.ts";
 import { BlockWriter } from "../../shared/block-writer.ts";
 import { buildContactDetailBlocks } from "../../shared/build-contact-detail-blocks.ts";
 import { NumberedUids } from "../../shared/numbered-uids.ts";
-import { partsOfFiles } from "../../shared/parts-of-files.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import { withSourceFile } from "../../shared/with-source-file.ts";
 import { buildContactBlock } from "./blocks/build-contact-block.ts";
 import { buildRootBlock, ROOT_SOURCE_UID } from "./blocks/build-root-block.ts";
 import { buildContactDetailInput } from "./blocks/contact-details.ts";
-import { buildContactStem } from "./contact-stem.ts";
 import { countProperties } from "./count-properties.ts";
-import { type FoundContact, leaveOutRepeated } from "./leave-out-repeated.ts";
+import { type FoundContact, findContacts } from "./find-contacts.ts";
 import { parseVcfContent } from "./parser/parse-vcf-content.ts";
-import type { VcfContact, VcfParseResult } from "./parser/vcf-records.ts";
+import type { VcfParseResult } from "./parser/vcf-records.ts";
 import { PhotoExtractor } from "./photo-extractor.ts";
 import { readVcfOptions } from "./read-vcf-options.ts";
 import { findVcfSource, type VcfSource, type VcfSourceFile } from "./source/vcf-source.ts";
@@ -60,18 +58,16 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
 
   async load({ files }: ReadFiles, { logger, knownBlocks }: PluginContext): Promise<FoundContacts> {
     const state = this.#state;
-    const found: FoundContact[] = [];
+    const cards: Pick<FoundContact, "contact" | "file">[] = [];
     const newlineStyles = new Set<string>();
     for (const { descriptor, rawContent } of files) {
       const parsed = parseVcfContent(rawContent);
       this.#refuseUnsound(parsed, descriptor);
       this.#countProblems(parsed, descriptor);
       newlineStyles.add(parsed.newlineStyle);
-      for (const contact of parsed.contacts) found.push({ contact, file: descriptor });
+      for (const contact of parsed.contacts) cards.push({ contact, file: descriptor });
     }
-    const contacts = leaveOutRepeated(found, ({ contact, file }) =>
-      Boolean(knownBlocks?.find(buildContactStem(contact, file, state.source.sourceMode))),
-    );
+    const contacts = findContacts(cards, state.source.sourceMode, knownBlocks);
     for (const { contact } of contacts) {
       const version = contact.versionDeclared ?? contact.versionInferred;
       state.versionsSeen.set(version, (state.versionsSeen.get(version) ?? 0) + 1);
@@ -95,7 +91,6 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
 
   async transform({ contacts }: FoundContacts, context: PluginContext): Promise<PluginBlockOutput[]> {
     const state = this.#state;
-    const { sourceMode, sourceFileName } = state.source;
     const total = contacts.length;
     state.contactsProcessed = total;
     context.emitProgress(0, `Processing ${total} contacts`);
@@ -107,9 +102,8 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
     contacts.reverse();
     for (let next = contacts.pop(), sequence = 0; next; next = contacts.pop(), sequence++) {
       context.cancellationToken.throwIfCancelled();
-      const blocks = await this.#buildBlocks(next.contact, next.file, sequence, context);
-      const chosen = sourceMode === "directory" ? sourceFileName : next.file.relativePath;
-      await writer.write(withSourceFile(blocks, chosen));
+      const blocks = await this.#buildBlocks(next, sequence, context);
+      await writer.write(withSourceFile(blocks, ...next.files.map(({ relativePath }) => relativePath)));
       const percent = Math.floor(((sequence + 2) / (total + 1)) * 100);
       context.emitProgress(percent, `Processed ${sequence + 1}/${total} contacts`);
     }
@@ -124,16 +118,11 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
   }
 
   async #buildBlocks(
-    contact: VcfContact,
-    file: VcfSourceFile,
+    { contact, file, stem }: FoundContact,
     sequence: number,
     context: PluginContext,
   ): Promise<PluginBlockOutput[]> {
-    const { photos, source, uids, warnings } = this.#state;
-    // Of one that was chosen together with others before, the contacts keep the names that they got then.
-    const earlier = buildContactStem(contact, file, "multi_file");
-    const isKnown = context.knownBlocks?.find(earlier) !== undefined;
-    const stem = isKnown ? earlier : buildContactStem(contact, file, source.sourceMode);
+    const { photos, uids, warnings } = this.#state;
     const { uid: sourceUid, isRepeated } = uids.next(stem);
     if (isRepeated && contact.uid) warnings.track("VCF_DUPLICATE_UID", `uid:${contact.uid}`);
     const extraction = await photos.extract(contact, sourceUid, context);
@@ -175,7 +164,11 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
   }
 
   async getReadParts(): Promise<readonly SourcePart[]> {
-    return partsOfFiles(await this.getSourceArchive());
+    const { sourceMode, sourceFileName, sourceFiles } = this.#state.source;
+    const names = sourceFiles.map(({ relativePath }) => relativePath);
+    // Older vaults know only the folder.
+    if (sourceMode === "directory") names.push(sourceFileName);
+    return names.map((sourceFile) => ({ sourceFile }));
   }
 
   async finalize(context: PluginContext): Promise<Record<string, unknown>> {

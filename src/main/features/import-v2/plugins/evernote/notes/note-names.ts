@@ -6,12 +6,13 @@ import { BlockIdGenerator } from "../enml/blocks/block-id-generator.ts";
 interface KnownCopy {
   readonly id: string;
   /** Nothing in vaults that don't know it. */
-  readonly sourceFile: string | undefined;
+  readonly sourceFiles: readonly string[] | undefined;
 }
 
 /**
  * Names the notes of an import. Notes made in the same second can have the same title, as those have that were copied to
- * another notebook. Then each keeps the name that it has in the vault, whichever notebooks were chosen this time.
+ * another notebook. Then each keeps the name that it has in the vault, whichever notebooks were chosen this time. A copy
+ * that says something else gets a name of its own.
  */
 export class NoteNames {
   readonly #ids = new BlockIdGenerator();
@@ -24,34 +25,41 @@ export class NoteNames {
     this.#knownBlocks = knownBlocks;
   }
 
-  nameNote(note: EnexNote, sourceFile = ""): string {
+  /** `saysSame` tells whether the note of this name in the vault says the same. */
+  nameNote(note: EnexNote, sourceFile: string, saysSame: (noteId: string) => boolean): string {
     const first = this.#ids.generateNoteId(note);
-    return this.#takeCopy(first, note, toPlainName(sourceFile)) ?? this.#nameNext(first, note);
+    return this.#takeCopy(first, note, toPlainName(sourceFile), saysSame) ?? this.#nameNext(first, note);
   }
 
-  #takeCopy(first: string, note: EnexNote, sourceFile: string): string | undefined {
+  #takeCopy(
+    first: string,
+    note: EnexNote,
+    sourceFile: string,
+    saysSame: (noteId: string) => boolean,
+  ): string | undefined {
     if (!this.#occurrences.has(first)) {
       const copies = this.#findCopies(note);
       this.#occurrences.set(first, copies.length);
       if (copies.length > 0) this.#copies.set(first, copies);
     }
     const copies = this.#copies.get(first) ?? [];
-    const own = copies.findIndex((copy) => copy.sourceFile === sourceFile);
-    const index = own >= 0 ? own : copies.findIndex((copy) => copy.sourceFile === undefined);
-    return index < 0 ? undefined : copies.splice(index, 1)[0]!.id;
+    const copy =
+      copies.find(({ sourceFiles }) => sourceFiles?.includes(sourceFile)) ??
+      copies.find(({ sourceFiles }) => sourceFiles === undefined) ??
+      copies.find(({ id }) => saysSame(id));
+    if (copy) copies.splice(copies.indexOf(copy), 1);
+    return copy?.id;
   }
 
-  /** None of a note that the vault has only once, as nearly all are. */
   #findCopies(note: EnexNote): KnownCopy[] {
     const copies: KnownCopy[] = [];
-    const second = this.#ids.generateRootBlockId(this.#ids.generateNoteId(note, 1));
-    if (!this.#knownBlocks?.find(second)) return copies;
     while (true) {
       const id = this.#ids.generateNoteId(note, copies.length);
-      const metadata = this.#knownBlocks.metadataOf(this.#ids.generateRootBlockId(id));
+      const metadata = this.#knownBlocks?.metadataOf(this.#ids.generateRootBlockId(id));
       if (!metadata) return copies;
       const { sourceFile } = metadata;
-      copies.push({ id, sourceFile: typeof sourceFile === "string" ? toPlainName(sourceFile) : undefined });
+      const sourceFiles = sourceFile === undefined ? undefined : [sourceFile].flat().map(toPlainName);
+      copies.push({ id, sourceFiles });
     }
   }
 

@@ -57,11 +57,17 @@ export class EnexBlockifier {
   /** `getAttachmentReferences` tells the attachments of all notes so far. */
   processNote(note: EnexNote, options: CompileOptions = {}): PluginBlockOutput[] {
     const writtenResources = this.#storeResources(note);
-    const blocks = this.#compiler.compile(note, {
-      noteId: this.#noteNames.nameNote(note, options.sourceFile),
-      ...options,
-      writtenResources,
-    });
+    const compile = (noteId: string) =>
+      this.#compiler.compile(note, { noteId, ...options, writtenResources });
+    const saysSame = (noteId: string) => {
+      const blocks = compile(noteId);
+      const parts = Map.groupBy(blocks, ({ container }) => container);
+      return blocks.every(({ source_uid: uid }) => {
+        const known = this.#knownBlocks!;
+        return known.find(uid) && known.countChildren(uid) === (parts.get(uid)?.length ?? 0);
+      });
+    };
+    const blocks = compile(this.#noteNames.nameNote(note, options.sourceFile ?? "", saysSame));
     for (const { source_uid, metadata } of blocks) {
       for (const hash of (metadata?.mediaHashes as string[] | undefined) ?? []) {
         this.#writer.addReference(hash, source_uid);
