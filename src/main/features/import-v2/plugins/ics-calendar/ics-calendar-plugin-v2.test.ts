@@ -390,3 +390,32 @@ it("finds nothing new in a calendar the next time, and refuses a damaged one", a
   const damaged = importInThread(vault, "ics-calendar", copy, first.datastoreGuid);
   await expect(damaged).rejects.toThrow("None of the chosen files");
 });
+
+it("reads times without a zone where the calendar was read first", async () => {
+  const vault = await createTestVault();
+  const weekly = event("UID:choir", "DTSTART:20240328T183000", "RRULE:FREQ=WEEKLY", "EXDATE:20240404T183000");
+  const utc = event("SUMMARY:Call", "DTSTART:20240401T100000Z");
+  writeFiles(vault.folder, {
+    "Home.ics": calendar(...event("SUMMARY:Tea", "DTSTART:20240701T100000"), ...weekly, ...utc),
+  });
+  const path = join(vault.folder, "Home.ics");
+  const { datastoreGuid } = await importInThread(vault, "ics-calendar", path);
+  // The computer has come from there.
+  const home = "UPDATE block SET metadata = json_set(metadata, '$.processed_data.homeZone', 'Europe/Berlin')";
+  vault.client.db.run(`${home} WHERE container IS NULL`);
+  const times = () =>
+    vault.client.db
+      .all<{ start: string }>(
+        `SELECT concat_ws(' ', metadata ->> '$.original.start', metadata ->> '$.original.exdate.2024-04-04') AS start
+         FROM block WHERE container IS NOT NULL ORDER BY sequence`,
+      )
+      .map(({ start }) => start);
+  for (const _ of ["the first update", "a second one"]) {
+    await importInThread(vault, "ics-calendar", path, datastoreGuid);
+    expect(times()).toEqual([
+      "2024-03-28T17:30:00.000Z 2024-04-04T16:30:00.000Z",
+      "2024-04-01T10:00:00.000Z",
+      "2024-07-01T08:00:00.000Z",
+    ]);
+  }
+});

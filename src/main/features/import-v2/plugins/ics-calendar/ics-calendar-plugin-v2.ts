@@ -6,6 +6,7 @@ import type { PluginContext, PluginInput } from "../../framework/plugin-context.
 import type { ResourceReference } from "../../framework/resource-reference.ts";
 import type { ArchivedSourceFile, SourceArchiveDescriptor } from "../../framework/source-archive.ts";
 import type { SourcePart } from "../../framework/source-part.ts";
+import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
 import { BlockWriter } from "../../shared/block-writer.ts";
 import { partsOfFiles } from "../../shared/parts-of-files.ts";
 import { tellApart } from "../../shared/source-files/tell-apart.ts";
@@ -17,6 +18,7 @@ import { type CalendarEvent, readDate, readRecurrenceRule, toPlainEvent } from "
 import { extractEventEntity } from "./event-entity.ts";
 import { EventPartCounter } from "./event-part-counter.ts";
 import { EventUids, uidOfCalendar } from "./event-uids.ts";
+import { HomeZone, zoneOfComputer } from "./home-zone.ts";
 import { normalizeIcsText, normalizeOptionalIcsText } from "./ics-text.ts";
 import { type ParsedCalendar, parseCalendar } from "./parse-calendar.ts";
 
@@ -47,7 +49,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
 
   override async preExtract(
     { importInput: { source } }: PluginInput,
-    { logger }: PluginContext,
+    { knownBlocks, logger }: PluginContext,
   ): Promise<void> {
     if (source.type !== "file" && source.type !== "files") {
       throw new Error("ICS Calendar plugin requires a file or files source");
@@ -59,7 +61,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
       name: baseNameOf(name || path),
       sizeBytes: 0,
     }));
-    this.#state = { ...startState(), icsFiles: tellApart(named) };
+    this.#state = { ...startState(), icsFiles: tellApart(named), homeZone: findHomeZone(knownBlocks) };
     logger.info("ICS Calendar preExtract", { fileCount: chosen.length, sourceType: source.type });
   }
 
@@ -106,7 +108,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
     // Kept even if it can't be read: events are named by how many files were chosen.
     this.#state.sourceArchiveFiles.push({ ...file, sizeBytes: stats.size });
     try {
-      return parseCalendar(decodeText(await fsApi.readFileBuffer(sourcePath)));
+      return parseCalendar(decodeText(await fsApi.readFileBuffer(sourcePath)), this.#state.homeZone);
     } catch (error) {
       return skip("ICS_FILE_READ_ERROR", "Failed to read or parse ICS file", error);
     }
@@ -224,6 +226,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
 
   #buildCalendarRootBlock(file: CalendarFile, { earliest, latest }: DateRange): PluginBlockOutput {
     const { sourceFile, calendarName, calendarUid, events, calendarComponent, otherComponents } = file;
+    const { homeZone } = file;
     return this.createBlock(calendarUid, calendarName, {
       ctime: earliest ?? null,
       mtime: latest ?? null,
@@ -237,6 +240,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
           blockType: "calendar",
           eventCount: events.length,
           otherCalendarComponentCount: otherComponents.length,
+          ...(homeZone && { homeZone }),
         },
         sourceFile,
       },
@@ -327,9 +331,16 @@ const startState = () => ({
   parts: new EventPartCounter(),
   attachedFiles: new AttachedFiles(),
   calendarStats: [] as { readonly name: string; readonly eventCount: number }[],
+  homeZone: new HomeZone(zoneOfComputer()),
   icsFiles: [] as readonly ArchivedSourceFile[],
   sourceArchiveFiles: [] as ArchivedSourceFile[],
 });
+
+function findHomeZone(knownBlocks: KnownBlocks | undefined): HomeZone {
+  const calendars = knownBlocks?.rootsFrom("") ?? [];
+  const known = calendars.map(({ metadata }) => metadata.processed_data?.homeZone);
+  return new HomeZone(known.find((zone) => typeof zone === "string") ?? zoneOfComputer());
+}
 
 const baseNameOf = (path: string): string => path.replace(/^.*[/\\]/s, "");
 

@@ -8,7 +8,7 @@ const ZONE_PARAMETER = /;TZID=("[^"]*"|.*?)(?=;[\w-]+=|$)/i;
 const MARKED_ZONE = /^\([+-]\d\d:\d\d\)calendar:(.*)$/;
 
 /** The parser takes what stands in parentheses for the offset, and the whole for the zone's name. */
-const markZone = (name: string, offsetMinutes: number): string => {
+export const markZone = (name: string, offsetMinutes: number): string => {
   const minutes = Math.abs(offsetMinutes);
   const clock = [Math.floor(minutes / 60), minutes % 60].map((part) => String(part).padStart(2, "0"));
   return `(${offsetMinutes < 0 ? "-" : "+"}${clock.join(":")})calendar:${encodeURIComponent(name)}`;

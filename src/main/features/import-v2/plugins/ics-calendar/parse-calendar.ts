@@ -4,8 +4,9 @@ import { normalizeLineEndings } from "../../shared/normalize-line-endings.ts";
 import { type CalendarEvent, isComponent, readDate } from "./calendar-records.ts";
 import { decodeQuotedLines } from "./decode-quoted-lines.ts";
 import { divideCalendar } from "./divide-calendar.ts";
+import { HomeZone } from "./home-zone.ts";
 import { normalizeIcsText } from "./ics-text.ts";
-import { applyOwnTimeZones } from "./own-time-zones.ts";
+import { applyOwnTimeZones, markZone } from "./own-time-zones.ts";
 
 export interface ParsedCalendar {
   /** By their start. */
@@ -20,22 +21,28 @@ export interface ParsedCalendar {
   readonly unreadUids: readonly string[];
   /** There may have been further events. */
   readonly isCutOff: boolean;
+  /** In which the times without one are read. Nothing where all have one. */
+  readonly homeZone: string | undefined;
 }
 
 /** The parser alone would give up a file for one event, and keep only the last of several calendars. */
-export function parseCalendar(text: string): ParsedCalendar {
+export function parseCalendar(text: string, homeZone: HomeZone): ParsedCalendar {
   const divided = divideCalendar(escapeSeparators(normalizeLineEndings(text)));
   const parse = (components: readonly string[]) =>
     parseReadable(components, (readable) =>
       ical.sync.parseICS(["BEGIN:VCALENDAR", divided.properties, ...readable, "END:VCALENDAR"].join("\n")),
     );
-  const prepared = applyOwnTimeZones(divided.components.map(decodeQuotedLines));
+  const settle = (components: readonly string[]) =>
+    components.map((component) => homeZone.apply(component, (offset) => markZone("", offset)));
+  const zoned = applyOwnTimeZones(divided.components.map(decodeQuotedLines));
+  const prepared = settle(zoned);
   const { records, refused } = parse(prepared);
   const components = Object.values(records).filter(isComponent);
   const events = eventsOf(records);
   const isPrepared = prepared.some((component, index) => component !== divided.components[index]);
   const withoutId = isPrepared ? events.filter(hasNoId) : [];
-  const misread = withoutId.length > 0 ? eventsOf(parse(divided.components).records).filter(hasNoId) : [];
+  const misread =
+    withoutId.length > 0 ? eventsOf(parse(settle(divided.components)).records).filter(hasNoId) : [];
   const unreadUids = [...refused, ...divided.unfinished]
     .filter((component) => component.startsWith("BEGIN:VEVENT"))
     .map((event) => /^UID(?:;[^:\n]*)?:(.*)$/m.exec(event)?.[1]?.trim() ?? "");
@@ -48,6 +55,7 @@ export function parseCalendar(text: string): ParsedCalendar {
     otherComponents: components.filter(({ type }) => type !== "VEVENT" && type !== "VCALENDAR"),
     unreadUids,
     isCutOff: divided.isCutOff,
+    homeZone: zoned.some(HomeZone.hasTimesWithoutZone) ? homeZone.id : undefined,
   };
 }
 
