@@ -100,8 +100,14 @@ export class IMessagePluginV2 extends AbstractBasePlugin<ExtractedMessages, Extr
       importMode: backup ? "backup" : "direct",
     } as const;
     this.#analyses.push(analyzeIMessageDatabase(database, source));
-    const contacts = this.#enableContactMatching ? await readContacts(this.#source!, context) : [];
-    return { database, contacts };
+    return { database, contacts: await this.#readContacts(context) };
+  }
+
+  /** Whoever doesn't want them any more keeps those that are there already. */
+  async #readContacts(context: PluginContext): Promise<readonly AppleContact[]> {
+    if (this.#enableContactMatching) return readContacts(this.#source!, context);
+    context.reportUnread({ rootsFrom: CONTACT_UID_START, isUnchanged: true });
+    return [];
   }
 
   async load(extracted: ExtractedMessages): Promise<ExtractedMessages> {
@@ -147,6 +153,7 @@ export class IMessagePluginV2 extends AbstractBasePlugin<ExtractedMessages, Extr
     }
   }
 
+  /** The database is read to its end. Of contacts that were not, `readContacts` has told. */
   async getReadParts(): Promise<readonly SourcePart[]> {
     return [{ rootsFrom: "" }];
   }

@@ -162,7 +162,7 @@ it("makes chats of what Messages has not even written into its database yet, and
   const filesBefore = readdirSync(folder);
   const { blocks, find, result, unread, warnings } = await importFolder(folder);
   expect(readdirSync(folder)).toEqual(filesBefore);
-  expect([unread, warnings]).toEqual([[], []]);
+  expect([unread.filter(({ isUnchanged }) => !isUnchanged), warnings]).toEqual([[], []]);
 
   const inOrder = (chat: string) =>
     blocks.filter(({ container }) => container === chat).sort((one, other) => one.sequence - other.sequence);
@@ -432,18 +432,16 @@ describe("the backup of a phone", () => {
     const name = "3d0d7e5fb2ce288813306e4d4636395e047a3d28";
     const archive = join(vault.folder, "archive", name);
     cpSync(join(folder, "3d", name), archive);
-    const again = await importSource(
-      vault,
-      { type: "file", path: archive, name, size: 1 },
-      pluginConfig,
-      first.datastoreGuid,
-    );
-    expect(again.statistics.activity).toMatchObject({
-      blocksAdded: 0,
-      blocksModified: 0,
-      blocksDeleted: 0,
-      blocksUnchanged: 9,
+    const source = { type: "file", path: archive, name, size: 1 } as const;
+    const again = await importSource(vault, source, pluginConfig, first.datastoreGuid);
+    expect(again.statistics).toMatchObject({
+      activity: { blocksAdded: 0, blocksModified: 0, blocksDeleted: 0, blocksUnchanged: 9 },
+      missingParts: { names: ["Contacts"] },
     });
+    const withoutNames = { enableContactMatching: false };
+    const unnamed = await importSource(vault, source, withoutNames, first.datastoreGuid);
+    expect(unnamed.statistics.activity.blocksDeleted).toBe(0);
+    expect(unnamed.statistics).not.toHaveProperty("missingParts");
   });
 
   it.each([

@@ -35,14 +35,17 @@ export async function readContacts(
     return { contacts: [], isIncomplete: true, hasFailed: true };
   });
   if (!isIncomplete) return contacts;
-  context.reportUnread({ rootsFrom: CONTACT_UID_START });
+  const known = recallContacts(context);
   if (hasFailed) {
+    context.reportUnread({ rootsFrom: CONTACT_UID_START });
     const message =
       "The address book, or a part of it, could not be read: some people are shown by their numbers";
     context.pushWarning({ code: "CONTACTS_UNREADABLE", message });
+  } else if (known.length > 0) {
+    context.reportUnread({ rootsFrom: CONTACT_UID_START, missingPart: "Contacts" });
   }
   const found = new Set(contacts.map(({ sourceId }) => sourceId));
-  return [...contacts, ...recallContacts(context).filter(({ sourceId }) => !found.has(sourceId))];
+  return [...contacts, ...known.filter(({ sourceId }) => !found.has(sourceId))];
 }
 
 async function readAddressBook(
