@@ -110,7 +110,11 @@ export class NotesImport {
       this.#context.reportUnread({ uid });
       return;
     }
-    if (body.isLocked && !this.#config.includeLocked) return;
+    if (body.isLocked && !this.#config.includeLocked) {
+      // The vault may have its text from before it was locked.
+      this.#context.reportUnread({ uid, isUnchanged: true });
+      return;
+    }
     let blocks: readonly PluginBlockOutput[];
     try {
       blocks = await this.#buildNote(uid, note, body);
