@@ -9,15 +9,19 @@ import {
   utimesSync,
 } from "node:fs";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
+import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { createRawDatastoreMetadataKv } from "../../../../services/datastore/datastore-metadata-kv.ts";
 import { deleteDatastoreMetadataPre } from "../../../../services/datastore/deletion/worker-deletion-steps.ts";
+import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
 import {
   createTestVault,
   importInThread,
   runInThread,
   type TestVault,
 } from "../../pipeline/testing/import-worker-run.ts";
+import { ClaudeCodeLocalPluginV2 } from "../claude-code-local/claude-code-local-plugin-v2.ts";
+import { buildLocalAiTypeContainerSourceUid } from "./blocks/source-uids.ts";
 import { LocalAiSyncMetadataKeys } from "./sync/sync-metadata-keys.ts";
 import { sessionLog, writeHome } from "./testing/session-log.ts";
 
@@ -202,6 +206,19 @@ it("updates the datastore that holds the home already, with the kinds of things 
     "Conversations / Draw a cat",
     "Conversations / Draw a cat / Draw a cat",
   ]);
+});
+
+it("knows what is gone except where it can't look", async () => {
+  const home = join(tempFolder(), ".claude");
+  writeHome(home, { "agents/cook.md": "Cooks", "skills/paint/SKILL.md": "Use a brush." });
+  const { context, unread } = await createPluginContext(home);
+  const readdir = context.fsApi.readdir.bind(context.fsApi);
+  vi.spyOn(context.fsApi, "readdir").mockImplementation(async (path) => {
+    if (path.endsWith("skills")) throw Object.assign(new Error("Not allowed"), { code: "EACCES" });
+    return readdir(path);
+  });
+  await runPlugin(new ClaudeCodeLocalPluginV2(), home, context);
+  expect(unread).toEqual([{ uid: buildLocalAiTypeContainerSourceUid(ID, "skills") }]);
 });
 
 it("leaves an older copy of the home as it is, and notes that there is one", async () => {

@@ -14,7 +14,7 @@ import type { LocalAiFamily } from "./local-ai-families.ts";
 import type { LocalAiProfile } from "./local-ai-profile.ts";
 import type { LocalAiFormat, LocalAiRun, LocalAiRunCounters } from "./local-ai-run.ts";
 import { buildLocalAiManifestArchive } from "./policy/build-manifest-archive.ts";
-import { classifyLocalAiArtifact } from "./policy/classify-artifact.ts";
+import { classifyLocalAiArtifact, familyOfFolder } from "./policy/classify-artifact.ts";
 import { LeftOutFiles } from "./policy/left-out-files.ts";
 import { LocalAiSkipDiagnosticsAccumulator } from "./policy/skip-diagnostics.ts";
 import { LocalAiWarningAccumulator } from "./policy/warning-accumulator.ts";
@@ -54,6 +54,7 @@ export abstract class LocalAiPlugin extends AbstractBasePlugin<LocalAiExtractSta
   protected readonly manifestEntries: SourceArchiveEntry[] = [];
   protected includeFamilies: ReadonlySet<LocalAiFamily> | undefined;
   protected readonly warnings = new LocalAiWarningAccumulator();
+  readonly #unreadFamilies = new Set<LocalAiFamily>();
 
   override async preExtract({ importInput }: PluginInput, { fsApi }: PluginContext): Promise<void> {
     const { source, pluginConfig } = importInput;
@@ -79,8 +80,9 @@ export abstract class LocalAiPlugin extends AbstractBasePlugin<LocalAiExtractSta
     const isIncluded = (family: LocalAiFamily) => this.includeFamilies?.has(family) ?? true;
     const leftOut = new LeftOutFiles(this.profile, isIncluded);
     const files = walkLocalAiManagedRoot(context, managedRoot, {
-      onDirectoryReadError: (path) => {
+      onDirectoryReadError: (path, relativePath) => {
         scanReliable = false;
+        this.#noteUnreadFamilies(relativePath);
         this.warnings.recordPath("permission-read-failure", context.fsApi.basename(path));
       },
       onSymlinkOutOfRoot: (path) => {
@@ -152,13 +154,14 @@ export abstract class LocalAiPlugin extends AbstractBasePlugin<LocalAiExtractSta
     );
     await new ConversationImport(run).transformConversations(conversations, writer.append, scanReliable);
     await new ArtifactImport(run).transformArtifacts(artifacts, writer.append);
-    if (!scanReliable) this.#reportUnreadArtifacts(context);
+    for (const family of this.#unreadFamilies) context.reportUnread({ uid: this.#uidOf(family) });
     await writer.flush();
     return [];
   }
 
   async getReadParts(): Promise<readonly SourcePart[]> {
-    return [{ rootsFrom: "" }];
+    const families = selectLocalAiContainerFamilies(this.profile, this.includeFamilies);
+    return families.map((family) => ({ uid: this.#uidOf(family) }));
   }
 
   async finalize(_context: PluginContext): Promise<Record<string, unknown>> {
@@ -233,11 +236,15 @@ export abstract class LocalAiPlugin extends AbstractBasePlugin<LocalAiExtractSta
     throw new Error(`${this.name} root became unavailable (${status}): ${path}`);
   }
 
-  /** Nobody knows what lies in the folders that could not be read. */
-  #reportUnreadArtifacts({ reportUnread }: PluginContext): void {
-    for (const family of selectLocalAiContainerFamilies(this.profile, this.includeFamilies)) {
-      if (family === "conversations") continue;
-      reportUnread({ uid: buildLocalAiTypeContainerSourceUid(this.id, family) });
+  /** Nobody knows what lies in a folder that can't be read. Of conversations, what was read before is at hand. */
+  #noteUnreadFamilies(relativeFolder: string): void {
+    const family = familyOfFolder(this.profile, relativeFolder);
+    for (const each of selectLocalAiContainerFamilies(this.profile, this.includeFamilies)) {
+      if (each !== "conversations" && (family ?? each) === each) this.#unreadFamilies.add(each);
     }
+  }
+
+  #uidOf(family: LocalAiFamily): string {
+    return buildLocalAiTypeContainerSourceUid(this.id, family);
   }
 }

@@ -15,7 +15,7 @@ export interface WalkedFile {
 
 export interface WalkOptions {
   readonly skippedDirectoryNames?: ReadonlySet<string>;
-  readonly onDirectoryReadError?: (path: string) => void;
+  readonly onDirectoryReadError?: (path: string, relativePath: string) => void;
   readonly onSymlinkOutOfRoot?: (relativePath: string) => void;
   readonly onPathOutOfRoot?: (relativePath: string) => void;
 }
@@ -70,7 +70,7 @@ async function enterFolder(folder: string, relativeFolder: string, walk: Walk): 
   const { context, realRoot, visited, onDirectoryReadError, onSymlinkOutOfRoot } = walk;
   const location = await locate(context, folder).catch(() => undefined);
   if (location === undefined) {
-    onDirectoryReadError?.(folder);
+    onDirectoryReadError?.(folder, relativeFolder);
     return [];
   }
   if (!isPathPermitted(location, [realRoot])) {
@@ -80,7 +80,7 @@ async function enterFolder(folder: string, relativeFolder: string, walk: Walk): 
   if (visited.has(location)) return [];
   visited.add(location);
   const names = await safeReadDirectory(context, folder);
-  if (!names) onDirectoryReadError?.(folder);
+  if (!names) onDirectoryReadError?.(folder, relativeFolder);
   return names?.toSorted() ?? [];
 }
 
