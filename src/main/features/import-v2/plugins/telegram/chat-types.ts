@@ -1,5 +1,7 @@
 export type ChatKind = "private" | "group" | "channel";
 
+export const CHAT_KINDS: readonly ChatKind[] = ["private", "group", "channel"];
+
 const GROUPS: ReadonlySet<string> = new Set([
   "private_group",
   "private_supergroup",

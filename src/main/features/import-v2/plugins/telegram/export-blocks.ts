@@ -1,6 +1,7 @@
 import type { PlainRecord } from "../../../../../../shared/values.ts";
 import type { AbstractBasePlugin } from "../../framework/abstract-base-plugin.ts";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
+import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
 import { buildContactDetailBlocks } from "../../shared/build-contact-detail-blocks.ts";
 import {
   extractAccountEntity,
@@ -56,10 +57,12 @@ interface Times {
 export class ExportBlocks {
   readonly #createBlock: AbstractBasePlugin["createBlock"];
   readonly #media: ExportMedia;
+  readonly #knownBlocks: KnownBlocks | undefined;
 
-  constructor(createBlock: AbstractBasePlugin["createBlock"], media: ExportMedia) {
+  constructor(createBlock: AbstractBasePlugin["createBlock"], media: ExportMedia, knownBlocks?: KnownBlocks) {
     this.#createBlock = createBlock;
     this.#media = media;
+    this.#knownBlocks = knownBlocks;
   }
 
   buildFolderBlock(key: FolderKey, childCount: number, sequence: number, times: Times): PluginBlockOutput {
@@ -145,7 +148,7 @@ export class ExportBlocks {
   ): PluginBlockOutput {
     // The one that is answered may also be in another chat.
     const answered = record.reply_to_peer_id == null ? message.reply_to_message_id : undefined;
-    const time = readTime(message) ?? new Date(0);
+    const time = this.#timeOf(message, sourceUid);
     const { component_entities: components = [], ...described } = extractMessageEntity(message, {
       ...place,
       time,
@@ -177,6 +180,15 @@ export class ExportBlocks {
         },
       },
     });
+  }
+
+  /** Older exports don't tell in which zone their times are: the first import has decided it. */
+  #timeOf(message: TelegramMessage, sourceUid: string): Date {
+    const time = readTime(message) ?? new Date(0);
+    if (message.date_unixtime != null) return time;
+    const isKnown = this.#knownBlocks?.metadataOf(sourceUid)?.original?.date === message.date;
+    const known = isKnown ? this.#knownBlocks?.find(sourceUid) : undefined;
+    return known ? new Date(known.ctime) : time;
   }
 }
 

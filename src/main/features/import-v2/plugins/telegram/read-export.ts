@@ -25,6 +25,8 @@ export interface TelegramExport {
   readonly file: ExportFile;
   readonly exportFormat: TelegramExportFormat;
   readonly chats: readonly ExportedChat[];
+  /** Groups and channels that their owner has left. An export may name them, with their messages or without. */
+  readonly leftChats: readonly TelegramChat[];
   readonly contacts: readonly TelegramContact[];
   readonly owner: TelegramOwner | undefined;
   readonly analysis: TelegramSourceAnalysis;
@@ -67,6 +69,7 @@ export async function readExport(
     file,
     exportFormat,
     chats,
+    leftChats: listLeftChats(outline),
     contacts: isAccount ? listContacts(outline) : [],
     owner: isAccount && isRecord(owner) ? readOwner(owner) : undefined,
     analysis: analysis.summarize({
@@ -97,6 +100,9 @@ function requireAccountChatList({ chats }: PlainRecord): readonly unknown[] {
   if (isRecord(chats) && Array.isArray(chats.list)) return chats.list;
   throw new UnusableExportError("Telegram account export is missing structural chats.list array");
 }
+
+const listLeftChats = ({ left_chats: left }: PlainRecord): TelegramChat[] =>
+  isRecord(left) && Array.isArray(left.list) ? left.list.map(readChat) : [];
 
 function listContacts({ contacts }: PlainRecord): TelegramContact[] {
   if (contacts == null) return [];

@@ -1,12 +1,12 @@
 import { createHash } from "node:crypto";
 import { cpSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { collect } from "../../framework/testing/collect.ts";
 import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
 import { writeFiles } from "../../framework/testing/write-files.ts";
-import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
+import { findKnownBlocks, type KnownBlocks } from "../../pipeline/known-blocks.ts";
 import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
 import { PIXEL } from "../word/testing/write-docx.ts";
 import { mergeTelegramAnalyses } from "./analysis/merge-analyses.ts";
@@ -268,29 +268,111 @@ it("reads the files of a message again only when their size has changed", async 
   expect(filesOf(again)).toEqual([one, expect.not.stringContaining(two!)]);
 });
 
-it("leaves alone what an export of a single chat, or of a part of the account, doesn't hold", async () => {
-  const vault = await createTestVault();
-  const folder = join(vault.folder, "export");
-  const chat = (id: number, type: string, count: number) => ({
+describe("an update", () => {
+  const chat = (id: number, type: string, messages: readonly object[] = [message(1)]) => ({
     id,
     type,
     name: `Chat ${id}`,
-    messages: Array.from({ length: count }, (_, index) => message(index + 1)),
+    messages,
   });
-  const whole = { ...ACCOUNT, chats: { list: [chat(1, "personal_chat", 2), chat(2, "personal_chat", 2)] } };
-  const update = async (result: unknown, datastoreId?: string) => {
-    writeFiles(folder, { "result.json": JSON.stringify(result) });
-    const { datastoreGuid, statistics } = await importInThread(vault, "telegram", folder, datastoreId);
-    const { blocksAdded, blocksModified, blocksDeleted } = statistics.activity;
-    const counts = [blocksAdded, blocksModified, blocksDeleted];
-    return { datastoreGuid: datastoreGuid!, counts, kept: statistics.missingParts?.names };
-  };
-  const { datastoreGuid } = await update(whole);
-  const single = await update(chat(1, "personal_chat", 3), datastoreGuid);
-  expect(single).toMatchObject({ counts: [1, 0, 0], kept: ["Contacts", "Private Chats"] });
-  const part = { chats: { list: [chat(1, "personal_chat", 3), chat(3, "private_group", 1)] } };
-  // Chat 2 with its messages is gone.
-  expect(await update(part, datastoreGuid)).toMatchObject({ counts: [3, 0, 3], kept: ["Contacts"] });
+  const OTHERS = { from: "Bob", from_id: "user70" };
+  const GROUP = [message(1, OTHERS), message(2), message(3), message(4, OTHERS)];
+  const EVERYTHING = [
+    chat(1, "personal_chat"),
+    chat(2, "personal_chat"),
+    chat(3, "bot_chat"),
+    chat(4, "private_supergroup", GROUP),
+    chat(5, "private_group"),
+    chat(6, "public_supergroup"),
+    chat(7, "public_supergroup"),
+    chat(8, "private_channel", [message(1, { from_id: "channel8" })]),
+    chat(9, "public_channel"),
+  ];
+
+  async function importAccount(list: readonly object[] = EVERYTHING) {
+    const vault = await createTestVault();
+    const folder = join(vault.folder, "export");
+    const run = async (result: unknown, datastoreId?: string) => {
+      writeFiles(folder, { "result.json": JSON.stringify(result) });
+      return importInThread(vault, "telegram", folder, datastoreId);
+    };
+    const account = { ...ACCOUNT, left_chats: undefined, chats: { list } };
+    const { datastoreGuid } = await run(account);
+    const update = async (result: object) => {
+      const { statistics } = await run(result, datastoreGuid);
+      const { blocksAdded, blocksModified, blocksDeleted } = statistics.activity;
+      return [blocksAdded, blocksModified, blocksDeleted, ...(statistics.missingParts?.names ?? [])];
+    };
+    const textsOf = (id: number) =>
+      vault.client.db
+        .all<{ content: string }>(
+          `SELECT content FROM block WHERE container = (SELECT _id FROM block WHERE source_uid = ?)
+           ORDER BY sequence, _id`,
+          `telegram_chat_${id}`,
+        )
+        .map(({ content }) => content.replace("Message ", ""));
+    return { vault, account, update, textsOf };
+  }
+
+  it("leaves alone what its account's export wasn't asked for", async () => {
+    const { account, update, textsOf } = await importAccount();
+    expect(await update(account)).toEqual([0, 0, 0]);
+    // As Telegram suggests it: of groups, only one's own messages.
+    const usual = (...list: readonly object[]) =>
+      update({
+        ...account,
+        contacts: undefined,
+        chats: { list },
+        left_chats: { list: [chat(5, "private_group")] },
+      });
+    const personal = chat(1, "personal_chat");
+    const group = chat(4, "private_supergroup", [message(2), message(3), message(5)]);
+    const kept = ["Contacts", "Chat 3", "Chat 5", "Public groups", "Channels", "Messages of others"];
+    expect(await usual(personal, chat(2, "personal_chat"), group)).toEqual([1, 0, 0, ...kept]);
+    expect(textsOf(4)).toEqual(["1", "2", "3", "4", "5"]);
+    // A personal chat, and one's own message in a group.
+    const fewer = chat(4, "private_supergroup", [message(2), message(5)]);
+    expect(await usual(personal, fewer)).toEqual([0, 0, 3, ...kept]);
+    expect(textsOf(4)).toEqual(["1", "2", "4", "5"]);
+  });
+
+  it("from a single chat leaves alone all others, and messages of other days", async () => {
+    const { update, textsOf } = await importAccount([
+      chat(
+        1,
+        "personal_chat",
+        [2, 3, 4, 6].map((id) => message(id)),
+      ),
+      chat(2, "personal_chat"),
+      chat(3, "bot_chat"),
+    ]);
+    const some = chat(
+      1,
+      "personal_chat",
+      [3, 5].map((id) => message(id)),
+    );
+    // The fourth message is gone from the middle.
+    expect(await update(some)).toEqual([1, 0, 1, "Contacts", "Chat 2", "Chat 3", "Messages of other days"]);
+    expect(textsOf(1)).toEqual(["2", "3", "5", "6"]);
+  });
+
+  it("after a journey finds the same times where the export doesn't tell their zone", async () => {
+    const zoneless = chat(1, "personal_chat", [message(1, { date_unixtime: undefined })]);
+    const { vault } = await importAccount([zoneless]);
+    const known = vault.client.db.get<{ ctime: number }>(
+      "SELECT ctime FROM block WHERE content = 'Message 1'",
+    )!;
+    const { datastore } = vault.client.db.get<{ datastore: number }>("SELECT datastore FROM block")!;
+    const folder = tempFolder();
+    writeFiles(folder, { "result.json": zoneless });
+    const { context } = await createPluginContext(folder);
+    const knownBlocks = findKnownBlocks({ datastoreId: datastore }, vault.client)!;
+    for (const zone of ["Asia/Tokyo", "America/Los_Angeles"]) {
+      vi.stubEnv("TZ", zone);
+      const { find } = await runPlugin(new TelegramPluginV2(), folder, { ...context, knownBlocks });
+      expect(find("telegram_msg_telegram_chat_1_1")).toMatchObject(known);
+    }
+  });
 });
 
 it("finds nothing new in a chat the next time, and keeps pictures that a later export lacks", async () => {
