@@ -1,4 +1,4 @@
-import { globSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
+import { globSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import Database from "better-sqlite3";
@@ -7,7 +7,7 @@ import { pack } from "../src/main/features/import-v2/archives/testing/pack.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { writeChatGptExport } from "./support/chatgpt-export.ts";
 import { Person } from "./support/person.ts";
-import { settleIn } from "./support/settled-in.ts";
+import { itForAda, settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
 import { until } from "./support/until.ts";
 
@@ -112,3 +112,28 @@ it("What was deleted doesn’t come back out of the inbox, also once the vault h
     expect(listSources()).toEqual(names);
   }
 });
+
+itForAda(
+  "Exports of one account that are put into the inbox fill one source, which keeps what an older one lacks",
+  async ({ ada, application }) => {
+    const folder = tempFolder();
+    await ada.click("link", "Imports");
+    await ada.click("switch", "Import by itself what is put into a folder");
+    const pattern = join(application.userDataFolder, "vaults-data/*/Inbox");
+    const inbox = await until(() => globSync(pattern)[0]);
+    const put = (name: string, furtherCount: number) => {
+      writeChatGptExport(folder, furtherCount);
+      const content = readFileSync(join(folder, "conversations.json"));
+      const user = { name: "user.json", content: JSON.stringify({ id: "ann" }) };
+      writeFileSync(join(inbox!, name), pack({ name: "conversations.json", content }, user));
+    };
+    put("May.zip", 1);
+    await ada.read("8 conversations");
+    put("June.zip", 3);
+    await ada.read("10 conversations");
+    put("April.zip", 0);
+    await ada.read("3 files imported so far.");
+    await ada.read("10 conversations");
+    expect(await ada.examine("link", /^(June|April)/)).toBeUndefined();
+  },
+);

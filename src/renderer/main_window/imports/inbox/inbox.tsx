@@ -20,7 +20,7 @@ export function Inbox() {
       </h2>
       <Switch
         label="Import by itself what is put into a folder"
-        hint="For files and packed exports, not for folders. Each is imported once, and stays where it is."
+        hint="For files and packed exports, not for folders. Each is imported once, and stays where it is. What an export adds to an account that you have here goes into the same source."
         checked={isOn}
         onChange={(enabled) => settings.mutate({ enabled })}
       />
