@@ -5,6 +5,7 @@ import type { WriteBlockRow } from "../framework/write-block-row.ts";
 import { componentEntitiesOf } from "../parsing/component-entity.ts";
 import { fileNameIn, respell } from "../pipeline/pairing/names.ts";
 import { kindsOf, UNNOTICED_FACTS, UNNOTICED_FACTS_OF } from "./unnoticed-facts.ts";
+import { withoutRoamFormat } from "./without-roam-format.ts";
 
 /** A block that an update changes, as far as it matters for whether people hear of it. */
 export type ChangedBlock = Pick<WriteBlockRow, "changes" | "is_boundary" | "is_entry">;
@@ -70,7 +71,7 @@ const readRecord = (json: unknown) => parseRecord(typeof json === "string" ? jso
 
 /** What an importer notes beside a text of the links in it says nothing that the text doesn't say. */
 function readMetadata(json: unknown): BlockMetadata | undefined {
-  const metadata: BlockMetadata | undefined = readRecord(json);
+  const metadata = withoutRoamFormat(readRecord(json));
   const entities = componentEntitiesOf(metadata);
   const others = entities.filter(
     ({ entity_subtype, entity_properties }) =>

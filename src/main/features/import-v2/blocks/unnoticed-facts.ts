@@ -269,28 +269,13 @@ export const UNNOTICED_FACTS = [POSITIONS, FILES, TIMES, MARKS, SUMS, CHANGES_OF
   listPlaces,
 );
 
-const { AppleNotes, Markdown, Roam, Telegram, Twitter, WordDoc } = DatasourceSubtypes;
+const { AppleNotes, Markdown, Telegram, Twitter, WordDoc } = DatasourceSubtypes;
 
 /** When a mail was sent, and names that are made of times where it has none of its own. */
 const SENDING_OF_MAIL: Facts = {
   "entity.properties": ["date", "thread_id", "timestamp"],
   original: ["date", "messageId"],
   processed_data: ["thread_id"],
-};
-
-/** Who wrote or edited something in Roam, who has seen it, and the title of its page. */
-const ROAM: Facts = {
-  "entity.properties": ["author", "page_title", "seen_by", "source_page", "updated_by"],
-  original: [
-    ":create/user",
-    ":edit/seen-by",
-    ":edit/user",
-    "page",
-    "create-user-name",
-    "create-user-uid",
-    "edit-user-name",
-    "edit-user-uid",
-  ],
 };
 
 /** Pictures are known by their checksums, whatever Word calls their files this time. */
@@ -359,7 +344,6 @@ export const UNNOTICED_FACTS_OF = new Map<string, readonly string[]>([
   ),
   // The text tells how it looks.
   [AppleNotes.content, ["rawContent"]],
-  ...[Roam.page, Roam.block].map((subtype) => [subtype, listPlaces(ROAM)] as const),
   [WordDoc.block, listPlaces(PARTS_OF_WORD_FILE)],
   [Markdown.file, listPlaces(PARTS_OF_NOTE)],
   ...[

@@ -86,6 +86,27 @@ it.each(Object.entries(BACKUPS))("finds nothing new in a copy elsewhere: %s", as
   });
 });
 
+it("tells nothing of another format, and keeps what that can't bring", async () => {
+  const vault = await createTestVault();
+  const more: GraphFact[] = [[5, ":block/heading", 3], ...block(9, "Lost", 0, [])];
+  const update = async (name: string, content: string | Buffer, datastoreId?: string) => {
+    const path = join(vault.folder, name);
+    writeFileSync(path, content);
+    const { datastoreGuid, statistics } = await importInThread(vault, "roam-research", path, datastoreId);
+    const { blocksAdded, blocksModified, blocksDeleted } = statistics.activity;
+    const kept = statistics.missingParts?.names;
+    return { datastoreGuid, told: [blocksAdded, blocksModified, blocksDeleted, kept] };
+  };
+  const { datastoreGuid } = await update("home.msgpack", toMsgpackBackup([...GRAPH, ...more]));
+  const edn = await update("home.edn", toEdnBackup([...GRAPH, ...more]), datastoreGuid);
+  expect(edn.told).toEqual([0, 0, 0, ["Orphaned Blocks"]]);
+  // Without the heading.
+  const changed = await update("home.edn", toEdnBackup(GRAPH), datastoreGuid);
+  expect(changed.told).toEqual([0, 1, 0, ["Orphaned Blocks"]]);
+  const back = await update("home.msgpack", toMsgpackBackup(GRAPH), datastoreGuid);
+  expect(back.told).toEqual([0, 0, 2, undefined]);
+});
+
 it.each([
   ["large.edn", toEdnBackup],
   ["large.msgpack", toMsgpackBackup],

@@ -27,6 +27,19 @@ export const LOCAL_ASSET = "local-asset://";
 const ASSET_URIS = /local-asset:\/\/[^/]+\/[^)\s]+/g;
 const ASSET_URI = /^local-asset:\/\/([^/]+)\/(.+)$/s;
 
+/** Backups in EDN come without them, but the vault may know some from one in MessagePack. */
+export function recallPictures(
+  block: PluginBlockOutput,
+  { knownBlocks }: Pick<PluginContext, "knownBlocks">,
+): PluginBlockOutput {
+  const earlier = knownBlocks?.metadataOf(block.source_uid)?.component_entities ?? [];
+  const pictures = earlier.filter(
+    ({ entity_properties: known }) => known?.resource_uri && block.content.includes(String(known.asset_uri)),
+  );
+  if (pictures.length === 0) return block;
+  return { ...block, metadata: { ...block.metadata, component_entities: pictures } };
+}
+
 /** The pictures that were added to a graph on this computer. Roam keeps them beside its backups. */
 export class LocalAssets {
   readonly #context: PluginContext;

@@ -18,8 +18,9 @@ import { type ConvertedBackup, convertEdnToCsv } from "./edn/convert-edn-to-csv.
 import { readRowText } from "./entities/build-roam-row-entity-info.ts";
 import { explainUnusableBackup } from "./explain-unusable-backup.ts";
 import { extractGraphName } from "./extract-graph-name.ts";
-import { LOCAL_ASSET, LocalAssets } from "./local-assets.ts";
+import { LOCAL_ASSET, LocalAssets, recallPictures } from "./local-assets.ts";
 import type { DatabaseBlockRowInterface, PendingBlocks } from "./msgpack/database-block-row.ts";
+import { ORPHAN_ROOT_TITLE, ORPHAN_ROOT_UID } from "./msgpack/orphan-page.ts";
 
 type RoamBackup =
   | { readonly format: "edn"; readonly graphName: string; readonly table: ConvertedBackup }
@@ -224,9 +225,9 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
     for (const pending of blocks) {
       cancellationToken.throwIfCancelled();
       const block = this.#build(pending, messages.failure, context);
-      const assets = block?.content.includes(LOCAL_ASSET) ? this.#state.assets : undefined;
+      const shown = block?.content.includes(LOCAL_ASSET) ? await this.#addPictures(block, context) : block;
       // As texts they are far less work for the memory's cleaner until they are written.
-      const page = block && pages.add(toTempDbBlock(assets ? await assets.addTo(block) : block));
+      const page = shown && pages.add(toTempDbBlock(shown));
       if (!page) continue;
       await this.#write(page, context);
       const { blocksProcessed } = this.#state;
@@ -237,6 +238,10 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
     emitProgress(100, messages.end(this.#state.blocksProcessed));
     logger.info(messages.log, { blocksWritten: this.#state.blocksProcessed, ...this.#counters });
     return [];
+  }
+
+  async #addPictures(block: PluginBlockOutput, context: PluginContext): Promise<PluginBlockOutput> {
+    return this.#state.assets?.addTo(block) ?? recallPictures(block, context);
   }
 
   #build(
@@ -264,7 +269,10 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
     cancellationToken.throwIfCancelled();
   }
 
-  async getReadParts(): Promise<readonly SourcePart[]> {
+  async getReadParts({ knownBlocks, reportUnread }: PluginContext): Promise<readonly SourcePart[]> {
+    // A backup in EDN lacks the blocks that no page has.
+    const orphans = this.#state.archive?.format === "edn" ? knownBlocks?.find(ORPHAN_ROOT_UID) : undefined;
+    if (orphans) reportUnread({ uid: orphans.uid, missingPart: ORPHAN_ROOT_TITLE });
     return [{ rootsFrom: "" }];
   }
 

@@ -5,14 +5,14 @@ import { OutlineShapes } from "../../../shared/vocabulary/shapes.ts";
 import type { DatabaseBlockRowInterface } from "./database-block-row.ts";
 
 export const ORPHAN_ROOT_UID = "orphan-root";
-const TITLE = "Orphaned Blocks";
+export const ORPHAN_ROOT_TITLE = "Orphaned Blocks";
 
 /** The page for blocks that no page has. */
 export function createOrphanRootBlock(childCount: number): DatabaseBlockRowInterface {
   const epoch = new Date(0);
   return {
     sourceUid: ORPHAN_ROOT_UID,
-    content: TITLE,
+    content: ORPHAN_ROOT_TITLE,
     ctime: epoch,
     mtime: epoch,
     sequence: 0,
@@ -24,7 +24,7 @@ export function createOrphanRootBlock(childCount: number): DatabaseBlockRowInter
         type: EntityType.Note,
         subtype: DatasourceSubtypes.Roam.page,
         properties: {
-          title: TITLE,
+          title: ORPHAN_ROOT_TITLE,
           created_at: epoch.toISOString(),
           updated_at: epoch.toISOString(),
           has_backlinks: false,
@@ -41,7 +41,7 @@ export function createOrphanRootBlock(childCount: number): DatabaseBlockRowInter
       propertyFlags: DEFAULT_PROPERTY_FLAGS,
       original: {
         ":block/uid": ORPHAN_ROOT_UID,
-        ":node/title": TITLE,
+        ":node/title": ORPHAN_ROOT_TITLE,
         ":create/time": 0,
         ":edit/time": 0,
         _synthetic: true,
