@@ -6,6 +6,7 @@ import { isInside } from "../../../filesystem/guards/is-inside.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { DATASOURCE_ALIASES } from "../shared/datasource-aliases.ts";
 import { deriveSourcePlace } from "../shared/derive-datastore-source-uri.ts";
+import { isFromPiece } from "../shared/source-files/earlier-source.ts";
 
 interface ReadPlace {
   readonly path: string;
@@ -16,7 +17,8 @@ interface ReadPlace {
  * From where somebody has a source read, there everybody reads it from then on: schedules, the form and the list of what
  * was found on this computer. Whatever runs by itself follows, and never leads.
  */
-export function noteSourcePlace(vault: QueryConnection, { input, refs }: PipelineContext): void {
+export function noteSourcePlace(vault: QueryConnection, context: PipelineContext): void {
+  const { input, refs } = context;
   const importer = IMPORTABLE_DATASOURCES.find(({ id }) => id === refs.datasourceName)?.importer;
   if (!importer || !hasPlace(importer) || !isUpdateByHand(input) || refs.isReparseMode) return;
   const path = deriveSourcePlace(input);
@@ -28,7 +30,7 @@ export function noteSourcePlace(vault: QueryConnection, { input, refs }: Pipelin
   // A project's folder belongs to the project.
   if (!datastore || DATASOURCE_ALIASES.get(datastore.kind) !== refs.datasourceName) return;
   const isFolder = input.source.type === "directory" && input.metadata?.originalSourceUri === undefined;
-  if (isPiece({ path, isFolder }, datastore.place ?? "", importer)) return;
+  if (isFromPiece(context) || isPiece({ path, isFolder }, datastore.place ?? "", importer)) return;
   vault.run("UPDATE datastore SET source_uri = ? WHERE _id = ?", path, refs.datastoreId);
 }
 
