@@ -108,6 +108,27 @@ it("knows what notes refer to, also once that lies elsewhere, and never looks ou
   expect(targetsOf("Home.md")).toHaveLength(6);
 });
 
+it("keeps a document that the Mac has moved to iCloud, and names it", async () => {
+  const vault = await createTestVault();
+  const folder = join(vault.folder, "papers");
+  writeFiles(folder, {
+    "letter.md": "Dear Ann",
+    "Home.md": "[[letter]]",
+    "old.md": "Gone",
+    ".new.md.icloud": "",
+  });
+  const { datastoreGuid, statistics } = await importInThread(vault, "filesystem", folder);
+  expect(statistics.leftOutFiles).toBe(1);
+  renameSync(join(folder, "letter.md"), join(folder, ".letter.md.icloud"));
+  rmSync(join(folder, "old.md"));
+  const update = await importInThread(vault, "filesystem", folder, datastoreGuid);
+  expect(update.statistics).toMatchObject({
+    activity: { blocksAdded: 0, blocksModified: 0, blocksDeleted: 2 },
+    leftOutFiles: 2,
+  });
+  expect(vault.client.db.all("SELECT 1 FROM block WHERE content = 'Dear Ann'")).toHaveLength(1);
+});
+
 it("opens no file in the folder of a cloud service again that is as before", async () => {
   const vault = await createTestVault();
   const folder = join(vault.folder, "Dropbox/papers");

@@ -1,5 +1,6 @@
 import { OTelLoggerFactory } from "../../../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
+import { fileInICloud } from "../../../shared/file-in-icloud.ts";
 import type { ExcludeReason } from "../walk/evaluate-exclude.ts";
 import { extensionOf, nameOf } from "../walk/name-of.ts";
 import { type WalkOptions, walk } from "../walk/walk.ts";
@@ -20,6 +21,8 @@ export interface PreScanOptions
   readonly ceiling?: number | undefined;
   /** Hears of each file, by its path from the folder down. */
   readonly onFile?: (relativePath: string) => void;
+  /** Hears of each file that lies in iCloud only, by the path that it would have. */
+  readonly onFileInICloud?: (relativePath: string) => void;
 }
 
 export interface TopLevelFolder {
@@ -64,9 +67,6 @@ export const DEFAULT_PRE_SCAN_CEILING = 500_000;
 const TOP_EXTENSIONS_LIMIT = 10;
 const TOP_LEVEL_FOLDER_LIMIT = 20;
 
-/** What stands for a file that lies in iCloud only: ".letter.pdf.icloud". */
-const ICLOUD_PLACEHOLDER = /^\..+\.icloud$/;
-
 export const COUNTER_OF_KIND = {
   file: "fileCount",
   folder: "folderCount",
@@ -85,7 +85,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2.plugins.
 
 /** Counts what a folder holds. Never fails: trouble stands in the result. */
 export async function preScan(rootPath: string, options: PreScanOptions = {}): Promise<PreScanResult> {
-  const { ceiling = DEFAULT_PRE_SCAN_CEILING, onFile, ...which } = options;
+  const { ceiling = DEFAULT_PRE_SCAN_CEILING, onFile, onFileInICloud, ...which } = options;
   const tally = new Tally();
   const { counts } = tally;
   let truncation: Pick<PreScanResult, "truncationReason" | "walkErrorMessage"> = {};
@@ -96,10 +96,11 @@ export async function preScan(rootPath: string, options: PreScanOptions = {}): P
       hashSizeThresholdBytes: null,
       skipHeadBytes: true,
       onWarning: (warning) => {
-        const { reason } = warning;
+        const { reason, standsFor } = warning;
         if (!(reason in COUNTER_OF_EXCLUSION)) return;
         counts[COUNTER_OF_EXCLUSION[reason as ExcludeReason]] += 1;
         if (reason === "dotfile") tally.notePlaceholder(nameOf(warning));
+        if (standsFor !== undefined) onFileInICloud?.(standsFor);
       },
     });
     for await (const entry of entries) {
@@ -165,7 +166,7 @@ class Tally {
   }
 
   notePlaceholder(name: string): void {
-    if (ICLOUD_PLACEHOLDER.test(name)) this.counts.iCloudPlaceholderCount += 1;
+    if (fileInICloud(name) !== undefined) this.counts.iCloudPlaceholderCount += 1;
   }
 
   rank(): Pick<PreScanResult, "topExtensions" | "extensionOverflowCount" | "topLevelFolders"> {

@@ -1,3 +1,4 @@
+import { fileInICloud } from "../../../shared/file-in-icloud.ts";
 import { isBlacklisted } from "./is-blacklisted.ts";
 import { matchesPattern } from "./matches-pattern.ts";
 
@@ -5,7 +6,13 @@ export type ExcludeReason = "mandatory-blacklist" | "noise" | "dotfile" | "user-
 
 export type ExcludeDecision =
   | { readonly excluded: false }
-  | { readonly excluded: true; readonly reason: ExcludeReason; readonly pattern?: string };
+  | {
+      readonly excluded: true;
+      readonly reason: ExcludeReason;
+      readonly pattern?: string;
+      /** The relative path of a file that lies in iCloud only, if the entry stands for one. */
+      readonly standsFor?: string;
+    };
 
 export interface ExcludeQuestion {
   readonly relativePath: string;
@@ -54,6 +61,9 @@ export const BUILTIN_NOISE_PATTERNS: readonly string[] = [
   "*.swp",
 ];
 
+/** Word leaves a file of this kind beside each document that is open. */
+const OF_OPEN_DOCUMENT = "~$";
+
 const INCLUDED: ExcludeDecision = { excluded: false };
 
 /** Whether a walk leaves out an entry, with all below it. What one rule leaves out, no later one brings back. */
@@ -67,7 +77,21 @@ export function evaluateExclude(question: ExcludeQuestion): ExcludeDecision {
   const noise = findMatch(isComplete ? SYSTEM_NOISE_PATTERNS : BUILTIN_NOISE_PATTERNS);
   if (noise !== undefined) return { excluded: true, reason: "noise", pattern: noise };
   if (isComplete) return INCLUDED;
+  if (basename.startsWith(OF_OPEN_DOCUMENT)) {
+    return { excluded: true, reason: "noise", pattern: `${OF_OPEN_DOCUMENT}*` };
+  }
+  const nameInICloud = fileInICloud(basename);
+  if (nameInICloud !== undefined) return evaluateFileInICloud(question, nameInICloud);
   if (!includeHidden && basename.startsWith(".")) return { excluded: true, reason: "dotfile" };
   const rule = findMatch(userPatterns);
   return rule === undefined ? INCLUDED : { excluded: true, reason: "user-rule", pattern: rule };
+}
+
+/** Only what would be taken if it were here is missed. */
+function evaluateFileInICloud(question: ExcludeQuestion, basename: string): ExcludeDecision {
+  const rename = (path: string) => path.slice(0, path.length - question.basename.length) + basename;
+  const relativePath = rename(question.relativePath);
+  const absolutePath = rename(question.absolutePath);
+  const decision = evaluateExclude({ ...question, basename, relativePath, absolutePath });
+  return decision.excluded ? decision : { excluded: true, reason: "dotfile", standsFor: relativePath };
 }

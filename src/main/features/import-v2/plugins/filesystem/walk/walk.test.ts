@@ -92,6 +92,9 @@ it("says what it leaves out and why", async () => {
     "deep/drafts/b.txt": "",
     "deep/er/c.txt": "",
     "old.bak": "",
+    "~$lease.docx": "",
+    ".away.txt.icloud": "",
+    ".away.bak.icloud": "",
     "vault/vault-metadata.json": "{}",
     "vault/datastores/package": "",
     "vault/letter.txt": "",
@@ -100,9 +103,13 @@ it("says what it leaves out and why", async () => {
   expect(paths).toEqual(["", "bin", "bin/tool", "deep", "deep/er", "src", "vault", "vault/letter.txt"]);
   expect(
     warnings
-      .map(({ relativePath, reason, pattern }) => [relativePath, reason, pattern].join(" ").trim())
+      .map(({ relativePath, reason, pattern, standsFor }) =>
+        [relativePath, reason, pattern ?? standsFor].join(" ").trim(),
+      )
       .sort(),
   ).toEqual([
+    ".away.bak.icloud user-rule *.bak",
+    ".away.txt.icloud dotfile away.txt",
     ".profile dotfile",
     ".ssh mandatory-blacklist",
     "deep/drafts user-rule drafts/**",
@@ -113,6 +120,7 @@ it("says what it leaves out and why", async () => {
     "src/.git noise .git",
     "vault/datastores mandatory-blacklist",
     "vault/vault-metadata.json mandatory-blacklist",
+    "~$lease.docx noise ~$*",
   ]);
   expect((await collect({ includeHidden: true })).paths).toContain(".profile");
 });

@@ -33,6 +33,8 @@ export interface WalkWarning {
   readonly relativePath: string;
   readonly error?: string;
   readonly pattern?: string;
+  /** The relative path of a file that lies in iCloud only, if the entry stands for one. */
+  readonly standsFor?: string;
 }
 
 export interface KnownContent {
@@ -200,8 +202,8 @@ class Walk {
       userPatterns: userExcludes,
     });
     if (!decision.excluded) return true;
-    const { reason, pattern } = decision;
-    this.#warn(reason, place, pattern === undefined ? {} : { pattern });
+    const { excluded: _, reason, ...more } = decision;
+    this.#warn(reason, place, more);
     return false;
   }
 
@@ -299,7 +301,7 @@ class Walk {
   #warn(
     reason: WalkWarning["reason"],
     { absolutePath, relativePath }: Pick<Place, "absolutePath" | "relativePath">,
-    more: Pick<WalkWarning, "error" | "pattern"> = {},
+    more: Pick<WalkWarning, "error" | "pattern" | "standsFor"> = {},
   ): void {
     this.#options.onWarning?.({ reason, absolutePath, relativePath, ...more });
   }

@@ -1,5 +1,6 @@
 import { posix } from "node:path";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
+import { listNames } from "../../../shared/list-names.ts";
 import { buildLocalAiTypeContainerSourceUid } from "../blocks/source-uids.ts";
 import type { LocalAiFamily } from "../local-ai-families.ts";
 import type { LocalAiProfile } from "../local-ai-profile.ts";
@@ -12,8 +13,6 @@ import {
 
 export const LOCAL_AI_LINKS_LEFT_OUT_WARNING = "LOCAL_AI_LINKS_LEFT_OUT";
 export const LOCAL_AI_SECRET_NAMES_LEFT_OUT_WARNING = "LOCAL_AI_SECRET_NAMES_LEFT_OUT";
-
-const MOST_NAMED = 50;
 
 interface Link {
   readonly path: string;
@@ -103,9 +102,3 @@ export class LeftOutFiles {
 }
 
 const isIn = (folder: string, path: string): boolean => `${path}/`.startsWith(`${folder}/`);
-
-function listNames(paths: readonly string[]): string {
-  const named = paths.slice(0, MOST_NAMED).map((path) => `“${path}”`);
-  const rest = paths.length - named.length;
-  return new Intl.ListFormat("en").format(rest > 0 ? [...named, `${rest} more`] : named);
-}
