@@ -73,6 +73,10 @@ itForAda(
     await ada.read("10 conversations");
     await ada.read("12 conversations");
     expect(await ada.examine("link", /^ChatGPT 2/)).toBeUndefined();
+
+    await ada.drop(write("july.zip", 4, "ann"));
+    await ada.click("button", "Update");
+    await ada.read("11 conversations");
   },
 );
 
