@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { globSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeEnex } from "../src/main/features/import-v2/plugins/evernote/testing/write-enex.ts";
 import { PIXEL } from "../src/main/features/import-v2/plugins/word/testing/write-docx.ts";
@@ -43,5 +43,19 @@ itForAda(
     await ada.page.click("main a[href^='#/imports/']");
     await ada.find("heading", "This import");
     await ada.read(`${kept}.`);
+
+    // To repair it takes the copies of both imports.
+    const repair = async () => {
+      await ada.click("link", /^Evernote/, "right");
+      await ada.click("menuitem", "Repair");
+    };
+    await ada.click("link", "Imports");
+    await repair();
+    await ada.click("button", "Repair");
+    await ada.read("Nothing had changed");
+    for (const copy of globSync(join(application.userDataFolder, "vaults-data/**/data/Garden.enex")))
+      rmSync(copy);
+    await repair();
+    await ada.read("Not repaired, as no copy is left: “Garden.enex”");
   },
 );

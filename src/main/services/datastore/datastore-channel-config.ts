@@ -34,6 +34,7 @@ import {
   ResolveResourceRequestSchema,
   ResolveResourceResponseSchema,
 } from "./inspection/event-package-records.ts";
+import { OfDatastoreGuidSchema } from "./inspection/inspection-records.ts";
 import { RewindAnswerSchema, RewindWishSchema } from "./inspection/rewind-records.ts";
 import { OptimizeStorageOutputSchema } from "./maintenance/maintenance-records.ts";
 import {
@@ -60,6 +61,7 @@ import {
   GetTimelineResponseSchema,
   ListRewindsRequestSchema,
   ListRewindsResponseSchema,
+  LostFilesSchema,
   PreviewRewindRequestSchema,
   PreviewRewindResponseSchema,
 } from "./review/review-records.ts";
@@ -197,6 +199,11 @@ export const datastoreChannelConfig = buildChannelConfig((channels) => {
       description: "List the attachments that came and went with an event",
       requestSchema: GetFileChangesRequestSchema,
       responseSchema: GetFileChangesResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.LIST_LOST_FILES, {
+      description: "Name the files of a datastore's source of which no copy is left",
+      requestSchema: OfDatastoreGuidSchema,
+      responseSchema: LostFilesSchema,
     })
     .withDirectResponseChannel(DatastoreIpcChannel.PREVIEW_REWIND, {
       description: "Tell what taking a datastore back to an earlier state would do",

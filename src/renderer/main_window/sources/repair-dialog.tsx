@@ -1,12 +1,24 @@
+import { useQuery } from "@tanstack/react-query";
+import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { IMPORTABLE_DATASOURCES } from "../../../../shared/datasources/datasources.ts";
+import type { LostFiles } from "../../../main/services/datastore/review/review-records.ts";
+import { ask } from "../bridge/ask.ts";
+import { listNames } from "../formats/list-names.ts";
 import { repairSource } from "../imports/repair-source.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
+import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 
 /** Tells what it means to have a source read again, and for whom that is. */
 export function RepairDialog({ datastore, onClose }: { datastore: UiDatastore; onClose: () => void }) {
   const vault = useVault();
+  const { guid: datastoreGuid } = datastore;
+  const { data: lost } = useQuery({
+    queryKey: [QueryFamily.CONTENT, vault.id, "lost-files", datastoreGuid],
+    gcTime: 0,
+    queryFn: () => ask<LostFiles>(DatastoreIpcChannel.LIST_LOST_FILES, { vaultId: vault.id, datastoreGuid }),
+  });
   return (
     <ConfirmDialog
       title={`Repair “${datastore.name}”?`}
@@ -17,6 +29,9 @@ export function RepairDialog({ datastore, onClose }: { datastore: UiDatastore; o
             This helps when text, pictures or dates are missing or look wrong, for instance after an update of
             Kestrune.
           </p>
+          {lost && lost.count > 0 && (
+            <p>Not repaired, as no copy is left: {listNames(lost.names, undefined, lost.count)}</p>
+          )}
           <p>It takes about as long as the import did. You can go on working meanwhile, or stop it.</p>
         </div>
       }
@@ -37,5 +52,5 @@ function describeRereading({ datasourceName, sourceUri }: UiDatastore): string {
   if (datasource?.importer.manifest.archivePolicy === "manifest-only") {
     return "Kestrune keeps no copy of these files. It reads them where they lie now, and takes over what has changed.";
   }
-  return "Kestrune has kept a copy of what you imported last, and reads that again from the start. You don’t need the export for it. Newer records come with “Update from a newer export”.";
+  return "Kestrune has kept a copy of what you imported, and reads the newest of each file again from the start. You don’t need the export for it. Newer records come with “Update from a newer export”.";
 }

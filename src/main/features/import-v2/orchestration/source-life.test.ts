@@ -178,6 +178,15 @@ describe("a datastore whose source comes in again and again", () => {
     expect(names()).toContain("d.txt");
   });
 
+  it("is read from its archive when it came from elsewhere than the living source", async () => {
+    const elsewhere = tempFolder();
+    writeFileSync(join(elsewhere, "a.txt"), "Another one's");
+    useImporter({ getPreferredLiveSource: () => ({ source: { type: "directory", path: elsewhere } }) });
+    const before = blocks();
+    await outcomeOf(await imports.handleReprocess({ datastoreId }));
+    expect(blocks()).toEqual(before);
+  });
+
   it("is only parsed anew when it came from a service", async () => {
     useImporter({ isRemote: true });
     started.vault().run("UPDATE datastore SET source_uri = ''");

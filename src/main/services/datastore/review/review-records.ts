@@ -72,6 +72,14 @@ export const ListRewindsResponseSchema = z.object({
 });
 export type RewindPage = z.infer<typeof ListRewindsResponseSchema>;
 
+export const LostFilesSchema = z.object({
+  count: z.int(),
+  /** The first of them. */
+  names: z.array(z.string()),
+});
+/** Files of a source of which no copy is left, so that it can't be repaired from these. */
+export type LostFiles = z.infer<typeof LostFilesSchema>;
+
 export const GetChangesRequestSchema = OfDatastoreGuidSchema.extend({
   eventSequence: z.int().min(1),
   kind: z.enum(["added", "changed", "removed"]).optional(),

@@ -14,12 +14,14 @@ import type {
   GetFileChangesRequestSchema,
   GetTimelineRequest,
   ListRewindsRequest,
+  LostFiles,
   RewindPage,
   Timeline,
 } from "./review-records.ts";
 
 const TIMELINE_EVENTS = 30;
 const CHANGES = 50;
+const LOST_FILES = 20;
 
 /** Shows people what became of a source over time. */
 export class SourceReviews {
@@ -57,6 +59,11 @@ export class SourceReviews {
   ): Promise<FileChanges> => {
     const { datastoreDir } = await this.#locate(request);
     return this.#worker.run("readFileChanges", { datastoreDir, eventSequence: request.eventSequence });
+  };
+
+  readonly listLostFiles = async (source: OfDatastoreGuid): Promise<LostFiles> => {
+    const { lost = [] } = (await this.#worker.run("locateNewestCopies", await this.#locate(source))) ?? {};
+    return { count: lost.length, names: lost.slice(0, LOST_FILES) };
   };
 
   async #locate({ vaultId, datastoreGuid }: OfDatastoreGuid) {
