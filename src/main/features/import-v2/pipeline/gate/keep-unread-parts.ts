@@ -1,5 +1,6 @@
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import type { TempDatabase } from "../../framework/temp-database.ts";
+import { keepLaterStates } from "./keep-later-states.ts";
 import { takeOverBlocks } from "./take-over-blocks.ts";
 import { nameKept, tellOfUnread } from "./tell-of-kept.ts";
 
@@ -77,6 +78,7 @@ const SELECT_TOPMOST = `
  */
 export function keepUnreadParts(context: PipelineContext): void {
   const { tempDb } = context;
+  keepLaterStates(context);
   if (hasReadAll(tempDb)) return;
   try {
     tempDb.run(FIND_ABSENT);
