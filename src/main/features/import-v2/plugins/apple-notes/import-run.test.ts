@@ -4,7 +4,7 @@ import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
 import { kestruneBlockParser } from "../../parsing/parse-block.ts";
-import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
+import { createTestVault, importInThread, runInThread } from "../../pipeline/testing/import-worker-run.ts";
 import { writeBackupFiles } from "../../shared/iphone-backup/testing/write-backup-files.ts";
 import { AppleNotesPluginV2 } from "./apple-notes-plugin-v2.ts";
 import { generateContentBlockSourceUid, hashLineContent } from "./content-line-uid.ts";
@@ -299,6 +299,17 @@ it("changes nothing from a copy elsewhere, even without its files, and keeps the
   const path = writeMacFolder(join(vault.folder, "locked"), locked);
   const last = await importInThread(vault, "apple-notes", path, first.datastoreGuid);
   expect(last.statistics.activity).toMatchObject({ ...nothing, blocksModified: 1 });
+
+  const withoutLocked = {
+    datasourceName: "apple-notes",
+    source: { type: "file", path, name: "NoteStore.sqlite", size: 1 },
+    datastoreId: first.datastoreGuid!,
+    pluginConfig: { includeLocked: false },
+  } as const;
+  const { result } = await runInThread(vault, withoutLocked, ({ type }, port) => {
+    if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
+  });
+  expect(result.data).toMatchObject({ statistics: { activity: nothing } });
 });
 
 it("tells of one new line on top of a long note", async () => {
