@@ -8,7 +8,9 @@ const createTable = ({ unmatched }: Side) => `
     -- The name of the entry whose text it is. Entries and folders have none.
     entry TEXT,
     -- Where it stands in the text of that entry.
-    place TEXT
+    place TEXT,
+    -- Whether the other state has its name, but for another entry.
+    has_namesake INTEGER NOT NULL DEFAULT 0
   )`;
 
 // In the order of their indexes, a million names are compared in a tenth of a second.
@@ -19,6 +21,15 @@ const findUnmatched = ({ blocks, unmatched }: Side, other: Side) => `
 
 /** Sorts as text in the order of the numbers. */
 export const placeOf = (block: string): string => `printf('%017d', ${block}.sequence + 1000000000000)`;
+
+/** All texts of these entries, as `part` with their `id`, `entry` and `place`. */
+export const withTextsOf = ({ blocks }: Side, selectEntries: string): string => `
+  WITH RECURSIVE part (id, entry, uid, place) AS (
+    SELECT NULL, uid, uid, '' FROM (${selectEntries})
+    UNION ALL
+    SELECT block.id, part.entry, block.source_uid, part.place || ${placeOf("block")}
+    FROM part CROSS JOIN ${blocks} AS block ON block.container = part.uid WHERE NOT block.is_entry
+  )`;
 
 // From what holds texts up to the nearest entry.
 const findEntriesAbove = ({ blocks, unmatched }: Side) => `

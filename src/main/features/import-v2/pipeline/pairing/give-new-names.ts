@@ -12,11 +12,18 @@ const FREE_TAKEN_NAMES = `
   FROM renamed CROSS JOIN previous_state AS old ON old.source_uid = renamed.new_uid
   WHERE old.id NOT IN (SELECT id FROM renamed)`;
 
+// The same, though no other block of the vault takes it.
+const FREE_NAMES_OF_NAMESAKES = `
+  INSERT INTO renamed
+  SELECT old.id, old.source_uid, old.source_uid || char(10) || 'gone'
+  FROM new_block CROSS JOIN new_state AS new USING (id) CROSS JOIN previous_state AS old USING (source_uid)
+  WHERE has_namesake AND old.id IN (SELECT id FROM gone_block) AND old.id NOT IN (SELECT id FROM renamed)`;
+
 const STEPS = [
   FIND_NEW_NAMES,
   "CREATE INDEX temp.idx_renamed_old ON renamed (old_uid)",
   FREE_TAKEN_NAMES,
-  "CREATE INDEX IF NOT EXISTS idx_prev_state_container ON previous_state (container)",
+  FREE_NAMES_OF_NAMESAKES,
   `UPDATE previous_state SET previous_container = container, container = new_uid
    FROM renamed WHERE container = old_uid`,
   // All old names go before any new one comes: many pass from one block to the next.

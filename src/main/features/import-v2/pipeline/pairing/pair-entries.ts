@@ -51,7 +51,8 @@ const describe = ({ blocks, unmatched, entries }: Side) => `
     SELECT own.id, source_uid, is_entry, sequence, container, ctime,
       iif(json_valid(metadata), metadata, '{}') AS metadata,
       iif(json_valid(additional_dates), additional_dates, '{}') AS dates
-    FROM ${unmatched} AS found CROSS JOIN ${blocks} AS own USING (id) WHERE found.entry IS NULL
+    FROM ${unmatched} AS found CROSS JOIN ${blocks} AS own USING (id)
+    WHERE found.entry IS NULL AND id NOT IN (SELECT id FROM ${entries})
   )`;
 
 const measureTexts = ({ blocks, unmatched, entries }: Side) => `
@@ -62,7 +63,7 @@ const measureTexts = ({ blocks, unmatched, entries }: Side) => `
   ) AS found
   WHERE entry.uid = found.entry`;
 
-// Of most entries the length alone tells that they have no counterpart.
+// Of most entries the length alone tells that they have no counterpart. In the same file, other texts may be read now.
 const digestTexts = ({ blocks, unmatched, entries }: Side, other: Side) => `
   UPDATE ${entries} AS entry SET text = digest(found.text), characters = found.characters
   FROM (
@@ -70,20 +71,24 @@ const digestTexts = ({ blocks, unmatched, entries }: Side, other: Side) => `
       sum(length(own.content)) AS characters
     FROM ${entries} AS entry
     CROSS JOIN ${unmatched} AS text ON text.entry = entry.uid CROSS JOIN ${blocks} AS own ON own.id = text.id
-    WHERE (entry.type, entry.texts, entry.bytes) IN (SELECT type, texts, bytes FROM ${other.entries})
+    WHERE entry.text IS NULL AND (
+      (entry.type, entry.texts, entry.bytes) IN (SELECT type, texts, bytes FROM ${other.entries})
+      OR (entry.type, entry.checksum) IN (SELECT type, checksum FROM ${other.entries}))
     GROUP BY text.entry
   ) AS found
   WHERE entry.uid = found.entry`;
 
-// Many bookmarks are called "Login".
-const TITLE =
-  "own.content || coalesce(iif(json_valid(own.metadata), own.metadata ->> '$.entity.properties.url', ''), '')";
+/** Many bookmarks are called "Login". */
+export const titleOf = (block: string): string =>
+  `${block}.content || coalesce(
+    iif(json_valid(${block}.metadata), ${block}.metadata ->> '$.entity.properties.url', ''), '')`;
+const TITLE = titleOf("own");
 
 const digestTitles = ({ blocks, entries }: Side) => `
   UPDATE ${entries} AS entry
   SET text = coalesce(entry.checksum, iif(entry.type <> 'File', digest(${TITLE}), NULL)),
     characters = iif(entry.checksum IS NULL, length(${TITLE}), ${TELLING_LENGTH})
-  FROM ${blocks} AS own WHERE own.id = entry.id AND entry.texts = 0`;
+  FROM ${blocks} AS own WHERE own.id = entry.id AND entry.texts = 0 AND entry.text IS NULL`;
 
 const unpairedEntries = (condition: string) => (side: Side) =>
   `SELECT * FROM ${side.entries} WHERE is_entry AND ${isUnpaired(side)} AND ${condition}`;
@@ -120,11 +125,27 @@ const RULES: readonly Rule[] = [
   [HAS_DATE, [...SAME_TEXT, "date"]],
   // A newer version may read other texts in the same file.
   [HAS_CHECKSUM, ["type", "checksum", "file_name"]],
-  [HAS_CHECKSUM, ["type", "checksum"]],
+  [HAS_CHECKSUM, ["type", "checksum", "date"]],
+  [`${HAS_CHECKSUM} AND characters >= ${TELLING_LENGTH}`, ["type", "checksum"]],
   [IS_UNMISTAKABLE, [...SAME_TEXT, "file_name"]],
   [IS_UNMISTAKABLE, SAME_TEXT],
   [IS_CARD, [...SAME_TEXT, "full_name"]],
 ];
+
+// Messages have names of their own, whatever their chat is called.
+const PAIR_BY_KEPT_TEXTS = `
+  INSERT OR IGNORE INTO pair
+  SELECT old_id, new_id FROM (
+    SELECT old.id AS old_id, new.id AS new_id, old.uid, count(*) AS received
+    FROM gone_entry AS old CROSS JOIN previous_state AS text ON text.container = old.uid
+    CROSS JOIN new_state AS kept ON kept.source_uid = text.source_uid
+    CROSS JOIN new_entry AS new ON new.uid = kept.container AND new.type = old.type AND new.uid <> old.uid
+    WHERE old.is_entry AND new.is_entry AND NOT text.is_entry
+      AND old.id NOT IN (SELECT old_id FROM pair) AND new.id NOT IN (SELECT new_id FROM pair)
+    GROUP BY old.id, new.id
+  )
+  WHERE received * 2 > (SELECT count(*) FROM previous_state WHERE container = uid AND NOT is_entry)
+  ORDER BY received DESC`;
 
 const idsOfLeftMails = (side: Side) =>
   `SELECT own_id FROM ${side.entries} WHERE ${IS_MAIL} AND ${isUnpaired(side)}`;
@@ -145,20 +166,30 @@ const contactsWithoutId = ({ entries, paired }: Side) => `
     WHERE is_entry AND type = 'Contact' AND full_name <> '' GROUP BY full_name HAVING count(*) = 1
   ) WHERE own_id IS NULL AND id NOT IN (SELECT ${paired} FROM pair)`;
 
+/** For all that are not described yet. */
 export function describeEntries(tempDb: TempDatabase): void {
-  for (const [side] of SIDES) {
-    tempDb.run(createTable(side));
-    tempDb.run(describe(side));
-    tempDb.run(measureTexts(side));
-  }
+  for (const [side] of SIDES) tempDb.run(describe(side));
+}
+
+/** Finds out what those say that may have a counterpart. */
+export function digestEntries(tempDb: TempDatabase): void {
   for (const [side, other] of SIDES) {
     tempDb.run(digestTexts(side, other));
     tempDb.run(digestTitles(side));
   }
 }
 
+/** Describes all whose names only one of the two states has. */
+export function describeUnmatchedEntries(tempDb: TempDatabase): void {
+  for (const [side] of SIDES) tempDb.run(createTable(side));
+  describeEntries(tempDb);
+  for (const [side] of SIDES) tempDb.run(measureTexts(side));
+  digestEntries(tempDb);
+}
+
 /** Finds out which entries are the same under another name. */
 export function pairEntries(tempDb: TempDatabase): void {
+  tempDb.run(PAIR_BY_KEPT_TEXTS);
   applyRules(tempDb, RULES_FOR_MAILS);
   // A new mail is not the one that is gone because both have the id of a third that is still there.
   if (tempDb.get(`${LEFT_IDS} LIMIT 1`)) tempDb.run(FORGET_SHARED_IDS);

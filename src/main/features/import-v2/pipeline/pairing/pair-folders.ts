@@ -11,7 +11,6 @@ const CREATE_TABLES = [
   "CREATE TEMP TABLE folder_member (id INTEGER PRIMARY KEY, folder TEXT)",
   "CREATE INDEX temp.idx_folder_member ON folder_member (folder)",
   "CREATE TEMP TABLE likely_pair (old_id INTEGER PRIMARY KEY, new_id INTEGER UNIQUE)",
-  "CREATE INDEX IF NOT EXISTS idx_prev_state_container ON previous_state (container)",
 ];
 
 // The plus has the names found by their order, instead of all that lie in no block for each of the folders.

@@ -126,9 +126,15 @@ it.each<[what: string, before: State, now: State, pairs: Readonly<Record<string,
   ["files of the same bytes", { a: file("12"), b: file("34") }, { c: file("34"), d: file("56") }, { b: "c" }],
   [
     "a file of the same bytes in which other texts are read now",
-    { a: { ...file("12"), texts: ["com- pile"] }, b: { ...file("34"), texts: ["One"] } },
-    { c: { ...file("12"), texts: ["compile"] }, d: { ...file("56"), texts: ["Two"] } },
+    { a: { ...file("12"), texts: [`com- pile ${LONG}`] }, b: { ...file("34"), texts: ["One"] } },
+    { c: { ...file("12"), texts: [`compile ${LONG}`] }, d: { ...file("56"), texts: ["Two"] } },
     { a: "c" },
+  ],
+  [
+    "files with the same few words",
+    { "a/milk.md": { ...file("1"), texts: ["Milk"] }, "a/b.md": { ...file("2"), texts: ["Tea"], day: 1 } },
+    { "b/list.md": { ...file("1"), texts: ["Milk"] }, "b/c.md": { ...file("2"), texts: ["Tea"], day: 1 } },
+    { "a/b.md": "b/c.md" },
   ],
   ["bookmarks of one address", { a: bookmark("x"), b: bookmark("y") }, { c: bookmark("y") }, { b: "c" }],
   ["contacts of the same name", { a: contact("Ann") }, { b: contact("Ann") }, { a: "b" }],
@@ -143,6 +149,75 @@ it.each<[what: string, before: State, now: State, pairs: Readonly<Record<string,
 ])("tells entries apart: %s", async (_, before, now, pairs) => {
   const { renamed } = await pair(before, now);
   expect(Object.fromEntries(Object.entries(renamed).filter(([uid]) => !uid.includes("#")))).toEqual(pairs);
+});
+
+const OTHER = "Quite another thing. ".repeat(20);
+const THIRD = "Nothing like these two! ".repeat(20);
+
+it.each<
+  [what: string, before: State, now: State, pairs: Readonly<Record<string, string>>, gone?: readonly string[]]
+>([
+  ["its old name was taken by a new one", { a: note(LONG) }, { a: note(OTHER), b: note(LONG) }, { a: "b" }],
+  [
+    "the names of three were passed round",
+    { a: note(LONG), b: note(OTHER), c: note(THIRD) },
+    { a: note(THIRD), b: note(LONG), c: note(OTHER) },
+    { a: "b", b: "c", c: "a" },
+  ],
+  [
+    "each name was passed on to the next, and the last text is gone",
+    { a: note(LONG), b: note(OTHER), c: note(THIRD) },
+    { b: note(LONG), c: note(OTHER) },
+    { a: "b", b: "c" },
+    ["c"],
+  ],
+  [
+    "a scanned file was given another name, and the next one its own",
+    { a: file("12") },
+    { a: file("34"), b: file("12") },
+    { a: "b" },
+  ],
+  [
+    "there is a copy of what it said before it was edited",
+    { a: { texts: [LONG, OTHER] }, b: note(THIRD) },
+    { a: { texts: [LONG, "New"] }, b: note(`${THIRD}!`), c: { texts: [LONG, OTHER] }, d: note(THIRD) },
+    {},
+  ],
+  ["a few words were replaced", { a: note("Milk") }, { a: note("Bread"), b: note("Milk") }, {}],
+  [
+    "it comes from a file that wasn't read",
+    { a: { ...note(LONG), metadata: { sourceFile: ["one", "two"] } } },
+    {
+      a: { ...note(OTHER), metadata: { sourceFile: "one" } },
+      b: { ...note(LONG), metadata: { sourceFile: "one" } },
+    },
+    {},
+  ],
+])(
+  "has an entry follow its text, if hardly any of that has stayed: %s",
+  async (_, before, now, pairs, lost = []) => {
+    const { renamed, gone } = await pair(before, now);
+    const names = Object.entries(pairs).flatMap(([old, name]) =>
+      ["", ...(before[old]?.texts ?? []).map((_, index) => `#${index}`)].map((part) => [
+        old + part,
+        name + part,
+      ]),
+    );
+    const freed = lost.flatMap((name) => [name, `${name}#0`]).map((name) => [name, `${name}\ngone`]);
+    expect(renamed).toEqual(Object.fromEntries([...names, ...freed]));
+    expect(gone).toEqual(freed.map(([, name]) => name));
+  },
+);
+
+it("finds a chat again that got most of its messages, with new ones", async () => {
+  const chat = (name: string, ...messages: readonly number[]) => ({
+    [name]: { metadata: { ...ofType("Conversation"), original: { guid: name } } },
+    ...Object.fromEntries(messages.map((day) => [`m${day}`, { container: name, is_entry: false, day }])),
+  });
+  const before = { ...chat("iMessage;1", 1, 2, 3), ...chat("SMS;1", 4), ...chat("iMessage;2", 5, 6) };
+  const { renamed, gone } = await pair(before, { ...chat("any;1", 1, 2, 3, 4, 7), ...chat("any;2", 5, 6) });
+  expect(renamed).toEqual({ "iMessage;1": "any;1", "iMessage;2": "any;2" });
+  expect(gone).toEqual(["SMS;1"]);
 });
 
 it("finds a folder again by most of what lay in it, and there all files by their names", async () => {

@@ -8,8 +8,9 @@ import { findUnmatchedBlocks } from "./find-unmatched-blocks.ts";
 import { giveNewNames } from "./give-new-names.ts";
 import { fileNameIn, folderIn, nameWithinEntry, respell } from "./names.ts";
 import { noteMovedEntries } from "./note-moved-entries.ts";
-import { describeEntries, pairEntries } from "./pair-entries.ts";
+import { describeUnmatchedEntries, pairEntries } from "./pair-entries.ts";
 import { pairFolders } from "./pair-folders.ts";
+import { pairNamesakes } from "./pair-namesakes.ts";
 import { pairTexts } from "./pair-texts.ts";
 import { selectPairs } from "./sides.ts";
 
@@ -23,6 +24,7 @@ const TABLES = [
   "folder_member",
   "likely_pair",
   "rewritten_entry",
+  "namesake",
   "changed_document",
   "entry_pair",
   "renamed",
@@ -53,12 +55,14 @@ export function adoptNewNames(context: PipelineContext): boolean {
     if (!findRewrittenEntries(tempDb) && !isAnyUnmatched) return false;
     defineFunctions(tempDb);
     tempDb.run(CREATE_PAIRS);
+    tempDb.run("CREATE INDEX IF NOT EXISTS idx_prev_state_container ON previous_state (container)");
     tempDb.run(PAIR_RESPELLED);
-    describeEntries(tempDb);
+    describeUnmatchedEntries(tempDb);
     pairEntries(tempDb);
     // Some may have had several counterparts until now.
     if (leaveOtherFiles(context)) pairEntries(tempDb);
     pairFolders(tempDb);
+    pairNamesakes(tempDb);
     pairTexts(tempDb);
     if (tempDb.get("SELECT 1 FROM pair LIMIT 1")) {
       giveNewNames(tempDb);

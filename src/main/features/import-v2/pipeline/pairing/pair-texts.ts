@@ -1,5 +1,5 @@
 import type { TempDatabase } from "../../framework/temp-database.ts";
-import { placeOf } from "./find-unmatched-blocks.ts";
+import { withTextsOf } from "./find-unmatched-blocks.ts";
 import { OLD, SIDES, type Side, selectPairs } from "./sides.ts";
 
 // The parts of a document have no time of their own, unlike the messages of a chat.
@@ -16,16 +16,11 @@ const FIND_CHANGED_DOCUMENTS = `
     AND EXISTS (SELECT 1 FROM new_state WHERE source_uid = entry) AND ${isDocument("entry")}`;
 
 // Many sources number the parts of a document: with a new one in their midst, all that follow take other names.
-const findRewrittenParts = ({ blocks, unmatched }: Side, other: Side) => `
-  INSERT OR IGNORE INTO ${unmatched} (id, entry, place)
-  WITH RECURSIVE part (id, entry, uid, place) AS (
-    SELECT NULL, entry, entry, '' FROM changed_document
-    UNION ALL
-    SELECT block.id, part.entry, block.source_uid, part.place || ${placeOf("block")}
-    FROM part CROSS JOIN ${blocks} AS block ON block.container = part.uid WHERE NOT block.is_entry
-  )
+const findRewrittenParts = (side: Side, other: Side) => `
+  INSERT OR IGNORE INTO ${side.unmatched} (id, entry, place)
+  ${withTextsOf(side, "SELECT entry AS uid FROM changed_document")}
   SELECT part.id, part.entry, part.place FROM part
-  CROSS JOIN ${blocks} AS own ON own.id = part.id CROSS JOIN ${other.blocks} AS namesake USING (source_uid)
+  CROSS JOIN ${side.blocks} AS own ON own.id = part.id CROSS JOIN ${other.blocks} AS namesake USING (source_uid)
   WHERE namesake.content <> own.content`;
 
 const FIND_ENTRIES = `
