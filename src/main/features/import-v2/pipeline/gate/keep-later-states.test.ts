@@ -33,6 +33,7 @@ const EXPORTS: Readonly<Record<string, (chat: Chat) => Readonly<Record<string, u
     const times = { create_time: START_S, update_time: START_S + day * DAY_S };
     return {
       "conversations.json": [{ id: "chat", title, ...times, current_node: nodes.at(-1)!.id, mapping }],
+      "user.json": { id: "ann", email: title },
     };
   },
   claude: ({ title, day, texts }) => ({
@@ -50,9 +51,14 @@ const EXPORTS: Readonly<Record<string, (chat: Chat) => Readonly<Record<string, u
         })),
       },
     ],
+    "projects.json": [
+      { uuid: "project", name: title, updated_at: toIsoText(START_S + day * DAY_S), docs: [] },
+    ],
+    "users.json": [{ uuid: "ann", full_name: title }],
   }),
   telegram: ({ title, texts }) => ({
     "result.json": {
+      personal_information: { user_id: 7, first_name: title },
       chats: {
         list: [
           {
