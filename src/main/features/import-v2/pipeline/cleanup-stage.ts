@@ -16,6 +16,7 @@ import { markPackageOwed } from "../packages/owed-package.ts";
 import { preflightEvent } from "../packages/preflight-event.ts";
 import { TransactionCoordinator } from "../packages/transaction-coordinator.ts";
 import { waitForDatastoreLock } from "../packages/wait-for-datastore-lock.ts";
+import { noteChosenFiles } from "../shared/source-files/note-chosen-files.ts";
 import { cleanupTemporaryResourceDirs } from "./cleanup-temporary-resource-dirs.ts";
 import type { ContextPipelineStage } from "./context-pipeline-stage.ts";
 import type { DiffMetadata } from "./diff-strategy.ts";
@@ -63,6 +64,7 @@ export class CleanupStage implements ContextPipelineStage {
     const datastore = await this.#describeDatastore(context);
     // The vault has its blocks by now, however the rest goes.
     noteSourcePlace(this.#dbClient.db, context);
+    await noteChosenFiles(context, this.#dbClient.db);
     if (await hasNothingToKeep(context, datastore)) await this.runZeroDiffShortCircuit(context, datastore);
     else await this.#commitEvent(context, datastore);
     await cleanupTemporaryResourceDirs(transformation?.temporaryResourceDirs ?? [], context);

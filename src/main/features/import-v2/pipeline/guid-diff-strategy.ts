@@ -7,6 +7,7 @@ import type { RegionScope } from "../framework/region-scope.ts";
 import type { DiffMetadata, DiffStats, DiffStrategy } from "./diff-strategy.ts";
 import { keepOtherFiles } from "./gate/keep-other-files.ts";
 import { keepUnreadParts } from "./gate/keep-unread-parts.ts";
+import { describeChosenFiles } from "./gate/name-chosen-files.ts";
 import { keepKnownDates } from "./keep-known-dates.ts";
 import { pairRenamedBlocks } from "./pairing/pair-renamed-blocks.ts";
 import { readVaultBlocks } from "./read-vault-blocks.ts";
@@ -89,7 +90,10 @@ export class GuidDiffStrategy implements DiffStrategy {
 
     context.emitProgress(10, "Loading previous state");
     await this.loadPreviousState(datastoreId, context, dbClient, regionScope);
-    if (this.#isOfSource) keepUnreadParts(context);
+    if (this.#isOfSource) {
+      keepUnreadParts(context);
+      await describeChosenFiles(context, dbClient.db);
+    }
     pairRenamedBlocks(context);
     if (this.#isOfSource) {
       await keepOtherFiles(context, dbClient);

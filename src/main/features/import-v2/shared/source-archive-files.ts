@@ -43,6 +43,19 @@ export function namesToArchive(archive: SourceArchiveDescriptor): string[] {
   }
 }
 
+/** The files that were chosen one by one. */
+export function filesToArchive(archive: SourceArchiveDescriptor): readonly ArchivedSourceFile[] {
+  switch (archive.type) {
+    case "file":
+    case "archive":
+      return [archive.file];
+    case "files":
+      return archive.files;
+    default:
+      return [];
+  }
+}
+
 /** The size in bytes of what an archive describes. */
 export function getSourceArchiveTotalSize(archive: SourceArchiveDescriptor): number {
   switch (archive.type) {
@@ -69,15 +82,6 @@ function normalizeArchiveFileName(name: string): string {
 /** Some file systems hold names for equal that differ in case, or in how an accent is encoded. */
 function toComparableName(name: string): string {
   return name.normalize("NFC").toLowerCase();
-}
-
-/** Whether a file of the archive would have the wanted name if there were no others of that. */
-export function isToldApart(name: string, wanted: string): boolean {
-  const { dir, name: stem, ext } = posix.parse(wanted);
-  const start = posix.join(dir, `${stem}-`);
-  const end = ext;
-  const hash = name.slice(start.length, name.length - end.length);
-  return name === `${start}${hash}${end}` && /^[0-9a-f]{8}$/.test(hash);
 }
 
 function appendStableHashSuffix(name: string, sourcePath: string, attempt: number): string {

@@ -45,8 +45,9 @@ const appointments = () =>
      FROM block AS event JOIN block AS calendar ON calendar._id = event.container GROUP BY 1 ORDER BY 1`,
   );
 
-/** Earlier versions did not note the files of entries. */
+/** Earlier versions noted neither the files of entries nor those of sources. */
 function forgetFiles(): void {
+  vault.client.db.run("DELETE FROM datastore_metadata");
   vault.client.db.run("UPDATE block SET metadata = json_remove(metadata, '$.sourceFile')");
 }
 
@@ -59,19 +60,26 @@ describe("an update from one of two notebooks", () => {
   };
 
   it.each([
-    { name: "of the same name", file: TRAVEL, titles: ["Bern"], stay: [] },
-    { name: "that a browser has numbered", file: "Travel (1).enex", titles: ["Bern"], stay: [] },
-    { name: "of another name with half of its notes", file: "New.enex", titles: ["Rome"], stay: [] },
-    { name: "of another name and content", file: "New.enex", titles: ["Bern"], stay: ["Rome", "Oslo"] },
-  ])("keeps the other one: a file $name", async ({ file, titles, stay }) => {
+    { name: "of the same name", file: TRAVEL, titles: ["Rome", "Bern"], known: TRAVEL },
+    { name: "that a browser has numbered", file: "Travel (1).enex", titles: ["Rome"], known: TRAVEL },
+    { name: "of another name with half of its notes", file: "New.enex", titles: ["Rome"], known: TRAVEL },
+    { name: "of another name and content", file: "New.enex", titles: ["Bern"], known: "New.enex" },
+    {
+      name: "of the same name and other content",
+      file: TRAVEL,
+      titles: ["Bern"],
+      known: expect.stringMatching(/^Travel-\w{8}\.enex$/),
+    },
+  ])("keeps the other one: a file $name", async ({ file, titles, known }) => {
+    const stay = known === TRAVEL ? [] : ["Rome", "Oslo"];
     const { datastoreId } = await importBoth();
     writeFiles(folder, { [file]: notebook(...titles) });
     const { kept } = await importFiles("evernote", [file], datastoreId);
     expect(kept).toEqual([...(stay.length > 0 ? ["Travel"] : []), "Recipes"]);
-    const ofFile = (names: readonly string[], name: string) => names.map((each) => [each, name]);
+    const ofFile = (names: readonly string[], name: unknown) => names.map((each) => [each, name]);
     expect(entries()).toEqual(
       Object.fromEntries([
-        ...ofFile(titles, file),
+        ...ofFile(titles, known),
         ...ofFile(stay, TRAVEL),
         ...ofFile(["Soup", "Cake"], RECIPES),
       ]),
@@ -208,7 +216,7 @@ it.each([
   for (const _ of ["the first update", "a second one"]) {
     const { kept } = await importFiles(kind, [`My ${work}`, `My ${home}`], datastoreId);
     expect(kept).toEqual(["Club"]);
-    expect(entries()).toMatchObject({ Ann: `My ${work}`, Fay: `Club.${ending}` });
+    expect(entries()).toMatchObject({ Ann: work, Fay: `Club.${ending}` });
     expect(entries()).not.toHaveProperty("Cid");
   }
 });
@@ -244,6 +252,7 @@ it("removes a mail when none of the mailboxes that held it has it any more", asy
   expect(await update(STARRED, "Tax", "Trip")).toMatchObject({ Tax: [INBOX, STARRED], Tea: INBOX });
   expect(await update(STARRED, "Trip")).toMatchObject({ Tax: INBOX, Trip: [INBOX, STARRED] });
   expect(await update(INBOX, "Talk", "Test", "Tea")).toMatchObject({ Trip: STARRED });
+  await update(STARRED, "Trip", "Tip");
   expect(Object.keys(await update(STARRED, "Tip")).sort()).toEqual(["Talk", "Tea", "Test", "Tip"]);
 });
 

@@ -2,9 +2,9 @@ import type { WorkerDbClient } from "../../../../database/worker/worker-db-clien
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { listArchivedFiles } from "../../orchestration/reprocess/list-archived-files.ts";
 import { firstLine } from "../../shared/first-line.ts";
-import { EarlierFiles } from "./earlier-files.ts";
 import { findReadFiles } from "./find-read-files.ts";
 import { findUnnotedFiles } from "./find-unnoted-files.ts";
+import { type EntryCount, type NamesInVault, nameChosenFiles, renameCopies } from "./name-chosen-files.ts";
 import { takeOverBlocks, withAllBelow } from "./take-over-blocks.ts";
 
 type TempDb = PipelineContext["tempDb"];
@@ -14,15 +14,13 @@ type FilesText = string | null;
 
 const filesOf = (row: string) => `iif(json_valid(${row}.metadata), ${row}.metadata -> '$.sourceFile', NULL)`;
 
-// In older vaults, what lay in an entry that was read now, such as a calendar, would have come from the same file.
+// In older vaults, what lay in an entry that was read now, such as a calendar, would have come from the same file (`held_in`).
 const CREATE_EARLIER_ENTRIES = `
   CREATE TEMP TABLE earlier_entry AS
-  SELECT old.source_uid, new.id IS NULL AS is_absent, ${filesOf("new")} ->> '$' AS found_in, coalesce(
-    ${filesOf("old")},
-    iif(new.id IS NULL, (
+  SELECT old.source_uid, new.id IS NULL AS is_absent, ${filesOf("new")} ->> '$' AS found_in,
+    ${filesOf("old")} AS files, iif(new.id IS NULL, (
       SELECT ${filesOf("holder")} FROM new_state AS holder WHERE holder.source_uid = old.container AND holder.is_entry
-    ), NULL)
-  ) AS files
+    ), NULL) AS files_of_holder
   FROM previous_state AS old LEFT JOIN new_state AS new ON new.source_uid = old.source_uid WHERE old.is_entry`;
 
 const CREATE_OTHER_FILES = "CREATE TEMP TABLE other_files (files TEXT UNIQUE, others TEXT NOT NULL)";
@@ -38,8 +36,16 @@ const NOTE_UNREAD = `
   ${setFiles("coalesce(files, ?)")}
   FROM earlier_entry AS entry WHERE entry.source_uid = new_state.source_uid AND ${IS_WITHOUT_FILE}`;
 
-const RENAME_FILE = `
-  ${setFiles("json_quote(:known)")} WHERE is_entry AND ${filesOf("new_state")} ->> '$' = :chosen`;
+const RENAME_FILES = `
+  ${setFiles(`names_in_vault(${filesOf("new_state")})`)} WHERE is_entry AND ${filesOf("new_state")} IS NOT NULL`;
+
+const RENAME_FOUND = `
+  UPDATE earlier_entry SET files = coalesce(files, names_in_vault(files_of_holder)),
+    found_in = names_in_vault(json_quote(found_in)) ->> '$'
+  WHERE found_in IS NOT NULL OR files_of_holder IS NOT NULL`;
+
+const FIND_UNNOTED = `
+  SELECT 1 FROM earlier_entry WHERE is_absent AND files IS NULL AND files_of_holder IS NULL LIMIT 1`;
 
 // Several files may hold the same mail or contact. It is gone when it is in none of them any more.
 const NOTE_OTHER_FILES = `
@@ -54,9 +60,13 @@ export async function keepOtherFiles(context: PipelineContext, dbClient: WorkerD
   if (!chosen) return;
   const { tempDb } = context;
   tempDb.run(CREATE_EARLIER_ENTRIES);
-  const chosenNames = keepFileNames(tempDb, chosen.names);
   const archived = await listFilesOfUnnoted(context, dbClient);
-  const others = findOtherFiles(tempDb, chosenNames, archived);
+  const names = nameChosenFiles(context, countEntries(tempDb, archived));
+  renameFiles(context, names);
+  const others = findOtherFiles(
+    countEntries(tempDb, archived),
+    new Set(Array.from(chosen.names, (name) => names.get(name) ?? name)),
+  );
   if (others.size > 0) {
     keepEntries(tempDb, others);
     for (const name of nameKept(tempDb, chosen.types)) context.noteMissingPart(name);
@@ -65,25 +75,31 @@ export async function keepOtherFiles(context: PipelineContext, dbClient: WorkerD
   tempDb.run("DROP TABLE earlier_entry");
 }
 
-const countEntries = (tempDb: TempDb) =>
-  tempDb.all<{ files: FilesText; foundIn: string | null; count: number }>(
-    "SELECT files, found_in AS foundIn, count(*) AS count FROM earlier_entry GROUP BY files, found_in",
-  );
+interface CountedEntries extends EntryCount {
+  readonly files: FilesText;
+}
 
-/** Answers the names of the chosen files, as far as the source has them by others. */
-function keepFileNames(tempDb: TempDb, chosenNames: ReadonlySet<string>): ReadonlySet<string> {
-  const earlier = new EarlierFiles(chosenNames);
-  for (const { files, foundIn, count } of countEntries(tempDb)) {
-    if (files !== null) earlier.addEntries(readFiles(files), count, foundIn);
-  }
-  const names = new Map(Array.from(chosenNames, (chosen) => [chosen, earlier.findNameOf(chosen) ?? chosen]));
-  const renamed = [...names].filter(([chosen, known]) => chosen !== known);
-  if (renamed.length > 0) {
-    for (const [chosen, known] of renamed) tempDb.run(RENAME_FILE, { known, chosen });
-    tempDb.run("DROP TABLE earlier_entry");
-    tempDb.run(CREATE_EARLIER_ENTRIES);
-  }
-  return new Set(names.values());
+/** Those that don't tell their file may be of any. */
+function countEntries(tempDb: TempDb, filesOfUnnoted: readonly string[]): readonly CountedEntries[] {
+  const counts = tempDb.all<Omit<CountedEntries, "names">>(
+    `SELECT files, found_in AS foundIn, count(*) AS count FROM earlier_entry
+     WHERE files IS NOT NULL OR files_of_holder IS NULL GROUP BY files, found_in`,
+  );
+  return counts.map((entries) => ({
+    ...entries,
+    names: entries.files === null ? filesOfUnnoted : readFiles(entries.files),
+  }));
+}
+
+function renameFiles(context: PipelineContext, names: NamesInVault): void {
+  const { tempDb } = context;
+  renameCopies(context, names);
+  tempDb.defineFunction(
+    "names_in_vault",
+    (files) => files && toFilesText(readFiles(files).map((name) => names.get(name) ?? name)),
+  );
+  if ([...names].some(([chosen, known]) => chosen !== known)) tempDb.run(RENAME_FILES);
+  tempDb.run(RENAME_FOUND);
 }
 
 /**
@@ -97,7 +113,7 @@ async function listFilesOfUnnoted(
   const isUnread =
     tempDb.get("SELECT 1 FROM source_part WHERE state <> 'read' LIMIT 1") !== undefined &&
     tempDb.get(`SELECT 1 FROM new_state WHERE ${IS_WITHOUT_FILE} LIMIT 1`) !== undefined;
-  if (!isUnread && !tempDb.get("SELECT 1 FROM earlier_entry WHERE is_absent AND files IS NULL LIMIT 1")) {
+  if (!isUnread && !tempDb.get(FIND_UNNOTED)) {
     return [];
   }
   const datastore = { id: refs.datastoreId!, guid: refs.datastoreGuid!, vaultPath };
@@ -117,19 +133,11 @@ const toFilesText = (files: readonly string[]): string =>
  * more.
  */
 function findOtherFiles(
-  tempDb: TempDb,
+  entries: readonly CountedEntries[],
   chosen: ReadonlySet<string>,
-  filesOfUnnoted: readonly string[],
 ): ReadonlyMap<FilesText, readonly string[]> {
-  const earlier = new EarlierFiles(chosen);
-  const namesOf = new Map<FilesText, readonly string[]>();
-  for (const { files, foundIn, count } of countEntries(tempDb)) {
-    const names = files === null ? filesOfUnnoted : readFiles(files);
-    namesOf.set(files, names);
-    earlier.addEntries(names, count, foundIn);
-  }
-  const others = [...namesOf].flatMap(([files, names]) => {
-    const unchosen = names.filter((name) => !earlier.isChosen(name));
+  const others = entries.flatMap(({ files, names }) => {
+    const unchosen = names.filter((name) => !chosen.has(name));
     return unchosen.length > 0 || names.length === 0 ? [[files, unchosen] as const] : [];
   });
   return new Map(others);

@@ -1,6 +1,6 @@
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
-import { EarlierFiles } from "./earlier-files.ts";
 import { findReadFiles } from "./find-read-files.ts";
+import { nameChosenFiles } from "./name-chosen-files.ts";
 
 // As JSON, since it can be several. Some importers have always told it.
 const filesOf = (block: string) => `iif(json_valid(${block}.metadata),
@@ -13,8 +13,7 @@ const OLD_FILES = `coalesce(
   (SELECT json_quote(source_uid) FROM previous_state AS holder WHERE holder.source_uid = old.container AND holder.is_entry))`;
 
 const GONE_ENTRIES = "gone_entry CROSS JOIN previous_state AS old USING (id)";
-const HAS_OTHERS = `
-  SELECT 1 FROM ${GONE_ENTRIES} WHERE old.is_entry AND ${OLD_FILES} ->> '$' NOT IN (SELECT value FROM json_each(?)) LIMIT 1`;
+const HAS_GONE = `SELECT 1 FROM ${GONE_ENTRIES} WHERE old.is_entry LIMIT 1`;
 
 const COUNT_ENTRIES = `
   SELECT ${OLD_FILES} AS files, ${filesOf("new")} ->> '$' AS foundIn, count(*) AS count
@@ -32,7 +31,7 @@ const LEAVE = [
   "DROP TABLE left_entry",
 ];
 
-interface EntryCount {
+interface EntriesOfFiles {
   readonly files: string | null;
   readonly foundIn: string | null;
   readonly count: number;
@@ -45,14 +44,15 @@ interface EntryCount {
 export function leaveOtherFiles(context: PipelineContext): boolean {
   const { tempDb } = context;
   const chosen = findReadFiles(context);
-  if (!chosen || !tempDb.get(HAS_OTHERS, JSON.stringify([...chosen.names]))) return false;
-  const earlier = new EarlierFiles(chosen.names);
-  const counts = tempDb.all<EntryCount>(COUNT_ENTRIES);
-  for (const { files, foundIn, count } of counts) earlier.addEntries(readFiles(files), count, foundIn);
-  const others = counts.flatMap(({ files }) => {
-    const names = readFiles(files);
-    return names.length === 0 || names.some((name) => earlier.isChosen(name)) ? [] : [files];
-  });
+  if (!chosen || !tempDb.get(HAS_GONE)) return false;
+  const counts = tempDb
+    .all<EntriesOfFiles>(COUNT_ENTRIES)
+    .map((entries) => ({ ...entries, names: readFiles(entries.files) }));
+  const namesInVault = nameChosenFiles(context, counts);
+  const chosenNames = new Set(Array.from(chosen.names, (name) => namesInVault.get(name) ?? name));
+  const others = counts.flatMap(({ files, names }) =>
+    names.length === 0 || names.some((name) => chosenNames.has(name)) ? [] : [files],
+  );
   if (others.length === 0) return false;
   const [find, ...remove] = LEAVE;
   tempDb.run(find!, JSON.stringify(others));

@@ -21,6 +21,14 @@ const FIND_TEXTS = `
   )
   SELECT content FROM part CROSS JOIN block ON block._id = part.id`;
 
+const FIND_FILE_NAMES = `
+  SELECT metadata ->> '$.sourceFile' AS name FROM block
+  WHERE datastore = ? AND is_entry = 1 AND json_valid(metadata) AND json_type(metadata, '$.sourceFile') = 'text'
+  GROUP BY 1 ORDER BY count(*) DESC`;
+
+/** Of a folder from elsewhere, entries tell "Recipes/". */
+const IS_NO_OWN_FOLDER = /\/$|\.(?:md|markdown|docx|pdf)$/i;
+
 /** What an update can ask about its source as it was before. */
 export class EarlierSource {
   /** The folder or file that it was made of; "" for several files. */
@@ -30,6 +38,7 @@ export class EarlierSource {
   readonly isCopy: boolean;
   readonly #vault: QueryConnection;
   readonly #context: PipelineContext;
+  #fileNames: readonly string[] | undefined;
 
   constructor(vault: QueryConnection, context: PipelineContext) {
     this.#vault = vault;
@@ -51,6 +60,18 @@ export class EarlierSource {
     return this.#vault.all<EarlierRoot>(FIND_ROOTS, this.#id);
   }
 
+  /** By which entries tell that they came from the source's own folder. Nothing when it was made of files. */
+  findFolderName(): string | undefined {
+    this.#fileNames ??= this.#vault.all<{ name: string }>(FIND_FILE_NAMES, this.#id).map(({ name }) => name);
+    return this.#fileNames.find((name) => !IS_NO_OWN_FOLDER.test(name));
+  }
+
+  /** How many of these blocks the vault has. */
+  countKnown(uids: readonly string[]): number {
+    const sql = "SELECT 1 FROM block WHERE datastore = ? AND source_uid = ?";
+    return uids.filter((uid) => this.#vault.get(sql, this.#id, uid) !== undefined).length;
+  }
+
   countEntries(): number {
     const sql = "SELECT count(*) AS count FROM block WHERE datastore = ? AND is_entry = 1";
     return this.#vault.get<{ count: number }>(sql, this.#id)!.count;
@@ -59,6 +80,11 @@ export class EarlierSource {
   /** All that lies in an entry. */
   readTexts(uid: string): readonly string[] {
     return this.#vault.all<{ content: string }>(FIND_TEXTS, this.#id, uid).map(({ content }) => content);
+  }
+
+  /** The chosen files have their names in the vault already: each is one document. */
+  noteNamed(): void {
+    this.#context.setRef("areFilesNamed", true);
   }
 
   /** The chosen folder isn't the source's own, which keeps its place. */
@@ -83,3 +109,7 @@ export function findEarlierSource(
 /** Whether an update was made from only a piece of its source, such as a folder within it. */
 export const isFromPiece = ({ refs }: Pick<PipelineContext, "refs">): boolean =>
   refs.isPieceOfSource === true;
+
+/** Otherwise, their entries tell which earlier files they are. */
+export const areFilesNamed = ({ refs }: Pick<PipelineContext, "refs">): boolean =>
+  refs.areFilesNamed === true;

@@ -41,6 +41,7 @@ export async function nameDocuments(
 ): Promise<readonly NamedDocument[]> {
   const { earlierSource, fsApi } = context;
   if (!earlierSource) return tellApart(files);
+  earlierSource.noteNamed();
   if (earlierSource.isCopy) return files.map((file) => describeCopy(file, earlierSource));
   const chosen = await mapConcurrently(files, READ_AT_ONCE, async (file) => ({
     ...file,

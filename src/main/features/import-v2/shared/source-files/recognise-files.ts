@@ -32,25 +32,34 @@ export function recogniseFiles(
   entries: readonly EarlierEntries[],
   noted: readonly NotedFile[],
 ): ReadonlyMap<string, string> {
-  const notes = new Map(noted.map((file) => [file.name, file]));
-  const earlier = entries.map((file) => ({ ...notes.get(file.name), ...file }));
-  const known = [...earlier, ...noted];
+  const counts = new Map(entries.map((file) => [file.name, file]));
+  const earlier = [
+    ...noted.map((file) => ({
+      count: 0,
+      found: new Map<string, number>(),
+      ...counts.get(file.name),
+      ...file,
+    })),
+    ...entries.filter(({ name }) => !noted.some((file) => file.name === name)),
+  ];
   const matches = new FileMatches(chosen, earlier);
   matches.take(matches.pairsBy(CONTENT));
-  const namesakes = matches.pairsBy(PLAIN_NAME).filter((pair) => countShared(pair) > 0);
+  const namesakes = matches
+    .pairsBy(PLAIN_NAME)
+    .filter((pair) => countShared(pair) > 0 || pair.earlier.count === 0);
   matches.take(namesakes.sort(byLikeness));
   // It may have been renamed, unless the source has had one of its new name as well.
-  const plainNames = new Set(known.flatMap(PLAIN_NAME));
+  const plainNames = new Set(earlier.flatMap(PLAIN_NAME));
   const renamed = matches.pairsBy(ANYTHING).filter((pair) => {
     const hasNewName = PLAIN_NAME(pair.chosen).every((name) => !plainNames.has(name!));
-    return hasNewName && countShared(pair) >= pair.earlier.count / 2;
+    return hasNewName && pair.earlier.count > 0 && countShared(pair) >= pair.earlier.count / 2;
   });
   matches.take(renamed.sort(byLikeness));
 
   const others = chosen.filter((file) => !matches.get(file));
   const free = tellApart(
     others.map(({ name, path: sourcePath }) => ({ name, sourcePath })),
-    known.map(({ name }) => name),
+    earlier.map(({ name }) => name),
   );
   return new Map([
     ...chosen.map((file) => [file.name, matches.get(file)?.name ?? file.name] as const),

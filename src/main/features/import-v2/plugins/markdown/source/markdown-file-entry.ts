@@ -8,7 +8,9 @@ export interface MarkdownFileEntry {
   readonly filename: string;
   readonly sizeBytes: number;
   readonly checksum?: string | undefined;
-  /** For a chosen file whose note the vault has. One that tells it from others of its name can't be made again. */
+  /** By which the note tells its folder. That of a chosen file tells the file. */
+  readonly sourceFile?: string;
+  /** Where others of its name weren't read that its title tells it from. */
   readonly keepsTitle?: boolean | undefined;
   /** ISO texts. Only reports tell them: a copy of the folder may have others. */
   readonly fileTimes?: { readonly fsCreatedAt: string; readonly fsModifiedAt: string };

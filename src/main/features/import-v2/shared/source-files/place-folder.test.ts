@@ -1,0 +1,88 @@
+import { cpSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it } from "vitest";
+import { writeFiles } from "../../framework/testing/write-files.ts";
+import { createTestVault, importInThread, type TestVault } from "../../pipeline/testing/import-worker-run.ts";
+import { paragraph, writeDocx } from "../../plugins/word/testing/write-docx.ts";
+
+const KINDS = { markdown: ".md", word: ".docx", otter: ".txt", "otter-docx": "_otter_ai.docx" };
+const WHOLE = ["Home/Rent", "Home/Rye", "Plan", "Work/Offer", "Work/Talk", "Work/Trip", "Work/Trips/Oslo"];
+
+let vault: TestVault;
+beforeEach(async () => {
+  vault = await createTestVault();
+});
+
+describe.each(Object.keys(KINDS) as (keyof typeof KINDS)[])("a folder of the kind %s", (kind) => {
+  const pathOf = (name: string) => join(vault.folder, name);
+  async function write(folder: string, names: readonly string[], text = "First"): Promise<void> {
+    for (const name of names) {
+      const path = pathOf(`${folder}/${name}${KINDS[kind]}`);
+      const said = `${text} of ${name}`;
+      if (path.endsWith(".docx")) await writeDocx(path, paragraph(said));
+      else writeFiles("/", { [path]: said });
+    }
+  }
+  const remove = (name: string) => rmSync(pathOf(name + KINDS[kind]));
+
+  /** The texts of all entries, and the numbers by which the vault knows these. */
+  function entries(): Readonly<Record<string, number>> {
+    const rows = vault.client.db.all<{ id: number; text: string }>(`
+      SELECT entry._id AS id, part.content AS text FROM block AS part JOIN block AS entry ON entry._id = part.container
+      WHERE entry.is_entry ORDER BY text`);
+    return Object.fromEntries(rows.map(({ id, text }) => [text, id]));
+  }
+  const texts = (names: readonly string[], text = "First") => names.map((name) => `${text} of ${name}`);
+
+  async function update(folder: string, datastoreId?: string) {
+    const { datastoreGuid, statistics } = await importInThread(vault, kind, pathOf(folder), datastoreId);
+    return { id: datastoreGuid!, kept: statistics.missingParts?.count ?? 0 };
+  }
+
+  it("is only a piece of its source if it lies within that", async () => {
+    await write("Notes", WHOLE);
+    const { id } = await update("Notes");
+    const first = entries();
+    expect(Object.keys(first)).toEqual(texts(WHOLE));
+    remove("Notes/Work/Offer");
+    await write("Notes", ["Work/Sale"]);
+    expect((await update("Notes/Work", id)).kept).toBeGreaterThan(0);
+    expect(entries()).toEqual({ ...first, "First of Work/Sale": expect.any(Number) });
+    expect((await update("Notes", id)).kept).toBe(0);
+    expect(Object.keys(entries()).sort()).toEqual(
+      texts([...WHOLE.filter((name) => name !== "Work/Offer"), "Work/Sale"]).sort(),
+    );
+  });
+
+  it("is the source's own at its place, however little of it is left", async () => {
+    await write("Notes", WHOLE);
+    const { id } = await update("Notes");
+    rmSync(pathOf("Notes/Work"), { recursive: true });
+    expect((await update("Notes", id)).kept).toBe(0);
+    expect(Object.keys(entries())).toEqual(texts(["Home/Rent", "Home/Rye", "Plan"]));
+  });
+
+  it("is the source's own elsewhere if it has half of the entries", async () => {
+    await write("Notes", WHOLE);
+    const { id } = await update("Notes");
+    cpSync(pathOf("Notes"), pathOf("Moved"), { recursive: true });
+    remove("Moved/Plan");
+    expect((await update("Moved", id)).kept).toBe(0);
+    const left = texts(WHOLE.filter((name) => name !== "Plan"));
+    expect(Object.keys(entries())).toEqual(left);
+  });
+
+  it("takes nobody's name if it comes from elsewhere, and is known again", async () => {
+    await write("Notes", WHOLE);
+    const { id } = await update("Notes");
+    const first = entries();
+    await write("Others", ["Plan", "Tale", "Song"], "Second");
+    for (const _ of ["the first time", "again"]) {
+      await update("Others", id);
+      const second = texts(["Plan", "Tale", "Song"], "Second").map((text) => [text, expect.any(Number)]);
+      expect(entries()).toEqual({ ...first, ...Object.fromEntries(second) });
+    }
+    await update("Notes", id);
+    expect(Object.keys(entries())).toHaveLength(WHOLE.length + 3);
+  });
+});

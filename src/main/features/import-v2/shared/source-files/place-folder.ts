@@ -1,0 +1,88 @@
+import { basename, join, relative, sep } from "node:path";
+import { isInside } from "../../../../filesystem/guards/is-inside.ts";
+import type { PluginContext } from "../../framework/plugin-context.ts";
+import type { SourcePart } from "../../framework/source-part.ts";
+import type { EarlierSource } from "./earlier-source.ts";
+import { placeOf } from "./place-of.ts";
+
+/** A file of a chosen folder, by its place in the folder of the source. */
+export interface PlacedFile {
+  /** From the source's folder down, with "/" between the names. */
+  readonly path: string;
+  /** By which its entries tell where they came from. */
+  readonly sourceFile: string;
+}
+
+export interface PlacedFolder {
+  readonly isOwn: boolean;
+  /** Finds the place of a file by its path from the chosen folder down. */
+  readonly locate: (relativePath: string) => PlacedFile;
+  /** What was read to its end, unless the importer reports it as unread. Of a piece, no entry can be gone. */
+  readonly parts: readonly SourcePart[];
+}
+
+/** Names the entries of a chosen folder as they would be called if its files lay there. */
+type NameEntries = (locate: (relativePath: string) => string) => readonly string[];
+
+/**
+ * Finds out whether a folder is the source's own: it lies at the same place, or has half of the earlier entries at the same
+ * paths. Any other is only a piece, whose entries have their names in the whole.
+ */
+export function placeFolder(path: string, nameEntries: NameEntries, context: PluginContext): PlacedFolder {
+  const { earlierSource, fsApi } = context;
+  const folder = placeOf(path, fsApi);
+  earlierSource?.noteNamed();
+  if (!earlierSource || isOwnFolder(folder, nameEntries, earlierSource)) {
+    const sourceFile = earlierSource?.findFolderName() ?? basename(folder);
+    return {
+      isOwn: true,
+      locate: (relativePath) => ({ path: relativePath, sourceFile }),
+      parts: [{ sourceFile }],
+    };
+  }
+  earlierSource.notePiece();
+  // No entry tells its whole path, so none can go with it.
+  const parts = [{ sourceFile: folder }];
+  return { isOwn: false, locate: locateIn(folder, nameEntries, earlierSource), parts };
+}
+
+function isOwnFolder(folder: string, nameEntries: NameEntries, source: EarlierSource): boolean {
+  // A copy is laid out like the folder of the source, however much of that it has.
+  if (source.isCopy || folder === source.place) return true;
+  const isMadeOfFiles = source.files.length > 0 && source.findFolderName() === undefined;
+  if (isMadeOfFiles) return false;
+  return source.countKnown(nameEntries((path) => path)) >= source.countEntries() / 2;
+}
+
+function locateIn(folder: string, nameEntries: NameEntries, source: EarlierSource): PlacedFolder["locate"] {
+  const { place, files } = source;
+  const chosen = new Map(files.map((file) => [file.path, file.name]));
+  let foreign: string | undefined;
+  return (relativePath) => {
+    const path = join(folder, relativePath);
+    const name = chosen.get(path);
+    if (name !== undefined) return { path: name, sourceFile: name };
+    if (place !== "" && isInside(place, path)) {
+      const sourceFile = source.findFolderName() ?? basename(place);
+      return { path: relative(place, path).replaceAll(sep, "/"), sourceFile };
+    }
+    foreign ??= findPlaceOfForeign(folder, nameEntries, source);
+    return { path: foreign + relativePath, sourceFile: foreign };
+  };
+}
+
+/** Where a folder from elsewhere has its entries in the source, or can have them without taking the names of others. */
+function findPlaceOfForeign(folder: string, nameEntries: NameEntries, source: EarlierSource): string {
+  const uidsIn = (start: string) => nameEntries((path) => start + path);
+  const steps = folder.split(sep).filter((step) => step !== "");
+  const ends = steps.map((_, index) => `${steps.slice(-1 - index).join("/")}/`);
+  const known = ends.find((end) => {
+    const uids = uidsIn(end);
+    return uids.length > 0 && source.countKnown(uids) >= uids.length / 2;
+  });
+  if (known !== undefined) return known;
+  for (let number = 1; ; number++) {
+    const start = `${basename(folder)}${number === 1 ? "" : `-${number}`}/`;
+    if (source.countKnown(uidsIn(start)) === 0) return start;
+  }
+}
