@@ -1,7 +1,9 @@
 import type { BlockMetadata } from "../../framework/block-metadata.ts";
-import type { KnownBlock } from "../../pipeline/known-blocks.ts";
+import type { KnownBlock, KnownBlocks } from "../../pipeline/known-blocks.ts";
 import { readTime, type TelegramMessage } from "./export-records.ts";
 import { type SenderId, senderIdOf, senderNameOf } from "./sender.ts";
+import { timeOfMessage } from "./time-of-message.ts";
+import { uidOfMessage } from "./uids.ts";
 
 /** What the messages of a chat tell of it as a whole. */
 export class ChatFacts {
@@ -11,6 +13,8 @@ export class ChatFacts {
   latest: Date | undefined;
   lowestNumber = Number.POSITIVE_INFINITY;
   highestNumber = Number.NEGATIVE_INFINITY;
+  #first: TelegramMessage | undefined;
+  #last: TelegramMessage | undefined;
   readonly participants = new Set<string>();
   readonly senders = new Set<SenderId>();
 
@@ -22,7 +26,18 @@ export class ChatFacts {
     if (sender) this.participants.add(sender);
     this.#addNumber(Number(message.id ?? Number.NaN));
     const time = readTime(message);
-    if (time) this.#addTime(time);
+    if (!time) return;
+    if (!this.earliest || time < this.earliest) this.#first = message;
+    if (!this.latest || time > this.latest) this.#last = message;
+    this.#addTime(time);
+  }
+
+  /** Once it is known of which chat they are. */
+  recallTimes(chatUid: string, knownBlocks: KnownBlocks): void {
+    const recall = (message: TelegramMessage | undefined) =>
+      message && timeOfMessage(message, uidOfMessage(chatUid, message.id), knownBlocks);
+    this.earliest = recall(this.#first);
+    this.latest = recall(this.#last);
   }
 
   /** Of a chat from which the vault keeps some messages. */

@@ -13,7 +13,6 @@ import { extractConversationEntity } from "./entities/conversation-entity.ts";
 import { extractFolderEntity, FOLDERS, type FolderKey } from "./entities/folder-entity.ts";
 import { extractMessageEntity, type MessagePlace } from "./entities/message-entity.ts";
 import {
-  readTime,
   type TelegramContact,
   type TelegramMessage,
   type TelegramOwner,
@@ -22,6 +21,7 @@ import {
 import type { ExportMedia } from "./media/export-media.ts";
 import { extractMessageText } from "./message-text.ts";
 import type { ExportedChat } from "./read-export.ts";
+import { timeOfMessage } from "./time-of-message.ts";
 import { titleOfChat } from "./title-of-chat.ts";
 import { ACCOUNT_UID, uidOfChat, uidOfMessage } from "./uids.ts";
 
@@ -148,7 +148,7 @@ export class ExportBlocks {
   ): PluginBlockOutput {
     // The one that is answered may also be in another chat.
     const answered = record.reply_to_peer_id == null ? message.reply_to_message_id : undefined;
-    const time = this.#timeOf(message, sourceUid);
+    const time = timeOfMessage(message, sourceUid, this.#knownBlocks) ?? new Date(0);
     const { component_entities: components = [], ...described } = extractMessageEntity(message, {
       ...place,
       time,
@@ -180,15 +180,6 @@ export class ExportBlocks {
         },
       },
     });
-  }
-
-  /** Older exports don't tell in which zone their times are: the first import has decided it. */
-  #timeOf(message: TelegramMessage, sourceUid: string): Date {
-    const time = readTime(message) ?? new Date(0);
-    if (message.date_unixtime != null) return time;
-    const isKnown = this.#knownBlocks?.metadataOf(sourceUid)?.original?.date === message.date;
-    const known = isKnown ? this.#knownBlocks?.find(sourceUid) : undefined;
-    return known ? new Date(known.ctime) : time;
   }
 }
 

@@ -370,7 +370,9 @@ describe("an update", () => {
     for (const zone of ["Asia/Tokyo", "America/Los_Angeles"]) {
       vi.stubEnv("TZ", zone);
       const { find } = await runPlugin(new TelegramPluginV2(), folder, { ...context, knownBlocks });
-      expect(find("telegram_msg_telegram_chat_1_1")).toMatchObject(known);
+      for (const uid of ["telegram_msg_telegram_chat_1_1", "telegram_chat_1"]) {
+        expect(find(uid)).toMatchObject(known);
+      }
     }
   });
 });
