@@ -10,16 +10,23 @@ export interface Renaming {
   readonly newUid: string;
   /** Whether it is about to be deleted, and only makes room for another block that takes its name. */
   readonly isGone: number;
+  /** Whether another block bears its old name from now on. */
+  readonly isReplaced?: number;
 }
+
+/** As SQL: what a block is called that is gone, but whose name another one bears now. No source has names like that. */
+export const nameOfGone = (uid: string): string => `${uid} || char(10) || 'gone'`;
 
 type RenamingContext = Pick<WriteContext, "vault" | "datastoreId" | "journal">;
 
 const CREATE_TABLE = `
-  CREATE TEMP TABLE renamed_block (row_id INTEGER PRIMARY KEY, old_uid TEXT, new_uid TEXT, is_gone INTEGER)`;
+  CREATE TEMP TABLE renamed_block (
+    row_id INTEGER PRIMARY KEY, old_uid TEXT, new_uid TEXT, is_gone INTEGER, is_replaced INTEGER
+  )`;
 
-// A rewind knows them by the old name.
+// A rewind knows them by the old name, unless that is another's.
 const SELECT_TAGGED_ENTRIES = `
-  SELECT DISTINCT row_id FROM tag_item_block CROSS JOIN renamed_block ON row_id = block_id AND NOT is_gone
+  SELECT DISTINCT row_id FROM tag_item_block CROSS JOIN renamed_block ON row_id = block_id AND NOT is_gone AND NOT is_replaced
   CROSS JOIN block ON block._id = row_id WHERE block.is_entry`;
 
 const GIVE_NAMES = `
@@ -83,9 +90,9 @@ export function renameBlocks(context: RenamingContext, renamings: Iterable<reado
   vault.run(CREATE_TABLE);
   let count = 0;
   for (const page of renamings) {
-    for (const { rowId, oldUid, newUid, isGone } of page) {
-      const sql = "INSERT INTO renamed_block VALUES (?, ?, ?, ?)";
-      count += vault.run(sql, rowId, oldUid, newUid, Number(isGone)).changes;
+    for (const { rowId, oldUid, newUid, isGone, isReplaced = 0 } of page) {
+      const sql = "INSERT INTO renamed_block VALUES (?, ?, ?, ?, ?)";
+      count += vault.run(sql, rowId, oldUid, newUid, Number(isGone), isReplaced).changes;
     }
   }
   if (count > 0) {
@@ -93,6 +100,7 @@ export function renameBlocks(context: RenamingContext, renamings: Iterable<reado
     const tagged = vault.all<{ row_id: number }>(SELECT_TAGGED_ENTRIES).map(({ row_id }) => row_id);
     captureTagTombstones(context, tagged);
     for (const reference of REFERENCES) renameReferences(context, reference);
+    for (const reference of REFERENCES) releaseReferences(context, reference);
     vault.run(GIVE_NAMES);
     journalNames(context);
     renewPaths(context);
@@ -137,6 +145,15 @@ function renameReferences(
     `INSERT OR REPLACE INTO ${table} (${name}, ${others}) SELECT new_uid, ${others} FROM renamed_reference`,
   );
   vault.run("DROP TABLE temp.renamed_reference");
+}
+
+/** Once nobody bears the name of a block that is gone, it may come back under it. */
+function releaseReferences({ vault }: RenamingContext, { table, name, condition = "TRUE" }: Reference): void {
+  if (!hasTable(vault, table)) return;
+  vault.run(`
+    UPDATE OR IGNORE ${table} SET ${name} = old_uid FROM renamed_block
+    WHERE ${condition} AND ${name} = ${nameOfGone("old_uid")} AND NOT is_gone
+      AND old_uid NOT IN (SELECT new_uid FROM renamed_block)`);
 }
 
 function journalNames(context: RenamingContext): void {

@@ -118,7 +118,8 @@ export function* loadExistingContainerMappings(
 
 const SELECT_RENAMED_PAGE = `
   SELECT block_primary_key AS rowId, previous_uid AS oldUid, source_uid AS newUid,
-    NOT EXISTS (SELECT 1 FROM new_state AS new WHERE new.source_uid = old.source_uid) AS isGone
+    NOT EXISTS (SELECT 1 FROM new_state AS new WHERE new.source_uid = old.source_uid) AS isGone,
+    EXISTS (SELECT 1 FROM new_state AS new WHERE new.source_uid = old.previous_uid) AS isReplaced
   FROM previous_state AS old WHERE previous_uid IS NOT NULL AND previous_uid > ? ORDER BY previous_uid LIMIT ?`;
 
 export function hasRenamedBlocks({ tempDb }: PipelineContext): boolean {

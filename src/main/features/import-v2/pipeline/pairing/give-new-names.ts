@@ -1,3 +1,4 @@
+import { nameOfGone } from "../../blocks/rename-blocks.ts";
 import type { TempDatabase } from "../../framework/temp-database.ts";
 
 const FIND_NEW_NAMES = `
@@ -5,17 +6,17 @@ const FIND_NEW_NAMES = `
   SELECT old.id, old.source_uid AS old_uid, new.source_uid AS new_uid
   FROM pair CROSS JOIN previous_state AS old ON old.id = old_id CROSS JOIN new_state AS new ON new.id = new_id`;
 
-// Of what is gone, but whose name another block bears now. No source has names like that.
+// Of what is gone, but whose name another block bears now.
 const FREE_TAKEN_NAMES = `
   INSERT INTO renamed
-  SELECT old.id, old.source_uid, old.source_uid || char(10) || 'gone'
+  SELECT old.id, old.source_uid, ${nameOfGone("old.source_uid")}
   FROM renamed CROSS JOIN previous_state AS old ON old.source_uid = renamed.new_uid
   WHERE old.id NOT IN (SELECT id FROM renamed)`;
 
 // The same, though no other block of the vault takes it.
 const FREE_NAMES_OF_NAMESAKES = `
   INSERT INTO renamed
-  SELECT old.id, old.source_uid, old.source_uid || char(10) || 'gone'
+  SELECT old.id, old.source_uid, ${nameOfGone("old.source_uid")}
   FROM new_block CROSS JOIN new_state AS new USING (id) CROSS JOIN previous_state AS old USING (source_uid)
   WHERE has_namesake AND old.id IN (SELECT id FROM gone_block) AND old.id NOT IN (SELECT id FROM renamed)`;
 
