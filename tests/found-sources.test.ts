@@ -62,11 +62,15 @@ it("updates a source with its file, also when that was imported by hand", async 
   await ada.click("button", "Import");
   await ada.read("Added 2 ");
 
-  writeFileSync(calendar, meeting("Budget of next year"));
   await ada.click("button", "What do I have on this computer?");
   await ada.click("button", "Show 1 file");
+  writeFileSync(calendar, meeting("Budget of next year"));
   await ada.click("button", "Update “Calendar”");
   await ada.read("Added 1, removed 1");
+
+  writeFileSync(calendar, meeting("Budget of last year"));
+  await ada.click("button", "Search again");
+  await ada.find("heading", /^Changed since their import/);
 });
 
 it("keeps what is chosen to its vault, where another one has other files by the same numbers", async () => {
