@@ -24,7 +24,7 @@ export const DatastoreIpcChannel = {
   LIST_REWINDS: "datastore:list-rewinds",
   GET_CHANGES: "datastore:get-changes",
   GET_FILE_CHANGES: "datastore:get-file-changes",
-  LIST_LOST_FILES: "datastore:list-lost-files",
+  LIST_UNREPAIRABLE_FILES: "datastore:list-unrepairable-files",
   PREVIEW_REWIND: "datastore:preview-rewind",
   REWIND: "datastore:rewind",
   CANCEL_REWIND: "datastore:cancel-rewind",

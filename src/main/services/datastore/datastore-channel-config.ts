@@ -61,9 +61,9 @@ import {
   GetTimelineResponseSchema,
   ListRewindsRequestSchema,
   ListRewindsResponseSchema,
-  LostFilesSchema,
   PreviewRewindRequestSchema,
   PreviewRewindResponseSchema,
+  UnrepairableFilesSchema,
 } from "./review/review-records.ts";
 import {
   DeleteKeptFilesRequestSchema,
@@ -200,10 +200,10 @@ export const datastoreChannelConfig = buildChannelConfig((channels) => {
       requestSchema: GetFileChangesRequestSchema,
       responseSchema: GetFileChangesResponseSchema,
     })
-    .withDirectResponseChannel(DatastoreIpcChannel.LIST_LOST_FILES, {
-      description: "Name the files of a datastore's source of which no copy is left",
+    .withDirectResponseChannel(DatastoreIpcChannel.LIST_UNREPAIRABLE_FILES, {
+      description: "Name the files of a datastore's source that can't be read again from its copies",
       requestSchema: OfDatastoreGuidSchema,
-      responseSchema: LostFilesSchema,
+      responseSchema: UnrepairableFilesSchema,
     })
     .withDirectResponseChannel(DatastoreIpcChannel.PREVIEW_REWIND, {
       description: "Tell what taking a datastore back to an earlier state would do",

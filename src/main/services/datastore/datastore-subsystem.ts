@@ -317,7 +317,7 @@ export class DatastoreSubsystem
     this.onIpcEvent(DatastoreIpcChannel.LIST_REWINDS, reviews.listRewinds);
     this.onIpcEvent(DatastoreIpcChannel.GET_CHANGES, reviews.getChanges);
     this.onIpcEvent(DatastoreIpcChannel.GET_FILE_CHANGES, reviews.getFileChanges);
-    this.onIpcEvent(DatastoreIpcChannel.LIST_LOST_FILES, reviews.listLostFiles);
+    this.onIpcEvent(DatastoreIpcChannel.LIST_UNREPAIRABLE_FILES, reviews.listUnrepairableFiles);
     this.onIpcEvent(DatastoreIpcChannel.PREVIEW_REWIND, rewinds.previewRewind);
     this.onIpcEvent(DatastoreIpcChannel.REWIND, (request) => this.handleDatastoreRewind(request));
     this.onIpcEvent(DatastoreIpcChannel.CANCEL_REWIND, async (wish) => {

@@ -1,8 +1,9 @@
 import { useQuery } from "@tanstack/react-query";
+import type { ReactNode } from "react";
 import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { IMPORTABLE_DATASOURCES } from "../../../../shared/datasources/datasources.ts";
-import type { LostFiles } from "../../../main/services/datastore/review/review-records.ts";
+import type { UnrepairableFiles } from "../../../main/services/datastore/review/review-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { listNames } from "../formats/list-names.ts";
 import { repairSource } from "../imports/repair-source.ts";
@@ -14,10 +15,13 @@ import { useVault } from "../queries/vault-context.ts";
 export function RepairDialog({ datastore, onClose }: { datastore: UiDatastore; onClose: () => void }) {
   const vault = useVault();
   const { guid: datastoreGuid } = datastore;
-  const { data: lost } = useQuery({
-    queryKey: [QueryFamily.CONTENT, vault.id, "lost-files", datastoreGuid],
+  const { data: unrepairable } = useQuery({
+    queryKey: [QueryFamily.CONTENT, vault.id, "unrepairable-files", datastoreGuid],
     gcTime: 0,
-    queryFn: () => ask<LostFiles>(DatastoreIpcChannel.LIST_LOST_FILES, { vaultId: vault.id, datastoreGuid }),
+    queryFn: () => {
+      const source = { vaultId: vault.id, datastoreGuid };
+      return ask<UnrepairableFiles>(DatastoreIpcChannel.LIST_UNREPAIRABLE_FILES, source);
+    },
   });
   return (
     <ConfirmDialog
@@ -29,9 +33,10 @@ export function RepairDialog({ datastore, onClose }: { datastore: UiDatastore; o
             This helps when text, pictures or dates are missing or look wrong, for instance after an update of
             Kestrune.
           </p>
-          {lost && lost.count > 0 && (
-            <p>Not repaired, as no copy is left: {listNames(lost.names, undefined, lost.count)}</p>
-          )}
+          <NotRepaired files={unrepairable?.lost}>as no copy is left:</NotRepaired>
+          <NotRepaired files={unrepairable?.apart}>
+            as it isn’t from the source’s folder (update the source with it instead):
+          </NotRepaired>
           <p>It takes about as long as the import did. You can go on working meanwhile, or stop it.</p>
         </div>
       }
@@ -41,6 +46,20 @@ export function RepairDialog({ datastore, onClose }: { datastore: UiDatastore; o
       onConfirm={() => repairSource(datastore, vault.id)}
       onClose={onClose}
     />
+  );
+}
+
+interface NotRepairedProps {
+  readonly files: UnrepairableFiles["lost"] | undefined;
+  readonly children: ReactNode;
+}
+
+function NotRepaired({ files, children }: NotRepairedProps) {
+  if (!files?.count) return null;
+  return (
+    <p>
+      Not repaired, {children} {listNames(files.names, undefined, files.count)}
+    </p>
   );
 }
 

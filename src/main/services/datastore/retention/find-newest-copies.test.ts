@@ -69,6 +69,7 @@ interface Case {
   /** Each with the number of its event, by its name in the source. */
   readonly found: Readonly<Record<string, number>>;
   readonly lost?: readonly string[];
+  readonly apart?: readonly string[];
 }
 
 const BOTH: Kept = { chosen: ["a.md", "b.md"], files: ["a.md", "b.md"], isWhole: true };
@@ -128,16 +129,40 @@ it.each<[string, Case]>([
       found: { "Work/c.md": 3, "Work/b.md": 2, "a.md": 1, "Work/b.png": 1 },
     },
   ],
-])("finds of the copies of a source %s", async (_, { kept, entries, found, lost = [] }) => {
+  [
+    "a folder that its entries tell, whatever it is called by now, and what was chosen of it since",
+    {
+      kept: [
+        { ...FOLDER, chosen: "/home/ann/Old" },
+        { chosen: `${HOME}/Work`, files: ["b.md"] },
+        { chosen: ["a.md"], files: ["a.md"] },
+      ],
+      entries: ["Old", "a.md"],
+      found: { "a.md": 3, "Work/b.md": 2, "gone.md": 1, "Work/b.png": 1 },
+    },
+  ],
+  [
+    "what came from elsewhere than its folder apart from that",
+    {
+      kept: [FOLDER, { chosen: ["c.md"], files: ["c.md"] }, { chosen: "/media/Recipes", files: ["soup.md"] }],
+      entries: ["Notes", "c.md", "Recipes/"],
+      found: { Recipes: 3, "c.md": 2, "a.md": 1, "gone.md": 1, "Work/b.md": 1, "Work/b.png": 1 },
+      apart: ["Recipes", "c.md"],
+    },
+  ],
+])("finds of the copies of a source %s", async (_, { kept, entries, found, lost = [], apart = [] }) => {
   for (const [index, each] of kept.entries()) keep(index + 1, each);
   for (const sourceFile of entries) {
     const metadata = JSON.stringify(sourceFile === null ? {} : { sourceFile });
     addRow(vaultDb, "block", { datastore, is_entry: 1, metadata });
   }
   const newest = await findNewestCopies({ vaultDb, datastoreGuid: GUID, datastoreDir });
-  const copies = newest?.copies.map(({ name, sequence }) => [name, sequence]) ?? [];
-  expect(Object.fromEntries(copies)).toEqual(found);
-  expect(newest).toMatchObject({ lost, isPartial: false });
+  const copies = newest?.copies ?? [];
+  // Of two, the first counts.
+  const events = copies.toReversed().map(({ name, sequence }) => [name, sequence]);
+  expect(Object.fromEntries(events)).toEqual(found);
+  expect(copies.filter(({ isApart }) => isApart).map(({ name }) => name)).toEqual(apart);
+  expect(newest).toMatchObject({ lost, isPartial: apart.length > 0 });
 });
 
 it("gives what mends entries from all files of a source", { timeout: 60_000 }, async () => {

@@ -17,6 +17,11 @@ export interface KeptCopy {
   readonly path: string;
   /** What the source calls it. Of files in the folder of a source, it is the way from there; "" is that folder itself. */
   readonly name: string;
+  /**
+   * Whether it came from elsewhere than that folder, while entries tell only from which folder they are: if all were read as
+   * one, the next update from the folder would take this for gone.
+   */
+  readonly isApart: boolean;
 }
 
 export interface NewestCopies {
@@ -24,6 +29,8 @@ export interface NewestCopies {
   readonly eventSequence: number;
   /** Of two with the same name, the first counts. */
   readonly copies: readonly KeptCopy[];
+  /** Whether that is just what the newest event has kept. */
+  readonly isOfOneEvent: boolean;
   /** What the folder of the source is called, if it was chosen as one. */
   readonly folderName?: string;
   /** The files from which there are entries, but no copy that is as new as these. */
@@ -58,41 +65,48 @@ export const pickNewestCopies = (
 
 class CopySearch {
   readonly #datastore: PrunedDatastore;
+  readonly #importer: ReturnType<typeof findImporter>;
   readonly #copies: KeptCopy[] = [];
-  readonly #lost: string[] = [];
-  /** By which the entries tell their files. */
+  readonly #lost = new Set<string>();
+  /** By which the entries tell their files, or the folder of these. */
   #known: ReadonlySet<string> = new Set();
   /** Those of which no copy was found yet. */
   #wanted = new Set<string>();
-  readonly #folders: { readonly name: string; readonly place: string }[] = [];
+  #ownFolder: string | undefined;
+  #folderWithin: string | undefined;
+  /** What lies in the folder of the source. */
+  readonly #filesInFolder = new Set<string>();
   #isPartial = false;
 
   constructor(datastore: PrunedDatastore) {
     this.#datastore = datastore;
+    this.#importer = findImporter(datastore);
   }
 
   async search([newest, ...older]: readonly Origin[]): Promise<NewestCopies> {
-    const importer = findImporter(this.#datastore);
+    const isReadInParts = this.#importer?.isInParts === true;
     // The others can't read together what several exports have brought.
-    const others = importer?.isInParts ? older : [];
+    const others = isReadInParts ? older : [];
     if (others.length > 0) this.#wantFilesOfEntries(others);
-    await this.#takeAll(newest!);
-    const isDocument = (name: string) =>
-      importer?.supportedTypes.some((type) => name.toLowerCase().endsWith(`.${type}`)) === true;
+    await this.#take(newest!, true);
     for (const origin of others) {
       if (this.#wanted.size === 0 || this.#isPartial) break;
-      if (origin.manifest.archive.directory) await this.#takeFromFolder(origin, isDocument);
-      else await this.#takeFiles(origin, (name) => this.#recognise(name));
+      await this.#take(origin, false);
     }
-    const isReadInParts = importer?.isInParts === true;
-    const folder = this.#folders.find(({ place }) => place === "") ?? this.#folders[0];
+    const { sequence: eventSequence } = newest!;
     const lost = [...this.#lost, ...this.#wanted];
+    const folderName = this.#ownFolder ?? this.#folderWithin;
+    const copies = this.#markApart();
+    const isPlain = ({ sequence, path, name, isApart }: KeptCopy) =>
+      sequence === eventSequence && !isApart && name === (folderName === undefined ? path : "");
+    const isFolderPartial = this.#isPartial || lost.length > 0 || copies.some(({ isApart }) => isApart);
     return {
-      eventSequence: newest!.sequence,
-      copies: this.#copies,
-      ...(folder && { folderName: folder.name }),
+      eventSequence,
+      copies,
+      isOfOneEvent: lost.length === 0 && copies.every(isPlain),
+      ...(folderName !== undefined && { folderName }),
       lost,
-      isPartial: this.#isPartial || (folder !== undefined && lost.length > 0),
+      isPartial: folderName !== undefined && isFolderPartial,
       isReadInParts,
     };
   }
@@ -107,52 +121,93 @@ class CopySearch {
     this.#wanted = new Set(this.#known);
   }
 
-  async #takeAll(newest: Origin): Promise<void> {
-    const { directory } = newest.manifest.archive;
-    if (!directory) {
-      await this.#takeFiles(newest, (name) => this.#recognise(name) ?? name);
-      return;
-    }
-    const { sequence, place } = newest;
-    for (const name of await this.#openFolder(newest)) this.#wanted.delete(posix.join(place, name));
-    this.#wanted.delete(directory.name);
-    if (await pathExists(join(this.#dataDirOf(newest), directory.name))) {
-      this.#copies.push({ sequence, path: directory.name, name: place });
-    } else this.#lost.push(directory.name);
+  #take(origin: Origin, isNewest: boolean): Promise<void> {
+    return origin.manifest.archive.directory
+      ? this.#takeFolder(origin, isNewest)
+      : this.#takeFiles(origin, isNewest);
   }
 
-  async #takeFiles(origin: Origin, nameOf: (archived: string) => string | undefined): Promise<void> {
+  async #takeFiles(origin: Origin, isNewest: boolean): Promise<void> {
     const { sequence, manifest } = origin;
     for (const path of namesInArchive(manifest.archive)) {
-      const name = nameOf(path);
+      const name = this.#recognise(path) ?? (isNewest ? path : undefined);
       if (name === undefined) continue;
       this.#wanted.delete(name);
-      if (await pathExists(join(this.#dataDirOf(origin), path))) this.#copies.push({ sequence, path, name });
-      else this.#lost.push(name);
+      const isThere = await pathExists(join(eventDataDir(this.#datastore.datastoreDir, sequence), path));
+      if (isThere) this.#copies.push({ sequence, path, name, isApart: false });
+      else this.#lost.add(name);
     }
   }
 
-  /** With the pictures and the like that lie beside the wanted documents. */
-  async #takeFromFolder(origin: Origin, isDocument: (name: string) => boolean): Promise<void> {
-    const { sequence, place, manifest } = origin;
-    const folder = manifest.archive.directory!.name;
-    const files = (await this.#openFolder(origin)).map((path) => ({ path, name: posix.join(place, path) }));
-    // Entries of older vaults tell no more than the folder.
-    const isWanted = this.#wanted.delete(folder);
-    const found = files.filter(({ name }) => this.#wanted.delete(name) || (isWanted && isDocument(name)));
-    if (found.length === 0) return;
-    const beside = files.filter(({ name }) => !isDocument(name) && !found.some((file) => file.name === name));
-    for (const { path, name } of [...found, ...beside]) {
-      this.#copies.push({ sequence, path: posix.join(folder, path), name });
+  /** Of an older one only what is wanted, with the pictures and the like that lie beside that. */
+  async #takeFolder(origin: Origin, isNewest: boolean): Promise<void> {
+    const { sequence, manifest } = origin;
+    const { name: folder, fileCount, isPartial = false } = manifest.archive.directory!;
+    const place = this.#placeOf(origin);
+    const paths = await listFilesInFolder(this.#datastore.datastoreDir, origin);
+    const files = paths.map((path) => ({ path, name: posix.join(place, path) }));
+    const isApart = this.#isFolderApart(folder, place);
+    if (!isApart) {
+      for (const { name } of files) this.#filesInFolder.add(name);
+      if (place === "") this.#ownFolder ??= folder;
+      else this.#folderWithin ??= folder;
     }
-  }
-
-  async #openFolder(origin: Origin): Promise<readonly string[]> {
-    const { isPartial = false, name, fileCount } = origin.manifest.archive.directory!;
-    this.#folders.push({ name, place: origin.place });
-    const files = await listFilesInFolder(this.#datastore.datastoreDir, origin);
+    const isWanted = this.#wantsFolder(folder, place);
+    const found = files.filter(
+      ({ name }) =>
+        this.#wanted.delete(name) || (isWanted && this.#isDocument(name) && !this.#lost.has(name)),
+    );
+    if (isNewest && files.length > 0) this.#copies.push({ sequence, path: folder, name: place, isApart });
+    else if (isNewest && fileCount > 0) this.#lost.add(folder);
+    else if (found.length > 0) {
+      const others = files.filter(({ name }) => !this.#isDocument(name));
+      for (const { path, name } of new Set([...found, ...others])) {
+        this.#copies.push({ sequence, path: posix.join(folder, path), name, isApart });
+      }
+    }
     this.#isPartial ||= isPartial || files.length < fileCount;
-    return files;
+  }
+
+  /** Where the files of a chosen folder lie in that of the source. Of one from elsewhere, entries tell "Recipes/". */
+  #placeOf({ place, elsewhere }: Origin): string {
+    if (elsewhere === undefined) return place;
+    const foreign = [...this.#known].filter((name) => name.endsWith("/"));
+    const isOf = (name: string) =>
+      `${elsewhere}/`.endsWith(`/${name}`) || name.replace(/-\d+\/$/, "") === posix.basename(elsewhere);
+    return foreign.find(isOf)?.slice(0, -1) ?? "";
+  }
+
+  /** Whether entries are still to be found that tell no more than their folder. */
+  #wantsFolder(folder: string, place: string): boolean {
+    if (this.#wanted.delete(place === "" ? folder : `${place}/`)) return true;
+    const own = [...this.#wanted].filter((name) => this.#isOwnFolder(name));
+    // It may have been renamed since. A folder in it has only some of its files.
+    if (place === "") for (const name of own) this.#wanted.delete(name);
+    return own.length > 0;
+  }
+
+  #isFolderApart(folder: string, place: string): boolean {
+    if (place !== "") return this.#known.has(`${place}/`);
+    return this.#ownFolder !== undefined && folder !== this.#ownFolder && this.#known.has(folder);
+  }
+
+  /** Single files may lie in the folder as well. */
+  #markApart(): KeptCopy[] {
+    const tellFolder = [...this.#known].some((name) => this.#isOwnFolder(name));
+    const isFileApart = ({ path, name }: KeptCopy) =>
+      path === name && this.#isDocument(name) && !this.#filesInFolder.has(name);
+    return this.#copies.map((copy) =>
+      tellFolder && this.#ownFolder !== undefined && isFileApart(copy) ? { ...copy, isApart: true } : copy,
+    );
+  }
+
+  #isOwnFolder(name: string): boolean {
+    return !name.endsWith("/") && !this.#isDocument(name);
+  }
+
+  #isDocument(name: string): boolean {
+    const types = this.#importer?.supportedTypes ?? [];
+    return types.some((type) => name.toLowerCase().endsWith(`.${type}`));
   }
 
   /** Of files that may be the same, none is taken for another one. */
@@ -162,13 +217,9 @@ class CopySearch {
     if (likely.length < 2) return likely[0];
     for (const name of likely) {
       this.#wanted.delete(name);
-      this.#lost.push(name);
+      this.#lost.add(name);
     }
     return undefined;
-  }
-
-  #dataDirOf({ sequence }: Origin): string {
-    return eventDataDir(this.#datastore.datastoreDir, sequence);
   }
 }
 

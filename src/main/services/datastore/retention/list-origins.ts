@@ -25,6 +25,8 @@ export interface Origin {
   readonly manifest: SourceManifest;
   /** Where a folder that was chosen lies in the one of the source: "" for that itself. */
   readonly place: string;
+  /** Where a folder was chosen that doesn't lie in that one. The source may have moved since, or it was another folder. */
+  readonly elsewhere?: string;
   /** Whether the vault had nothing of the source that was not in it. */
   readonly isWhole: boolean;
   /** Whether it could be read only in part. */
@@ -74,7 +76,8 @@ export async function listOrigins(datastore: PrunedDatastore): Promise<readonly 
 export async function listNamesIn(datastoreDir: string, origin: Origin): Promise<readonly string[]> {
   const names = namesInArchive(origin.manifest.archive);
   const files = await listFilesInFolder(datastoreDir, origin);
-  return [...names, ...files.map((path) => posix.join(origin.place, path))];
+  const folders = names.map((name) => `${name}/`);
+  return [...names, ...folders, ...files.map((path) => posix.join(origin.place, path))];
 }
 
 /** From the chosen folder down. None when files were chosen. */
@@ -117,14 +120,21 @@ export async function readOrigin(
   const isPartlyUnread = data.statistics?.isPartlyUnread ?? (await mayBePartlyUnread(datastoreDir, sequence));
   const isDamaged = isPartlyUnread || manifest.archive.directory?.isPartial === true;
   const isWhole = missingParts === undefined && !isDamaged;
-  const place = isWhole || !manifest.archive.directory ? "" : findPlace(vaultDb, datastoreGuid, sequence);
-  return { sequence, manifest, place, isWhole, isDamaged };
+  const isPlaceKnown = isWhole || !manifest.archive.directory;
+  const place = isPlaceKnown ? { place: "" } : findPlace(vaultDb, datastoreGuid, sequence);
+  return { sequence, manifest, isWhole, isDamaged, ...place };
 }
 
 /** An update may have been made from a folder within that of the source. */
-function findPlace(vaultDb: QueryConnection, guid: string, sequence: number): string {
+function findPlace(
+  vaultDb: QueryConnection,
+  guid: string,
+  sequence: number,
+): Pick<Origin, "place" | "elsewhere"> {
   const places = vaultDb.get<{ known: string | null; chosen: string | null }>(FIND_PLACES, guid, sequence);
   const known = normalizeSourceUri(places?.known ?? "");
   const chosen = normalizeSourceUri(places?.chosen ?? "");
-  return known && chosen && isInside(known, chosen) ? relative(known, chosen).replaceAll(sep, "/") : "";
+  if (!known || !chosen) return { place: "" };
+  if (isInside(known, chosen)) return { place: relative(known, chosen).replaceAll(sep, "/") };
+  return { place: "", elsewhere: chosen.replaceAll(sep, "/") };
 }

@@ -72,13 +72,20 @@ export const ListRewindsResponseSchema = z.object({
 });
 export type RewindPage = z.infer<typeof ListRewindsResponseSchema>;
 
-export const LostFilesSchema = z.object({
+const SomeFilesSchema = z.object({
   count: z.int(),
   /** The first of them. */
   names: z.array(z.string()),
 });
-/** Files of a source of which no copy is left, so that it can't be repaired from these. */
-export type LostFiles = z.infer<typeof LostFilesSchema>;
+
+export const UnrepairableFilesSchema = z.object({
+  /** No copy of them is left. */
+  lost: SomeFilesSchema,
+  /** They came from elsewhere than the folder of the source, and can't be read together with that. */
+  apart: SomeFilesSchema,
+});
+/** Files of a source that can't be read again from what the vault has kept. */
+export type UnrepairableFiles = z.infer<typeof UnrepairableFilesSchema>;
 
 export const GetChangesRequestSchema = OfDatastoreGuidSchema.extend({
   eventSequence: z.int().min(1),

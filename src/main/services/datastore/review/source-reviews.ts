@@ -14,14 +14,16 @@ import type {
   GetFileChangesRequestSchema,
   GetTimelineRequest,
   ListRewindsRequest,
-  LostFiles,
   RewindPage,
   Timeline,
+  UnrepairableFiles,
 } from "./review-records.ts";
 
 const TIMELINE_EVENTS = 30;
 const CHANGES = 50;
-const LOST_FILES = 20;
+const NAMED_FILES = 20;
+
+const someOf = (names: readonly string[]) => ({ count: names.length, names: names.slice(0, NAMED_FILES) });
 
 /** Shows people what became of a source over time. */
 export class SourceReviews {
@@ -61,9 +63,11 @@ export class SourceReviews {
     return this.#worker.run("readFileChanges", { datastoreDir, eventSequence: request.eventSequence });
   };
 
-  readonly listLostFiles = async (source: OfDatastoreGuid): Promise<LostFiles> => {
-    const { lost = [] } = (await this.#worker.run("locateNewestCopies", await this.#locate(source))) ?? {};
-    return { count: lost.length, names: lost.slice(0, LOST_FILES) };
+  readonly listUnrepairableFiles = async (source: OfDatastoreGuid): Promise<UnrepairableFiles> => {
+    const newest = await this.#worker.run("locateNewestCopies", await this.#locate(source));
+    const { lost = [], copies = [] } = newest ?? {};
+    const apart = copies.flatMap(({ isApart, name }) => (isApart ? [name] : []));
+    return { lost: someOf(lost), apart: someOf(apart) };
   };
 
   async #locate({ vaultId, datastoreGuid }: OfDatastoreGuid) {

@@ -171,19 +171,23 @@ export class DatastoreReprocessor {
   async #copyArchive(vault: ImportVault, { id, guid }: Datastore): Promise<CopiedSource> {
     const { tempDir: temporaryRoot } = this.#parts;
     const { resolution, newest } = await findCopies(vault, guid);
-    const isUsable = resolution.ok || (newest?.isReadInParts && newest.copies.length > 0);
+    const copies = newest?.copies.filter(({ isApart }) => !isApart) ?? [];
+    const isUsable = resolution.ok || (newest?.isReadInParts && copies.length > 0);
     if (!isUsable) {
       const { code, message } = resolution.error;
       throw new Refusal("source resolution failed", message, { code, reason: message });
     }
     const sourceEventSequence = resolution.ok ? resolution.source.eventSequence : newest!.eventSequence;
     requireCurrentArchive(vault, { id, guid }, sourceEventSequence);
-    const isOfOne = !newest?.copies.some(({ sequence }) => sequence !== sourceEventSequence);
+    if (newest?.copies.length && copies.length === 0) {
+      throw new Error("Nothing of the source's own folder is in the archive any more.");
+    }
     const copy =
-      resolution.ok && isOfOne
+      resolution.ok && (!newest || newest.isOfOneEvent)
         ? await runPackageTask("extractReprocessSource", { source: resolution.source, temporaryRoot })
         : await runPackageTask("extractNewestCopies", {
-            ...newest!,
+            copies,
+            folderName: newest!.folderName,
             datastoreDir: datastoreFolder(vault, guid),
             temporaryRoot,
           });
