@@ -29,6 +29,7 @@ const POSITIONS: Facts = {
     "ROWID",
     "Z_PK",
     "chat_ROWID",
+    "chat_guid",
     "id",
     "message_ROWID",
     "lineNumber",
@@ -338,6 +339,9 @@ export const UNNOTICED_FACTS_OF = new Map<string, readonly string[]>([
   ...["export-archive", CHOSEN_FOLDER].map((kind) => [kind, listPlaces(TITLED_BY_FILE)] as const),
   [READ_FILE, listPlaces(FILE_AS_A_WHOLE)],
   [EntityType.Email, listPlaces(SENDING_OF_MAIL)],
+  // Messages has given its chats other names.
+  [EntityType.Message, ["entity.properties.channel"]],
+  [EntityType.Conversation, ["entity.properties.conversation_id", "original.guid"]],
   // Where the shortened links in their texts lead.
   ...["direct", "group", Twitter.post].map(
     (kind) => [kind, ["entity.properties.urls", "original.media_link"]] as const,
