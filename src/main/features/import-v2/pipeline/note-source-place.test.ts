@@ -25,8 +25,11 @@ async function run(input: Partial<ImportInput>): Promise<string | undefined> {
 }
 
 it("follows a folder that was moved, though nothing else has changed, and no part of it", async () => {
-  const [old, moved, letter] = ["old", "moved", "letter.md"].map((name) => join(vault.folder, name));
-  writeFiles(vault.folder, { "old/Rye.md": "Rye", "old/work/Plan.md": "Plan", "letter.md": "Dear" });
+  const [old, moved, copy, letter] = ["old", "moved", "copy", "letter.md"].map((name) =>
+    join(vault.folder, name),
+  );
+  writeFiles(vault.folder, { "old/Rye.md": "Rye", "old/Oats.md": "Oats", "old/work/Plan.md": "Plan" });
+  writeFiles(vault.folder, { "copy/work/Plan.md": "Plan", "letter.md": "Dear" });
   const { datastoreGuid } = await importInThread(vault, "markdown", old!);
   renameSync(old!, moved!);
   const update = async (path: string) => {
@@ -35,6 +38,7 @@ it("follows a folder that was moved, though nothing else has changed, and no par
   };
   expect(await update(moved!)).toEqual([moved, 0]);
   expect(await update(join(moved!, "work"))).toEqual([moved, 0]);
+  expect(await update(copy!)).toEqual([moved, 0]);
   expect(await update(letter!)).toEqual([moved, 0]);
 });
 

@@ -2,16 +2,10 @@ import type { ImporterDescriptor } from "../../../../../shared/datasources/datas
 import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import { hasPlace } from "../../../../../shared/datasources/has-place.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { isInside } from "../../../filesystem/guards/is-inside.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { DATASOURCE_ALIASES } from "../shared/datasource-aliases.ts";
 import { deriveSourcePlace } from "../shared/derive-datastore-source-uri.ts";
 import { isFromPiece } from "../shared/source-files/earlier-source.ts";
-
-interface ReadPlace {
-  readonly path: string;
-  readonly isFolder: boolean;
-}
 
 /**
  * From where somebody has a source read, there everybody reads it from then on: schedules, the form and the list of what
@@ -29,8 +23,8 @@ export function noteSourcePlace(vault: QueryConnection, context: PipelineContext
   );
   // A project's folder belongs to the project.
   if (!datastore || DATASOURCE_ALIASES.get(datastore.kind) !== refs.datasourceName) return;
-  const isFolder = input.source.type === "directory" && input.metadata?.originalSourceUri === undefined;
-  if (isFromPiece(context) || isPiece({ path, isFolder }, datastore.place ?? "", importer)) return;
+  if (isFromPiece(context) || (importer.isFolderInUse && isFileOfFolder(input, datastore.place, importer)))
+    return;
   vault.run("UPDATE datastore SET source_uri = ? WHERE _id = ?", path, refs.datastoreId);
 }
 
@@ -39,10 +33,12 @@ function isUpdateByHand({ importType, metadata }: PipelineContext["input"]): boo
   return importType === "manual" && !metadata?.trigger?.startsWith("reprocess");
 }
 
-/** Whether only a part of the source was read: a folder within its own, or one of the files. */
-function isPiece({ path, isFolder }: ReadPlace, known: string, importer: ImporterDescriptor): boolean {
-  if (!importer.isFolderInUse || path === known) return false;
-  if (isFolder) return known !== "" && isInside(known, path);
-  const types = [...importer.supportedTypes, "zip"];
-  return !types.some((type) => known.toLowerCase().endsWith(`.${type}`));
+/** Whether a single document was chosen for a source that was made of a folder, or of several files. */
+function isFileOfFolder(
+  { source, metadata }: PipelineContext["input"],
+  known: string | null,
+  { supportedTypes }: ImporterDescriptor,
+): boolean {
+  if (source.type === "directory" && metadata?.originalSourceUri === undefined) return false;
+  return ![...supportedTypes, "zip"].some((type) => known?.toLowerCase().endsWith(`.${type}`));
 }
