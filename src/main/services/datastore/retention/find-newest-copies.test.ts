@@ -1,4 +1,4 @@
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
@@ -165,42 +165,85 @@ it.each<[string, Case]>([
   expect(newest).toMatchObject({ lost, isPartial: apart.length > 0 });
 });
 
-it("gives what mends entries from all files of a source", { timeout: 60_000 }, async () => {
-  const vault = await createTestVault();
-  const exports = join(vault.folder, "exports");
-  const paths = ["Travel.enex", "Recipes.enex"].map((name) => join(exports, name));
-  const write = (travel: string) =>
-    writeFiles(exports, {
-      "Travel.enex": writeEnex([{ title: "Rome", body: travel }]),
-      "Recipes.enex": writeEnex([{ title: "Soup", body: "Leek" }]),
-    });
-  write("By bus");
-  const { datastoreGuid } = await importInThread(vault, "evernote", paths);
-  write("By train");
-  await importInThread(vault, "evernote", [paths[0]!], datastoreGuid);
-  const texts = () => vault.client.db.all("SELECT _id, content FROM block ORDER BY _id");
-  const before = texts();
-  vault.client.db.run("UPDATE block SET content = 'damaged' WHERE NOT is_entry");
+const KINDS: Readonly<Record<string, (text: string) => string>> = {
+  evernote: (text) => writeEnex([{ title: text.split(" ")[0]!, body: text }]),
+  markdown: (text) => `${text}\n`,
+  "vcf-contacts": (text) => `BEGIN:VCARD\r\nUID:${text.split(" ")[0]}\r\nFN:${text}\r\nEND:VCARD\r\n`,
+};
 
-  const folder = join(vault.folder, "datastores", datastoreGuid!);
-  const newest = await findNewestCopies({
-    vaultDb: vault.client.db,
-    datastoreGuid: datastoreGuid!,
-    datastoreDir: folder,
-  });
-  const extraction = { ...newest!, datastoreDir: folder, temporaryRoot: dirname(exports) };
-  const { result } = await runInThread(
-    vault,
-    {
-      datasourceName: "evernote",
-      datastoreId: datastoreGuid!,
-      source: extractNewestCopies(extraction).importSource,
-      metadata: { trigger: "reprocess", sourceEventSequence: newest!.eventSequence, originalSourceUri: "" },
-    },
-    ({ type }, port) => {
-      if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
-    },
-  );
-  expect(result.data).toMatchObject({ success: true });
-  expect(texts()).toEqual(before);
-});
+/** Each import is of one of the paths in the exports, after these files have got these texts. */
+type Imports = readonly (readonly [chosen: string, files: Readonly<Record<string, string>>])[];
+
+it.each<[kind: string, imports: Imports]>([
+  [
+    "evernote",
+    [
+      ["Travel.enex", { "Travel.enex": "Rome by bus" }],
+      ["Recipes.enex", { "Recipes.enex": "Soup" }],
+      ["Travel.enex", { "Travel.enex": "Rome by train" }],
+    ],
+  ],
+  [
+    "markdown",
+    [
+      ["Notes", { "Notes/a.md": "Alpha", "Notes/Work/b.md": "Beta", "Notes/Work/c.md": "Gamma" }],
+      ["Notes/Work", { "Notes/Work/b.md": "Beta again" }],
+      ["Recipes", { "Recipes/soup.md": "Leek" }],
+      ["Notes/a.md", { "Notes/a.md": "Alpha again" }],
+    ],
+  ],
+  [
+    "vcf-contacts",
+    [
+      ["Friends", { "Friends/a.vcf": "Ann", "Friends/Work/b.vcf": "Bob" }],
+      ["Friends/Work", { "Friends/Work/b.vcf": "Bob Ash" }],
+      ["Friends/a.vcf", { "Friends/a.vcf": "Ann Ash" }],
+    ],
+  ],
+])(
+  "gives what mends a source of %s that was imported bit by bit",
+  { timeout: 60_000 },
+  async (kind, imports) => {
+    const vault = await createTestVault();
+    const exports = join(vault.folder, "exports");
+    let guid: string | undefined;
+    for (const [chosen, files] of imports) {
+      const texts = Object.entries(files).map(([name, text]) => [name, KINDS[kind]!(text)]);
+      writeFiles(exports, Object.fromEntries(texts));
+      guid = (await importInThread(vault, kind, join(exports, chosen), guid)).datastoreGuid;
+    }
+    const blocks = () =>
+      vault.client.db.all<{ file: string | null }>(
+        "SELECT _id, source_uid, content, metadata ->> '$.sourceFile' AS file FROM block ORDER BY _id",
+      );
+    const before = blocks();
+    const isApart = "coalesce(metadata ->> '$.sourceFile', '') LIKE '%/'";
+    vault.client.db.run(`UPDATE block SET content = 'damaged' WHERE is_entry AND NOT ${isApart}`);
+
+    const folder = join(vault.folder, "datastores", guid!);
+    const source = { vaultDb: vault.client.db, datastoreGuid: guid!, datastoreDir: folder };
+    const { copies, folderName, eventSequence, isPartial } = (await findNewestCopies(source))!;
+    const { importSource } = extractNewestCopies({
+      copies: copies.filter((copy) => !copy.isApart),
+      folderName,
+      datastoreDir: folder,
+      temporaryRoot: vault.folder,
+    });
+    const place = vault.client.db.get<{ place: string }>("SELECT source_uri AS place FROM datastore")!.place;
+    const metadata = { trigger: "reprocess", sourceEventSequence: eventSequence, originalSourceUri: place };
+    const { result } = await runInThread(
+      vault,
+      {
+        datasourceName: kind,
+        datastoreId: guid!,
+        source: importSource,
+        metadata: { ...metadata, isPartialSource: isPartial },
+      },
+      ({ type }, port) => {
+        if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
+      },
+    );
+    expect(result.data).toMatchObject({ success: true });
+    expect(blocks()).toEqual(before);
+  },
+);

@@ -1,4 +1,4 @@
-import { join, posix } from "node:path";
+import { basename, join, posix } from "node:path";
 import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import { eventDataDir } from "../../../features/import-v2/packages/event-folders.ts";
 import { namesInArchive } from "../../../features/import-v2/packages/source-manifest.ts";
@@ -70,6 +70,7 @@ class CopySearch {
   readonly #lost = new Set<string>();
   /** By which the entries tell their files, or the folder of these. */
   #known: ReadonlySet<string> = new Set();
+  #tellFolders = false;
   /** Those of which no copy was found yet. */
   #wanted = new Set<string>();
   #ownFolder: string | undefined;
@@ -95,7 +96,7 @@ class CopySearch {
     }
     const { sequence: eventSequence } = newest!;
     const lost = [...this.#lost, ...this.#wanted];
-    const folderName = this.#ownFolder ?? this.#folderWithin;
+    const folderName = this.#nameFolder();
     const copies = this.#markApart();
     const isPlain = ({ sequence, path, name, isApart }: KeptCopy) =>
       sequence === eventSequence && !isApart && name === (folderName === undefined ? path : "");
@@ -111,6 +112,16 @@ class CopySearch {
     };
   }
 
+  /** After where the source lies, since only folders within it may have been chosen lately. */
+  #nameFolder(): string | undefined {
+    const chosen = this.#ownFolder ?? this.#folderWithin;
+    if (chosen === undefined) return undefined;
+    const { vaultDb, datastoreGuid } = this.#datastore;
+    const sql = "SELECT source_uri AS place FROM datastore WHERE guid = ?";
+    const name = basename(vaultDb.get<{ place: string | null }>(sql, datastoreGuid)?.place ?? "");
+    return name === "" || this.#isDocument(name) ? chosen : name;
+  }
+
   #wantFilesOfEntries(origins: readonly Origin[]): void {
     const names = listFilesOfEntries(this.#datastore);
     // Those of older vaults may have come from any.
@@ -119,6 +130,7 @@ class CopySearch {
       : [];
     this.#known = new Set([...names, ...others].filter((name) => name !== null));
     this.#wanted = new Set(this.#known);
+    this.#tellFolders = [...this.#known].some((name) => this.#isOwnFolder(name));
   }
 
   #take(origin: Origin, isNewest: boolean): Promise<void> {
@@ -143,8 +155,10 @@ class CopySearch {
   async #takeFolder(origin: Origin, isNewest: boolean): Promise<void> {
     const { sequence, manifest } = origin;
     const { name: folder, fileCount, isPartial = false } = manifest.archive.directory!;
-    const place = this.#placeOf(origin);
     const paths = await listFilesInFolder(this.#datastore.datastoreDir, origin);
+    const place = this.#tellFolders
+      ? this.#placeOf(origin)
+      : this.#guessPlace([origin.place, "", folder], paths);
     const files = paths.map((path) => ({ path, name: posix.join(place, path) }));
     const isApart = this.#isFolderApart(folder, place);
     if (!isApart) {
@@ -177,6 +191,15 @@ class CopySearch {
     return foreign.find(isOf)?.slice(0, -1) ?? "";
   }
 
+  /** Where entries tell their files, these may have kept the names that they had as parts of a larger folder. */
+  #guessPlace(places: readonly string[], paths: readonly string[]): string {
+    const counts = places.map((place) => {
+      const count = paths.filter((path) => this.#known.has(posix.join(place, path))).length;
+      return { place, count };
+    });
+    return counts.reduce((best, next) => (next.count > best.count ? next : best)).place;
+  }
+
   /** Whether entries are still to be found that tell no more than their folder. */
   #wantsFolder(folder: string, place: string): boolean {
     if (this.#wanted.delete(place === "" ? folder : `${place}/`)) return true;
@@ -193,11 +216,12 @@ class CopySearch {
 
   /** Single files may lie in the folder as well. */
   #markApart(): KeptCopy[] {
-    const tellFolder = [...this.#known].some((name) => this.#isOwnFolder(name));
     const isFileApart = ({ path, name }: KeptCopy) =>
       path === name && this.#isDocument(name) && !this.#filesInFolder.has(name);
     return this.#copies.map((copy) =>
-      tellFolder && this.#ownFolder !== undefined && isFileApart(copy) ? { ...copy, isApart: true } : copy,
+      this.#tellFolders && this.#ownFolder !== undefined && isFileApart(copy)
+        ? { ...copy, isApart: true }
+        : copy,
     );
   }
 
