@@ -66,6 +66,10 @@ const SELECT_UNREAD = selectAbsent("is_unread");
 const IS_NOT_READ = `NOT is_read AND (
   is_entry OR NOT EXISTS (SELECT 1 FROM previous_state AS child WHERE child.container = uid))`;
 const SELECT_SPARED = selectAbsent(`may_be_unchanged AND ${IS_NOT_READ}`);
+// Only a piece of these folders was read.
+const SELECT_HOLDERS = selectAbsent(
+  "NOT is_read AND EXISTS (SELECT 1 FROM new_state AS child WHERE child.container = uid)",
+);
 const SELECT_OTHERS = selectAbsent(IS_NOT_READ);
 
 const SELECT_TOPMOST = `
@@ -88,6 +92,7 @@ export function keepUnreadParts(context: PipelineContext): void {
     tellOfUnread(context, takeOverBlocks(tempDb, SELECT_UNREAD));
     if (isOfFiles(tempDb)) return;
     takeOverBlocks(tempDb, SELECT_SPARED);
+    takeOverBlocks(tempDb, SELECT_HOLDERS);
     takeOverBlocks(tempDb, SELECT_OTHERS, [], () => nameKept(context, SELECT_TOPMOST));
   } finally {
     for (const table of TABLES) tempDb.run(`DROP TABLE IF EXISTS temp.${table}`);

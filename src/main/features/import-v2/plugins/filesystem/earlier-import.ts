@@ -9,6 +9,7 @@ import { StoredAttachments } from "../../packages/stored-attachments.ts";
 import { type ComponentEntity, componentEntitiesOf } from "../../parsing/component-entity.ts";
 import { UNREADABLE_FONT } from "../../shared/pdf/warn-of-unreadable-font.ts";
 import { WORKSPACE_SOURCE_UID_PREFIX } from "../../shared/workspace-region.ts";
+import { uidBelow } from "./nodes/filesystem-addresses.ts";
 import type { KnownContent } from "./walk/walk.ts";
 import type { WalkedEntry, WalkedStat } from "./walk/walked-entry.ts";
 
@@ -41,6 +42,7 @@ interface EarlierBlocks {
   readonly findNode: (uid: string) => EarlierNode | undefined;
   readonly findProcessedData: (uid: string) => EarlierDocument["processedData"];
   readonly findLinks: (uid: string) => readonly ComponentEntity[];
+  readonly listFiles?: () => readonly string[];
   /** Nothing when all documents are to be read again. */
   readonly recallDocument?: (uid: string) => Promise<EarlierDocument | undefined>;
 }
@@ -59,6 +61,9 @@ const FIND_NODE = `
     metadata ->> '$.entity.properties.hash' AS hash, metadata ->> '$.entity.properties.target_path' AS target,
     metadata ->> '$.documentVersion' AS documentVersion, metadata ->> '$.documentFailure' AS documentFailure
   FROM block WHERE datastore = ? AND source_uid = ?`;
+
+const LIST_FILES =
+  "SELECT source_uid FROM block WHERE datastore = ? AND is_entry = 1 AND substr(source_uid, 1, ?) = ?";
 
 const FIND_PROCESSED_DATA = `
   SELECT metadata -> '$.processed_data' FROM block WHERE datastore = ? AND source_uid = ?`;
@@ -88,6 +93,11 @@ export class EarlierImport {
   constructor(rootUid: string, blocks: EarlierBlocks) {
     this.rootUid = rootUid;
     this.#blocks = blocks;
+  }
+
+  /** The paths of all files, from the source's folder down. */
+  listFiles(): readonly string[] {
+    return this.#blocks.listFiles?.() ?? [];
   }
 
   /** What is known of a file that has kept its size and age. */
@@ -165,7 +175,10 @@ export function findEarlierImport(
   const processedData = raw.prepare<[number, string], string | null>(FIND_PROCESSED_DATA).pluck();
   const findProcessedData = (uid: string) => parseRecord(processedData.get(datastoreId, uid)) ?? {};
   const findLinks = raw.prepare<[number, string], string>(FIND_LINKS).pluck();
+  const start = uidBelow(root.uid, " ").slice(0, -1);
+  const listFiles = raw.prepare<[number, number, string], string>(LIST_FILES).pluck();
   return new EarlierImport(root.uid, {
+    listFiles: () => listFiles.all(datastoreId, start.length, start).map((uid) => uid.slice(start.length)),
     findNode: (uid) => findNode.get(datastoreId, uid),
     findProcessedData,
     findLinks: (uid) =>

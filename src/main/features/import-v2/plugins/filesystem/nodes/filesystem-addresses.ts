@@ -6,6 +6,12 @@ const withSlashes = (path: string): string => (sep === "/" ? path : path.replace
 export const buildFilesystemSourceUid = (absolutePath: string): string =>
   `filesystem:${withSlashes(absolutePath)}`;
 
+/** What the node of a file or folder is called by its path, with "/" between the names, from another folder down. */
+export function uidBelow(folderUid: string, path: string): string {
+  if (path === "") return folderUid;
+  return folderUid.endsWith("/") ? folderUid + path : `${folderUid}/${path}`;
+}
+
 /** Where the window and the assistant find the file: "system:///srv/a.txt", "system:///C:/a.txt", "system://server/a.txt". */
 export function buildSystemUri(absolutePath: string): string {
   const path = withSlashes(absolutePath);

@@ -1,0 +1,31 @@
+import type { PluginContext } from "../../framework/plugin-context.ts";
+import type { SourcePart } from "../../framework/source-part.ts";
+import { placeFolder } from "../../shared/source-files/place-folder.ts";
+import { uidBelow } from "./nodes/filesystem-addresses.ts";
+
+/** Where a chosen folder lies in the one that the source follows. */
+export interface PlaceInSource {
+  /** From the source's folder down, with "/" between the names. Empty for that itself. */
+  readonly path: string;
+  /** Whether it lies elsewhere on the computer. */
+  readonly isForeign?: boolean;
+  readonly readParts: readonly SourcePart[];
+}
+
+/** The paths of its files go from the chosen folder down. */
+export function findPlaceInSource(
+  folder: string,
+  files: readonly string[],
+  sourceUid: string,
+  context: PluginContext,
+): PlaceInSource {
+  const uidsAt = (locateFile: (path: string) => string) =>
+    files.map((path) => uidBelow(sourceUid, locateFile(path)));
+  const { isOwn, locate } = placeFolder(folder, uidsAt, context);
+  if (isOwn) return { path: "", readParts: [{ uid: sourceUid }] };
+  const top = locate("").path;
+  const path = top.replace(/\/$/, "");
+  // What else was there may have moved to another folder of the source.
+  const readParts = uidsAt((file) => `${path}/${file}`).map((uid) => ({ uid }));
+  return { path, isForeign: top.endsWith("/"), readParts };
+}
