@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect } from "vitest";
 import { pack } from "../src/main/features/import-v2/archives/testing/pack.ts";
@@ -79,6 +79,33 @@ itForAda(
     await ada.read("11 conversations");
   },
 );
+
+itForAda("The first exports of one account make one source together", async ({ ada }) => {
+  const folder = tempFolder();
+  const write = (month: number, titles: readonly string[]) => {
+    const conversations = titles.map((name) => ({
+      uuid: name,
+      name,
+      created_at: "2024-05-01T10:00:00Z",
+      updated_at: "2024-05-01T10:00:00Z",
+      chat_messages: [{ uuid: `${name}-1`, sender: "human", text: name, created_at: "2024-05-01T10:00:00Z" }],
+    }));
+    const path = join(folder, `${month}.zip`);
+    const files = { "conversations.json": conversations, "users.json": [{ uuid: "ann", full_name: "Ann" }] };
+    const entries = Object.entries(files).map(([name, records]) => ({
+      name,
+      content: JSON.stringify(records),
+    }));
+    writeFileSync(path, pack(...entries));
+    utimesSync(path, new Date(2024, month), new Date(2024, month));
+    return path;
+  };
+  await ada.drop(write(6, ["Tea", "Coffee", "Milk"]), write(5, ["Tea", "Coffee"]));
+  await ada.read("Together with “5.zip”");
+  await ada.click("button", "Import all 2");
+  await ada.read("3 conversations");
+  expect(await ada.examine("link", /^(Claude 2|5|6)/)).toBeUndefined();
+});
 
 itForAda("Roam’s JSON is answered with what to export instead", async ({ ada }) => {
   const pages = [{ title: "Boats", "edit-time": 1, children: [{ string: "A dinghy", uid: "dinghy" }] }];

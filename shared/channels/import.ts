@@ -39,7 +39,7 @@ export const V2TestIpcChannel = {
   SORT_EXPORTS: "v2-test:sort-exports",
   /** Takes a `RecognitionRequest` for an importer that `countsExports`, answers `ExportCounts`. */
   COUNT_EXPORT: "v2-test:count-export",
-  /** Takes the `path` and `kind` of an export, and a `vaultId`. Answers the `KnownSource` that has its account, or null. */
+  /** Takes the `path` and `kind` of an export, and a `vaultId`. Answers its `ExportOwner`. */
   FIND_SOURCE_OF_EXPORT: "v2-test:find-source-of-export",
   FILESYSTEM_PICKER_PREFLIGHT: "v2-test:filesystem-picker-preflight",
   ROAM_DISCOVER_GRAPHS: "v2-test:roam-discover-graphs",

@@ -48,6 +48,14 @@ export interface KnownSource {
   readonly name: string;
 }
 
+/** Whose an export is. */
+export interface ExportOwner {
+  /** The name of the block that stands for the account. Null when the export doesn't tell it. */
+  readonly account: string | null;
+  /** The only source that has entries of the account. */
+  readonly source: KnownSource | null;
+}
+
 /** How much an export holds, as its importer tells before the import. */
 export interface ExportCounts {
   readonly counts: readonly { readonly count: number; readonly unit: readonly [one: string, many: string] }[];

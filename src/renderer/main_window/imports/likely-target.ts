@@ -18,7 +18,7 @@ export function findLikelyTarget(
   importer: Pick<Importer, "guide">,
   { updatable, ofSamePath }: Candidates,
 ): string | null | undefined {
-  const ofAccount = updatable.find(({ guid }) => guid === found.knownSource?.guid);
+  const ofAccount = updatable.find(({ guid }) => guid === found.owner?.source?.guid);
   if (ofAccount) return ofAccount.guid;
   if (found.isProven && ofSamePath) return ofSamePath.guid;
   // A person may keep several notebooks.

@@ -5,7 +5,7 @@ import {
   type PathValidation,
 } from "../../../../shared/channels/filesystem.ts";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
-import type { KnownSource, Recognition, SortedExports } from "../../../../shared/imports/recognition.ts";
+import type { ExportOwner, Recognition, SortedExports } from "../../../../shared/imports/recognition.ts";
 import { ask } from "../bridge/ask.ts";
 import { useVault } from "../queries/vault-context.ts";
 import type { Importer } from "./importers.ts";
@@ -55,6 +55,6 @@ async function recognise(
   const [latest, ...others] = recognition.exports;
   if (!latest) return recognition;
   const request = { path: latest.path, kind, vaultId };
-  const knownSource = await ask<KnownSource | null>(V2TestIpcChannel.FIND_SOURCE_OF_EXPORT, request);
-  return { ...recognition, exports: [{ ...latest, knownSource }, ...others] };
+  const owner = await ask<ExportOwner>(V2TestIpcChannel.FIND_SOURCE_OF_EXPORT, request);
+  return { ...recognition, exports: [{ ...latest, owner }, ...others] };
 }

@@ -1,10 +1,9 @@
-import type { KnownSource, RecognisedExport } from "../../../../shared/imports/recognition.ts";
+import type { ExportOwner, RecognisedExport } from "../../../../shared/imports/recognition.ts";
 import type { Importer } from "./importers.ts";
 import type { FolderContents } from "./look-into-folder.ts";
 
 export interface FoundExport extends RecognisedExport {
-  /** The only one that has entries of the same account. */
-  readonly knownSource?: KnownSource | null;
+  readonly owner?: ExportOwner;
   /** Of a folder that is imported whatever lies in it. */
   readonly folderContents?: FolderContents;
 }

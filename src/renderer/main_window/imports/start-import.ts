@@ -35,7 +35,7 @@ interface ImportOrder extends Pick<ImportInput, "datasourceName" | "datastoreNam
   readonly perFileNames?: readonly string[] | undefined;
 }
 
-/** Done when the import is on its way. Fails with the reason when it is refused. */
+/** Gives the id of the import as soon as that is on its way. Fails with the reason when it is refused. */
 export async function startImport({
   vaultId,
   datastore,
@@ -46,7 +46,7 @@ export async function startImport({
   consent,
   perFileNames,
   ...made
-}: ImportOrder): Promise<void> {
+}: ImportOrder): Promise<string> {
   if (isFetched) await requireSecrets();
   const input: ImportInput = {
     vaultId,
@@ -66,7 +66,7 @@ export async function startImport({
     throw new RequestError(V2TestIpcChannel.START_IMPORT, answer.message, answer.errorCode);
   }
   // The single imports of a batch tell of themselves, each when its turn has come.
-  if (perFileNames) return;
+  if (perFileNames) return answer.importId;
   // A source whose first import still runs is complete when the next one begins.
   const isBeingFilled = listRuns().some((run) => isActive(run) && datastoreGuidOf(run) === datastore?.guid);
   noteStart(answer.importId, input, {
@@ -77,6 +77,7 @@ export async function startImport({
       isIncomplete(datastore) &&
       !isBeingFilled && { isContinuation: true, operation: "import" }),
   });
+  return answer.importId;
 }
 
 function toSource({ path, name, size, isDirectory, files }: NonNullable<ImportOrder["file"]>): ImportSource {

@@ -1,17 +1,18 @@
 import { z } from "zod";
-import type { KnownSource } from "../../../../../shared/imports/recognition.ts";
+import type { ExportOwner, KnownSource } from "../../../../../shared/imports/recognition.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { openUserVault } from "../../../database/vault/open-user-vault.ts";
 import { getExportFileThreads } from "../archives/export-file-threads.ts";
 
 const RequestSchema = z.object({ vaultId: z.string(), path: z.string().min(1), kind: z.string() });
 
-/** For the window. Answers null if no source has the account's entries, or several have. */
-export async function findSourceOfExport(request: unknown): Promise<KnownSource | null> {
+/** For the window. */
+export async function findSourceOfExport(request: unknown): Promise<ExportOwner> {
   const { vaultId, ...place } = RequestSchema.parse(request);
   const account = await getExportFileThreads().run("readAccount", place);
-  if (account === null) return null;
-  return findSourceOfAccount((await openUserVault(vaultId)).connect(), account) ?? null;
+  if (account === null) return { account, source: null };
+  const source = findSourceOfAccount((await openUserVault(vaultId)).connect(), account);
+  return { account, source: source ?? null };
 }
 
 /** The only source that has the account's entries. */

@@ -118,7 +118,7 @@ async function bringUpToDate(
   return success ? undefined : error;
 }
 
-export function importHome(
+export async function importHome(
   { kind, path, isFile, settings }: AppHome,
   vaultId: string,
   datastore: UiDatastore | undefined,
@@ -126,7 +126,7 @@ export function importHome(
 ): Promise<void> {
   const file = { path, name: nameOfPath(path), size: 0, isDirectory: !isFile };
   const datastoreDescription = datastore?.description ?? "";
-  return startImport({
+  await startImport({
     vaultId,
     datastore,
     file,

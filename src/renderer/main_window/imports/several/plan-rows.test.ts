@@ -57,13 +57,45 @@ it("asks where an export goes, unless it comes from the same place or tells its 
     return plan!.isOpen ? "?" : (plan!.target?.name ?? "new");
   };
   const elsewhere = { path: "/b.zip" };
-  const knownSource = { guid: "Work", name: "Work" };
+  const owner = { account: "ann", source: { guid: "Work", name: "Work" } };
   expect([
     placeOf({}),
     placeOf({ isProven: false }),
     placeOf(elsewhere),
-    placeOf({ knownSource }),
+    placeOf({ owner }),
     placeOf(elsewhere, { target: null }),
-    placeOf({ ...elsewhere, knownSource }, { target: "ChatGPT" }),
+    placeOf({ ...elsewhere, owner }, { target: "ChatGPT" }),
   ]).toEqual(["ChatGPT", "?", "?", "Work", "new", "ChatGPT"]);
+});
+
+it("has several exports of one account go on with one source, the oldest first", () => {
+  const rows = [row("chatgpt", "june.zip"), row("chatgpt", "may.zip"), row("chatgpt", "bob.zip")];
+  const of = (account: string, month: number) => ({
+    owner: { account, source: null },
+    updatedAt: new Date(2024, month),
+  });
+  const recognitions = [
+    found("/june.zip", of("ann", 5)),
+    found("/may.zip", of("ann", 4)),
+    found("/bob.zip", of("bob", 4)),
+  ];
+  const placesOf = (datastores: readonly UiDatastore[], choices: readonly Partial<SeveralRow>[] = []) =>
+    planRows(
+      rows.map((each, index) => ({ ...each, ...choices[index] })),
+      recognitions,
+      datastores,
+    ).map(({ companion, isJoining, isOpen, target, name, isReady }) => {
+      if (isOpen) return "?";
+      return `${isJoining ? `with ${companion?.name}` : (target?.guid ?? `new ${name}`)}${isReady ? "" : ", not ready"}`;
+    });
+  expect(placesOf([])).toEqual(["with may.zip", "new may", "new bob"]);
+  expect(placesOf([], [{ target: null }])).toEqual(["new june", "new may", "new bob"]);
+  expect(placesOf([], [{}, { sourceName: " " }])).toEqual([
+    "with may.zip, not ready",
+    "new  , not ready",
+    "new bob",
+  ]);
+  const known = [source("Work", "/work.zip")];
+  expect(placesOf(known)).toEqual(["?", "?", "?"]);
+  expect(placesOf(known, [{}, { target: "Work" }, { target: null }])).toEqual(["Work", "Work", "new bob"]);
 });

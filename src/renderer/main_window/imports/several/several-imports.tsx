@@ -14,8 +14,10 @@ import { goTo } from "../../routing/route.ts";
 import { findImporter } from "../importers.ts";
 import { recognitionOf } from "../look-into-export.ts";
 import { startImport } from "../start-import.ts";
+import { findMadeSource } from "./find-made-source.ts";
+import { byAge } from "./place-rows.ts";
 import { planRows, type RowPlan } from "./plan-rows.ts";
-import { removeRow, severalStore } from "./several-draft.ts";
+import { changeRow, removeRow, type SeveralRow, severalStore } from "./several-draft.ts";
 import { SeveralRowFields } from "./several-row.tsx";
 
 /** A row for each of the exports that were chosen together, and one button for all. */
@@ -31,19 +33,26 @@ export function SeveralImports() {
     recognitions.map(({ data }) => data),
     datastores,
   );
-  // Of one account, the latest export has the last word.
-  const ready = plans.filter((plan) => plan.isReady).toSorted(byAge);
+  // Whoever joins another has to wait until that has its turn. Nobody else should.
+  const ready = plans
+    .filter((plan) => plan.isReady)
+    .toSorted((one, other) => Number(one.isJoining) - Number(other.isJoining) || byAge(one, other));
   const openCount = plans.filter((plan) => plan.isOpen).length;
   const isReady = ready.length > 0 && openCount === 0;
   const isShown = useIsShown();
   const start = useMutation({
     async mutationFn() {
+      const made = new Map<SeveralRow, string>();
       for (const plan of ready) {
-        await startPlanned(plan, vaultId);
+        const { row, companion, isJoining } = plan;
+        const guid = isJoining && companion && made.get(companion);
+        if (guid) changeRow(row, { target: guid });
+        const target = guid ? await findMadeSource(guid, vaultId) : plan.target;
+        made.set(row, await startPlanned({ ...plan, target }, vaultId));
         // Without a row, there would be nothing to show here.
         const isLast = severalStore.value.rows.length === 1;
         if (isLast && isShown.current) goTo("/imports", {}, { replace: true });
-        removeRow(plan.row);
+        removeRow(row);
       }
     },
   });
@@ -112,8 +121,6 @@ export function SeveralImports() {
     </Screen>
   );
 }
-
-const byAge = (one: RowPlan, other: RowPlan) => Number(one.found?.updatedAt) - Number(other.found?.updatedAt);
 
 function startPlanned({ importer, found, target, name, perFileNames }: RowPlan, vaultId: string) {
   return startImport({

@@ -13,6 +13,7 @@ import type { RowPlan } from "./plan-rows.ts";
 import { changeRow, removeRow } from "./several-draft.ts";
 
 const NEW_SOURCE = "new";
+const TOGETHER = "together";
 
 interface SeveralRowFieldsProps {
   readonly plan: RowPlan;
@@ -22,9 +23,10 @@ interface SeveralRowFieldsProps {
 
 /** What one of the exports is, and where it goes. */
 export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsProps) {
-  const { row, importer, found, exportCount, updatable, target, isOpen, name, perFileNames } = plan;
+  const { row, importer, found, exportCount, updatable, target, companion, isJoining } = plan;
+  const { isOpen, name, perFileNames } = plan;
   // Until the export is known, it may still turn out to belong to a source.
-  const isNew = !target && !isOpen && (found !== undefined || updatable.length === 0);
+  const isNew = !target && !isOpen && !isJoining && (found !== undefined || updatable.length === 0);
   const { icon: Icon } = importer ? kindOf(importer.id) : { icon: FileQuestionMark };
   const files = row.paths.length > 1 ? countOf(row.paths.length, "file") : row.name;
   const obstacle = error ? explainBriefly(error) : plan.isNameTaken ? NAME_TAKEN : plan.obstacle;
@@ -60,16 +62,21 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
           {found?.files && isNew && (
             <FilesMode isPerFile={row.isPerFile} onChange={(isPerFile) => changeRow(row, { isPerFile })} />
           )}
-          {found && updatable.length > 0 && !row.isPerFile && !found.folderContents && (
+          {found && (updatable.length > 0 || companion) && !row.isPerFile && !found.folderContents && (
             <Select
               label={`Where “${files}” goes`}
               placeholder="Where should it go?"
-              value={isOpen ? "" : (target?.guid ?? NEW_SOURCE)}
+              value={isOpen ? "" : isJoining ? TOGETHER : (target?.guid ?? NEW_SOURCE)}
               options={[
+                ...(companion ? [{ value: TOGETHER, label: `Together with “${companion.name}”` }] : []),
                 { value: NEW_SOURCE, label: "New source" },
                 ...updatable.map((source) => ({ value: source.guid, label: `Update “${source.name}”` })),
               ]}
-              onChange={(guid) => changeRow(row, { target: guid === NEW_SOURCE ? null : guid })}
+              onChange={(choice) =>
+                changeRow(row, {
+                  target: choice === TOGETHER ? undefined : choice === NEW_SOURCE ? null : choice,
+                })
+              }
             />
           )}
           {importer && isNew && !perFileNames && (
