@@ -42,7 +42,8 @@ const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
  *   change all others. Nobody is told of such changes; in the statistics of an import they are the `blocksTouched`.
  * - A datastore can be read again from the copy that `getSourceArchive` describes. It lies in another folder, and its
  *   files have their old age and the names of the archive. So names of blocks hold no absolute path; those of chosen
- *   files are made of their archive names, which `ensureUniqueSourceArchiveFiles` gives.
+ *   files are made of their archive names, which `tellApart` gives, and `nameDocuments` where each file is one document.
+ *   `placeFolder` finds those of a folder.
  * - What was not read to its end stays in the vault: `getReadParts` tells what was.
  * - Where a source can be made of several files (`isInParts` in its descriptor), each entry tells as its `sourceFile` which
  *   of them holds it, by the name of the archive.

@@ -236,6 +236,31 @@ it("updates the contacts of one address book, though another one has people of t
   expect(blocks()).toEqual(before);
 });
 
+it.each(["notes of each contact", "doesn't know"])(
+  "keeps one address book of a folder that is updated from the other one alone: the vault %s its file",
+  async (what) => {
+    const people = (start: string, count: number) => Array.from({ length: count }, (_, n) => `${start}${n}`);
+    const write = (name: string, names: readonly string[]) =>
+      writeFiles(folder, { [`Books/${name}`]: names.map(card).join("") });
+    write("Main.vcf", people("Ann", 8));
+    write("Club.vcf", people("Bob", 3));
+    const books = join(folder, "Books");
+    const { datastoreGuid } = await importInThread(vault, "vcf-contacts", books);
+    if (what === "doesn't know") {
+      forgetFiles();
+      vault.client.db.run(
+        "UPDATE block SET metadata = json_set(metadata, '$.sourceFile', 'Books') WHERE is_entry",
+      );
+    }
+    write("Main.vcf", people("Ann", 7));
+    const { kept } = await importFiles("vcf-contacts", ["Books/Main.vcf"], datastoreGuid);
+    expect(kept).toHaveLength(1);
+    expect(Object.keys(entries())).toEqual(expect.arrayContaining(people("Bob", 3)));
+    await importInThread(vault, "vcf-contacts", books, datastoreGuid);
+    expect(Object.keys(entries()).sort()).toEqual([...people("Ann", 7), ...people("Bob", 3)]);
+  },
+);
+
 it("removes a mail when none of the mailboxes that held it has it any more", async () => {
   const mailbox = (...titles: readonly string[]) => titles.map(mail).join("");
   const mail = (title: string) =>

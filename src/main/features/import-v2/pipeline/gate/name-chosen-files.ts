@@ -1,3 +1,4 @@
+import { basename, join } from "node:path";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { mapConcurrently } from "../../../../libs/map-concurrently.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
@@ -25,6 +26,8 @@ export type NamesInVault = ReadonlyMap<string, string>;
 interface ChosenFiles {
   readonly files: readonly ChosenFile[];
   readonly noted: readonly NotedFile[];
+  /** What the folder of the source is called. No file has become of it, even if one has most of its entries. */
+  readonly folderName: string | undefined;
 }
 
 const CHOSEN = "chosenFiles";
@@ -34,17 +37,49 @@ const READ_AT_ONCE = 4;
 /** Reads what tells an earlier file, beside its entries. */
 export async function describeChosenFiles(context: PipelineContext, vault: QueryConnection): Promise<void> {
   const archive = context.getStageMetadata<TransformationMetadata>(TRANSFORMATION)?.sourceArchive;
-  if (!archive || areFilesNamed(context) || !findReadFiles(context)) return;
+  const read = findReadFiles(context);
+  if (!archive || areFilesNamed(context) || !read) return;
   const { fsApi, refs } = context;
   const files = await mapConcurrently(filesToArchive(archive), READ_AT_ONCE, async (file) => ({
     name: file.name,
     path: placeOf(file.sourcePath, fsApi),
     checksum: await checksumOfFile(file, context),
   }));
-  const folders =
-    archive.type === "directory" ? [{ name: archive.dirName, path: placeOf(archive.sourcePath, fsApi) }] : [];
-  const noted = readNotedFiles(vault, refs.datastoreId!);
-  context.provide(CHOSEN, { files: [...files, ...folders], noted } satisfies ChosenFiles);
+  const datastoreId = refs.datastoreId!;
+  const noted = readNotedFiles(vault, datastoreId);
+  const chosen: ChosenFiles = {
+    files: archive.type === "directory" ? listFilesIn(archive, read.names, context) : files,
+    noted,
+    folderName: findFolderName(vault, datastoreId, { noted, endings: read.types }),
+  };
+  context.provide(CHOSEN, chosen);
+}
+
+/** Those that the importer tells apart. A mailbox can be a folder, and is one file all the same. */
+function listFilesIn(
+  { dirName, sourcePath }: Extract<SourceArchiveDescriptor, { type: "directory" }>,
+  readNames: ReadonlySet<string>,
+  { fsApi }: PipelineContext,
+): readonly ChosenFile[] {
+  const folder = placeOf(sourcePath, fsApi);
+  const names = [...readNames].filter((name) => name !== dirName);
+  return names.length > 0
+    ? names.map((name) => ({ name, path: join(folder, name) }))
+    : [{ name: dirName, path: folder }];
+}
+
+function findFolderName(
+  vault: QueryConnection,
+  datastoreId: number,
+  { noted, endings }: Pick<ChosenFiles, "noted"> & { readonly endings: readonly string[] },
+): string | undefined {
+  const sql = "SELECT source_uri AS place FROM datastore WHERE _id = ?";
+  const place = vault.get<{ place: string | null }>(sql, datastoreId)?.place;
+  if (!place) return undefined;
+  const isFile =
+    noted.some(({ path }) => path === place) ||
+    endings.some((ending) => place.toLowerCase().endsWith(`.${ending}`));
+  return isFile ? undefined : basename(place);
 }
 
 /** Empty where the importer has named them so. */
@@ -54,6 +89,7 @@ export function nameChosenFiles(context: PipelineContext, counts: readonly Entry
   const earlier = new Map<string, { count: number; readonly found: Map<string, number> }>();
   for (const { names, foundIn, count } of counts) {
     for (const name of names) {
+      if (name === chosen.folderName && !chosen.files.some((file) => file.name === name)) continue;
       const file = earlier.get(name) ?? { count: 0, found: new Map<string, number>() };
       earlier.set(name, file);
       file.count += count;
