@@ -31,12 +31,13 @@ interface Kept {
   /** By what was chosen: names of files, or the path of a folder. */
   readonly chosen: readonly string[] | string;
   readonly files: readonly string[];
+  readonly hasCopy?: boolean;
   /** Whether the vault has kept nothing that the import lacked. */
   readonly isWhole?: boolean;
 }
 
 /** Leaves what an import or update would have left. */
-function keep(sequence: number, { chosen, files, isWhole = false }: Kept): void {
+function keep(sequence: number, { chosen, files, isWhole = false, hasCopy = true }: Kept): void {
   const folder = typeof chosen === "string" ? chosen.replace(/.*\//, "") : undefined;
   const archive =
     typeof chosen === "string"
@@ -46,7 +47,7 @@ function keep(sequence: number, { chosen, files, isWhole = false }: Kept): void 
   const missingParts = isWhole ? undefined : { count: 1, names: ["Others"] };
   writeFiles(join(datastoreDir, "events", String(sequence)), {
     "metadata.json": JSON.stringify({ statistics: { isPartlyUnread: false, missingParts } }),
-    "data/source-manifest.json": JSON.stringify({
+    [hasCopy ? "data/source-manifest.json" : "report.json"]: JSON.stringify({
       ...manifest,
       archive: { totalSizeBytes: 1, containsEmbeddedMedia: false, ...archive },
     }),
@@ -88,6 +89,15 @@ it.each<[string, Case]>([
     "no older one where a newer one is gone",
     {
       kept: [BOTH, { chosen: ["b.md"], files: [] }, { chosen: ["a.md"], files: ["a.md"] }],
+      entries: ["a.md", "b.md"],
+      found: { "a.md": 3 },
+      lost: ["b.md"],
+    },
+  ],
+  [
+    "none from before an import that has left no copy",
+    {
+      kept: [BOTH, { chosen: ["b.md"], files: [], hasCopy: false }, { chosen: ["a.md"], files: ["a.md"] }],
       entries: ["a.md", "b.md"],
       found: { "a.md": 3 },
       lost: ["b.md"],
@@ -162,7 +172,7 @@ it.each<[string, Case]>([
   const events = copies.toReversed().map(({ name, sequence }) => [name, sequence]);
   expect(Object.fromEntries(events)).toEqual(found);
   expect(copies.filter(({ isApart }) => isApart).map(({ name }) => name)).toEqual(apart);
-  expect(newest).toMatchObject({ lost, isPartial: apart.length > 0 });
+  expect(newest).toMatchObject({ lost, isPartial: false });
 });
 
 const KINDS: Readonly<Record<string, (text: string) => string>> = {

@@ -91,7 +91,7 @@ class CopySearch {
     if (others.length > 0) this.#wantFilesOfEntries(others);
     await this.#take(newest!, true);
     for (const origin of others) {
-      if (this.#wanted.size === 0 || this.#isPartial) break;
+      if (this.#wanted.size === 0 || this.#isPartial || origin.isOutdated) break;
       await this.#take(origin, false);
     }
     const { sequence: eventSequence } = newest!;
@@ -100,7 +100,9 @@ class CopySearch {
     const copies = this.#markApart();
     const isPlain = ({ sequence, path, name, isApart }: KeptCopy) =>
       sequence === eventSequence && !isApart && name === (folderName === undefined ? path : "");
-    const isFolderPartial = this.#isPartial || lost.length > 0 || copies.some(({ isApart }) => isApart);
+    // Single files that are missing tell their own names, so that nobody takes them for gone from the folder.
+    const lacksFolder = this.#tellFolders && this.#ownFolder === undefined;
+    const isFolderPartial = this.#isPartial || lacksFolder || lost.some((name) => this.#isOwnFolder(name));
     return {
       eventSequence,
       copies,

@@ -31,6 +31,8 @@ export interface Origin {
   readonly isWhole: boolean;
   /** Whether it could be read only in part. */
   readonly isDamaged: boolean;
+  /** Whether its files may have been read again since without leaving a copy. */
+  readonly isOutdated?: boolean;
 }
 
 const MetadataSchema = z.object({
@@ -64,9 +66,11 @@ export async function listOrigins(datastore: PrunedDatastore): Promise<readonly 
   const newest = parseEventSequenceFromPackagePath(eventPackagePath);
   if (newest === undefined) return [];
   const origins: Origin[] = [];
+  let isOutdated = false;
   for (const sequence of listImportsOfPresent(datastore, newest)) {
     const origin = await readOrigin(datastore, sequence);
-    if (origin) origins.push(origin);
+    if (origin) origins.push({ ...origin, isOutdated });
+    else isOutdated ||= await hasLeftNoCopy(datastore, sequence);
     if (origin?.isWhole) break;
   }
   return origins[0]?.sequence === newest ? origins : [];
@@ -91,6 +95,12 @@ export async function listFilesInFolder(
   return entries
     .filter((entry) => entry.isFile())
     .map(({ parentPath, name }) => relative(folder, join(parentPath, name)).replaceAll(sep, "/"));
+}
+
+/** A copy that was cleared had nothing that isn't in a newer one. To parse a datastore anew takes no source. */
+async function hasLeftNoCopy({ datastoreDir }: PrunedDatastore, sequence: number): Promise<boolean> {
+  const metadata = await readEventMetadata(datastoreDir, sequence).catch(() => null);
+  return metadata?.dataArchivePruned === undefined && metadata?.importType !== "reparse";
 }
 
 /** From this one back. What a rewind has undone is left out. */
