@@ -58,7 +58,7 @@ CREATE TABLE IF NOT EXISTS source_part (
   -- Whether it was read to its end, could not be read, or is known to be as before.
   state TEXT NOT NULL CHECK (state IN ('read', 'unread', 'unchanged'))
 );
-CREATE INDEX IF NOT EXISTS idx_source_part_name ON source_part (name);
+CREATE INDEX IF NOT EXISTS idx_source_part_name ON source_part (kind, name, state);
 
 -- The stored files of blocks that were taken over from the vault.
 CREATE TABLE IF NOT EXISTS kept_file (

@@ -7,6 +7,7 @@ import type { SourceArchiveDescriptor } from "../../framework/source-archive.ts"
 import type { SourcePart } from "../../framework/source-part.ts";
 import type { SourceSchemaDetection } from "../../framework/source-schema-detection.ts";
 import { BlockWriter } from "../../shared/block-writer.ts";
+import { keepOtherAccounts } from "../../shared/keep-other-accounts.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import { extractChatGptAccountEntity } from "./account-entity.ts";
 import { AttachmentLinks } from "./attachment-links.ts";
@@ -59,6 +60,7 @@ interface ImportState {
 const LOGGED_RESOURCES = 5;
 /** The id of the account follows. */
 const ACCOUNT_UID = "chatgpt_account_";
+const uidOfAccount = ({ id }: UserRecord): string => `${ACCOUNT_UID}${id}`;
 
 /** Imports the export that people get of their ChatGPT account: a file of conversations, or the unpacked folder. */
 export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedExport> {
@@ -95,14 +97,12 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
       ? this.parseDirectoryExport(sourcePath, context)
       : this.parseFileExport(sourcePath, context));
     const userData = isDirectory ? await loadUserData(sourcePath, context) : null;
-    // Nobody needs to hear that their account is kept.
-    if (!userData && context.knownBlocks) context.reportUnread({ rootsFrom: ACCOUNT_UID, isUnchanged: true });
+    const knownAccounts = context.knownBlocks?.rootsFrom(ACCOUNT_UID).map(({ uid }) => uid) ?? [];
+    const account = userData ? uidOfAccount(userData) : undefined;
+    const hasOthers = keepOtherAccounts(knownAccounts, account, context);
     const manifest = isDirectory ? await loadManifest(sourcePath, context) : null;
     if (manifest) warnOfMissingShards(manifest, conversations, context);
-    this.#state.readParts = [
-      ...(userData ? [{ rootsFrom: ACCOUNT_UID }] : []),
-      ...findReadConversations(manifest, conversations, context),
-    ];
+    this.#state.readParts = findReadConversations(manifest, conversations, hasOthers, context);
     const fileRegistry = isDirectory
       ? await this.buildFileRegistry(sourcePath, conversations.attachmentNames, context)
       : null;
@@ -247,7 +247,7 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
   }
 
   buildAccountBlock(user: UserRecord): PluginBlockOutput {
-    return this.createBlock(`${ACCOUNT_UID}${user.id}`, `ChatGPT Account: ${user.email || user.id}`, {
+    return this.createBlock(uidOfAccount(user), `ChatGPT Account: ${user.email || user.id}`, {
       is_boundary: true,
       is_entry: false,
       metadata: {

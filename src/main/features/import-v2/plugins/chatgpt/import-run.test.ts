@@ -1,4 +1,4 @@
-import { globSync, readFileSync, rmSync } from "node:fs";
+import { cpSync, globSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
@@ -103,20 +103,34 @@ it("removes only what is gone from an export whose files are all there, and name
     missingParts: { count: 1, names: ["About original"] },
   });
 
-  const one = await importInThread(
-    vault,
-    "chatgpt",
-    join(path, "conversations-002.json"),
-    whole.datastoreGuid,
-  );
-  expect(one.statistics).toMatchObject({
-    activity: { blocksDeleted: 0 },
-    missingParts: { names: ["About original"] },
-  });
+  for (const name of ["conversations-002.json", "conversations-002 (1).json"]) {
+    const piece = join(vault.folder, "pieces", name);
+    cpSync(join(path, "conversations-002.json"), piece);
+    const one = await importInThread(vault, "chatgpt", piece, whole.datastoreGuid);
+    expect(one.statistics).toMatchObject({
+      activity: { blocksDeleted: 0 },
+      missingParts: { names: ["About original"] },
+    });
+  }
 
   writeExport(path, { ...files, "conversations-001.json": [] });
   const changed = await importInThread(vault, "chatgpt", path, whole.datastoreGuid);
   expect(changed.statistics).not.toHaveProperty("missingParts");
   const conversations = vault.client.db.all("SELECT source_uid AS uid FROM block WHERE container IS NULL");
   expect(conversations).toEqual([{ uid: "branch" }]);
+});
+
+it("removes nothing for an export of another account", async () => {
+  const vault = await createTestVault();
+  const update = async (user: string, conversation: string, datastoreId?: string) => {
+    const path = join(vault.folder, user);
+    const conversations = [rawConversation(conversation, [{ content: "Hi" }])];
+    writeExport(path, { "conversations.json": conversations, "user.json": { id: user } });
+    return importInThread(vault, "chatgpt", path, datastoreId);
+  };
+  const { datastoreGuid } = await update("ann", "tea");
+  expect((await update("bob", "rum", datastoreGuid)).statistics).toMatchObject({
+    activity: { blocksDeleted: 0 },
+    missingParts: { names: ["About tea"] },
+  });
 });

@@ -4,13 +4,17 @@ import type { SourcePart } from "../../framework/source-part.ts";
 import { CONVERSATIONS_FILE_PATTERN, type ConversationFiles } from "./conversation-files.ts";
 import type { ExportManifest } from "./export-records.ts";
 
+/** Called like a piece of the list, even if the computer has numbered the copy: "conversations-001 (1).json". */
+const PIECE = /^conversations-\d/;
+
 /**
- * The conversations of which an export can tell whether they are gone. Which ones an incomplete export lacks is unknown:
- * then, these are only those that it has.
+ * The conversations of which an export can tell whether they are gone. Which ones an incomplete export lacks is unknown, and
+ * which ones are of other accounts: then, these are only those that it has.
  */
 export function findReadConversations(
   manifest: ExportManifest | null,
   { conversationIds, fileNames, messageNames }: ConversationFiles,
+  hasOtherAccounts: boolean,
   { knownBlocks, pushWarning }: PluginContext,
 ): SourcePart[] {
   const missing = manifest ? findMissingFiles(manifest, fileNames) : [];
@@ -22,8 +26,8 @@ export function findReadConversations(
     });
   }
   // Without the manifest, nobody knows whether there are more of the numbered files.
-  const isUnsure = !manifest && fileNames.some((name) => CONVERSATIONS_FILE_PATTERN.exec(name)?.[1]);
-  const isWhole = missing.length === 0 && !isUnsure;
+  const isUnsure = !manifest && fileNames.some((name) => PIECE.test(name));
+  const isWhole = missing.length === 0 && !isUnsure && !hasOtherAccounts;
   return (knownBlocks?.rootsFrom("") ?? []).flatMap(({ uid, metadata }) => {
     if (metadata.processed_data?.blockType !== "conversation") return [];
     if (isWhole || conversationIds.has(uid)) return [{ uid }];

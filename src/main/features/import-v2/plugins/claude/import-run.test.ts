@@ -78,4 +78,7 @@ it("takes out nothing that a new kind of export holds elsewhere", async () => {
   expect(await update()).toEqual([0, 0, 0, ["About bread", "About cake"]]);
   writeFiles(path, { "projects/bread.json": project("bread") });
   expect(await update()).toEqual([0, 0, 2, undefined]);
+  // That of another account.
+  writeFiles(path, { "users.json": [{ uuid: "v" }], "conversations.json": [] });
+  expect(await update()).toEqual([1, 0, 0, ["About c"]]);
 });

@@ -1,7 +1,7 @@
 import type { BlockMetadata } from "../../framework/block-metadata.ts";
 import type { KnownBlock, KnownBlocks } from "../../pipeline/known-blocks.ts";
 import { readTime, type TelegramMessage } from "./export-records.ts";
-import { type SenderId, senderIdOf, senderNameOf } from "./sender.ts";
+import { numberOfSender, senderIdOf, senderNameOf } from "./sender.ts";
 import { timeOfMessage } from "./time-of-message.ts";
 import { uidOfMessage } from "./uids.ts";
 
@@ -16,12 +16,13 @@ export class ChatFacts {
   #first: TelegramMessage | undefined;
   #last: TelegramMessage | undefined;
   readonly participants = new Set<string>();
-  readonly senders = new Set<SenderId>();
+  /** By their numbers. */
+  readonly senders = new Set<string>();
 
   add(message: TelegramMessage): void {
     this.messageCount += 1;
     if (message.type === "service") this.serviceMessageCount += 1;
-    this.senders.add(senderIdOf(message));
+    this.senders.add(numberOfSender(senderIdOf(message)));
     const sender = senderNameOf(message);
     if (sender) this.participants.add(sender);
     this.#addNumber(Number(message.id ?? Number.NaN));

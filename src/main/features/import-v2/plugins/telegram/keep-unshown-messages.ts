@@ -4,7 +4,7 @@ import { classifyChatType } from "./chat-types.ts";
 import { readSender } from "./export-records.ts";
 import type { ExportedChat, TelegramExport } from "./read-export.ts";
 import { recallOwnerId } from "./recall-owner-id.ts";
-import { isSenderMe, senderIdOf } from "./sender.ts";
+import { isSenderMe, numberOfSender, senderIdOf } from "./sender.ts";
 import { numberOfMessage, uidOfChat } from "./uids.ts";
 
 /**
@@ -46,13 +46,14 @@ function mayHaveOnlyOwn(
   return ownerId == null || [...senders].every((sender) => isSenderMe(sender, ownerId));
 }
 
-/** Later messages have higher numbers. */
+/** Later messages have higher numbers. One without a number may be of any day. */
 function isOfOtherDays({ uid }: KnownBlock, chat: ExportedChat): boolean {
   const number = numberOfMessage(uidOfChat(chat), uid);
   const { lowestNumber, highestNumber } = chat.facts;
-  return number < lowestNumber || number > highestNumber;
+  return !(number >= lowestNumber && number <= highestNumber);
 }
 
 function isOfOthers({ uid }: KnownBlock, { facts }: ExportedChat, knownBlocks: KnownBlocks): boolean {
-  return !facts.senders.has(senderIdOf(readSender(knownBlocks.metadataOf(uid)?.original)));
+  const sender = senderIdOf(readSender(knownBlocks.metadataOf(uid)?.original));
+  return !facts.senders.has(numberOfSender(sender));
 }

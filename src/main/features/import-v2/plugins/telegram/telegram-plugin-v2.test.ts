@@ -336,6 +336,24 @@ describe("an update", () => {
     expect(textsOf(4)).toEqual(["1", "2", "4", "5"]);
   });
 
+  it("removes a group only if it can't be there any more, made larger or public", async () => {
+    const { account, update } = await importAccount();
+    const without = (...ids: readonly number[]) =>
+      update({ ...account, chats: { list: EVERYTHING.filter(({ id }) => !ids.includes(id)) } });
+    expect(await without(4, 5, 6, 7)).toEqual([0, 0, 0, "Groups"]);
+    expect(await without(4, 6, 7)).toEqual([0, 0, 0, "Chat 4", "Public groups"]);
+    expect(await without(5, 7)).toEqual([0, 0, 2, "Chat 5"]);
+  });
+
+  it("from another account removes nothing", async () => {
+    const { account, update, textsOf } = await importAccount();
+    const other = { ...account, personal_information: { user_id: 8 }, contacts: { list: [CONTACT] } };
+    const chats = { list: [chat(1, "personal_chat", [message(9)])] };
+    const kept = ["Contacts", "Chat 1", "Chat 2", "Chat 3", "Groups", "Channels"];
+    expect(await update({ ...other, chats })).toEqual([2, 0, 0, ...kept]);
+    expect(textsOf(1)).toEqual(["1", "9"]);
+  });
+
   it("from a single chat leaves alone all others, and messages of other days", async () => {
     const { update, textsOf } = await importAccount([
       chat(
