@@ -42,6 +42,10 @@ export interface InboxImportsParts
 }
 
 const TOLD_AT_ONCE = 5;
+/** As after any other first import without success. */
+const GIVE_UP = `
+  UPDATE datastore SET status = 'failed'
+  WHERE guid = ? AND status = 'pending' AND NOT EXISTS (SELECT 1 FROM block WHERE block.datastore = datastore._id)`;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.inbox.imports");
 
@@ -70,6 +74,7 @@ export class InboxImports {
       mappingPolicy: new MappingPolicy(),
       launcher: new ImportLauncher(importStarter),
       findSourceOfAccount: (account) => findSourceOfAccount(vault.connect(), account),
+      giveUp: (guid) => vault.write((connection) => void connection.run(GIVE_UP, guid)),
       ledger: this.ledger,
       completion: new InboxCompletionBridge(eventBus),
       publishEvent: this.publishEvent,

@@ -122,6 +122,45 @@ it("goes on with the source that has the account of an export, be it that of an 
   ]);
 });
 
+it("tries an export again in the source that has got its account since", async () => {
+  const { begin, end, imports, put, settled, start, vaults } = startInbox();
+  const putExport = (name: string) =>
+    put(
+      name,
+      pack(
+        {
+          name: "conversations.json",
+          content: JSON.stringify([{ title: name, create_time: 1, mapping: {} }]),
+        },
+        { name: "user.json", content: JSON.stringify({ id: "ann" }) },
+      ),
+    );
+  putExport("May.zip");
+  const first = start();
+  await until(() => imports.length === 1);
+  const vault = vaults.get(VAULT)!;
+  addDatastore(vault, "import-1", "pending");
+  await begin("import-1");
+  await first.stop();
+  end("import-1", "The application is closing");
+
+  putExport("June.zip");
+  const second = start();
+  await until(() => imports.length === 2);
+  end("import-2");
+  await settled(second, { "May.zip": "failed", "June.zip": "imported" });
+  const { _id: datastore } = vault.connect().get<{ _id: number }>("SELECT max(_id) AS _id FROM datastore")!;
+  addRow(vault.connect(), "block", { datastore, source_uid: "chatgpt_account_ann" });
+  const { entries } = await second.getStatus(VAULT);
+  await second.retry(VAULT, entries.find(({ status }) => status === "failed")!.rowId);
+  await until(() => imports.length === 3);
+  expect(imports[2]).toMatchObject({ datastoreId: "import-2", metadata: { keepsAll: true } });
+  expect(vault.connect().all("SELECT status FROM datastore ORDER BY _id")).toEqual([
+    { status: "failed" },
+    { status: "active" },
+  ]);
+});
+
 it("imports nothing twice by trying again what is in the vault by now", async () => {
   const { end, imports, inbox, put, settled, start, tell } = startInbox();
   put("Tea.md", "Green tea");

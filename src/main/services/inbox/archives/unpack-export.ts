@@ -19,7 +19,8 @@ export async function unpackExport(task: UnpackTask): Promise<UnpackedExport> {
     extractZipToStaging(zipPath, contentSha256, stagingRoot),
   );
   if ("obstacle" in unpacked) await removeStaging(stagingRoot, contentSha256);
-  if (!("source" in unpacked) || unpacked.source.type === "files") return unpacked;
-  const account = await readAccount({ path: unpacked.source.path, kind: plugin });
+  if (!("source" in unpacked)) return unpacked;
+  // Of an unpacked folder with thousands of pictures, not every file is looked at.
+  const account = await readAccount({ path: zipPath, kind: plugin });
   return account === null ? unpacked : { ...unpacked, account };
 }

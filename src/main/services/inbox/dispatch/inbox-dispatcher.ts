@@ -22,7 +22,7 @@ export interface InboxCandidate {
 export interface InboxDispatchContext extends InboxCandidate {
   readonly vaultId: string;
   readonly artifact: InboxArtifact;
-  /** To be filled instead of a new one. */
+  /** To be filled instead of a new one, unless another source has got the export's account meanwhile. */
   readonly incompleteDatastore?: string | undefined;
   /** Ends the waiting for other exports of the same account. */
   readonly signal: AbortSignal;
@@ -35,6 +35,8 @@ export interface InboxDispatcherParts {
   readonly launcher: Pick<ImportLauncher, "launch">;
   /** The only source that has the account's entries. */
   readonly findSourceOfAccount: (account: string) => KnownSource | undefined;
+  /** For a datastore that a first import has left empty, and that won't be filled any more. */
+  readonly giveUp: (datastoreGuid: string) => Promise<void>;
   readonly ledger: Pick<CandidateLedger, "setImportId" | "noteWork" | "markImported" | "markFailed">;
   readonly completion: Pick<InboxCompletionBridge, "onTerminal">;
   readonly publishEvent: PublishInboxEvent;
@@ -75,12 +77,15 @@ export class InboxDispatcher {
 
   async #launch(context: Omit<InboxDispatchContext, "signal">, endTurn: () => void): Promise<boolean> {
     const { artifact, vaultId, incompleteDatastore, ...candidate } = context;
-    const { launcher, ledger, publishEvent } = this.#parts;
+    const { giveUp, launcher, ledger, publishEvent } = this.#parts;
     const { plugin, artifactName } = artifact;
     const { correlationId, ledgerRowId } = candidate;
     const job = this.#planOne(artifact, incompleteDatastore);
     let importId: string;
     try {
+      if (incompleteDatastore !== undefined && job.datastoreId !== incompleteDatastore) {
+        await giveUp(incompleteDatastore);
+      }
       ({ importId } = await launcher.launch(job, vaultId, (id) => ledger.noteWork(ledgerRowId, id)));
     } catch (error) {
       const message = messageOf(error);
@@ -157,10 +162,8 @@ export class InboxDispatcher {
 
   #planOne(artifact: InboxArtifact, incompleteDatastore: string | undefined): InboxImportJob {
     const { account } = artifact;
-    const knownSource =
-      account !== undefined && incompleteDatastore === undefined
-        ? this.#parts.findSourceOfAccount(account)
-        : undefined;
+    const ofAccount = account === undefined ? undefined : this.#parts.findSourceOfAccount(account);
+    const knownSource = ofAccount?.guid === incompleteDatastore ? undefined : ofAccount;
     const jobs = this.#parts.mappingPolicy.plan(artifact, knownSource);
     const [job] = jobs;
     if (!job) throw new Error(`MappingPolicy produced no job for artifact "${artifact.artifactName}"`);
@@ -168,7 +171,9 @@ export class InboxDispatcher {
       const details = { plugin: artifact.plugin, jobCount: jobs.length };
       logger.warn("Inbox dispatcher: mapping policy returned >1 job; using the first", details);
     }
-    return incompleteDatastore === undefined ? job : { ...job, datastoreId: incompleteDatastore };
+    return incompleteDatastore === undefined || knownSource
+      ? job
+      : { ...job, datastoreId: incompleteDatastore };
   }
 
   async #finalize(importId: string, candidate: NamedCandidate, result: InboxTerminalResult): Promise<void> {

@@ -33,6 +33,24 @@ it("counts content as imported as long as one of its datastores is there", async
   expect(await take("never")).toBe("duplicate");
 });
 
+it("takes a datastore for that of an interrupted import only until another file has filled it", async () => {
+  const ledger = openLedger();
+  const claim = async (contentSha256: string) => {
+    const { id } = (await ledger.claim({ ...TEA, contentSha256 }, () => false)) as { id: number };
+    await ledger.noteWork(id, "chats");
+    return id;
+  };
+  const may = await claim("may");
+  await ledger.reconcilePending(
+    () => "pending",
+    () => false,
+  );
+  const find = () => ledger.findDatastore(ledger.get(may)!, () => "active");
+  expect(find()).toBe("chats");
+  await ledger.markImported(await claim("june"), "chats");
+  expect(find()).toBeUndefined();
+});
+
 it("tells of each file once, as it is now, and of no unfinished download", async () => {
   const ledger = openLedger();
   const refuse = (name: string, mtimeMs = 1) =>

@@ -256,13 +256,13 @@ export class CandidateLedger {
     { content_sha256, datastore_guid, import_id }: CandidateRow,
     datastoreStatusOf: (guid: string) => InboxDatastoreState,
   ): string | undefined {
+    const vault = this.#vault.connect();
     const own = [datastore_guid, import_id].find((guid) => guid && datastoreStatusOf(guid) === "active");
-    if (own) return own;
-    return findLiveDatastore(
-      this.#vault.connect(),
-      content_sha256,
-      (guid) => datastoreStatusOf(guid) !== "missing",
-    );
+    // Another export of the same account may have filled it.
+    const others =
+      "SELECT 1 FROM inbox_candidate WHERE datastore_guid = ? AND content_sha256 <> ? AND status = 'imported'";
+    if (own && !vault.get(others, own, content_sha256)) return own;
+    return findLiveDatastore(vault, content_sha256, (guid) => datastoreStatusOf(guid) !== "missing");
   }
 
   /** The datastore that an interrupted import of a failed row has left, for the next one to fill. */
