@@ -360,13 +360,16 @@ it("names people after the address book of the Mac", async () => {
 });
 
 describe("the backup of a phone", () => {
-  const writeBackup = (folder: string) => {
+  const writeBackup = (
+    folder: string,
+    cards: Parameters<typeof writeBackupAddressBook>[1] = [{ first: "Bob", emails: ["Bob@example.org"] }],
+  ) => {
     const work = tempFolder();
     writeMessages(join(work, "sms.db"), {
       ...MESSAGES,
       attachments: [{ ...MESSAGES.attachments![0]!, filename: "~/Library/SMS/Attachments/Ab/IMG.png" }],
     }).close();
-    writeBackupAddressBook(join(work, "contacts.db"), [{ first: "Bob", emails: ["Bob@example.org"] }]);
+    writeBackupAddressBook(join(work, "contacts.db"), cards);
     writeBackupFiles(folder, {
       "Library/SMS/sms.db": readFileSync(join(work, "sms.db")),
       "Library/SMS/Attachments/Ab/IMG.png": PNG,
@@ -442,6 +445,36 @@ describe("the backup of a phone", () => {
     const unnamed = await importSource(vault, source, withoutNames, first.datastoreGuid);
     expect(unnamed.statistics.activity.blocksDeleted).toBe(0);
     expect(unnamed.statistics).not.toHaveProperty("missingParts");
+  });
+
+  it("leaves those alone whom only the Mac knows, and doubles nobody", async () => {
+    const vault = await createTestVault();
+    const home = tempFolder();
+    vi.stubEnv("HOME", home);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const bob = { first: "Bob", last: "Ray", emails: ["bob@example.org"] };
+    writeMacOSStore(join(home, "Library/Application Support/AddressBook/AddressBook-v22.abcddb"), [
+      { id: "A:ABPerson", first: "Ann", last: "Lee", phones: [ANN] },
+      { id: "B:ABPerson", ...bob },
+    ]);
+    const [mac, phone, laterPhone] = ["Messages", "backup", "later"].map((name) => join(vault.folder, name));
+    writeMacFolder(mac!);
+    writeBackup(phone!, [bob, { first: "Carl", phones: ["+16505550103"] }]);
+    writeBackup(laterPhone!, [bob]);
+    let datastore: string | undefined;
+    const importAll = async (path = "") => {
+      const source = { type: "directory", path } as const;
+      const result = await importSource(vault, source, { enableContactMatching: true }, datastore);
+      datastore = result.datastoreGuid;
+      const sql =
+        "SELECT content FROM block WHERE container IS NULL AND source_uid <> 'group' ORDER BY content";
+      return vault.client.db.all<{ content: string }>(sql).map(({ content }) => content);
+    };
+    const chat = "Ann Lee";
+    expect(await importAll(mac)).toEqual([chat, "Ann Lee", "Bob Ray"]);
+    expect(await importAll(phone)).toEqual([chat, "Ann Lee", "Bob Ray", "Carl"]);
+    expect(await importAll(mac)).toEqual([chat, "Ann Lee", "Bob Ray", "Carl"]);
+    expect(await importAll(laterPhone)).toEqual([chat, "Ann Lee", "Bob Ray"]);
   });
 
   it.each([

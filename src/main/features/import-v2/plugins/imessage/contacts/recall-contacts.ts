@@ -7,9 +7,11 @@ import { CONTACT_UID_START } from "../blocks/contact-blocks.ts";
 export function recallContacts({ knownBlocks }: Pick<PluginContext, "knownBlocks">): RecalledContact[] {
   const blocks = knownBlocks?.rootsFrom(CONTACT_UID_START) ?? [];
   return blocks.map(({ uid, metadata }) => {
-    const { full_name, nickname, phones, emails } = metadata.entity?.properties ?? {};
+    const { full_name, first_name, last_name, nickname, phones, emails } = metadata.entity?.properties ?? {};
     return {
       sourceId: uid.slice(CONTACT_UID_START.length),
+      firstName: textOf(first_name),
+      lastName: textOf(last_name),
       fullName: textOf(full_name),
       nickname: textOf(nickname),
       phones: recordsOf(phones).map(({ number, label }) => ({
