@@ -208,17 +208,23 @@ it("updates the datastore that holds the home already, with the kinds of things 
   ]);
 });
 
-it("knows what is gone except where it can't look", async () => {
+it.each([
+  ["skills", ["skills"]],
+  // Settings may lie among them.
+  ["projects", ["config", "accounts", "skills", "agents", "commands"]],
+] as const)("knows what is gone except where it can't look: in %s", async (folder, families) => {
   const home = join(tempFolder(), ".claude");
-  writeHome(home, { "agents/cook.md": "Cooks", "skills/paint/SKILL.md": "Use a brush." });
+  writeHome(home, { "projects/pets/settings.json": "{}", "skills/paint/SKILL.md": "Use a brush." });
   const { context, unread } = await createPluginContext(home);
   const readdir = context.fsApi.readdir.bind(context.fsApi);
   vi.spyOn(context.fsApi, "readdir").mockImplementation(async (path) => {
-    if (path.endsWith("skills")) throw Object.assign(new Error("Not allowed"), { code: "EACCES" });
+    if (path.endsWith(folder)) throw Object.assign(new Error("Not allowed"), { code: "EACCES" });
     return readdir(path);
   });
   await runPlugin(new ClaudeCodeLocalPluginV2(), home, context);
-  expect(unread).toEqual([{ uid: buildLocalAiTypeContainerSourceUid(ID, "skills") }]);
+  expect(new Set(unread)).toEqual(
+    new Set(families.map((family) => ({ uid: buildLocalAiTypeContainerSourceUid(ID, family) }))),
+  );
 });
 
 it("leaves an older copy of the home as it is, and notes that there is one", async () => {

@@ -239,8 +239,10 @@ export abstract class LocalAiPlugin extends AbstractBasePlugin<LocalAiExtractSta
   /** Nobody knows what lies in a folder that can't be read. Of conversations, what was read before is at hand. */
   #noteUnreadFamilies(relativeFolder: string): void {
     const family = familyOfFolder(this.profile, relativeFolder);
+    // Settings may lie among them.
+    const isMixed = family === null || family === "conversations";
     for (const each of selectLocalAiContainerFamilies(this.profile, this.includeFamilies)) {
-      if (each !== "conversations" && (family ?? each) === each) this.#unreadFamilies.add(each);
+      if (each !== "conversations" && (isMixed || family === each)) this.#unreadFamilies.add(each);
     }
   }
 
