@@ -125,7 +125,8 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
       });
     }
     if (!this.#isRegionScopedFold) {
-      this.#place = findPlaceInSource(rootAbsolutePath, this.#files, this.#sourceUid, context);
+      const files = [...this.#files, ...filesInICloud];
+      this.#place = findPlaceInSource(rootAbsolutePath, files, this.#sourceUid, context);
     }
     // What notes refer to is still there.
     this.#files.push(

@@ -169,6 +169,12 @@ it("keeps a document that the Mac has moved to iCloud, and names it", async () =
     leftOutFiles: 2,
   });
   expect(vault.client.db.all("SELECT 1 FROM block WHERE content = 'Dear Ann'")).toHaveLength(1);
+
+  renameSync(join(folder, "Home.md"), join(folder, ".Home.md.icloud"));
+  const moved = join(vault.folder, "iCloud Drive");
+  renameSync(folder, moved);
+  const afterMove = await importInThread(vault, "filesystem", moved, datastoreGuid);
+  expect(afterMove.statistics.activity).toMatchObject({ blocksAdded: 0, blocksDeleted: 0 });
 });
 
 it("opens no file in the folder of a cloud service again that is as before", async () => {
