@@ -5,7 +5,10 @@ import { REVIEW_TASKS } from "../../../services/datastore/review/review-tasks.ts
 import { REWIND_TASKS } from "../../../services/datastore/rewind/rewind-tasks.ts";
 import { STORAGE_TASKS } from "../../../services/datastore/storage/storage-tasks.ts";
 import { VERIFICATION_TASKS } from "../../../services/datastore/verification/verification-tasks.ts";
-import { extractNewestCopies, extractReprocessSource } from "../orchestration/reprocess/extract-reprocess-source.ts";
+import {
+  extractNewestCopies,
+  extractReprocessSource,
+} from "../orchestration/reprocess/extract-reprocess-source.ts";
 import { recoverDatastore } from "../pipeline/recover-datastore.ts";
 import { reconcileDatastoreCommitJournals } from "./commit-journal-reconcile.ts";
 import { ensureResourceIndex } from "./ensure-resource-index.ts";
