@@ -70,6 +70,13 @@ it.each([
     "the tasks in a calendar",
     facts({ original: { otherComponents: [{ due: 1 }] } }, { original: { otherComponents: [] } }),
   ],
+  [
+    "that newer exports of a messenger tell a time twice",
+    facts(
+      { entity: { type: "Message" }, original: { date: "a" } },
+      { entity: { type: "Message" }, original: { date: "a", date_unixtime: "1" } },
+    ),
+  ],
   ["where a holiday begins", facts(holiday(IN_BERLIN), holiday(IN_GREENWICH))],
   [
     "the same in its text",

@@ -328,6 +328,12 @@ const FILE_AS_A_WHOLE: Facts = {
   processed_data: ["fileSize", "resourceUri", "sha256"],
 };
 
+/** Messages has given its chats other names, and Telegram has come to tell times and looks twice. */
+const FORMS_OF_MESSAGE: Facts = {
+  "entity.properties": ["channel"],
+  original: ["date_unixtime", "edited_unixtime", "text_entities"],
+};
+
 /** A digest of what its texts hold, which tell of their changes themselves. */
 const PARTS_OF_NOTE: Facts = { "": ["component_entities"] };
 
@@ -339,8 +345,7 @@ export const UNNOTICED_FACTS_OF = new Map<string, readonly string[]>([
   ...["export-archive", CHOSEN_FOLDER].map((kind) => [kind, listPlaces(TITLED_BY_FILE)] as const),
   [READ_FILE, listPlaces(FILE_AS_A_WHOLE)],
   [EntityType.Email, listPlaces(SENDING_OF_MAIL)],
-  // Messages has given its chats other names.
-  [EntityType.Message, ["entity.properties.channel"]],
+  [EntityType.Message, listPlaces(FORMS_OF_MESSAGE)],
   [EntityType.Conversation, ["entity.properties.conversation_id", "original.guid"]],
   // Where the shortened links in their texts lead.
   ...["direct", "group", Twitter.post].map(

@@ -9,7 +9,7 @@ const PIECE = /^conversations-\d/;
 
 /**
  * The conversations of which an export can tell whether they are gone. Which ones an incomplete export lacks is unknown, and
- * which ones are of other accounts: then, these are only those that it has.
+ * which ones are of other accounts: then, these are only those that it has. One without any may well be a failure.
  */
 export function findReadConversations(
   manifest: ExportManifest | null,
@@ -27,7 +27,7 @@ export function findReadConversations(
   }
   // Without the manifest, nobody knows whether there are more of the numbered files.
   const isUnsure = !manifest && fileNames.some((name) => PIECE.test(name));
-  const isWhole = missing.length === 0 && !isUnsure && !hasOtherAccounts;
+  const isWhole = missing.length === 0 && !isUnsure && !hasOtherAccounts && conversationIds.size > 0;
   return (knownBlocks?.rootsFrom("") ?? []).flatMap(({ uid, metadata }) => {
     if (metadata.processed_data?.blockType !== "conversation") return [];
     if (isWhole || conversationIds.has(uid)) return [{ uid }];

@@ -42,8 +42,7 @@ interface ImportState {
   readonly collectedAnalyses: ClaudeSourceAnalysis[];
   readonly resources: ResourceFiles;
   readonly messageNames: MessageNames;
-  /** The `blockType` of what stands in them. */
-  readLists: readonly string[];
+  hasOtherAccounts: boolean;
   sourceArchiveInfo?: { readonly sourcePath: string; readonly totalSizeBytes: number };
 }
 
@@ -76,8 +75,7 @@ export class ClaudePluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedEx
     const memoryData = await loadMemories(exportFolderPath, context);
     const knownAccounts = context.knownBlocks?.rootsFrom(ACCOUNT_UID).map(({ uid }) => uid) ?? [];
     const account = userData ? `${ACCOUNT_UID}${idOfAccount(userData)}` : undefined;
-    const hasOthers = keepOtherAccounts(knownAccounts, account, context);
-    this.#state.readLists = hasOthers ? [] : ["conversation", ...(projectData ? ["project"] : [])];
+    this.#state.hasOtherAccounts = keepOtherAccounts(knownAccounts, account, context);
 
     const { size: fileSizeBytes } = await fsApi.stat(fsApi.join(exportFolderPath, "conversations.json"));
     const { size: totalSizeBytes } = await fsApi.stat(exportFolderPath);
@@ -215,11 +213,16 @@ export class ClaudePluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedEx
     });
   }
 
-  /** An export of conversations alone says nothing of the projects. */
+  /** An export of conversations alone says nothing of the projects. Nor does an empty list, which may well be a failure. */
   async getReadParts({ knownBlocks }: PluginContext): Promise<readonly SourcePart[]> {
-    const { readLists } = this.#state;
+    if (this.#state.hasOtherAccounts) return [];
+    const { totalConversations, projects } = this.#analysis;
+    const counts = new Map<unknown, number>([
+      ["conversation", totalConversations],
+      ["project", projects.totalProjects],
+    ]);
     return (knownBlocks?.rootsFrom("") ?? [])
-      .filter(({ metadata }) => readLists.includes(String(metadata.processed_data?.blockType)))
+      .filter(({ metadata }) => counts.get(metadata.processed_data?.blockType))
       .map(({ uid }) => ({ uid }));
   }
 
@@ -289,6 +292,6 @@ function startState(): ImportState {
     collectedAnalyses: [],
     resources: new ResourceFiles(),
     messageNames: new MessageNames(),
-    readLists: [],
+    hasOtherAccounts: false,
   };
 }

@@ -78,7 +78,9 @@ it("takes out nothing that a new kind of export holds elsewhere", async () => {
   expect(await update()).toEqual([0, 0, 0, ["About bread", "About cake"]]);
   writeFiles(path, { "projects/bread.json": project("bread") });
   expect(await update()).toEqual([0, 0, 2, undefined]);
+  writeFiles(path, { "conversations.json": [] });
+  expect(await update()).toEqual([0, 0, 0, ["About c"]]);
   // That of another account.
-  writeFiles(path, { "users.json": [{ uuid: "v" }], "conversations.json": [] });
-  expect(await update()).toEqual([1, 0, 0, ["About c"]]);
+  writeFiles(path, { "users.json": [{ uuid: "v" }], "conversations.json": [rawConversation("d", [])] });
+  expect(await update()).toEqual([2, 0, 0, ["About c"]]);
 });

@@ -14,8 +14,16 @@ const LISTS = [
   GROUP_CONVERSATIONS,
 ] as const;
 
-/** An archive that lacks a list, or one of its files, can't tell what has gone from it. */
-export async function findWholeLists(folder: string, context: PluginContext): Promise<SourcePart[]> {
+/**
+ * An archive that lacks a list, or one of its files, can't tell what has gone from it. Nor can that of another account, or an
+ * empty list, which may well be a failure.
+ */
+export async function findWholeLists(
+  folder: string,
+  accountId: string | undefined,
+  context: PluginContext,
+): Promise<SourcePart[]> {
+  if (accountId !== undefined && hasPostsOfOthers(accountId, context)) return [];
   const names = await context.fsApi.readdir(context.fsApi.join(folder, "data"));
   const expected = listExpectedFiles(await readDataTypes(folder, context));
   const isWhole = (fileName: string): boolean => {
@@ -24,8 +32,19 @@ export async function findWholeLists(folder: string, context: PluginContext): Pr
     const isMissing = selectParts(expected, fileName).some((name) => !parts.includes(name));
     return parts.length > 0 && !hasGaps && !isMissing;
   };
-  return LISTS.filter(({ fileName }) => isWhole(fileName)).map(({ collectionUid: uid }) => ({ uid }));
+  const hasItems = (uid: string) =>
+    context.tempDb.get("SELECT 1 FROM new_state WHERE container = ? LIMIT 1", uid) !== undefined;
+  return LISTS.filter(({ fileName, collectionUid }) => isWhole(fileName) && hasItems(collectionUid)).map(
+    ({ collectionUid: uid }) => ({ uid }),
+  );
 }
+
+/** Posts tell whose archive they came with. Where that was unknown, they have their own number there. */
+const hasPostsOfOthers = (accountId: string, { knownBlocks }: PluginContext): boolean =>
+  (knownBlocks?.childrenOf(FEED_UID) ?? []).some(({ uid }) => {
+    const { author = uid } = knownBlocks!.metadataOf(uid)?.entity?.properties ?? {};
+    return author !== uid && author !== accountId;
+  });
 
 /** As the manifest names them. */
 const listExpectedFiles = (dataTypes: Awaited<ReturnType<typeof readDataTypes>> = {}): string[] =>

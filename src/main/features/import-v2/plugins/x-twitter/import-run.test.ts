@@ -79,6 +79,7 @@ it("removes only what a whole list no longer has", async () => {
     "tweets.js": [rawTweet("1"), rawTweet("2")],
     "tweets-part1.js": [rawTweet("3")],
     "direct-messages.js": [rawConversation("12-34", rawMessage("5"))],
+    "account.js": [{ account: { accountId: "12" } }],
   });
   const { datastoreGuid } = await importInThread(vault, "x-twitter", archive);
   const update = async () => {
@@ -90,4 +91,9 @@ it("removes only what a whole list no longer has", async () => {
   expect(await update()).toEqual([0, ["Main Feed", "Direct Messages"]]);
   writeArchive(archive, { "tweets.js": [rawTweet("1")], "tweets-part1.js": [rawTweet("3")] });
   expect(await update()).toEqual([1, ["Direct Messages"]]);
+  writeArchive(archive, { "direct-messages.js": [] });
+  expect(await update()).toEqual([0, ["Direct Messages"]]);
+  // That of another account.
+  writeArchive(archive, { "tweets.js": [rawTweet("7")], "account.js": [{ account: { accountId: "34" } }] });
+  expect(await update()).toEqual([0, ["Main Feed", "Direct Messages"]]);
 });
