@@ -333,3 +333,38 @@ it("has an invitation in each of two calendars that were always imported alone",
     ]);
   }
 });
+
+it("keeps a contact for as long as one of its files has it, whichever were chosen together", async () => {
+  const all = "All.vcf";
+  const friends = "Friends.vcf";
+  const cards = (...names: readonly string[]) => names.map(card).join("");
+  writeFiles(folder, { [all]: cards("Ann", "Bob", "Cid", "Dan"), [friends]: cards("Ann", "Bob") });
+  const { datastoreId } = await importFiles("vcf-contacts", [all, friends]);
+  expect(entries()).toMatchObject({ Ann: [all, friends], Cid: all });
+
+  writeFiles(folder, { [friends]: cards("Ann", "Eve") });
+  await importFiles("vcf-contacts", [friends], datastoreId);
+  expect(entries()).toEqual({ Ann: [all, friends], Bob: all, Cid: all, Dan: all, Eve: friends });
+
+  writeFiles(folder, { [all]: cards("Cid", "Dan", "Eve") });
+  await importFiles("vcf-contacts", [all], datastoreId);
+  expect(entries()).toEqual({ Ann: friends, Cid: all, Dan: all, Eve: [all, friends] });
+});
+
+it("has a note of its own for a copy that says something else, and none for one that says the same", async () => {
+  const travel = "Travel.enex";
+  const work = "Work.enex";
+  const notes = (...texts: readonly string[]) =>
+    writeEnex(texts.map((text, index) => ({ title: `List ${index}`, body: text })));
+  const texts = () =>
+    vault.client.db
+      .all<{ content: string }>("SELECT content FROM block WHERE NOT is_entry ORDER BY content")
+      .map(({ content }) => content.replace(/<.*?>/g, ""));
+  writeFiles(folder, { [travel]: notes("Tent", "Map", "Rope") });
+  const { datastoreId } = await importFiles("evernote", [travel]);
+  writeFiles(folder, { [work]: notes("Laptop", "Map") });
+  for (const names of [[work], [travel], [travel, work], [work]]) {
+    await importFiles("evernote", names, datastoreId);
+    expect(texts()).toEqual(["Laptop", "Map", "Rope", "Tent"]);
+  }
+});

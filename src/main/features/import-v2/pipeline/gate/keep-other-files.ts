@@ -2,6 +2,7 @@ import type { WorkerDbClient } from "../../../../database/worker/worker-db-clien
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { listArchivedFiles } from "../../orchestration/reprocess/list-archived-files.ts";
 import { firstLine } from "../../shared/first-line.ts";
+import { toSourceFile } from "../../shared/with-source-file.ts";
 import { findReadFiles } from "./find-read-files.ts";
 import { findUnnotedFiles } from "./find-unnoted-files.ts";
 import { type EntryCount, type NamesInVault, nameChosenFiles, renameCopies } from "./name-chosen-files.ts";
@@ -17,7 +18,7 @@ const filesOf = (row: string) => `iif(json_valid(${row}.metadata), ${row}.metada
 // In older vaults, what lay in an entry that was read now, such as a calendar, would have come from the same file (`held_in`).
 const CREATE_EARLIER_ENTRIES = `
   CREATE TEMP TABLE earlier_entry AS
-  SELECT old.source_uid, new.id IS NULL AS is_absent, ${filesOf("new")} ->> '$' AS found_in,
+  SELECT old.source_uid, new.id IS NULL AS is_absent, ${filesOf("new")} AS found_in,
     ${filesOf("old")} AS files, iif(new.id IS NULL, (
       SELECT ${filesOf("holder")} FROM new_state AS holder WHERE holder.source_uid = old.container AND holder.is_entry
     ), NULL) AS files_of_holder
@@ -40,8 +41,7 @@ const RENAME_FILES = `
   ${setFiles(`names_in_vault(${filesOf("new_state")})`)} WHERE is_entry AND ${filesOf("new_state")} IS NOT NULL`;
 
 const RENAME_FOUND = `
-  UPDATE earlier_entry SET files = coalesce(files, names_in_vault(files_of_holder)),
-    found_in = names_in_vault(json_quote(found_in)) ->> '$'
+  UPDATE earlier_entry SET files = coalesce(files, names_in_vault(files_of_holder)), found_in = names_in_vault(found_in)
   WHERE found_in IS NOT NULL OR files_of_holder IS NOT NULL`;
 
 const FIND_UNNOTED = `
@@ -49,10 +49,9 @@ const FIND_UNNOTED = `
 
 // Several files may hold the same mail or contact. It is gone when it is in none of them any more.
 const NOTE_OTHER_FILES = `
-  ${setFiles("coalesce(add_file(others, found_in), others)")}
-  FROM ${ENTRIES_OF_OTHERS}
-  WHERE new_state.source_uid = entry.source_uid
-    AND iif(is_absent, others IS NOT ${filesOf("new_state")}, found_in <> entry.files ->> '$')`;
+  ${setFiles("join_files(others, coalesce(found_in, '[]'))")}
+  FROM ${ENTRIES_OF_OTHERS} 
+  WHERE new_state.source_uid = entry.source_uid AND (is_absent OR entry.files IS NOT NULL)`;
 
 /** Leaves alone what is gone only because the file that held it was not among those that were chosen this time. */
 export async function keepOtherFiles(context: PipelineContext, dbClient: WorkerDbClient): Promise<void> {
@@ -81,13 +80,15 @@ interface CountedEntries extends EntryCount {
 
 /** Those that don't tell their file may be of any. */
 function countEntries(tempDb: TempDb, filesOfUnnoted: readonly string[]): readonly CountedEntries[] {
-  const counts = tempDb.all<Omit<CountedEntries, "names">>(
+  const counts = tempDb.all<{ files: FilesText; foundIn: FilesText; count: number }>(
     `SELECT files, found_in AS foundIn, count(*) AS count FROM earlier_entry
      WHERE files IS NOT NULL OR files_of_holder IS NULL GROUP BY files, found_in`,
   );
-  return counts.map((entries) => ({
-    ...entries,
-    names: entries.files === null ? filesOfUnnoted : readFiles(entries.files),
+  return counts.map(({ files, foundIn, count }) => ({
+    files,
+    count,
+    names: files === null ? filesOfUnnoted : readFiles(files),
+    foundIn: foundIn === null ? [] : readFiles(foundIn),
   }));
 }
 
@@ -125,8 +126,7 @@ async function listFilesOfUnnoted(
 
 const readFiles = (files: string): readonly string[] => [JSON.parse(files) as string | string[]].flat();
 
-const toFilesText = (files: readonly string[]): string =>
-  JSON.stringify(files.length === 1 ? files[0] : files.toSorted());
+const toFilesText = (files: readonly string[]): string => JSON.stringify(toSourceFile(files));
 
 /**
  * Of what entries say of their files, those that were not chosen this time. An entry of none that is known can't go any
@@ -149,7 +149,7 @@ function keepEntries(tempDb: TempDb, otherFiles: ReadonlyMap<FilesText, readonly
     tempDb.run("INSERT INTO other_files VALUES (?, ?)", files, toFilesText(others));
   }
   takeOverBlocks(tempDb, withAllBelow(SELECT_KEPT));
-  tempDb.defineFunction("add_file", (files, file) => toFilesText([...readFiles(files), file]));
+  tempDb.defineFunction("join_files", (...files) => toFilesText(files.flatMap(readFiles)));
   tempDb.run(NOTE_OTHER_FILES);
 }
 

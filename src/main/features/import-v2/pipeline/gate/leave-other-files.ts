@@ -16,7 +16,7 @@ const GONE_ENTRIES = "gone_entry CROSS JOIN previous_state AS old USING (id)";
 const HAS_GONE = `SELECT 1 FROM ${GONE_ENTRIES} WHERE old.is_entry LIMIT 1`;
 
 const COUNT_ENTRIES = `
-  SELECT ${OLD_FILES} AS files, ${filesOf("new")} ->> '$' AS foundIn, count(*) AS count
+  SELECT ${OLD_FILES} AS files, ${filesOf("new")} AS foundIn, count(*) AS count
   FROM previous_state AS old LEFT JOIN pair ON old_id = old.id
   LEFT JOIN new_state AS new
     ON new.id = coalesce(new_id, (SELECT min(id) FROM new_state WHERE source_uid = old.source_uid))
@@ -47,7 +47,12 @@ export function leaveOtherFiles(context: PipelineContext): boolean {
   if (!chosen || !tempDb.get(HAS_GONE)) return false;
   const counts = tempDb
     .all<EntriesOfFiles>(COUNT_ENTRIES)
-    .map((entries) => ({ ...entries, names: readFiles(entries.files) }));
+    .map(({ files, foundIn, count }) => ({
+      files,
+      count,
+      names: readFiles(files),
+      foundIn: readFiles(foundIn),
+    }));
   const namesInVault = nameChosenFiles(context, counts);
   const chosenNames = new Set(Array.from(chosen.names, (name) => namesInVault.get(name) ?? name));
   const others = counts.flatMap(({ files, names }) =>

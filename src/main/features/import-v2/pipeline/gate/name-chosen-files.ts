@@ -13,10 +13,10 @@ import { type ChosenFile, recogniseFiles } from "../../shared/source-files/recog
 import type { TransformationMetadata } from "../transformation-stage.ts";
 import { findReadFiles } from "./find-read-files.ts";
 
-/** So many entries of the vault came from one of these files. Those that are still there are in `foundIn` now. */
+/** So many entries of the vault came from these files, or from one of them. All are in those of `foundIn` now. */
 export interface EntryCount {
   readonly names: readonly string[];
-  readonly foundIn: string | null;
+  readonly foundIn: readonly string[];
   readonly count: number;
 }
 
@@ -93,9 +93,11 @@ export function nameChosenFiles(context: PipelineContext, counts: readonly Entry
       const file = earlier.get(name) ?? { count: 0, found: new Map<string, number>() };
       earlier.set(name, file);
       file.count += count;
-      // What may be of several files speaks only for the one that is called so.
-      if (foundIn === null || (names.length > 1 && !areNamesakes(name, foundIn))) continue;
-      file.found.set(foundIn, (file.found.get(foundIn) ?? 0) + count);
+      for (const found of foundIn) {
+        // What may be of several files speaks only for the one that is called so.
+        if (names.length > 1 && !areNamesakes(name, found)) continue;
+        file.found.set(found, (file.found.get(found) ?? 0) + count);
+      }
     }
   }
   const entries = Array.from(earlier, ([name, file]) => ({ name, ...file }));
