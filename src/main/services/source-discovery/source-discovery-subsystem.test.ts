@@ -140,6 +140,7 @@ it("knows what came along with a chosen folder, and what has changed there since
     const time = Date.now() / 1000 + (name === "Club" ? 60 : -60);
     utimesSync(path, time, time);
   }
+  write("a copy/Ann.vcf", "BEGIN:VCARD\nFN:Ann\nEND:VCARD\n");
   expect((await scan()).names).toEqual([
     "cards/Ann.vcf: unchanged",
     "cards/Bob.vcf: unchanged",

@@ -53,7 +53,7 @@ export interface ScanTask {
   readonly scanId: number;
   readonly vaultId: string;
   readonly roots: readonly string[];
-  /** Where files lie, or lay, that the vault has already. */
+  /** Files that the vault has already, and folders of such files. Some may be gone. */
   readonly knownPaths: readonly string[];
   readonly options?: DiscoveryScanOptions | undefined;
 }

@@ -1,7 +1,5 @@
-import { basename } from "node:path";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
-import { extensionOf } from "../../../features/import-v2/plugins/filesystem/walk/name-of.ts";
-import type { WalkWarning } from "../../../features/import-v2/plugins/filesystem/walk/walk.ts";
+import type { WalkOptions, WalkWarning } from "../../../features/import-v2/plugins/filesystem/walk/walk.ts";
 import type { WalkedEntry } from "../../../features/import-v2/plugins/filesystem/walk/walked-entry.ts";
 import { CANDIDATE_EXTENSIONS } from "./detect-source.ts";
 import type { DiscoveryScanResult, DiscoveryScanRun } from "./discovery-scan-run.ts";
@@ -70,23 +68,29 @@ export async function runDiscoveryScan(run: DiscoveryScanRun): Promise<Discovery
     if (scannedCount % progressEvery === 0) await tellProgress();
   };
 
-  // Of equal files, the first one is told.
-  const known = new Set(run.knownPaths.filter((path) => isCandidate(path, run.reader)));
-  for (const absolutePath of known) {
-    if (cancelToken.cancelled || scannedCount >= maxEntries) break;
-    await examine({ absolutePath });
-  }
-  for (const root of roots) {
-    if (cancelToken.cancelled) break;
-    for await (const entry of run.walk(root, walkOptions)) {
+  const examined = new Set<string>();
+  const examineAll = async (root: string, options: WalkOptions) => {
+    for await (const entry of run.walk(root, options)) {
       if (cancelToken.cancelled) break;
       if (scannedCount >= maxEntries) {
         logger.warn("Scan hit the per-scan entry ceiling; stopping walk", { scanId, maxEntries });
         break;
       }
       if (entry.kind !== "file" || !CANDIDATE_EXTENSIONS.has(entry.extension ?? "")) continue;
-      if (!known.has(entry.absolutePath)) await examine(entry);
+      if (examined.has(entry.absolutePath)) continue;
+      examined.add(entry.absolutePath);
+      await examine(entry);
     }
+  };
+  // Of equal files, the first one is told.
+  const knownOptions = { ...walkOptions, followRootLink: false, onWarning: () => undefined };
+  for (const path of run.knownPaths) {
+    if (cancelToken.cancelled || scannedCount >= maxEntries) break;
+    if (isThere(path, run.reader)) await examineAll(path, knownOptions);
+  }
+  for (const root of roots) {
+    if (cancelToken.cancelled) break;
+    await examineAll(root, walkOptions);
   }
   await tellProgress();
   const { cancelled } = cancelToken;
@@ -99,9 +103,8 @@ export async function runDiscoveryScan(run: DiscoveryScanRun): Promise<Discovery
   };
 }
 
-/** Whether a file is still there, in one of the folders. */
-function isCandidate(path: string, reader: ScanGrantReader): boolean {
-  if (!CANDIDATE_EXTENSIONS.has(extensionOf(basename(path)))) return false;
+/** In one of the folders that are scanned. */
+function isThere(path: string, reader: ScanGrantReader): boolean {
   try {
     reader.stat(path);
     return true;

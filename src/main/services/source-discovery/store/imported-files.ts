@@ -1,7 +1,12 @@
+import { basename } from "node:path";
+import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
+import { hasPlace } from "../../../../../shared/datasources/has-place.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { extensionOf } from "../../../features/import-v2/plugins/filesystem/walk/name-of.ts";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
 import { readNotedFiles } from "../../../features/import-v2/shared/source-files/noted-files.ts";
 import { isInside } from "../../../filesystem/guards/is-inside.ts";
+import { CANDIDATE_EXTENSIONS } from "../scan/detect-source.ts";
 
 interface ImportedFile {
   readonly path: string;
@@ -34,7 +39,7 @@ const FIND_CHOSEN_FINDINGS = `
 
 /** The files that a vault's sources were made of. A scan asks for thousands, so they are read once. */
 export class ImportedFiles {
-  /** Where what the vault has lies, if it is still there. */
+  /** Where the exports lie that the vault has, if they are still there: each a file, or a folder of files. */
   readonly paths: readonly string[];
   readonly #datastores: readonly Datastore[];
   readonly #byPath: ReadonlyMap<string, readonly ImportedFile[]>;
@@ -49,7 +54,7 @@ export class ImportedFiles {
     const all = [...noted, ...vault.all<ImportedFile>(FIND_CHOSEN_FINDINGS)];
     this.#byPath = Map.groupBy(noted, ({ path }) => path);
     this.#byChecksum = Map.groupBy(all, ({ checksum }) => checksum);
-    const places = this.#datastores.map(({ place }) => place);
+    const places = this.#datastores.filter(holdsExports).map(({ place }) => place);
     this.paths = [...new Set([...all.map(({ path }) => path), ...places])];
   }
 
@@ -72,4 +77,12 @@ export class ImportedFiles {
         place !== path,
     );
   }
+}
+
+/** The folder of a program, and one of the user's own, can be large and holds no exports. */
+function holdsExports({ kind, place }: Datastore): boolean {
+  if (CANDIDATE_EXTENSIONS.has(extensionOf(basename(place)))) return true;
+  const id = DATASOURCE_ALIASES.get(kind);
+  const datasource = IMPORTABLE_DATASOURCES.find((each) => each.id === id);
+  return datasource !== undefined && !hasPlace(datasource.importer);
 }
