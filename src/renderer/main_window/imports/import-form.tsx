@@ -2,6 +2,7 @@ import { useMutation } from "@tanstack/react-query";
 import { Download, FileInput, FolderOpen } from "lucide-react";
 import { type FormEvent, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { isSamePlace } from "../../../../shared/datasources/is-same-place.ts";
 import { useStore } from "../bridge/store.ts";
 import { useCommands } from "../palette/commands.ts";
 import { Button } from "../primitives/button.tsx";
@@ -66,7 +67,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
   const home = homes.find(({ path }) => path === found?.path);
   const datastores = useDatastores().data ?? [];
   const updatable = findUpdatable(importer, datastores);
-  const ofSamePath = updatable.find(({ sourceUri }) => sourceUri !== null && sourceUri === found?.path);
+  const ofSamePath = updatable.find(({ sourceUri }) => found && isSamePlace(sourceUri, found.path, importer));
   // A folder that is in use has one source, which follows it.
   const follower = importer.guide.mainFile?.isInUse || found?.folderContents ? ofSamePath : undefined;
   const likely = found && findLikelyTarget(found, importer, { updatable, ofSamePath });

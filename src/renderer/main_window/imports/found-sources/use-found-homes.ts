@@ -1,5 +1,7 @@
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
+import { isSamePlace } from "../../../../../shared/datasources/is-same-place.ts";
 import { type AppHome, useAppHomes } from "../app-homes.ts";
+import { findImporter } from "../importers.ts";
 import { useRoamBackups } from "./roam-backups.ts";
 
 /** What programs keep on this computer, and the backups that some make of what they keep elsewhere. */
@@ -11,7 +13,7 @@ export function useFoundHomes(): readonly AppHome[] {
 export function holdsHome(datastore: UiDatastore, { kind, path, folder }: AppHome): boolean {
   const { datasourceName, sourceUri, status } = datastore;
   if (datasourceName !== kind || status !== "active" || !sourceUri) return false;
-  return (
-    sourceUri === path || (folder !== undefined && sourceUri.startsWith(path.slice(0, folder.length + 1)))
-  );
+  if (folder !== undefined && sourceUri.startsWith(path.slice(0, folder.length + 1))) return true;
+  const importer = findImporter(kind);
+  return importer !== undefined && isSamePlace(sourceUri, path, importer);
 }

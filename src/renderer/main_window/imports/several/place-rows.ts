@@ -1,4 +1,5 @@
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
+import { isSamePlace } from "../../../../../shared/datasources/is-same-place.ts";
 import { findImporter, type Importer } from "../importers.ts";
 import { findLikelyTarget } from "../likely-target.ts";
 import type { FoundExport } from "../recognise-export.ts";
@@ -60,6 +61,8 @@ function chooseTarget({ row, found, importer, updatable }: Candidate): string | 
   if (row.target !== undefined) return row.target;
   if (!found || !importer || updatable.length === 0) return null;
   const isAlone = !found.files;
-  const ofSamePath = updatable.find(({ sourceUri }) => isAlone && sourceUri === found.path);
+  const ofSamePath = updatable.find(
+    ({ sourceUri }) => isAlone && isSamePlace(sourceUri, found.path, importer),
+  );
   return findLikelyTarget(found, importer, { updatable, ofSamePath });
 }
