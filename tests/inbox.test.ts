@@ -121,9 +121,11 @@ itForAda(
     await ada.click("switch", "Import by itself what is put into a folder");
     const pattern = join(application.userDataFolder, "vaults-data/*/Inbox");
     const inbox = await until(() => globSync(pattern)[0]);
-    const put = (name: string, furtherCount: number) => {
+    const put = (name: string, furtherCount: number, ownChat?: string) => {
       writeChatGptExport(folder, furtherCount);
-      const content = readFileSync(join(folder, "conversations.json"));
+      const conversations = JSON.parse(readFileSync(join(folder, "conversations.json"), "utf8"));
+      if (ownChat) conversations.push({ id: ownChat, title: ownChat, create_time: 1, mapping: {} });
+      const content = JSON.stringify(conversations);
       const user = { name: "user.json", content: JSON.stringify({ id: "ann" }) };
       writeFileSync(join(inbox!, name), pack({ name: "conversations.json", content }, user));
     };
@@ -131,9 +133,14 @@ itForAda(
     await ada.read("8 conversations");
     put("June.zip", 3);
     await ada.read("10 conversations");
-    put("April.zip", 0);
+    put("April.zip", 0, "Deleted in May");
     await ada.read("3 files imported so far.");
-    await ada.read("10 conversations");
+    await ada.read("11 conversations");
+    await ada.click("link", /^May/, "right");
+    await ada.click("menuitem", "Repair");
+    await ada.click("button", "Repair");
+    await ada.read("Nothing had changed");
+    await ada.read("11 conversations");
     expect(await ada.examine("link", /^(June|April)/)).toBeUndefined();
   },
 );

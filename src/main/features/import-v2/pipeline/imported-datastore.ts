@@ -26,7 +26,7 @@ export function describeImportedDatastore(
   context: PipelineContext,
   vault: WorkerDbClient,
 ): ImportedDatastore {
-  const { importId, refs, executionContext, missingParts, warnings } = context;
+  const { importId, input, refs, executionContext, missingParts, warnings } = context;
   const { datastoreId, datastoreGuid, eventId } = refs;
   const persistence = context.getStageMetadata<PersistenceMetadata>("persistence");
   if (datastoreId === undefined || !datastoreGuid || eventId === undefined || !persistence) {
@@ -42,6 +42,7 @@ export function describeImportedDatastore(
       datastore: countDatastoreTotals(context),
       ...(missingParts && { missingParts }),
       isPartlyUnread: warnings.some(({ code }) => code === UNREAD_KEPT),
+      ...(input.metadata?.keepsAll && { keepsAll: true }),
     },
     isOlderOwed: owesOlderPackage(vault.db, datastoreId, importId),
   };

@@ -38,7 +38,11 @@ export interface Origin {
 const MetadataSchema = z.object({
   dataArchivePruned: z.unknown().optional(),
   statistics: z
-    .object({ missingParts: z.unknown().optional(), isPartlyUnread: z.boolean().optional() })
+    .object({
+      missingParts: z.unknown().optional(),
+      isPartlyUnread: z.boolean().optional(),
+      keepsAll: z.boolean().optional(),
+    })
     .optional(),
 });
 
@@ -126,10 +130,10 @@ export async function readOrigin(
   const metadata = await readEventMetadata(datastoreDir, sequence).catch(() => null);
   const { data } = MetadataSchema.safeParse(metadata);
   if (!manifest || !data || data.dataArchivePruned !== undefined) return undefined;
-  const { missingParts } = data.statistics ?? {};
+  const { missingParts, keepsAll = false } = data.statistics ?? {};
   const isPartlyUnread = data.statistics?.isPartlyUnread ?? (await mayBePartlyUnread(datastoreDir, sequence));
   const isDamaged = isPartlyUnread || manifest.archive.directory?.isPartial === true;
-  const isWhole = missingParts === undefined && !isDamaged;
+  const isWhole = missingParts === undefined && !isDamaged && !keepsAll;
   const isPlaceKnown = isWhole || !manifest.archive.directory;
   const place = isPlaceKnown ? { place: "" } : findPlace(vaultDb, datastoreGuid, sequence);
   return { sequence, manifest, isWhole, isDamaged, ...place };
@@ -144,7 +148,7 @@ function findPlace(
   const places = vaultDb.get<{ known: string | null; chosen: string | null }>(FIND_PLACES, guid, sequence);
   const known = normalizeSourceUri(places?.known ?? "");
   const chosen = normalizeSourceUri(places?.chosen ?? "");
-  if (!known || !chosen) return { place: "" };
-  if (isInside(known, chosen)) return { place: relative(known, chosen).replaceAll(sep, "/") };
+  if (!chosen) return { place: "" };
+  if (known && isInside(known, chosen)) return { place: relative(known, chosen).replaceAll(sep, "/") };
   return { place: "", elsewhere: chosen.replaceAll(sep, "/") };
 }

@@ -13,10 +13,12 @@ import {
   type ReprocessRequest,
   ReprocessRequestSchema,
 } from "../../../../../../shared/imports/reprocess.ts";
+import { isRecord } from "../../../../../../shared/values.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { pathExists } from "../../../../libs/path-exists.ts";
 import { normalizeSourceUri } from "../../../../services/datastore/normalize-source-uri.ts";
+import { readEventMetadata } from "../../packages/data-archive-marker.ts";
 import { readOwedPackage } from "../../packages/owed-package.ts";
 import type { SourceManifest } from "../../packages/source-manifest.ts";
 import type { ImportPlugin } from "../../pipeline/import-plugin.ts";
@@ -117,7 +119,11 @@ export class DatastoreReprocessor {
     const vault = await openActiveVault();
     const datastore = findDatastore(vault, datastoreId);
     const { name: datastoreName, datasourceName } = datastore;
-    const start = (input: Pick<ImportInput, "source" | "forceReparse">, metadata: ImportRequestMetadata) =>
+    const start = (
+      input: Pick<ImportInput, "source" | "forceReparse">,
+      metadata: ImportRequestMetadata,
+      keepsAll = false,
+    ) =>
       intake.handleStartImport(
         {
           vaultId: vault.id,
@@ -129,7 +135,7 @@ export class DatastoreReprocessor {
           ...input,
           metadata: { ...metadata, ...(triggeredBy && { triggeredBy }) },
         },
-        { consent },
+        { consent, keepsAll },
       );
 
     const plugin = await findPlugin(datasourceName);
@@ -164,29 +170,30 @@ export class DatastoreReprocessor {
       originalSourceUri: datastore.sourceUri ?? "",
       ...(isPartial && { isPartialSource: true }),
     };
-    return this.#importCopy(copy, (source) => start({ source }, metadata));
+    // The vault may hold more, and later states, than an export that nobody had chosen.
+    const keepsAll = await hasKeptAll(datastoreFolder(vault, datastoreId), sourceEventSequence);
+    return this.#importCopy(copy, (source) => start({ source }, metadata, keepsAll));
   }
 
   /** Of the newest event, or of several where that has read only some of the source's files. */
   async #copyArchive(vault: ImportVault, { id, guid }: Datastore): Promise<CopiedSource> {
     const { tempDir: temporaryRoot } = this.#parts;
     const { resolution, newest } = await findCopies(vault, guid);
-    const copies = newest?.copies.filter(({ isApart }) => !isApart) ?? [];
-    const isUsable = resolution.ok || (newest?.isReadInParts && copies.length > 0);
+    const isUsable = resolution.ok || (newest?.isReadInParts && newest.copies.length > 0);
     if (!isUsable) {
       const { code, message } = resolution.error;
       throw new Refusal("source resolution failed", message, { code, reason: message });
     }
     const sourceEventSequence = resolution.ok ? resolution.source.eventSequence : newest!.eventSequence;
     requireCurrentArchive(vault, { id, guid }, sourceEventSequence);
-    if (newest?.copies.length && copies.length === 0) {
-      throw new Error("Nothing of the source's own folder is in the archive any more.");
+    if (newest?.lost.length && newest.copies.length === 0) {
+      throw new Error("The archive has no copy of the source any more.");
     }
     const copy =
       resolution.ok && (!newest || newest.isOfOneEvent)
         ? await runPackageTask("extractReprocessSource", { source: resolution.source, temporaryRoot })
         : await runPackageTask("extractNewestCopies", {
-            copies,
+            copies: newest!.copies,
             folderName: newest!.folderName,
             datastoreDir: datastoreFolder(vault, guid),
             temporaryRoot,
@@ -210,6 +217,11 @@ export class DatastoreReprocessor {
     if (!imports.get(importId)) await folders.removeFor(importId);
     return answer;
   }
+}
+
+async function hasKeptAll(datastoreDir: string, eventSequence: number): Promise<boolean> {
+  const metadata = await readEventMetadata(datastoreDir, eventSequence);
+  return isRecord(metadata?.statistics) && metadata.statistics.keepsAll === true;
 }
 
 async function openActiveVault(): Promise<ImportVault> {
