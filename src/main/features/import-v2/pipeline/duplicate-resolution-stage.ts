@@ -20,10 +20,8 @@ const KEEP_FILES = `
   ) AS found
   WHERE new_state.source_uid = found.source_uid AND is_entry AND json_valid(metadata)`;
 
-function joinFiles(rows: string): string {
-  const files = (JSON.parse(rows) as string[]).flatMap((row) => JSON.parse(row) as string | string[]);
-  return JSON.stringify(toSourceFile(files));
-}
+const joinFiles = (files: string): string =>
+  JSON.stringify(toSourceFile((JSON.parse(files) as (string | string[])[]).flat()));
 
 /** Leaves one block for each `source_uid`: all later stages take it for the identity of the block. */
 export class DuplicateResolutionStage implements ContextPipelineStage {

@@ -27,7 +27,9 @@ const notebook = (...titles: readonly string[]) => writeEnex(titles.map((title) 
 async function importFiles(kind: string, names: readonly string[], datastoreId?: string) {
   const [path, ...others] = names.map((name) => join(folder, name));
   const chosen = others.length > 0 ? [path!, ...others] : path!;
-  const { datastoreGuid, statistics } = await importInThread(vault, kind, chosen, datastoreId);
+  const { datastoreGuid, statistics } = await importInThread(vault, kind, chosen, datastoreId, {
+    hasCopies: kind === "evernote",
+  });
   return { datastoreId: datastoreGuid!, kept: statistics.missingParts?.names };
 }
 

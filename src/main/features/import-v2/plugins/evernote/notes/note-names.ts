@@ -7,6 +7,8 @@ interface KnownCopy {
   readonly id: string;
   /** Nothing in vaults that don't know it. */
   readonly sourceFiles: readonly string[] | undefined;
+  /** By a note of this import that says what the vault has. */
+  isTaken?: boolean;
 }
 
 /**
@@ -44,10 +46,13 @@ export class NoteNames {
     }
     const copies = this.#copies.get(first) ?? [];
     const copy =
-      copies.find(({ sourceFiles }) => sourceFiles?.includes(sourceFile)) ??
+      copies.find((each) => each.sourceFiles?.includes(sourceFile) && (!each.isTaken || saysSame(each.id))) ??
       copies.find(({ sourceFiles }) => sourceFiles === undefined) ??
-      copies.find(({ id }) => saysSame(id));
-    if (copy) copies.splice(copies.indexOf(copy), 1);
+      copies.find(({ id, isTaken }) => !isTaken && saysSame(id));
+    // One that the notebooks share goes on being one for as long as it says the same in both.
+    const isShared = copy?.sourceFiles && copy.sourceFiles.length > 1 && saysSame(copy.id);
+    if (copy && isShared) copy.isTaken = true;
+    else if (copy) copies.splice(copies.indexOf(copy), 1);
     return copy?.id;
   }
 
