@@ -53,11 +53,14 @@ it.each([
   expect(describeEnd(run({ datasourceName, outcome: { added: 1, changed: 0, leftOutFiles: 2 } }))).toBe(text);
 });
 
-it("names what an update has kept because its export lacks it", () => {
+it.each([
+  ["an update has kept because its export lacks it", false, "Kept, as this export doesn’t hold them"],
+  ["a repair could not read again", true, "Not repaired, as no copy is left"],
+])("names what %s", (_, isRereading, told) => {
   const missingParts = { count: 60, names: ["Recipes", "Garden", "Travel", "Work"] };
   const outcome = { added: 0, changed: 0, files: 0, missingParts };
-  expect(describeEnd(run({ operation: "update", outcome }))).toBe(
-    "Nothing had changed. Kept, as this export doesn’t hold them: “Recipes”, “Garden”, “Travel”, and 57 more",
+  expect(describeEnd(run({ operation: "update", isRereading, outcome }))).toBe(
+    `Nothing had changed. ${told}: “Recipes”, “Garden”, “Travel”, and 57 more`,
   );
 });
 

@@ -3,7 +3,6 @@ import { EVERNOTE } from "../../../../shared/datasources/sources/evernote.ts";
 import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
 import { ICS_CALENDAR } from "../../../../shared/datasources/sources/ics-calendar.ts";
 import { IMESSAGE } from "../../../../shared/datasources/sources/imessage.ts";
-import type { MissingParts } from "../../../../shared/imports/import-statistics.ts";
 import { listNames } from "../formats/list-names.ts";
 import { countOf, formatCount } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
@@ -67,18 +66,21 @@ export function describeLeftOut(count: number | undefined, datasourceName: strin
 }
 
 /** "Kept, as this export doesn’t hold them: “Recipes” and “Garden”". */
-export function describeKept(missingParts: MissingParts | undefined, mostShown?: number): string | undefined {
+export function describeKept(run: ImportRun, mostShown?: number): string | undefined {
+  const { missingParts } = run.outcome ?? {};
   if (!missingParts) return undefined;
-  const { count, names } = missingParts;
-  return `Kept, as this export doesn’t hold them: ${listNames(names, mostShown, count)}`;
+  const what =
+    nameDeed(run) === "repair"
+      ? "Not repaired, as no copy is left"
+      : "Kept, as this export doesn’t hold them";
+  return `${what}: ${listNames(missingParts.names, mostShown, missingParts.count)}`;
 }
 
 /** How an import ended, in one line. */
 export function describeEnd(run: ImportRun, entries?: string): string {
   if (run.state === "completed") {
-    const { leftOutFiles, missingParts } = run.outcome ?? {};
-    const leftOut = describeLeftOut(leftOutFiles, run.datasourceName);
-    return [describeOutcome(run, entries), leftOut, describeKept(missingParts)].filter(Boolean).join(". ");
+    const leftOut = describeLeftOut(run.outcome?.leftOutFiles, run.datasourceName);
+    return [describeOutcome(run, entries), leftOut, describeKept(run)].filter(Boolean).join(". ");
   }
   const { label, reason } = explainMishap(run);
   return `${label}. ${reason}`;

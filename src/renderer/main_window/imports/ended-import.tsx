@@ -19,7 +19,7 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
   const { importId, datastoreName, datasourceName, state, outcome, endedAt = 0 } = run;
   const report = hrefTo(`/imports/${encodeURIComponent(importId)}`);
   const leftOut = describeLeftOut(outcome?.leftOutFiles, datasourceName);
-  const kept = describeKept(outcome?.missingParts);
+  const kept = describeKept(run);
   const datastore = useDatastores().data?.find(({ guid }) => guid === datastoreGuidOf(run));
   const entries = useBroughtEntries()(datastore?._id, outcome?.added);
   const { icon: Icon, name: kind } = kindOf(datasourceName || (datastore?.datasourceName ?? ""));

@@ -23,8 +23,8 @@ export default function ImportDetails(details: ImportDetailsProps) {
   const { warnings } = useEarlierImport(details.importId).data?.outcome ?? {};
   if (!run) return null;
   const { source, outcome, operation, isRereading } = run;
-  const { added, changed, removed, files, durationMs, missingParts } = outcome ?? {};
-  const kept = describeKept(missingParts, MOST_NAMED);
+  const { added, changed, removed, files, durationMs } = outcome ?? {};
+  const kept = describeKept(run, MOST_NAMED);
   // An export that was packed is read from a folder of its own, which is gone.
   const isElsewhere = operation !== "reparse" && !isRereading && source !== undefined && isWholePath(source);
   const facts = [

@@ -1,8 +1,8 @@
 import { useQuery } from "@tanstack/react-query";
-import type { ReactNode } from "react";
 import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { IMPORTABLE_DATASOURCES } from "../../../../shared/datasources/datasources.ts";
+import { APPLE_NOTES } from "../../../../shared/datasources/sources/apple-notes.ts";
 import type { UnrepairableFiles } from "../../../main/services/datastore/review/review-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { listNames } from "../formats/list-names.ts";
@@ -33,10 +33,11 @@ export function RepairDialog({ datastore, onClose }: { datastore: UiDatastore; o
             This helps when text, pictures or dates are missing or look wrong, for instance after an update of
             Kestrune.
           </p>
-          <NotRepaired files={unrepairable?.lost}>as no copy is left:</NotRepaired>
-          <NotRepaired files={unrepairable?.apart}>
-            as it isn’t from the source’s folder (update the source with it instead):
-          </NotRepaired>
+          {unrepairable && unrepairable.count > 0 && (
+            <p>
+              Not repaired, as no copy is left: {listNames(unrepairable.names, undefined, unrepairable.count)}
+            </p>
+          )}
           <p>It takes about as long as the import did. You can go on working meanwhile, or stop it.</p>
         </div>
       }
@@ -49,20 +50,6 @@ export function RepairDialog({ datastore, onClose }: { datastore: UiDatastore; o
   );
 }
 
-interface NotRepairedProps {
-  readonly files: UnrepairableFiles["lost"] | undefined;
-  readonly children: ReactNode;
-}
-
-function NotRepaired({ files, children }: NotRepairedProps) {
-  if (!files?.count) return null;
-  return (
-    <p>
-      Not repaired, {children} {listNames(files.names, undefined, files.count)}
-    </p>
-  );
-}
-
 function describeRereading({ datasourceName, sourceUri }: UiDatastore): string {
   const datasource = IMPORTABLE_DATASOURCES.find(({ id }) => id === datasourceName);
   if (datasource?.importer.isRemote && !sourceUri) {
@@ -70,6 +57,9 @@ function describeRereading({ datasourceName, sourceUri }: UiDatastore): string {
   }
   if (datasource?.importer.manifest.archivePolicy === "manifest-only") {
     return "Kestrune keeps no copy of these files. It reads them where they lie now, and takes over what has changed.";
+  }
+  if (datasource?.id === APPLE_NOTES.id) {
+    return "If these are the notes of this Mac, Kestrune reads them where they lie now, and takes over what has changed. Otherwise it reads the copy that it has kept.";
   }
   return "Kestrune has kept a copy of what you imported, and reads the newest of each file again from the start. You don’t need the export for it. Newer records come with “Update from a newer export”.";
 }

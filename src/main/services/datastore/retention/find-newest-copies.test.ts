@@ -70,7 +70,6 @@ interface Case {
   /** Each with the number of its event, by its name in the source. */
   readonly found: Readonly<Record<string, number>>;
   readonly lost?: readonly string[];
-  readonly apart?: readonly string[];
 }
 
 const BOTH: Kept = { chosen: ["a.md", "b.md"], files: ["a.md", "b.md"], isWhole: true };
@@ -152,15 +151,14 @@ it.each<[string, Case]>([
     },
   ],
   [
-    "what came from elsewhere than its folder apart from that",
+    "what came from elsewhere than its folder",
     {
       kept: [FOLDER, { chosen: ["c.md"], files: ["c.md"] }, { chosen: "/media/Recipes", files: ["soup.md"] }],
       entries: ["Notes", "c.md", "Recipes/"],
       found: { Recipes: 3, "c.md": 2, "a.md": 1, "gone.md": 1, "Work/b.md": 1, "Work/b.png": 1 },
-      apart: ["Recipes", "c.md"],
     },
   ],
-])("finds of the copies of a source %s", async (_, { kept, entries, found, lost = [], apart = [] }) => {
+])("finds of the copies of a source %s", async (_, { kept, entries, found, lost = [] }) => {
   for (const [index, each] of kept.entries()) keep(index + 1, each);
   for (const sourceFile of entries) {
     const metadata = JSON.stringify(sourceFile === null ? {} : { sourceFile });
@@ -171,7 +169,6 @@ it.each<[string, Case]>([
   // Of two, the first counts.
   const events = copies.toReversed().map(({ name, sequence }) => [name, sequence]);
   expect(Object.fromEntries(events)).toEqual(found);
-  expect(copies.filter(({ isApart }) => isApart).map(({ name }) => name)).toEqual(apart);
   expect(newest).toMatchObject({ lost, isPartial: false });
 });
 
@@ -200,6 +197,16 @@ it.each<[kind: string, imports: Imports]>([
       ["Notes/Work", { "Notes/Work/b.md": "Beta again" }],
       ["Recipes", { "Recipes/soup.md": "Leek" }],
       ["Notes/a.md", { "Notes/a.md": "Alpha again" }],
+      ["Recipes", { "Recipes/cake.md": "Plum" }],
+      ["d.md", { "d.md": "Delta" }],
+    ],
+  ],
+  [
+    "markdown",
+    [
+      ["a.md", { "a.md": "Alpha" }],
+      ["Recipes", { "Recipes/a.md": "Apple" }],
+      ["b.md", { "b.md": "Beta" }],
     ],
   ],
   [
@@ -227,14 +234,13 @@ it.each<[kind: string, imports: Imports]>([
         "SELECT _id, source_uid, content, metadata ->> '$.sourceFile' AS file FROM block ORDER BY _id",
       );
     const before = blocks();
-    const isApart = "coalesce(metadata ->> '$.sourceFile', '') LIKE '%/'";
-    vault.client.db.run(`UPDATE block SET content = 'damaged' WHERE is_entry AND NOT ${isApart}`);
+    vault.client.db.run("UPDATE block SET content = 'damaged' WHERE is_entry");
 
     const folder = join(vault.folder, "datastores", guid!);
     const source = { vaultDb: vault.client.db, datastoreGuid: guid!, datastoreDir: folder };
     const { copies, folderName, eventSequence, isPartial } = (await findNewestCopies(source))!;
     const { importSource } = extractNewestCopies({
-      copies: copies.filter((copy) => !copy.isApart),
+      copies,
       folderName,
       datastoreDir: folder,
       temporaryRoot: vault.folder,

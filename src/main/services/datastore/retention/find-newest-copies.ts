@@ -17,11 +17,6 @@ export interface KeptCopy {
   readonly path: string;
   /** What the source calls it. Of files in the folder of a source, it is the way from there; "" is that folder itself. */
   readonly name: string;
-  /**
-   * Whether it came from elsewhere than that folder, while entries tell only from which folder they are: if all were read as
-   * one, the next update from the folder would take this for gone.
-   */
-  readonly isApart: boolean;
 }
 
 export interface NewestCopies {
@@ -74,9 +69,12 @@ class CopySearch {
   /** Those of which no copy was found yet. */
   #wanted = new Set<string>();
   #ownFolder: string | undefined;
-  #folderWithin: string | undefined;
-  /** What lies in the folder of the source. */
-  readonly #filesInFolder = new Set<string>();
+  /** One that lies in that, or came from elsewhere. */
+  #otherFolder: string | undefined;
+  /** The files that lie in a folder which was chosen. */
+  readonly #found = new Set<string>();
+  /** The folders from elsewhere of which there is a copy. An older one may have more of their files. */
+  readonly #foundForeign = new Set<string>();
   #isPartial = false;
 
   constructor(datastore: PrunedDatastore) {
@@ -95,11 +93,11 @@ class CopySearch {
       await this.#take(origin, false);
     }
     const { sequence: eventSequence } = newest!;
-    const lost = [...this.#lost, ...this.#wanted];
+    const lost = [...this.#lost, ...this.#wanted].filter((name) => !this.#foundForeign.has(name));
     const folderName = this.#nameFolder();
-    const copies = this.#markApart();
-    const isPlain = ({ sequence, path, name, isApart }: KeptCopy) =>
-      sequence === eventSequence && !isApart && name === (folderName === undefined ? path : "");
+    const copies = this.#copies;
+    const isPlain = ({ sequence, path, name }: KeptCopy) =>
+      sequence === eventSequence && name === (folderName === undefined ? path : "");
     // Single files that are missing tell their own names, so that nobody takes them for gone from the folder.
     const lacksFolder = this.#tellFolders && this.#ownFolder === undefined;
     const isFolderPartial = this.#isPartial || lacksFolder || lost.some((name) => this.#isOwnFolder(name));
@@ -116,7 +114,7 @@ class CopySearch {
 
   /** After where the source lies, since only folders within it may have been chosen lately. */
   #nameFolder(): string | undefined {
-    const chosen = this.#ownFolder ?? this.#folderWithin;
+    const chosen = this.#ownFolder ?? this.#otherFolder;
     if (chosen === undefined) return undefined;
     const { vaultDb, datastoreGuid } = this.#datastore;
     const sql = "SELECT source_uri AS place FROM datastore WHERE guid = ?";
@@ -148,7 +146,7 @@ class CopySearch {
       if (name === undefined) continue;
       this.#wanted.delete(name);
       const isThere = await pathExists(join(eventDataDir(this.#datastore.datastoreDir, sequence), path));
-      if (isThere) this.#copies.push({ sequence, path, name, isApart: false });
+      if (isThere) this.#copies.push({ sequence, path, name });
       else this.#lost.add(name);
     }
   }
@@ -158,39 +156,55 @@ class CopySearch {
     const { sequence, manifest } = origin;
     const { name: folder, fileCount, isPartial = false } = manifest.archive.directory!;
     const paths = await listFilesInFolder(this.#datastore.datastoreDir, origin);
-    const place = this.#tellFolders
-      ? this.#placeOf(origin)
-      : this.#guessPlace([origin.place, "", folder], paths);
-    const files = paths.map((path) => ({ path, name: posix.join(place, path) }));
-    const isApart = this.#isFolderApart(folder, place);
-    if (!isApart) {
-      for (const { name } of files) this.#filesInFolder.add(name);
-      if (place === "") this.#ownFolder ??= folder;
-      else this.#folderWithin ??= folder;
+    const foreign = this.#findForeign(origin);
+    if (foreign.length > 1) {
+      // Files of the one would replace those of the other.
+      for (const name of foreign) this.#lose(name);
+      return;
     }
-    const isWanted = this.#wantsFolder(folder, place);
+    const place =
+      foreign[0]?.slice(0, -1) ??
+      (this.#tellFolders ? origin.place : this.#guessPlace([origin.place, "", folder], paths));
+    const files = paths.map((path) => ({ path, name: posix.join(place, path) }));
+    if (place === "") this.#ownFolder ??= folder;
+    else this.#otherFolder ??= folder;
+    const isWanted = foreign.length === 0 && this.#wantsFolder(folder, place);
+    const isKnown = (name: string) => this.#found.has(name) || this.#lost.has(name);
     const found = files.filter(
       ({ name }) =>
-        this.#wanted.delete(name) || (isWanted && this.#isDocument(name) && !this.#lost.has(name)),
+        this.#wanted.delete(name) ||
+        (this.#isDocument(name) && !isKnown(name) && (this.#findsForeign(name) || isWanted)),
     );
-    if (isNewest && files.length > 0) this.#copies.push({ sequence, path: folder, name: place, isApart });
-    else if (isNewest && fileCount > 0) this.#lost.add(folder);
+    for (const { name } of files) this.#found.add(name);
+    if (isNewest && files.length > 0) this.#copies.push({ sequence, path: folder, name: place });
+    else if (isNewest && fileCount > 0) this.#lose(foreign[0] ?? folder);
     else if (found.length > 0) {
       const others = files.filter(({ name }) => !this.#isDocument(name));
       for (const { path, name } of new Set([...found, ...others])) {
-        this.#copies.push({ sequence, path: posix.join(folder, path), name, isApart });
+        this.#copies.push({ sequence, path: posix.join(folder, path), name });
       }
     }
     this.#isPartial ||= isPartial || files.length < fileCount;
   }
 
-  /** Where the files of a chosen folder lie in that of the source. Of one from elsewhere, entries tell "Recipes/". */
-  #placeOf({ place, elsewhere }: Origin): string {
-    if (elsewhere === undefined) return place;
-    const foreign = [...this.#known].filter((name) => name.endsWith("/"));
+  #lose(name: string): void {
+    this.#wanted.delete(name);
+    this.#lost.add(name);
+  }
+
+  /** Of a folder that doesn't lie in that of the source, entries tell "Recipes/". Several if it may be any of them. */
+  #findForeign({ elsewhere }: Origin): readonly string[] {
+    if (elsewhere === undefined) return [];
     const isOf = (name: string) =>
       `${elsewhere}/`.endsWith(`/${name}`) || name.replace(/-\d+\/$/, "") === posix.basename(elsewhere);
-    return foreign.find(isOf)?.slice(0, -1) ?? "";
+    return [...this.#known].filter((name) => name.endsWith("/") && isOf(name));
+  }
+
+  /** A copy of the whole source, as a repair leaves it, has them too. */
+  #findsForeign(name: string): boolean {
+    const folder = [...this.#wanted].find((each) => each.endsWith("/") && name.startsWith(each));
+    if (folder !== undefined) this.#foundForeign.add(folder);
+    return folder !== undefined;
   }
 
   /** Where entries tell their files, these may have kept the names that they had as parts of a larger folder. */
@@ -204,27 +218,11 @@ class CopySearch {
 
   /** Whether entries are still to be found that tell no more than their folder. */
   #wantsFolder(folder: string, place: string): boolean {
-    if (this.#wanted.delete(place === "" ? folder : `${place}/`)) return true;
+    if (place === "" && this.#wanted.delete(folder)) return true;
     const own = [...this.#wanted].filter((name) => this.#isOwnFolder(name));
     // It may have been renamed since. A folder in it has only some of its files.
     if (place === "") for (const name of own) this.#wanted.delete(name);
     return own.length > 0;
-  }
-
-  #isFolderApart(folder: string, place: string): boolean {
-    if (place !== "") return this.#known.has(`${place}/`);
-    return this.#ownFolder !== undefined && folder !== this.#ownFolder && this.#known.has(folder);
-  }
-
-  /** Single files may lie in the folder as well. */
-  #markApart(): KeptCopy[] {
-    const isFileApart = ({ path, name }: KeptCopy) =>
-      path === name && this.#isDocument(name) && !this.#filesInFolder.has(name);
-    return this.#copies.map((copy) =>
-      this.#tellFolders && this.#ownFolder !== undefined && isFileApart(copy)
-        ? { ...copy, isApart: true }
-        : copy,
-    );
   }
 
   #isOwnFolder(name: string): boolean {
@@ -241,10 +239,7 @@ class CopySearch {
     if (this.#known.has(archived)) return this.#wanted.has(archived) ? archived : undefined;
     const likely = [...this.#wanted].filter((name) => toLikelyName(name) === toLikelyName(archived));
     if (likely.length < 2) return likely[0];
-    for (const name of likely) {
-      this.#wanted.delete(name);
-      this.#lost.add(name);
-    }
+    for (const name of likely) this.#lose(name);
     return undefined;
   }
 }

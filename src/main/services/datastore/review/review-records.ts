@@ -72,19 +72,12 @@ export const ListRewindsResponseSchema = z.object({
 });
 export type RewindPage = z.infer<typeof ListRewindsResponseSchema>;
 
-const SomeFilesSchema = z.object({
+export const UnrepairableFilesSchema = z.object({
   count: z.int(),
   /** The first of them. */
   names: z.array(z.string()),
 });
-
-export const UnrepairableFilesSchema = z.object({
-  /** No copy of them is left. */
-  lost: SomeFilesSchema,
-  /** They came from elsewhere than the folder of the source, and can't be read together with that. */
-  apart: SomeFilesSchema,
-});
-/** Files of a source that can't be read again from what the vault has kept. */
+/** Files of a source of which the vault has no copy that could be read again. */
 export type UnrepairableFiles = z.infer<typeof UnrepairableFilesSchema>;
 
 export const GetChangesRequestSchema = OfDatastoreGuidSchema.extend({

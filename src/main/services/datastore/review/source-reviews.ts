@@ -23,8 +23,6 @@ const TIMELINE_EVENTS = 30;
 const CHANGES = 50;
 const NAMED_FILES = 20;
 
-const someOf = (names: readonly string[]) => ({ count: names.length, names: names.slice(0, NAMED_FILES) });
-
 /** Shows people what became of a source over time. */
 export class SourceReviews {
   readonly #services: DatastoreServices;
@@ -65,9 +63,8 @@ export class SourceReviews {
 
   readonly listUnrepairableFiles = async (source: OfDatastoreGuid): Promise<UnrepairableFiles> => {
     const newest = await this.#worker.run("locateNewestCopies", await this.#locate(source));
-    const { lost = [], copies = [] } = newest ?? {};
-    const apart = copies.flatMap(({ isApart, name }) => (isApart ? [name] : []));
-    return { lost: someOf(lost), apart: someOf(apart) };
+    const names = newest?.lost ?? [];
+    return { count: names.length, names: names.slice(0, NAMED_FILES) };
   };
 
   async #locate({ vaultId, datastoreGuid }: OfDatastoreGuid) {

@@ -2,6 +2,7 @@ import type { WorkerDbClient } from "../../../../database/worker/worker-db-clien
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { listArchivedFiles } from "../../orchestration/reprocess/list-archived-files.ts";
 import { firstLine } from "../../shared/first-line.ts";
+import { areFilesNamed, isReadFromCopy } from "../../shared/source-files/earlier-source.ts";
 import { toSourceFile } from "../../shared/with-source-file.ts";
 import { findReadFiles } from "./find-read-files.ts";
 import { findUnnotedFiles } from "./find-unnoted-files.ts";
@@ -37,6 +38,12 @@ const NOTE_UNREAD = `
   ${setFiles("coalesce(files, ?)")}
   FROM earlier_entry AS entry WHERE entry.source_uid = new_state.source_uid AND ${IS_WITHOUT_FILE}`;
 
+// The folder that the archive has made of them says nothing of where they came from.
+const KEEP_FILES = `
+  ${setFiles("files")}
+  FROM (SELECT source_uid AS uid, ${filesOf("previous_state")} AS files FROM previous_state)
+  WHERE uid = source_uid AND is_entry AND files IS NOT NULL`;
+
 const RENAME_FILES = `
   ${setFiles(`names_in_vault(${filesOf("new_state")})`)} WHERE is_entry AND ${filesOf("new_state")} IS NOT NULL`;
 
@@ -58,6 +65,7 @@ export async function keepOtherFiles(context: PipelineContext, dbClient: WorkerD
   const chosen = findReadFiles(context);
   if (!chosen) return;
   const { tempDb } = context;
+  if (areFilesNamed(context) && isReadFromCopy(context)) tempDb.run(KEEP_FILES);
   tempDb.run(CREATE_EARLIER_ENTRIES);
   const archived = await listFilesOfUnnoted(context, dbClient);
   const names = nameChosenFiles(context, countEntries(tempDb, archived));

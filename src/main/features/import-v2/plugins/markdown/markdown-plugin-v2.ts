@@ -305,9 +305,11 @@ async function findNotes(source: ImportSource, context: PluginContext): Promise<
     (locate) => notes.map(({ relativePath }) => locate(relativePath)),
     context,
   );
+  // In the archive may lie together what came from several folders.
+  const keepsTitle = !placed.isOwn || context.earlierSource?.isCopy;
   const files = notes.map((entry) => {
     const { path: relativePath, sourceFile } = placed.locate(entry.relativePath);
-    return { ...entry, relativePath, sourceFile, keepsTitle: !placed.isOwn };
+    return { ...entry, relativePath, sourceFile, keepsTitle };
   });
   const placedFiles = Array.from(otherFiles, ([path, file]) => [placed.locate(path).path, file] as const);
   return { sourcePath, files, otherFiles: new Map(placedFiles), sourceMode: "directory", placed };
