@@ -1,6 +1,7 @@
 import { basename } from "node:path";
+import { streamingFileHash } from "../../features/import-v2/shared/streaming-file-hash.ts";
 import type { FindingResolution, SourceToResolve } from "./scan/discovery-scan-run.ts";
-import type { ImportedFolder, SourceProvenance } from "./store/discovery-rows.ts";
+import type { ImportedFolder, KeptFile, SourceProvenance } from "./store/discovery-rows.ts";
 import type { ImportedFiles } from "./store/imported-files.ts";
 
 /** What one vault knows of a file and of its content. */
@@ -16,6 +17,8 @@ export interface ResolveDeps {
   isDatastoreAlive(guid: string): Promise<boolean>;
   /** Of a datastore that was made of a folder. */
   readImportedFolder(guid: string): Promise<ImportedFolder>;
+  /** What the vault has copied of the files of a datastore. */
+  readKeptFiles(guid: string): Promise<readonly KeptFile[]>;
 }
 
 interface Holder {
@@ -53,7 +56,7 @@ export async function resolveFindingTarget(
   const holders: string[] = [];
   for (const guid of guids) if (guid && (await deps.isDatastoreAlive(guid))) holders.push(guid);
   const [first] = holders;
-  if (!first) return { state: "new", matchMethod: "none", confidence };
+  if (!first) return (await findKeeper(source, deps)) ?? { state: "new", matchMethod: "none", confidence };
   const choice = { state: "choose", matchMethod: "hash", confidence } as const;
   return holders.length === 1 ? { ...choice, targetDatastoreGuid: first } : choice;
 }
@@ -87,3 +90,26 @@ async function findHolderOfFolder(
   const isKnown = [basename(folder.place), basename(sourcePath)].some((name) => fileNames.has(name));
   return isKnown ? { guid: folder.guid, name: folder.name, isCurrent: modifiedAt <= importedAt } : undefined;
 }
+
+/** Where nobody has noted from which files a datastore was made, its copies of them tell. */
+async function findKeeper(
+  { datasource, contentSha256, sizeBytes, confidence }: SourceToResolve,
+  deps: ResolveDeps,
+): Promise<FindingResolution | undefined> {
+  for (const { guid, name } of deps.importedFiles.listHalfKnown(datasource)) {
+    if (!(await deps.isDatastoreAlive(guid))) continue;
+    for (const file of await deps.readKeptFiles(guid)) {
+      if (file.sizeBytes !== sizeBytes || (await hashOf(file)) !== contentSha256) continue;
+      const target = { targetDatastoreGuid: guid, targetDatastoreName: name };
+      return { state: "unchanged", matchMethod: "hash", confidence, ...target };
+    }
+  }
+  return undefined;
+}
+
+/** Nothing when it has been cleared meanwhile. */
+const hashOf = ({ path }: KeptFile): Promise<string | undefined> =>
+  streamingFileHash(path).then(
+    ({ sha256 }) => sha256,
+    () => undefined,
+  );

@@ -1,7 +1,7 @@
 import { hash } from "node:crypto";
 import { chmodSync, rmSync, symlinkSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { ImportV2EventType } from "../../../../shared/channels/import.ts";
 import type {
   DatastoreCandidate,
@@ -9,6 +9,8 @@ import type {
 } from "../../../../shared/source-discovery/discovery-report.ts";
 import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import { noteFiles } from "../../features/import-v2/shared/source-files/noted-files.ts";
+import { tempFolder } from "../../libs/testing/temp-folder.ts";
+import { SourceDiscoveryStore } from "./store/source-discovery-store.ts";
 import { startSourceDiscovery } from "./testing/start-source-discovery.ts";
 
 const { OPERATION_COMPLETED, OPERATION_FAILED, UPDATE_OPERATION_COMPLETED } = ImportV2EventType;
@@ -147,6 +149,19 @@ it("knows what came along with a chosen folder, and what has changed there since
     "cards/Club.vcf: update",
     "cards/New.vcf: new",
   ]);
+});
+
+it("knows by its copies of what an earlier version has made a source", async () => {
+  const { addDatastore, scan, write } = await startSourceDiscovery();
+  addDatastore("both", { source_uri: "" });
+  const path = join(tempFolder(), "home.ics");
+  writeFileSync(path, calendar("Home"));
+  const copy = { path, sizeBytes: calendar("Home").length };
+  const read = vi.spyOn(SourceDiscoveryStore.prototype, "readKeptFiles").mockResolvedValue([copy]);
+  onTestFinished(() => read.mockRestore());
+  write("home.ics", calendar("Home"));
+  write("work.ics", calendar("Work"));
+  expect((await scan()).names).toEqual(["home.ics: unchanged", "work.ics: new"]);
 });
 
 it("gives each new source a name of its own", async () => {

@@ -8,6 +8,7 @@ import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts"
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { ImportV2Subsystem } from "../../features/import-v2/orchestration/import-v2-subsystem.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
+import { messageOf } from "../../libs/message-of.ts";
 import type { DatastoreService } from "../datastore/datastore-service.ts";
 import { createDispatchBoundary } from "./apply/dispatch-boundary.ts";
 import { createSourceDiscoveryActions } from "./create-source-discovery-actions.ts";
@@ -15,7 +16,7 @@ import type { ResolveDeps } from "./resolve-finding-target.ts";
 import { sourceDiscoveryChannelConfig } from "./source-discovery-channel-config.ts";
 import type { StartScanSchema } from "./source-discovery-requests.ts";
 import { SourceDiscoveryService } from "./source-discovery-service.ts";
-import type { ImportedFolder } from "./store/discovery-rows.ts";
+import type { ImportedFolder, KeptFile } from "./store/discovery-rows.ts";
 import { SourceDiscoveryStore, type SourceDiscoveryStoreParts } from "./store/source-discovery-store.ts";
 
 export interface SourceDiscoverySubsystemParts extends Omit<SourceDiscoveryStoreParts, "logger"> {
@@ -93,11 +94,22 @@ export class SourceDiscoverySubsystem extends SubSystemBaseClass<typeof sourceDi
     const { datastores, imports } = this.#parts;
     const ledger = this.#ledger;
     const folders = new Map<string, Promise<ImportedFolder>>();
+    const keptFiles = new Map<string, Promise<readonly KeptFile[]>>();
     return {
       readImportedFolder(guid) {
         const folder = folders.get(guid) ?? ledger.readImportedFolder(vaultId, guid);
         folders.set(guid, folder);
         return folder;
+      },
+      readKeptFiles(guid) {
+        const files =
+          keptFiles.get(guid) ??
+          ledger.readKeptFiles(vaultId, guid).catch((error) => {
+            logger.warn("The copies of a source could not be read", { guid, error: messageOf(error) });
+            return [];
+          });
+        keptFiles.set(guid, files);
+        return files;
       },
       importedFiles: await ledger.readImportedFiles(vaultId),
       getProvenanceByPath: (path) => ledger.getProvenanceByPath(vaultId, path),

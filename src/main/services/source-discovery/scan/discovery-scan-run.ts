@@ -24,6 +24,7 @@ export interface DiscoveryScanOptions {
 export interface SourceToResolve {
   readonly sourcePath: string;
   readonly contentSha256: string;
+  readonly sizeBytes: number;
   /** Unix time in milliseconds. */
   readonly modifiedAt: number;
   readonly datasource: string;

@@ -38,6 +38,7 @@ export async function examineCandidateFile({
   const resolution = await run.resolve({
     sourcePath,
     contentSha256,
+    sizeBytes: size,
     modifiedAt: mtimeMs,
     datasource,
     confidence,

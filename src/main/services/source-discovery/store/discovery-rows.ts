@@ -64,6 +64,12 @@ export interface ImportedFolder {
   readonly importedAt: number;
 }
 
+/** A copy of a file from which a source was made. */
+export interface KeptFile {
+  readonly path: string;
+  readonly sizeBytes: number;
+}
+
 /** By which a file counts as unchanged without being read. */
 export interface KnownFile {
   readonly size: number;

@@ -42,6 +42,7 @@ export class ImportedFiles {
   /** Where the exports lie that the vault has, if they are still there: each a file, or a folder of files. */
   readonly paths: readonly string[];
   readonly #datastores: readonly Datastore[];
+  readonly #halfKnown: readonly Datastore[];
   readonly #byPath: ReadonlyMap<string, readonly ImportedFile[]>;
   readonly #byChecksum: ReadonlyMap<string, readonly ImportedFile[]>;
 
@@ -54,7 +55,10 @@ export class ImportedFiles {
     const all = [...noted, ...vault.all<ImportedFile>(FIND_CHOSEN_FINDINGS)];
     this.#byPath = Map.groupBy(noted, ({ path }) => path);
     this.#byChecksum = Map.groupBy(all, ({ checksum }) => checksum);
-    const places = this.#datastores.filter(holdsExports).map(({ place }) => place);
+    const ofExports = this.#datastores.filter(holdsExports);
+    const notedGuids = new Set(noted.map(({ datastoreGuid }) => datastoreGuid));
+    this.#halfKnown = ofExports.filter(({ guid, place }) => place === "" || !notedGuids.has(guid));
+    const places = ofExports.map(({ place }) => place);
     this.paths = [...new Set([...all.map(({ path }) => path), ...places])];
   }
 
@@ -65,6 +69,11 @@ export class ImportedFiles {
 
   findByChecksum(datasource: string, checksum: string): readonly ImportedFile[] {
     return (this.#byChecksum.get(checksum) ?? []).filter((file) => file.datasource === datasource);
+  }
+
+  /** Sources that may have files which aren't noted: earlier versions noted none. */
+  listHalfKnown(datasource: string): readonly Pick<Datastore, "guid" | "name">[] {
+    return this.#halfKnown.filter(({ kind }) => DATASOURCE_ALIASES.get(kind) === datasource);
   }
 
   /** The source that was made of a folder in which the file lies. */

@@ -20,6 +20,7 @@ import type {
   DiscoveryScanRow,
   ImportedFolder,
   ImportedSource,
+  KeptFile,
   KnownFile,
   ObservedFinding,
   ObservedSource,
@@ -27,6 +28,7 @@ import type {
   SourceProvenance,
 } from "./discovery-rows.ts";
 import { ImportedFiles } from "./imported-files.ts";
+import { readKeptFiles } from "./read-kept-files.ts";
 
 export interface SourceDiscoveryStoreParts {
   readonly logger: NamedLogger;
@@ -185,6 +187,10 @@ export class SourceDiscoveryStore {
       fileNames: new Set(files.map(({ name }) => basename(String(name)))),
       importedAt: last?.time ?? 0,
     };
+  }
+
+  async readKeptFiles(vaultId: string, datastoreGuid: string): Promise<readonly KeptFile[]> {
+    return readKeptFiles(await this.#open(vaultId), datastoreGuid);
   }
 
   async setIgnored(vaultId: string, sourcePath: string, ignored: boolean): Promise<void> {
