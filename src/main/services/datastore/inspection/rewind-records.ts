@@ -13,6 +13,8 @@ export type RewindRequest = z.infer<typeof RewindRequestSchema>;
 export const RewindWishSchema = RewindRequestSchema.extend({
   /** Schedules that would take out again what comes back. They go on if the rewind comes to nothing. */
   tasksToPause: z.array(z.string()).optional(),
+  /** Schedules that were paused when the datastore left the wanted state. They go on once it is back. */
+  tasksToContinue: z.array(z.string()).optional(),
 });
 /** What people ask for in the window. */
 export type RewindWish = z.infer<typeof RewindWishSchema>;
@@ -27,6 +29,8 @@ export const RewindAnswerSchema = z.discriminatedUnion("status", [
     blocksDeleted: z.int(),
     cascadeDeletedBlocks: z.int(),
     resourcesCarriedForward: z.int(),
+    /** Those of the schedules that were to go on. */
+    continuedTasks: z.array(z.string()).optional(),
   }),
   z.object({
     status: z.literal("confirmation-required"),

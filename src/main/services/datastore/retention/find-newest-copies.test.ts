@@ -151,6 +151,17 @@ it.each<[string, Case]>([
     },
   ],
   [
+    "what only a repair has read with its folder",
+    {
+      kept: [
+        { chosen: HOME, files: ["a.md", "c.md", "Recipes/soup.md"], isWhole: true },
+        { chosen: HOME, files: ["a.md"] },
+      ],
+      entries: ["Notes", "c.md", "Recipes/"],
+      found: { "": 2, "c.md": 1, "Recipes/soup.md": 1 },
+    },
+  ],
+  [
     "what came from elsewhere than its folder",
     {
       kept: [FOLDER, { chosen: ["c.md"], files: ["c.md"] }, { chosen: "/media/Recipes", files: ["soup.md"] }],

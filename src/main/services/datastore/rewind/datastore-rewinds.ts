@@ -16,7 +16,7 @@ import type { RewindAnswer, RewindRequest, RewindWish } from "../inspection/rewi
 import type { PreviewRewindRequest, RewindPreview } from "../review/review-records.ts";
 import type { RewindCoordinator } from "./rewind-coordinator.ts";
 import type { CompletedRewind, RewindOutcome } from "./rewind-outcome.ts";
-import type { SchedulePauses } from "./schedule-pauses.ts";
+import type { ScheduleChanges, SchedulePauses } from "./schedule-pauses.ts";
 
 export interface DatastoreRewindsServices extends DatastoreServices {
   readonly publish: DeletionChannels["publish"];
@@ -75,7 +75,7 @@ export class DatastoreRewinds {
   }
 
   async #rewindAlone(
-    { tasksToPause = [], ...request }: RewindWish,
+    { tasksToPause, tasksToContinue, ...request }: RewindWish,
     signal: AbortSignal,
   ): Promise<RewindAnswer> {
     const { vaultId, datastoreGuid } = request;
@@ -98,8 +98,8 @@ export class DatastoreRewinds {
       return refuse(datastore, `${other}. Wait for it to finish, then try again.`);
     };
     try {
-      if (tasksToPause.length === 0) return await rewind();
-      return await this.#pauseSchedules(request, tasksToPause, signal, rewind);
+      if (!tasksToPause?.length && !tasksToContinue?.length) return await rewind();
+      return await this.#pauseSchedules(request, { tasksToPause, tasksToContinue }, signal, rewind);
     } catch (error) {
       return this.#fail(request, error);
     } finally {
@@ -109,15 +109,17 @@ export class DatastoreRewinds {
 
   async #pauseSchedules(
     { vaultId, datastoreGuid }: RewindRequest,
-    taskIds: readonly string[],
+    changes: ScheduleChanges,
     signal: AbortSignal,
     rewind: () => RewindAnswer | Promise<RewindAnswer>,
   ): Promise<RewindAnswer> {
     const { pauses } = this.#services;
     const vault = await openUserVault(vaultId, this.#services);
     try {
-      await pauses.begin(vault, datastoreGuid, taskIds, signal);
-      return await rewind();
+      await pauses.begin(vault, datastoreGuid, changes, signal);
+      const answer = await rewind();
+      const continuedTasks = await pauses.end(vault, datastoreGuid);
+      return answer.status === "completed" ? { ...answer, continuedTasks: [...continuedTasks] } : answer;
     } finally {
       await pauses.end(vault, datastoreGuid);
     }

@@ -30,11 +30,13 @@ it("settles an interrupted rewind in the vault whose folder it lies in, and dist
     expect(gate.isHeld(vaultId)).toBe(true);
     return [];
   });
+  const settle = vi.fn();
   const { openSteps } = new RewindRecovery({
     logger: OTelLoggerFactory.getLogger("test"),
     dbInfra,
     contextService: { getActiveUserContext: async () => context },
     threads: { reconcile },
+    pauses: { settle },
   } as unknown as RewindRecoveryServices);
 
   const folder = join(home, OTHER!, "datastores", "mail");
@@ -45,4 +47,5 @@ it("settles an interrupted rewind in the vault whose folder it lies in, and dist
   await openSteps.reconcileRewindJournalsOnDatastoreOpen(folder, "mail");
   expect(reconcile.mock.calls).toMatchObject([[{ vaultId: OTHER, datastoreGuid: "mail" }]]);
   expect(gate.isHeld(OTHER!)).toBe(false);
+  expect(settle.mock.calls).toMatchObject([[{ id: OTHER }, "mail"]]);
 });

@@ -37,7 +37,9 @@ export class RewindRecovery {
         // Without a rewind, nobody waits for an import that may be at work.
         if ((await readAllRewindCommitMarkers(datastoreDir)).length === 0) return;
         const vault = await this.#findVaultOf(datastoreDir);
-        if (vault) await this.reconcileRewindJournalsForDatastore(vault, datastoreGuid);
+        if (!vault) return;
+        await this.reconcileRewindJournalsForDatastore(vault, datastoreGuid);
+        await this.#services.pauses.settle(vault, datastoreGuid);
       }),
     reaugmentOwedRewindsOnDatastoreOpen: (datastoreDir: string, datastoreGuid: string) =>
       this.#attempt("Owed rewind re-augmentation on datastore open failed", { datastoreGuid }, async () => {

@@ -77,7 +77,7 @@ it.each([
     update = accepted;
     beginning = asksBefore;
     const pauses = open();
-    await pauses.begin(vault, GUID, ["hourly"], signal);
+    await pauses.begin(vault, GUID, { tasksToPause: ["hourly"] }, signal);
     expect(deeds).toEqual(["pause hourly", `drop ${IMPORT}`]);
     await pauses.end(vault, GUID);
     expect(deeds.at(-1)).toBe("continue hourly");
@@ -89,16 +89,17 @@ it("leaves alone an update that works already, and schedules that were paused be
   update = { waitingOnGate: false };
   enabled.delete("nightly");
   const pauses = open();
-  await pauses.begin(vault, GUID, ["hourly", "nightly"], signal);
+  await pauses.begin(vault, GUID, { tasksToPause: ["hourly", "nightly"] }, signal);
   await pauses.end(vault, GUID);
   expect(deeds).toEqual(["pause hourly", "continue hourly"]);
 });
 
 it.each([
   ["go on if that had come to nothing", false, ["hourly", "nightly"]],
-  ["stay paused if the source has gone back", true, ["nightly"]],
+  ["stay paused if the source has gone back, and those of its state then go on", true, ["nightly", "weekly"]],
 ])("schedules whose rewind was killed %s", async (_, isCompleted, expected) => {
-  await open().begin(vault, GUID, ["hourly", "deleted"], signal);
+  const changes = { tasksToPause: ["hourly", "deleted"], tasksToContinue: ["weekly"] };
+  await open().begin(vault, GUID, changes, signal);
   if (isCompleted) addRewind();
   await open().settle(vault, GUID);
   expect([...enabled].sort()).toEqual(expected);

@@ -13,11 +13,16 @@ import { listRewinds } from "../retention/prune-link-inputs.ts";
 import { listRewindCommitMarkerFiles } from "./rewind-journal.ts";
 
 const PauseSchema = z.object({
-  taskIds: z.array(z.string()),
-  /** How many rewinds the datastore had before: one more, and the schedules stay paused. */
+  /** They go on if the datastore stays as it was. */
+  tasksToPause: z.array(z.string()),
+  /** They go on if it has gone back. */
+  tasksToContinue: z.array(z.string()),
+  /** How many rewinds the datastore had before: with one more, it has gone back. */
   rewindCount: z.int(),
 });
 type Pause = z.infer<typeof PauseSchema>;
+
+export type ScheduleChanges = Partial<Pick<Pause, "tasksToPause" | "tasksToContinue">>;
 
 type PausedVault = Pick<UserVault, "path" | "connect">;
 
@@ -26,7 +31,8 @@ const RETRY_MS = 50;
 
 /**
  * Keeps schedules from taking out again what a rewind brings back. They are paused before it begins, and go on if it comes
- * to nothing. Until its end a file tells of that, so that the next start can see to it if the application was killed.
+ * to nothing; those that an earlier one has paused can go on after it. Until its end a file tells of that, so that the next
+ * start can see to it if the application was killed.
  */
 export class SchedulePauses {
   readonly #logger: NamedLogger;
@@ -41,37 +47,42 @@ export class SchedulePauses {
   async begin(
     vault: PausedVault,
     datastoreGuid: string,
-    wanted: readonly string[],
+    { tasksToPause: wanted = [], tasksToContinue = [] }: ScheduleChanges,
     signal: AbortSignal,
   ): Promise<void> {
     const scheduler = findService(ServiceTokens.SchedulerSubsystem);
-    const taskIds = wanted.filter((taskId) => scheduler?.getTask(taskId)?.enabled);
-    if (!scheduler || taskIds.length === 0) return;
-    this.#open.add(datastoreGuid);
-    const pause: Pause = { taskIds, rewindCount: countRewinds(vault, datastoreGuid) };
-    await AtomicOperations.atomicWrite(pathOf(vault, datastoreGuid), JSON.stringify(pause));
-    for (const taskId of taskIds) await scheduler.disableTask(taskId);
-    await this.#dropWaitingUpdates(datastoreGuid, taskIds, signal);
-  }
-
-  async end(vault: PausedVault, datastoreGuid: string): Promise<void> {
-    if (!this.#open.delete(datastoreGuid)) return;
+    // An earlier rewind may have left some paused, of which only its file tells.
     await this.settle(vault, datastoreGuid);
+    const tasksToPause = wanted.filter((taskId) => scheduler?.getTask(taskId)?.enabled);
+    if (!scheduler || tasksToPause.length + tasksToContinue.length === 0) return;
+    this.#open.add(datastoreGuid);
+    const rewindCount = countRewinds(vault, datastoreGuid);
+    await writePause(vault, datastoreGuid, { tasksToPause, tasksToContinue, rewindCount });
+    for (const taskId of tasksToPause) await scheduler.disableTask(taskId);
+    if (tasksToPause.length > 0) await this.#dropWaitingUpdates(datastoreGuid, tasksToPause, signal);
   }
 
-  /** For a datastore whose rewind has ended, or was interrupted. Never fails. */
-  async settle(vault: PausedVault, datastoreGuid: string): Promise<void> {
-    if (this.#open.has(datastoreGuid)) return;
+  /** Gives the schedules that go on. */
+  async end(vault: PausedVault, datastoreGuid: string): Promise<readonly string[]> {
+    return this.#open.delete(datastoreGuid) ? this.settle(vault, datastoreGuid) : [];
+  }
+
+  /** For a datastore whose rewind has ended, or was interrupted. Gives the schedules that go on. Never fails. */
+  async settle(vault: PausedVault, datastoreGuid: string): Promise<readonly string[]> {
+    if (this.#open.has(datastoreGuid)) return [];
     try {
       const path = pathOf(vault, datastoreGuid);
       const pause = await readPause(path);
       // An interrupted rewind may still be brought to its end.
-      if (!pause || (await listRewindCommitMarkerFiles(folderOf(vault, datastoreGuid))).length > 0) return;
-      if (countRewinds(vault, datastoreGuid) <= pause.rewindCount) await resume(pause.taskIds);
+      if (!pause || (await listRewindCommitMarkerFiles(folderOf(vault, datastoreGuid))).length > 0) return [];
+      const hasGoneBack = countRewinds(vault, datastoreGuid) > pause.rewindCount;
+      const continued = await resume(hasGoneBack ? pause.tasksToContinue : pause.tasksToPause);
       await rm(path, { force: true });
+      return continued;
     } catch (error) {
       const details = { datastoreGuid, error: messageOf(error) };
       this.#logger.warn("[DatastoreSubsystem] Schedules stay paused until the next start", details);
+      return [];
     }
   }
 
@@ -103,14 +114,17 @@ export class SchedulePauses {
 }
 
 /** Fails when one of them can't go on. Those that were deleted meanwhile are left out. */
-async function resume(taskIds: readonly string[]): Promise<void> {
+async function resume(taskIds: readonly string[]): Promise<readonly string[]> {
   const scheduler = findService(ServiceTokens.SchedulerSubsystem);
   // One that is closing knows its tasks no longer.
   if (!scheduler || scheduler.isShuttingDown) throw new Error("The scheduler is not there");
-  for (const taskId of taskIds) {
-    if (scheduler.getTask(taskId)) await scheduler.enableTask(taskId);
-  }
+  const known = taskIds.filter((taskId) => scheduler.getTask(taskId));
+  for (const taskId of known) await scheduler.enableTask(taskId);
+  return known;
 }
+
+const writePause = (vault: PausedVault, datastoreGuid: string, pause: Pause): Promise<unknown> =>
+  AtomicOperations.atomicWrite(pathOf(vault, datastoreGuid), JSON.stringify(pause));
 
 async function readPause(path: string): Promise<Pause | undefined> {
   const text = await readFile(path, "utf8").catch(() => undefined);

@@ -1,8 +1,7 @@
 import { DatastoreIpcChannel } from "../../../../../shared/channels/datastore.ts";
-import { SchedulerIpcChannel } from "../../../../../shared/channels/scheduler.ts";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type { RewindAnswer } from "../../../../main/services/datastore/inspection/rewind-records.ts";
-import { ask, askToDo } from "../../bridge/ask.ts";
+import { ask } from "../../bridge/ask.ts";
 import { RequestError } from "../../bridge/request-error.ts";
 import { Store } from "../../bridge/store.ts";
 import { formatMoment } from "../../formats/times.ts";
@@ -50,11 +49,15 @@ export async function goBack(
       targetSequence: past.sequence,
       ...(acknowledgeMassDeletion && { confirm: { acknowledgeMassDeletion: true } }),
       tasksToPause,
+      tasksToContinue: past.pausedTaskIds,
     });
     // The source has grown since the question was answered, or nobody was asked yet.
     if (answer.status === "confirmation-required") askToGoBack(datastore, past);
     else if (answer.status === "completed") {
-      const continued = await continueSchedules(name, past.pausedTaskIds ?? []);
+      const { continuedTasks: continued = [] } = answer;
+      if (past.pausedTaskIds?.length && continued.length === 0) {
+        notify("error", `The schedule of “${name}” could not be continued.`);
+      }
       const schedules = { paused: tasksToPause, continued };
       const before = isPresentKept ? answer.sourceTipSequence : undefined;
       tellDone(vaultId, datastore, past, before, schedules);
@@ -72,17 +75,6 @@ export async function stopGoingBack(vaultId: string, datastoreGuid: string): Pro
   const running = goingBackStore.value.get(datastoreGuid);
   if (running) note(datastoreGuid, { ...running, isStopping: true });
   await ask(DatastoreIpcChannel.CANCEL_REWIND, { vaultId, datastoreGuid, isPreview: false });
-}
-
-/** Gives those that go on: the source stays as it is now even if its schedules can't be continued. */
-async function continueSchedules(name: string, taskIds: readonly string[]): Promise<readonly string[]> {
-  try {
-    for (const taskId of taskIds) await askToDo(SchedulerIpcChannel.ENABLE_TASK, { taskId });
-    return taskIds;
-  } catch (error) {
-    notify("error", `The schedule of “${name}” could not be continued. ${explainBriefly(error)}`);
-    return [];
-  }
 }
 
 function tellDone(
