@@ -10,7 +10,7 @@ import type { SourceArchiveDescriptor } from "../../framework/source-archive.ts"
 import type { SourcePart } from "../../framework/source-part.ts";
 import type { SourceManifest } from "../../packages/source-manifest.ts";
 import { deriveDatastoreSourceUri } from "../../shared/derive-datastore-source-uri.ts";
-import { listNames } from "../../shared/list-names.ts";
+import { warnOfFilesInICloud } from "../../shared/file-in-icloud.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import { normalizeToForwardSlash } from "../../shared/vocabulary/normalize-to-forward-slash.ts";
 import { BlockWindow } from "./block-window.ts";
@@ -180,7 +180,7 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
     this.#refuseLostRoot(state.rootAbsolutePath);
     this.#keepContentOfEmptyRoot(context);
     this.#keepForeignFolders(context);
-    this.#tellOfFilesInICloud(context);
+    warnOfFilesInICloud(this.#filesInICloud, context);
     logger.info("[Filesystem] transform complete", {
       totalEmitted: window.emittedCount,
       stats: this.#stats.counts,
@@ -297,17 +297,6 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
     if (existsSync(path)) return;
     this.#filesInICloud.push(relativePath);
     reportUnread({ uid: this.#uidOf(path) });
-  }
-
-  #tellOfFilesInICloud({ pushWarning }: PluginContext): void {
-    const { length: leftOutFiles } = this.#filesInICloud;
-    if (leftOutFiles === 0) return;
-    const [lie, them] = leftOutFiles === 1 ? ["lies", "it"] : ["lie", "them"];
-    pushWarning({
-      code: "FILES_IN_ICLOUD",
-      message: `${listNames(this.#filesInICloud)} ${lie} in iCloud only and could not be read. You can download ${them} in the Finder.`,
-      leftOutFiles,
-    });
   }
 
   /** What the chosen folder itself is called. */

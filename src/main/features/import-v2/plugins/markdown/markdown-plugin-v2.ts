@@ -299,10 +299,10 @@ async function findNotes(source: ImportSource, context: PluginContext): Promise<
     return { sourcePath, files, otherFiles: new Map(), sourceMode: "single_file" };
   }
   const isRecursive = source.type !== "directory" || source.recursive !== false;
-  const { notes, otherFiles } = scanNotesFolder(sourcePath, isRecursive, context);
+  const { notes, otherFiles, notesInICloud } = scanNotesFolder(sourcePath, isRecursive, context);
   const placed = placeFolder(
     sourcePath,
-    (locate) => notes.map(({ relativePath }) => locate(relativePath)),
+    (locate) => [...notes.map(({ relativePath }) => relativePath), ...notesInICloud].map(locate),
     context,
   );
   // In the archive may lie together what came from several folders.

@@ -2,6 +2,7 @@ import { promises } from "node:fs";
 import { join, sep } from "node:path";
 import { getExtension } from "../../../../filesystem/paths/mime-types.ts";
 import type { CancellationToken } from "../../framework/cancellation-token.ts";
+import { fileInICloud } from "../../shared/file-in-icloud.ts";
 
 export interface ExportFile {
   readonly path: string;
@@ -61,6 +62,13 @@ export async function listExportFiles(root: string, options: ListingOptions = {}
   const listFolder = async (relativeDirectory: string): Promise<void> => {
     cancellationToken?.throwIfCancelled();
     const entries = await fs.readdir(join(root, relativeDirectory), { withFileTypes: true });
+    const names = new Set(entries.map(({ name }) => name));
+    for (const { name } of entries) {
+      const nameInICloud = fileInICloud(name);
+      if (nameInICloud === undefined || names.has(nameInICloud)) continue;
+      const relativePath = join(relativeDirectory, nameInICloud);
+      unreadable.push({ name: nameInICloud, relativePath, isFolder: false });
+    }
     for (const entry of entries.filter(({ name }) => !isIgnored(name))) {
       const { name } = entry;
       const relativePath = join(relativeDirectory, name);

@@ -48,7 +48,10 @@ export class OtterPluginV2 extends AbstractBasePlugin<FoundTranscripts, FoundTra
     const transcripts = files.filter(({ name }) => isTranscript(name));
     this.#state.placed = placeFolder(
       path,
-      (locate) => transcripts.map(({ relativePath }) => uidOf(locate(toPortablePath(relativePath)))),
+      (locate) =>
+        [...transcripts, ...unreadable].map(({ relativePath }) =>
+          uidOf(locate(toPortablePath(relativePath))),
+        ),
       context,
     );
     return { files: transcripts };

@@ -10,6 +10,7 @@ import type { SourceArchiveDescriptor } from "../../framework/source-archive.ts"
 import type { SourcePart } from "../../framework/source-part.ts";
 import { sourceTimeOrEpoch } from "../../framework/source-time-or-epoch.ts";
 import type { TempDbBlock } from "../../framework/temp-db-block.ts";
+import { warnOfFilesInICloud } from "../../shared/file-in-icloud.ts";
 import { partsOfFiles } from "../../shared/parts-of-files.ts";
 import { type NamedDocument, nameDocuments } from "../../shared/source-files/name-documents.ts";
 import { type PlacedFolder, placeFolder } from "../../shared/source-files/place-folder.ts";
@@ -106,11 +107,14 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
     return { documents };
   }
 
-  #placeDocuments({ files, rootPath }: TypedSourceFiles, context: PluginContext): DocumentReference[] {
+  #placeDocuments(
+    { files, unread, rootPath }: TypedSourceFiles,
+    context: PluginContext,
+  ): DocumentReference[] {
     const uidOf = (path: string) => wordRootSourceUid(generateUniqueDocumentId(path));
     const placed = placeFolder(
       rootPath,
-      (locate) => files.map(({ relativePath }) => uidOf(locate(relativePath))),
+      (locate) => [...files, ...unread].map(({ relativePath }) => uidOf(locate(relativePath))),
       context,
     );
     this.#state.placed = placed;
@@ -275,11 +279,18 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
     reportUnread({ uid: wordRootSourceUid(generateUniqueDocumentId(identityPath)) });
   }
 
-  #reportUnread({ unread }: TypedSourceFiles, { pushWarning, reportUnread }: PluginContext): void {
-    for (const { relativePath, isFolder } of unread) {
+  #reportUnread({ unread }: TypedSourceFiles, context: PluginContext): void {
+    const { pushWarning, reportUnread } = context;
+    const inICloud = unread.filter(({ isInICloud }) => isInICloud);
+    warnOfFilesInICloud(
+      inICloud.map(({ relativePath }) => relativePath),
+      context,
+    );
+    for (const { relativePath, isFolder, isInICloud } of unread) {
       const path = isFolder ? `${relativePath}/` : relativePath;
       const uid = wordRootSourceUid(generateUniqueDocumentId(path));
       reportUnread(isFolder ? { rootsFrom: uid } : { uid });
+      if (isInICloud) continue;
       pushWarning({
         code: "WORD_ENTRY_UNREADABLE",
         message: `${isFolder ? "The folder" : "The document"} “${relativePath}” could not be read`,

@@ -1,5 +1,5 @@
-import { cpSync, rmSync } from "node:fs";
-import { join } from "node:path";
+import { cpSync, renameSync, rmSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { writeFiles } from "../../framework/testing/write-files.ts";
 import { createTestVault, importInThread, type TestVault } from "../../pipeline/testing/import-worker-run.ts";
@@ -70,6 +70,21 @@ describe.each(Object.keys(KINDS) as (keyof typeof KINDS)[])("a folder of the kin
     expect((await update("Moved", id)).kept).toBe(0);
     const left = texts(WHOLE.filter((name) => name !== "Plan"));
     expect(Object.keys(entries())).toEqual(left);
+  });
+
+  it("keeps the documents that a Mac has moved to iCloud", async () => {
+    await write("Notes", WHOLE);
+    const { id } = await update("Notes");
+    const before = entries();
+    for (const name of WHOLE.filter((name) => name !== "Plan")) {
+      const path = pathOf(`Notes/${name}${KINDS[kind]}`);
+      renameSync(path, join(dirname(path), `.${basename(path)}.icloud`));
+    }
+    // Recordings are known by their transcripts alone.
+    const folder = kind === "otter-docx" ? "Notes" : "Moved";
+    if (folder !== "Notes") renameSync(pathOf("Notes"), pathOf(folder));
+    await update(folder, id);
+    expect(entries()).toEqual(before);
   });
 
   it("takes nobody's name if it comes from elsewhere, and is known again", async () => {

@@ -2,6 +2,7 @@ import { type Dirent, readdirSync, statSync } from "node:fs";
 import { liesWithin } from "../../../../../filesystem/worker/lies-within.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
 import type { PluginContext, UnreadReport } from "../../../framework/plugin-context.ts";
+import { fileInICloud, warnOfFilesInICloud } from "../../../shared/file-in-icloud.ts";
 import { fileTimesOf, isMarkdownFile, type MarkdownFileEntry } from "./markdown-file-entry.ts";
 
 type Context = Pick<PluginContext, "fsApi" | "cancellationToken" | "pushWarning" | "reportUnread">;
@@ -10,6 +11,8 @@ export interface NotesFolder {
   readonly notes: readonly MarkdownFileEntry[];
   /** All others, by their paths from the folder down. */
   readonly otherFiles: ReadonlyMap<string, string>;
+  /** The paths of notes that lie in iCloud only. */
+  readonly notesInICloud: readonly string[];
 }
 
 /** Programs put the manuals of others there. The copy of the source leaves it out, too. */
@@ -24,12 +27,14 @@ const { compare } = new Intl.Collator("en", { numeric: true });
 export function scanNotesFolder(folder: string, isRecursive: boolean, context: Context): NotesFolder {
   const scan = new FolderScan(folder, isRecursive, context);
   scan.scanDirectory(folder, "");
+  warnOfFilesInICloud(scan.notesInICloud, context);
   return scan;
 }
 
 class FolderScan implements NotesFolder {
   readonly notes: MarkdownFileEntry[] = [];
   readonly otherFiles = new Map<string, string>();
+  readonly notesInICloud: string[] = [];
   readonly #root: string;
   readonly #isRecursive: boolean;
   readonly #context: Context;
@@ -44,7 +49,18 @@ class FolderScan implements NotesFolder {
   scanDirectory(folder: string, prefix: string): void {
     const { fsApi, cancellationToken } = this.#context;
     cancellationToken.throwIfCancelled();
-    for (const entry of this.#list(folder, prefix)) {
+    const entries = this.#list(folder, prefix);
+    for (const entry of entries) {
+      const nameInICloud = fileInICloud(entry.name);
+      if (
+        nameInICloud &&
+        isMarkdownFile(nameInICloud) &&
+        !entries.some(({ name }) => name === nameInICloud)
+      ) {
+        const relativePath = this.#nameEntry(prefix, nameInICloud);
+        this.notesInICloud.push(relativePath);
+        this.#context.reportUnread({ uid: relativePath });
+      }
       if (entry.name.startsWith(".") || entry.name === PACKAGES_FOLDER) continue;
       const path = fsApi.join(folder, entry.name);
       const relativePath = this.#nameEntry(prefix, entry.name);

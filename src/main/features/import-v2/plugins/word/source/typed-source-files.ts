@@ -2,6 +2,7 @@ import { readdir } from "node:fs/promises";
 import type { ImportSource, ImportSourceFile } from "../../../../../../../shared/imports/import-input.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
+import { fileInICloud } from "../../../shared/file-in-icloud.ts";
 import { extractExtension } from "../../../shared/vocabulary/extract-extension.ts";
 
 export interface TypedSourceFile {
@@ -16,6 +17,7 @@ export interface TypedSourceFile {
 export interface UnreadEntry {
   readonly relativePath: string;
   readonly isFolder: boolean;
+  readonly isInICloud?: boolean;
 }
 
 /** The files of one kind that a person has chosen, or that lie in the folder which they have chosen. */
@@ -126,8 +128,14 @@ class FolderWalk {
     const { fsApi, cancellationToken } = this.#context;
     cancellationToken.throwIfCancelled();
     fsApi.validateReadable(path);
-    for (const entry of await readdir(fsApi.toPhysicalPath(path), { withFileTypes: true })) {
+    const entries = await readdir(fsApi.toPhysicalPath(path), { withFileTypes: true });
+    const names = new Set(entries.map(({ name }) => name));
+    for (const entry of entries) {
       const { name } = entry;
+      const nameInICloud = fileInICloud(name);
+      if (nameInICloud && isWanted(nameInICloud, this.#options) && !names.has(nameInICloud)) {
+        this.unread.push({ relativePath: prefix + nameInICloud, isFolder: false, isInICloud: true });
+      }
       // Word leaves a file of this kind beside each document that is open.
       if (name.startsWith(".") || name.startsWith("~$")) continue;
       const place = { path: fsApi.join(path, name), name, relativePath: prefix + name };
