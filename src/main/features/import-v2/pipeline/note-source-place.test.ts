@@ -1,9 +1,10 @@
-import { cpSync, renameSync } from "node:fs";
+import { cpSync, mkdirSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import { writeFiles } from "../framework/testing/write-files.ts";
 import { writeMessages } from "../plugins/imessage/testing/write-messages.ts";
+import { paragraph, writeDocx } from "../plugins/word/testing/write-docx.ts";
 import { createTestVault, importInThread, runInThread, type TestVault } from "./testing/import-worker-run.ts";
 
 let vault: TestVault;
@@ -40,6 +41,16 @@ it("follows a folder that was moved, though nothing else has changed, and no par
   expect(await update(join(moved!, "work"))).toEqual([moved, 0]);
   expect(await update(copy!)).toEqual([moved, 0]);
   expect(await update(letter!)).toEqual([moved, 0]);
+});
+
+it("follows a folder of documents, by which it is known when most of them have changed", async () => {
+  const [old, moved] = ["old", "moved"].map((name) => join(vault.folder, name));
+  mkdirSync(old!);
+  await writeDocx(join(old!, "Offer.docx"), paragraph("Rye"));
+  const { datastoreGuid } = await importInThread(vault, "word", old!);
+  renameSync(old!, moved!);
+  await importInThread(vault, "word", moved!, datastoreGuid);
+  expect(placeOf(datastoreGuid)).toBe(moved);
 });
 
 it("goes with whoever has messages read from another phone, not with a schedule", async () => {

@@ -5,7 +5,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { DATASOURCE_ALIASES } from "../shared/datasource-aliases.ts";
 import { deriveSourcePlace } from "../shared/derive-datastore-source-uri.ts";
-import { isFromPiece } from "../shared/source-files/earlier-source.ts";
+import { areFilesNamed, isFromPiece } from "../shared/source-files/earlier-source.ts";
 
 /**
  * From where somebody has a source read, there everybody reads it from then on: schedules, the form and the list of what
@@ -14,7 +14,9 @@ import { isFromPiece } from "../shared/source-files/earlier-source.ts";
 export function noteSourcePlace(vault: QueryConnection, context: PipelineContext): void {
   const { input, refs } = context;
   const importer = IMPORTABLE_DATASOURCES.find(({ id }) => id === refs.datasourceName)?.importer;
-  if (!importer || !hasPlace(importer) || !isUpdateByHand(input) || refs.isReparseMode) return;
+  if (!importer || !isUpdateByHand(input) || refs.isReparseMode) return;
+  const isFolderOfDocuments = areFilesNamed(context) && input.source.type === "directory";
+  if (!hasPlace(importer) && !isFolderOfDocuments) return;
   const path = deriveSourcePlace(input);
   if (!path) return;
   const datastore = vault.get<{ place: string | null; kind: string }>(
@@ -23,8 +25,8 @@ export function noteSourcePlace(vault: QueryConnection, context: PipelineContext
   );
   // A project's folder belongs to the project.
   if (!datastore || DATASOURCE_ALIASES.get(datastore.kind) !== refs.datasourceName) return;
-  if (isFromPiece(context) || (importer.isFolderInUse && isFileOfFolder(input, datastore.place, importer)))
-    return;
+  const isOfProgram = importer.guide.mainFile?.isInUse === true;
+  if (isFromPiece(context) || (!isOfProgram && isFileOfFolder(input, datastore.place, importer))) return;
   vault.run("UPDATE datastore SET source_uri = ? WHERE _id = ?", path, refs.datastoreId);
 }
 
