@@ -11,14 +11,15 @@ const FREE_TAKEN_NAMES = `
   INSERT INTO renamed
   SELECT old.id, old.source_uid, ${nameOfGone("old.source_uid")}
   FROM renamed CROSS JOIN previous_state AS old ON old.source_uid = renamed.new_uid
-  WHERE old.id NOT IN (SELECT id FROM renamed)`;
+  WHERE old.id NOT IN (SELECT old_id FROM pair)`;
 
 // The same, though no other block of the vault takes it.
 const FREE_NAMES_OF_NAMESAKES = `
   INSERT INTO renamed
   SELECT old.id, old.source_uid, ${nameOfGone("old.source_uid")}
   FROM new_block CROSS JOIN new_state AS new USING (id) CROSS JOIN previous_state AS old USING (source_uid)
-  WHERE has_namesake AND old.id IN (SELECT id FROM gone_block) AND old.id NOT IN (SELECT id FROM renamed)`;
+  WHERE has_namesake AND new.id NOT IN (SELECT new_id FROM pair)
+    AND old.id IN (SELECT id FROM gone_block) AND old.id NOT IN (SELECT old_id FROM pair)`;
 
 const STEPS = [
   FIND_NEW_NAMES,

@@ -54,6 +54,9 @@ const KEEP_LIKELY = `
     WHERE old.type = new.type AND old.source_file IS new.source_file
       AND coalesce(nullif(old.own_id, '') <> new.own_id, TRUE) AND coalesce(old.checksum <> new.checksum, TRUE)
       AND (old.texts > 0 OR old.checksum IS NOT '${EMPTY_FILE}')
+      AND NOT EXISTS (
+        SELECT 1 FROM source_part
+        WHERE state <> 'read' AND name IN (old.uid, old.source_file) AND kind = iif(name = old.uid, 'block', 'file'))
   )`;
 
 const addTexts = (side: Side) => `
@@ -75,6 +78,8 @@ const KEEP_OTHER_TEXTS = `
     END
     FROM gone_entry WHERE id = old_id
   )`;
+
+const HAS_NAMESAKES = "SELECT 1 FROM namesake LIMIT 1";
 
 const KEEP_PAIRED = `
   DELETE FROM namesake
@@ -105,9 +110,13 @@ export function pairNamesakes(tempDb: TempDatabase): void {
   describeEntries(tempDb);
   for (const [side] of SIDES) tempDb.run(measureTexts(side));
   keepNamesakes(tempDb, KEEP_LIKELY);
-  for (const [side] of SIDES) tempDb.run(addTexts(side));
+  if (!tempDb.get(HAS_NAMESAKES)) return;
+  for (const [side] of SIDES) {
+    tempDb.run(addTexts(side));
+    tempDb.run(`CREATE INDEX temp.idx_${side.unmatched}_entry ON ${side.unmatched} (entry)`);
+  }
   keepNamesakes(tempDb, KEEP_OTHER_TEXTS);
-  if (!tempDb.get("SELECT 1 FROM namesake LIMIT 1")) return;
+  if (!tempDb.get(HAS_NAMESAKES)) return;
   digestEntries(tempDb);
   pairEntries(tempDb);
   tempDb.run("DELETE FROM pair WHERE (old_id, new_id) IN (SELECT old_id, new_id FROM namesake)");

@@ -209,6 +209,11 @@ it.each<
   },
 );
 
+it("leaves an entry alone of which only a part could be read", async () => {
+  const now = { a: note(OTHER), b: note(LONG) };
+  expect((await pair({ a: note(LONG) }, now, ["a"])).renamed).toEqual({});
+});
+
 it("finds a chat again that got most of its messages, with new ones", async () => {
   const chat = (name: string, ...messages: readonly number[]) => ({
     [name]: { metadata: { ...ofType("Conversation"), original: { guid: name } } },

@@ -1,7 +1,7 @@
 /** The two states in which a pair has a block each. Their tables are alike, so that one statement does for both. */
 export interface Side {
   readonly blocks: "previous_state" | "new_state";
-  /** Those of them whose name the other state doesn't have. */
+  /** Those of them whose name the other state doesn't have, or has for something else. */
   readonly unmatched: "gone_block" | "new_block";
   /** What is known of the entries and folders among these. */
   readonly entries: "gone_entry" | "new_entry";
