@@ -30,6 +30,7 @@ import { buildPrimaryFailureReport } from "./primary-failure-report.ts";
 import { requireCurrentArchive } from "./reprocess/require-current-archive.ts";
 import { resolveCredentialsForPlugin } from "./resolve-credentials.ts";
 import { resolveDatastoreNumericIdForRegionReconcile } from "./resolve-region-datastore.ts";
+import { requireCurrentPlace } from "./schedules/require-current-place.ts";
 import { findTargetDatastore } from "./target-datastore.ts";
 import { inVaultTurn } from "./vault-turn.ts";
 import { normalizeWorkerError, serializeWorkerError } from "./worker-execution-error.ts";
@@ -176,6 +177,7 @@ export class ImportPipeline {
     if (sourceEventSequence !== undefined) {
       requireCurrentArchive(vault, { id, guid: datastoreId }, sourceEventSequence);
     }
+    requireCurrentPlace(vault.connect(), id, input);
     const kept = readKeptSettings(createQueryBuilderDatastoreMetadataKv(vault.connect()), id);
     return { ...input, pluginConfig: { ...kept, ...input.pluginConfig } };
   }

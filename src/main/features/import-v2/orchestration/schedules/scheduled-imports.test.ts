@@ -84,10 +84,14 @@ it("goes on with the browser that somebody uses now, so that nothing goes", asyn
     return folder;
   };
   const datasourceName = "chromium-bookmarks";
-  const importByHand = async (path: string, datastoreId?: string) => {
+  const startByHand = (path: string, datastoreId?: string) => {
     const source = { type: "directory", path } as const;
-    const request = importRequest({ datasourceName, source, ...(datastoreId && { datastoreId }) });
-    const { importId } = await imports.handleStartImport(request);
+    return imports.handleStartImport(
+      importRequest({ datasourceName, source, ...(datastoreId && { datastoreId }) }),
+    );
+  };
+  const importByHand = async (path: string, datastoreId?: string) => {
+    const { importId } = await startByHand(path, datastoreId);
     await expect.poll(() => imports.handleGetStatus({ importId }), PATIENCE).toBeNull();
     return importId;
   };
@@ -104,8 +108,19 @@ it("goes on with the browser that somebody uses now, so that nothing goes", asyn
   const [task] = scheduler.getTasksByKind("import");
   await scheduler.triggerTaskNow(task!.id);
   expect(await scheduler.getTaskHistory(task!.id)).toMatchObject([{ success: true }]);
-  const names = vault()
-    .all<{ content: string }>("SELECT content FROM block")
-    .map(({ content }) => content);
-  expect(names).toEqual(expect.arrayContaining(["rye", "oats"]));
+  const names = () =>
+    vault()
+      .all<{ content: string }>("SELECT content FROM block")
+      .map(({ content }) => content);
+  expect(names()).toEqual(expect.arrayContaining(["rye", "oats"]));
+
+  // One that is due meanwhile waits, and knows only the place of before.
+  await startByHand(writeProfile("rye", "oats", "spelt"), datastoreId);
+  await scheduler.triggerTaskNow(task!.id);
+  expect(await scheduler.getTaskHistory(task!.id)).toContainEqual(
+    expect.objectContaining({ success: false, error: expect.stringContaining("another place") }),
+  );
+  expect(names()).toContain("spelt");
+  await scheduler.triggerTaskNow(task!.id);
+  expect(names()).toContain("spelt");
 });
