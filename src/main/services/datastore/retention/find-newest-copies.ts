@@ -6,7 +6,7 @@ import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasourc
 import { toPlainName } from "../../../features/import-v2/shared/to-plain-name.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
 import { listFilesOfEntries } from "./list-files-of-entries.ts";
-import { listFilesInFolder, listOrigins, type Origin } from "./list-origins.ts";
+import { isFromElsewhere, listFilesInFolder, listOrigins, type Origin } from "./list-origins.ts";
 import type { PrunedDatastore } from "./prune-link-inputs.ts";
 
 /** A file of a source, or a folder with all that it holds, as one of its events has kept it. */
@@ -156,7 +156,8 @@ class CopySearch {
     const { sequence, manifest } = origin;
     const { name: folder, fileCount, isPartial = false } = manifest.archive.directory!;
     const paths = await listFilesInFolder(this.#datastore.datastoreDir, origin);
-    const foreign = this.#findForeign(origin);
+    // Several if it may be any of them.
+    const foreign = [...this.#known].filter((name) => isFromElsewhere(name, origin));
     if (foreign.length > 1) {
       // Files of the one would replace those of the other.
       for (const name of foreign) this.#lose(name);
@@ -190,14 +191,6 @@ class CopySearch {
   #lose(name: string): void {
     this.#wanted.delete(name);
     this.#lost.add(name);
-  }
-
-  /** Of a folder that doesn't lie in that of the source, entries tell "Recipes/". Several if it may be any of them. */
-  #findForeign({ elsewhere }: Origin): readonly string[] {
-    if (elsewhere === undefined) return [];
-    const isOf = (name: string) =>
-      `${elsewhere}/`.endsWith(`/${name}`) || name.replace(/-\d+\/$/, "") === posix.basename(elsewhere);
-    return [...this.#known].filter((name) => name.endsWith("/") && isOf(name));
   }
 
   /** A copy of the whole source, as a repair leaves it, has them too. */

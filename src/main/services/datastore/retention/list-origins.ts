@@ -88,6 +88,12 @@ export async function listNamesIn(datastoreDir: string, origin: Origin): Promise
   return [...names, ...folders, ...files.map((path) => posix.join(origin.place, path))];
 }
 
+/** Of a folder that doesn't lie in that of the source, entries tell "Recipes/", or "Recipes-2/" when that was taken. */
+export const isFromElsewhere = (name: string, { elsewhere }: Pick<Origin, "elsewhere">): boolean =>
+  elsewhere !== undefined &&
+  name.endsWith("/") &&
+  (`${elsewhere}/`.endsWith(`/${name}`) || name.replace(/-\d+\/$/, "") === posix.basename(elsewhere));
+
 /** From the chosen folder down. None when files were chosen. */
 export async function listFilesInFolder(
   datastoreDir: string,
