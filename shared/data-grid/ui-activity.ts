@@ -18,4 +18,6 @@ export interface UiActivity {
   /** Only of an update. */
   readonly missingParts?: MissingParts;
   readonly leftOut?: LeftOutFiles;
+  /** Whether an update has read the source again from what the vault has kept of it, or from its original. */
+  readonly isRepair?: true;
 }

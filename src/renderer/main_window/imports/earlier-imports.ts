@@ -125,6 +125,7 @@ export function toRun(operation: UiOperation, activity?: UiActivity): ImportRun 
     ...(datastoreId !== null && { datastoreId }),
     ...(datastoreGuid && { datastoreGuid }),
     ...(operation.inboxDispatched && { isFromInbox: true }),
+    ...(activity?.isRepair && { isRereading: true }),
     ...(failure && {
       error: {
         message: failure.explanation ?? "",

@@ -21,7 +21,11 @@ function vaultOfEvents() {
   const gone = { metadata: JSON.stringify({ datastoreName: "Gone_mail", datasourceName: "mbox" }) };
   addEvent(db, "import", 1, { datastore, added_blocks: 5, metadata: "damaged" });
   const kept = {
-    metadata: JSON.stringify({ missingParts: { count: 1, names: ["Sent"] }, leftOut: { count: 2 } }),
+    metadata: JSON.stringify({
+      missingParts: { count: 1, names: ["Sent"] },
+      leftOut: { count: 2 },
+      trigger: "reprocess",
+    }),
   };
   addEvent(db, "update", 2, { datastore, added_blocks: 3, changed_blocks: 2, deleted_blocks: 1, ...kept });
   addEvent(db, "delete", 3, { ...gone, datastore_guid: "gone", deleted_blocks: 8 });
@@ -64,6 +68,7 @@ describe("executeActivitiesUiQuery", () => {
     expect(page.rows[4]).toMatchObject({
       missingParts: { count: 1, names: ["Sent"] },
       leftOut: { count: 2 },
+      isRepair: true,
     });
     expect(page.rows[5]).toMatchObject({ datastoreGuid: "mail", datasourceName: null });
   });

@@ -23,11 +23,15 @@ import { where } from "./ui-filters.ts";
 
 const DEFAULT_LIMIT = 50;
 
-type ActivityRow = Omit<UiActivity, "ctime" | "summary" | "vaultName" | "missingParts" | "leftOut"> &
+type ActivityRow = Omit<
+  UiActivity,
+  "ctime" | "summary" | "vaultName" | "missingParts" | "leftOut" | "isRepair"
+> &
   ActivityCounts & {
     readonly ctime: number;
     readonly missingParts: string | null;
     readonly leftOut: string | null;
+    readonly isRepair: 0 | 1 | null;
   };
 
 const FIELDS = Object.entries(ACTIVITY_EVENTS_UI_TO_STORAGE_FIELD_MAP).map(
@@ -69,7 +73,8 @@ function readActivities(
       coalesce(erh.datastores_succeeded, 0) AS datastoresSucceeded,
       iif(json_valid(eu.metadata), eu.metadata -> 'missingParts', NULL) AS missingParts,
       iif(json_valid(coalesce(eu.metadata, ei.metadata)), coalesce(eu.metadata, ei.metadata) -> 'leftOut', NULL)
-        AS leftOut
+        AS leftOut,
+      iif(json_valid(eu.metadata), eu.metadata ->> 'trigger' LIKE 'reprocess%', NULL) AS isRepair
     FROM ${ACTIVITY_RECORDS} ${where(condition)}
     ORDER BY ${sql.join(buildActivityOrder(sorts))} LIMIT ${limit} OFFSET ${offset}`;
   const stored = db.all(page.compile(db.compose));
@@ -98,6 +103,7 @@ function toActivity({
   datastoresSucceeded,
   missingParts,
   leftOut,
+  isRepair,
   ...row
 }: ActivityRow): UiActivity {
   const { eventType, datastoreName, addedBlocks, changedBlocks } = row;
@@ -116,6 +122,7 @@ function toActivity({
     vaultName: null,
     ...(missingParts !== null && { missingParts: JSON.parse(missingParts) as MissingParts }),
     ...(leftOut !== null && { leftOut: JSON.parse(leftOut) as LeftOutFiles }),
+    ...(isRepair && { isRepair: true }),
   };
 }
 
