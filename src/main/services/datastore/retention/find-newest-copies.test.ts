@@ -245,32 +245,37 @@ it.each<[kind: string, imports: Imports]>([
         "SELECT _id, source_uid, content, metadata ->> '$.sourceFile' AS file FROM block ORDER BY _id",
       );
     const before = blocks();
-    vault.client.db.run("UPDATE block SET content = 'damaged' WHERE is_entry");
+    // The second one reads what the first has left.
+    for (const _ of [1, 2]) {
+      vault.client.db.run("UPDATE block SET content = 'damaged' WHERE is_entry");
 
-    const folder = join(vault.folder, "datastores", guid!);
-    const source = { vaultDb: vault.client.db, datastoreGuid: guid!, datastoreDir: folder };
-    const { copies, folderName, eventSequence, isPartial } = (await findNewestCopies(source))!;
-    const { importSource } = extractNewestCopies({
-      copies,
-      folderName,
-      datastoreDir: folder,
-      temporaryRoot: vault.folder,
-    });
-    const place = vault.client.db.get<{ place: string }>("SELECT source_uri AS place FROM datastore")!.place;
-    const metadata = { trigger: "reprocess", sourceEventSequence: eventSequence, originalSourceUri: place };
-    const { result } = await runInThread(
-      vault,
-      {
-        datasourceName: kind,
-        datastoreId: guid!,
-        source: importSource,
-        metadata: { ...metadata, isPartialSource: isPartial },
-      },
-      ({ type }, port) => {
-        if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
-      },
-    );
-    expect(result.data).toMatchObject({ success: true });
-    expect(blocks()).toEqual(before);
+      const folder = join(vault.folder, "datastores", guid!);
+      const source = { vaultDb: vault.client.db, datastoreGuid: guid!, datastoreDir: folder };
+      const { copies, folderName, eventSequence, isPartial } = (await findNewestCopies(source))!;
+      const { importSource } = extractNewestCopies({
+        copies,
+        folderName,
+        datastoreDir: folder,
+        temporaryRoot: vault.folder,
+      });
+      const place = vault.client.db.get<{ place: string }>(
+        "SELECT source_uri AS place FROM datastore",
+      )!.place;
+      const metadata = { trigger: "reprocess", sourceEventSequence: eventSequence, originalSourceUri: place };
+      const { result } = await runInThread(
+        vault,
+        {
+          datasourceName: kind,
+          datastoreId: guid!,
+          source: importSource,
+          metadata: { ...metadata, isPartialSource: isPartial },
+        },
+        ({ type }, port) => {
+          if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
+        },
+      );
+      expect(result.data).toMatchObject({ success: true });
+      expect(blocks()).toEqual(before);
+    }
   },
 );
