@@ -58,7 +58,9 @@ export class RewindRecovery {
       const vault = await openUserVault(vaultId, this.#services);
       const datastores = await this.#services.datastores.listDatastores(vaultId, {});
       await this.reconcileRewindJournalsForVault(vault, datastores);
-      for (const { guid } of datastores) await this.#services.pauses.settle(vault, guid);
+      // Nobody opens a datastore only for the sake of its schedules: here, none may be left out.
+      const all = vault.connect().all<Pick<Datastore, "guid">>("SELECT guid FROM datastore");
+      for (const { guid } of all) await this.#services.pauses.settle(vault, guid);
       await this.reaugmentOwedRewindsForVault(vault, datastores);
     });
   }
