@@ -8,6 +8,7 @@ import { findUnmatchedBlocks } from "./find-unmatched-blocks.ts";
 import { giveNewNames } from "./give-new-names.ts";
 import { fileNameIn, folderIn, nameWithinEntry, respell } from "./names.ts";
 import { noteMovedEntries } from "./note-moved-entries.ts";
+import { pairEditedNotes } from "./pair-edited-notes.ts";
 import { describeUnmatchedEntries, pairEntries } from "./pair-entries.ts";
 import { pairFolders } from "./pair-folders.ts";
 import { pairNamesakes } from "./pair-namesakes.ts";
@@ -61,6 +62,7 @@ export function adoptNewNames(context: PipelineContext): boolean {
     pairEntries(tempDb);
     // Some may have had several counterparts until now.
     if (leaveOtherFiles(context)) pairEntries(tempDb);
+    pairEditedNotes(tempDb);
     pairFolders(tempDb);
     pairNamesakes(tempDb);
     pairTexts(tempDb);

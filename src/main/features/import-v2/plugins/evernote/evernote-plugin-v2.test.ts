@@ -149,6 +149,39 @@ it("finds nothing new the next time, wherever the export lies", async () => {
   }
 });
 
+it("knows an edited note again whose notebook was renamed, that was filed elsewhere, or that two exports hold", async () => {
+  const vault = await createTestVault();
+  const notebook = (start: string, ...plan: readonly string[]) =>
+    writeEnex([
+      ...["One", "Two", "Three"].map((title) => ({ title: start + title, body: start + title })),
+      ...plan.map((body) => ({ title: "Plan", body })),
+    ]);
+  const update = async (files: Readonly<Record<string, string>>, datastoreId?: string) => {
+    writeFiles(vault.folder, files);
+    const paths = Object.keys(files).map((name) => join(vault.folder, name));
+    const options = { hasCopies: true };
+    return (await importInThread(vault, "evernote", paths, datastoreId, options)).datastoreGuid;
+  };
+  const plans = () =>
+    vault.client.db.all<{ id: number }>(`
+      SELECT note._id AS id, text.content AS text, note.metadata ->> '$.sourceFile' AS files
+      FROM block AS note JOIN block AS text ON text.container = note._id WHERE note.content = 'Plan'`);
+  const planOf = (text: string, files: string) => [
+    { id: plan!.id, text: `<en-note>${text}</en-note>`, files },
+  ];
+  const id = await update({ "Travel.enex": notebook("T", "Tent"), "Work.enex": notebook("W") });
+  const [plan] = plans();
+  await update({ "Journeys.enex": notebook("T", "Tent, map") }, id);
+  expect(plans()).toEqual(planOf("Tent, map", "Travel.enex"));
+  await update({ "Journeys.enex": notebook("T"), "Work.enex": notebook("W", "Map") }, id);
+  expect(plans()).toEqual(planOf("Map", "Work.enex"));
+  await update({ "Starred.enex": notebook("S", "Map") }, id);
+  const both = '["Starred.enex","Work.enex"]';
+  expect(plans()).toEqual(planOf("Map", both));
+  await update({ "Starred.enex": notebook("S", "Rope"), "Work.enex": notebook("W", "Rope") }, id);
+  expect(plans()).toEqual(planOf("Rope", both));
+});
+
 it("takes back what an export of the vault holds", async () => {
   const texts = ["About <cats>", "Tom & Jerry ]]> <b>", "const a = 1;\n\n\n  return a;"];
   const { addBlock, context, dbPath, folder } = await openExport();

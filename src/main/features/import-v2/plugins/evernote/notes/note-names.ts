@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import type { KnownBlocks } from "../../../pipeline/known-blocks.ts";
 import { toPlainName } from "../../../shared/to-plain-name.ts";
 import type { EnexNote } from "../enex/enex-note.ts";
@@ -5,11 +6,14 @@ import { BlockIdGenerator } from "../enml/blocks/block-id-generator.ts";
 
 interface KnownCopy {
   readonly id: string;
-  /** Nothing in vaults that don't know it. */
-  readonly sourceFiles: readonly string[] | undefined;
-  /** By a note of this import that says what the vault has. */
-  isTaken?: boolean;
+  /** Those that hold it, but for what has come of them already. Nothing in vaults that don't know it. */
+  sourceFiles: readonly string[] | undefined;
+  /** The digest of what the note of this import says that is called so. */
+  text?: string;
 }
+
+/** Notes that are gone leave their names free between those of others. */
+const MAX_FREE_NAMES = 3;
 
 /**
  * Names the notes of an import. Notes made in the same second can have the same title, as those have that were copied to
@@ -30,42 +34,40 @@ export class NoteNames {
   /** `saysSame` tells whether the note of this name in the vault says the same. */
   nameNote(note: EnexNote, sourceFile: string, saysSame: (noteId: string) => boolean): string {
     const first = this.#ids.generateNoteId(note);
-    return this.#takeCopy(first, note, toPlainName(sourceFile), saysSame) ?? this.#nameNext(first, note);
-  }
-
-  #takeCopy(
-    first: string,
-    note: EnexNote,
-    sourceFile: string,
-    saysSame: (noteId: string) => boolean,
-  ): string | undefined {
-    if (!this.#occurrences.has(first)) {
-      const copies = this.#findCopies(note);
-      this.#occurrences.set(first, copies.length);
-      if (copies.length > 0) this.#copies.set(first, copies);
-    }
-    const copies = this.#copies.get(first) ?? [];
-    const copy =
-      copies.find((each) => each.sourceFiles?.includes(sourceFile) && (!each.isTaken || saysSame(each.id))) ??
+    if (!this.#occurrences.has(first)) this.#findCopies(first, note);
+    const copies = this.#copies.get(first);
+    if (!copies) return this.#nameNext(first, note);
+    const file = toPlainName(sourceFile);
+    const text = digestOf(note);
+    const own = copies.filter(({ sourceFiles }) => sourceFiles?.includes(file));
+    let copy =
+      own.find((each) => each.text === undefined || each.text === text) ??
       copies.find(({ sourceFiles }) => sourceFiles === undefined) ??
-      copies.find(({ id, isTaken }) => !isTaken && saysSame(id));
-    // One that the notebooks share goes on being one for as long as it says the same in both.
-    const isShared = copy?.sourceFiles && copy.sourceFiles.length > 1 && saysSame(copy.id);
-    if (copy && isShared) copy.isTaken = true;
-    else if (copy) copies.splice(copies.indexOf(copy), 1);
-    return copy?.id;
+      copies.find((each) => each.text === undefined && saysSame(each.id));
+    if (!copy) {
+      // The other notebooks that have shared it may go on doing so.
+      copy = { id: this.#nameNext(first, note), sourceFiles: own[0]?.sourceFiles ?? [] };
+      copies.push(copy);
+    }
+    copy.text = text;
+    copy.sourceFiles = (copy.sourceFiles ?? []).filter((name) => name !== file);
+    return copy.id;
   }
 
-  #findCopies(note: EnexNote): KnownCopy[] {
+  #findCopies(first: string, note: EnexNote): void {
     const copies: KnownCopy[] = [];
-    while (true) {
-      const id = this.#ids.generateNoteId(note, copies.length);
+    let next = 0;
+    for (let occurrence = 0; occurrence <= next + MAX_FREE_NAMES; occurrence++) {
+      const id = this.#ids.generateNoteId(note, occurrence);
       const metadata = this.#knownBlocks?.metadataOf(this.#ids.generateRootBlockId(id));
-      if (!metadata) return copies;
+      if (!metadata) continue;
       const { sourceFile } = metadata;
       const sourceFiles = sourceFile === undefined ? undefined : [sourceFile].flat().map(toPlainName);
       copies.push({ id, sourceFiles });
+      next = occurrence + 1;
     }
+    this.#occurrences.set(first, next);
+    if (copies.length > 0) this.#copies.set(first, copies);
   }
 
   #nameNext(first: string, note: EnexNote): string {
@@ -74,3 +76,6 @@ export class NoteNames {
     return this.#ids.generateNoteId(note, occurrence);
   }
 }
+
+const digestOf = ({ data, children: [{ rawContent }] }: EnexNote): string =>
+  hash("sha256", JSON.stringify([rawContent, data.tasks]), "base64url");
