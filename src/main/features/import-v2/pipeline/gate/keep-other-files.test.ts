@@ -248,17 +248,21 @@ it.each(["notes of each contact", "doesn't know"])(
     write("Club.vcf", people("Bob", 3));
     const books = join(folder, "Books");
     const { datastoreGuid } = await importInThread(vault, "vcf-contacts", books);
-    if (what === "doesn't know") {
+    const forget = () => {
+      if (what !== "doesn't know") return;
       forgetFiles();
       vault.client.db.run(
         "UPDATE block SET metadata = json_set(metadata, '$.sourceFile', 'Books') WHERE is_entry",
       );
-    }
+    };
+    forget();
     write("Main.vcf", people("Ann", 7));
     const { kept } = await importFiles("vcf-contacts", ["Books/Main.vcf"], datastoreGuid);
-    expect(kept).toHaveLength(1);
-    expect(Object.keys(entries())).toEqual(expect.arrayContaining(people("Bob", 3)));
-    await importInThread(vault, "vcf-contacts", books, datastoreGuid);
+    expect(kept).toEqual(["Club"]);
+    forget();
+    rmSync(join(books, "Club.vcf"));
+    const { statistics } = await importInThread(vault, "vcf-contacts", books, datastoreGuid);
+    expect(statistics.missingParts?.names).toEqual(["Club"]);
     expect(Object.keys(entries()).sort()).toEqual([...people("Ann", 7), ...people("Bob", 3)]);
   },
 );

@@ -4,6 +4,7 @@ import { listArchivedFiles } from "../../orchestration/reprocess/list-archived-f
 import { firstLine } from "../../shared/first-line.ts";
 import { areFilesNamed, isReadFromCopy } from "../../shared/source-files/earlier-source.ts";
 import { toSourceFile } from "../../shared/with-source-file.ts";
+import { filesOf } from "./files-of.ts";
 import { findReadFiles } from "./find-read-files.ts";
 import { findUnnotedFiles } from "./find-unnoted-files.ts";
 import { type EntryCount, type NamesInVault, nameChosenFiles, renameCopies } from "./name-chosen-files.ts";
@@ -13,8 +14,6 @@ type TempDb = PipelineContext["tempDb"];
 
 /** The JSON text of an entry's `sourceFile`. Those of older vaults have none. */
 type FilesText = string | null;
-
-const filesOf = (row: string) => `iif(json_valid(${row}.metadata), ${row}.metadata -> '$.sourceFile', NULL)`;
 
 // In older vaults, what lay in an entry that was read now, such as a calendar, would have come from the same file (`held_in`).
 const CREATE_EARLIER_ENTRIES = `

@@ -1,22 +1,23 @@
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
+import { filesOf } from "./files-of.ts";
 import { findReadFiles } from "./find-read-files.ts";
 import { nameChosenFiles } from "./name-chosen-files.ts";
 
-// As JSON, since it can be several. Some importers have always told it.
-const filesOf = (block: string) => `iif(json_valid(${block}.metadata),
-  coalesce(${block}.metadata -> '$.sourceFile', ${block}.metadata -> '$.processed_data.sourceFileName'), NULL)`;
+// Some importers have always told it.
+const toldBy = (block: string) => `coalesce(${filesOf(block)},
+  iif(json_valid(${block}.metadata), ${block}.metadata -> '$.processed_data.sourceFileName', NULL))`;
 
 // In older vaults, appointments don't tell it. Those of a calendar came from one file, whatever that was called.
 const OLD_FILES = `coalesce(
-  ${filesOf("old")},
-  (SELECT ${filesOf("holder")} FROM new_state AS holder WHERE holder.source_uid = old.container AND holder.is_entry),
+  ${toldBy("old")},
+  (SELECT ${toldBy("holder")} FROM new_state AS holder WHERE holder.source_uid = old.container AND holder.is_entry),
   (SELECT json_quote(source_uid) FROM previous_state AS holder WHERE holder.source_uid = old.container AND holder.is_entry))`;
 
 const GONE_ENTRIES = "gone_entry CROSS JOIN previous_state AS old USING (id)";
 const HAS_GONE = `SELECT 1 FROM ${GONE_ENTRIES} WHERE old.is_entry LIMIT 1`;
 
 const COUNT_ENTRIES = `
-  SELECT ${OLD_FILES} AS files, ${filesOf("new")} AS foundIn, count(*) AS count
+  SELECT ${OLD_FILES} AS files, ${toldBy("new")} AS foundIn, count(*) AS count
   FROM previous_state AS old LEFT JOIN pair ON old_id = old.id
   LEFT JOIN new_state AS new
     ON new.id = coalesce(new_id, (SELECT min(id) FROM new_state WHERE source_uid = old.source_uid))
