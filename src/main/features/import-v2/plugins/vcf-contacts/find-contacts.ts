@@ -1,4 +1,5 @@
 import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
+import { toPlainName } from "../../shared/to-plain-name.ts";
 import { ROOT_SOURCE_UID } from "./blocks/build-root-block.ts";
 import { buildContactStem } from "./contact-stem.ts";
 import type { VcfContact } from "./parser/vcf-records.ts";
@@ -29,16 +30,20 @@ export function findContacts(
   knownBlocks: KnownBlocks | undefined,
 ): FoundContact[] {
   const known = knownBlocks && new KnownContacts(knownBlocks);
-  const contacts = [...Map.groupBy(cards, ({ contact }) => contact.fingerprint).values()].flatMap((alike) => {
+  const groups = [...Map.groupBy(cards, ({ contact }) => contact.fingerprint).values()].map((alike) => {
     const { contact } = alike[0]!;
     const files = [...new Set(alike.map(({ file }) => file))];
-    const cardsOf = (file: VcfSourceFile, holders: FoundContact["files"], stem: string) =>
-      alike.filter((card) => card.file === file).map((card) => ({ ...card, files: holders, stem }));
     // Of one that was chosen together with others before, the contacts keep the names that they got then.
     const own = files.flatMap((file) => {
       const stem = buildContactStem(contact, file, "multi_file");
       return known?.take(stem) ? [{ file, stem }] : [];
     });
+    return { alike, contact, files, own };
+  });
+  // Only now it is known which names are left for those of other files.
+  const contacts = groups.flatMap(({ alike, contact, files, own }) => {
+    const cardsOf = (file: VcfSourceFile, holders: FoundContact["files"], stem: string) =>
+      alike.filter((card) => card.file === file).map((card) => ({ ...card, files: holders, stem }));
     const [first] = own;
     if (own.length > 1) return own.flatMap(({ file, stem }) => cardsOf(file, [file], stem));
     if (first) return cardsOf(first.file, files, first.stem);
@@ -47,7 +52,22 @@ export function findContacts(
     return cardsOf(file!, files, known?.take(stem) ? stem : (known?.takeLike(contact, file!) ?? stem));
   });
   const places = new Map(cards.map(({ contact }, index) => [contact, index]));
-  return contacts.sort((one, other) => places.get(one.contact)! - places.get(other.contact)!);
+  contacts.sort((one, other) => places.get(one.contact)! - places.get(other.contact)!);
+  return known ? joinShared(contacts, known) : contacts;
+}
+
+/**
+ * One of the files may be older than the others, and say something else of a contact that the vault has from all of them.
+ * It stays one, and the card that was read last counts.
+ */
+function joinShared(contacts: readonly FoundContact[], known: KnownContacts): FoundContact[] {
+  const groups = Map.groupBy(contacts, (found) => known.findShared(found) ?? found);
+  return [...groups].flatMap(([name, group]) => {
+    const files = group.flatMap((found) => found.files);
+    const isOfEachFile = new Set(files).size === files.length;
+    if (typeof name !== "string" || group.length === 1 || !isOfEachFile) return group;
+    return { ...group.at(-1)!, files, stem: name };
+  });
 }
 
 class KnownContacts {
@@ -75,6 +95,17 @@ class KnownContacts {
     const name = this.#alike.get(stem)?.find((each) => !this.#taken.has(each) && this.#isSame(each, contact));
     if (name !== undefined) this.#taken.add(name);
     return name;
+  }
+
+  /** The name of the contact in the vault that all of these files have, if it has an identifier. */
+  findShared({ contact, file, files, stem }: FoundContact): string | undefined {
+    if (!contact.uid) return undefined;
+    const alike = this.#alike.get(buildContactStem(contact, file, "single_file")) ?? [];
+    const name = this.#names.has(stem) ? stem : alike.find((each) => this.#isSame(each, contact));
+    const holders = name && this.#knownBlocks.metadataOf(name)?.sourceFile;
+    if (!Array.isArray(holders)) return undefined;
+    const names = holders.map(toPlainName);
+    return files.every(({ relativePath }) => names.includes(toPlainName(relativePath))) ? name : undefined;
   }
 
   /** The end of an identifier can look like what tells files apart. */

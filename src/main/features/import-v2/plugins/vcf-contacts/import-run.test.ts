@@ -169,6 +169,28 @@ it("brings a contact once that a download has in a file for each of its labels",
   expect(changes).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 });
 });
 
+it("has one contact of an identifier that several files share, also where one of these is older", async () => {
+  const vault = await createTestVault();
+  const write = (name: string, phone: string) =>
+    writeFiles(vault.folder, { [name]: card("UID:ann", "FN:Ann", `TEL:${phone}`) + card(`FN:${name}`) });
+  const importAll = async (names: readonly string[], datastoreId?: string) => {
+    const paths = names.map((name) => join(vault.folder, name));
+    return (await importInThread(vault, "vcf", paths, datastoreId)).datastoreGuid;
+  };
+  const phones = () =>
+    vault.client.db.all<{ content: string }>("SELECT content FROM block WHERE source_uid LIKE '%:phone:%'");
+  write("Friends.vcf", "1");
+  write("All.vcf", "1");
+  const id = await importAll(["Friends.vcf", "All.vcf"]);
+  write("All.vcf", "2");
+  for (const names of [["All.vcf"], ["Friends.vcf", "All.vcf"]]) {
+    await importAll(names, id);
+    expect(phones()).toEqual([{ content: "other: 2" }]);
+  }
+  await importAll(["All.vcf", "Friends.vcf"], id);
+  expect(phones()).toEqual([{ content: "other: 1" }]);
+});
+
 it("leaves out pictures that are too large", async () => {
   const bytes = PIXEL.length;
   const text = card("FN:A", ...[1, 2].map(() => `PHOTO;ENCODING=b:${PHOTO}`));
