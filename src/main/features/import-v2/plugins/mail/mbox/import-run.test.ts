@@ -175,6 +175,24 @@ it("tells mails without an id apart, but not copies of one", async () => {
   expect(roots[0]!.metadata.entity.properties.date).toBe("1970-01-01T00:00:00.000Z");
 });
 
+it("keeps mails of two archives apart that have neither an id nor a time", async () => {
+  const vault = await createTestVault();
+  const others = (start: string) =>
+    ["1", "2"].map((id) => mail(`Message-ID: <${start}${id}>\nSubject: Other`));
+  const importMails = async (name: string, archive: readonly string[], datastoreId?: string) => {
+    const path = join(vault.folder, `${name}.mbox`);
+    writeFileSync(path, archive.join(""));
+    return (await importInThread(vault, "mbox", path, datastoreId)).datastoreGuid;
+  };
+  const undated = (subject: string) => mail(`Subject: ${subject}`, "Text", "never");
+  const drafts = [undated("Plan"), ...others("a")];
+  const id = await importMails("Drafts", drafts);
+  await importMails("Notes", [undated("Tea"), ...others("b")], id);
+  await importMails("Drafts", drafts, id);
+  const subjects = vault.client.db.all("SELECT content FROM block WHERE is_entry AND content <> 'Other'");
+  expect(subjects).toEqual([{ content: "Plan" }, { content: "Tea" }]);
+});
+
 it("puts the mails of a thread into the order in which they came", async () => {
   const archive = [3, 1, 2].map((day) =>
     mail(`Message-ID: <${day}>\nX-GM-THRID: 7`, "", `Mon Jan 0${day} 10:00:00 2018`),

@@ -80,7 +80,8 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
 
     emitProgress(10, "Parsing mbox file");
     const { sourcePath, format, tempAttachmentsDir } = state;
-    const source = { sourcePath, format, attachmentsDir: tempAttachmentsDir };
+    const sourceFile = nameOfSource(this.getSourceArchiveRef(context));
+    const source = { sourcePath, sourceFile, format, attachmentsDir: tempAttachmentsDir };
     const stager = new MessageStager({ ...source, sourceRangeStatus: this.getSourceRangeStatus() }, context);
     const emailCount = await stager.stageMessages();
     state.counts.mimeParseFailures = stager.mimeParseFailures;
@@ -175,8 +176,7 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
     for (const warning of sanitization.warnings) context.logger.debug(warning);
     if (!email.htmlContent && !email.textContent) this.#state.counts.emptyEmails += 1;
     const archive = this.getSourceArchiveRef(context);
-    const { fileName, directoryName = "" } = archive;
-    return withSourceFile(buildEmailBlocks(email, { ...body, text }, archive), fileName ?? directoryName);
+    return withSourceFile(buildEmailBlocks(email, { ...body, text }, archive), nameOfSource(archive));
   }
 
   async #write(blocks: readonly PluginBlockOutput[], context: PluginContext): Promise<void> {
@@ -270,6 +270,9 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
       : { kind: "import-source-archive", archiveType: "file", fileName: name };
   }
 }
+
+const nameOfSource = ({ fileName, directoryName = "" }: SourceArchiveRef): string =>
+  fileName ?? directoryName;
 
 const startState = () => ({
   sourcePath: "",

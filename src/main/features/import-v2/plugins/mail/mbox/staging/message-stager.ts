@@ -24,6 +24,8 @@ import { StagedEmails } from "./staged-emails.ts";
 export interface StagedSource {
   /** The file that holds the messages. */
   readonly sourcePath: string;
+  /** What its mails note as their file. */
+  readonly sourceFile: string;
   readonly format: string;
   readonly sourceRangeStatus: SourceRangeStatus;
   /** Where their attachments are written to. */
@@ -50,8 +52,8 @@ export class MessageStager {
 
   async stageMessages(): Promise<number> {
     const { fsApi, tempDb, knownBlocks, cancellationToken, emitProgress } = this.#context;
-    const { sourcePath, sourceRangeStatus } = this.#source;
-    const staged = new StagedEmails(tempDb, knownBlocks);
+    const { sourcePath, sourceFile, sourceRangeStatus } = this.#source;
+    const staged = new StagedEmails(tempDb, knownBlocks && { knownBlocks, sourceFile });
     await staged.initializeStagedEmailTable();
     const archive = fsApi.createReadStream(sourcePath, { highWaterMark: READ_CHUNK_BYTES });
     const options = { sourceRangeStatus, maxMessageBytes: MBOX_MAX_MESSAGE_BYTES, keepsUnescapedText: true };

@@ -1,6 +1,8 @@
 import { Pages } from "../../../../../../libs/pages.ts";
 import type { TempDatabase } from "../../../../framework/temp-database.ts";
 import type { KnownBlocks } from "../../../../pipeline/known-blocks.ts";
+import { toPlainName } from "../../../../shared/to-plain-name.ts";
+import type { CompactEmailProvenance } from "../blocks/email-provenance.ts";
 import type { ThreadedEmail } from "../blocks/threaded-email.ts";
 import type { EmailMessage } from "../conversion/email-message.ts";
 import { threadIdOf } from "../thread-id-of.ts";
@@ -12,6 +14,12 @@ export const STAGED_EMAIL_BATCH_SIZE = 250;
 export interface ThreadSummary {
   readonly threadId: string;
   readonly messageCount: number;
+}
+
+/** What the vault has from earlier imports, and which archive is read now. */
+export interface EarlierEmails {
+  readonly knownBlocks: Pick<KnownBlocks, "find" | "metadataOf">;
+  readonly sourceFile: string;
 }
 
 interface StagedEmailRow {
@@ -59,12 +67,12 @@ export class StagedEmails {
   /** Of the added mails, those that came before. The import keeps only one of them. */
   readonly copies = { emailCount: 0, attachmentCount: 0 };
   readonly #database: TempDatabase;
-  readonly #knownBlocks: Pick<KnownBlocks, "find"> | undefined;
+  readonly #earlier: EarlierEmails | undefined;
   readonly #pages = new Pages<PendingEmail>(STAGED_EMAIL_BATCH_SIZE);
 
-  constructor(database: TempDatabase, knownBlocks?: Pick<KnownBlocks, "find">) {
+  constructor(database: TempDatabase, earlier?: EarlierEmails) {
     this.#database = database;
-    this.#knownBlocks = knownBlocks;
+    this.#earlier = earlier;
   }
 
   async initializeStagedEmailTable(): Promise<void> {
@@ -133,14 +141,15 @@ export class StagedEmails {
   }
 
   /** Copies of a mail share a name. Others that would, as for want of a Message-ID, are told apart by their content. */
-  #generateUniqueEmailId(
-    { id, attachments }: EmailMessage,
-    { storedTime, contentHash }: MessageIdentity,
-  ): string {
+  #generateUniqueEmailId(email: EmailMessage, { storedTime, contentHash }: MessageIdentity): string {
+    const { id, attachments } = email;
     const shared = `${id}-${storedTime}`;
     const own = `${shared}-${contentHash.slice(0, 12)}`;
     // What was told apart once stays so, also when the other one is gone.
-    const isOther = this.#knownBlocks?.find(own) !== undefined || this.#hasOther(shared, contentHash);
+    const isOther =
+      this.#earlier?.knownBlocks.find(own) !== undefined ||
+      this.#hasOther(shared, contentHash) ||
+      (!id && this.#isTakenElsewhere(shared, email, storedTime > 0));
     const name = isOther ? own : shared;
     if (!this.#claimName(name, contentHash)) {
       this.copies.emailCount += 1;
@@ -152,6 +161,17 @@ export class StagedEmails {
   #hasOther(name: string, contentHash: string): boolean {
     const sql = "SELECT 1 FROM mbox_email_names WHERE name = ? AND content_hash <> ?";
     return this.#database.get(sql, name, contentHash) !== undefined;
+  }
+
+  /** Whether the vault calls another mail so, from another archive. */
+  #isTakenElsewhere(name: string, email: EmailMessage, isDated: boolean): boolean {
+    const { sourceFile, original } = this.#earlier?.knownBlocks.metadataOf(name) ?? {};
+    if (!original || !sourceFile) return false;
+    const files = [sourceFile].flat().map(toPlainName);
+    if (files.includes(toPlainName(this.#earlier!.sourceFile))) return false;
+    const { subject, participants, size } = original as Partial<CompactEmailProvenance>;
+    const isAlike = subject === email.subject && participants?.from === email.from;
+    return !(isAlike && (isDated || size === email.size));
   }
 
   /** Whether no mail had the name before. */
