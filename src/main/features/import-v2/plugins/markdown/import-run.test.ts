@@ -1,4 +1,4 @@
-import { cpSync, globSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { cpSync, globSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { writeFiles } from "../../framework/testing/write-files.ts";
@@ -34,6 +34,22 @@ it("finds nothing new in a folder that was copied, renamed or synchronised, and 
   const third = await importNotes(vault, copy, datastoreGuid);
   expect(third.statistics.activity).toMatchObject({ blocksAdded: 1, blocksModified: 0, blocksDeleted: 1 });
   expect(readFileSync(join(folder, "places/Kyoto.md"), "utf8")).toBe(NOTES["places/Kyoto.md"]);
+});
+
+it.each([
+  { name: "only its folder is read again", chosen: "notes/plans" },
+  { name: "it alone is read again", chosen: "notes/plans/Plan A.md" },
+  { name: "they lie in iCloud only", chosen: "notes", isInICloud: true },
+])("keeps the files that a note shows from elsewhere when $name", async ({ chosen, isInICloud }) => {
+  const vault = await createTestVault();
+  writeFiles(join(vault.folder, "notes"), NOTES);
+  const { datastoreGuid } = await importNotes(vault, join(vault.folder, "notes"));
+  for (const name of isInICloud ? ["sea.png", "offer.pdf"] : []) {
+    const media = join(vault.folder, "notes/media");
+    renameSync(join(media, name), join(media, `.${name}.icloud`));
+  }
+  const { statistics } = await importNotes(vault, join(vault.folder, chosen), datastoreGuid);
+  expect(statistics.activity).toMatchObject(UNCHANGED);
 });
 
 it("keeps a note whose drive is unplugged, and deletes what has left the folder", async () => {

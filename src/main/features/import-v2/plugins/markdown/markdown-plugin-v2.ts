@@ -14,6 +14,7 @@ import { withSourceFile } from "../../shared/with-source-file.ts";
 import { analyzeMarkdownFile, type MarkdownSourceAnalysis } from "./analysis/analyze-markdown-file.ts";
 import { mergeMarkdownAnalyses } from "./analysis/merge-markdown-analyses.ts";
 import { blockifyNote, type ReadNote, readNote } from "./blocks/blockify-note.ts";
+import { EarlierFiles } from "./references/earlier-files.ts";
 import { FolderIndex } from "./references/folder-index.ts";
 import { NoteReferences } from "./references/note-references.ts";
 import {
@@ -30,6 +31,8 @@ interface FoundNotes {
   readonly sourcePath: string;
   readonly files: readonly MarkdownFileEntry[];
   readonly otherFiles: ReadonlyMap<string, string>;
+  /** Only of a folder. */
+  readonly namesInICloud?: ReadonlySet<string>;
   readonly sourceMode: SourceMode;
   /** Only of a folder. */
   readonly placed?: PlacedFolder;
@@ -98,21 +101,22 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
   }
 
   async transform(notes: LoadedNotes, context: PluginContext): Promise<PluginBlockOutput[]> {
-    const { files, otherFiles, sourcePath, placed } = notes;
+    const { files, otherFiles, namesInICloud, sourcePath, placed } = notes;
     const { cancellationToken, emitProgress, logger } = context;
     const state = this.#state;
-    // Notes in a piece of the source still refer to those beside it.
-    const notesBeside =
-      placed?.isOwn === false ? context.earlierSource!.listRoots().map(({ uid }) => uid) : [];
-    const references = new NoteReferences(
-      new FolderIndex([
+    // Notes in a piece of the source still refer to what lies beside it.
+    const isPiece = placed?.isOwn !== true;
+    const notesBeside = isPiece ? (context.earlierSource?.listRoots().map(({ uid }) => uid) ?? []) : [];
+    const references = new NoteReferences({
+      index: new FolderIndex([
         ...files.map(({ relativePath }) => relativePath),
         ...otherFiles.keys(),
         ...notesBeside,
       ]),
       otherFiles,
-      sourcePath,
-    );
+      folder: sourcePath,
+      earlierFiles: new EarlierFiles(context.earlierSource, isPiece ? undefined : namesInICloud),
+    });
     state.references = references;
     emitProgress(0, `Processing ${files.length} markdown files`);
     for (const entry of files) {
@@ -299,7 +303,11 @@ async function findNotes(source: ImportSource, context: PluginContext): Promise<
     return { sourcePath, files, otherFiles: new Map(), sourceMode: "single_file" };
   }
   const isRecursive = source.type !== "directory" || source.recursive !== false;
-  const { notes, otherFiles, notesInICloud } = scanNotesFolder(sourcePath, isRecursive, context);
+  const { notes, otherFiles, notesInICloud, namesInICloud } = scanNotesFolder(
+    sourcePath,
+    isRecursive,
+    context,
+  );
   const placed = placeFolder(
     sourcePath,
     (locate) => [...notes.map(({ relativePath }) => relativePath), ...notesInICloud].map(locate),
@@ -312,7 +320,14 @@ async function findNotes(source: ImportSource, context: PluginContext): Promise<
     return { ...entry, relativePath, sourceFile, keepsTitle };
   });
   const placedFiles = Array.from(otherFiles, ([path, file]) => [placed.locate(path).path, file] as const);
-  return { sourcePath, files, otherFiles: new Map(placedFiles), sourceMode: "directory", placed };
+  return {
+    sourcePath,
+    files,
+    otherFiles: new Map(placedFiles),
+    namesInICloud,
+    sourceMode: "directory",
+    placed,
+  };
 }
 
 /** The blocks of chosen files are named by the names in the archive, which keeps no more of where a file lay. */

@@ -1,5 +1,8 @@
+import { basename } from "node:path";
+import { parseRecord } from "../../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
+import { type ComponentEntity, componentEntitiesOf } from "../../parsing/component-entity.ts";
 import { type NotedFile, readNotedFiles } from "./noted-files.ts";
 
 /** An entry that lies in no other one, such as a document. */
@@ -20,6 +23,16 @@ const FIND_TEXTS = `
     SELECT block._id FROM part CROSS JOIN block ON block.container = part.id
   )
   SELECT content FROM part CROSS JOIN block ON block._id = part.id`;
+
+const FIND_ENTITIES = `
+  WITH RECURSIVE part (id) AS (
+    SELECT _id FROM block WHERE datastore = ? AND source_uid = ?
+    UNION ALL
+    SELECT block._id FROM part CROSS JOIN block ON block.container = part.id
+  )
+  SELECT metadata FROM part CROSS JOIN block ON block._id = part.id WHERE instr(metadata, 'res://')`;
+
+const KEEP_FILE = "INSERT OR IGNORE INTO kept_file (name, source_uid) VALUES (?, ?)";
 
 const FIND_FILE_NAMES = `
   SELECT metadata ->> '$.sourceFile' AS name FROM block
@@ -80,6 +93,19 @@ export class EarlierSource {
   /** All that lies in an entry. */
   readTexts(uid: string): readonly string[] {
     return this.#vault.all<{ content: string }>(FIND_TEXTS, this.#id, uid).map(({ content }) => content);
+  }
+
+  /** The stored files that an entry shows. */
+  listStoredFiles(uid: string): readonly ComponentEntity[] {
+    return this.#vault
+      .all<{ metadata: string }>(FIND_ENTITIES, this.#id, uid)
+      .flatMap(({ metadata }) => componentEntitiesOf(parseRecord(metadata)))
+      .filter(({ entity_properties }) => entity_properties?.resource_uri !== undefined);
+  }
+
+  /** Has the event of this import hold a stored file that the import doesn't bring. */
+  keepStoredFile({ entity_properties }: ComponentEntity, blockUid: string): void {
+    this.#context.tempDb.run(KEEP_FILE, basename(entity_properties!.resource_uri!), blockUid);
   }
 
   /** The chosen files have their names in the vault already: each is one document. */

@@ -1,5 +1,6 @@
 import { stat } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
+import { isInside } from "../../../../filesystem/guards/is-inside.ts";
 import { mapConcurrently } from "../../../../libs/map-concurrently.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import type { ArchivedSourceFile } from "../../framework/source-archive.ts";
@@ -13,7 +14,7 @@ import {
   type EarlierDocument,
   findNewVersions,
 } from "./find-new-versions.ts";
-import { placeOf } from "./place-of.ts";
+import { pathWithin, placeOf } from "./place-of.ts";
 import { tellApart } from "./tell-apart.ts";
 
 export interface DocumentKind {
@@ -48,10 +49,11 @@ export async function nameDocuments(
     path: placeOf(file.sourcePath, fsApi),
     checksum: await checksumOfFile(file, context),
   }));
-  const earlier = await listDocuments(earlierSource, kind);
+  const folder = await findFolder(earlierSource);
+  const earlier = listDocuments(earlierSource, kind, folder);
   const matches = await matchDocuments(chosen, earlier, kind, context);
   const others = tellApart(
-    chosen.filter((file) => !matches.get(file)),
+    chosen.filter((file) => !matches.get(file)).map((file) => withPlaceIn(folder, file)),
     [...earlier, ...earlierSource.files].map(({ name }) => name),
   );
   return chosen.map((file) => {
@@ -83,15 +85,37 @@ async function matchDocuments(
   return matches;
 }
 
-async function listDocuments(source: EarlierSource, { nameOf }: DocumentKind): Promise<EarlierDocument[]> {
-  const notes = new Map(source.files.map((file) => [file.name, file]));
-  const isFolder = await stat(source.place).then(
+/** Nothing for a source that was made of files. */
+async function findFolder(source: EarlierSource): Promise<string | undefined> {
+  const { place } = source;
+  if (place === "") return undefined;
+  const isFolder = await stat(place).then(
     (stats) => stats.isDirectory(),
-    () => false,
+    () => source.findFolderName() !== undefined,
   );
+  return isFolder ? place : undefined;
+}
+
+/**
+ * A new document of a source that follows a folder is called as the next update finds it there. One from elsewhere must not
+ * take the name of one that the folder gets later.
+ */
+function withPlaceIn(folder: string | undefined, file: ChosenDocument): ChosenDocument {
+  if (folder === undefined) return file;
+  const { name, path } = file;
+  const isWithin = isInside(folder, path);
+  return { ...file, name: isWithin ? pathWithin(folder, path) : `${basename(dirname(path))}/${name}` };
+}
+
+function listDocuments(
+  source: EarlierSource,
+  { nameOf }: DocumentKind,
+  folder: string | undefined,
+): EarlierDocument[] {
+  const notes = new Map(source.files.map((file) => [file.name, file]));
   return source.listRoots().map(({ uid, checksum }) => {
     const name = nameOf(uid);
-    const path = isFolder ? join(source.place, name) : undefined;
+    const path = folder === undefined ? undefined : join(folder, name);
     return { uid, name, path, checksum: checksum ?? undefined, ...notes.get(name) };
   });
 }

@@ -34,8 +34,10 @@ describe.each(Object.keys(KINDS) as (keyof typeof KINDS)[])("a folder of the kin
   }
   const texts = (names: readonly string[], text = "First") => names.map((name) => `${text} of ${name}`);
 
-  async function update(folder: string, datastoreId?: string) {
-    const { datastoreGuid, statistics } = await importInThread(vault, kind, pathOf(folder), datastoreId);
+  async function update(chosen: string | readonly string[], datastoreId?: string) {
+    const paths =
+      typeof chosen === "string" ? pathOf(chosen) : chosen.map((name) => pathOf(name + KINDS[kind]));
+    const { datastoreGuid, statistics } = await importInThread(vault, kind, paths, datastoreId);
     return { id: datastoreGuid!, kept: statistics.missingParts?.count ?? 0 };
   }
 
@@ -99,5 +101,45 @@ describe.each(Object.keys(KINDS) as (keyof typeof KINDS)[])("a folder of the kin
     }
     await update("Notes", id);
     expect(Object.keys(entries())).toHaveLength(WHOLE.length + 3);
+  });
+
+  if (kind.startsWith("otter")) return;
+  describe("with single documents chosen", () => {
+    it("has those that lie in it once, for as long as they do", async () => {
+      await write("Notes", WHOLE);
+      const { id } = await update("Notes");
+      await write("Notes", ["Work/Offer", "Work/Sale"], "Second");
+      await update(["Notes/Work/Offer", "Notes/Work/Sale"], id);
+      const second = entries();
+      expect(Object.keys(second)).toHaveLength(WHOLE.length + 1);
+      expect((await update("Notes", id)).kept).toBe(0);
+      expect(entries()).toEqual(second);
+      for (const name of ["Offer", "Sale"]) remove(`Notes/Work/${name}`);
+      await update("Notes", id);
+      expect(Object.keys(entries())).toEqual(texts(WHOLE.filter((name) => name !== "Work/Offer")));
+    });
+
+    it("replaces none from elsewhere by one that it gets later", async () => {
+      await write("Notes", WHOLE);
+      const { id } = await update("Notes");
+      await write("Others", ["Letter"], "Second");
+      await update(["Others/Letter"], id);
+      const before = entries();
+      await write("Notes", ["Letter"], "Third");
+      await update("Notes", id);
+      await update(["Others/Letter"], id);
+      expect(entries()).toEqual({ ...before, "Third of Letter": expect.any(Number) });
+    });
+
+    it("is known again if most of it was chosen before", async () => {
+      await write("Notes", WHOLE);
+      const { id } = await update(WHOLE.slice(1).map((name) => `Notes/${name}`));
+      await update("Notes", id);
+      const before = entries();
+      expect(Object.keys(before)).toEqual(texts(WHOLE));
+      await write("Notes", ["Work/Sale"]);
+      await update("Notes", id);
+      expect(entries()).toEqual({ ...before, "First of Work/Sale": expect.any(Number) });
+    });
   });
 });

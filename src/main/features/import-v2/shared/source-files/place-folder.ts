@@ -1,9 +1,9 @@
-import { basename, join, relative, sep } from "node:path";
+import { basename, join, sep } from "node:path";
 import { isInside } from "../../../../filesystem/guards/is-inside.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import type { SourcePart } from "../../framework/source-part.ts";
 import type { EarlierSource } from "./earlier-source.ts";
-import { placeOf } from "./place-of.ts";
+import { pathWithin, placeOf } from "./place-of.ts";
 
 /** A file of a chosen folder, by its place in the folder of the source. */
 export interface PlacedFile {
@@ -37,13 +37,22 @@ export function placeFolder(path: string, nameEntries: NameEntries, context: Plu
     return {
       isOwn: true,
       locate: (relativePath) => ({ path: relativePath, sourceFile }),
-      parts: [{ sourceFile }],
+      parts: [{ sourceFile }, ...listChosenWithin(earlierSource)],
     };
   }
   earlierSource.notePiece();
   // No entry tells its whole path, so none can go with it.
   const parts = [{ sourceFile: folder }];
   return { isOwn: false, locate: locateIn(folder, nameEntries, earlierSource), parts };
+}
+
+/** Documents in the folder of the source that were chosen by themselves as well. */
+function listChosenWithin(source: EarlierSource | undefined): readonly SourcePart[] {
+  // A copy may lack them.
+  if (!source?.place || source.isCopy) return [];
+  return source.files
+    .filter(({ name, path }) => pathWithin(source.place, path) === name)
+    .map(({ name: sourceFile }) => ({ sourceFile }));
 }
 
 function isOwnFolder(folder: string, nameEntries: NameEntries, source: EarlierSource): boolean {
@@ -57,23 +66,32 @@ function isOwnFolder(folder: string, nameEntries: NameEntries, source: EarlierSo
 function locateIn(folder: string, nameEntries: NameEntries, source: EarlierSource): PlacedFolder["locate"] {
   const { place, files } = source;
   const chosen = new Map(files.map((file) => [file.path, file.name]));
+  const findPlace = (relativePath: string): PlacedFile | undefined => {
+    const path = join(folder, relativePath);
+    const name = chosen.get(path) ?? (path === place ? basename(path) : undefined);
+    if (name !== undefined) return { path: name, sourceFile: name };
+    if (place === "" || !isInside(place, path)) return undefined;
+    return { path: pathWithin(place, path), sourceFile: source.findFolderName() ?? basename(place) };
+  };
   let foreign: string | undefined;
   return (relativePath) => {
-    const path = join(folder, relativePath);
-    const name = chosen.get(path);
-    if (name !== undefined) return { path: name, sourceFile: name };
-    if (place !== "" && isInside(place, path)) {
-      const sourceFile = source.findFolderName() ?? basename(place);
-      return { path: relative(place, path).replaceAll(sep, "/"), sourceFile };
-    }
-    foreign ??= findPlaceOfForeign(folder, nameEntries, source);
+    const known = findPlace(relativePath);
+    if (known) return known;
+    const named = (start: string) => nameEntries((path) => findPlace(path)?.path ?? start + path);
+    foreign ??= findPlaceOfForeign(folder, named, source);
     return { path: foreign + relativePath, sourceFile: foreign };
   };
 }
 
 /** Where a folder from elsewhere has its entries in the source, or can have them without taking the names of others. */
-function findPlaceOfForeign(folder: string, nameEntries: NameEntries, source: EarlierSource): string {
-  const uidsIn = (start: string) => nameEntries((path) => start + path);
+function findPlaceOfForeign(
+  folder: string,
+  uidsAt: (start: string) => readonly string[],
+  source: EarlierSource,
+): string {
+  // Whatever has its place already is called the same wherever the others lie.
+  const placed = new Set(uidsAt("/"));
+  const uidsIn = (start: string) => uidsAt(start).filter((uid) => !placed.has(uid));
   const steps = folder.split(sep).filter((step) => step !== "");
   const ends = steps.map((_, index) => `${steps.slice(-1 - index).join("/")}/`);
   const known = ends.find((end) => {

@@ -6,6 +6,7 @@ import type { ComponentEntity } from "../../../parsing/component-entity.ts";
 import { StoredPictures } from "../../../shared/documents/stored-pictures.ts";
 import { extractExtension } from "../../../shared/vocabulary/extract-extension.ts";
 import type { MarkdownFileEntry } from "../source/markdown-file-entry.ts";
+import type { EarlierFiles } from "./earlier-files.ts";
 import type { FolderIndex } from "./folder-index.ts";
 import { toNoteEntity } from "./note-entity.ts";
 import { type Reference, referencesIn } from "./references-in.ts";
@@ -14,22 +15,26 @@ interface FileReference extends Reference {
   readonly path: string;
 }
 
+export interface NoteSurroundings {
+  /** Of the notes and all that lies beside them. */
+  readonly index: FolderIndex;
+  /** Those beside the notes, by their paths from the folder down. */
+  readonly otherFiles: ReadonlyMap<string, string>;
+  readonly folder: string;
+  readonly earlierFiles: EarlierFiles;
+}
+
 const MOST_NAMED = 5;
 
 /** Learns what the notes of an import refer to. The files among it are stored, each once. */
 export class NoteReferences {
-  readonly #index: FolderIndex;
-  readonly #otherFiles: ReadonlyMap<string, string>;
-  readonly #folder: string;
+  readonly #surroundings: NoteSurroundings;
   readonly #files = new StoredPictures();
   #missingCount = 0;
   readonly #missing = new Set<string>();
 
-  /** `otherFiles` are those beside the notes, by their paths from the folder down. */
-  constructor(index: FolderIndex, otherFiles: ReadonlyMap<string, string>, folder: string) {
-    this.#index = index;
-    this.#otherFiles = otherFiles;
-    this.#folder = folder;
+  constructor(surroundings: NoteSurroundings) {
+    this.#surroundings = surroundings;
   }
 
   /** For `getResources`. */
@@ -43,16 +48,20 @@ export class NoteReferences {
     { relativePath }: Pick<MarkdownFileEntry, "relativePath">,
     context: PluginContext,
   ): Promise<PluginBlockOutput[]> {
+    const { index, otherFiles, earlierFiles } = this.#surroundings;
     const described: PluginBlockOutput[] = [];
     for (const block of blocks) {
       const entities: ComponentEntity[] = [];
-      const files: FileReference[] = [];
+      const files: (FileReference | ComponentEntity)[] = [];
       for (const reference of referencesIn(block)) {
-        const target = this.#index.find(reference.link, relativePath);
-        const path = target === undefined ? undefined : this.#otherFiles.get(target);
-        if (path !== undefined) files.push({ ...reference, path });
+        const target = index.find(reference.link, relativePath);
+        const path = target === undefined ? undefined : otherFiles.get(target);
+        const known =
+          target === undefined ? earlierFiles.find(reference, relativePath, block.source_uid) : undefined;
+        if (known) files.push(known);
+        else if (path !== undefined) files.push({ ...reference, path });
         else if (target !== undefined || reference.isByName) entities.push(toNoteEntity(reference, target));
-        if (target === undefined) this.#noteMissing(reference);
+        if (target === undefined && !known) this.#noteMissing(reference);
       }
       if (files.length > 0) entities.push(...(await this.#store(files, block, relativePath, context)));
       described.push(entities.length > 0 ? withEntities(block, entities) : block);
@@ -72,24 +81,28 @@ export class NoteReferences {
     });
   }
 
-  /** Has them stored as the pictures that they mostly are. */
+  /** Has them stored as the pictures that they mostly are, unless the vault has them already. */
   async #store(
-    files: readonly FileReference[],
+    files: readonly (FileReference | ComponentEntity)[],
     block: PluginBlockOutput,
     title: string,
     context: PluginContext,
   ): Promise<ComponentEntity[]> {
-    const folder = context.fsApi.toPhysicalPath(this.#folder);
+    const folder = context.fsApi.toPhysicalPath(this.#surroundings.folder);
     const linkOf = ({ path }: FileReference) =>
       relative(folder, context.fsApi.toPhysicalPath(path)).split(sep).map(encodeURIComponent).join("/");
-    const content = files.map((file) => `![](<${linkOf(file)}>)`).join("\n");
+    const found = files.filter((file) => "path" in file);
+    const content = found.map((file) => `![](<${linkOf(file)}>)`).join("\n");
     const place = { title, folder, sourceFolder: folder };
     const [stored] = await this.#files.takeFrom([{ ...block, content, metadata: {} }], place, context);
     const entities = stored!.metadata?.component_entities ?? [];
-    return files.flatMap((file) => {
+    const shown = files.flatMap((file) => {
+      if (!("path" in file)) return file;
       const entity = entities.find(({ entity_properties }) => entity_properties?.asset_uri === linkOf(file));
       return entity ? toFileEntity(entity, file) : [];
     });
+    const isMixed = found.length > 0 && found.length < files.length;
+    return isMixed ? shown.map((file, index) => ({ ...file, component_id: `picture-${index}` })) : shown;
   }
 
   /** Many notes name others that nobody has written yet. */

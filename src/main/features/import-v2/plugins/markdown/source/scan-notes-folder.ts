@@ -13,6 +13,8 @@ export interface NotesFolder {
   readonly otherFiles: ReadonlyMap<string, string>;
   /** The paths of notes that lie in iCloud only. */
   readonly notesInICloud: readonly string[];
+  /** The names of all others that do. */
+  readonly namesInICloud: ReadonlySet<string>;
 }
 
 /** Programs put the manuals of others there. The copy of the source leaves it out, too. */
@@ -35,6 +37,7 @@ class FolderScan implements NotesFolder {
   readonly notes: MarkdownFileEntry[] = [];
   readonly otherFiles = new Map<string, string>();
   readonly notesInICloud: string[] = [];
+  readonly namesInICloud = new Set<string>();
   readonly #root: string;
   readonly #isRecursive: boolean;
   readonly #context: Context;
@@ -52,11 +55,8 @@ class FolderScan implements NotesFolder {
     const entries = this.#list(folder, prefix);
     for (const entry of entries) {
       const nameInICloud = fileInICloud(entry.name);
-      if (
-        nameInICloud &&
-        isMarkdownFile(nameInICloud) &&
-        !entries.some(({ name }) => name === nameInICloud)
-      ) {
+      if (nameInICloud && !isMarkdownFile(nameInICloud)) this.namesInICloud.add(nameInICloud);
+      else if (nameInICloud && !entries.some(({ name }) => name === nameInICloud)) {
         const relativePath = this.#nameEntry(prefix, nameInICloud);
         this.notesInICloud.push(relativePath);
         this.#context.reportUnread({ uid: relativePath });
