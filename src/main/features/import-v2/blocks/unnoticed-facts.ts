@@ -270,7 +270,7 @@ export const UNNOTICED_FACTS = [POSITIONS, FILES, TIMES, MARKS, SUMS, CHANGES_OF
   listPlaces,
 );
 
-const { AppleNotes, Markdown, Telegram, Twitter, WordDoc } = DatasourceSubtypes;
+const { AppleNotes, iMessage, Markdown, Telegram, Twitter, WordDoc } = DatasourceSubtypes;
 
 /** When a mail was sent, and names that are made of times where it has none of its own. */
 const SENDING_OF_MAIL: Facts = {
@@ -334,6 +334,13 @@ const FORMS_OF_MESSAGE: Facts = {
   original: ["date_unixtime", "edited_unixtime", "text_entities"],
 };
 
+/** How its address book stores a card. Another one has the same person by a number of its own. */
+const FORMS_OF_APPLE_CONTACT: Facts = {
+  "": ["original"],
+  normalized: ["sourceId"],
+  processed_data: ["dbFlavor", "sourceId"],
+};
+
 /** A digest of what its texts hold, which tell of their changes themselves. */
 const PARTS_OF_NOTE: Facts = { "": ["component_entities"] };
 
@@ -346,6 +353,7 @@ export const UNNOTICED_FACTS_OF = new Map<string, readonly string[]>([
   [READ_FILE, listPlaces(FILE_AS_A_WHOLE)],
   [EntityType.Email, listPlaces(SENDING_OF_MAIL)],
   [EntityType.Message, listPlaces(FORMS_OF_MESSAGE)],
+  [iMessage.contact, listPlaces(FORMS_OF_APPLE_CONTACT)],
   [EntityType.Conversation, ["entity.properties.conversation_id", "original.guid"]],
   // Where the shortened links in their texts lead.
   ...["direct", "group", Twitter.post].map(

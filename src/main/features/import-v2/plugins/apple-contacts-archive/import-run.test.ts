@@ -208,3 +208,31 @@ it("changes nothing when it is imported again, wherever it lies, and refuses an 
     "Refusing to update-sync",
   );
 });
+
+it("has a person once whom two address books describe alike, for as long as one of them does", async () => {
+  const vault = await createTestVault();
+  const [mac, phone] = ["Mac.abbu", "Phone"].map((name) => join(vault.folder, name));
+  const write = (folder: string, cards: Parameters<typeof writeMacOSStore>[1]) => {
+    rmSync(folder, { recursive: true, force: true });
+    writeMacOSStore(join(folder, STORE), cards);
+  };
+  const people = () =>
+    vault.client.db
+      .all<{ content: string }>("SELECT content FROM block WHERE is_entry ORDER BY content")
+      .map(({ content }) => content);
+  const others = ["Bo", "Cy", "Di", "Eva"].map((first, index) => ({ id: `m${index}`, first, phones: ["1"] }));
+  const onPhone = ["Flo", "Gil"].map((first, index) => ({ id: `p${index}`, first, phones: ["2"] }));
+  write(mac!, [ADA, ...others]);
+  write(phone!, [{ ...ADA, id: "p9" }, { id: "p8", first: "Bo", phones: ["3"] }, ...onPhone]);
+  const { datastoreGuid } = await importInThread(vault, "abbu", mac!);
+  await importInThread(vault, "abbu", phone!, datastoreGuid);
+  expect(people()).toEqual(["Ada Byron", "Bo", "Bo", "Cy", "Di", "Eva", "Flo", "Gil"]);
+  const again = await importInThread(vault, "abbu", mac!, datastoreGuid);
+  expect(again.statistics.activity).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 });
+  write(mac!, others);
+  await importInThread(vault, "abbu", mac!, datastoreGuid);
+  expect(people()).toContain("Ada Byron");
+  write(phone!, onPhone);
+  await importInThread(vault, "abbu", phone!, datastoreGuid);
+  expect(people()).toEqual(["Bo", "Cy", "Di", "Eva", "Flo", "Gil"]);
+});
