@@ -1,4 +1,5 @@
 import type { DeletionConsent } from "./deletion-consent.ts";
+import type { RefusedFiles } from "./recognition.ts";
 
 /** A file of the user's that an import reads. */
 export interface ImportSourceFile {
@@ -38,6 +39,8 @@ export interface ImportRequestMetadata {
   readonly originalSourceUri?: string;
   /** Whether the inbox has asked for it. */
   readonly inboxDispatched?: boolean;
+  /** What stays out of all that was chosen. The result of the import tells of it. */
+  readonly leftOut?: readonly RefusedFiles[];
   /** It only adds and changes: nothing that the datastore has is removed. Only the main part itself can order it. */
   readonly keepsAll?: boolean;
   readonly [key: string]: unknown;

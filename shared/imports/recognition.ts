@@ -24,8 +24,8 @@ export interface RecognisedExport extends Omit<PathNode, "children"> {
   readonly files?: readonly PathNode[];
   /** The folder that they all lie in, when it was chosen itself. */
   readonly folderName?: string;
-  /** What was chosen with them and can't be imported. */
-  readonly leftOut?: readonly string[];
+  /** Which of all chosen files stay out. Unknown when there is too much to look at, or several exports. */
+  readonly refused?: readonly RefusedFiles[];
 }
 
 /** What chosen files, folders and archives hold for one importer. The import itself looks closer. */
@@ -63,6 +63,13 @@ export interface ExportCounts {
   readonly isPart: boolean;
 }
 
+/** A kind of source that somebody could make of files. */
+export interface PossibleKind {
+  readonly kind: string;
+  /** So many of the files it wouldn't take. */
+  readonly leftOutCount: number;
+}
+
 /** What one import could make of something that was chosen without saying what it is. */
 export interface SortedExport {
   readonly paths: readonly string[];
@@ -70,12 +77,27 @@ export interface SortedExport {
   /** Those for which most speaks. Several when nobody can tell which it is. */
   readonly kinds: readonly string[];
   /** All that could read it or say what it lacks. */
-  readonly possibleKinds: readonly string[];
+  readonly possibleKinds: readonly PossibleKind[];
   /** Whether nothing but the kind of its files speaks for any of them. */
   readonly isGuess: boolean;
+  /** So many files it takes. Unknown when there is too much to look at. */
+  readonly fileCount?: number;
+  /** What other imports take from its folder, as the setting "Leave out" names it. */
+  readonly leaveOut?: readonly string[];
 }
 
+/** What no import takes, and why. */
+export interface RefusedFiles {
+  /** Of the file, folder or archive that was chosen. */
+  readonly name: string;
+  readonly reason: string;
+  readonly fileCount: number;
+}
+
+/** Each file below what was chosen is part of one of the exports, or was refused. */
 export interface SortedExports {
   readonly exports: readonly SortedExport[];
-  readonly refused: readonly { readonly name: string; readonly reason: string }[];
+  readonly refused: readonly RefusedFiles[];
+  /** For whoever wants everything to be of one kind. None when there is too much to look at. */
+  readonly possibleKinds: readonly PossibleKind[];
 }

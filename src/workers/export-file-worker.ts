@@ -2,12 +2,14 @@ import { readAccount } from "../main/features/import-v2/accounts/read-account.ts
 import { sniffZip } from "../main/features/import-v2/archives/sniff-zip.ts";
 import { unpackArchive } from "../main/features/import-v2/archives/unpack-archive.ts";
 import { countExport } from "../main/features/import-v2/recognition/count-export.ts";
+import { findImporterOf } from "../main/features/import-v2/recognition/find-importer-of.ts";
 import { recognise, sortOut } from "../main/features/import-v2/recognition/recognise.ts";
 import { unpackExport } from "../main/services/inbox/archives/unpack-export.ts";
 import { hashFile } from "../main/services/inbox/pipeline/hash-file.ts";
 
 const TASKS = {
   countExport,
+  findImporterOf,
   hashFile,
   readAccount,
   recognise,

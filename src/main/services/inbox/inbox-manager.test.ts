@@ -189,7 +189,7 @@ it("says what it refuses and why, until that is put aside", async () => {
   put("Film.zip.crdownload", "PK");
   put(".DS_Store", "icons");
   put("Broken.zip", "PK");
-  put("Program.zip", pack({ name: "README.md", content: "Install it" }));
+  put("Program.zip", pack({ name: "README.md", content: "Install it" }, { name: "a.c" }, { name: "b.c" }));
   symlinkSync("/etc/passwd", join(inbox, "link.md"));
   mkdirSync(join(inbox, "folder.md"));
   const manager = start();

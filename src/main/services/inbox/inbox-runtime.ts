@@ -84,7 +84,11 @@ export class InboxRuntime {
         stateOfDatastore(guid) !== "missing" || listLostDatastoreFolders(vault.connect()).includes(guid),
       hashFile: (path) => threads.run("hashFile", path, signal),
       resolver: new ArtifactResolver({
-        detect: (path) => detectInboxArtifact(path, (zipPath) => threads.run("sniffZip", zipPath, signal)),
+        detect: (path) =>
+          detectInboxArtifact(path, {
+            sniffZip: (zipPath) => threads.run("sniffZip", zipPath, signal),
+            findImporterOf: (file) => threads.run("findImporterOf", file, signal),
+          }),
         unpack: (task) => threads.run("unpackExport", task, signal),
         stagingRoot,
         signal,

@@ -1,6 +1,5 @@
 import { AudioLines, FileCheck, FileText, Folder, FolderCheck, Image, type LucideIcon } from "lucide-react";
 import { formatBytes } from "../../../../shared/format-bytes.ts";
-import { listNames } from "../formats/list-names.ts";
 import { countOf } from "../formats/numbers.ts";
 import { formatDay } from "../formats/times.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
@@ -18,7 +17,7 @@ interface ExportCardProps {
 
 /** What was recognised as an export, and what is in it. */
 export function ExportCard({ importer, found, isInside, isPerFile }: ExportCardProps) {
-  const { name, updatedAt, contents, isCertain, isDirectory, files, leftOut } = found;
+  const { name, updatedAt, contents, isCertain, isDirectory, files, refused = [] } = found;
   const Icon = isDirectory ? (isCertain ? FolderCheck : Folder) : isCertain ? FileCheck : FileText;
   const size = contents ? formatBytes(contents.totalBytes) : "Very large";
   return (
@@ -34,9 +33,11 @@ export function ExportCard({ importer, found, isInside, isPerFile }: ExportCardP
           {size}, from {formatDay(updatedAt)}
           {isInside && (isDirectory ? `, in the folder “${name}”` : `, the file “${name}”`)}
         </p>
-        {leftOut && (
-          <p className="break-words text-text-secondary">Not part of this import: {listNames(leftOut)}</p>
-        )}
+        {refused.map(({ reason }) => (
+          <p key={reason} className="break-words text-text-secondary">
+            {reason}
+          </p>
+        ))}
         {contents && <Contents importer={importer} contents={contents} />}
       </div>
     </div>

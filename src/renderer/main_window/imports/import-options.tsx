@@ -43,17 +43,19 @@ export const keptOptionsOf = (datastore: UiDatastore | undefined): ChosenOptions
   ...(datastore?.metadata?.["import.settings"] as ChosenOptions | undefined),
 });
 
-/** As the importer takes them: "letters/drafts" for "/letters/drafts/ ". */
+/** As the importer takes them: "/letters/drafts" for "./letters/drafts/ ". */
 export const namesIn = (text: string): readonly string[] =>
   text
     .split("\n")
     .map((line) => line.trim().replaceAll("\\", "/"))
-    .map((line) => line.replace(/^(?:\.?\/)+/, "").replace(/(?:\/\*{0,2})+$/, ""))
+    .map((line) => line.replace(/^(?:\.?\/)+/, "/").replace(/(?:\/\*{0,2})+$/, ""))
     .filter(Boolean);
 
 /** Why one of the names leaves nothing out. */
 export function findFaultyName(names: readonly string[]): string | undefined {
-  const faulty = names.find((name) => name.includes("*") && !/^\*(?:\.[^*/]*)?$/.test(name));
+  const faulty = names.find(
+    (name) => name.includes("*") && !name.startsWith("/") && !/^\*(?:\.[^*/]*)?$/.test(name),
+  );
   return faulty && `“${faulty}” fits nothing. A star can only stand before an ending, as in *.iso.`;
 }
 

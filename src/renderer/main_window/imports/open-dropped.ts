@@ -1,4 +1,4 @@
-import type { SortedExports } from "../../../../shared/imports/recognition.ts";
+import type { PossibleKind, SortedExports } from "../../../../shared/imports/recognition.ts";
 import { bridge } from "../bridge/bridge.ts";
 import { dismissToast, notify, putToast } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
@@ -46,16 +46,22 @@ export async function openExports(what: string, findPaths: () => Promise<readonl
 }
 
 /** Opens the form for a single export, and the list of several. */
-export function openSorted(paths: readonly string[], { exports, refused }: SortedExports): void {
+export function openSorted(paths: readonly string[], sorted: SortedExports): void {
+  const { exports, possibleKinds } = sorted;
   const [only, ...others] = exports;
   if (!only) return;
-  if (others.length > 0) {
-    openSeveral({ exports, refused });
+  const isWanted = ({ kind }: PossibleKind) => kind === openForm.value;
+  const isOfForm =
+    paths.length === 1
+      ? possibleKinds.some(isWanted)
+      : others.length === 0 && only.possibleKinds.some(isWanted);
+  // The open form has asked for just that, perhaps for a source to bring up to date. Or it says why it can't take it.
+  if (openForm.value && (isOfForm || (others.length === 0 && only.isGuess))) {
+    changeDraft({ paths });
     return;
   }
-  // The open form has asked for just that, perhaps for a source to bring up to date. Or it says why it can't take it.
-  if (openForm.value && (only.isGuess || only.possibleKinds.includes(openForm.value))) {
-    changeDraft({ paths });
+  if (others.length > 0) {
+    openSeveral(sorted);
     return;
   }
   draftStore.set({ ...EMPTY_DRAFT, paths });

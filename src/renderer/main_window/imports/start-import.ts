@@ -24,7 +24,9 @@ interface ImportOrder extends Pick<ImportInput, "datasourceName" | "datastoreNam
   /** The source to import into. Without it, a new one is made as the rest says. */
   readonly datastore: UiDatastore | undefined;
   /** None to have the source's texts read anew, or its records fetched. */
-  readonly file: Pick<FoundExport, "path" | "name" | "size" | "isDirectory" | "files"> | undefined;
+  readonly file:
+    | Pick<FoundExport, "path" | "name" | "size" | "isDirectory" | "files" | "refused">
+    | undefined;
   /** The records come from the service itself. */
   readonly isFetched?: boolean;
   readonly settings?: ImportInput["pluginConfig"] | undefined;
@@ -59,6 +61,7 @@ export async function startImport({
     ...(datastore && { datastoreId: datastore.guid }),
     ...(!file && !isFetched && { forceReparse: true }),
     ...(perFileNames && { datastoreMode: "per-file" as const, perFileNames }),
+    ...(file?.refused && { metadata: { leftOut: file.refused } }),
     ...consent,
   };
   const answer = await ask<ImportAcknowledgment>(V2TestIpcChannel.START_IMPORT, input);

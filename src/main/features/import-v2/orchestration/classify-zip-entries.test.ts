@@ -13,8 +13,7 @@ it.each([
   [["conversations.json"], [CHATGPT, { mapping: {} }], { pluginId: "chatgpt", confidence: 93 }],
   [["conversations.json"], [CLAUDE, { chat_messages: [] }], { pluginId: "claude", confidence: 90 }],
   [["conversations.json"], [CLAUDE, { ...CLAUDE, mapping: {} }, CLAUDE], null],
-  [["conversations.json", "notes/a.md"], [], { pluginId: "markdown", confidence: 50 }],
-  [["notes.enex", "a.pdf"], undefined, { pluginId: "evernote", confidence: 85 }],
-])("classifies %j by its names and content", async (names, content, expected) => {
+  [["conversations.json", "notes/a.md"], [], null],
+])("classifies %j by its content", async (names, content, expected) => {
   expect(await classifyZipEntries(names, () => content)).toEqual(expected);
 });

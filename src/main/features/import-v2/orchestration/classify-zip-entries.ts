@@ -13,22 +13,7 @@ const CONVERSATIONS_FILE = /(?:^|\/)conversations(?:-\d+)?\.json$/i;
 const TELEGRAM_FILE = /(?:^|\/)result\.json$/i;
 const SAMPLE_SIZE = 20;
 
-/** What the names alone tell, the surest first. */
-const TELLING_NAMES: readonly (readonly [name: RegExp, pluginId: string, confidence: number])[] = [
-  [/(?:^|\/)data\/(?:tweets?|account)\.js$/i, "x-twitter", 90],
-  [/\.enex$/i, "evernote", 85],
-  [/\.mbox$/i, "mbox", 85],
-  [/\.pst$/i, "outlook-pst", 85],
-  [/\.abbu(?:\/|$)/i, "apple-contacts-archive", 85],
-  [/\.edn$/i, "roam-research", 70],
-  [/\.vcf$/i, "vcf-contacts", 70],
-  [/\.ics$/i, "ics-calendar", 70],
-  [/\.md$/i, "markdown", 50],
-  [/\.docx$/i, "word", 40],
-  [/\.pdf$/i, "pdf", 40],
-];
-
-/** Guesses which importer an uploaded zip is for. `readEntry` gives the parsed content of one of its files. */
+/** Finds out by its content which importer a zip is for. `readEntry` gives the parsed content of one of its files. */
 export async function classifyZipEntries(
   entryNames: readonly string[],
   readEntry: ReadEntry,
@@ -37,9 +22,6 @@ export async function classifyZipEntries(
   const candidates = [
     ...(await classifyContent(entryNames, CONVERSATIONS_FILE, readEntry, scoreConversations)),
     ...(await classifyContent(entryNames, TELEGRAM_FILE, readEntry, scoreTelegram)),
-    ...TELLING_NAMES.filter(([name]) => entryNames.some((entry) => name.test(entry))).map(
-      ([, pluginId, confidence]) => ({ pluginId, confidence }),
-    ),
   ];
   return candidates.toSorted((a, b) => b.confidence - a.confidence)[0] ?? null;
 }

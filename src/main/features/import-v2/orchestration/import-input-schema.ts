@@ -73,6 +73,7 @@ function describeMetadata() {
     originalDatasourceName: z.string().optional(),
     originalSourceUri: z.string().optional(),
     inboxDispatched: z.boolean().optional(),
+    leftOut: z.array(z.object({ name: z.string(), reason: z.string(), fileCount: z.int() })).optional(),
   });
   return metadata.transform(({ keepsAll: _, ...others }) => others);
 }

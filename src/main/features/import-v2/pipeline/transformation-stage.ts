@@ -89,6 +89,9 @@ export class TransformationStage implements ContextPipelineStage {
     const { pluginContext, cleanUp } = this.#buildPluginContext(plugin, context);
     // A copy of the source from which some files were missing can't tell what else has gone.
     if (input.metadata?.isPartialSource === true) pluginContext.reportUnread({ rootsFrom: "" });
+    for (const { reason, fileCount } of input.metadata?.leftOut ?? []) {
+      pluginContext.pushWarning({ code: "FILES_STAY_OUT", message: reason, leftOutFiles: fileCount });
+    }
     try {
       context.emitProgress(10, "Executing plugin");
       const result = await plugin.execute({ extraction, importInput: input }, pluginContext);

@@ -1,4 +1,5 @@
 import { closeSync, constants, fstatSync, openSync, readSync } from "node:fs";
+import { join } from "node:path";
 import { nameOfEntry } from "../archives/entry-name.ts";
 import { findArchive } from "../archives/find-archive.ts";
 import { ZipArchive } from "../shared/zip-archive.ts";
@@ -35,10 +36,10 @@ const FILES: FileHeads = {
 async function openPacked(path: string): Promise<FileHeads> {
   const { zipPath } = findArchive(path)!;
   const archive = await ZipArchive.open(zipPath);
+  const entries = new Map(archive.entries.map((entry) => [join(zipPath, nameOfEntry(entry)), entry]));
   return {
     async readHead(memberPath) {
-      const member = findArchive(memberPath)?.member;
-      const entry = archive.entries.find((each) => nameOfEntry(each) === member);
+      const entry = entries.get(memberPath);
       if (!entry) return undefined;
       const chunks: Buffer[] = [];
       let byteCount = 0;

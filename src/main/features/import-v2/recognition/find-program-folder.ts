@@ -1,6 +1,6 @@
 import { readdirSync } from "node:fs";
 import { basename, dirname } from "node:path";
-import type { Wanted } from "./recognise-export.ts";
+import type { Wanted } from "./own-files.ts";
 
 /**
  * Whoever chooses the folder in which a program keeps its sessions means the hidden one around it, with all that the program

@@ -3,6 +3,7 @@ import { isRecord } from "../../../../../shared/values.ts";
 import { scoreConversations, scoreTelegram } from "../orchestration/classify-zip-entries.ts";
 import { sniffRecordSet } from "../plugins/filesystem/classification/sniff-record-set.ts";
 import { validateMboxContent } from "../plugins/mail/mbox/source/validate-mbox-content.ts";
+import { isTranscript } from "../plugins/otter/is-transcript.ts";
 import { isOwnName } from "./is-own-name.ts";
 
 /** What the content of a file says about it, whatever it is called. */
@@ -17,6 +18,10 @@ export const LOOKED_AT_BYTES = 1024 * 1024;
 
 export const ROAM_JSON = "This is Roam's JSON. In Roam's Export All, choose EDN.";
 const SAMPLE_SIZE = 20;
+/** Claude hands one out in place of its export. */
+const LIST_OF_LINKS = /^manifest-.+\.json$/i;
+export const LINKS_ONLY =
+  "This is only a list of links. Open them in your browser, and drop here what you get.";
 
 const TABLES: readonly (readonly [header: RegExp, kind: string])[] = [
   [/^"?id"?,"?title"?,"?note"?,"?excerpt"?,"?url"?/i, "raindrop"],
@@ -33,6 +38,7 @@ export async function identify(name: string, head: Buffer): Promise<Proof | unde
   const text = head.toString("utf8").replace(/^\uFEFF/, "");
   switch (extname(name).toLowerCase()) {
     case ".json": {
+      if (LIST_OF_LINKS.test(name) && text.includes("https://")) return { refusal: LINKS_ONLY };
       const content = await parseBeginning(text);
       const isKnownToBeNone = !isOwnName(name) && typeof content === "object" && content !== null;
       return identifyRecords(content) ?? (isKnownToBeNone ? { kind: null } : undefined);
@@ -41,6 +47,8 @@ export async function identify(name: string, head: Buffer): Promise<Proof | unde
       const kind = TABLES.find(([header]) => header.test(text))?.[1];
       return kind === undefined ? undefined : { kind };
     }
+    case ".txt":
+      return isTranscript(text) ? { kind: "otter" } : undefined;
     default:
       // Thunderbird and others keep their archives without any ending.
       return /^From /.test(text) && validateMboxContent(text).valid ? { kind: "mbox" } : undefined;

@@ -1,15 +1,13 @@
 import { statSync } from "node:fs";
 import { basename, join } from "node:path";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
-import { describePath, readFolderTree } from "../../../libs/read-folder-tree.ts";
+import { describePath } from "../../../libs/read-folder-tree.ts";
 import { nameOfEntry } from "../archives/entry-name.ts";
 import { findArchive } from "../archives/find-archive.ts";
 import { listPackedFiles } from "../archives/list-packed-files.ts";
 import { ZipArchive } from "../shared/zip-archive.ts";
 import type { ExportNode } from "./export-node.ts";
-
-/** More than that is not looked at: somebody may have chosen a whole disk. */
-export const MOST_ENTRIES = 10_000;
+import { readChosenFolder } from "./read-chosen-folder.ts";
 
 /** What lies at a path, which may lead into an archive. Undefined when there is nothing. */
 export async function lookAtPath(path: string): Promise<ExportNode | undefined> {
@@ -20,7 +18,7 @@ export async function lookAtPath(path: string): Promise<ExportNode | undefined> 
   }
   try {
     const node = describePath(path, statSync(path));
-    return node.isDirectory ? readFolderTree(path, MOST_ENTRIES) : node;
+    return node.isDirectory ? readChosenFolder(path) : node;
   } catch (error) {
     if (hasErrorCode(error, "ENOENT") || hasErrorCode(error, "ENOTDIR")) return undefined;
     throw error;

@@ -1,19 +1,22 @@
 import { extname } from "node:path";
-import { type ExportNode, listBelow } from "./export-node.ts";
+import { type ExportNode, listFiles } from "./export-node.ts";
 import { openFileHeads } from "./file-heads.ts";
 import { identify, type Proof } from "./identify.ts";
 import { isOwnName } from "./is-own-name.ts";
 
-/** So many files of a folder are opened, those on top first. */
-const MOST_OPENED = 25;
+/** Files of a folder that may be anybody's are opened only so often, those on top first. */
+const MOST_DOUBTFUL = 25;
+const MOST_OPENED = 1_000;
+const PATIENCE_MS = 2_000;
 
 /** What the content of files says about them, by their paths. Only files whose name leaves a doubt are opened. */
 export async function proveFiles(chosen: ExportNode): Promise<Map<string, Proof>> {
   const proofs = new Map<string, Proof>();
-  const doubtful = listDoubtful(chosen);
+  const end = performance.now() + PATIENCE_MS;
   const { readHead, close } = await openFileHeads(chosen);
   try {
-    for (const { path, name } of doubtful) {
+    for (const { path, name } of listDoubtful(chosen)) {
+      if (performance.now() > end) break;
       // What can't be read is left to its importer, which says why.
       const head = await readHead(path).catch(() => undefined);
       const proof = head && (await identify(name, head));
@@ -26,14 +29,16 @@ export async function proveFiles(chosen: ExportNode): Promise<Map<string, Proof>
 }
 
 function listDoubtful(chosen: ExportNode): readonly ExportNode[] {
-  const { files } = listBelow(chosen);
+  const files = listFiles(chosen);
   if (!chosen.isDirectory) return files;
   const records = files.filter(({ name }) => /\.(?:json|csv)$/i.test(name));
   const ranks = [
     records.filter(({ name }) => isOwnName(name)),
     files.filter(({ name }) => /\.mbox$/i.test(name)),
-    records,
+    files.filter(({ name }) => extname(name) === ""),
+    files.filter(({ name }) => /\.csv$/i.test(name)),
+    records.slice(0, MOST_DOUBTFUL),
+    files.filter(({ name }) => /\.txt$/i.test(name)),
   ];
-  const withoutEnding = files.filter(({ name }) => extname(name) === "");
-  return [...new Set([...ranks.flat().slice(0, MOST_OPENED), ...withoutEnding.slice(0, MOST_OPENED)])];
+  return [...new Set(ranks.flat())].slice(0, MOST_OPENED);
 }

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import type { PathNode } from "../../../../../shared/channels/filesystem.ts";
+import type { ExportNode } from "./export-node.ts";
 import type { Proof } from "./identify.ts";
 import { recogniseExport } from "./recognise-export.ts";
 
@@ -90,7 +91,7 @@ it("joins files where the importer takes several, and says what it leaves out", 
   for (const chosen of [letters, [node("letters", letters.slice(0, 2)), letters[2]!]]) {
     const { exports } = recogniseExport(chosen, importerOfFiles);
     expect(exports).toMatchObject([
-      { files: letters.slice(0, 2), leftOut: ["c.txt"], contents: { fileCount: 2 } },
+      { files: letters.slice(0, 2), refused: [{ reason: "“c.txt” stays out." }], contents: { fileCount: 2 } },
     ]);
   }
   const { exports } = recogniseExport(letters, { ...importerOfFiles, supportsMultipleFiles: false });
@@ -105,11 +106,11 @@ it("knows the folder of a program that is in use by the folder of its logs, howe
     supportsDirectory: true,
     guide: { ...importer.guide, mainFile: logs },
   };
-  const inHome = (...children: PathNode[]) => recogniseExport([node("home", children)], live).exports.length;
-  const clutter = Array.from({ length: 10_000 }, (_, index) => node(`${index}.tmp`));
+  const find = (home: ExportNode) => recogniseExport([home], live).exports.length;
+  const inHome = (...children: PathNode[]) => find(node("home", children));
   expect(inHome(node("logs", [node("May", [node("a.jsonl")])]))).toBe(1);
   expect(inHome(node("logs", [node("a.txt")]))).toBe(0);
-  expect(inHome(node("logs", []), ...clutter)).toBe(1);
+  expect(find({ ...node("home", [node("logs", [])]), isPart: true })).toBe(1);
 });
 
 it("takes an archive as the folder that it holds, and what can only be imported alone one by one", () => {
@@ -134,7 +135,7 @@ it("takes an archive as the folder that it holds, and what can only be imported 
 it("believes the content of a file more than its name", () => {
   const chosen = node("chats.json");
   const recognise = (proof: Proof) =>
-    recogniseExport([chosen], withMainFile, new Map([[chosen.path, proof]]));
+    recogniseExport([chosen], withMainFile, { proofs: new Map([[chosen.path, proof]]) });
   expect(recognise({ kind: "chats" }).exports).toMatchObject([{ isCertain: true, isProven: true }]);
   expect(recognise({ kind: "claude" })).toEqual({
     exports: [],

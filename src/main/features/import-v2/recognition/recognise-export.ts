@@ -1,42 +1,36 @@
+import { extname } from "node:path";
 import type { PathNode } from "../../../../../shared/channels/filesystem.ts";
-import type { ImporterDescriptor } from "../../../../../shared/datasources/datasource-descriptor.ts";
 import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import type {
   ExportContents,
   RecognisedExport,
   Recognition,
 } from "../../../../../shared/imports/recognition.ts";
-import { needsFile, readsSingleFiles } from "../archives/needs-file.ts";
-import { type ExportNode, listBelow } from "./export-node.ts";
-import type { Proof } from "./identify.ts";
+import { readsSingleFiles } from "../archives/needs-file.ts";
+import { listNames } from "../shared/list-names.ts";
+import { type ExportNode, isUnseen, listBelow, listFiles } from "./export-node.ts";
 import { isOfType } from "./is-of-type.ts";
-import { MOST_ENTRIES } from "./look-at-path.ts";
+import {
+  type Findings,
+  isMainOf,
+  isOfFolders,
+  isProvenFor,
+  takeExportFolder,
+  takeOwnFiles,
+  type Wanted,
+} from "./own-files.ts";
 
 /** Of one account, the older ones are no longer wanted. */
 const MOST_EXPORTS = 6;
 
-/** What is to be known of an importer to tell its exports from others. */
-export interface Wanted
-  extends Pick<
-    ImporterDescriptor,
-    "supportedTypes" | "supportsDirectory" | "supportsMultipleFiles" | "guide"
-  > {
-  /** That of the kind of source. */
-  readonly id: string;
-  readonly name: string;
-}
-
-/** By the paths of the files whose content tells more than their names. */
-export type Proofs = ReadonlyMap<string, Proof>;
-
-const NO_PROOFS: Proofs = new Map();
+const NOTHING_FOUND: Findings = { proofs: new Map() };
 
 export function recogniseExport(
   chosen: readonly ExportNode[],
   importer: Wanted,
-  proofs = NO_PROOFS,
+  findings = NOTHING_FOUND,
 ): Recognition {
-  return new ExportRecogniser(importer, proofs).recognise(chosen);
+  return new ExportRecogniser(importer, findings).recognise(chosen);
 }
 
 /** Whether an archive can stand for the folder: what a program goes on using is no export, and has to stay where it is. */
@@ -44,37 +38,40 @@ export const canBePacked = ({ supportedTypes, guide }: Wanted): boolean =>
   guide.mainFile ? !guide.mainFile.isInUse : supportedTypes.length > 0;
 
 /** Whether what was chosen was looked at to its end. */
-export function isWhole(chosen: ExportNode): boolean {
-  if (chosen.isArchive) return true;
-  const { folders, files } = listBelow(chosen);
-  return folders.length + files.length < MOST_ENTRIES;
-}
+const isWhole = (chosen: ExportNode): boolean => chosen.isPart !== true;
 
 class ExportRecogniser {
   readonly #importer: Wanted;
-  readonly #proofs: Proofs;
+  readonly #findings: Findings;
+  readonly #filesOf = new WeakMap<ExportContents, readonly ExportNode[]>();
 
-  constructor(importer: Wanted, proofs: Proofs) {
+  constructor(importer: Wanted, findings: Findings) {
     this.#importer = importer;
-    this.#proofs = proofs;
+    this.#findings = findings;
   }
 
   recognise(chosen: readonly ExportNode[]): Recognition {
+    const found = this.#find(chosen);
+    const [only, ...others] = found.exports;
+    const taken = only?.contents && this.#filesOf.get(only.contents);
+    if (!only || !taken || others.length > 0) return found;
+    const isTaken = new Set(taken);
+    const files = chosen.flatMap(listFiles).filter((file) => !isTaken.has(file));
+    if (files.length === 0) return found;
+    const refused = { name: chosen[0]!.name, reason: explainOthers(files), fileCount: files.length };
+    return { exports: [{ ...only, refused: [refused] }] };
+  }
+
+  #find(chosen: readonly ExportNode[]): Recognition {
     const together = this.#joinFiles(chosen);
     if (together) return { exports: [together] };
-    const foundIn = chosen.map((each) =>
+    const exports = chosen.flatMap((each) =>
       each.isArchive
         ? this.#findPacked(each)
         : this.#findExports(each).map((place) => this.#describe(place, isWhole(each))),
     );
-    const exports = foundIn.flat();
-    const [only, ...further] = exports;
-    if (only && further.length === 0) {
-      const leftOut = chosen.filter((_, index) => foundIn[index]!.length === 0).map(({ name }) => name);
-      return { exports: [{ ...only, ...(leftOut.length > 0 && { leftOut }) }] };
-    }
     const most = this.#importer.guide.mainFile?.isWhole ? exports.length : MOST_EXPORTS;
-    if (only) return { exports: exports.toSorted(byAge).slice(0, most) };
+    if (exports.length > 0) return { exports: exports.toSorted(byAge).slice(0, most) };
     const [first] = chosen;
     return first ? { exports, obstacle: this.#explain(first) } : { exports };
   }
@@ -85,10 +82,9 @@ class ExportRecogniser {
     if (!supportsMultipleFiles || supportsDirectory === true) return undefined;
     if (chosen.some((each) => each.isArchive || !isWhole(each))) return undefined;
     if (chosen.some((each) => each.isDirectory && this.#takesFolder(each))) return undefined;
-    const files = chosen.flatMap((each) => listBelow(each).files).filter((file) => this.#isSupported(file));
+    const files = chosen.flatMap(listFiles).filter((file) => this.#isSupported(file));
     const [first, ...others] = files;
     if (!first || others.length === 0) return undefined;
-    const leftOut = chosen.filter((each) => !each.isDirectory && !files.includes(each));
     const [folder, ...more] = chosen;
     return {
       ...first,
@@ -96,10 +92,9 @@ class ExportRecogniser {
       isCertain: true,
       isUnmistakable: false,
       isProven: true,
-      contents: sumUp(files),
+      contents: this.#describeFiles(files),
       files,
       ...(folder!.isDirectory && more.length === 0 && { folderName: folder!.name }),
-      ...(leftOut.length > 0 && { leftOut: leftOut.map(({ name }) => name) }),
     };
   }
 
@@ -124,7 +119,6 @@ class ExportRecogniser {
   #findExports(chosen: ExportNode): readonly ExportNode[] {
     const { supportsDirectory, guide } = this.#importer;
     const { mainFile } = guide;
-    const { folders, files } = listBelow(chosen);
     const isOwn = (file: ExportNode) => this.#isSupported(file);
     const isAllKnown = isWhole(chosen);
     const exportsIn = (folder: ExportNode): readonly ExportNode[] => {
@@ -134,11 +128,11 @@ class ExportRecogniser {
       return found.length > 0 ? [folder] : [];
     };
     if (!chosen.isDirectory) return supportsDirectory !== true && isOwn(chosen) ? [chosen] : [];
-    if (!this.#takesFolder(chosen)) return files.filter(isOwn);
+    if (!this.#takesFolder(chosen)) return listFiles(chosen).filter(isOwn);
     // Without a main file, whatever lies deeper belongs to the export too.
-    if (!mainFile) return files.some(isOwn) ? [chosen] : [];
+    if (!mainFile) return listFiles(chosen).some(isOwn) ? [chosen] : [];
     const own = exportsIn(chosen);
-    return own.length > 0 ? own : folders.flatMap(exportsIn);
+    return own.length > 0 ? own : listBelow(chosen).folders.flatMap(exportsIn);
   }
 
   #describe(place: ExportNode, isAllKnown: boolean): RecognisedExport {
@@ -159,15 +153,7 @@ class ExportRecogniser {
   }
 
   #isMain(node: ExportNode, isAllKnown: boolean): boolean {
-    const { mainFile } = this.#importer.guide;
-    if (!mainFile) return false;
-    const proof = this.#proofs.get(node.path);
-    if (proof) return this.#isProven(node);
-    if (!mainFile.pattern.test(node.name)) return false;
-    const { folderOf } = mainFile;
-    if (folderOf === undefined) return !node.isDirectory;
-    // What makes the difference may lie deeper than anybody looked.
-    return node.isDirectory && (!isAllKnown || listBelow(node).files.some(({ name }) => folderOf.test(name)));
+    return isMainOf(node, this.#importer, this.#findings, isAllKnown);
   }
 
   /** Importers of records take a folder only if nothing else is in it. */
@@ -175,33 +161,41 @@ class ExportRecogniser {
     const { supportsDirectory, guide } = this.#importer;
     if (!supportsDirectory) return false;
     if (guide.mainFile || !readsSingleFiles(this.#importer)) return true;
-    const { folders, files } = listBelow(folder);
-    return (
-      folders.length === 0 && files.every((file) => file.name.startsWith(".") || this.#isSupported(file))
-    );
+    const { children = [] } = folder;
+    return children.every((each) => isUnseen(each.name) || (!each.isDirectory && this.#isSupported(each)));
   }
 
   /** Without what lies beside the records, such as the photos in a download of everything. */
   #sumUp(places: readonly ExportNode[]): ExportContents {
-    const files = places.flatMap((place) => listBelow(place).files);
-    return sumUp(files.filter((file) => needsFile(file.name, this.#importer) || this.#isProven(file)));
+    return this.#describeFiles(places.flatMap((place) => this.#take(place)));
+  }
+
+  #describeFiles(files: readonly ExportNode[]): ExportContents {
+    const contents = sumUp(files);
+    this.#filesOf.set(contents, files);
+    return contents;
+  }
+
+  #take(place: ExportNode): readonly ExportNode[] {
+    if (!place.isDirectory) return [place];
+    if (isOfFolders(this.#importer)) return takeExportFolder(place, this.#importer, this.#findings).files;
+    return takeOwnFiles(listFiles(place), this.#importer, this.#findings);
   }
 
   #isSupported(file: ExportNode): boolean {
     const { supportedTypes } = this.#importer;
     if (supportedTypes.length === 0) return true;
-    if (this.#proofs.has(file.path)) return this.#isProven(file);
+    if (this.#findings.proofs.has(file.path)) return this.#isProven(file);
     return isOfType(file.name, supportedTypes);
   }
 
-  #isProven({ path }: Pick<ExportNode, "path">): boolean {
-    const proof = this.#proofs.get(path);
-    return proof !== undefined && "kind" in proof && proof.kind === this.#importer.id;
+  #isProven(file: ExportNode): boolean {
+    return isProvenFor(this.#importer, file, this.#findings);
   }
 
   #explain(chosen: ExportNode): string {
     const { name, supportsDirectory, guide } = this.#importer;
-    const known = findRefusal([chosen], this.#proofs) ?? this.#findOtherKind(chosen);
+    const known = findRefusal([chosen], this.#findings) ?? this.#findOtherKind(chosen);
     if (known) return known;
     if (chosen.isArchive && !canBePacked(this.#importer)) {
       return "This has to be chosen where it lies, not as an archive.";
@@ -218,9 +212,10 @@ class ExportRecogniser {
 
   /** For who has chosen the export of another service. */
   #findOtherKind(chosen: ExportNode): string | undefined {
-    for (const { path, name } of listBelow(chosen).files) {
-      const proof = this.#proofs.get(path);
-      if (!proof || !("kind" in proof) || this.#isProven({ path })) continue;
+    for (const file of listBelow(chosen).files) {
+      const { path, name } = file;
+      const proof = this.#findings.proofs.get(path);
+      if (!proof || !("kind" in proof) || this.#isProven(file)) continue;
       const other = IMPORTABLE_DATASOURCES.find(({ id }) => id === proof.kind);
       if (other) return `This comes from ${other.name}. Choose “Another kind” to import it.`;
       if (path === chosen.path) return `“${name}” is no export of ${this.#importer.name}.`;
@@ -247,7 +242,7 @@ const byAge = (one: RecognisedExport, other: RecognisedExport) =>
   Number(other.updatedAt) - Number(one.updatedAt);
 
 /** What is known of the content of something that nothing here reads. */
-export function findRefusal(chosen: readonly ExportNode[], proofs: Proofs): string | undefined {
+export function findRefusal(chosen: readonly ExportNode[], { proofs }: Findings): string | undefined {
   for (const { path } of chosen.flatMap((each) => listBelow(each).files)) {
     const proof = proofs.get(path);
     if (proof && "refusal" in proof) return proof.refusal;
@@ -258,6 +253,28 @@ export function findRefusal(chosen: readonly ExportNode[], proofs: Proofs): stri
 /** Archives that can't be opened here; within another archive, no archive can. */
 export const isPackedOtherwise = (name: string, isInArchive = false): boolean =>
   /\.(rar|7z|tar|t?gz|bz2|xz)$/i.test(name) || (isInArchive && /\.zip$/i.test(name));
+
+const MOST_NAMED = 3;
+const MOST_ENDINGS = 2;
+
+/** For files that an import of one kind doesn't take. */
+function explainOthers(files: readonly ExportNode[]): string {
+  const count = files.length;
+  if (count > MOST_NAMED) return `${count.toLocaleString("en")} files stay out${nameEndings(files)}.`;
+  return `${listNames(files.map(({ name }) => name))} ${count === 1 ? "stays" : "stay"} out.`;
+}
+
+/** " (.jpg, .html and others)", the most frequent first. Nothing for files without an ending. */
+export function nameEndings(files: readonly ExportNode[]): string {
+  const byEnding = Map.groupBy(files, ({ name }) => extname(name).toLowerCase());
+  const endings = [...byEnding]
+    .filter(([ending]) => ending !== "")
+    .toSorted(([, one], [, other]) => other.length - one.length)
+    .map(([ending]) => ending);
+  if (endings.length === 0) return "";
+  const shown = endings.slice(0, MOST_ENDINGS);
+  return ` (${shown.join(", ")}${byEnding.size > shown.length ? " and others" : ""})`;
+}
 
 export const explainPacked = (name: string): string =>
   `“${name}” is packed in a way that Kestrune can't open. Unpack it, and choose what you get.`;

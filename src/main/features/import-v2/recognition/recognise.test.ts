@@ -29,12 +29,6 @@ it.each<[string, string, Content, readonly string[]]>([
   ["Claude's download", "data.zip", [{ name: "conversations.json", content: CLAUDE }], ["claude"]],
   ["an archive without an ending", "download", [{ name: "Graph.edn", content: GRAPH }], ["roam-research"]],
   ["mails without an ending", "INBOX", MAIL, ["mbox"]],
-  [
-    "notes with documents",
-    "Notes.zip",
-    [{ name: "a.enex", content: "<en-export>" }, { name: "b.pdf" }],
-    ["evernote"],
-  ],
   ["a renamed file of ChatGPT", "chats.json", CHATGPT, ["chatgpt"]],
   ["a table of bookmarks", "export.csv", "id,title,note,excerpt,url,folder\n", ["raindrop"]],
   [
@@ -57,7 +51,7 @@ it.each<[string, string, Content, string | RegExp]>([
 ])("says what to do with %s", async (_what, name, content, reason) => {
   const folder = write({ [name]: content });
   const { exports, refused } = await sortOut([join(folder, name)]);
-  expect([exports, refused]).toEqual([[], [{ name, reason: expect.stringMatching(reason) }]]);
+  expect([exports, refused]).toEqual([[], [{ name, reason: expect.stringMatching(reason), fileCount: 1 }]]);
 });
 
 it("makes single imports of what was chosen together", async () => {
@@ -90,10 +84,156 @@ it("makes single imports of what was chosen together", async () => {
     ["vcf-contacts", "takeout.zip"],
     ["mbox", "takeout.zip"],
     ["markdown", "Notes"],
-    ["vcf-contacts", "Papers"],
+    ["vcf-contacts", "Papers/a.vcf"],
+    ["ics-calendar", "Papers/a.ics"],
+    ["markdown", "Papers"],
     ["ics-calendar", "a.ics", "b.ics"],
   ]);
   expect(refused.map(({ name }) => name)).toEqual(["song.mp3"]);
+});
+
+const EVENT = "BEGIN:VCALENDAR";
+const SPEECH = "Ann Lee  0:03\nShall we have tea?\n";
+
+/** What becomes of each file: the kinds with the number of files they take, and what stays out. */
+async function shareOut(folder: string, name: string) {
+  const { exports, refused } = await sortOut([join(folder, name)]);
+  return {
+    shares: exports.map(({ kinds, fileCount }) => [kinds.join(), fileCount]),
+    left: refused.map(({ reason }) => reason),
+    leaveOut: exports.flatMap(({ leaveOut = [] }) => leaveOut),
+  };
+}
+
+it.each<[string, readonly PackedFile[], object, object]>([
+  [
+    "documents with a calendar and mails",
+    [
+      { name: "a.docx" },
+      { name: "b.pdf" },
+      { name: "c.txt" },
+      { name: "invite.ics", content: EVENT },
+      { name: "old/Old.mbox", content: MAIL },
+      { name: "old/.DS_Store" },
+    ],
+    {
+      shares: [
+        ["ics-calendar", 1],
+        ["mbox", 1],
+        ["filesystem", 3],
+      ],
+      left: [],
+      leaveOut: ["/invite.ics", "/old/Old.mbox"],
+    },
+    {
+      shares: [
+        ["ics-calendar", 1],
+        ["mbox", 1],
+        ["word", 1],
+        ["pdf", 1],
+      ],
+      left: ["1 file comes in only from a folder (.txt). Unpack “packed.zip”, and drop the folder."],
+    },
+  ],
+  [
+    "notes with a picture that they show, and one that they don't",
+    [
+      { name: "a.md", content: "![](pics/green%20tea.png)" },
+      { name: "pics/Green tea.png" },
+      { name: "b.png" },
+    ],
+    { shares: [["filesystem", 3]] },
+    { shares: [["markdown", 2]] },
+  ],
+  [
+    "the same from a program that marks its folders",
+    [
+      { name: "a.md", content: "![[tea.png]]" },
+      { name: "tea.png" },
+      { name: "b.png" },
+      { name: ".obsidian/a.json" },
+    ],
+    { shares: [["markdown", 2]], left: ["1 file stays out (.png), since no note shows it."] },
+    { shares: [["markdown", 2]] },
+  ],
+  [
+    "an export in a folder of its own among documents",
+    [{ name: "export/conversations.json", content: CHATGPT }, { name: "export/a.png" }, { name: "a.xlsx" }],
+    {
+      shares: [
+        ["chatgpt", 2],
+        ["filesystem", 1],
+      ],
+      leaveOut: ["/export"],
+    },
+    { shares: [["chatgpt", 2]] },
+  ],
+  [
+    "an export that was unpacked among documents",
+    [{ name: "conversations.json", content: CHATGPT }, { name: "chat.html" }, { name: "Letter.rtf" }],
+    {
+      shares: [
+        ["chatgpt", 2],
+        ["filesystem", 1],
+      ],
+      leaveOut: ["/chat.html", "/conversations.json"],
+    },
+    { shares: [["chatgpt", 2]] },
+  ],
+  [
+    "transcripts",
+    [{ name: "a.txt", content: SPEECH }],
+    { shares: [["otter", 1]] },
+    { shares: [["otter", 1]] },
+  ],
+  [
+    "other texts",
+    [{ name: "a.txt", content: "Lunch 12:30\nTea 16:00\n" }],
+    { shares: [["filesystem", 1]] },
+    { shares: [], left: [expect.stringMatching(/only from a folder \(\.txt\)/)] },
+  ],
+])("gives each file its place: %s", async (_what, files, inFolder, inArchive) => {
+  const folder = write({
+    ...Object.fromEntries(files.map(({ name, content = "-" }) => [`unpacked/${name}`, String(content)])),
+    "packed.zip": files,
+  });
+  expect(await shareOut(folder, "unpacked")).toMatchObject(inFolder);
+  expect(await shareOut(folder, "packed.zip")).toMatchObject(inArchive);
+});
+
+it("opens the archives in a folder, and takes those without an export for what they are", async () => {
+  const folder = write({
+    "all/chats.zip": [{ name: "conversations.json", content: CHATGPT }],
+    "all/program.zip": [{ name: "README.md" }, { name: "main.c" }],
+    "all/takeout.zip": [{ name: "All.mbox", content: MAIL }, { name: "a.jpg" }],
+  });
+  expect(await shareOut(folder, "all")).toEqual({
+    shares: [
+      ["chatgpt", 1],
+      ["mbox", 1],
+      ["filesystem", 1],
+    ],
+    left: [expect.stringMatching(/^1 file comes in only from a folder \(\.jpg\). Unpack “takeout.zip”/)],
+    leaveOut: expect.arrayContaining(["/chats.zip", "/takeout.zip"]),
+  });
+});
+
+it("tells what another kind would leave out, as does the kind itself", async () => {
+  const folder = write({ "all/a.md": "Tea", "all/b.md": "Jam", "all/c.pdf": "-", "all/d.ics": EVENT });
+  const paths = [join(folder, "all")];
+  const { possibleKinds } = await sortOut(paths);
+  const counts = [
+    ["markdown", 2],
+    ["pdf", 3],
+    ["ics-calendar", 3],
+  ] as const;
+  for (const [kind, leftOutCount] of counts) {
+    expect(possibleKinds).toContainEqual({ kind, leftOutCount });
+    expect(await recognise({ paths, kind })).toMatchObject({
+      exports: [{ refused: [{ fileCount: leftOutCount }] }],
+    });
+  }
+  expect(possibleKinds).toContainEqual({ kind: "filesystem", leftOutCount: 0 });
 });
 
 it("finds the exports of one service in the folder of all downloads, packed or not", async () => {

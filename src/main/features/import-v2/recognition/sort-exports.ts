@@ -1,71 +1,136 @@
-import type { SortedExport, SortedExports } from "../../../../../shared/imports/recognition.ts";
-import type { ExportNode } from "./export-node.ts";
-import { type Proofs, recogniseExport, type Wanted } from "./recognise-export.ts";
-import { explainRefusal, type KindRecognition, recogniseKinds } from "./recognise-kinds.ts";
+import type {
+  PossibleKind,
+  RefusedFiles,
+  SortedExport,
+  SortedExports,
+} from "../../../../../shared/imports/recognition.ts";
+import { explainRefusal, explainUnpacked } from "./explain-refusal.ts";
+import { type ExportNode, listFiles } from "./export-node.ts";
+import { type Findings, isOfAnyFiles, isOfDocuments, takeOwnFiles, type Wanted } from "./own-files.ts";
+import { isPackedOtherwise, nameEndings } from "./recognise-export.ts";
+import { recogniseKinds } from "./recognise-kinds.ts";
+import { type OpenedArchives, type Remainder, type Share, shareOut } from "./share-out.ts";
 
-/** Services hand them out together: a download of all one's data holds the mail beside the calendar. */
-const HANDED_OUT_TOGETHER = ["mbox", "ics-calendar", "vcf-contacts"];
-
-/** Makes single imports of whatever was chosen together. */
-export function sortExports(
+/** Makes single imports of whatever was chosen together, and says why some of it stays out. */
+export const sortExports = (
   chosen: readonly ExportNode[],
   importers: readonly Wanted[],
-  proofs: Proofs = new Map(),
-): SortedExports {
-  const exports: SortedExport[] = [];
-  const refused: SortedExports["refused"][number][] = [];
+  findings: Findings = { proofs: new Map() },
+  archives?: OpenedArchives,
+): SortedExports => new Sorter(importers, findings).sort(chosen, archives);
+
+class Sorter {
+  readonly #importers: readonly Wanted[];
+  readonly #findings: Findings;
+  readonly #exports: SortedExport[] = [];
+  readonly #refused: RefusedFiles[] = [];
   /** Single files go together by what they are. */
-  const filesByKind = new Map<string, SortedExport>();
-  for (const node of chosen) {
-    const recognition = recogniseKinds(node, importers, proofs);
-    const { likely, possible, isGuess } = recognition;
-    const { name, path, isDirectory } = node;
-    if (likely.length === 0) {
-      refused.push({ name, reason: explainRefusal(node, proofs) });
-      continue;
-    }
-    const parts = isDirectory ? splitByKind(node, recognition, importers, proofs) : [];
-    if (parts.length > 1) {
-      exports.push(...parts);
-      continue;
-    }
-    const kinds = likely.map(({ id }) => id);
-    const single = { paths: [path], name, kinds, possibleKinds: possible.map(({ id }) => id), isGuess };
-    const key = kinds.join();
-    const others = filesByKind.get(key);
-    const isJoinable = !isDirectory && likely.every((each) => each.supportsMultipleFiles);
-    if (!isJoinable) exports.push(single);
-    else if (others) filesByKind.set(key, { ...others, paths: [...others.paths, path] });
-    else filesByKind.set(key, single);
+  readonly #filesByKind = new Map<string, SortedExport>();
+
+  constructor(importers: readonly Wanted[], findings: Findings) {
+    this.#importers = importers;
+    this.#findings = findings;
   }
-  return { exports: [...exports, ...filesByKind.values()], refused };
-}
 
-/** Of records of several kinds, each kind is an import; and each file of those that can only be imported one by one. */
-function splitByKind(
-  node: ExportNode,
-  { likely, possible, isCertain }: KindRecognition,
-  importers: readonly Wanted[],
-  proofs: Proofs,
-): SortedExport[] {
-  // People keep a calendar and some contacts among their documents, too.
-  const isDownload =
-    node.isArchive ||
-    isCertain ||
-    possible.every(({ id, supportedTypes }) => isHandedOut(id) || supportedTypes.length === 0);
-  const isTogether = isDownload && likely.every(({ id }) => isHandedOut(id));
-  // Unlike an archive, a folder may hold what was exported again and again.
-  if (!isTogether && (!node.isArchive || likely.length > 1)) return [];
-  return (isTogether ? importers.filter(({ id }) => isHandedOut(id)) : likely).flatMap((importer) => {
-    const { id } = importer;
-    return recogniseExport([node], importer, proofs).exports.map(({ path, name, files }) => ({
-      paths: files?.map((file) => file.path) ?? [path],
+  sort(chosen: readonly ExportNode[], archives: OpenedArchives | undefined): SortedExports {
+    for (const node of chosen) {
+      if (node.isDirectory) this.#sortFolder(node, archives);
+      else this.#sortFile(node);
+    }
+    const exports = [...this.#exports, ...this.#filesByKind.values()];
+    return { exports, refused: this.#refused, possibleKinds: this.#priceKinds(chosen, exports) };
+  }
+
+  #sortFolder(folder: ExportNode, archives: OpenedArchives | undefined): void {
+    const { shares, remainders } = shareOut(folder, this.#importers, this.#findings, archives);
+    for (const share of shares) this.#exports.push(this.#describe(share, folder));
+    if (shares.length > 0) this.#refused.push(...remainders.flatMap((each) => this.#explain(each)));
+    else this.#refuse(folder);
+  }
+
+  #describe({ paths, name, importers, files, otherPlaces }: Share, chosen: ExportNode): SortedExport {
+    const kinds = importers.map(({ id }) => id);
+    // Whoever exports records or chats means just these. What documents are to be is a matter of taste.
+    const isOpen = importers.every((importer) => isOfDocuments(importer) || isOfAnyFiles(importer));
+    const others = isOpen ? this.#priceDocuments(files, !chosen.isArchive) : [];
+    const own = kinds.map((kind) => ({ kind, leftOutCount: 0 }));
+    return {
+      paths,
       name,
+      kinds,
+      possibleKinds: [...own, ...others.filter(({ kind }) => !kinds.includes(kind))],
       isGuess: false,
-      kinds: [id],
-      possibleKinds: [id],
-    }));
-  });
+      ...(!chosen.isPart && { fileCount: files.length }),
+      ...(otherPlaces && { leaveOut: otherPlaces.map((place) => placeWithin(chosen, place)).toSorted() }),
+    };
+  }
+
+  #sortFile(file: ExportNode): void {
+    const { likely, possible, isGuess } = recogniseKinds(file, this.#importers, this.#findings);
+    if (likely.length === 0) {
+      this.#refuse(file);
+      return;
+    }
+    const { name, path } = file;
+    const kinds = likely.map(({ id }) => id);
+    const possibleKinds = possible.map(({ id }) => ({ kind: id, leftOutCount: 0 }));
+    const single = { paths: [path], name, kinds, possibleKinds, isGuess, fileCount: 1 };
+    if (!likely.every((each) => each.supportsMultipleFiles)) {
+      this.#exports.push(single);
+      return;
+    }
+    const others = this.#filesByKind.get(kinds.join());
+    const paths = [...(others?.paths ?? []), path];
+    this.#filesByKind.set(kinds.join(), { ...single, ...others, paths, fileCount: paths.length });
+  }
+
+  #refuse(node: ExportNode): void {
+    const reason = explainRefusal(node, this.#findings);
+    this.#refused.push({ name: node.name, reason, fileCount: listFiles(node).length });
+  }
+
+  #explain({ of, files }: Remainder): readonly RefusedFiles[] {
+    const refusals = files.flatMap((file) => {
+      const proof = this.#findings.proofs.get(file.path);
+      const isKnown = (proof && "refusal" in proof) || isPackedOtherwise(file.name, of.isArchive);
+      return isKnown ? [{ file, reason: explainRefusal(file, this.#findings) }] : [];
+    });
+    const known = new Set(refusals.map(({ file }) => file));
+    const others = files.filter((file) => !known.has(file));
+    const told = refusals.map(({ file, reason }) => ({ name: file.name, reason, fileCount: 1 }));
+    if (others.length === 0) return told;
+    const reason = of.isArchive
+      ? explainUnpacked(of.name, others)
+      : `${others.length === 1 ? "1 file stays" : `${others.length.toLocaleString("en")} files stay`} out${nameEndings(others)}, since no note shows ${others.length === 1 ? "it" : "them"}.`;
+    return [...told, { name: of.name, reason, fileCount: others.length }];
+  }
+
+  /** How many files each kind would leave out, if somebody chose it for everything. */
+  #priceKinds(chosen: readonly ExportNode[], exports: readonly SortedExport[]): readonly PossibleKind[] {
+    if (chosen.some(({ isPart }) => isPart)) return [];
+    const files = chosen.flatMap(listFiles);
+    const [only, ...others] = chosen;
+    const isFolder = only !== undefined && others.length === 0 && only.isDirectory && !only.isArchive;
+    const ofDocuments = this.#priceDocuments(files, isFolder);
+    const counts = new Map<string, number>();
+    for (const { kinds, fileCount = 0 } of exports) {
+      for (const kind of kinds) counts.set(kind, (counts.get(kind) ?? 0) + fileCount);
+    }
+    const ofExports = [...counts]
+      .filter(([kind]) => ofDocuments.every((each) => each.kind !== kind))
+      .map(([kind, count]) => ({ kind, leftOutCount: Math.max(0, files.length - count) }));
+    return [...ofDocuments, ...ofExports];
+  }
+
+  #priceDocuments(files: readonly ExportNode[], isFolder: boolean): readonly PossibleKind[] {
+    return this.#importers
+      .filter((importer) => isOfDocuments(importer) || (isFolder && isOfAnyFiles(importer)))
+      .map((importer) => ({ importer, taken: takeOwnFiles(files, importer, this.#findings) }))
+      .filter(({ taken }) => taken.length > 0)
+      .map(({ importer, taken }) => ({ kind: importer.id, leftOutCount: files.length - taken.length }));
+  }
 }
 
-const isHandedOut = (kind: string): boolean => HANDED_OUT_TOGETHER.includes(kind);
+/** As the setting "Leave out" names it. */
+const placeWithin = ({ path }: ExportNode, place: string): string =>
+  `/${place.slice(path.length).replaceAll("\\", "/").replace(/^\/+/, "")}`;

@@ -27,10 +27,14 @@ export class ImportLauncher {
 }
 
 export function buildInboxImportInput(
-  { source, archivePath, keepsAll: _, ...job }: InboxImportJob,
+  { source, archivePath, leftOut, keepsAll: _, ...job }: InboxImportJob,
   vaultId: string,
 ): ImportInput {
   // By the mark, others tell these imports from those that a person or a schedule has started.
-  const metadata = { inboxDispatched: true, ...(archivePath && { originalSourceUri: archivePath }) };
+  const metadata = {
+    inboxDispatched: true,
+    ...(archivePath && { originalSourceUri: archivePath }),
+    ...(leftOut && { leftOut }),
+  };
   return { vaultId, ...job, source: toImportSource(source), metadata };
 }

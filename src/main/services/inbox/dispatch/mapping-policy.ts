@@ -3,7 +3,7 @@ import type { KnownSource } from "../../../../../shared/imports/recognition.ts";
 import type { InboxArtifact } from "../pipeline/inbox-artifact.ts";
 
 /** The plan of one import. */
-export interface InboxImportJob extends Pick<InboxArtifact, "source" | "archivePath"> {
+export interface InboxImportJob extends Pick<InboxArtifact, "source" | "archivePath" | "leftOut"> {
   readonly datasourceName: string;
   readonly datastoreName: string;
   readonly datastoreDescription: string;
@@ -24,7 +24,7 @@ export class MappingPolicy {
 
   /** An export whose account is in the vault brings the source that has it up to date. */
   plan(
-    { plugin, source, archivePath, artifactName }: InboxArtifact,
+    { plugin, source, archivePath, artifactName, leftOut }: InboxArtifact,
     knownSource?: KnownSource,
   ): InboxImportJob[] {
     return [
@@ -32,6 +32,7 @@ export class MappingPolicy {
         datasourceName: plugin,
         source,
         ...(archivePath !== undefined && { archivePath }),
+        ...(leftOut && { leftOut }),
         datastoreName: knownSource?.name ?? (withoutExtension(artifactName) || this.#nameByDate(plugin)),
         datastoreDescription: `Imported from inbox: ${artifactName}`,
         importType: "auto",

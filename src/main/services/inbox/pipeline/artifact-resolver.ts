@@ -1,6 +1,9 @@
-import { basename } from "node:path";
+import { copyFile, mkdir } from "node:fs/promises";
+import { basename, join, parse } from "node:path";
+import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { stagingFolderOf } from "../archives/staging-folder.ts";
 import type { UnpackedExport, UnpackTask } from "../archives/unpack-export.ts";
 import type { FileContent } from "../ledger/candidate-ledger.ts";
 import type { InboxArtifact, InboxDetection } from "./inbox-artifact.ts";
@@ -36,16 +39,26 @@ export class ArtifactResolver {
       case "unsupported":
         return { unsupported: detection.reason };
       case "file":
-        return {
-          artifact: {
-            plugin: detection.plugin,
-            source: { type: "file", path: detection.path },
-            artifactName: basename(detection.path),
-          },
-        };
+        return { artifact: await this.#takeFile(content, detection) };
       case "archive":
         return this.#unpack(content, detection);
     }
+  }
+
+  async #takeFile(
+    { contentSha256 }: FileContent,
+    { plugin, path }: Extract<InboxDetection, { readonly kind: "file" }>,
+  ): Promise<InboxArtifact> {
+    const artifactName = basename(path);
+    const importer = IMPORTABLE_DATASOURCES.find(({ id }) => id === plugin)?.importer;
+    if (importer?.supportsDirectory !== true) {
+      return { plugin, source: { type: "file", path }, artifactName };
+    }
+    // Its importer reads only folders, and that of the inbox holds other things as well.
+    const folder = join(stagingFolderOf(this.#parts.stagingRoot, contentSha256), parse(path).name);
+    await mkdir(folder, { recursive: true });
+    await copyFile(path, join(folder, artifactName));
+    return { plugin, source: { type: "directory", path: folder }, archivePath: path, artifactName };
   }
 
   async #detect(artifactPath: string): Promise<InboxDetection> {
@@ -62,7 +75,7 @@ export class ArtifactResolver {
 
   async #unpack(
     { artifactPath, contentSha256 }: FileContent,
-    { plugin, zipPath }: { readonly plugin: string; readonly zipPath: string },
+    { plugin, zipPath, leftOut }: Extract<InboxDetection, { readonly kind: "archive" }>,
   ): Promise<Resolution> {
     const { signal, stagingRoot, unpack } = this.#parts;
     try {
@@ -70,7 +83,9 @@ export class ArtifactResolver {
       if ("source" in unpacked) {
         const { source, account } = unpacked;
         const artifact = { plugin, source, archivePath: zipPath, artifactName: basename(zipPath) };
-        return { artifact: { ...artifact, ...(account !== undefined && { account }) } };
+        return {
+          artifact: { ...artifact, ...(account !== undefined && { account }), ...(leftOut && { leftOut }) },
+        };
       }
       if ("obstacle" in unpacked) return unpacked;
       return { unsupported: `archive extraction failed: ${unpacked.refusal}` };

@@ -10,6 +10,8 @@ import type { InboxDetection } from "./inbox-artifact.ts";
 
 /** Files that may be a part of an export, or hold several. */
 const UNTELLING_TYPES = ["json", "zip"];
+/** Only their content tells who reads them. */
+const DOUBTFUL_EXTENSIONS = [".csv", ".txt"];
 
 /** Where a folder can be an export as well, its main file alone is only a part of it. */
 function readsWholeFiles({ importer: { supportsDirectory, guide } }: ImportableDatasource): boolean {
@@ -36,10 +38,17 @@ export class EmptySnifferInputError extends Error {
   }
 }
 
-export type SniffZip = (zipPath: string) => Promise<SniffedZip | "empty" | null>;
+/** Look into files, in threads of their own. */
+export interface InboxSniffers {
+  readonly sniffZip: (zipPath: string) => Promise<SniffedZip | "empty" | null>;
+  readonly findImporterOf: (path: string) => Promise<SniffedZip | null>;
+}
 
-/** Finds the importer for a file, by its name or, for an archive, by what is in it. */
-export async function detectInboxArtifact(path: string, sniffZip: SniffZip): Promise<InboxDetection> {
+/** Finds the importer for a file, by its name or, where that tells too little, by what is in it. */
+export async function detectInboxArtifact(
+  path: string,
+  { sniffZip, findImporterOf }: InboxSniffers,
+): Promise<InboxDetection> {
   try {
     if ((await stat(path)).isDirectory()) return refuse("directory drops are not supported");
   } catch (error) {
@@ -54,16 +63,19 @@ export async function detectInboxArtifact(path: string, sniffZip: SniffZip): Pro
     return refuse("a bare .json is an incomplete export; drop the full export .zip instead");
   }
   if (extension === ".zip") return detectArchive(path, sniffZip);
+  const found = DOUBTFUL_EXTENSIONS.includes(extension) ? await findImporterOf(path) : null;
+  if (found && "pluginId" in found) return { kind: "file", plugin: found.pluginId, path };
   return refuse(`unsupported extension "${extension || "(none)"}"`);
 }
 
-async function detectArchive(zipPath: string, sniffZip: SniffZip): Promise<InboxDetection> {
+async function detectArchive(zipPath: string, sniffZip: InboxSniffers["sniffZip"]): Promise<InboxDetection> {
   try {
     const sniffed = await sniffZip(zipPath);
     if (sniffed === "empty") throw new EmptySnifferInputError();
     if (!sniffed) return refuse("the archive is no export that is known here");
     if ("refusal" in sniffed) return refuse(sniffed.refusal);
-    return { kind: "archive", plugin: sniffed.pluginId, zipPath };
+    const { pluginId: plugin, leftOut } = sniffed;
+    return { kind: "archive", plugin, zipPath, ...(leftOut && { leftOut }) };
   } catch (error) {
     return mapSnifferError(error);
   }

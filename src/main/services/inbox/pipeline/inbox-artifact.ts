@@ -1,3 +1,4 @@
+import type { RefusedFiles } from "../../../../../shared/imports/recognition.ts";
 import type { UnpackedSource } from "../../../features/import-v2/archives/unpacked-source.ts";
 
 /** A file of the inbox that is ready to be imported. */
@@ -11,9 +12,16 @@ export interface InboxArtifact {
   readonly artifactName: string;
   /** The name that the importer gives to the account whose export it is. */
   readonly account?: string;
+  /** What of the archive its importer doesn't take. */
+  readonly leftOut?: readonly RefusedFiles[];
 }
 
 export type InboxDetection =
   | { readonly kind: "file"; readonly plugin: string; readonly path: string }
-  | { readonly kind: "archive"; readonly plugin: string; readonly zipPath: string }
+  | {
+      readonly kind: "archive";
+      readonly plugin: string;
+      readonly zipPath: string;
+      readonly leftOut?: InboxArtifact["leftOut"];
+    }
   | { readonly kind: "unsupported"; readonly reason: string };

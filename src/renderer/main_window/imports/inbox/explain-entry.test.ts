@@ -3,6 +3,7 @@ import { explainEntry } from "./explain-entry.ts";
 
 it.each([
   ['unsupported extension ".mp3"', "Kestrune can’t import .mp3 files."],
+  ['unsupported extension ".csv"', "Its name doesn’t tell what it is. Import it yourself."],
   ['unsupported extension "(none)"', "Its name has no ending that tells what it is."],
   [
     'archive extraction failed: Failed to decode entry "a" in "/inbox/a.zip" (archive may be encrypted or corrupt): ?',

@@ -4,15 +4,14 @@ import { explainDocument, withoutPreamble } from "../describe-end.ts";
 
 const HARMFUL = "as archives do that mean harm.";
 
+/** Several kinds of sources come in such files, and their content has not told enough. */
+const UNDECIDED = /^a bare \.json|no export that is known|^unsupported extension "\.(?:csv|txt)"/;
+
 /** What stands in the record of a file, and what it means for a person. */
 const REASONS: readonly (readonly [reason: RegExp, explanation: string])[] = [
   [/^unsupported extension "\(none\)"/, "Its name has no ending that tells what it is."],
-  [
-    /^a bare \.json/,
-    "Its name doesn’t tell which service it is from. Put in the whole export, packed, or import it yourself.",
-  ],
   [/the archive is empty|no extractable files/, "There is nothing in it."],
-  [/no export that is known/, "It is packed, and doesn’t tell which service it is from. Import it yourself."],
+  [UNDECIDED, "Its name doesn’t tell what it is. Import it yourself."],
   [/unsafe entry path/, `It would write files elsewhere on this computer, ${HARMFUL}`],
   [/beyond all measure/, `It would take up far more room than an export does, ${HARMFUL}`],
   [/several exports/, "It holds several exports. Import it yourself, and each becomes a source."],
@@ -37,4 +36,4 @@ export function explainEntry({ reason }: Pick<InboxEntry, "reason">): string {
 
 /** Whether only a person can say what it is, or what is to become of it. */
 export const needsPerson = ({ reason }: Pick<InboxEntry, "reason">): boolean =>
-  /^a bare \.json|no export that is known|several exports/.test(reason ?? "");
+  UNDECIDED.test(reason ?? "") || /several exports/.test(reason ?? "");

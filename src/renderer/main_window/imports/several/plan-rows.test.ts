@@ -9,7 +9,7 @@ const row = (kind: string, name: string, more: Partial<SeveralRow> = {}): Severa
   name,
   kind,
   kinds: [kind],
-  possibleKinds: [kind],
+  possibleKinds: [{ kind, leftOutCount: 0 }],
   isGuess: false,
   isPerFile: false,
   ...more,

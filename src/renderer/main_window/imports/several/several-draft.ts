@@ -25,7 +25,7 @@ const NOTHING: SeveralDraft = { rows: [], refused: [] };
 /** It stays until the imports have started, wherever one looks meanwhile. */
 export const severalStore = new Store<SeveralDraft>(NOTHING);
 
-export function openSeveral({ exports, refused }: SortedExports): void {
+export function openSeveral({ exports, refused }: Pick<SortedExports, "exports" | "refused">): void {
   const rows = exports.map((each) => ({
     ...each,
     kind: each.kinds.length === 1 && !each.isGuess ? each.kinds[0] : undefined,
@@ -43,7 +43,7 @@ export const openSeveralOf = (kind: string, paths: readonly string[]): void =>
       name: nameOfPath(path),
       isGuess: false,
       kinds: [kind],
-      possibleKinds: [kind],
+      possibleKinds: [{ kind, leftOutCount: 0 }],
     })),
     refused: [],
   });

@@ -1,6 +1,7 @@
 import { useMutation, useQueries } from "@tanstack/react-query";
 import { Download } from "lucide-react";
 import { type FormEvent, useEffect, useRef } from "react";
+import { FILESYSTEM } from "../../../../../shared/datasources/sources/filesystem.ts";
 import { useStore } from "../../bridge/store.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { useCommands } from "../../palette/commands.ts";
@@ -13,6 +14,7 @@ import { useVault } from "../../queries/vault-context.ts";
 import { goTo } from "../../routing/route.ts";
 import { findImporter } from "../importers.ts";
 import { recognitionOf } from "../look-into-export.ts";
+import type { FoundExport } from "../recognise-export.ts";
 import { startImport } from "../start-import.ts";
 import { findMadeSource } from "./find-made-source.ts";
 import { byAge } from "./place-rows.ts";
@@ -122,14 +124,26 @@ export function SeveralImports() {
   );
 }
 
-function startPlanned({ importer, found, target, name, perFileNames }: RowPlan, vaultId: string) {
+function startPlanned({ row, importer, found, target, name, perFileNames }: RowPlan, vaultId: string) {
+  const { leaveOut } = row;
   return startImport({
     vaultId,
     datastore: target,
-    file: found,
+    file: found && withRowsRefusal(found, row),
     perFileNames,
+    // Other rows bring what lies there. A source that is there already keeps to its own settings.
+    ...(leaveOut && importer?.id === FILESYSTEM.id && !target && { options: { userExcludes: leaveOut } }),
     datasourceName: importer!.id,
     datastoreName: name.trim() || importer!.name,
     datastoreDescription: "",
   });
+}
+
+/** Of a folder that several rows share, only what none of them brings stays out. */
+function withRowsRefusal(found: FoundExport, { kind, possibleKinds, name }: SeveralRow): FoundExport {
+  const { refused: _, ...file } = found;
+  const fileCount = possibleKinds.find((each) => each.kind === kind)?.leftOutCount ?? 0;
+  if (fileCount === 0) return file;
+  const reason = `${countOf(fileCount, "file")} ${fileCount === 1 ? "stays" : "stay"} out.`;
+  return { ...file, refused: [{ name, reason, fileCount }] };
 }

@@ -7,8 +7,9 @@ import { Select } from "../../primitives/select.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { kindOf } from "../../sources/datasource-kinds.ts";
 import { FilesMode } from "../files-mode.tsx";
-import { IMPORTERS } from "../importers.ts";
+import { findImporter } from "../importers.ts";
 import { NAME_TAKEN } from "../new-source-fields.tsx";
+import { nameWithPrice } from "../price-of-kind.ts";
 import type { RowPlan } from "./plan-rows.ts";
 import { changeRow, removeRow } from "./several-draft.ts";
 
@@ -30,7 +31,7 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
   const { icon: Icon } = importer ? kindOf(importer.id) : { icon: FileQuestionMark };
   const files = row.paths.length > 1 ? countOf(row.paths.length, "file") : row.name;
   const obstacle = error ? explainBriefly(error) : plan.isNameTaken ? NAME_TAKEN : plan.obstacle;
-  const kinds = [...new Set([...row.kinds, ...row.possibleKinds])];
+  const kinds = row.possibleKinds.filter(({ kind }) => findImporter(kind));
   return (
     <li className="flex items-start gap-3 px-3 py-3">
       <Icon aria-hidden className="mt-1.5 size-4 shrink-0 text-text-tertiary" />
@@ -39,6 +40,9 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
           <span className="font-medium">{files}</span>
           <span className="text-text-secondary">
             {found && exportCount > 1 && `, the latest of ${exportCount} exports in it, “${found.name}”`}
+            {row.paths.length === 1 && row.fileCount !== undefined && row.fileCount > 1 && (
+              <>, {countOf(row.fileCount, "file")}</>
+            )}
             {found?.contents && `, ${formatBytes(found.contents.totalBytes)}`}
             {isLooking && ", looking into it…"}
           </span>
@@ -50,9 +54,9 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
               label={`What “${files}” is`}
               placeholder="What is it?"
               value={row.kind ?? ""}
-              options={IMPORTERS.filter(({ id }) => kinds.includes(id)).map(({ id }) => ({
-                value: id,
-                label: kindOf(id).name,
+              options={kinds.map(({ kind, leftOutCount }) => ({
+                value: kind,
+                label: nameWithPrice(kindOf(kind).name, leftOutCount),
               }))}
               onChange={(kind) => changeRow(row, { kind, isPerFile: false, target: undefined })}
             />

@@ -1,8 +1,9 @@
 /**
  * Whether a rule leaves an entry out: "name" anywhere, "*.ending", "folder/**" or "exact/path". A "*" elsewhere matches
- * nothing.
+ * nothing. What begins with "/" is one place below the chosen folder, whatever signs its name has.
  */
 export function matchesPattern(pattern: string, relativePath: string, name: string): boolean {
+  if (pattern.startsWith("/")) return relativePath === pattern.slice(1);
   if (!pattern.includes("/") && !pattern.includes("*")) return name === pattern;
   if (pattern.startsWith("*.") && !pattern.includes("/")) return name.endsWith(pattern.slice(1));
   if (pattern.endsWith("/**")) return liesInFolder(pattern.slice(0, -"/**".length), relativePath, name);

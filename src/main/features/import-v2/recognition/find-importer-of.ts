@@ -1,0 +1,29 @@
+import { FILESYSTEM } from "../../../../../shared/datasources/sources/filesystem.ts";
+import type { RefusedFiles } from "../../../../../shared/imports/recognition.ts";
+import { DOCUMENTS } from "./own-files.ts";
+import { sortOut } from "./recognise.ts";
+
+export interface FoundImporter {
+  readonly pluginId: string;
+  /** What of an archive it doesn't take. */
+  readonly leftOut?: readonly RefusedFiles[];
+}
+
+/** Which importer reads a file that nobody is there to say anything about, or why none does. Null when nobody can tell. */
+export async function findImporterOf(
+  path: string,
+): Promise<FoundImporter | { readonly refusal: string } | null> {
+  const { exports, refused } = await sortOut([path]);
+  const [only, ...others] = exports;
+  if (others.length > 0) {
+    const names = [...new Set(exports.flatMap(({ kinds }) => kinds))].join(", ");
+    return { refusal: `It holds several exports, which can only be imported one by one: ${names}` };
+  }
+  if (!only) return null;
+  const [kind, ...otherKinds] = only.kinds;
+  if (kind === undefined || otherKinds.length > 0 || only.isGuess || kind === FILESYSTEM.id) return null;
+  const leftOutCount = refused.reduce((sum, { fileCount }) => sum + fileCount, 0);
+  // Any program comes with a text that tells what it is for.
+  if (DOCUMENTS.includes(kind) && leftOutCount > (only.fileCount ?? 0)) return null;
+  return { pluginId: kind, ...(refused.length > 0 && { leftOut: refused }) };
+}

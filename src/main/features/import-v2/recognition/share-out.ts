@@ -1,0 +1,266 @@
+import { basename, dirname } from "node:path";
+import { MARKDOWN } from "../../../../../shared/datasources/sources/markdown.ts";
+import { type ExportNode, isUnseen, listFiles } from "./export-node.ts";
+import {
+  type Findings,
+  isMainOf,
+  isOfAnyFiles,
+  isOfDocuments,
+  isOfFolders,
+  isProvenFor,
+  isSurelyOwn,
+  takeExportFolder,
+  takeOwnFiles,
+  type Wanted,
+} from "./own-files.ts";
+import { canBePacked, recogniseExport } from "./recognise-export.ts";
+
+/** Some of the chosen files, which make one import. */
+export interface Share {
+  readonly paths: readonly string[];
+  readonly name: string;
+  /** Several when nobody can tell which it is. */
+  readonly importers: readonly Wanted[];
+  readonly files: readonly ExportNode[];
+  /** Whose files are already taken care of, when the import reads the folder around them. */
+  readonly otherPlaces?: readonly string[];
+}
+
+/** What no import takes of a folder or an archive. */
+export interface Remainder {
+  readonly of: ExportNode;
+  readonly files: readonly ExportNode[];
+}
+
+export interface SharedFiles {
+  readonly shares: readonly Share[];
+  readonly remainders: readonly Remainder[];
+}
+
+/** By the paths of the archives that lie in a folder. */
+export type OpenedArchives = ReadonlyMap<string, ExportNode>;
+
+/**
+ * Shares out the files of a folder or an archive. Each of them belongs to one import or to a remainder in the end, since
+ * whatever is taken is taken off the list of them all.
+ */
+export const shareOut = (
+  chosen: ExportNode,
+  importers: readonly Wanted[],
+  findings: Findings,
+  archives: OpenedArchives = new Map(),
+): SharedFiles => new Sharing(chosen, importers, findings).shareOut(archives);
+
+interface Claim {
+  readonly importer: Wanted;
+  /** What speaks for it, the more telling the lower. */
+  readonly rank: number;
+  readonly files: readonly ExportNode[];
+  readonly isMixed: boolean;
+}
+
+class Sharing implements SharedFiles {
+  readonly shares: Share[] = [];
+  readonly remainders: Remainder[] = [];
+  readonly #chosen: ExportNode;
+  readonly #importers: readonly Wanted[];
+  readonly #findings: Findings;
+  readonly #left: Set<ExportNode>;
+  /** The folders and files that have been taken. */
+  readonly #takenPlaces: string[] = [];
+
+  constructor(chosen: ExportNode, importers: readonly Wanted[], findings: Findings) {
+    this.#chosen = chosen;
+    this.#importers = chosen.isArchive ? importers.filter(canBePacked) : importers;
+    this.#findings = findings;
+    this.#left = new Set(listFiles(chosen));
+  }
+
+  shareOut(archives: OpenedArchives): SharedFiles {
+    this.#takeExports();
+    this.#takeRecords();
+    if (this.#chosen.isArchive) {
+      this.#takePackedDocuments();
+      this.#nameChosen();
+    } else {
+      this.#takeArchives(archives);
+      this.#takeRest();
+      if (this.shares.length === 1 && this.#left.size === 0) this.#nameChosen();
+    }
+    if (this.#left.size > 0) this.remainders.push({ of: this.#chosen, files: [...this.#left] });
+    return this;
+  }
+
+  /** Those that are folders. Whatever lies deeper in one belongs to it. */
+  #takeExports(): void {
+    const folders = [this.#chosen];
+    for (const folder of folders) {
+      const [claims, isMixed] = this.#findClaims(folder);
+      const files = this.#take(claims.flatMap((claim) => claim.files));
+      if (files.length > 0) {
+        const { path, name } = folder;
+        this.shares.push({ paths: [path], name, importers: claims.map(({ importer }) => importer), files });
+        this.#takenPlaces.push(...(isMixed ? files.map((file) => file.path) : [path]));
+        if (!isMixed) continue;
+      }
+      const { children = [] } = folder;
+      folders.push(...children.filter((each) => each.isDirectory && !each.isClosed && !isUnseen(each.name)));
+    }
+  }
+
+  /** The importers for which most speaks, and whether the folder holds other things as well. */
+  #findClaims(folder: ExportNode): readonly [claims: readonly Claim[], isMixed: boolean] {
+    const { children = [] } = folder;
+    const claims = this.#importers.filter(isOfFolders).flatMap((importer): Claim[] => {
+      const main = children.find((each) => isMainOf(each, importer, this.#findings, !this.#chosen.isPart));
+      if (!main) return [];
+      const { isMixed, isUnmistakable, files } = takeExportFolder(folder, importer, this.#findings);
+      const rank = isProvenFor(importer, main, this.#findings) ? 0 : isUnmistakable ? 1 : 2;
+      // Many programs call their files so.
+      return isMixed && rank === 2 ? [] : [{ importer, rank, files, isMixed }];
+    });
+    const best = Math.min(...claims.map(({ rank }) => rank));
+    const likely = claims.filter(({ rank }) => rank === best);
+    return [likely, likely.some(({ isMixed }) => isMixed)];
+  }
+
+  /** Mails, contacts, events and other records stand in files of their own, wherever these lie. */
+  #takeRecords(): void {
+    for (const importer of this.#importers) {
+      if (isOfFolders(importer) || isOfDocuments(importer) || isOfAnyFiles(importer)) continue;
+      const isOwn = (file: ExportNode) => isSurelyOwn(file, importer, this.#findings);
+      const files = this.#take(takeOwnFiles([...this.#left], importer, this.#findings, isOwn));
+      const own = files.filter(isOwn);
+      if (own.length === 0) continue;
+      this.#takenPlaces.push(...files.map(({ path }) => path));
+      if (importer.supportsMultipleFiles) {
+        this.shares.push({
+          paths: own.map(({ path }) => path),
+          name: own[0]!.name,
+          importers: [importer],
+          files,
+        });
+        continue;
+      }
+      const others = files.filter((file) => !isOwn(file));
+      for (const file of own) {
+        const isBeside = (other: ExportNode) =>
+          takeOwnFiles([file, other], importer, this.#findings, (each) => each === file).length > 1;
+        const { path, name } = placeOfRecords(file);
+        const all = [file, ...others.filter(isBeside)];
+        this.shares.push({ paths: [path], name, importers: [importer], files: all });
+      }
+    }
+  }
+
+  /** An archive that holds no export is one of the files. */
+  #takeArchives(archives: OpenedArchives): void {
+    for (const file of this.#left) {
+      const archive = archives.get(file.path);
+      if (!archive) continue;
+      const inner = new Sharing(archive, this.#importers, this.#findings);
+      inner.#takeExports();
+      inner.#takeRecords();
+      if (inner.shares.length === 0) continue;
+      inner.#nameChosen();
+      this.#take([file]);
+      this.#takenPlaces.push(file.path);
+      this.shares.push(...inner.shares);
+      if (inner.#left.size > 0) this.remainders.push({ of: archive, files: [...inner.#left] });
+    }
+  }
+
+  #takePackedDocuments(): void {
+    const { path, name } = this.#chosen;
+    for (const { importer, files } of this.#findDocuments([...this.#left])) {
+      const taken = this.#take(files);
+      if (taken.length > 0) this.shares.push({ paths: [path], name, importers: [importer], files: taken });
+    }
+  }
+
+  /** What one kind takes whole is of that kind. "Files and folders" takes all else. */
+  #takeRest(): void {
+    const { path, name, isPart, children = [] } = this.#chosen;
+    const files = [...this.#left];
+    const isCovered = this.#takenPlaces.includes(path);
+    if (files.length === 0 && (!isPart || isCovered)) return;
+    const documents = this.#findDocuments(files);
+    const isVault = children.some((child) => child.name === ".obsidian");
+    const notes = documents.find(({ importer }) => isVault && importer.id === MARKDOWN.id);
+    const whole = isPart ? undefined : documents.find((each) => each.files.length === files.length);
+    const only = notes ?? whole;
+    if (only && this.#takesNoMore(only.importer, only.files)) {
+      this.shares.push({ paths: [path], name, importers: [only.importer], files: this.#take(only.files) });
+      return;
+    }
+    const ofAnyFiles = this.#importers.filter(isOfAnyFiles);
+    if (ofAnyFiles.length === 0) return;
+    const otherPlaces = this.#takenPlaces;
+    this.shares.push({
+      paths: [path],
+      name,
+      importers: ofAnyFiles,
+      files: this.#take(files),
+      ...(otherPlaces.length > 0 && { otherPlaces }),
+    });
+  }
+
+  #findDocuments(files: readonly ExportNode[]) {
+    return (
+      this.#importers
+        .filter(isOfDocuments)
+        .map((importer) => {
+          const isOwn = (file: ExportNode) => isSurelyOwn(file, importer, this.#findings);
+          return { importer, isOwn, files: takeOwnFiles(files, importer, this.#findings, isOwn) };
+        })
+        .filter((found) => found.files.length > 0)
+        // Transcripts that are marked as such are documents, too.
+        .toSorted(
+          (one, other) =>
+            Number(one.importer.supportsDirectory !== true) -
+            Number(other.importer.supportsDirectory !== true),
+        )
+    );
+  }
+
+  /** An import of the whole folder would also take documents that belong to an export in it. */
+  #takesNoMore(importer: Wanted, files: readonly ExportNode[]): boolean {
+    return (
+      this.#takenPlaces.length === 0 ||
+      takeOwnFiles(listFiles(this.#chosen), importer, this.#findings).length === files.length
+    );
+  }
+
+  /** What was chosen goes by its own name wherever a kind has only one export in it. */
+  #nameChosen(): void {
+    const byKind = Map.groupBy(this.shares, ({ importers }) => importers[0]!);
+    for (const [importer, shares] of byKind) {
+      if (isOfAnyFiles(importer)) continue;
+      const { exports } = recogniseExport([this.#chosen], importer, this.#findings);
+      const [only, ...others] = exports;
+      if (!only || others.length > 0) continue;
+      const { path, name } = only.files ? this.#chosen : only;
+      const [first, ...more] = shares;
+      this.shares[this.shares.indexOf(first!)] = {
+        ...first!,
+        paths: [path],
+        name,
+        files: shares.flatMap(({ files }) => files),
+      };
+      for (const each of more) this.shares.splice(this.shares.indexOf(each), 1);
+    }
+  }
+
+  /** Gives those that nobody else has. */
+  #take(files: readonly ExportNode[]): readonly ExportNode[] {
+    return files.filter((file) => this.#left.delete(file));
+  }
+}
+
+/** Apple's programs make a folder of each mailbox, which bears its name. */
+function placeOfRecords({ path, name }: ExportNode): Pick<ExportNode, "path" | "name"> {
+  const folder = dirname(path);
+  return name === "mbox" && /\.mbox$/i.test(folder)
+    ? { path: folder, name: basename(folder) }
+    : { path, name };
+}
