@@ -27,7 +27,7 @@ const MOST_TEXT_BYTES = 1_000_000;
 const LEFT_IN_PLACE = '"scheme":"system"';
 
 /** Their text says all that is in them, and is in the vault. */
-const READ_WHOLE: ReadonlySet<unknown> = new Set(["markdown-document", "csv-table"]);
+const READ_WHOLE: ReadonlySet<unknown> = new Set(["markdown-document", "plain-text", "csv-table"]);
 const PLAIN_TEXTS: ReadonlySet<unknown> = new Set(["plain-text", "ics-calendar", "vcf-contacts"]);
 const PICTURE = "svg-text";
 

@@ -26,8 +26,8 @@ const inputWith = (more: Partial<ImportInput>) => {
 };
 
 it("points at each file, folder and link where it lies", async () => {
-  writeFiles(root, { "letters/dear.txt": "Dear", "calendar.ics": "BEGIN:VCALENDAR", "fake.pst": "no" });
-  symlinkSync("letters/dear.txt", join(root, "latest"));
+  writeFiles(root, { "letters/dear.log": "Dear", "calendar.ics": "BEGIN:VCALENDAR", "fake.pst": "no" });
+  symlinkSync("letters/dear.log", join(root, "latest"));
   const { context } = await createPluginContext(root);
   const { blocks, find, result } = await runPlugin(new FilesystemPluginV2(), root, context);
   const uid = `filesystem:${root}`;
@@ -40,8 +40,8 @@ it("points at each file, folder and link where it lies", async () => {
     structure_type: "set",
     metadata: { isRoot: true, entity: { type: "Collection", subtype: "filesystem-folder" } },
   });
-  expect(find(`${uid}/letters/dear.txt`)).toMatchObject({
-    content: "dear.txt",
+  expect(find(`${uid}/letters/dear.log`)).toMatchObject({
+    content: "dear.log",
     container: `${uid}/letters`,
     is_entry: 1,
     sequence: -1,
@@ -49,10 +49,10 @@ it("points at each file, folder and link where it lies", async () => {
       shape: ["structural", "leaf", "file"],
       entity: {
         properties: {
-          location: { type: "local", scheme: "system", uri: `system://${root}/letters/dear.txt` },
-          filename: "dear.txt",
+          location: { type: "local", scheme: "system", uri: `system://${root}/letters/dear.log` },
+          filename: "dear.log",
           size_bytes: 4,
-          extension: "txt",
+          extension: "log",
           readable: true,
           mime_type: null,
           hash: hash("sha256", "Dear"),
@@ -63,7 +63,7 @@ it("points at each file, folder and link where it lies", async () => {
   });
   expect(find(`${uid}/latest`)!.metadata).toMatchObject({
     entity: { subtype: "symlink" },
-    original: { targetPath: "letters/dear.txt" },
+    original: { targetPath: "letters/dear.log" },
   });
   expect(find(`${uid}/calendar.ics`)!.metadata.processed_data).toMatchObject({
     promoteTarget: {
@@ -161,8 +161,8 @@ it("fails when the folder is gone, and keeps what was known of one that is sudde
 });
 
 it("keeps what was known of what may not be read, names documents, and fails for the chosen folder", async () => {
-  writeFiles(root, { "closed/a.txt": "", "b.txt": "", "c.md": "", "d.txt": "" });
-  let closed = ["closed", "c.md", "d.txt"].map((name) => join(root, name));
+  writeFiles(root, { "closed/a.txt": "", "b.txt": "", "c.md": "", "d.log": "" });
+  let closed = ["closed", "c.md", "d.log"].map((name) => join(root, name));
   const { readdirSync, openSync } = fs;
   const unlessClosed = (open: typeof openSync | typeof readdirSync) => (path: string, how: never) => {
     if (closed.includes(path)) throw Object.assign(new Error("EACCES"), { code: "EACCES" });

@@ -34,15 +34,15 @@ it("brings only what has changed when a folder is imported again, also after it 
     "word/media/image1.gif": PIXEL,
   });
   const { datastoreGuid, statistics } = await importInThread(vault, "filesystem", folder);
-  // Nine files and folders, and what is said in four documents.
-  expect(statistics.activity).toMatchObject({ blocksAdded: 9 + 6 });
+  // Nine files and folders, and what is said in seven documents.
+  expect(statistics.activity).toMatchObject({ blocksAdded: 9 + 9 });
   const update = async (path: string) =>
     (await importInThread(vault, "filesystem", path, datastoreGuid)).statistics.activity;
   expect(await update(`${folder}/`)).toMatchObject(UNCHANGED);
 
   writeFileSync(join(folder, "a.txt"), "changed");
   rmSync(join(folder, "letters/old.txt"));
-  expect(await update(folder)).toMatchObject({ blocksAdded: 0, blocksModified: 1, blocksDeleted: 1 });
+  expect(await update(folder)).toMatchObject({ blocksAdded: 1, blocksModified: 0, blocksDeleted: 1 + 2 });
 
   const moved = join(vault.folder, "moved");
   cpSync(folder, moved, { recursive: true });
@@ -203,7 +203,7 @@ it("opens no file in the folder of a cloud service again that is as before", asy
   rewrite("fake.ics", "BEGIN:VCALENDAR");
   rewrite("note.md", "Next");
   rewrite("new.txt", "Now");
-  expect(await update()).toMatchObject({ activity: { ...UNCHANGED, blocksModified: 1 }, leftOutFiles: 1 });
+  expect(await update()).toMatchObject({ activity: { blocksAdded: 1, blocksModified: 1 }, leftOutFiles: 1 });
   vault.client.db.run("UPDATE block SET metadata = json_remove(metadata, '$.documentVersion')");
   await update();
   expect(vault.client.db.all("SELECT 1 FROM block WHERE content = 'Next'")).toHaveLength(1);

@@ -2,4 +2,10 @@
  * How documents in folders are cut into texts, by their kinds. To be raised with each change to that: the next update then
  * reads all of the kind again, and otherwise only those that have changed.
  */
-export const DOCUMENT_VERSIONS: Readonly<Record<string, number>> = { markdown: 3, word: 3, pdf: 2, csv: 2 };
+export const DOCUMENT_VERSIONS: Readonly<Record<string, number>> = {
+  markdown: 3,
+  text: 1,
+  word: 3,
+  pdf: 2,
+  csv: 2,
+};

@@ -15,8 +15,8 @@ const MAX_PART_LENGTH = 20_000;
 const MAX_WHOLE_LENGTH = 1_000_000;
 const FENCE = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})\s*(\S*)/;
 
-/** Cuts what a person or a program wrote, without a change to any of its lines. */
-export function cutTypedText(text: string): TypedPart[] {
+/** Cuts what a person or a program wrote, without a change to any of its lines. Its code may be text like all else. */
+export function cutTypedText(text: string, { hasCode = true } = {}): TypedPart[] {
   const parts: TypedPart[] = [];
   const leastLength = text.length / MAX_PARTS;
   let start: number | null = null;
@@ -43,7 +43,7 @@ export function cutTypedText(text: string): TypedPart[] {
       if (closes(line, fence.marks)) endPart(next);
       continue;
     }
-    const [, marks, language = ""] = FENCE.exec(line) ?? [];
+    const [, marks, language = ""] = (hasCode && FENCE.exec(line)) || [];
     if (marks) {
       endPart(lineStart);
       [start, fence] = [lineStart, { marks, language }];

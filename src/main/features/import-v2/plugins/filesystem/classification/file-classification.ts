@@ -1,7 +1,7 @@
 /** What the window may offer to show a file with. */
 export type PreviewRenderer = "base" | "blockified" | "media" | "text" | "promote" | "metadata";
 
-export type BlockifierKey = "markdown" | "word" | "pdf" | "csv";
+export type BlockifierKey = "markdown" | "text" | "word" | "pdf" | "csv";
 
 /** The importer that could bring the records in a file on its own. */
 export interface PromoteTarget {

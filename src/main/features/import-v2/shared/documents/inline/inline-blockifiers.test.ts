@@ -7,6 +7,7 @@ import { textAt, tinyPdf } from "../../pdf/testing/tiny-pdf.ts";
 import { getBlockifier } from "./get-blockifier.ts";
 
 const FILE_UID = "filesystem:/papers/File";
+const PARSERS: Readonly<Record<string, string>> = { csv: "markdown", text: "plain-text" };
 const ROWS = (count: number) => `name,age\n${"Ann, 7\n".repeat(count)}`;
 
 async function blockify(
@@ -39,6 +40,8 @@ async function blockify(
 
 it.each([
   ["markdown", "\uFEFF# Title\n\nText", ["# Title", "Text"], { heading: 1, paragraph: 1 }],
+  ["text", Buffer.from("# Grüße\r\n  *1*\r\n\r\n```", "latin1"), ["# Grüße\n  *1*", "```"], {}],
+  ["text", Buffer.from("\uFEFF京都\rA\r\rB", "utf16le"), ["京都\nA", "B"], {}],
   ["pdf", tinyPdf([textAt(50, 700, "Some text.")]), ["Some text."], { logicalBlockCount: 1, pageCount: 1 }],
   ["csv", "\uFEFFname,7,3\nAnn, x ,y,z\n\nBob", ["3: y | 7:  x  | name: Ann", "name: Bob"], { rowCount: 2 }],
   [
@@ -50,13 +53,20 @@ it.each([
 ] as const)("hangs the text of a %s file below the block of the file", async (key, content, texts, stats) => {
   const result = await blockify(key, content);
   expect(result.blocks.map((block) => block.content)).toEqual(texts);
-  expect(result.stats).toMatchObject(stats);
+  expect(result.stats ?? {}).toMatchObject(stats);
   const uids = new Set([FILE_UID, ...result.blocks.map(({ source_uid }) => source_uid)]);
   expect(uids.size).toBe(texts.length + 1);
   for (const { container, metadata } of result.blocks) {
     expect(uids).toContain(container);
-    expect(metadata!.processed_data!.parserDatasource).toBe(key === "csv" ? "markdown" : key);
+    expect(metadata!.processed_data!.parserDatasource).toBe(PARSERS[key] ?? key);
   }
+});
+
+it("takes a text of endless lines in by pieces, and refuses what is no text", async () => {
+  const { blocks } = await blockify("text", "```\n".repeat(500_000) + "word ".repeat(500_000));
+  expect(blocks.length).toBeLessThan(5000);
+  expect(blocks.every(({ content }) => content.length <= 1_000_000)).toBe(true);
+  await expect(blockify("text", new Uint8Array([0x50, 0x4b, 3, 4, 0, 0]))).rejects.toThrow("else than text");
 });
 
 it("tells the properties of a note one by one", async () => {
