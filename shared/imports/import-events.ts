@@ -53,6 +53,7 @@ export const ImportCompletedSchema = AnyImportEventSchema.extend(DatastoreOfImpo
   datastoreGuid: z.string(),
   /** Its row. */
   datastore: z.object({ _id: z.int() }).optional(),
+  /** Without the time for which it had to wait. */
   durationMs: z.number(),
   statistics: z.custom<ImportStatistics>((value) => typeof value === "object" && value !== null),
   eventSequence: z.int().optional(),
@@ -65,6 +66,8 @@ export type ImportCompleted = z.infer<typeof ImportCompletedSchema>;
 export const ImportFailedSchema = AnyImportEventSchema.extend(DatastoreOfImportSchema.shape).extend({
   /** Where the import had got to. */
   stage: z.string().optional(),
+  /** Without the time for which it had to wait. */
+  durationMs: z.number().optional(),
   error: z.object({
     message: z.string(),
     code: z.string().optional(),

@@ -124,18 +124,6 @@ it.each([
     news: TURN,
     told: ["Your answer is ready: Codex has answered.", CONVERSATION],
   },
-  {
-    start: ImportRunEventType.UPDATE_STARTED,
-    end: ImportRunEventType.UPDATE_COMPLETED,
-    news: IMPORT,
-    told: ["The import has ended: Notes", SOURCE],
-  },
-  {
-    start: ImportRunEventType.IMPORT_STARTED,
-    end: ImportRunEventType.IMPORT_FAILED,
-    news: IMPORT,
-    told: ["The import has ended: Notes could not be imported.", "kestrune://app/imports"],
-  },
 ])("tells of $end when it took more than a minute", async ({ start, end, news, told }) => {
   await publish(start, news, 59 * SECOND_MS);
   await publish(end, news);
@@ -144,6 +132,20 @@ it.each([
   await publish(end, news);
   expect([...texts(), click()]).toEqual(told);
 });
+
+it.each([
+  [ImportRunEventType.UPDATE_COMPLETED, "Notes", SOURCE],
+  [ImportRunEventType.IMPORT_FAILED, "Notes could not be imported.", "kestrune://app/imports"],
+])(
+  "tells of %s when the import itself took more than a minute, however long it had waited",
+  async (end, body, link) => {
+    await publish(ImportRunEventType.IMPORT_STARTED, IMPORT, 90 * SECOND_MS);
+    await publish(end, { ...IMPORT, durationMs: 59 * SECOND_MS });
+    expect(shown).toEqual([]);
+    await publish(end, { ...IMPORT, durationMs: 61 * SECOND_MS });
+    expect([...texts(), click()]).toEqual([`The import has ended: ${body}`, link]);
+  },
+);
 
 it("tells how an export has ended that took more than a minute", async () => {
   const { OPERATION_COMPLETED, OPERATION_FAILED } = ExportOperationEventType;

@@ -56,17 +56,13 @@ const LONG_MS = 60_000;
 const PROGRAMS: Readonly<Record<ProviderKind, string>> = { codex: "Codex", claude: "Claude Code" };
 
 const IMPORT = ImportRunEventType;
-const IMPORT_STARTS = [IMPORT.IMPORT_STARTED, IMPORT.UPDATE_STARTED, IMPORT.REPARSE_STARTED];
 const IMPORT_COMPLETIONS = [IMPORT.IMPORT_COMPLETED, IMPORT.UPDATE_COMPLETED, IMPORT.REPARSE_COMPLETED];
 const IMPORT_FAILURES = [IMPORT.IMPORT_FAILED, IMPORT.UPDATE_FAILED, IMPORT.REPARSE_FAILED];
-const IMPORT_CANCELLATIONS = [IMPORT.IMPORT_CANCELLED, IMPORT.REPARSE_CANCELLED];
 
 /** Tells the end of answers, imports and exports that nobody waits for in front of the window. */
 export class LongWorkNotices {
   readonly #parts: LongWorkParts;
   readonly #answers = new Map<string, BegunAnswer>();
-  /** When each import has begun, by its id. */
-  readonly #imports = new Map<string, number>();
   readonly #subscriptions: (() => void)[] = [];
 
   constructor(parts: LongWorkParts) {
@@ -117,10 +113,6 @@ export class LongWorkNotices {
   }
 
   #followImports(): void {
-    this.#hear<ImportCompleted>(IMPORT_STARTS, ({ importId }) => {
-      if (!this.#imports.has(importId)) this.#imports.set(importId, Date.now());
-    });
-    this.#hear<ImportCompleted>(IMPORT_CANCELLATIONS, ({ importId }) => this.#imports.delete(importId));
     this.#hear<ImportCompleted>(IMPORT_COMPLETIONS, ({ datastoreGuid, vaultId, ...end }) =>
       this.#tellImport(end, end.datastoreName, linkToSource(vaultId, datastoreGuid)),
     );
@@ -129,10 +121,8 @@ export class LongWorkNotices {
     );
   }
 
-  #tellImport({ importId }: Pick<ImportFailed, "importId">, body: string, link: string): void {
-    const since = this.#imports.get(importId) ?? Date.now();
-    this.#imports.delete(importId);
-    if (Date.now() - since < LONG_MS) return;
+  #tellImport({ durationMs = 0 }: Pick<ImportFailed, "durationMs">, body: string, link: string): void {
+    if (durationMs < LONG_MS) return;
     this.#parts.show({ title: "The import has ended", body, link });
   }
 

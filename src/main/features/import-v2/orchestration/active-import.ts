@@ -21,6 +21,8 @@ export interface ActiveImport {
   /** 0 to 100 of the stage. */
   progress: number;
   failed: boolean;
+  /** To unlock a key. It may take hours, and holds up nobody. */
+  waitsForUser: boolean;
   partialStatistics: ImportStatistics | null;
   result: ImportWorkerSuccess | null;
 }

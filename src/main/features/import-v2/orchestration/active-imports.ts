@@ -23,7 +23,12 @@ export class ActiveImports {
   }
 
   get runningCount(): number {
-    return this.#running.size;
+    return this.#listWorking().length;
+  }
+
+  /** Whose turn has come, but for who waits for the user. */
+  isWorkingOn(vaultId: string): boolean {
+    return this.#listWorking().some(({ input }) => toVaultId(input.vaultId) === toVaultId(vaultId));
   }
 
   add(active: ActiveImport): void {
@@ -114,6 +119,10 @@ export class ActiveImports {
     this.queue.clear();
     this.#running.clear();
     this.#imports.clear();
+  }
+
+  #listWorking(): readonly ActiveImport[] {
+    return [...this.#running.values()].filter(({ waitsForUser }) => !waitsForUser);
   }
 
   #queuePositionOf({ importId, queueMetadata }: ActiveImport): number | undefined {

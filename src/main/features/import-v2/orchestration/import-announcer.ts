@@ -103,7 +103,7 @@ export class ImportAnnouncer {
       datastoreId: datastoreGuid,
       datastoreGuid,
       ...(result.datastoreId !== undefined && { datastore: { _id: result.datastoreId } }),
-      durationMs: Date.now() - active.startedAt,
+      durationMs: measureWork(active),
       statistics,
       ...(typeof eventSequence === "number" && { eventSequence }),
       ...(eventPackagePath && { eventPackagePath }),
@@ -182,9 +182,15 @@ function describeFailure(active: ActiveImport, error: ImportFailed["error"]): Im
     ...describeImport(active),
     ...(active.input.datastoreId && { datastoreGuid: active.input.datastoreId }),
     stage: active.currentStage,
+    durationMs: measureWork(active),
     error,
     correlation: correlate(active),
   };
+}
+
+/** Without the time for which it had to wait, be it for other imports or for the user. */
+function measureWork({ queueMetadata: { gateAcquiredAt } }: ActiveImport): number {
+  return gateAcquiredAt === undefined ? 0 : Date.now() - gateAcquiredAt;
 }
 
 function describeSource({ input: { source, datasourceName, metadata } }: ActiveImport): string {

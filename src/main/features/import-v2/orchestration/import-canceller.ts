@@ -18,7 +18,7 @@ export interface ImportCancellerParts {
   readonly power: Pick<ImportPower, "letSleep">;
   readonly executor: Pick<ImportWorkerExecutor, "cancel">;
   readonly dispatcher: Pick<ImportDispatcher, "processQueue" | "settleVault">;
-  readonly batches: Pick<PerFileBatches, "advanceBatch" | "dropWaitingFiles" | "findInput">;
+  readonly batches: Pick<PerFileBatches, "findInput" | "listUnfinished" | "noteEnd">;
   readonly reprocessFolders: Pick<ReprocessFolders, "removeFor">;
 }
 
@@ -46,22 +46,26 @@ export class ImportCanceller {
   /** Takes the id of an import, or that of a batch, none of whose files is then imported any more. */
   handleCancelImport(id: string): ImportCancellation {
     const { imports, batches } = this.#parts;
-    const importIdOfBatch = batches.dropWaitingFiles(id);
-    const active = imports.get(importIdOfBatch ?? id);
+    const ofBatch = batches.listUnfinished(id);
+    if (ofBatch.length > 0) {
+      // The last first, or each would make room for the next.
+      for (const importId of ofBatch.toReversed()) this.handleCancelImport(importId);
+      return REQUESTED;
+    }
+    const active = imports.get(id);
     // One that has just ended may still be tidied up.
     if (!active || active.failed || active.result) {
-      return importIdOfBatch ? REQUESTED : { success: false, message: `Import not found: ${id}` };
+      return { success: false, message: `Import not found: ${id}` };
     }
-    if (!claimCancellation(active.commitRace)) return importIdOfBatch ? REQUESTED : TOO_LATE;
+    if (!claimCancellation(active.commitRace)) return TOO_LATE;
     return imports.queue.remove(active.importId) ? this.#cancelQueued(active) : this.#cancelRunning(active);
   }
 
   /** For who is about to delete the vault. Waits until nothing works on it, also for what is too late to cancel. */
   async cancelImportsInto(vaultId: string): Promise<void> {
-    const { imports, batches, dispatcher } = this.#parts;
+    const { imports, dispatcher } = this.#parts;
     while (imports.isImportingInto(vaultId)) {
       const ofVault = imports.list().filter(({ input }) => toVaultId(input.vaultId) === toVaultId(vaultId));
-      for (const { input } of ofVault) batches.dropWaitingFiles(input.metadata?.batchId ?? "");
       for (const { importId } of ofVault) this.handleCancelImport(importId);
       await dispatcher.settleVault(vaultId);
     }
@@ -91,7 +95,7 @@ export class ImportCanceller {
     active.cancellationToken.cancel(REASON);
     active.currentStage = "cancelled";
     announcer.cancelled(active, REASON);
-    batches.advanceBatch(active.importId, true);
+    batches.noteEnd(active.importId, true);
     imports.remove(active.importId);
   }
 }

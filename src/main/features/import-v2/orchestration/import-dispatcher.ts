@@ -27,7 +27,10 @@ export interface ImportDispatcherParts {
   readonly executeImportPipeline: (active: ActiveImport) => Promise<void>;
 }
 
-/** Starts imports as long as there is room, and the waiting ones as soon as there is room again. */
+/**
+ * Starts imports as long as there is room, and the waiting ones as soon as there is room again. Into each vault they go
+ * one by one, so none takes the room of others only to wait for its vault.
+ */
 export class ImportDispatcher {
   readonly #parts: ImportDispatcherParts;
   readonly #runs = new Map<ActiveImport, Promise<void>>();
@@ -52,7 +55,7 @@ export class ImportDispatcher {
     const { logger, imports, limits, announcer, power } = this.#parts;
     const { queue } = imports;
     if (this.#isClosed) return { accepted: false, importId, message: "The application is closing." };
-    const isQueued = queue.size > 0 || !this.#hasFreeSlot();
+    const isQueued = !this.#hasFreeSlot() || imports.isWorkingOn(input.vaultId);
     if (isQueued && queue.size >= limits.maxQueuedImports) {
       const message = `Import queue full (${limits.maxQueuedImports} queued). Please wait for current imports to finish.`;
       return { accepted: false, importId, message };
@@ -75,7 +78,7 @@ export class ImportDispatcher {
   processQueue(): void {
     const { queue } = this.#parts.imports;
     while (!this.#isClosed && this.#hasFreeSlot()) {
-      const importId = queue.dequeue();
+      const importId = queue.dequeue((id) => this.#isVaultFree(id));
       if (importId === undefined) return;
       this.startImport(importId);
     }
@@ -96,7 +99,6 @@ export class ImportDispatcher {
   async onImportFinished(active: ActiveImport): Promise<void> {
     const { logger, imports } = this.#parts;
     const { importId } = active;
-    imports.freeSlot(importId);
     for (const listener of this.#finishListeners) {
       try {
         await listener(active);
@@ -104,6 +106,7 @@ export class ImportDispatcher {
         logger.error("What follows an import failed", { importId, error });
       }
     }
+    imports.freeSlot(importId);
     imports.remove(importId);
     this.processQueue();
   }
@@ -129,6 +132,12 @@ export class ImportDispatcher {
     return imports.runningCount < limits.maxConcurrentImports;
   }
 
+  #isVaultFree(importId: string): boolean {
+    const { imports } = this.#parts;
+    const active = imports.get(importId);
+    return !active || !imports.isWorkingOn(active.input.vaultId);
+  }
+
   #enqueue(active: ActiveImport): ImportAcknowledgment {
     const { imports } = this.#parts;
     const { importId, queueMetadata } = active;
@@ -137,7 +146,6 @@ export class ImportDispatcher {
     const queueDepth = imports.queue.size;
     const place = `(position ${queuePosition} of ${queueDepth})`;
     imports.emitProgress(importId, "queued", 0, `Queued ${place}`);
-    this.processQueue();
     return { ...accept(importId, `Import operation queued ${place}`), queuePosition, queueDepth };
   }
 
@@ -165,6 +173,7 @@ function createActiveImport(importId: string, input: ActiveImport["input"]): Act
     currentStage: "queued",
     progress: 0,
     failed: false,
+    waitsForUser: false,
     partialStatistics: null,
     result: null,
   };

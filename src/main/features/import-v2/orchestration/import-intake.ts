@@ -103,9 +103,9 @@ export class ImportIntake {
 
   #requireRoomForBatch(fileCount: number): void {
     const { imports, limits } = this.#parts;
+    if (imports.queue.size + fileCount <= limits.maxQueuedImports) return;
     const count = imports.runningCount + imports.queue.size;
     const max = limits.maxConcurrentImports + limits.maxQueuedImports;
-    if (count < max) return;
     throw new Error(
       `Cannot start batch of ${fileCount} imports — queue is full (${count} active/queued, max ${max}).`,
     );

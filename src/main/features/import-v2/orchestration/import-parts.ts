@@ -66,8 +66,9 @@ export function assembleImportParts({
     folders,
     isTempDbNeeded: () => findService(ServiceTokens.AugmentationSubsystem) !== undefined,
     announceChange,
+    letOthersStart: () => dispatcher.processQueue(),
   });
-  const dispatcher = new ImportDispatcher({
+  const dispatcher: ImportDispatcher = new ImportDispatcher({
     logger,
     imports,
     limits,
@@ -91,7 +92,7 @@ export function assembleImportParts({
   });
   dispatcher.onFinished(({ importId }) => power.letSleep(importId));
   dispatcher.onFinished(({ importId }) => reprocessFolders.removeFor(importId));
-  dispatcher.onFinished(({ importId, failed }) => batches.advanceBatch(importId, failed));
+  dispatcher.onFinished(({ importId, failed }) => batches.noteEnd(importId, failed));
   return {
     imports,
     intake,

@@ -46,7 +46,12 @@ export interface ImportPipelineParts {
   readonly isTempDbNeeded: () => boolean;
   /** Has the window read the vault's datastores again. */
   readonly announceChange: (vaultId: string, datastoreId: number) => void;
+  /** Starts those for which there is room by now. */
+  readonly letOthersStart: () => void;
 }
+
+/** Secrets that are not locked are read sooner. */
+const UNLOCKED_WITHIN_MS = 1000;
 
 /** Takes single imports from their start to their end. */
 export class ImportPipeline {
@@ -86,10 +91,21 @@ export class ImportPipeline {
   }
 
   /** The user may take hours to do so. Neither the vault nor who cancels the import waits for that. */
-  async #unlockCredentials({ input, cancellationToken }: ActiveImport): Promise<void> {
+  async #unlockCredentials(active: ActiveImport): Promise<void> {
+    const { input, cancellationToken } = active;
     const cancellation = Promise.withResolvers<void>();
     const unlink = cancellationToken.onCancel(() => cancellation.resolve());
-    await Promise.race([resolveCredentialsForPlugin(input), cancellation.promise]).finally(unlink);
+    const timer = setTimeout(() => {
+      active.waitsForUser = true;
+      this.#parts.letOthersStart();
+    }, UNLOCKED_WITHIN_MS);
+    try {
+      await Promise.race([resolveCredentialsForPlugin(input), cancellation.promise]);
+    } finally {
+      clearTimeout(timer);
+      active.waitsForUser = false;
+      unlink();
+    }
     cancellationToken.throwIfCancelled();
   }
 

@@ -21,8 +21,13 @@ export class ImportQueue {
     return this.#lanes[priority].push(importId);
   }
 
-  dequeue(): string | undefined {
-    return this.#lanes.manual.shift() ?? this.#lanes.auto.shift();
+  /** The first whose turn can come now. */
+  dequeue(isReady: (importId: string) => boolean = () => true): string | undefined {
+    for (const lane of Object.values(this.#lanes)) {
+      const index = lane.findIndex(isReady);
+      if (index >= 0) return lane.splice(index, 1)[0];
+    }
+    return undefined;
   }
 
   remove(importId: string): boolean {

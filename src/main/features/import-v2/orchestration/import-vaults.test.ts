@@ -73,11 +73,6 @@ it("ends everything that runs into a vault or waits to, before the vault is dele
   expect(imports.isImportingInto(VAULT)).toBe(false);
   expect(countBlocks()).toBe(0);
   const told = events.map(([type]) => type).filter((type) => /:(?:started|cancelled|completed)$/.test(type));
-  // The running import and the first file of the batch. Nobody hears of the others.
-  expect(told.toSorted()).toEqual([
-    "import:v2:cancelled",
-    "import:v2:cancelled",
-    "import:v2:started",
-    "import:v2:started",
-  ]);
+  const ofEach = (type: string) => Array.from({ length: 1 + files.length }, () => type);
+  expect(told.toSorted()).toEqual([...ofEach("import:v2:cancelled"), ...ofEach("import:v2:started")]);
 });

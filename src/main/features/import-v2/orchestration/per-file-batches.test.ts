@@ -37,38 +37,32 @@ const start = () =>
     FILES,
   );
 
-it("imports the files one after another, past one that can't be imported", () => {
+it("queues all files at once, past one that can't be imported, and counts how they end", () => {
   refusedName = "B";
   expect(start()).toMatchObject({ importId: "batch", message: "Started per-file batch import (1 of 3)" });
-  expect(dispatched).toHaveLength(1);
-  expect(batches.findInput("batch")).toMatchObject({ vaultId: "vault-1a" });
-  batches.advanceBatch(dispatched[0]!.importId, false);
-  batches.advanceBatch(dispatched[0]!.importId, false);
   expect(dispatched.map(({ input }) => input.datastoreName)).toEqual(["A", "C"]);
   expect(dispatched[1]!.input).toMatchObject({
     source: { type: "file", path: "/c.json" },
     metadata: { batchId: "batch", batchIndex: 2, batchTotal: 3 },
   });
   expect(dispatched[1]!.input).not.toHaveProperty("datastoreMode");
-  batches.advanceBatch(dispatched[1]!.importId, false);
+  expect(batches.findInput("batch")).toMatchObject({ vaultId: "vault-1a" });
+  const [a, c] = dispatched.map(({ importId }) => importId);
+  expect(batches.listUnfinished("batch")).toEqual([a, c]);
+  batches.noteEnd(a!, false);
+  batches.noteEnd(a!, false);
+  expect(batches.listUnfinished("batch")).toEqual([c]);
+  batches.noteEnd(c!, false);
   expect(logs.at(-1)).toEqual([
     "Per-file batch import: complete",
     expect.objectContaining({ completedCount: 3, failedCount: 1, successCount: 2 }),
   ]);
 });
 
-it("drops the files that wait when the whole batch is cancelled", () => {
-  start();
-  const { importId } = dispatched[0]!;
-  expect(batches.dropWaitingFiles("batch")).toBe(importId);
-  batches.advanceBatch(importId, true);
-  expect(dispatched).toHaveLength(1);
-  expect(batches.dropWaitingFiles("batch")).toBeUndefined();
-});
-
 it("leaves nothing behind when not even the first file can be imported", () => {
   refusedName = "A";
   expect(start()).toMatchObject({ accepted: false, message: "Batch import failed to start: No room" });
+  expect(dispatched).toEqual([]);
   batches.abandonAll();
   expect(logs.map(([message]) => message)).not.toContain("Per-file batch import: abandoned during shutdown");
 });

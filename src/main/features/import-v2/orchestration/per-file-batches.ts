@@ -5,14 +5,9 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { ActiveImport } from "./active-import.ts";
 import { accept, type ImportDispatcher } from "./import-dispatcher.ts";
 
-interface ChildImport {
-  readonly importId: string;
-  readonly input: ActiveImport["input"];
-}
-
 interface PerFileBatch {
-  readonly queue: ChildImport[];
-  activeChildImportId: string | undefined;
+  /** In the order of their files. */
+  readonly unfinished: Set<string>;
   readonly totalFiles: number;
   completedCount: number;
   failedCount: number;
@@ -20,7 +15,10 @@ interface PerFileBatch {
   readonly input: ActiveImport["input"];
 }
 
-/** Imports several files one after another, each into a datastore of its own. */
+/**
+ * Imports several files, each into a datastore of its own. All are queued at once, so that whoever asks what is still to
+ * come, such as the next start after a crash, hears of every file. Into one vault they go one after another all the same.
+ */
 export class PerFileBatches {
   readonly #logger: NamedLogger;
   readonly #dispatcher: Pick<ImportDispatcher, "dispatchSingleImport">;
@@ -39,41 +37,39 @@ export class PerFileBatches {
   ): ImportAcknowledgment {
     const { datasourceName } = input;
     const totalFiles = files.length;
-    const [first, ...queue] = files.map((file, index) => ({
-      importId: randomUUID(),
-      input: createChildInput(input, file, { batchId, batchIndex: index, batchTotal: totalFiles }),
-    }));
-    if (!first) throw new Error("A batch needs at least one file");
-    const counts = { totalFiles, completedCount: 0, failedCount: 0 };
-    this.#pendingBatches.set(batchId, { queue, activeChildImportId: first.importId, ...counts, input });
-    this.#childToBatchId.set(first.importId, batchId);
-    this.#logger.info("Per-file batch import: starting sequential dispatch", {
-      batchId,
-      totalFiles,
-      datasourceName,
-    });
-    const answer = this.#dispatcher.dispatchSingleImport(first.importId, first.input);
-    if (answer.accepted) return accept(batchId, `Started per-file batch import (1 of ${totalFiles})`);
-    this.#pendingBatches.delete(batchId);
-    this.#childToBatchId.delete(first.importId);
-    const message = `Batch import failed to start: ${answer.message}`;
-    return { accepted: false, importId: batchId, message };
+    const batch = { unfinished: new Set<string>(), totalFiles, completedCount: 0, failedCount: 0, input };
+    this.#pendingBatches.set(batchId, batch);
+    const details = { batchId, totalFiles, datasourceName };
+    this.#logger.info("Per-file batch import: starting sequential dispatch", details);
+    for (const [batchIndex, file] of files.entries()) {
+      const child = createChildInput(input, file, { batchId, batchIndex, batchTotal: totalFiles });
+      const refusal = this.#dispatch(batchId, batch, child);
+      if (refusal === undefined) continue;
+      if (batchIndex === 0) {
+        this.#pendingBatches.delete(batchId);
+        return { accepted: false, importId: batchId, message: `Batch import failed to start: ${refusal}` };
+      }
+      countChild(batch, true);
+    }
+    return accept(batchId, `Started per-file batch import (1 of ${totalFiles})`);
   }
 
   /** To be called when an import has ended, whether or not it belongs to a batch. */
-  advanceBatch(childImportId: string, hasFailed: boolean): void {
+  noteEnd(childImportId: string, hasFailed: boolean): void {
     const batchId = this.#childToBatchId.get(childImportId);
     this.#childToBatchId.delete(childImportId);
     const batch = batchId === undefined ? undefined : this.#pendingBatches.get(batchId);
     if (batchId === undefined || !batch) return;
-    batch.activeChildImportId = undefined;
+    batch.unfinished.delete(childImportId);
     countChild(batch, hasFailed);
-    for (let next = batch.queue.shift(); next; next = batch.queue.shift()) {
-      if (this.#dispatchNext(batchId, batch, next)) return;
-      countChild(batch, true);
+    const { unfinished, totalFiles, completedCount, failedCount, input } = batch;
+    const [importId] = unfinished;
+    if (importId !== undefined) {
+      const progress = `${completedCount + 1} of ${totalFiles}`;
+      this.#logger.info("Per-file batch import: advancing to next file", { batchId, importId, progress });
+      return;
     }
     this.#pendingBatches.delete(batchId);
-    const { totalFiles, completedCount, failedCount, input } = batch;
     this.#logger.info("Per-file batch import: complete", {
       batchId,
       datasourceName: input.datasourceName,
@@ -88,34 +84,32 @@ export class PerFileBatches {
     return this.#pendingBatches.get(batchId)?.input;
   }
 
-  /** Gives up the files whose turn has not come. Answers which import of the batch is under way. */
-  dropWaitingFiles(batchId: string): string | undefined {
-    const batch = this.#pendingBatches.get(batchId);
-    batch?.queue.splice(0);
-    return batch?.activeChildImportId;
+  /** The imports of a batch that wait or run, in their order. */
+  listUnfinished(batchId: string): readonly string[] {
+    return [...(this.#pendingBatches.get(batchId)?.unfinished ?? [])];
   }
 
   abandonAll(): void {
-    for (const [batchId, { totalFiles, completedCount, queue }] of this.#pendingBatches) {
-      const details = { batchId, totalFiles, completedCount, remainingFiles: queue.length };
+    for (const [batchId, { totalFiles, completedCount, unfinished }] of this.#pendingBatches) {
+      const details = { batchId, totalFiles, completedCount, remainingFiles: unfinished.size };
       this.#logger.warn("Per-file batch import: abandoned during shutdown", details);
     }
     this.#pendingBatches.clear();
     this.#childToBatchId.clear();
   }
 
-  #dispatchNext(batchId: string, batch: PerFileBatch, { importId, input }: ChildImport): boolean {
-    const progress = `${batch.completedCount + 1} of ${batch.totalFiles}`;
-    this.#logger.info("Per-file batch import: advancing to next file", { batchId, importId, progress });
-    batch.activeChildImportId = importId;
+  /** Gives the reason if the import is refused. */
+  #dispatch(batchId: string, batch: PerFileBatch, input: ActiveImport["input"]): string | undefined {
+    const importId = randomUUID();
+    batch.unfinished.add(importId);
     this.#childToBatchId.set(importId, batchId);
     const answer = this.#dispatcher.dispatchSingleImport(importId, input);
-    if (answer.accepted) return true;
+    if (answer.accepted) return undefined;
+    batch.unfinished.delete(importId);
     this.#childToBatchId.delete(importId);
-    batch.activeChildImportId = undefined;
     const details = { batchId, importId, reason: answer.message };
     this.#logger.warn("Per-file batch import: child dispatch failed, skipping", details);
-    return false;
+    return answer.message;
   }
 }
 
