@@ -180,6 +180,26 @@ it("imports nothing twice by trying again what is in the vault by now", async ()
   expect([imports.length, readdirSync(inbox).length]).toEqual([2, 2]);
 });
 
+it("takes up a file that is tried again while the inbox is being tidied at a start", async () => {
+  const { deps, end, imports, put, settled, start } = startInbox();
+  put("Tea.md", "Green tea");
+  const first = start();
+  await until(() => imports.length === 1);
+  end("import-1", "No room");
+  await settled(first, { "Tea.md": "failed" });
+  const [entry] = (await first.getStatus(VAULT)).entries;
+  await first.stop();
+  let retry: Promise<unknown> | undefined;
+  // What was left pending is settled by then, and the folder not yet followed.
+  deps.listRunningTasks = () => {
+    retry ??= second.retry(VAULT, entry!.rowId);
+    return [];
+  };
+  const second = start();
+  await until(() => imports.length === 2);
+  expect(await retry).toEqual({ retried: true });
+});
+
 it("says what it refuses and why, until that is put aside", async () => {
   const { inbox, imports, put, settled, start, state, tell } = startInbox();
   state.refusal = "Import queue full";

@@ -175,8 +175,12 @@ export class InboxManager {
     };
   }
 
+  /** Not before it is clear whether the inbox is followed: a file could fall between its tidying and its following. */
   async retry(reference: string, rowId: number): Promise<{ readonly retried: boolean }> {
-    const vaultId = toVaultId(reference);
+    return this.#lifecycle.runExclusive(() => this.#retry(toVaultId(reference), rowId));
+  }
+
+  async #retry(vaultId: string, rowId: number): Promise<{ readonly retried: boolean }> {
     const runtime = this.#runtimeOf(vaultId);
     const imports = this.#imports.get(vaultId);
     // While nobody follows the inbox, the row waits until somebody does.
