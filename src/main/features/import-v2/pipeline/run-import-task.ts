@@ -17,6 +17,7 @@ import {
   recordLocalAiSyncFailureStatus,
   recordLocalAiSyncSuccessStatus,
 } from "../plugins/local-ai/sync/sync-metadata.ts";
+import { checkChosenFiles } from "../shared/source-files/note-chosen-files.ts";
 import { cleanupTemporaryResourceDirs } from "./cleanup-temporary-resource-dirs.ts";
 import { CommitGateAbortedError, waitForCommitGateResponse } from "./commit-gate-handshake.ts";
 import { claimCommit } from "./commit-race.ts";
@@ -129,6 +130,7 @@ class ImportRun {
     const runStages = (names: readonly string[]) =>
       orchestrator.runStages(context, names, { onStageStarted: (stage) => this.#startStage(stage) });
     const preparation = await runStages(PREPARATION_STAGE_NAMES);
+    await checkChosenFiles(context);
     await this.#passCommitGate();
     const commit = await runStages(COMMIT_STAGE_NAMES);
     const result = orchestrator.finalizeResult(context, new Map([...preparation, ...commit]));

@@ -1,6 +1,7 @@
 import { basename } from "node:path";
 import { IMPORTABLE_DATASOURCES } from "../../../../../../shared/datasources/datasources.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { mapConcurrently } from "../../../../libs/map-concurrently.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { pathExists } from "../../../../libs/path-exists.ts";
 import { findArchive } from "../../archives/find-archive.ts";
@@ -16,23 +17,36 @@ import { placeOf } from "./place-of.ts";
 
 type ChosenFile = Pick<ArchivedSourceFile, "name" | "checksum"> & Pick<NotedFile, "path">;
 
-/** Notes of which files somebody has made a source. The next update knows them again, and so does whoever looks for exports. */
-export async function noteChosenFiles(context: PipelineContext, vault: QueryConnection): Promise<void> {
-  const { datastoreId, isReparseMode } = context.refs;
-  if (datastoreId === undefined || isReparseMode || isReadFromCopy(context)) return;
-  const known = new Map(readNotedFiles(vault, datastoreId).map((file) => [file.name, file]));
-  const noted: NotedFile[] = [];
-  for (const { name, path, checksum: knownChecksum } of listChosenFiles(context)) {
+const LOOKED_AT_AT_ONCE = 16;
+const CHECKED = "checkedFiles";
+
+/** Takes the checksums of the chosen files. It can take minutes, so others should be free to write to the vault meanwhile. */
+export async function checkChosenFiles(context: PipelineContext): Promise<void> {
+  if (context.refs.isReparseMode || isReadFromCopy(context)) return;
+  const checked: NotedFile[] = [];
+  for (const { name, path, checksum } of listChosenFiles(context)) {
+    context.cancellationToken.throwIfCancelled();
     try {
-      const checksum = knownChecksum ?? (await streamingFileHash(path)).sha256;
-      const earlier = known.get(name);
-      // Of a file and its copy elsewhere, the first one counts as long as it is there.
-      const isCopy = earlier?.checksum === checksum && (await pathExists(earlier.path));
-      noted.push({ name, path: isCopy ? earlier.path : path, checksum });
+      checked.push({ name, path, checksum: checksum ?? (await streamingFileHash(path)).sha256 });
     } catch (error) {
       context.logger.warn("A chosen file could not be noted", { error: messageOf(error) });
     }
   }
+  context.provide(CHECKED, checked);
+}
+
+/** Notes of which files somebody has made a source. The next update knows them again, and so does whoever looks for exports. */
+export async function noteChosenFiles(context: PipelineContext, vault: QueryConnection): Promise<void> {
+  const { datastoreId } = context.refs;
+  const checked = context.getStageMetadata<readonly NotedFile[]>(CHECKED) ?? [];
+  if (datastoreId === undefined || checked.length === 0) return;
+  const known = new Map(readNotedFiles(vault, datastoreId).map((file) => [file.name, file]));
+  const noted = await mapConcurrently(checked, LOOKED_AT_AT_ONCE, async (file) => {
+    const earlier = known.get(file.name);
+    // Of a file and its copy elsewhere, the first one counts as long as it is there.
+    const isCopy = earlier?.checksum === file.checksum && (await pathExists(earlier.path).catch(() => true));
+    return isCopy ? earlier : file;
+  });
   noteFiles(vault, datastoreId, noted);
 }
 
