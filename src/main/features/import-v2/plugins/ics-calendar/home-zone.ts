@@ -40,12 +40,13 @@ export class HomeZone {
     );
     const shown = Date.UTC(year!, month! - 1, day, hour, minute);
     // Of an hour that comes twice, the first is meant. One that is left out counts as before the change.
-    const [before, after] = [-DAY_MS, DAY_MS].map((distance) => this.#offsetOf(shown + distance));
-    const isShown = [before, after].map((offset) => this.#offsetOf(shown - offset! * MINUTE_MS) === offset);
+    const [before, after] = [-DAY_MS, DAY_MS].map((distance) => this.offsetOf(shown + distance));
+    const isShown = [before, after].map((offset) => this.offsetOf(shown - offset! * MINUTE_MS) === offset);
     return (isShown[0] || !isShown[1] ? before : after)!;
   }
 
-  #offsetOf(time: number): number {
+  /** The same at a moment of universal time. */
+  offsetOf(time: number): number {
     const name = this.#clock.formatToParts(time).find(({ type }) => type === "timeZoneName")!.value;
     const [, sign, hours = "0", minutes = "0"] = /([+-])(\d+):?(\d+)?/.exec(name) ?? [];
     return (sign === "-" ? -1 : 1) * (Number(hours) * 60 + Number(minutes));

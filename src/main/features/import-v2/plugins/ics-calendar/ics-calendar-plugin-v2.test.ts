@@ -395,9 +395,10 @@ it("reads times without a zone where the calendar was read first", async () => {
   const vault = await createTestVault();
   const weekly = event("UID:choir", "DTSTART:20240328T183000", "RRULE:FREQ=WEEKLY", "EXDATE:20240404T183000");
   const utc = event("SUMMARY:Call", "DTSTART:20240401T100000Z");
-  writeFiles(vault.folder, {
-    "Home.ics": calendar(...event("SUMMARY:Tea", "DTSTART:20240701T100000"), ...weekly, ...utc),
-  });
+  const meals = ["Tea", "Dinner"].flatMap((title, index) =>
+    event(`SUMMARY:${title}`, `DTSTART:20240${index + 7}01T100000`),
+  );
+  writeFiles(vault.folder, { "Home.ics": calendar(...meals, ...weekly, ...utc) });
   const path = join(vault.folder, "Home.ics");
   const { datastoreGuid } = await importInThread(vault, "ics-calendar", path);
   // The computer has come from there.
@@ -410,12 +411,16 @@ it("reads times without a zone where the calendar was read first", async () => {
          FROM block WHERE container IS NOT NULL ORDER BY sequence`,
       )
       .map(({ start }) => start);
-  for (const _ of ["the first update", "a second one"]) {
+  for (const what of ["the first update", "a second one", "one of a vault that doesn’t tell the zone"]) {
+    if (what.startsWith("one")) {
+      vault.client.db.run("UPDATE block SET metadata = json_remove(metadata, '$.processed_data.homeZone')");
+    }
     await importInThread(vault, "ics-calendar", path, datastoreGuid);
     expect(times()).toEqual([
       "2024-03-28T17:30:00.000Z 2024-04-04T16:30:00.000Z",
       "2024-04-01T10:00:00.000Z",
       "2024-07-01T08:00:00.000Z",
+      "2024-08-01T08:00:00.000Z",
     ]);
   }
 });

@@ -18,6 +18,7 @@ import { type CalendarEvent, readDate, readRecurrenceRule, toPlainEvent } from "
 import { extractEventEntity } from "./event-entity.ts";
 import { EventPartCounter } from "./event-part-counter.ts";
 import { EventUids, uidOfCalendar } from "./event-uids.ts";
+import { findEarlierZone } from "./find-earlier-zone.ts";
 import { HomeZone, zoneOfComputer } from "./home-zone.ts";
 import { normalizeIcsText, normalizeOptionalIcsText } from "./ics-text.ts";
 import { type ParsedCalendar, parseCalendar } from "./parse-calendar.ts";
@@ -61,7 +62,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
       name: baseNameOf(name || path),
       sizeBytes: 0,
     }));
-    this.#state = { ...startState(), icsFiles: tellApart(named), homeZone: findHomeZone(knownBlocks) };
+    this.#state = { ...startState(), icsFiles: tellApart(named), ...findHomeZone(knownBlocks) };
     logger.info("ICS Calendar preExtract", { fileCount: chosen.length, sourceType: source.type });
   }
 
@@ -91,7 +92,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
   async #readFile(
     file: ArchivedSourceFile,
     calendarUid: string,
-    { fsApi, pushWarning, reportUnread }: PluginContext,
+    { fsApi, knownBlocks, pushWarning, reportUnread }: PluginContext,
   ): Promise<ParsedCalendar | undefined> {
     const { sourcePath } = file;
     const fileName = baseNameOf(sourcePath);
@@ -108,10 +109,21 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
     // Kept even if it can't be read: events are named by how many files were chosen.
     this.#state.sourceArchiveFiles.push({ ...file, sizeBytes: stats.size });
     try {
-      return parseCalendar(decodeText(await fsApi.readFileBuffer(sourcePath)), this.#state.homeZone);
+      return this.#parse(decodeText(await fsApi.readFileBuffer(sourcePath)), knownBlocks);
     } catch (error) {
       return skip("ICS_FILE_READ_ERROR", "Failed to read or parse ICS file", error);
     }
+  }
+
+  #parse(text: string, knownBlocks: KnownBlocks | undefined): ParsedCalendar {
+    const state = this.#state;
+    const parsed = parseCalendar(text, state.homeZone);
+    if (!parsed.homeZone || !knownBlocks || state.isHomeKnown) return parsed;
+    const zone = findEarlierZone(parsed.events, knownBlocks);
+    if (!zone) return parsed;
+    state.homeZone = new HomeZone(zone);
+    state.isHomeKnown = true;
+    return parseCalendar(text, state.homeZone);
   }
 
   async load(files: CalendarFile[], { logger }: PluginContext): Promise<CalendarFile[]> {
@@ -332,14 +344,17 @@ const startState = () => ({
   attachedFiles: new AttachedFiles(),
   calendarStats: [] as { readonly name: string; readonly eventCount: number }[],
   homeZone: new HomeZone(zoneOfComputer()),
+  /** The vault tells it. */
+  isHomeKnown: false,
   icsFiles: [] as readonly ArchivedSourceFile[],
   sourceArchiveFiles: [] as ArchivedSourceFile[],
 });
 
-function findHomeZone(knownBlocks: KnownBlocks | undefined): HomeZone {
+function findHomeZone(knownBlocks: KnownBlocks | undefined) {
   const calendars = knownBlocks?.rootsFrom("") ?? [];
   const known = calendars.map(({ metadata }) => metadata.processed_data?.homeZone);
-  return new HomeZone(known.find((zone) => typeof zone === "string") ?? zoneOfComputer());
+  const zone = known.find((each) => typeof each === "string");
+  return zone === undefined ? {} : { homeZone: new HomeZone(zone), isHomeKnown: true };
 }
 
 const baseNameOf = (path: string): string => path.replace(/^.*[/\\]/s, "");
