@@ -2,6 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { tempFolder } from "../../../../../libs/testing/temp-folder.ts";
+import type { BlockMetadata } from "../../../framework/block-metadata.ts";
 import { createPluginContext, runPlugin } from "../../../framework/testing/run-plugin.ts";
 import type { KnownBlocks } from "../../../pipeline/known-blocks.ts";
 import { OutlookPstPluginV2 } from "./outlook-pst-plugin-v2.ts";
@@ -18,14 +19,15 @@ const contact = (facts: Parameters<typeof fakeItem>[0]) =>
 async function importArchive(
   root: Parameters<typeof fakeArchive>[0],
   name = "mail.PST",
-  known?: readonly string[],
+  known?: Readonly<Record<string, BlockMetadata>>,
 ) {
   const folder = tempFolder();
   writeFileSync(join(folder, name), "");
   const run = await createPluginContext(folder);
   const plugin = new OutlookPstPluginV2(fakeArchive(root));
-  const find = (uid: string) => (known?.includes(uid) ? { uid } : undefined);
-  const context = { ...run.context, ...(known && { knownBlocks: { find } as KnownBlocks }) };
+  const metadataOf = (uid: string) => known?.[uid];
+  const find = (uid: string) => metadataOf(uid) && { uid };
+  const context = { ...run.context, ...(known && { knownBlocks: { find, metadataOf } as KnownBlocks }) };
   return { ...run, ...(await runPlugin(plugin, join(folder, name), context)) };
 }
 
@@ -213,8 +215,19 @@ it("gives copies of an item one name, but never that of another that is called a
   expect(copy).toBe(first);
   expect(other).toMatch(new RegExp(`^${first}-[0-9a-f]{12}$`));
 
-  const withoutFirst = await importArchive({ folders: [others] }, undefined, [first!, other!]);
+  const withoutFirst = await importArchive({ folders: [others] }, undefined, { [first!]: {}, [other!]: {} });
   expect(namesOf(withoutFirst.blocks)).toEqual([other]);
+
+  const known = { [first!]: blocks.find(({ source_uid }) => source_uid === first)!.metadata };
+  const sameCard = { items: [contact({ displayName: "Bob", homePhone: "1" })] };
+  const cases = [
+    [others, "mail.pst", first],
+    [others, "archive.pst", other],
+    [sameCard, "archive.pst", first],
+  ] as const;
+  for (const [archive, name, expected] of cases) {
+    expect(namesOf((await importArchive(archive, name, known)).blocks)).toEqual([expected]);
+  }
 });
 
 it("reads an empty archive, and warns of a file with another ending", async () => {

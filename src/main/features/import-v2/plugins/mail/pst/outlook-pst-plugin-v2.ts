@@ -80,7 +80,7 @@ export class OutlookPstPluginV2 extends AbstractBasePlugin<ExtractedPst, PstLoad
     await new StagedItems(context.tempDb).initialize();
     const warn: Warn = (warning) => this.#warn(context, warning);
     const attachments = new AttachmentStager(this.#state.tempAttachmentsDir, context, warn);
-    const stager = new ArchiveStager(attachments, context, warn);
+    const stager = new ArchiveStager(this.#state.source.fileName, attachments, context, warn);
     const archive = this.#openArchive(sourcePathPhysical);
     try {
       await stager.stageArchive(archive);

@@ -1,7 +1,7 @@
 import { Pages } from "../../../../../../libs/pages.ts";
 import type { TempDatabase } from "../../../../framework/temp-database.ts";
 import type { KnownBlocks } from "../../../../pipeline/known-blocks.ts";
-import { toPlainName } from "../../../../shared/to-plain-name.ts";
+import { isFromElsewhere } from "../../../../shared/with-source-file.ts";
 import type { CompactEmailProvenance } from "../blocks/email-provenance.ts";
 import type { ThreadedEmail } from "../blocks/threaded-email.ts";
 import type { EmailMessage } from "../conversion/email-message.ts";
@@ -165,11 +165,9 @@ export class StagedEmails {
 
   /** Whether the vault calls another mail so, from another archive. */
   #isTakenElsewhere(name: string, email: EmailMessage, isDated: boolean): boolean {
-    const { sourceFile, original } = this.#earlier?.knownBlocks.metadataOf(name) ?? {};
-    if (!original || !sourceFile) return false;
-    const files = [sourceFile].flat().map(toPlainName);
-    if (files.includes(toPlainName(this.#earlier!.sourceFile))) return false;
-    const { subject, participants, size } = original as Partial<CompactEmailProvenance>;
+    const known = this.#earlier?.knownBlocks.metadataOf(name);
+    if (!known?.original || !isFromElsewhere(known, this.#earlier!.sourceFile)) return false;
+    const { subject, participants, size } = known.original as Partial<CompactEmailProvenance>;
     const isAlike = subject === email.subject && participants?.from === email.from;
     return !(isAlike && (isDated || size === email.size));
   }

@@ -6,8 +6,7 @@ import { ROOT_IDS } from "./root-blocks.ts";
 
 export function buildContactItemBlock(contact: PstContactRecord, sequence: number): PluginBlockOutput {
   const { sourceUid, subject, ctime, mtime } = contact;
-  const { messageClass, displayName, givenName, surname, companyName, title } = contact;
-  const { emailAddresses, phones, postalAddress, originalFolderPath } = contact;
+  const { messageClass, originalFolderPath } = contact;
   return {
     source_uid: sourceUid,
     content: subject,
@@ -20,21 +19,17 @@ export function buildContactItemBlock(contact: PstContactRecord, sequence: numbe
     is_entry: true,
     metadata: {
       ...extractContactEntity(contact),
-      original: {
-        messageClass,
-        displayName,
-        givenName,
-        surname,
-        companyName,
-        title,
-        emailAddresses,
-        phones,
-        postalAddress,
-        originalFolderPath,
-      },
+      original: { messageClass, ...cardOf(contact), originalFolderPath },
       processed_data: { blockType: "contact-item", datasource: PLATFORM },
     },
   };
+}
+
+/** What a contact says, as its block keeps it. */
+export function cardOf(contact: PstContactRecord) {
+  const { displayName, givenName, surname, companyName, title } = contact;
+  const { emailAddresses, phones, postalAddress } = contact;
+  return { displayName, givenName, surname, companyName, title, emailAddresses, phones, postalAddress };
 }
 
 export function buildContactDetails(contact: PstContactRecord): PluginBlockOutput[] {

@@ -27,8 +27,9 @@ export class ArchiveStager {
   readonly #warn: Warn;
   #itemsFound = 0;
 
-  constructor(attachments: AttachmentStager, context: PluginContext, warn: Warn) {
-    this.#staged = new StagedItems(context.tempDb, context.knownBlocks);
+  constructor(sourceFile: string, attachments: AttachmentStager, context: PluginContext, warn: Warn) {
+    const { tempDb, knownBlocks } = context;
+    this.#staged = new StagedItems(tempDb, knownBlocks && { knownBlocks, sourceFile });
     this.#attachments = attachments;
     this.#context = context;
     this.#warn = warn;

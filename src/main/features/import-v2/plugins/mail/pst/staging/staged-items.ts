@@ -1,8 +1,11 @@
 import { createHash } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
 import { deserialize, serialize } from "node:v8";
 import type { TempDatabase } from "../../../../framework/temp-database.ts";
 import type { KnownBlocks } from "../../../../pipeline/known-blocks.ts";
-import type { PstKind, PstRecord } from "../pst-records.ts";
+import { isFromElsewhere } from "../../../../shared/with-source-file.ts";
+import { cardOf } from "../blocks/contact-blocks.ts";
+import type { PstContactRecord, PstKind, PstRecord } from "../pst-records.ts";
 
 const TABLE = [
   "DROP TABLE IF EXISTS pst_staged_items",
@@ -21,16 +24,22 @@ interface StagedRow {
   readonly record: Uint8Array;
 }
 
+/** What the vault has from earlier imports, and which archive is read now. */
+export interface EarlierItems {
+  readonly knownBlocks: Pick<KnownBlocks, "find" | "metadataOf">;
+  readonly sourceFile: string;
+}
+
 /** Keeps the items of an archive in the import's database, so that only one is in memory at a time. */
 export class StagedItems {
   /** Of the added items, those that came before, and their attachments. The import keeps only one of them. */
   readonly copies = { email: 0, calendar: 0, contact: 0, attachments: 0 };
   readonly #database: TempDatabase;
-  readonly #knownBlocks: Pick<KnownBlocks, "find"> | undefined;
+  readonly #earlier: EarlierItems | undefined;
 
-  constructor(database: TempDatabase, knownBlocks?: Pick<KnownBlocks, "find">) {
+  constructor(database: TempDatabase, earlier?: EarlierItems) {
     this.#database = database;
-    this.#knownBlocks = knownBlocks;
+    this.#earlier = earlier;
   }
 
   async initialize(): Promise<void> {
@@ -70,12 +79,24 @@ export class StagedItems {
   #nameOf(record: PstRecord): string {
     const { sourceUid } = record;
     const first = this.#findFirst(sourceUid);
-    if (!first && !this.#knownBlocks) return sourceUid;
+    if (!first && !this.#earlier) return sourceUid;
     const content = contentOf(record);
     const own = `${sourceUid}-${createHash("sha256").update(content).digest("hex").slice(0, 12)}`;
     // What was told apart once stays so, also when the other one is gone.
-    if (this.#knownBlocks?.find(own)) return own;
-    return first && contentOf(deserialize(first.record)) !== content ? own : sourceUid;
+    if (this.#earlier?.knownBlocks.find(own)) return own;
+    const isOther = first
+      ? contentOf(deserialize(first.record)) !== content
+      : record.kind === "contact" && this.#isTakenElsewhere(record);
+    return isOther ? own : sourceUid;
+  }
+
+  /** Whether the vault has a card that says something else by this name, from another archive. */
+  #isTakenElsewhere(contact: PstContactRecord): boolean {
+    const { knownBlocks, sourceFile } = this.#earlier!;
+    const known = knownBlocks.metadataOf(contact.sourceUid);
+    if (!known?.original || !isFromElsewhere(known, sourceFile)) return false;
+    const card = cardOf(contact);
+    return !isDeepStrictEqual({ ...known.original, ...card }, known.original);
   }
 
   #findFirst(sourceUid: string): StagedRow | undefined {
