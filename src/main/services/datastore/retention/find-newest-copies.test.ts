@@ -208,6 +208,7 @@ it.each<[kind: string, imports: Imports]>([
       ["Notes/Work", { "Notes/Work/b.md": "Beta again" }],
       ["Recipes", { "Recipes/soup.md": "Leek" }],
       ["Notes/a.md", { "Notes/a.md": "Alpha again" }],
+      ["Notes/Work/e.md", { "Notes/Work/e.md": "Epsilon" }],
       ["Recipes", { "Recipes/cake.md": "Plum" }],
       ["d.md", { "d.md": "Delta" }],
     ],

@@ -3,7 +3,7 @@ import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/dataso
 import { eventDataDir } from "../../../features/import-v2/packages/event-folders.ts";
 import { namesInArchive } from "../../../features/import-v2/packages/source-manifest.ts";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
-import { toPlainName } from "../../../features/import-v2/shared/to-plain-name.ts";
+import { toLikelyName } from "../../../features/import-v2/shared/source-files/file-matches.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
 import { listFilesOfEntries } from "./list-files-of-entries.ts";
 import { isFromElsewhere, listFilesInFolder, listOrigins, type Origin } from "./list-origins.ts";
@@ -35,12 +35,6 @@ export interface NewestCopies {
   /** Whether the importer can do with some files of the source. */
   readonly isReadInParts: boolean;
 }
-
-/** As the archive has renamed it to keep it apart from another one. */
-const TOLD_APART = /-[0-9a-f]{8}(?=(?:\.[^.]*)?$)/;
-
-/** The same for files that may be one, although they are called a little differently. */
-export const toLikelyName = (name: string): string => toPlainName(name).replace(TOLD_APART, "");
 
 /**
  * Finds the newest copy of each file from which a datastore has entries, and all else that the newest import has left. No

@@ -2,7 +2,8 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { eventDataDir, listEventSequences } from "../../../features/import-v2/packages/event-folders.ts";
 import { isIncomplete } from "../../../features/import-v2/packages/has-lost-archive.ts";
 import { hasOutgrownArchive } from "../../../features/import-v2/packages/owed-package.ts";
-import { findImporter, pickNewestCopies, toLikelyName } from "./find-newest-copies.ts";
+import { toLikelyName } from "../../../features/import-v2/shared/source-files/file-matches.ts";
+import { findImporter, pickNewestCopies } from "./find-newest-copies.ts";
 import { listFilesOfEntries } from "./list-files-of-entries.ts";
 import { listOrigins, type Origin, readOrigin } from "./list-origins.ts";
 import type { PrunedDatastore } from "./prune-link-inputs.ts";

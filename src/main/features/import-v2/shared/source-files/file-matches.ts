@@ -19,6 +19,9 @@ type Keys = (file: SourceFile) => readonly (string | undefined)[];
 /** What the archive adds to the name of a file to tell it from others. */
 const MARK = /-[0-9a-f]{8}(?=(?:\.[^.]*)?$)/;
 
+/** The same for files that may be one, although they are called a little differently. */
+export const toLikelyName = (name: string): string => toPlainName(name.replace(MARK, ""));
+
 /** What a file may be called where it lies. */
 export function ownNamesOf({ name, path }: SourceFile): readonly string[] {
   const known = posix.basename(name);
