@@ -2,4 +2,5 @@
 export const SERVICE_WAITS = {
   CONNECTION: "Waiting for the internet connection",
   TOO_MANY_REQUESTS: "Waiting until the service takes more requests",
+  OUT_OF_ORDER: "Waiting until the service answers again",
 } as const;

@@ -5,6 +5,7 @@ import { HttpError } from "../../../core/errors/http-error.ts";
 import { wait } from "../../../libs/wait.ts";
 import type { HttpResponse } from "../pipeline/http-client.ts";
 import type { RemotePluginContext } from "../pipeline/remote-plugin-context.ts";
+import { judgeAnswer } from "./judge-answer.ts";
 
 /** What an importer needs of its context to ask a service. */
 export type ServiceTools = Pick<
@@ -39,21 +40,11 @@ export class ServiceClient {
     this.#tools = tools;
   }
 
-  /** Asks once. The answer is good when `accept` says so. */
-  async verifyToken(
-    url: string,
-    token: string,
-    accept: (response: HttpResponse) => boolean,
-  ): Promise<HttpResponse> {
+  /** Asks once. */
+  async verifyToken(url: string, token: string): Promise<HttpResponse> {
     // No header could carry it, and the error would repeat it.
     if (!PRINTABLE.test(token)) throw this.#invalidTokenError();
-    try {
-      const response = await this.#get(url, token);
-      if (accept(response)) return response;
-    } catch (error) {
-      throw error instanceof HttpError && error.isAuthError ? this.#invalidTokenError(error) : error;
-    }
-    throw this.#invalidTokenError();
+    return this.#get(url, token);
   }
 
   /** Asks again after failures that may pass, and not before the service allows it. */
@@ -86,10 +77,20 @@ export class ServiceClient {
     await rateLimiter.acquire(this.#service.id);
   }
 
-  #get(url: string, token: string, options: { readonly params?: Params; readonly timeout?: number } = {}) {
+  async #get(
+    url: string,
+    token: string,
+    options: { readonly params?: Params; readonly timeout?: number } = {},
+  ): Promise<HttpResponse> {
     const { httpClient, abortSignal: signal } = this.#tools;
     const headers = { Authorization: `${this.#service.tokenScheme} ${token}` };
-    return httpClient.request({ method: "GET", url, headers, signal, ...options });
+    try {
+      const response = await httpClient.request({ method: "GET", url, headers, signal, ...options });
+      if (judgeAnswer(response) !== "refuses-token") return response;
+    } catch (error) {
+      throw judgeAnswer(error as Error) === "refuses-token" ? this.#invalidTokenError(error) : error;
+    }
+    throw this.#invalidTokenError();
   }
 
   #invalidTokenError(cause?: unknown): AuthenticationError {

@@ -11,6 +11,9 @@ const MINUTE_MS = 60_000;
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
+const refuse = (seconds: number) =>
+  new HttpError(429, "", undefined, { get: () => null, getRetryAfterMs: () => seconds * 1000 });
+
 /** A service that takes its time for each page, and fails when told to. */
 function startDownload() {
   const clock = new DownloadClock(5 * MINUTE_MS);
@@ -45,9 +48,6 @@ function startDownload() {
   return { next, fail, waits, cancel: () => cancellation.abort() };
 }
 
-const refuse = (seconds: number) =>
-  new HttpError(429, "", undefined, { get: () => null, getRetryAfterMs: () => seconds * 1000 });
-
 it("gives each page the whole time", async () => {
   const { next } = startDownload();
   for (let page = 0; page < 5; page++) expect(await next()).toEqual(["page", 2]);
@@ -71,13 +71,16 @@ it("waits for a lost connection once a page has arrived, until the time is up", 
   expect(await next()).toEqual([lost, 5]);
 });
 
-it("waits for a service that takes no more requests, but not for hours", async () => {
+it.each([
+  ["takes no more requests", refuse(60), "Waiting until the service takes more requests"],
+  ["is being restarted", new HttpError(503, ""), "Waiting until the service answers again"],
+])("waits for a service that %s, but not for hours", async (_, failure, told) => {
   const { next, fail, waits } = startDownload();
   await next();
-  fail(refuse(60));
+  fail(failure);
   setTimeout(fail, 2 * MINUTE_MS);
   expect(await next()).toEqual(["page", 4]);
-  expect(waits).toContain("Waiting until the service takes more requests");
+  expect(waits).toContain(told);
 
   const tomorrow = refuse(86_400);
   fail(tomorrow);

@@ -1,14 +1,13 @@
 import { SERVICE_WAITS } from "../../../../../shared/imports/service-waits.ts";
 import { CancellationError } from "../../../core/errors/cancellation-error.ts";
 import { HttpError } from "../../../core/errors/http-error.ts";
-import { NetworkError } from "../../../core/errors/network-error.ts";
 import { type RetryContext, RetryHandler, type RetryOptions } from "../../../core/errors/retry-handler.ts";
-import { TimeoutError } from "../../../core/errors/timeout-error.ts";
+import { judgeAnswer } from "../framework/judge-answer.ts";
 import type { DownloadClock } from "./download-clock.ts";
 
 /**
- * Asks a service for one page after the other. Once one has arrived, a broken connection, or a service that takes no more
- * requests for a while, is waited for until the time for the next page is up.
+ * Asks a service for one page after the other. Once one has arrived, a broken connection, or a service that gives no more
+ * answers for a while, is waited for until the time for the next page is up.
  */
 export class DownloadRetryHandler extends RetryHandler {
   readonly #clock: DownloadClock;
@@ -50,8 +49,7 @@ export class DownloadRetryHandler extends RetryHandler {
 
 /** Nothing for failures that don't pass by themselves. */
 function describeWait(error: unknown): string | undefined {
-  if (error instanceof HttpError && error.isRateLimited) return SERVICE_WAITS.TOO_MANY_REQUESTS;
-  // Over a connection that is gone, some requests fail and others get no answer.
-  const isLostConnection = error instanceof NetworkError || error instanceof TimeoutError;
-  return isLostConnection ? SERVICE_WAITS.CONNECTION : undefined;
+  if (judgeAnswer(error as Error) !== "passes") return undefined;
+  if (!(error instanceof HttpError)) return SERVICE_WAITS.CONNECTION;
+  return error.isRateLimited ? SERVICE_WAITS.TOO_MANY_REQUESTS : SERVICE_WAITS.OUT_OF_ORDER;
 }

@@ -97,8 +97,15 @@ describe("tokens of outside services", () => {
     expect(await verify()).toEqual({ status: "success", data: { valid: false, error: "No token found" } });
     await store(TOKEN);
     expect(await verify()).toEqual({ status: "success", data: { valid: true } });
-    status = 200;
-    expect(await verify()).toMatchObject({ data: { valid: false, error: "Token is invalid or expired" } });
+    for (const [answered, error] of [
+      [401, "Token is invalid or expired"],
+      [200, "Unexpected answer to the token"],
+      [429, "Service is unavailable"],
+      [500, "Service is unavailable"],
+    ] as const) {
+      status = answered;
+      expect(await verify()).toMatchObject({ data: { valid: false, error } });
+    }
     server.close();
     server.closeAllConnections();
     expect(await verify()).toMatchObject({ data: { error: "Network error during verification" } });

@@ -65,7 +65,10 @@ async function verify(service: string, name: string): Promise<string> {
 
 const VERDICTS: readonly (readonly [RegExp, (name: string) => string])[] = [
   [/^Token is invalid/, (name) => `${name} doesn’t accept this token any more. Change it.`],
-  [/^(Network error|Verification timed out)/, (name) => `${name} could not be reached. Try again later.`],
+  [
+    /^(Network error|Verification timed out|Service is unavailable)/,
+    (name) => `${name} can’t answer just now. Try again later.`,
+  ],
   [/^No verification endpoint/, (name) => `Kestrune can’t ask ${name} about it.`],
   [/^No token found/, () => "It can’t be decrypted any more. Change it."],
 ];

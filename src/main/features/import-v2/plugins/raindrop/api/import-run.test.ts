@@ -120,7 +120,7 @@ it.each([
   [
     "refuses later pages",
     (request: string) => (request === "/raindrops/0?1" ? { status: 403 } : undefined),
-    /HTTP 403/,
+    /doesn’t accept the token/,
   ],
 ])("changes nothing when the service %s", async (_what, intercept, reason) => {
   const vault = await createTestVault();

@@ -82,10 +82,8 @@ export class RaindropApiClient {
   }
 
   async verifyToken(token: string): Promise<RaindropUser> {
-    const readUser = (body: unknown) => validateRaindropApiResponse(RaindropUserResponseSchema, body, "user");
-    const accepts = ({ body }: { readonly body: unknown }) => readUser(body).result === true;
-    const { body } = await this.#service.verifyToken(RAINDROP_USER_URL, token, accepts);
-    return readUser(body).user;
+    const { body } = await this.#service.verifyToken(RAINDROP_USER_URL, token);
+    return validateRaindropApiResponse(RaindropUserResponseSchema, body, "user").user;
   }
 
   fetchCollections(token: string): Promise<readonly RaindropCollection[]> {

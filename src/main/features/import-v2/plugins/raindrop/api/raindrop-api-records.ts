@@ -44,7 +44,7 @@ const RaindropSchema = z.object({
 });
 
 export const RaindropUserResponseSchema = z.object({
-  result: z.boolean().optional(),
+  result: z.literal(true),
   user: z.record(z.string(), z.unknown()).default({}),
 });
 

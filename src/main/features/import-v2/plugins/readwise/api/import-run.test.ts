@@ -187,12 +187,12 @@ it("waits when it has asked too often, and asks only for that page again", async
 
 it.each([
   ["doesn't know the token", () => ({ status: 401 }), /token is invalid or expired/],
-  ["answers something else to the token", () => ({ status: 200 }), /token is invalid or expired/],
+  ["answers something else to the token", () => ({ status: 200 }), /answer that can’t be read/],
   ["fails at the token", () => ({ status: 500 }), /HTTP 500/],
   [
     "refuses later pages",
     (request: string) => (request.includes("pageCursor") ? { status: 403 } : undefined),
-    /HTTP 403/,
+    /token is invalid or expired/,
   ],
 ])("changes nothing when the service %s", async (_what, intercept, reason) => {
   const vault = await createTestVault();

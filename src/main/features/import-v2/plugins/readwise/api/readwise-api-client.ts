@@ -1,4 +1,4 @@
-import type { z } from "zod";
+import { z } from "zod";
 import {
   type CursorPage,
   type CursorPageInfo,
@@ -22,7 +22,7 @@ import {
 export const READWISE_SERVICE_ID = "readwise";
 /** A million articles. A service that never comes to an end is given up then. */
 export const READWISE_MAX_PAGES = 10_000;
-const VALID_TOKEN_STATUS = 204;
+const ValidTokenStatusSchema = z.literal(204);
 
 const READWISE: WebService = {
   id: READWISE_SERVICE_ID,
@@ -81,7 +81,8 @@ export class ReadwiseApiClient {
   }
 
   async verifyToken(token: string): Promise<void> {
-    await this.#service.verifyToken(V2_AUTH_URL, token, ({ status }) => status === VALID_TOKEN_STATUS);
+    const { status } = await this.#service.verifyToken(V2_AUTH_URL, token);
+    readAnswer("Readwise", ValidTokenStatusSchema, status, "status of the token");
   }
 
   /** Books, articles and the like, each with its highlights. */
