@@ -1,9 +1,12 @@
+import { hash } from "node:crypto";
 import type { TempDatabase } from "../../framework/temp-database.ts";
 import { checksumOf } from "./checksum-of.ts";
 import { isUnpaired, NEW, OLD, SIDES, type Side, selectPairs } from "./sides.ts";
 
 /** A text of so many characters is like no other. */
 export const TELLING_LENGTH = 200;
+/** The checksum of all that say nothing. */
+export const EMPTY_FILE = hash("sha256", "");
 
 const createTable = ({ entries }: Side) => `
   CREATE TEMP TABLE ${entries} (
@@ -87,7 +90,8 @@ const TITLE = titleOf("own");
 const digestTitles = ({ blocks, entries }: Side) => `
   UPDATE ${entries} AS entry
   SET text = coalesce(entry.checksum, iif(entry.type <> 'File', digest(${TITLE}), NULL)),
-    characters = iif(entry.checksum IS NULL, length(${TITLE}), ${TELLING_LENGTH})
+    characters = iif(entry.checksum IS NULL, length(${TITLE}),
+      iif(entry.checksum = '${EMPTY_FILE}', 0, ${TELLING_LENGTH}))
   FROM ${blocks} AS own WHERE own.id = entry.id AND entry.texts = 0 AND entry.text IS NULL`;
 
 const unpairedEntries = (condition: string) => (side: Side) =>

@@ -1,8 +1,8 @@
-import { hash } from "node:crypto";
 import type { TempDatabase } from "../../framework/temp-database.ts";
 import { withTextsOf } from "./find-unmatched-blocks.ts";
 import { isAnotherText } from "./is-another-text.ts";
-import { describeEntries, digestEntries, pairEntries, titleOf } from "./pair-entries.ts";
+import { describeEntries, digestEntries, EMPTY_FILE, pairEntries, titleOf } from "./pair-entries.ts";
+import { pairShortTexts } from "./pair-short-texts.ts";
 import { isUnpaired, NEW, OLD, SIDES, type Side } from "./sides.ts";
 
 const holdsEntries = ({ blocks }: Side) =>
@@ -35,7 +35,6 @@ const measureTexts = (side: Side) => `
   ) AS found
   WHERE entry.uid = found.entry`;
 
-const EMPTY_FILE = hash("sha256", "");
 // Another file that was chosen by itself is another document.
 const MEASURES = ["texts, bytes", "own_id", "checksum"].map(
   (measure) => `type, coalesce(source_file, ''), ${measure}`,
@@ -119,6 +118,7 @@ export function pairNamesakes(tempDb: TempDatabase): void {
   if (!tempDb.get(HAS_NAMESAKES)) return;
   digestEntries(tempDb);
   pairEntries(tempDb);
+  pairShortTexts(tempDb);
   tempDb.run("DELETE FROM pair WHERE (old_id, new_id) IN (SELECT old_id, new_id FROM namesake)");
   keepNamesakes(tempDb, KEEP_PAIRED);
 }

@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import { expect, it } from "vitest";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import { tempDbBlock } from "../../framework/testing/open-temp-database.ts";
@@ -25,6 +26,7 @@ const file = (hash: string): Item => ({ metadata: ofType("File", { hash }) });
 const bookmark = (url: string): Item => ({ content: "Login", day: 1, metadata: ofType("Bookmark", { url }) });
 const folder = (container: string | null = null): Item => ({ is_entry: false, is_boundary: true, container });
 const note = (text: string, container: string | null = null): Item => ({ texts: [text], container });
+const markdown = (text: string): Item => ({ texts: [text], metadata: ofType("Document") });
 
 function blocksOf(state: State) {
   return Object.entries(state).flatMap(([uid, { texts = [], day = 0, ...block }], sequence) => {
@@ -123,6 +125,7 @@ it.each<[what: string, before: State, now: State, pairs: Readonly<Record<string,
     { c: note(LONG), d: note(LONG), e: note(LONG) },
     { a: "c", b: "d" },
   ],
+  ["empty files", { a: file(hash("sha256", "")) }, { b: file(hash("sha256", "")) }, {}],
   ["files of the same bytes", { a: file("12"), b: file("34") }, { c: file("34"), d: file("56") }, { b: "c" }],
   [
     "a file of the same bytes in which other texts are read now",
@@ -183,7 +186,31 @@ it.each<
     { a: { texts: [LONG, "New"] }, b: note(`${THIRD}!`), c: { texts: [LONG, OTHER] }, d: note(THIRD) },
     {},
   ],
-  ["a few words were replaced", { a: note("Milk") }, { a: note("Bread"), b: note("Milk") }, {}],
+  [
+    "it is short",
+    { a: markdown("Buy milk") },
+    { a: markdown("Call Ann"), b: markdown("Buy milk") },
+    { a: "b" },
+  ],
+  [
+    "it is short, and took the name of the next one",
+    { a: markdown("Buy milk"), b: markdown("Call Ann") },
+    { b: markdown("Buy milk") },
+    { a: "b" },
+    ["b"],
+  ],
+  [
+    "it was an unused note of a template",
+    { a: markdown("To do"), b: markdown("To do") },
+    { a: markdown("Call Ann"), b: markdown("To do"), c: markdown("To do") },
+    {},
+  ],
+  [
+    "the number of a contact is that of another now",
+    { Ann: { ...contact("Ann"), texts: ["555"] } },
+    { Ann: { ...contact("Ann"), texts: ["777"] }, Bob: { ...contact("Bob"), texts: ["555"] } },
+    {},
+  ],
   [
     "it comes from a file that wasn't read",
     { a: { ...note(LONG), metadata: { sourceFile: ["one", "two"] } } },
