@@ -1,6 +1,7 @@
 import { readAccount } from "../main/features/import-v2/accounts/read-account.ts";
 import { sniffZip } from "../main/features/import-v2/archives/sniff-zip.ts";
 import { unpackArchive } from "../main/features/import-v2/archives/unpack-archive.ts";
+import { unpackParts } from "../main/features/import-v2/archives/unpack-parts.ts";
 import { countExport } from "../main/features/import-v2/recognition/count-export.ts";
 import { findImporterOf } from "../main/features/import-v2/recognition/find-importer-of.ts";
 import { recognise, sortOut } from "../main/features/import-v2/recognition/recognise.ts";
@@ -17,6 +18,7 @@ const TASKS = {
   sortOut,
   unpackArchive,
   unpackExport,
+  unpackParts,
 };
 
 export type ExportFileTasks = typeof TASKS;

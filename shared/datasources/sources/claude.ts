@@ -16,7 +16,8 @@ export const CLAUDE: ImportableDatasource = {
       steps: [
         "On claude.ai, open Settings, then Privacy, and choose Export data.",
         "You get a mail with a link. Open it within a day to download your export.",
-        "Choose what you have downloaded here, as it is.",
+        "If you get only a list of links, open them in your browser: your export then comes in several parts.",
+        "Choose all that you have downloaded here, as it is.",
       ],
       mainFile: {
         name: "conversations.json",

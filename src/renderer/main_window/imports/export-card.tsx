@@ -27,7 +27,11 @@ export function ExportCard({ importer, found, isInside, isPerFile }: ExportCardP
       </span>
       <div className="min-w-0 flex-1">
         <p className="font-medium">
-          {describe(importer, isCertain, files && { count: files.length, isPerFile })}
+          {describe(
+            importer,
+            isCertain,
+            importer.supportsMultipleFiles && files ? { count: files.length, isPerFile } : undefined,
+          )}
         </p>
         <p className="truncate text-text-secondary">
           {size}, from {formatDay(updatedAt)}

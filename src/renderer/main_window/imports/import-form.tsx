@@ -30,7 +30,7 @@ import { findUnusual, ImportOptions, keptOptionsOf, settingsOf } from "./import-
 import { noteRun } from "./import-runs.ts";
 import type { Importer } from "./importers.ts";
 import { findLikelyTarget } from "./likely-target.ts";
-import { useRecognition } from "./look-into-export.ts";
+import { isOneExport, useRecognition } from "./look-into-export.ts";
 import { NewSourceFields, useNameError } from "./new-source-fields.tsx";
 import { cleanPath, isWholePath, nameOfSource } from "./recognise-export.ts";
 import { findUpdatable } from "./service-datasets.ts";
@@ -86,9 +86,12 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
 
   const choice = useMutation({
     mutationFn: (choosable: Choosable) => chooseExport(choosable, importer, { multiple: !updated }),
-    onSuccess(chosen, choosable) {
-      const isTogether = choosable === "files" && importer.supportsMultipleFiles;
-      if (chosen.length > 1 && !isTogether) openSeveralOf(importer.id, chosen);
+    async onSuccess(chosen, choosable) {
+      const isTogether =
+        chosen.length < 2 ||
+        (choosable === "files" && importer.supportsMultipleFiles) ||
+        (await isOneExport(chosen, importer.id));
+      if (!isTogether) openSeveralOf(importer.id, chosen);
       else if (chosen.length > 0) changeDraft({ paths: chosen });
     },
   });
@@ -222,9 +225,14 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
         {found && (
           <>
             {!updated && !follower && hasChoice && (
-              <TargetChoice importer={importer} updatable={updatable} target={targetGuid} />
+              <TargetChoice
+                importer={importer}
+                updatable={updatable}
+                target={targetGuid}
+                removesNothing={found.isInParts === true}
+              />
             )}
-            {targetGuid === null && found.files && (
+            {targetGuid === null && found.files && importer.supportsMultipleFiles && (
               <div>
                 <FilesMode
                   isPerFile={draft.isPerFile ?? false}
@@ -240,8 +248,11 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
             )}
             {updated && (
               <p className="max-w-prose text-text-secondary">
-                What is new or changed in the export is taken over. What it no longer has is removed from “
-                {updated.name}”.{importer.isInParts && " What came from other files stays."}
+                What is new or changed in the export is taken over.{" "}
+                {found.isInParts
+                  ? "What its parts don’t hold stays."
+                  : `What it no longer has is removed from “${updated.name}”.`}
+                {importer.isInParts && " What came from other files stays."}
               </p>
             )}
             {start.isError && <Problem what="The import could not be started." error={start.error} />}

@@ -8,6 +8,7 @@ import { ANY_ENTRY, kindOf } from "../sources/datasource-kinds.ts";
 import { useRovingFocus } from "../sources/roving-focus.ts";
 import { draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { IMPORTERS, type Importer } from "./importers.ts";
+import { nameWithPrice, usePrices } from "./price-of-kind.ts";
 import { nameOfPath } from "./recognise-export.ts";
 
 /** Fewer need neither headings nor a search. */
@@ -15,7 +16,9 @@ const MANY = 9;
 
 /** Where the export comes from. `among` names the kinds that something chosen may be. */
 export function ImporterChoice({ among }: { among?: readonly string[] | undefined }) {
-  const [chosen, ...others] = useStore(draftStore).paths;
+  const { paths } = useStore(draftStore);
+  const [chosen, ...others] = paths;
+  const prices = usePrices(paths);
   const importers = among ? IMPORTERS.filter(({ id }) => among.includes(id)) : IMPORTERS;
   const question =
     chosen && (others.length > 0 ? "Where do these come from?" : `What is “${nameOfPath(chosen)}”?`);
@@ -57,7 +60,11 @@ export function ImporterChoice({ among }: { among?: readonly string[] | undefine
             <ul className="grid gap-x-2 sm:grid-cols-2">
               {members.map((importer) => (
                 <li key={importer.id}>
-                  <ImporterLink importer={importer} focus={itemProps(importer.id)} />
+                  <ImporterLink
+                    importer={importer}
+                    leftOutCount={prices.get(importer.id)}
+                    focus={itemProps(importer.id)}
+                  />
                 </li>
               ))}
             </ul>
@@ -79,7 +86,14 @@ function forgetUnlessChosen(): void {
   if (path !== "/imports/new" || params.source) draftStore.set(EMPTY_DRAFT);
 }
 
-function ImporterLink({ importer, focus }: { importer: Importer; focus: object }) {
+interface ImporterLinkProps {
+  readonly importer: Importer;
+  /** So many of the chosen files it would leave out. */
+  readonly leftOutCount: number | undefined;
+  readonly focus: object;
+}
+
+function ImporterLink({ importer, leftOutCount, focus }: ImporterLinkProps) {
   const { icon: Icon, name } = kindOf(importer.id);
   return (
     <a
@@ -89,7 +103,7 @@ function ImporterLink({ importer, focus }: { importer: Importer; focus: object }
     >
       <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />
       <span className="min-w-0">
-        <span className="block font-medium">{name}</span>
+        <span className="block font-medium">{nameWithPrice(name, leftOutCount)}</span>
         <span className="block text-text-tertiary">{importer.guide.brings}</span>
       </span>
     </a>

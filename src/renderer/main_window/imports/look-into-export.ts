@@ -32,6 +32,12 @@ export async function lookAt(paths: readonly string[]): Promise<readonly PathNod
 export const sortOut = (paths: readonly string[]): Promise<SortedExports> =>
   ask<SortedExports>(V2TestIpcChannel.SORT_EXPORTS, { paths });
 
+/** Whether an importer takes all of the files together: some services hand out one export in parts. */
+export async function isOneExport(paths: readonly string[], kind: string): Promise<boolean> {
+  const { exports } = await ask<Recognition>(V2TestIpcChannel.RECOGNISE_EXPORT, { paths, kind });
+  return exports.length === 1 && exports[0]!.files?.length === paths.length;
+}
+
 /** Without an importer, nobody has said yet what the files and folders are. */
 export const recognitionOf = (paths: readonly string[], importer: Importer | undefined, vaultId: string) =>
   queryOptions({

@@ -14,6 +14,8 @@ interface TargetChoiceProps {
   readonly updatable: readonly UiDatastore[];
   /** The GUID of one, or null for a new source. */
   readonly target: string | null | undefined;
+  /** The export may lack some of its parts. */
+  readonly removesNothing?: boolean;
   /** The records come from the service itself. */
   readonly isFetched?: boolean;
 }
@@ -36,12 +38,23 @@ const HINTS_ON_PARTS = {
   make: "These are to be kept apart from what is here.",
 };
 
+const HINTS_ON_SINGLE_PARTS = {
+  ...HINTS_ON_ACCOUNTS,
+  update: "These are parts of a newer export of the same account. What they don’t hold stays.",
+};
+
 /** Whether the import brings a source up to date or makes a new one. To guess would double or remove records. */
-export function TargetChoice({ importer, updatable, target, isFetched = false }: TargetChoiceProps) {
+export function TargetChoice({
+  importer,
+  updatable,
+  target,
+  removesNothing = false,
+  isFetched = false,
+}: TargetChoiceProps) {
   const latest = updatable.toSorted((one, other) => Number(other.editedTime) - Number(one.editedTime))[0]!;
   const isSingle = updatable.length === 1;
   const counts = useEntryCounts();
-  const hints = isFetched ? HINTS_ON_SERVICES : hintsFor(importer);
+  const hints = removesNothing ? HINTS_ON_SINGLE_PARTS : isFetched ? HINTS_ON_SERVICES : hintsFor(importer);
   return (
     <div className="flex flex-col gap-2">
       <h2 id="target" className="font-medium">

@@ -50,13 +50,15 @@ export function unpackArchive({
 
 const isWithin = (name: string, folder = ""): boolean => folder === "" || name.startsWith(`${folder}/`);
 
-export async function answerUnpacked(
+export const answerUnpacked = (
   zipPath: string,
   { plugin, member }: Pick<UnpackArchiveTask, "plugin" | "member">,
   extract: () => Promise<string>,
-): Promise<Unpacked> {
+): Promise<Unpacked> => answerWith(zipPath, async () => locateExport(await extract(), plugin, member));
+
+export async function answerWith(zipPath: string, unpack: () => Promise<UnpackedSource>): Promise<Unpacked> {
   try {
-    return { source: await locateExport(await extract(), plugin, member) };
+    return { source: await unpack() };
   } catch (error) {
     if (error instanceof ZipExtractionError) return { refusal: error.message };
     if (hasErrorCode(error, "ENOSPC")) {

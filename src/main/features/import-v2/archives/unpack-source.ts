@@ -1,5 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { CLAUDE } from "../../../../../shared/datasources/sources/claude.ts";
 import { formatBytes } from "../../../../../shared/format-bytes.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { ActiveImport } from "../orchestration/active-import.ts";
@@ -19,11 +20,20 @@ const REFUSALS: readonly (readonly [refusal: RegExp, words: string])[] = [
   [/encrypted or corrupt|Cannot open archive/, "is damaged, or protected by a password."],
 ];
 
+interface PackedSource extends ArchivePlace {
+  /** All archives and folders in which one export came. */
+  readonly parts?: readonly string[];
+}
+
 /** The archive that an import is to read, if it is one. */
 export function findPackedSource({
   source,
-}: Pick<ActiveImport["input"], "source">): ArchivePlace | undefined {
-  return source.type === "file" ? findArchive(source.path) : undefined;
+  datasourceName,
+}: Pick<ActiveImport["input"], "source" | "datasourceName">): PackedSource | undefined {
+  if (source.type === "file") return findArchive(source.path);
+  if (source.type !== "files" || datasourceName !== CLAUDE.id) return undefined;
+  const parts = source.files.map(({ path }) => path);
+  return { zipPath: parts[0]!, member: "", parts };
 }
 
 /** Gives the request with what its archive holds, unpacked below the folder, in place of the archive. */
@@ -33,10 +43,11 @@ export async function unpackSource(
   {
     zipPath,
     member,
+    parts,
     parent,
     logger,
     tellProgress,
-  }: ArchivePlace & {
+  }: PackedSource & {
     readonly parent: string;
     readonly logger: NamedLogger;
     readonly tellProgress: (done: number, total: number) => void;
@@ -52,8 +63,11 @@ export async function unpackSource(
     if (total > 0) tellProgress(done, total);
   }, PROGRESS_INTERVAL_MS);
   try {
+    const threads = getExportFileThreads();
     const task = { zipPath, member, folder, progress, plugin: input.datasourceName };
-    const unpacked = await getExportFileThreads().run("unpackArchive", task, cancellation.signal);
+    const unpacked = parts
+      ? await threads.run("unpackParts", { paths: parts, folder, progress }, cancellation.signal)
+      : await threads.run("unpackArchive", task, cancellation.signal);
     if (!("source" in unpacked)) {
       throw "refusal" in unpacked
         ? explainRefusal(basename(zipPath), unpacked.refusal)

@@ -19,7 +19,7 @@ export const LOOKED_AT_BYTES = 1024 * 1024;
 export const ROAM_JSON = "This is Roam's JSON. In Roam's Export All, choose EDN.";
 const SAMPLE_SIZE = 20;
 /** Claude hands one out in place of its export. */
-const LIST_OF_LINKS = /^manifest-.+\.json$/i;
+export const isListOfLinks = (name: string): boolean => /^manifest-.+\.json$/i.test(name);
 export const LINKS_ONLY =
   "This is only a list of links. Open them in your browser, and drop here what you get.";
 
@@ -38,7 +38,7 @@ export async function identify(name: string, head: Buffer): Promise<Proof | unde
   const text = head.toString("utf8").replace(/^\uFEFF/, "");
   switch (extname(name).toLowerCase()) {
     case ".json": {
-      if (LIST_OF_LINKS.test(name) && text.includes("https://")) return { refusal: LINKS_ONLY };
+      if (isListOfLinks(name) && text.includes("https://")) return { refusal: LINKS_ONLY };
       const content = await parseBeginning(text);
       const isKnownToBeNone = !isOwnName(name) && typeof content === "object" && content !== null;
       return identifyRecords(content) ?? (isKnownToBeNone ? { kind: null } : undefined);

@@ -286,7 +286,7 @@ const UNNAMED_PICTURE = /^file[-_].+\.dat$/i;
 const UNNAMED_RECORDING = /[\\/]audio[\\/][^\\/]+\.dat$/i;
 const DOCUMENT = /\.(pdf|docx?|xlsx?|pptx?|odt|rtf|txt|md|csv|epub)$/i;
 
-function sumUp(files: readonly PathNode[]): ExportContents {
+export function sumUp(files: readonly PathNode[]): ExportContents {
   const count = (isOne: (file: PathNode) => boolean) => files.filter(isOne).length;
   const isRecording = ({ name, path }: PathNode) => RECORDING.test(name) || UNNAMED_RECORDING.test(path);
   return {

@@ -1,4 +1,5 @@
 import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
+import { CLAUDE } from "../../../../../shared/datasources/sources/claude.ts";
 import type {
   RecognisedExport,
   Recognition,
@@ -10,11 +11,12 @@ import { findArchive } from "../archives/find-archive.ts";
 import { type ExportNode, listFiles } from "./export-node.ts";
 import { findProgramFolder } from "./find-program-folder.ts";
 import { findShownFiles } from "./find-shown-files.ts";
+import { gatherParts } from "./gather-parts.ts";
 import type { Proof } from "./identify.ts";
 import { lookAtPath } from "./look-at-path.ts";
 import type { Findings, Wanted } from "./own-files.ts";
 import { proveFiles } from "./prove-files.ts";
-import { recogniseExport } from "./recognise-export.ts";
+import { recogniseExport, sumUp } from "./recognise-export.ts";
 import type { OpenedArchives } from "./share-out.ts";
 import { sortExports } from "./sort-exports.ts";
 
@@ -37,6 +39,8 @@ export async function recognise({ paths, kind }: RecognitionRequest): Promise<Re
   );
   if (chosen.length === 0)
     return { exports: [], obstacle: damaged[0]?.reason ?? "There is nothing at this path." };
+  const inParts = await recogniseParts(chosen, { kind, findings });
+  if (inParts) return inParts;
   const found = tellWhy(recogniseExport(chosen, importer, findings), chosen, { kind, findings });
   if (found.exports.length > 0 || !chosen.every(({ isDirectory, isArchive }) => isDirectory && !isArchive)) {
     return found;
@@ -46,6 +50,45 @@ export async function recognise({ paths, kind }: RecognitionRequest): Promise<Re
   const inArchives = recogniseExport(packed.chosen, importer, packed.findings);
   return inArchives.exports.length > 0 ? { exports: inArchives.exports.map(withoutRefused) } : found;
 }
+
+/** Whoever chooses a folder in which the parts of a download lie means all of them. */
+async function recogniseParts(
+  chosen: readonly ExportNode[],
+  { kind, findings }: { readonly kind: string; readonly findings: Findings },
+): Promise<Recognition | undefined> {
+  if (kind !== CLAUDE.id) return undefined;
+  const [folder, ...others] = chosen;
+  const isFolder = folder?.isDirectory && !folder.isArchive && others.length === 0;
+  const gathered = gatherParts(chosen, findings) ?? (isFolder ? await gatherPartsIn(folder) : undefined);
+  const [first, ...more] = gathered?.parts ?? [];
+  if (!first) return undefined;
+  const { children: _, isDirectory, isArchive = false, ...itself } = first;
+  const files = [first, ...more].map(({ children: __, ...part }) => part);
+  return {
+    exports: [
+      {
+        ...itself,
+        isDirectory: isDirectory && !isArchive,
+        isPacked: isArchive,
+        isCertain: true,
+        isUnmistakable: true,
+        isProven: true,
+        isInParts: true,
+        contents: sumUp(gathered!.parts.flatMap(listFiles)),
+        ...(more.length > 0 && { files }),
+      },
+    ],
+  };
+}
+
+async function gatherPartsIn(folder: ExportNode) {
+  const { children = [] } = folder;
+  const packed = await lookAt(listArchivesIn({ ...folder, children: children.filter(isFile) }));
+  const folders = children.filter((each) => !isFile(each));
+  return gatherParts([...packed.chosen, ...folders], packed.findings);
+}
+
+const isFile = ({ isDirectory }: ExportNode): boolean => !isDirectory;
 
 /** What no kind takes needs other words than what is left out for this one. */
 function tellWhy(

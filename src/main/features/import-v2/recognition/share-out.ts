@@ -1,6 +1,7 @@
 import { basename, dirname } from "node:path";
 import { MARKDOWN } from "../../../../../shared/datasources/sources/markdown.ts";
 import { type ExportNode, isUnseen, listFiles } from "./export-node.ts";
+import { gatherParts, OLDER_PART } from "./gather-parts.ts";
 import {
   type Findings,
   isMainOf,
@@ -30,6 +31,8 @@ export interface Share {
 export interface Remainder {
   readonly of: ExportNode;
   readonly files: readonly ExportNode[];
+  /** Where it isn't merely that nobody reads them. */
+  readonly reason?: string;
 }
 
 export interface SharedFiles {
@@ -49,7 +52,7 @@ export const shareOut = (
   importers: readonly Wanted[],
   findings: Findings,
   archives: OpenedArchives = new Map(),
-): SharedFiles => new Sharing(chosen, importers, findings).shareOut(archives);
+): SharedFiles => new Sharing(chosen, importers, findings, archives).shareOut();
 
 interface Claim {
   readonly importer: Wanted;
@@ -65,25 +68,32 @@ class Sharing implements SharedFiles {
   readonly #chosen: ExportNode;
   readonly #importers: readonly Wanted[];
   readonly #findings: Findings;
+  readonly #archives: OpenedArchives;
   readonly #left: Set<ExportNode>;
   /** The folders and files that have been taken. */
   readonly #takenPlaces: string[] = [];
 
-  constructor(chosen: ExportNode, importers: readonly Wanted[], findings: Findings) {
+  constructor(
+    chosen: ExportNode,
+    importers: readonly Wanted[],
+    findings: Findings,
+    archives: OpenedArchives,
+  ) {
     this.#chosen = chosen;
     this.#importers = chosen.isArchive ? importers.filter(canBePacked) : importers;
     this.#findings = findings;
+    this.#archives = archives;
     this.#left = new Set(listFiles(chosen));
   }
 
-  shareOut(archives: OpenedArchives): SharedFiles {
+  shareOut(): SharedFiles {
     this.#takeExports();
     this.#takeRecords();
     if (this.#chosen.isArchive) {
       this.#takePackedDocuments();
       this.#nameChosen();
     } else {
-      this.#takeArchives(archives);
+      this.#takeArchives();
       this.#takeRest();
       if (this.shares.length === 1 && this.#left.size === 0) this.#nameChosen();
     }
@@ -95,6 +105,7 @@ class Sharing implements SharedFiles {
   #takeExports(): void {
     const folders = [this.#chosen];
     for (const folder of folders) {
+      this.#takeParts(folder);
       const [claims, isMixed] = this.#findClaims(folder);
       const files = this.#take(claims.flatMap((claim) => claim.files));
       if (files.length > 0) {
@@ -106,6 +117,26 @@ class Sharing implements SharedFiles {
       const { children = [] } = folder;
       folders.push(...children.filter((each) => each.isDirectory && !each.isClosed && !isUnseen(each.name)));
     }
+  }
+
+  /** Of an export that was downloaded in parts. */
+  #takeParts(folder: ExportNode): void {
+    const { children = [] } = folder;
+    const nodes = children.map((child) => this.#archives.get(child.path) ?? child);
+    const gathered = gatherParts(nodes, this.#findings);
+    const importer = this.#importers.find(({ id }) => id === gathered?.kind);
+    if (!gathered || !importer) return;
+    const { parts, olderParts, lists } = gathered;
+    // An archive in a folder is one of its files.
+    const filesOf = (wanted: readonly ExportNode[]) =>
+      children.filter(({ path }) => wanted.some((each) => each.path === path)).flatMap(listFiles);
+    const files = this.#take(filesOf([...parts, ...lists]));
+    const paths = parts.map(({ path }) => path);
+    this.shares.push({ paths, name: parts[0]!.name, importers: [importer], files });
+    for (const part of olderParts) {
+      this.remainders.push({ of: part, files: this.#take(filesOf([part])), reason: OLDER_PART });
+    }
+    this.#takenPlaces.push(...[...parts, ...olderParts, ...lists].map(({ path }) => path));
   }
 
   /** The importers for which most speaks, and whether the folder holds other things as well. */
@@ -154,11 +185,11 @@ class Sharing implements SharedFiles {
   }
 
   /** An archive that holds no export is one of the files. */
-  #takeArchives(archives: OpenedArchives): void {
+  #takeArchives(): void {
     for (const file of this.#left) {
-      const archive = archives.get(file.path);
+      const archive = this.#archives.get(file.path);
       if (!archive) continue;
-      const inner = new Sharing(archive, this.#importers, this.#findings);
+      const inner = new Sharing(archive, this.#importers, this.#findings, new Map());
       inner.#takeExports();
       inner.#takeRecords();
       if (inner.shares.length === 0) continue;

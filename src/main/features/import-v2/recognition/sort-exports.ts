@@ -6,6 +6,7 @@ import type {
 } from "../../../../../shared/imports/recognition.ts";
 import { explainRefusal, explainUnpacked } from "./explain-refusal.ts";
 import { type ExportNode, listFiles } from "./export-node.ts";
+import { gatherParts, OLDER_PART } from "./gather-parts.ts";
 import { type Findings, isOfAnyFiles, isOfDocuments, takeOwnFiles, type Wanted } from "./own-files.ts";
 import { isPackedOtherwise, nameEndings } from "./recognise-export.ts";
 import { recogniseKinds } from "./recognise-kinds.ts";
@@ -33,12 +34,32 @@ class Sorter {
   }
 
   sort(chosen: readonly ExportNode[], archives: OpenedArchives | undefined): SortedExports {
-    for (const node of chosen) {
+    const gathered = this.#takeParts(chosen);
+    for (const node of chosen.filter((each) => !gathered.includes(each))) {
       if (node.isDirectory) this.#sortFolder(node, archives);
       else this.#sortFile(node);
     }
     const exports = [...this.#exports, ...this.#filesByKind.values()];
     return { exports, refused: this.#refused, possibleKinds: this.#priceKinds(chosen, exports) };
+  }
+
+  /** Gives what belongs to an export that was downloaded in parts. */
+  #takeParts(chosen: readonly ExportNode[]): readonly ExportNode[] {
+    const gathered = gatherParts(chosen, this.#findings);
+    if (!gathered || !this.#importers.some(({ id }) => id === gathered.kind)) return [];
+    const { kind, parts, olderParts, lists } = gathered;
+    this.#exports.push({
+      paths: parts.map(({ path }) => path),
+      name: parts[0]!.name,
+      kinds: [kind],
+      possibleKinds: [{ kind, leftOutCount: 0 }],
+      isGuess: false,
+      fileCount: [...parts, ...lists].flatMap(listFiles).length,
+    });
+    for (const part of olderParts) {
+      this.#refused.push({ name: part.name, reason: OLDER_PART, fileCount: listFiles(part).length });
+    }
+    return [...parts, ...olderParts, ...lists];
   }
 
   #sortFolder(folder: ExportNode, archives: OpenedArchives | undefined): void {
@@ -89,7 +110,8 @@ class Sorter {
     this.#refused.push({ name: node.name, reason, fileCount: listFiles(node).length });
   }
 
-  #explain({ of, files }: Remainder): readonly RefusedFiles[] {
+  #explain({ of, files, reason: knownReason }: Remainder): readonly RefusedFiles[] {
+    if (knownReason) return [{ name: of.name, reason: knownReason, fileCount: files.length }];
     const refusals = files.flatMap((file) => {
       const proof = this.#findings.proofs.get(file.path);
       const isKnown = (proof && "refusal" in proof) || isPackedOtherwise(file.name, of.isArchive);

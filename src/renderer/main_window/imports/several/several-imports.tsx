@@ -14,6 +14,7 @@ import { useVault } from "../../queries/vault-context.ts";
 import { goTo } from "../../routing/route.ts";
 import { findImporter } from "../importers.ts";
 import { recognitionOf } from "../look-into-export.ts";
+import { tellLeftOut } from "../price-of-kind.ts";
 import type { FoundExport } from "../recognise-export.ts";
 import { startImport } from "../start-import.ts";
 import { findMadeSource } from "./find-made-source.ts";
@@ -144,6 +145,6 @@ function withRowsRefusal(found: FoundExport, { kind, possibleKinds, name }: Seve
   const { refused: _, ...file } = found;
   const fileCount = possibleKinds.find((each) => each.kind === kind)?.leftOutCount ?? 0;
   if (fileCount === 0) return file;
-  const reason = `${countOf(fileCount, "file")} ${fileCount === 1 ? "stays" : "stay"} out.`;
+  const reason = `${tellLeftOut(fileCount)}.`;
   return { ...file, refused: [{ name, reason, fileCount }] };
 }

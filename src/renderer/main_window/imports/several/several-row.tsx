@@ -63,7 +63,7 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
           ) : (
             <span className="text-text-secondary">{importer && kindOf(importer.id).name}</span>
           )}
-          {found?.files && isNew && (
+          {found?.files && importer?.supportsMultipleFiles && isNew && (
             <FilesMode isPerFile={row.isPerFile} onChange={(isPerFile) => changeRow(row, { isPerFile })} />
           )}
           {found && (updatable.length > 0 || companion) && !row.isPerFile && !found.folderContents && (

@@ -6,13 +6,14 @@ import type { SourceArchiveDescriptor } from "../../framework/source-archive.ts"
 import type { SourcePart } from "../../framework/source-part.ts";
 import { BlockWriter } from "../../shared/block-writer.ts";
 import { keepOtherAccounts } from "../../shared/keep-other-accounts.ts";
+import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import { MessageNames } from "../ai-conversations/message-names.ts";
 import { analyzeClaudeConversations } from "./analyze-conversations.ts";
 import { ConversationBlocks } from "./conversation-blocks.ts";
 import { extractClaudeAccountEntity } from "./export-entities.ts";
-import { loadConversations, loadMemories, loadUserData } from "./export-files.ts";
-import type { ExportList } from "./export-list.ts";
-import type { ClaudeAccount, ClaudeConversation, ClaudeMemory } from "./export-records.ts";
+import { type ExportedConversations, loadConversations, loadMemories, loadUserData } from "./export-files.ts";
+import { listPartFolders } from "./export-parts.ts";
+import type { ClaudeAccount, ClaudeMemory } from "./export-records.ts";
 import { exportTime } from "./export-time.ts";
 import { mergeClaudeAnalyses } from "./merge-analyses.ts";
 import { noteMessages, uidOfConversation } from "./placed-message.ts";
@@ -22,7 +23,7 @@ import { ResourceFiles, shorten } from "./resource-files.ts";
 import type { ClaudeSourceAnalysis } from "./source-analysis.ts";
 
 interface LoadedExport {
-  readonly conversations: ExportList<ClaudeConversation>;
+  readonly conversations: ExportedConversations;
   readonly userData: ClaudeAccount | null;
   readonly projectData: ExportedProjects | null;
   readonly memoryData: ClaudeMemory | null;
@@ -43,6 +44,8 @@ interface ImportState {
   readonly resources: ResourceFiles;
   readonly messageNames: MessageNames;
   hasOtherAccounts: boolean;
+  /** Nobody can tell whether further parts are missing. */
+  isInParts: boolean;
   sourceArchiveInfo?: { readonly sourcePath: string; readonly totalSizeBytes: number };
 }
 
@@ -69,19 +72,24 @@ export class ClaudePluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedEx
     const { fsApi, logger } = context;
     const exportFolderPath = source.type === "directory" ? source.path : "";
     logger.info("Extracting Claude export", { exportFolderPath });
-    const conversations = await loadConversations(exportFolderPath, context);
-    const userData = await loadUserData(exportFolderPath, context);
-    const projectData = await loadProjects(exportFolderPath, context);
-    const memoryData = await loadMemories(exportFolderPath, context);
+    const { folders, isInParts } = await listPartFolders(exportFolderPath, context);
+    const conversations = await loadConversations(folders, context);
+    const userData = await loadUserData(folders, context);
+    const projectData = await loadProjects(folders, context);
+    const memoryData = await loadMemories(folders, context);
+    if (conversations.sizeBytes === undefined && !projectData) {
+      const advice = "Please choose Claude's export as you have downloaded it.";
+      throw new UnusableExportError(`Required file conversations.json not found. ${advice}`);
+    }
+    this.#state.isInParts = isInParts;
     const knownAccounts = context.knownBlocks?.rootsFrom(ACCOUNT_UID).map(({ uid }) => uid) ?? [];
     const account = userData ? `${ACCOUNT_UID}${idOfAccount(userData)}` : undefined;
     this.#state.hasOtherAccounts = keepOtherAccounts(knownAccounts, account, context);
 
-    const { size: fileSizeBytes } = await fsApi.stat(fsApi.join(exportFolderPath, "conversations.json"));
     const { size: totalSizeBytes } = await fsApi.stat(exportFolderPath);
     const noted = noteMessages(conversations.read(), this.#state.messageNames);
     const analysis = await analyzeClaudeConversations(noted, {
-      fileSizeBytes,
+      fileSizeBytes: conversations.sizeBytes ?? 0,
       userData,
       projects: projectData?.read(),
       memories: memoryData && [memoryData],
@@ -93,7 +101,7 @@ export class ClaudePluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedEx
       hasUserData: userData !== null,
       hasMemories: memoryData !== null,
     });
-    await this.#state.resources.scanResources(exportFolderPath, context);
+    for (const folder of folders) await this.#state.resources.scanResources(folder, context);
     logger.info("[Claude] Resource scan complete", { resourceCount: this.#state.resources.count });
     this.#state.sourceArchiveInfo = { sourcePath: exportFolderPath, totalSizeBytes };
     return { exportFolderPath, conversations, userData, projectData, memoryData };
@@ -215,7 +223,7 @@ export class ClaudePluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedEx
 
   /** An export of conversations alone says nothing of the projects. Nor does an empty list, which may well be a failure. */
   async getReadParts({ knownBlocks }: PluginContext): Promise<readonly SourcePart[]> {
-    if (this.#state.hasOtherAccounts) return [];
+    if (this.#state.hasOtherAccounts || this.#state.isInParts) return [];
     const { totalConversations, projects } = this.#analysis;
     const counts = new Map<unknown, number>([
       ["conversation", totalConversations],
@@ -293,5 +301,6 @@ function startState(): ImportState {
     resources: new ResourceFiles(),
     messageNames: new MessageNames(),
     hasOtherAccounts: false,
+    isInParts: false,
   };
 }

@@ -84,3 +84,24 @@ it("takes out nothing that a new kind of export holds elsewhere", async () => {
   writeFiles(path, { "users.json": [{ uuid: "v" }], "conversations.json": [rawConversation("d", [])] });
   expect(await update()).toEqual([2, 0, 0, ["About c"]]);
 });
+
+it("takes an export that was downloaded in parts as one, and keeps what a single part doesn't hold", async () => {
+  const vault = await createTestVault();
+  const path = join(vault.folder, "parts");
+  writeFiles(path, {
+    "conversations-000.zip/conversations.json": [rawConversation("c", [])],
+    "conversations-001.zip/conversations.json": [rawConversation("d", [])],
+    "projects-000.zip/projects/bread.json": { uuid: "bread", name: "About bread", docs: [] },
+    "light_metadata-000.zip/users.json": [{ uuid: "u" }],
+  });
+  const { datastoreGuid, statistics } = await importInThread(vault, "claude", path);
+  expect(statistics.activity).toMatchObject({ blocksAdded: 4 });
+
+  const later = join(vault.folder, "projects-000");
+  writeFiles(later, { "projects/cake.json": { uuid: "cake", name: "About cake", docs: [] } });
+  const update = await importInThread(vault, "claude", later, datastoreGuid);
+  expect(update.statistics).toMatchObject({
+    activity: { blocksAdded: 1, blocksDeleted: 0 },
+    missingParts: { names: expect.arrayContaining(["About c", "About d", "About bread"]) },
+  });
+});

@@ -16,7 +16,24 @@ const FOLDER_NAME = "projects";
  * Older exports have a list of all projects, newer ones a file for each, and those of conversations alone none. Each
  * project is read once here: a damaged one must be known before anything is imported.
  */
-export async function loadProjects(folder: string, context: PluginContext): Promise<ExportedProjects | null> {
+export async function loadProjects(
+  folders: readonly string[],
+  context: PluginContext,
+): Promise<ExportedProjects | null> {
+  const found: ExportedProjects[] = [];
+  for (const folder of folders) {
+    const projects = await loadProjectsOf(folder, context);
+    if (projects) found.push(projects);
+  }
+  if (found.length === 0) return null;
+  return {
+    async *read() {
+      for (const projects of found) yield* projects.read();
+    },
+  };
+}
+
+async function loadProjectsOf(folder: string, context: PluginContext): Promise<ExportedProjects | null> {
   const { fsApi, cancellationToken } = context;
   const path = fsApi.join(folder, LIST_NAME);
   if (await fsApi.exists(path)) {

@@ -1,0 +1,30 @@
+import { constants } from "node:fs";
+import { cp, mkdir, rename } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { extractZip } from "./extract-zip.ts";
+import { findArchive } from "./find-archive.ts";
+import { answerWith, type UnpackArchiveTask, type Unpacked } from "./unpack-archive.ts";
+
+interface UnpackPartsTask extends Pick<UnpackArchiveTask, "folder" | "progress"> {
+  /** Archives, and folders that somebody has unpacked already. */
+  readonly paths: readonly string[];
+}
+
+/** Puts the parts in which a service hands out one export side by side into a folder. */
+export async function unpackParts({ paths, folder, progress }: UnpackPartsTask): Promise<Unpacked> {
+  const counts = progress && new Int32Array(progress);
+  const together = join(folder, "parts");
+  await mkdir(together, { recursive: true });
+  for (const [index, path] of paths.entries()) {
+    counts?.set([index, paths.length]);
+    const place = join(together, basename(path));
+    const unpacked = await answerWith(path, async () => {
+      if (findArchive(path)) await rename(await extractZip(path, join(folder, "next")), place);
+      // Where the disk can do so, a copy takes no room.
+      else await cp(path, place, { recursive: true, mode: constants.COPYFILE_FICLONE });
+      return { type: "directory", path: place };
+    });
+    if (!("source" in unpacked)) return unpacked;
+  }
+  return { source: { type: "directory", path: together } };
+}

@@ -1,0 +1,60 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect } from "vitest";
+import { pack } from "../src/main/features/import-v2/archives/testing/pack.ts";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { itForAda } from "./support/settled-in.ts";
+
+const MAIL = `From ann@example.org Mon Jan  1 10:00:00 2024
+From: Ann <ann@example.org>
+Subject: Regatta
+Date: Mon, 1 Jan 2024 10:00:00 +0000
+
+Bring the boat.
+`;
+
+itForAda("All files of a folder find their place after one click", async ({ ada }) => {
+  const folder = join(tempFolder(), "Club");
+  mkdirSync(folder);
+  const event = ["BEGIN:VEVENT", "UID:1", "SUMMARY:Regatta", "DTSTART:20240501T100000Z", "END:VEVENT"];
+  const files = {
+    "Old.mbox": MAIL,
+    "invite.ics": ["BEGIN:VCALENDAR", "VERSION:2.0", ...event, "END:VCALENDAR", ""].join("\r\n"),
+    "Members.md": "Ann rows, Bob steers",
+    "Plan.svg": "<svg/>",
+  };
+  for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content);
+
+  await ada.drop(folder);
+  await ada.click("button", "Import all 3");
+  await ada.read("Added 1 message");
+  await ada.read("Added 1 event");
+  await ada.click("link", /^Club/);
+  await ada.read("Members.md");
+  await ada.read("Plan.svg");
+  expect(await ada.examine("link", /Old\.mbox|invite\.ics/)).toBeUndefined();
+});
+
+itForAda("What Claude hands out in parts is one source", async ({ ada }) => {
+  const folder = tempFolder();
+  const time = { created_at: "2024-05-01T10:00:00Z", updated_at: "2024-05-01T10:00:00Z" };
+  const message = { uuid: "m", sender: "human", text: "Green or black?", ...time };
+  const parts = {
+    "conversations-000": {
+      "conversations.json": [{ uuid: "c", name: "Tea", ...time, chat_messages: [message] }],
+    },
+    "projects-000": { "projects/p.json": { uuid: "p", name: "Tea house", ...time, docs: [] } },
+  };
+  const paths = Object.entries(parts).map(([part, files]) => {
+    const entries = Object.entries(files).map(([name, content]) => ({
+      name,
+      content: JSON.stringify(content),
+    }));
+    writeFileSync(join(folder, `${part}.zip`), pack(...entries));
+    return join(folder, `${part}.zip`);
+  });
+  await ada.drop(...paths);
+  await ada.click("button", "Import");
+  await ada.click("link", /^Claude/);
+  await ada.read("Tea house");
+});
