@@ -1,6 +1,7 @@
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { filesOf } from "./files-of.ts";
 import { findReadFiles } from "./find-read-files.ts";
+import { takeMovedFiles } from "./moved-files.ts";
 import { nameChosenFiles } from "./name-chosen-files.ts";
 
 // Some importers have always told it.
@@ -55,7 +56,10 @@ export function leaveOtherFiles(context: PipelineContext): boolean {
       foundIn: readFiles(foundIn),
     }));
   const namesInVault = nameChosenFiles(context, counts);
-  const chosenNames = new Set(Array.from(chosen.names, (name) => namesInVault.get(name) ?? name));
+  const chosenNames = new Set([
+    ...Array.from(chosen.names, (name) => namesInVault.get(name) ?? name),
+    ...takeMovedFiles(context, counts),
+  ]);
   const others = counts.flatMap(({ files, names }) =>
     names.length === 0 || names.some((name) => chosenNames.has(name)) ? [] : [files],
   );

@@ -12,6 +12,7 @@ import { placeOf } from "../../shared/source-files/place-of.ts";
 import { type ChosenFile, recogniseFiles } from "../../shared/source-files/recognise-files.ts";
 import type { TransformationMetadata } from "../transformation-stage.ts";
 import { findReadFiles } from "./find-read-files.ts";
+import { findVanishedFiles } from "./moved-files.ts";
 
 /** So many entries of the vault came from these files, or from one of them. All are in those of `foundIn` now. */
 export interface EntryCount {
@@ -38,7 +39,8 @@ const READ_AT_ONCE = 4;
 export async function describeChosenFiles(context: PipelineContext, vault: QueryConnection): Promise<void> {
   const archive = context.getStageMetadata<TransformationMetadata>(TRANSFORMATION)?.sourceArchive;
   const read = findReadFiles(context);
-  if (!archive || areFilesNamed(context) || !read) return;
+  if (!archive || !read) return;
+  if (areFilesNamed(context)) return findVanishedFiles(context, vault);
   const { fsApi, refs } = context;
   const files = await mapConcurrently(filesToArchive(archive), READ_AT_ONCE, async (file) => ({
     name: file.name,

@@ -131,6 +131,21 @@ describe.each(Object.keys(KINDS) as (keyof typeof KINDS)[])("a folder of the kin
       expect(entries()).toEqual({ ...before, "Third of Letter": expect.any(Number) });
     });
 
+    it("takes in one that was moved into it", async () => {
+      await write("Notes", WHOLE);
+      const { id } = await update("Notes");
+      const letter = "A letter is known again by what it says, if that is long enough. ".repeat(4);
+      await write("Others", ["Letter"], letter);
+      await update(["Others/Letter"], id);
+      const before = entries();
+      renameSync(pathOf(`Others/Letter${KINDS[kind]}`), pathOf(`Notes/Work/Letter${KINDS[kind]}`));
+      expect((await update("Notes", id)).kept).toBe(0);
+      expect(entries()).toEqual(before);
+      remove("Notes/Work/Letter");
+      await update("Notes", id);
+      expect(Object.keys(entries())).toEqual(texts(WHOLE));
+    });
+
     it("is known again if most of it was chosen before", async () => {
       await write("Notes", WHOLE);
       const { id } = await update(WHOLE.slice(1).map((name) => `Notes/${name}`));
