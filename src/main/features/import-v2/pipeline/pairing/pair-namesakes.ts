@@ -44,6 +44,22 @@ const isLikeAnyOf = (side: Side, other: Side) => `
     (measures) => `(${measures}) IN (SELECT ${measures} FROM ${other.entries} WHERE ${isUnpaired(other)})`,
   ).join(" OR ")}`;
 
+const isUnread = (kind: "block" | "beginning" | "file", condition: string) =>
+  `EXISTS (SELECT 1 FROM source_part WHERE kind = '${kind}' AND state <> 'read' AND ${condition})`;
+
+// What is said of a part holds for all below it. Where something is missing, their texts may be in that.
+const SELECT_UNREAD = `
+  WITH RECURSIVE above (uid, holder) AS (
+    SELECT uid, uid FROM namesake
+    UNION
+    SELECT above.uid, old.container FROM above CROSS JOIN previous_state AS old ON old.source_uid = holder
+    WHERE old.container IS NOT NULL
+  )
+  SELECT uid FROM above
+  WHERE ${isUnread("block", "name = holder")} OR ${isUnread("beginning", "substr(holder, 1, length(name)) = name")}
+  UNION ALL
+  SELECT uid FROM gone_entry WHERE ${isUnread("file", "name = source_file")}`;
+
 // Of most entries, their size alone tells that their text is nowhere else.
 const KEEP_LIKELY = `
   DELETE FROM namesake
@@ -53,10 +69,7 @@ const KEEP_LIKELY = `
     WHERE old.type = new.type AND old.source_file IS new.source_file
       AND coalesce(nullif(old.own_id, '') <> new.own_id, TRUE) AND coalesce(old.checksum <> new.checksum, TRUE)
       AND (old.texts > 0 OR old.checksum IS NOT '${EMPTY_FILE}')
-      AND NOT EXISTS (
-        SELECT 1 FROM source_part
-        WHERE state <> 'read' AND name IN (old.uid, old.source_file) AND kind = iif(name = old.uid, 'block', 'file'))
-  )`;
+  ) OR uid IN (${SELECT_UNREAD})`;
 
 const addTexts = (side: Side) => `
   INSERT OR IGNORE INTO ${side.unmatched} (id, entry, place, has_namesake)

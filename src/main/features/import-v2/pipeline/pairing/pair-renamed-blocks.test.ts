@@ -1,6 +1,7 @@
 import { hash } from "node:crypto";
 import { expect, it } from "vitest";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
+import type { UnreadReport } from "../../framework/plugin-context.ts";
 import { tempDbBlock } from "../../framework/testing/open-temp-database.ts";
 import { stageRun } from "../testing/stage-context.ts";
 import { pairRenamedBlocks } from "./pair-renamed-blocks.ts";
@@ -44,7 +45,7 @@ const COLUMNS = `
   additional_dates`;
 
 /** The old names of all that has another one now, each with the new one, and what is gone then. */
-async function pair(before: State, now: State, unread: readonly string[] = []) {
+async function pair(before: State, now: State, unread: readonly UnreadReport[] = []) {
   const { context } = await stageRun();
   const { tempDb } = context;
   await tempDb.insertNewStateBlocksBatch(blocksOf(before));
@@ -52,7 +53,7 @@ async function pair(before: State, now: State, unread: readonly string[] = []) {
     INSERT INTO previous_state (${COLUMNS}) SELECT ${COLUMNS} FROM new_state`);
   tempDb.run("DELETE FROM new_state");
   await tempDb.insertNewStateBlocksBatch(blocksOf(now));
-  for (const uid of unread) tempDb.insertUnreadSync({ uid });
+  for (const report of unread) tempDb.insertUnreadSync(report);
   pairRenamedBlocks(context);
   const renamed = tempDb.all<{ previous_uid: string; source_uid: string }>(
     "SELECT previous_uid, source_uid FROM previous_state WHERE previous_uid IS NOT NULL ORDER BY previous_uid",
@@ -236,10 +237,15 @@ it.each<
   },
 );
 
-it("leaves an entry alone of which only a part could be read", async () => {
-  const now = { a: note(OTHER), b: note(LONG) };
-  expect((await pair({ a: note(LONG) }, now, ["a"])).renamed).toEqual({});
-});
+it.each([{ uid: "a" }, { uid: "work" }, { rootsFrom: "" }])(
+  "leaves an entry alone that may not have been read to its end: %o",
+  async (unread) => {
+    const before = { work: folder(), a: note(LONG, "work") };
+    const now = { work: folder(), a: note(OTHER, "work"), b: note(LONG, "work") };
+    expect((await pair(before, now, [unread])).renamed).toEqual({});
+    expect((await pair(before, now)).renamed).toMatchObject({ a: "b" });
+  },
+);
 
 it("finds a chat again that got most of its messages, with new ones", async () => {
   const chat = (name: string, ...messages: readonly number[]) => ({
@@ -321,5 +327,8 @@ it.each<[what: string, now: readonly string[], places: Readonly<Record<string, s
 
 it("keeps what is gone while a new file of the same name can't be read", async () => {
   const before = { "old/a.md": note("A"), "old/b.md": note("B") };
-  expect((await pair(before, { x: note("X") }, ["new/a.md"])).gone).toEqual(["old/b.md", "old/b.md#0"]);
+  expect((await pair(before, { x: note("X") }, [{ uid: "new/a.md" }])).gone).toEqual([
+    "old/b.md",
+    "old/b.md#0",
+  ]);
 });
