@@ -15,6 +15,7 @@ import { ImportPipeline } from "./import-pipeline.ts";
 import { ImportPower } from "./import-power.ts";
 import { ImportWorkerExecutor } from "./import-worker-executor.ts";
 import { PerFileBatches } from "./per-file-batches.ts";
+import { discardFailedImport } from "./recovery/discard-failed-import.ts";
 import { InterruptedImportRetries } from "./recovery/interrupted-import-retries.ts";
 import { VaultRecovery } from "./recovery/vault-recovery.ts";
 import { DatastoreReprocessor } from "./reprocess/datastore-reprocessor.ts";
@@ -93,6 +94,20 @@ export function assembleImportParts({
   dispatcher.onFinished(({ importId }) => power.letSleep(importId));
   dispatcher.onFinished(({ importId }) => reprocessFolders.removeFor(importId));
   dispatcher.onFinished(({ importId, failed }) => batches.noteEnd(importId, failed));
+  const recovery = new VaultRecovery({
+    logger,
+    imports,
+    publish,
+    getConnectionManager: () => {
+      const infrastructure = findService(ServiceTokens.DatabaseInfra);
+      if (!infrastructure) throw new Error("Database infrastructure unavailable");
+      return infrastructure.connectionManager;
+    },
+    async discardFailedImport(vaultId, failed, signal) {
+      const datastoreId = await discardFailedImport(vaultId, failed, logger, signal);
+      if (datastoreId !== undefined) announceChange(vaultId, datastoreId);
+    },
+  });
   return {
     imports,
     intake,
@@ -109,16 +124,7 @@ export function assembleImportParts({
       reprocessFolders,
     }),
     power,
-    recovery: new VaultRecovery({
-      logger,
-      imports,
-      publish,
-      getConnectionManager: () => {
-        const infrastructure = findService(ServiceTokens.DatabaseInfra);
-        if (!infrastructure) throw new Error("Database infrastructure unavailable");
-        return infrastructure.connectionManager;
-      },
-    }),
+    recovery,
     async shutdown() {
       announcer.fallSilent();
       pipeline.stop();
@@ -129,6 +135,7 @@ export function assembleImportParts({
       imports.queue.clear();
       for (const { cancellationToken } of imports.list()) cancellationToken.cancel("Subsystem shutting down");
       await dispatcher.settle();
+      await recovery.stop();
       await tempDbs.closeAll();
     },
   };

@@ -13,6 +13,7 @@ import { readKeptSettings } from "../pipeline/kept-settings.ts";
 import type { ActiveImport } from "./active-import.ts";
 import type { ActiveImports } from "./active-imports.ts";
 import { buildImportSummary } from "./build-import-summary.ts";
+import { datastoreGuidOf } from "./datastore-guid-of.ts";
 import { explainFailure } from "./explain-failure.ts";
 import { findCompanionPaths } from "./find-companion-paths.ts";
 import type { ImportAnnouncer } from "./import-announcer.ts";
@@ -274,10 +275,13 @@ export class ImportPipeline {
   }
 
   async #discard(active: ActiveImport, vault: ImportVault): Promise<void> {
-    const { logger, announceChange } = this.#parts;
+    const { logger, tempDbs, announceChange } = this.#parts;
     const shouldAbort = () => this.#isStopping;
-    await settleDatastoreFolder(vault, active, logger);
-    const discardedId = await discardUnfinishedImport(vault, active, logger, shouldAbort);
+    const ended = { importId: active.importId, datastoreGuid: datastoreGuidOf(active) };
+    // On a full drive, there may be no other room in which to tidy up.
+    await tempDbs.close(active.importId);
+    await settleDatastoreFolder(vault, ended, logger);
+    const discardedId = await discardUnfinishedImport(vault, ended, logger, shouldAbort);
     // An update keeps what it had written completely.
     const datastoreId = discardedId ?? active.input.metadata?.resolvedDatastoreNumericId;
     if (datastoreId !== undefined) announceChange(vault.id, datastoreId);

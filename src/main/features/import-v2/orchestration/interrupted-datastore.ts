@@ -6,26 +6,30 @@ import { writeWithoutStalling } from "../../../database/write-without-stalling.t
 import { messageOf } from "../../../libs/message-of.ts";
 import { releaseLockOfEndedThread } from "../packages/datastore-write-lock.ts";
 import { settleOwedPackage } from "../packages/owed-package.ts";
-import type { ActiveImport } from "./active-import.ts";
-import { datastoreGuidOf } from "./datastore-guid-of.ts";
 import { datastoreFolder, type ImportVault } from "./import-vaults.ts";
 import { recoverInThread } from "./recovery/recover-in-thread.ts";
 import { runPackageTask } from "./run-package-task.ts";
 import { sweepPendingDatastore } from "./sweep-pending-datastore.ts";
 
+/** An import, and the datastore that it was to fill. */
+export interface EndedImport {
+  readonly importId: string;
+  readonly datastoreGuid: string;
+}
+
 /** Ends or undoes what an import was doing to its datastore's folder when its thread was ended. */
 export async function settleDatastoreFolder(
   vault: ImportVault,
-  active: ActiveImport,
+  { importId, datastoreGuid }: EndedImport,
   logger: NamedLogger,
 ): Promise<void> {
-  const datastoreDir = datastoreFolder(vault, datastoreGuidOf(active));
+  const datastoreDir = datastoreFolder(vault, datastoreGuid);
   if (!existsSync(datastoreDir)) return;
   try {
-    await releaseLockOfEndedThread(datastoreDir, active.importId);
+    await releaseLockOfEndedThread(datastoreDir, importId);
     await runPackageTask("reconcileDatastoreCommitJournals", datastoreDir);
   } catch (error) {
-    const details = { importId: active.importId, error: messageOf(error) };
+    const details = { importId, error: messageOf(error) };
     logger.warn("The datastore's folder stays as the import has left it", details);
   }
 }
@@ -67,14 +71,14 @@ export async function clearInterruptedImport(
  */
 export async function discardUnfinishedImport(
   vault: ImportVault,
-  active: ActiveImport,
+  ended: EndedImport,
   logger: NamedLogger,
   shouldAbort: () => boolean,
 ): Promise<number | undefined> {
-  const { importId } = active;
+  const { importId } = ended;
   try {
     const datastore = await writeWithoutStalling(vault.connect, (connection) =>
-      findUnfinishedDatastore(connection, active),
+      findUnfinishedDatastore(connection, ended),
     );
     if (!datastore) return undefined;
     await sweepPendingDatastore(vault.id, datastore.id, shouldAbort);
@@ -86,7 +90,7 @@ export async function discardUnfinishedImport(
     );
     return datastore.id;
   } catch (error) {
-    // The datastore stays pending, so the next start tells of it.
+    // The drive may be full. The datastore stays pending, and the next start tries again.
     logger.warn("What the import has left could not be removed", { importId, error: messageOf(error) });
     return undefined;
   }
@@ -95,7 +99,7 @@ export async function discardUnfinishedImport(
 /** Its first import may have got as far as to activate it, and have been told as cancelled all the same. */
 function findUnfinishedDatastore(
   connection: QueryConnection,
-  active: ActiveImport,
+  { importId, datastoreGuid }: EndedImport,
 ): { id: number } | undefined {
   const datastore = connection.get<{ id: number; status: string }>(
     `SELECT _id AS id, status FROM datastore
@@ -103,8 +107,8 @@ function findUnfinishedDatastore(
        SELECT 1 FROM event JOIN event_type ON event_type._id = event.type
        WHERE event.guid = ? AND event_type.type = 'import'
      ))`,
-    datastoreGuidOf(active),
-    active.importId,
+    datastoreGuid,
+    importId,
   );
   if (datastore?.status === "active") {
     connection.run("UPDATE datastore SET status = 'pending' WHERE _id = ?", datastore.id);

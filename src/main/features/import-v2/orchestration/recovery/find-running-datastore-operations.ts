@@ -15,6 +15,9 @@ export interface RunningOperation {
   readonly datastoreId?: number;
   readonly datastoreGuid?: string;
   readonly datastoreName?: string;
+  readonly datasourceName?: string;
+  /** The file or folder that it was to read. */
+  readonly source?: string;
   readonly inboxDispatched?: true;
 }
 
@@ -65,6 +68,8 @@ function toRunningOperation(row: Operation): RunningOperation {
   const datastoreId = [data.datastoreId, datastore._id, datastore.id, result.datastoreId].find(isNumber);
   const datastoreGuid = firstText(data.datastoreGuid, datastore.guid, result.datastoreGuid);
   const datastoreName = firstText(data.datastoreName, data.name, datastore.name, result.datastoreName);
+  const datasourceName = firstText(data.datasourceName);
+  const source = firstText(data.source);
   // Earlier versions have not noted it. Of new sources, only the inbox's are imported without anybody's asking.
   const inboxDispatched = data.inboxDispatched || (row.type === "import" && data.priorityTier === "auto");
   return {
@@ -76,6 +81,8 @@ function toRunningOperation(row: Operation): RunningOperation {
     ...(datastoreId !== undefined && { datastoreId }),
     ...(datastoreGuid !== undefined && { datastoreGuid }),
     ...(datastoreName !== undefined && { datastoreName }),
+    ...(datasourceName !== undefined && { datasourceName }),
+    ...(source !== undefined && { source }),
     ...(inboxDispatched === true && { inboxDispatched }),
   };
 }

@@ -9,6 +9,7 @@ import { wait } from "../../../../libs/wait.ts";
 import type { ActiveImport } from "../active-import.ts";
 import { datastoreGuidOf } from "../datastore-guid-of.ts";
 import type { PublishEvent } from "../import-announcer.ts";
+import type { EndedImport } from "../interrupted-datastore.ts";
 import type {
   RunningOperation,
   RunningOperationFilter,
@@ -23,6 +24,8 @@ export interface RecoveryScanInput {
   readonly logger: NamedLogger;
   /** What this process is importing. Asked right before the vault is: another import may start at any time. */
   readonly listActiveImports: () => readonly Pick<ActiveImport, "importId" | "input">[];
+  /** What these have left is cleared away without a word: their end was told. */
+  readonly findFailedImports: () => readonly EndedImport[];
   readonly readRunningDatastoreOperations: (filter: RunningOperationFilter) => RunningOperations;
 }
 
@@ -77,7 +80,8 @@ export async function runRecoveryScan(input: RecoveryScanInput): Promise<Recover
   const activeImportIds = new Set(active.map(({ importId }) => importId));
   const vault = input.openVault();
   const pending = findPendingDatastores(vault);
-  const interrupted = pending.filter(({ guid }) => !activeImportGuids.has(guid));
+  const failedGuids = new Set(input.findFailedImports().map(({ datastoreGuid }) => datastoreGuid));
+  const interrupted = pending.filter(({ guid }) => !activeImportGuids.has(guid) && !failedGuids.has(guid));
   const toldImportIds = reportPendingDatastores(input, vault, interrupted, blockCounts, datastores);
   const isKnown = ({ correlation, datastoreGuid = "" }: RunningOperation) =>
     activeImportIds.has(correlation) ||
@@ -218,13 +222,14 @@ function findFilledDatastores(
 
 function describeOperation(operation: RunningOperation, name: string, vaultId: string) {
   const { operationType, correlation, datastoreId, datastoreGuid, datastoreName = "" } = operation;
-  const { inboxDispatched } = operation;
+  const { inboxDispatched, datasourceName = "", source } = operation;
   return {
     ...describeInterruption(name, correlation, vaultId),
     ...(datastoreId !== undefined && { datastoreId }),
     ...(datastoreGuid !== undefined && { datastoreGuid }),
     datastoreName,
-    datasourceName: "",
+    datasourceName,
+    ...(source && { source }),
     isUpdate: operationType !== "import",
     isReparse: operationType === "reparse",
     ...(inboxDispatched && { inboxDispatched }),

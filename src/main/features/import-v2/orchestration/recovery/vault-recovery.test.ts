@@ -20,6 +20,7 @@ let isEventStoreBroken: boolean;
 let active: ActiveImport[];
 let recovery: VaultRecovery;
 let told: Record<string, unknown>[];
+let discarded: string[];
 
 beforeEach(async () => {
   const infrastructure = tempInfrastructure({}, VAULT);
@@ -31,6 +32,7 @@ beforeEach(async () => {
   isEventStoreBroken = false;
   active = [];
   told = [];
+  discarded = [];
   recovery = new VaultRecovery({
     logger: OTelLoggerFactory.getLogger("test"),
     imports: { listAll: () => active },
@@ -42,6 +44,7 @@ beforeEach(async () => {
         return eventStore.raw;
       },
     }),
+    discardFailedImport: async (_vaultId, { datastoreGuid }) => void discarded.push(datastoreGuid),
   });
 });
 
@@ -93,6 +96,39 @@ it("tells once of each import that was cut off, and of none that goes on", async
   told = [];
   await recovery.handleVaultSelectedForRecovery(VAULT);
   expect(told).toEqual([]);
+});
+
+it("clears away what failed imports have left, but nothing of those that were cut off", async () => {
+  for (const guid of ["failed", "cancelled", "killed", "failed-then-killed", "killed-then-failed"]) {
+    addDatastore(guid);
+  }
+  const addEnd = (correlation: string, status: string, started_at: number, data: object = {}) =>
+    addRow(eventStore, "operations", {
+      correlation,
+      status,
+      started_at,
+      vault_id: VAULT,
+      type: "datastoreGuid" in data ? "update" : "import",
+      data: JSON.stringify(data),
+    });
+  const interrupted = { reason: "interrupted" };
+  addEnd("failed", "failed", 1, { error: { message: "database or disk is full" } });
+  addEnd("cancelled", "cancelled", 1);
+  addEnd("killed", "failed", 1, interrupted);
+  addEnd("failed-then-killed", "failed", 1);
+  addEnd("second-try", "running", 2, { datastoreGuid: "failed-then-killed" });
+  addEnd("killed-then-failed", "failed", 1, interrupted);
+  addEnd("other-try", "failed", 2, { datastoreGuid: "killed-then-failed" });
+  await recovery.handleVaultSelectedForRecovery(VAULT);
+  expect(discarded.toSorted()).toEqual(["cancelled", "failed", "killed-then-failed"]);
+  expect(idsOf("import:v2:failed")).toEqual(["killed", "failed-then-killed"]);
+});
+
+it("tells of imports whose turn had not come what it takes to begin them again", async () => {
+  const source = "/home/ann/work.ics";
+  addOperation("waiting", "import", { datastoreName: "Work", datasourceName: "ics-calendar", source });
+  await recovery.handleVaultSelectedForRecovery(VAULT);
+  expect(told[0]).toMatchObject({ datastoreName: "Work", datasourceName: "ics-calendar", source });
 });
 
 it("tells of all that were waiting, however many they are", async () => {

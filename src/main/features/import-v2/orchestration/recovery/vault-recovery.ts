@@ -5,7 +5,10 @@ import { vaultDatabaseNames } from "../../../../database/vault-names.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { EVENT_STORE_DATABASE } from "../../../../services/datastore/maintenance/running-datastore-mutations.ts";
 import type { ActiveImports } from "../active-imports.ts";
+import { datastoreGuidOf } from "../datastore-guid-of.ts";
 import type { PublishEvent } from "../import-announcer.ts";
+import type { EndedImport } from "../interrupted-datastore.ts";
+import { findFailedImports } from "./find-failed-imports.ts";
 import {
   findRunningDatastoreOperations,
   type RunningOperationFilter,
@@ -20,6 +23,11 @@ export interface VaultRecoveryParts {
   readonly imports: Pick<ActiveImports, "listAll">;
   readonly publish: PublishEvent;
   readonly getConnectionManager: () => Pick<ConnectionManager, "getConnection" | "getRawConnection">;
+  readonly discardFailedImport: (
+    vaultId: string,
+    failed: EndedImport,
+    signal: AbortSignal,
+  ) => Promise<unknown>;
 }
 
 /** Looks once, in each vault that the user selects, for imports that an earlier run of the application has left. */
@@ -29,6 +37,8 @@ export class VaultRecovery {
   readonly #scannedVaults = new Set<string>();
   /** In a row. */
   readonly #failedScanCounts = new Map<string, number>();
+  readonly #stopping = new AbortController();
+  #clearance: Promise<void> = Promise.resolve();
 
   constructor(parts: VaultRecoveryParts) {
     this.#parts = parts;
@@ -45,6 +55,8 @@ export class VaultRecovery {
       this.#failedScanCounts.delete(vaultId);
       const metric = "recovery.scan.completed";
       logger.info(metric, { metric, vaultId, ...result });
+      this.#clearance = this.#clearance.then(() => this.#discardFailedImports(vaultId));
+      await this.#clearance;
       await this.#followMissedPlaces(vaultId);
     } catch (error) {
       this.#scannedVaults.delete(vaultId);
@@ -56,6 +68,39 @@ export class VaultRecovery {
       }
       const metric = "recovery.scan.failed";
       logger.warn(metric, { metric, vaultId, error: messageOf(error) });
+    }
+  }
+
+  /** What is left is cleared away at another start. */
+  async stop(): Promise<void> {
+    this.#stopping.abort();
+    await this.#clearance;
+  }
+
+  /** The drive may have been so full when they failed that nothing could be cleared away. */
+  async #discardFailedImports(vaultId: string): Promise<void> {
+    const { logger, imports, discardFailedImport } = this.#parts;
+    for (const failed of this.#findFailedImports(vaultId)) {
+      // Somebody may have it done again meanwhile.
+      const isWanted = imports.listAll().some((active) => datastoreGuidOf(active) === failed.datastoreGuid);
+      if (isWanted || this.#stopping.signal.aborted) continue;
+      try {
+        await discardFailedImport(vaultId, failed, this.#stopping.signal);
+      } catch (error) {
+        const details = { vaultId, ...failed, error: messageOf(error) };
+        logger.warn("What a failed import has left stays until another start", details);
+      }
+    }
+  }
+
+  #findFailedImports(vaultId: string): readonly EndedImport[] {
+    try {
+      const eventStore = this.#parts.getConnectionManager().getRawConnection(EVENT_STORE_DATABASE);
+      return findFailedImports(this.#openVault(vaultId), eventStore);
+    } catch (error) {
+      const details = { vaultId, error: messageOf(error) };
+      this.#parts.logger.warn("Failed imports are taken for interrupted ones", details);
+      return [];
     }
   }
 
@@ -80,6 +125,7 @@ export class VaultRecovery {
       publish,
       logger,
       listActiveImports: () => imports.listAll(),
+      findFailedImports: () => this.#findFailedImports(vaultId),
       readRunningDatastoreOperations: (filter) => this.#findRunningOperations(filter),
     });
   }
