@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { OTelLoggerFactory } from "../../src/main/core/logging/otel-logger-factory.ts";
 import type { UserVault } from "../../src/main/database/vault/open-user-vault.ts";
 import { ImportWorkerExecutor } from "../../src/main/features/import-v2/orchestration/import-worker-executor.ts";
+import { VAULT_MANIFEST_FILENAME } from "../../src/main/filesystem/vaults/vault-manifest-filename.ts";
 import type { DatastoreServices } from "../../src/main/services/datastore/datastore-services.ts";
 import { PackageWorker } from "../../src/main/services/datastore/packages/package-worker.ts";
 import { RewindCoordinator } from "../../src/main/services/datastore/rewind/rewind-coordinator.ts";
@@ -27,6 +28,7 @@ export async function measureRewind(blocks = 100_000): Promise<void> {
   try {
     const vaultPath = join(folder, "vault");
     mkdirSync(vaultPath);
+    writeFileSync(join(vaultPath, VAULT_MANIFEST_FILENAME), JSON.stringify({ vaultId: "vault" }));
     createFilledVault(databaseOf(vaultPath), 0);
     writeSourceTrees(sourcePath, blocks / BLOCKS_PER_TREE, BLOCKS_PER_TREE);
     const firstState = readFileSync(sourcePath, "utf8");
@@ -45,7 +47,7 @@ export async function measureRewind(blocks = 100_000): Promise<void> {
 
     const services = { logger } as unknown as DatastoreServices;
     const rewinds = new RewindCoordinator({ logger, threads: new RewindThreads(services, threads) });
-    const vault = { id: "vault-1", path: vaultPath, databasePath: databaseOf(vaultPath) } as UserVault;
+    const vault = { id: "vault", path: vaultPath, databasePath: databaseOf(vaultPath) } as UserVault;
     // The thread of the imports has worked before, too.
     await rewinds.rewind(vault, { datastoreGuid, targetSequence: 0 }).catch(() => {});
     const rewound = await measure(() => rewinds.rewind(vault, { datastoreGuid, targetSequence: 1 }));

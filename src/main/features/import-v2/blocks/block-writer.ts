@@ -15,7 +15,6 @@ import {
 import { BLOCKS_PER_REPORT, BlockWriteRun, type RunPlan } from "./block-write-run.ts";
 import type { BlockWriterConfig } from "./block-writer-config.ts";
 import { countBlocks } from "./count-blocks.ts";
-import { FormerNumbers } from "./former-numbers.ts";
 import { preloadExistingMappings } from "./preload-existing-mappings.ts";
 import type { Renaming } from "./rename-blocks.ts";
 import { TypeIdResolver } from "./type-id-resolver.ts";
@@ -174,7 +173,6 @@ export class BlockWriter {
       journal: tempDb,
       places: new BlockPlaces(known),
       touched: new Set<number>(),
-      formerNumbers: FormerNumbers.find(vault, datastoreId),
     };
     return new BlockWriteRun(context, plan, onProgress);
   }

@@ -6,6 +6,12 @@ import { type BlockSnapshot, takeBlockSnapshot } from "./block-snapshot.ts";
 import { repairStaleRootPointer } from "./repair-stale-root-pointer.ts";
 import { recordEffect, type WriteContext } from "./write-context.ts";
 
+/**
+ * Where the metadata of a kept tag tells the numbers of the blocks that had it, as several in turn may have borne the same
+ * name. Earlier versions have kept the name alone.
+ */
+export const FORMER_BLOCKS = "$.formerBlocks";
+
 const SQLITE_IN_CHUNK_SIZE = 500;
 const DELETED_TOGETHER = 50;
 
@@ -94,23 +100,21 @@ function deleteFromBottomUp(vault: QueryConnection, rowIds: readonly number[]): 
   }
 }
 
-/** Keeps the tags of blocks whose names are about to go, in case that these ever come back. */
-export function captureTagTombstones(
-  { vault, datastoreId }: Pick<WriteContext, "vault" | "datastoreId">,
-  rowIds: readonly number[],
-): void {
+const CAPTURE_TAGS = `
+  INSERT INTO block_tag_tombstone (datastore_id, block_source_uid, tag_id, added_at, source, metadata, tombstoned_at)
+  SELECT ?, block.source_uid, link.tag_id, link.added_at, link.source,
+    json_set(coalesce(link.metadata, '{}'), '${FORMER_BLOCKS}', json_array(block._id)), ?
+  FROM json_each(?) AS doomed
+  CROSS JOIN tag_item_block AS link ON link.block_id = doomed.value
+  CROSS JOIN block ON block._id = link.block_id
+  WHERE TRUE
+  ON CONFLICT DO UPDATE SET metadata = json_insert(metadata, '${FORMER_BLOCKS}[#]', excluded.metadata ->> '${FORMER_BLOCKS}[0]')
+    WHERE metadata ->> '${FORMER_BLOCKS}' IS NOT NULL`;
+
+/** Keeps the tags of blocks that are about to go, in case that these ever come back. */
+function captureTagTombstones({ vault, datastoreId }: WriteContext, rowIds: readonly number[]): void {
   const now = Date.now();
   for (const ids of chunksOf(rowIds, SQLITE_IN_CHUNK_SIZE)) {
-    vault.run(
-      `INSERT OR IGNORE INTO block_tag_tombstone
-         (datastore_id, block_source_uid, tag_id, added_at, source, metadata, tombstoned_at)
-       SELECT ?, block.source_uid, link.tag_id, link.added_at, link.source, link.metadata, ?
-       FROM json_each(?) AS doomed
-       CROSS JOIN tag_item_block AS link ON link.block_id = doomed.value
-       CROSS JOIN block ON block._id = link.block_id`,
-      datastoreId,
-      now,
-      JSON.stringify(ids),
-    );
+    vault.run(CAPTURE_TAGS, datastoreId, now, JSON.stringify(ids));
   }
 }

@@ -24,7 +24,7 @@ type Anchors = Readonly<Record<"containerRowId" | "rootId", number | null>> & { 
 export function insertBlocks(context: WriteContext, rows: readonly WriteBlockRow[]): BlockPlace[] {
   const { vault, typeIds } = context;
   const anchors = rows.map((row) => findAnchors(context, row));
-  const formerNumbers = findFormerNumbers(context, rows);
+  const formerNumbers = findFreeNumbers(vault, rows);
   const { lastInsertRowid } = vault.run(
     INSERT_BLOCKS + rows.map(() => BLOCK_VALUES).join(", "),
     ...rows.flatMap((row, index) => [
@@ -45,11 +45,20 @@ export function insertBlocks(context: WriteContext, rows: readonly WriteBlockRow
   });
 }
 
-function findFormerNumbers(
-  { formerNumbers }: WriteContext,
+/** By `source_uid`, those that blocks had before and that no other has now. */
+function findFreeNumbers(
+  vault: QueryConnection,
   rows: readonly WriteBlockRow[],
 ): ReadonlyMap<string, number> {
-  return formerNumbers?.findFree(rows.map((row) => row.source_uid)) ?? new Map();
+  const former = rows.flatMap(({ source_uid, block_primary_key: id }) =>
+    id === undefined ? [] : [[source_uid, id] as const],
+  );
+  if (former.length === 0) return new Map();
+  const sql = "SELECT _id AS id FROM block WHERE _id IN (SELECT value FROM json_each(?))";
+  const taken = new Set(
+    vault.all<{ id: number }>(sql, JSON.stringify(former.map(([, id]) => id))).map(({ id }) => id),
+  );
+  return new Map(former.filter(([, id]) => !taken.has(id)));
 }
 
 /** The highest that any block ever had. */

@@ -1,6 +1,5 @@
 import { hasTable } from "../../../database/migration/table-changes.ts";
 import { type BlockAnchors, MAX_HIERARCHY_DEPTH, recordAnchorChange } from "./block-anchors.ts";
-import { captureTagTombstones } from "./delete-block.ts";
 import { recordEffect, type WriteContext } from "./write-context.ts";
 
 /** A block that has another name in its source now. */
@@ -10,24 +9,29 @@ export interface Renaming {
   readonly newUid: string;
   /** Whether it is about to be deleted, and only makes room for another block that takes its name. */
   readonly isGone: number;
-  /** Whether another block bears its old name from now on. */
-  readonly isReplaced?: number;
+  /** Whether it is about to be added again, under the number that it had. */
+  readonly isReturning?: number;
 }
 
+const joinName = (uid: string, rowId: string) => `${uid} || char(10) || ${rowId}`;
 /** As SQL: what a block is called that is gone, but whose name another one bears now. No source has names like that. */
-export const nameOfGone = (uid: string): string => `${uid} || char(10) || 'gone'`;
+export const nameOfGone = (block: string): string =>
+  joinName(`${block}.source_uid`, `coalesce(${block}.block_primary_key, 'gone')`);
+const nameWithoutNumber = (uid: string) => `substr(${uid}, 1, instr(${uid}, char(10)) - 1)`;
 
-type RenamingContext = Pick<WriteContext, "vault" | "datastoreId" | "journal">;
+type RenamingContext = Pick<WriteContext, "vault" | "journal">;
 
 const CREATE_TABLE = `
-  CREATE TEMP TABLE renamed_block (
-    row_id INTEGER PRIMARY KEY, old_uid TEXT, new_uid TEXT, is_gone INTEGER, is_replaced INTEGER
-  )`;
-
-// A rewind knows them by the old name, unless that is another's.
-const SELECT_TAGGED_ENTRIES = `
-  SELECT DISTINCT row_id FROM tag_item_block CROSS JOIN renamed_block ON row_id = block_id AND NOT is_gone AND NOT is_replaced
-  CROSS JOIN block ON block._id = row_id WHERE block.is_entry`;
+  CREATE TEMP TABLE renamed_block (row_id INTEGER, old_uid TEXT, new_uid TEXT, is_gone INTEGER)`;
+const ADD_RENAMED = "INSERT INTO renamed_block VALUES ($rowId, $oldUid, $newUid, $isGone)";
+// What knows it by its old name alone means the block that bears this now, if there is any.
+const ADD_RETURNING = `
+  INSERT INTO renamed_block
+  SELECT $rowId, old_uid, $newUid, $isGone FROM (
+    SELECT ${joinName("$oldUid", "CAST($rowId AS INTEGER)")} AS old_uid
+    UNION ALL SELECT $oldUid WHERE $oldUid <> $newUid AND NOT EXISTS (SELECT 1 FROM block WHERE source_uid = $oldUid)
+  )
+  WHERE NOT EXISTS (SELECT 1 FROM block WHERE _id = $rowId)`;
 
 const GIVE_NAMES = `
   UPDATE block SET source_uid = new_uid FROM renamed_block WHERE block._id = row_id AND NOT is_gone`;
@@ -90,15 +94,13 @@ export function renameBlocks(context: RenamingContext, renamings: Iterable<reado
   vault.run(CREATE_TABLE);
   let count = 0;
   for (const page of renamings) {
-    for (const { rowId, oldUid, newUid, isGone, isReplaced = 0 } of page) {
-      const sql = "INSERT INTO renamed_block VALUES (?, ?, ?, ?, ?)";
-      count += vault.run(sql, rowId, oldUid, newUid, Number(isGone), isReplaced).changes;
+    for (const { rowId, oldUid, newUid, isGone, isReturning } of page) {
+      const sql = isReturning ? ADD_RETURNING : ADD_RENAMED;
+      count += vault.run(sql, { rowId, oldUid, newUid, isGone }).changes;
     }
   }
   if (count > 0) {
     vault.run("CREATE INDEX temp.idx_renamed_block ON renamed_block (old_uid)");
-    const tagged = vault.all<{ row_id: number }>(SELECT_TAGGED_ENTRIES).map(({ row_id }) => row_id);
-    captureTagTombstones(context, tagged);
     for (const reference of REFERENCES) renameReferences(context, reference);
     for (const reference of REFERENCES) releaseReferences(context, reference);
     vault.run(GIVE_NAMES);
@@ -152,7 +154,7 @@ function releaseReferences({ vault }: RenamingContext, { table, name, condition 
   if (!hasTable(vault, table)) return;
   vault.run(`
     UPDATE OR IGNORE ${table} SET ${name} = old_uid FROM renamed_block
-    WHERE ${condition} AND ${name} = ${nameOfGone("old_uid")} AND NOT is_gone
+    WHERE ${condition} AND instr(${name}, char(10)) > 0 AND old_uid = ${nameWithoutNumber(name)} AND NOT is_gone
       AND old_uid NOT IN (SELECT new_uid FROM renamed_block)`);
 }
 

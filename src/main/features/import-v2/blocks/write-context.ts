@@ -2,7 +2,6 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import type { EffectInput } from "../framework/import-effect.ts";
 import type { TempDatabase } from "../framework/temp-database.ts";
 import type { BlockPlaces } from "./block-places.ts";
-import type { FormerNumbers } from "./former-numbers.ts";
 import type { TypeIdResolver } from "./type-id-resolver.ts";
 
 /** What the steps of one write share while its transaction is open. */
@@ -14,8 +13,6 @@ export interface WriteContext {
   /** The rows that this write added or changed. */
   readonly touched: Set<number>;
   readonly journal: TempDatabase | undefined;
-  /** Where blocks of an earlier state come back. */
-  readonly formerNumbers?: FormerNumbers | undefined;
 }
 
 export function recordEffect({ journal }: Pick<WriteContext, "journal">, effect: EffectInput): void {

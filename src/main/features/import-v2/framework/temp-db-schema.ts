@@ -49,6 +49,16 @@ CREATE INDEX IF NOT EXISTS idx_prev_state_previous_uid ON previous_state (previo
 CREATE INDEX IF NOT EXISTS idx_prev_state_previous_container ON previous_state (previous_container)
   WHERE previous_container IS NOT NULL;
 
+-- Which rows of the vault blocks of an earlier state were, as far as others may bear their names by now.
+CREATE TABLE IF NOT EXISTS former_row (
+  row_id INTEGER PRIMARY KEY,
+  -- Nothing where the earlier state doesn't have it.
+  source_uid TEXT,
+  -- What it was called when the vault lost it.
+  last_uid TEXT NOT NULL
+);
+CREATE INDEX IF NOT EXISTS idx_former_row_source_uid ON former_row (source_uid);
+
 -- What the importer says of the parts of its source.
 CREATE TABLE IF NOT EXISTS source_part (
   id INTEGER PRIMARY KEY,

@@ -13,7 +13,7 @@ export interface WriteBlockRow extends TempDbBlock {
   /** The `source_uid`s of the ancestors, from the root down to the parent. */
   readonly id_path: readonly string[];
   readonly offset_content?: OffsetContent;
-  /** The row of the block in the vault, when it has one. */
+  /** The row of the block in the vault, when it has one, or had one before it was deleted. */
   readonly block_primary_key?: number;
   readonly block_root_id?: number;
 }

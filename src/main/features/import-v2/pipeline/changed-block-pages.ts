@@ -32,7 +32,8 @@ type KeyedRow = JoinedBlockRow & { readonly key_sequence: number; readonly key_i
 const NEW_BLOCK = `
   new.source_uid, new.content, new.ctime, new.mtime, new.structure_type, new.container, new.sequence,
   new.additional_dates, new.metadata, new.is_boundary, new.is_entry, diff.diff_type, diff.changes,
-  parsed.offset_content, old.block_primary_key, old.block_root_id`;
+  parsed.offset_content, old.block_root_id, coalesce(old.block_primary_key,
+    (SELECT min(row_id) FROM former_row WHERE former_row.source_uid = new.source_uid)) AS block_primary_key`;
 
 // Each join order is fixed. Among many changes, the order of the blocks finds the next page without sorting them all
 // anew; but to find a few changes among a million blocks, it would hold up everybody who waits for the vault.
@@ -116,17 +117,29 @@ export function* loadExistingContainerMappings(
   }
 }
 
+// What knows only the name may always have meant the entry that returns under it.
 const SELECT_RENAMED_PAGE = `
   SELECT block_primary_key AS rowId, previous_uid AS oldUid, source_uid AS newUid,
-    NOT EXISTS (SELECT 1 FROM new_state AS new WHERE new.source_uid = old.source_uid) AS isGone,
-    EXISTS (SELECT 1 FROM new_state AS new WHERE new.source_uid = old.previous_uid) AS isReplaced
-  FROM previous_state AS old WHERE previous_uid IS NOT NULL AND previous_uid > ? ORDER BY previous_uid LIMIT ?`;
+    NOT EXISTS (SELECT 1 FROM new_state AS new WHERE new.source_uid = old.source_uid) AS isGone
+  FROM previous_state AS old
+  WHERE previous_uid IS NOT NULL AND previous_uid > ? AND NOT (isGone AND EXISTS (
+    SELECT 1 FROM former_row CROSS JOIN diff_result USING (source_uid)
+    WHERE source_uid = previous_uid AND last_uid = previous_uid AND diff_type = 'added'))
+  ORDER BY previous_uid LIMIT ?`;
 
 export function hasRenamedBlocks({ tempDb }: PipelineContext): boolean {
   return tempDb.get(SELECT_RENAMED_PAGE, "", 1) !== undefined;
 }
 
-/** The blocks that have another name in their source now. */
+// The parts of an entry have nothing of their own that knows them by name.
+const SELECT_RETURNING_PAGE = `
+  SELECT row_id AS rowId, last_uid AS oldUid, source_uid AS newUid, FALSE AS isGone, TRUE AS isReturning
+  FROM former_row CROSS JOIN diff_result USING (source_uid)
+  WHERE diff_type = 'added' AND row_id > ?
+    AND EXISTS (SELECT 1 FROM new_state AS new WHERE new.source_uid = former_row.source_uid AND is_entry)
+  ORDER BY row_id LIMIT ?`;
+
+/** The blocks that have another name in their source now, and entries that return to it. */
 export function* loadRenamedBlocks(
   { tempDb }: PipelineContext,
   pageSize = RECOMMENDED_BATCH_SIZE,
@@ -135,8 +148,20 @@ export function* loadRenamedBlocks(
   while (true) {
     const page = tempDb.page<Renaming>(SELECT_RENAMED_PAGE, lastUid, pageSize);
     const last = page.at(-1);
-    if (!last) return;
+    if (!last) break;
     lastUid = last.oldUid;
+    yield page;
+  }
+  yield* loadReturningEntries(tempDb, pageSize);
+}
+
+function* loadReturningEntries(tempDb: TempDatabase, pageSize: number): Generator<Renaming[]> {
+  let lastId = 0;
+  while (true) {
+    const page = tempDb.page<Renaming>(SELECT_RETURNING_PAGE, lastId, pageSize);
+    const last = page.at(-1);
+    if (!last) return;
+    lastId = last.rowId;
     yield page;
   }
 }

@@ -9,6 +9,7 @@ import { keepOtherFiles } from "./gate/keep-other-files.ts";
 import { keepUnreadParts } from "./gate/keep-unread-parts.ts";
 import { describeChosenFiles } from "./gate/name-chosen-files.ts";
 import { keepKnownDates } from "./keep-known-dates.ts";
+import { adoptFormerNames } from "./pairing/adopt-former-names.ts";
 import { pairRenamedBlocks } from "./pairing/pair-renamed-blocks.ts";
 import { readVaultBlocks } from "./read-vault-blocks.ts";
 
@@ -94,7 +95,7 @@ export class GuidDiffStrategy implements DiffStrategy {
       keepUnreadParts(context);
       await describeChosenFiles(context, dbClient.db);
     }
-    pairRenamedBlocks(context);
+    if (this.#isOfSource || !adoptFormerNames(context.tempDb)) pairRenamedBlocks(context);
     if (this.#isOfSource) {
       await keepOtherFiles(context, dbClient);
       keepKnownDates(context);

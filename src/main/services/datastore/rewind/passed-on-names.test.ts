@@ -101,3 +101,33 @@ it.each(["markdown", "filesystem"])(
     expect(history.map(({ contentsBefore }) => contentsBefore)).toEqual([{}, ...states.slice(0, -1)]);
   },
 );
+
+it("gives it back to notes that were deleted since, be it under another name, or though a new one has theirs", async () => {
+  const subjects = { "Untitled.md": "Ann", "b.md": "Bob", "c.md": "Carl" };
+  const { vault, notes, guid, write, update, listAttached } = await openNotes("markdown", subjects);
+  const before = listAttached();
+  rmSync(join(notes, "Untitled.md"));
+  renameSync(join(notes, "b.md"), join(notes, "Bob.md"));
+  await update();
+  rmSync(join(notes, "Bob.md"));
+  write({ "Untitled.md": "Shopping" });
+  await update();
+  const { db } = vault.client;
+  const findShopping = () =>
+    db.get("SELECT _id AS id FROM block WHERE is_entry AND source_uid LIKE '%Untitled.md'");
+  const shopping = findShopping();
+  db.run(
+    "INSERT INTO tag_item_block (tag_id, block_id, added_at) SELECT ?, ?, 1",
+    addRow(db, "tag", { name: "Soon" }),
+    (shopping as { id: number }).id,
+  );
+  const after = listAttached();
+
+  for (let round = 0; round < 2; round += 1) {
+    await rewindNotes(vault, guid, 1);
+    expect(listAttached()).toEqual(before);
+    await rewindNotes(vault, guid, 3);
+    expect(listAttached()).toEqual(after);
+    expect(findShopping()).toEqual(shopping);
+  }
+});

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { FORMER_BLOCKS } from "../../../features/import-v2/blocks/delete-block.ts";
 import type { DerivedStateClearPlan } from "./rewind-marker.ts";
 
 export interface TagsToRestore {
@@ -20,17 +21,34 @@ const log = OTelLoggerFactory.getLogger("kestrune.datastore.rewind-tag-restore")
 const PAGE_ROWS = 500;
 const RESURRECTED = "SELECT source_uid FROM rewind_sidecar.diff_result WHERE diff_type = 'added'";
 
+const FIND_RETURNED = `
+  json_each(stone.metadata, '${FORMER_BLOCKS}') AS former
+  CROSS JOIN block ON block._id = former.value AND block.datastore = stone.datastore_id`;
+const RESTORE_BY_NUMBER = `
+  INSERT OR IGNORE INTO tag_item_block (tag_id, block_id, added_at, source, metadata)
+  SELECT stone.tag_id, block._id, stone.added_at, stone.source,
+    nullif(json_remove(stone.metadata, '${FORMER_BLOCKS}'), '{}')
+  FROM block_tag_tombstone AS stone CROSS JOIN ${FIND_RETURNED} WHERE stone.datastore_id = ?`;
+const FORGET_BY_NUMBER = [
+  `UPDATE block_tag_tombstone AS stone SET metadata = json_set(metadata, '${FORMER_BLOCKS}', (
+     SELECT json_group_array(value) FROM json_each(stone.metadata, '${FORMER_BLOCKS}')
+     WHERE value NOT IN (SELECT block._id FROM ${FIND_RETURNED})))
+   WHERE datastore_id = ? AND EXISTS (SELECT 1 FROM ${FIND_RETURNED})`,
+  `DELETE FROM block_tag_tombstone WHERE datastore_id = ? AND json_array_length(metadata, '${FORMER_BLOCKS}') = 0`,
+];
+
 const SELECT_PAGE = `${RESURRECTED} AND source_uid > ? ORDER BY source_uid LIMIT ${PAGE_ROWS}`;
 const RESTORE = `
   INSERT OR IGNORE INTO tag_item_block (tag_id, block_id, added_at, source, metadata)
   SELECT stone.tag_id, block._id, stone.added_at, stone.source, stone.metadata
   FROM json_each(?) AS uid
   CROSS JOIN block_tag_tombstone AS stone ON stone.datastore_id = ? AND stone.block_source_uid = uid.value
+    AND stone.metadata ->> '${FORMER_BLOCKS}' IS NULL
   CROSS JOIN block ON block.source_uid = stone.block_source_uid AND block.datastore = stone.datastore_id`;
 // What the user takes off a block from now on must not come back with a later rewind.
 const FORGET = `
   DELETE FROM block_tag_tombstone
-  WHERE datastore_id = ? AND block_source_uid IN (
+  WHERE datastore_id = ? AND metadata ->> '${FORMER_BLOCKS}' IS NULL AND block_source_uid IN (
     SELECT uid.value FROM json_each(?) AS uid
     CROSS JOIN block ON block.source_uid = uid.value AND block.datastore = datastore_id
   )`;
@@ -54,7 +72,7 @@ export function restoreRewindTagOverlays({ plan, datastoreId, liveDb }: TagsToRe
   }
   liveDb.run("ATTACH DATABASE ? AS rewind_sidecar", reaugmentTempDbPath);
   try {
-    const restoredTagCount = restorePages(liveDb, datastoreId);
+    const restoredTagCount = restoreByNumber(liveDb, datastoreId) + restorePages(liveDb, datastoreId);
     const orphanedTagCount = liveDb.get<{ count: number }>(COUNT_ORPHANED, datastoreId)!.count;
     log.info("[rewind-tag-restore] Restored resurrected-block tag overlays", {
       datastoreId,
@@ -68,6 +86,15 @@ export function restoreRewindTagOverlays({ plan, datastoreId, liveDb }: TagsToRe
   }
 }
 
+function restoreByNumber(liveDb: QueryConnection, datastoreId: number): number {
+  return liveDb.transaction(() => {
+    const { changes } = liveDb.run(RESTORE_BY_NUMBER, datastoreId);
+    for (const sql of FORGET_BY_NUMBER) liveDb.run(sql, datastoreId);
+    return changes;
+  });
+}
+
+/** Of vaults whose tags were kept by an earlier version, or taken over from another database. */
 function restorePages(liveDb: QueryConnection, datastoreId: number): number {
   let restored = 0;
   for (let last = ""; ; ) {

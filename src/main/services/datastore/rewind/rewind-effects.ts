@@ -21,7 +21,7 @@ import { createRawDatastoreMetadataKv } from "../datastore-metadata-kv.ts";
 import { buildOwedLedgerEntry, readOwedLedgerEntry, writeOwedLedgerEntry } from "./owed-ledger.ts";
 import { recordRewindEvent } from "./record-rewind-event.ts";
 import { restoreRewindTagOverlays } from "./restore-tags.ts";
-import type { DerivedStateClearPlan, RewindCommitMarker } from "./rewind-marker.ts";
+import type { DerivedStateClearPlan, RewindCommitMarker, RewindEventData } from "./rewind-marker.ts";
 import { persistRewindResourceManifest, restoreRewindResourceSet } from "./rewind-resources.ts";
 import { removeRewindSidecar } from "./rewind-sidecar.ts";
 import { hashRewindBlockTuple, type LiveBlockState, type RewindBlockTuple } from "./rewind-witnesses.ts";
@@ -93,7 +93,8 @@ export class RewindEffects {
     const isPackaged = await this.#commitPackage(marker);
     if (!this.#isRecorded(marker)) {
       const eventData = isPackaged ? marker.eventData : toDegraded(marker);
-      await recordRewindEvent(this.#vault, eventGuid, eventData);
+      const isOwn = this.isWritten(marker);
+      await recordRewindEvent(this.#vault, eventGuid, isOwn ? eventData : withForeignNumbers(eventData));
       log.info("Rewind roll-forward: recorded base event + event_rewind row", details);
       if (!isPackaged) {
         log.error(
@@ -279,6 +280,14 @@ function describeChanges({ eventData, preMutationFingerprint }: RewindCommitMark
       deleted: deletedBlocks,
       unchanged: unchangedBlocks,
     },
+  };
+}
+
+/** The database was rebuilt or put back since: blocks have other numbers in it than the package tells. */
+function withForeignNumbers(eventData: RewindEventData): RewindEventData {
+  return {
+    ...eventData,
+    metadata: JSON.stringify({ ...parseRecord(eventData.metadata), hasForeignNumbers: true }),
   };
 }
 

@@ -1,6 +1,7 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { RULES_FROM_MEMBERS } from "../../../database/vault/migrations/steps/organisation-steps.ts";
 import { ADDED_TABLES } from "../../../database/vault/schema/vault-tables.ts";
+import { FORMER_BLOCKS } from "../../../features/import-v2/blocks/delete-block.ts";
 import { DERIVED_DATASOURCE } from "../../augmentation/texts/derived-datasource.ts";
 import { describeProjectDatastore } from "../../projects/records/create-project-rows.ts";
 import type { LenientVaultReader, VaultRow } from "./lenient-vault-reader.ts";
@@ -50,6 +51,10 @@ const RESTORE_TAGS = `
 const FORGET_RESTORED_TAGS = `
   DELETE FROM block_tag_tombstone WHERE EXISTS (
     SELECT 1 FROM block WHERE source_uid = block_source_uid AND datastore = datastore_id)`;
+
+const FORGET_NUMBERS = `
+  UPDATE block_tag_tombstone SET metadata = nullif(json_remove(metadata, '${FORMER_BLOCKS}'), '{}')
+  WHERE metadata ->> '${FORMER_BLOCKS}' IS NOT NULL`;
 
 /** Copies what people have written and marked, which no import brings back. */
 export function takeOverWrittenRecords(copier: RowCopier): void {
@@ -123,5 +128,6 @@ class WrittenRecords {
     this.#vault.run(FORGET_RESTORED_TAGS);
     // Those of blocks that were gone before.
     this.#copyTable("block_tag_tombstone");
+    this.#vault.run(FORGET_NUMBERS);
   }
 }

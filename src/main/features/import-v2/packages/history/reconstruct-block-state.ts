@@ -2,7 +2,6 @@ import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { RECOMMENDED_BATCH_SIZE } from "../../../../libs/pages.ts";
 import type { EventStoreReader } from "../../../../services/event-store/event-store-reader.ts";
-import { FormerNumbers } from "../../blocks/former-numbers.ts";
 import type { RegionScope } from "../../framework/region-scope.ts";
 import type { TempDatabase } from "../../framework/temp-database.ts";
 import type { TempDbManager } from "../../framework/temp-db-manager.ts";
@@ -40,11 +39,11 @@ const log = OTelLoggerFactory.getLogger("kestrune.datastore.reconstruction");
 
 /**
  * Rebuilds the blocks of a datastore as they were after an earlier event, by undoing what came later. They stand in the
- * `new_state` of a temporary database, which the caller closes through the manager. Should the vault's connection write
- * them back, they get the numbers that they had. To be called in a thread.
+ * `new_state` of a temporary database, and the rows that they had in `former_row`. The caller closes it through the
+ * manager. To be called in a thread.
  */
 export async function reconstructBlockState(options: ReconstructionOptions): Promise<TempDatabase> {
-  const { datastoreGuid, datastoreId, targetSequence, tempDbManager, vaultDb } = options;
+  const { datastoreGuid, datastoreId, targetSequence, tempDbManager } = options;
   const { pageSize = RECOMMENDED_BATCH_SIZE } = options;
   const tip = findTip(options);
   log.info("Reconstructing block-state", { datastoreGuid, datastoreId, targetSequence, tip, pageSize });
@@ -52,10 +51,9 @@ export async function reconstructBlockState(options: ReconstructionOptions): Pro
   const diffs = new DiffStream();
   try {
     const last = await seedNewestState(tempDb, tip, options);
-    const numbers = FormerNumbers.begin(vaultDb, datastoreId);
     for (const eventSequence of await listEventsBetween({ ...options, after: targetSequence, last })) {
       const areOwn = await isNumberedHere({ ...options, eventSequence });
-      const onChange = (undone: readonly DiffRecord[]) => followNumbers(numbers, undone, { areOwn });
+      const onChange = (undone: readonly DiffRecord[]) => followNumbers(tempDb, undone, { areOwn });
       await applyBackwardDelta(tempDb, eventSequence, { ...options, pageSize, diffs, onChange });
     }
     return tempDb;

@@ -9,14 +9,14 @@ const FIND_NEW_NAMES = `
 // Of what is gone, but whose name another block bears now.
 const FREE_TAKEN_NAMES = `
   INSERT INTO renamed
-  SELECT old.id, old.source_uid, ${nameOfGone("old.source_uid")}
+  SELECT old.id, old.source_uid, ${nameOfGone("old")}
   FROM renamed CROSS JOIN previous_state AS old ON old.source_uid = renamed.new_uid
   WHERE old.id NOT IN (SELECT old_id FROM pair)`;
 
 // The same, though no other block of the vault takes it.
 const FREE_NAMES_OF_NAMESAKES = `
   INSERT INTO renamed
-  SELECT old.id, old.source_uid, ${nameOfGone("old.source_uid")}
+  SELECT old.id, old.source_uid, ${nameOfGone("old")}
   FROM new_block CROSS JOIN new_state AS new USING (id) CROSS JOIN previous_state AS old USING (source_uid)
   WHERE has_namesake AND new.id NOT IN (SELECT new_id FROM pair)
     AND old.id IN (SELECT id FROM gone_block) AND old.id NOT IN (SELECT old_id FROM pair)`;
