@@ -6,14 +6,14 @@ import { findArchive } from "./find-archive.ts";
 import { answerWith, type UnpackArchiveTask, type Unpacked } from "./unpack-archive.ts";
 
 interface UnpackPartsTask extends Pick<UnpackArchiveTask, "folder" | "progress"> {
-  /** Archives, and folders that somebody has unpacked already. */
+  /** Archives, and folders and files that somebody has unpacked already. */
   readonly paths: readonly string[];
 }
 
-/** Puts the parts in which a service hands out one export side by side into a folder. */
+/** Puts the parts of one export side by side into a folder, as its importer expects them. */
 export async function unpackParts({ paths, folder, progress }: UnpackPartsTask): Promise<Unpacked> {
   const counts = progress && new Int32Array(progress);
-  const together = join(folder, "parts");
+  const together = join(folder, "export");
   await mkdir(together, { recursive: true });
   for (const [index, path] of paths.entries()) {
     counts?.set([index, paths.length]);

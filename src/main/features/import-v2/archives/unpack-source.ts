@@ -1,6 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { CLAUDE } from "../../../../../shared/datasources/sources/claude.ts";
+import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import { formatBytes } from "../../../../../shared/format-bytes.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { ActiveImport } from "../orchestration/active-import.ts";
@@ -21,7 +21,7 @@ const REFUSALS: readonly (readonly [refusal: RegExp, words: string])[] = [
 ];
 
 interface PackedSource extends ArchivePlace {
-  /** All archives and folders in which one export came. */
+  /** Everything in which one export came: archives, folders and files. */
   readonly parts?: readonly string[];
 }
 
@@ -31,9 +31,16 @@ export function findPackedSource({
   datasourceName,
 }: Pick<ActiveImport["input"], "source" | "datasourceName">): PackedSource | undefined {
   if (source.type === "file") return findArchive(source.path);
-  if (source.type !== "files" || datasourceName !== CLAUDE.id) return undefined;
+  if (source.type !== "files" || !readsWholeFolders(datasourceName)) return undefined;
   const parts = source.files.map(({ path }) => path);
   return { zipPath: parts[0]!, member: "", parts };
+}
+
+/** Their exports are a folder, of which somebody may have chosen the single pieces. */
+function readsWholeFolders(datasourceName: string): boolean {
+  const importer = IMPORTABLE_DATASOURCES.find(({ id }) => id === datasourceName)?.importer;
+  const { mainFile } = importer?.guide ?? {};
+  return mainFile !== undefined && !mainFile.isWhole && importer?.supportsDirectory !== false;
 }
 
 /** Gives the request with what its archive holds, unpacked below the folder, in place of the archive. */

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it, onTestFinished } from "vitest";
 import type { ImportAcknowledgment } from "../../../../../shared/imports/import-acknowledgment.ts";
@@ -97,6 +97,23 @@ it("takes only the records out of a download of everything, also of one without 
     expect((await outcomeOf(answer))[0]).toBe("import:v2:completed");
   }
   expect(titles()).toEqual(["Ann", "Ann"]);
+});
+
+it("puts together what one export came in, packed or not, and keeps nothing of it", async () => {
+  const conversation = { uuid: "c", name: "Tea", created_at: "2024-05-01T10:00:00Z", chat_messages: [] };
+  const conversations = { name: "conversations.json", content: JSON.stringify([conversation]) };
+  const unpacked = join(tempFolder(), "projects-000");
+  mkdirSync(join(unpacked, "projects"), { recursive: true });
+  const menu = { uuid: "m", filename: "Menu.md", content: "Green", created_at: "2024-05-01T10:00:00Z" };
+  const project = { uuid: "p", name: "Tea house", docs: [menu] };
+  writeFileSync(join(unpacked, "projects/p.json"), JSON.stringify(project));
+  const paths = [packed("conversations-000.zip", conversations), unpacked];
+  const source = { type: "files" as const, files: paths.map((path) => ({ path, name: "", size: 0 })) };
+  const answer = await started.imports.handleStartImport(request("", { datasourceName: "claude", source }));
+  expect((await outcomeOf(answer))[0]).toBe("import:v2:completed");
+  expect(titles().sort()).toEqual(["Menu.md", "Tea"]);
+  expect(leftovers()).toEqual([]);
+  expect(existsSync(join(unpacked, "projects/p.json"))).toBe(true);
 });
 
 it("says why an archive can't be imported, and keeps nothing of it", async () => {

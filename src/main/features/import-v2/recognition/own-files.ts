@@ -9,7 +9,7 @@ import { OTTER_DOCX } from "../../../../../shared/datasources/sources/otter-docx
 import { PDF } from "../../../../../shared/datasources/sources/pdf.ts";
 import { WORD } from "../../../../../shared/datasources/sources/word.ts";
 import { readsSingleFiles } from "../archives/needs-file.ts";
-import { type ExportNode, listBelow, listFiles } from "./export-node.ts";
+import type { ExportNode } from "./export-node.ts";
 import type { Proof } from "./identify.ts";
 import { isOfType } from "./is-of-type.ts";
 
@@ -130,39 +130,4 @@ export function takeOwnFiles(
   const isOwnPath = new Set(own);
   const isBeside = beside?.(own, findings) ?? (() => true);
   return files.filter((file) => isOwnPath.has(file) || isBeside(file));
-}
-
-/** Whether an export is known by this file or folder in it. */
-export function isMainOf(node: ExportNode, importer: Wanted, findings: Findings, isAllKnown = true): boolean {
-  const { mainFile } = importer.guide;
-  if (!mainFile) return false;
-  if (findings.proofs.has(node.path)) return isProvenFor(importer, node, findings);
-  if (!mainFile.pattern.test(node.name)) return false;
-  const { folderOf } = mainFile;
-  if (folderOf === undefined) return !node.isDirectory;
-  // What makes the difference may lie deeper than anybody looked.
-  return node.isDirectory && (!isAllKnown || listBelow(node).files.some(({ name }) => folderOf.test(name)));
-}
-
-/** What people keep among their files, and no export has beside its main file. */
-const FOREIGN =
-  /\.(?:pdf|docx?|xlsx?|pptx?|od[tsp]|rtf|txt|md|csv|epub|pages|numbers|key|ics|vcf|mbox|pst|enex|edn|eml|zip)$/i;
-
-/**
- * The files of an export that is a folder. Somebody may have unpacked it among others: then only what bears the names of an
- * export belongs to it.
- */
-export function takeExportFolder(folder: ExportNode, importer: Wanted, findings: Findings) {
-  const { mainFile } = importer.guide;
-  const isNamed = (node: ExportNode) =>
-    isProvenFor(importer, node, findings) ||
-    mainFile?.pattern.test(node.name) === true ||
-    mainFile?.neighbours?.test(node.name) === true;
-  const children = folder.children ?? [];
-  const isUnmistakable = children.some(({ name }) => mainFile?.neighbours?.test(name));
-  const isMixed =
-    !(mainFile?.isInUse && isUnmistakable) &&
-    children.some((node) => !node.isDirectory && FOREIGN.test(node.name) && !isNamed(node));
-  const files = isMixed ? children.filter(isNamed).flatMap(listFiles) : listFiles(folder);
-  return { isMixed, isUnmistakable, files };
 }

@@ -8,17 +8,10 @@ import type {
 } from "../../../../../shared/imports/recognition.ts";
 import { readsSingleFiles } from "../archives/needs-file.ts";
 import { listNames } from "../shared/list-names.ts";
+import { isMainOf, takeExportFolder } from "./export-folder.ts";
 import { type ExportNode, isUnseen, listBelow, listFiles } from "./export-node.ts";
 import { isOfType } from "./is-of-type.ts";
-import {
-  type Findings,
-  isMainOf,
-  isOfFolders,
-  isProvenFor,
-  takeExportFolder,
-  takeOwnFiles,
-  type Wanted,
-} from "./own-files.ts";
+import { type Findings, isOfFolders, isProvenFor, takeOwnFiles, type Wanted } from "./own-files.ts";
 
 /** Of one account, the older ones are no longer wanted. */
 const MOST_EXPORTS = 6;
@@ -149,7 +142,15 @@ class ExportRecogniser {
       isUnmistakable,
       isProven,
       ...(isAllKnown && { contents: this.#sumUp([place]) }),
+      ...this.#listFilesOf(place),
     };
+  }
+
+  /** An import takes only what belongs to its export, and copies nothing else of the folder. */
+  #listFilesOf(place: ExportNode): Pick<RecognisedExport, "files"> {
+    if (!place.isDirectory || place.isArchive || !isOfFolders(this.#importer)) return {};
+    const { isMixed, nodes } = takeExportFolder(place, this.#importer, this.#findings);
+    return isMixed ? { files: nodes.map(({ children: _, ...node }) => node) } : {};
   }
 
   #isMain(node: ExportNode, isAllKnown: boolean): boolean {

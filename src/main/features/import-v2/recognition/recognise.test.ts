@@ -158,7 +158,11 @@ it.each<[string, readonly PackedFile[], object, object]>([
   ],
   [
     "an export in a folder of its own among documents",
-    [{ name: "export/conversations.json", content: CHATGPT }, { name: "export/a.png" }, { name: "a.xlsx" }],
+    [
+      { name: "export/conversations.json", content: CHATGPT },
+      { name: "export/file-a.png" },
+      { name: "a.xlsx" },
+    ],
     {
       shares: [
         ["chatgpt", 2],
@@ -170,11 +174,16 @@ it.each<[string, readonly PackedFile[], object, object]>([
   ],
   [
     "an export that was unpacked among documents",
-    [{ name: "conversations.json", content: CHATGPT }, { name: "chat.html" }, { name: "Letter.rtf" }],
+    [
+      { name: "conversations.json", content: CHATGPT },
+      { name: "chat.html" },
+      { name: "Letter.rtf" },
+      { name: "pictures/a.png" },
+    ],
     {
       shares: [
         ["chatgpt", 2],
-        ["filesystem", 1],
+        ["filesystem", 2],
       ],
       leaveOut: ["/chat.html", "/conversations.json"],
     },
@@ -303,4 +312,11 @@ it("takes the folder of a program's sessions for all that the program keeps", as
   const whole = { paths: [join(home, ".claude")], kinds: ["claude-code-local"] };
   expect(await find(".claude/projects")).toMatchObject(whole);
   expect(await find("projects")).toMatchObject({ paths: [join(home, "projects")], kinds: ["filesystem"] });
+});
+
+it("imports only what belongs to an export, wherever somebody has unpacked it", async () => {
+  const folder = write({ "result.json": '{"chats":{"list":[]}}', "photos/a.jpg": "-", "Holiday/b.jpg": "-" });
+  const { exports } = await recognise({ paths: [folder], kind: "telegram" });
+  expect(exports[0]!.files!.map(({ name }) => name).toSorted()).toEqual(["photos", "result.json"]);
+  expect(exports[0]!.refused).toMatchObject([{ reason: "“b.jpg” stays out." }]);
 });

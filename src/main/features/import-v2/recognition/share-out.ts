@@ -1,16 +1,15 @@
 import { basename, dirname } from "node:path";
 import { MARKDOWN } from "../../../../../shared/datasources/sources/markdown.ts";
+import { isMainOf, takeExportFolder } from "./export-folder.ts";
 import { type ExportNode, isUnseen, listFiles } from "./export-node.ts";
 import { gatherParts, OLDER_PART } from "./gather-parts.ts";
 import {
   type Findings,
-  isMainOf,
   isOfAnyFiles,
   isOfDocuments,
   isOfFolders,
   isProvenFor,
   isSurelyOwn,
-  takeExportFolder,
   takeOwnFiles,
   type Wanted,
 } from "./own-files.ts";

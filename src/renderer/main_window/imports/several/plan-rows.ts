@@ -67,7 +67,8 @@ function suggest(
 ): string {
   const others = placed.filter((other) => other.row !== row && !other.isJoining).map((other) => other.row);
   // Of an archive with records of several kinds, its name tells less than the kind.
-  if (importer && others.some(({ paths }) => paths[0] === row.paths[0])) return importer.name;
+  const isOfSame = others.some(({ paths }) => paths[0] === row.paths[0]);
+  if (importer && isOfSame && !found?.folderContents) return importer.name;
   const isAlone = others.every(({ kind }) => kind !== row.kind);
   return isAlone && importer ? nameOfSource(found, importer) : nameWithoutEnding(row.name);
 }
