@@ -3,6 +3,8 @@ import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { listArchivedFiles } from "../../orchestration/reprocess/list-archived-files.ts";
 import { firstLine } from "../../shared/first-line.ts";
 import { areFilesNamed, isReadFromCopy } from "../../shared/source-files/earlier-source.ts";
+import { readableNameOf } from "../../shared/source-files/file-matches.ts";
+import { type NotedFile, readNotedFiles } from "../../shared/source-files/noted-files.ts";
 import { toSourceFile } from "../../shared/with-source-file.ts";
 import { filesOf } from "./files-of.ts";
 import { findReadFiles } from "./find-read-files.ts";
@@ -75,7 +77,8 @@ export async function keepOtherFiles(context: PipelineContext, dbClient: WorkerD
   );
   if (others.size > 0) {
     keepEntries(tempDb, others);
-    for (const name of nameKept(tempDb, chosen.types)) context.noteMissingPart(name);
+    const noted = readNotedFiles(dbClient.db, context.refs.datastoreId!);
+    for (const name of nameKept(tempDb, noted, chosen.types)) context.noteMissingPart(name);
     tempDb.run("DROP TABLE other_files");
   }
   tempDb.run("DROP TABLE earlier_entry");
@@ -161,7 +164,12 @@ function keepEntries(tempDb: TempDb, otherFiles: ReadonlyMap<FilesText, readonly
 }
 
 /** "Recipes" for "Recipes.enex". Entries of no known file go by their own names. */
-function nameKept(tempDb: TempDb, endings: readonly string[]): readonly string[] {
+function nameKept(
+  tempDb: TempDb,
+  noted: readonly NotedFile[],
+  endings: readonly string[],
+): readonly string[] {
+  const readableNames = new Map(noted.map((file) => [file.name, readableNameOf(file)]));
   const ending = new RegExp(`\\.(?:${endings.join("|")})$`, "i");
   const files = tempDb.all<{ others: string }>(
     `SELECT DISTINCT others FROM ${ENTRIES_OF_OTHERS} WHERE is_absent AND others <> '[]'`,
@@ -171,7 +179,9 @@ function nameKept(tempDb: TempDb, endings: readonly string[]): readonly string[]
      WHERE is_absent AND others = '[]'`,
   );
   return [
-    ...files.flatMap(({ others }) => readFiles(others)).map((name) => name.replace(ending, "")),
+    ...files
+      .flatMap(({ others }) => readFiles(others))
+      .map((name) => (readableNames.get(name) ?? name).replace(ending, "")),
     ...entries.map(({ content }) => firstLine(content)),
   ];
 }

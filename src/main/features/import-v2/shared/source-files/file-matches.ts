@@ -1,4 +1,4 @@
-import { basename, posix } from "node:path";
+import { basename, posix, sep } from "node:path";
 import { toPlainName } from "../to-plain-name.ts";
 
 export interface SourceFile {
@@ -26,6 +26,12 @@ export const toLikelyName = (name: string): string => toPlainName(name.replace(M
 export function ownNamesOf({ name, path }: SourceFile): readonly string[] {
   const known = posix.basename(name);
   return [known, path === undefined ? known.replace(MARK, "") : basename(path)];
+}
+
+/** What people know it by: "February/invoice.pdf" for one that the archive had to tell from another. */
+export function readableNameOf({ name, path }: SourceFile): string {
+  const isMarked = path !== undefined && MARK.test(name) && posix.basename(name) !== basename(path);
+  return isMarked ? path.split(sep).slice(-2).join("/") : name;
 }
 
 export const CONTENT: Keys = ({ checksum }) => [checksum];

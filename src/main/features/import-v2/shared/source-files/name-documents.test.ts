@@ -22,6 +22,8 @@ const ENDINGS = { pdf: ".pdf", word: ".docx", markdown: ".md" };
 
 let vault: TestVault;
 let datastoreId: string | undefined;
+/** What the last update has named as such. */
+let kept: readonly string[] | undefined;
 beforeEach(async () => {
   vault = await createTestVault();
   datastoreId = undefined;
@@ -34,6 +36,7 @@ describe.each(["pdf", "word", "markdown"] as const)("of the kind %s", (kind) => 
   async function choose(...names: readonly string[]) {
     const { datastoreGuid, statistics } = await importInThread(vault, kind, names.map(pathOf), datastoreId);
     datastoreId = datastoreGuid;
+    kept = statistics.missingParts?.names;
     return statistics.activity;
   }
 
@@ -95,6 +98,7 @@ describe.each(["pdf", "word", "markdown"] as const)("of the kind %s", (kind) => 
     for (const name of ["a", "b", "c"]) await write(`${name}/plan`, `Plan of ${name}`, "Grow rye");
     await choose("a/plan", "b/plan");
     await choose("c/plan");
+    expect(kept?.toSorted()).toEqual(["a/plan", "b/plan"]);
     const before = documents();
     expect(Object.keys(before)).toHaveLength(3);
     await write("b/plan", "Plan of b", "Grow oats");
