@@ -236,6 +236,27 @@ it("says what it refuses and why, until that is put aside", async () => {
   expect(imports).toEqual([]);
 });
 
+it("imports an archive of one kind, and leaves to a person what holds several or is one part", async () => {
+  const { imports, put, settled, start } = startInbox();
+  const mail = {
+    name: "Mail/All.mbox",
+    content: "From ann@example.org Mon Jan  1 10:00:00 2024\nSubject: Tea\n\nHi\n",
+  };
+  const photos = [{ name: "a.jpg" }, { name: "b.jpg" }];
+  put("Mail.zip", pack(mail, ...photos));
+  put("All.zip", pack(mail, { name: "Work.ics", content: "BEGIN:VCALENDAR" }));
+  put("projects-000.zip", pack({ name: "projects/p.json", content: "{}" }));
+  await settled(start(), {
+    "Mail.zip": "pending",
+    "All.zip": "unsupported",
+    "projects-000.zip": "unsupported",
+  });
+  await until(() => imports.length === 1);
+  expect(imports).toMatchObject([
+    { datasourceName: "mbox", metadata: { leftOut: [{ name: "Mail.zip", fileCount: 2 }] } },
+  ]);
+});
+
 it("settles after a restart what was under way", async () => {
   const { begin, deps, end, imports, put, settled, start, vaults } = startInbox();
   const names = ["Running.md", "Done.md", "Cut off.md", "Fatal.md", "Never begun.md"];

@@ -1,5 +1,8 @@
+import { basename } from "node:path";
+import { CLAUDE } from "../../../../../shared/datasources/sources/claude.ts";
 import { FILESYSTEM } from "../../../../../shared/datasources/sources/filesystem.ts";
 import type { RefusedFiles } from "../../../../../shared/imports/recognition.ts";
+import { nameOfPart } from "../plugins/claude/export-parts.ts";
 import { DOCUMENTS } from "./own-files.ts";
 import { sortOut } from "./recognise.ts";
 
@@ -23,6 +26,10 @@ export async function findImporterOf(
   const [kind, ...otherKinds] = only.kinds;
   if (kind === undefined || otherKinds.length > 0 || only.isGuess || kind === FILESYSTEM.id) return null;
   const leftOutCount = refused.reduce((sum, { fileCount }) => sum + fileCount, 0);
+  // By itself, each part would become a source.
+  if (kind === CLAUDE.id && nameOfPart(basename(path))) {
+    return { refusal: "It is one part of an export, which is to be imported together with the others" };
+  }
   // Any program comes with a text that tells what it is for.
   if (DOCUMENTS.includes(kind) && leftOutCount > (only.fileCount ?? 0)) return null;
   return { pluginId: kind, ...(refused.length > 0 && { leftOut: refused }) };

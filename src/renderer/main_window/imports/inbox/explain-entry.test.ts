@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
-import { explainEntry } from "./explain-entry.ts";
+import type { InboxEntry } from "../../../../../shared/inbox/inbox-status.ts";
+import { explainEntry, listTogether } from "./explain-entry.ts";
 
 it.each([
   ['unsupported extension ".mp3"', "Kestrune can’t import .mp3 files."],
@@ -17,4 +18,20 @@ it.each([
   ["Import launch failed: Import queue full (100 queued).", "Too many others were waiting already."],
 ])("explains %s", (reason, explanation) => {
   expect(explainEntry({ reason })).toBe(explanation);
+});
+
+it("has the parts of an export imported together", () => {
+  const entry = (name: string, reason: string) => ({ path: `/inbox/${name}`, reason }) as InboxEntry;
+  const part = "It is one part of an export, which is to be imported together with the others";
+  const unknown = "the archive is no export that is known here";
+  const entries = [
+    entry("projects-000.zip", part),
+    entry("light_metadata-000.zip", unknown),
+    entry("Program.zip", unknown),
+  ];
+  expect(listTogether(entries[0]!, entries)).toEqual([
+    "/inbox/projects-000.zip",
+    "/inbox/light_metadata-000.zip",
+  ]);
+  expect(listTogether(entries[2]!, entries)).toEqual(["/inbox/Program.zip"]);
 });

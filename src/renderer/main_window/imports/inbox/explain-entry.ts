@@ -1,11 +1,16 @@
 import type { InboxEntry } from "../../../../../shared/inbox/inbox-status.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { explainDocument, withoutPreamble } from "../describe-end.ts";
+import { nameOfPath } from "../recognise-export.ts";
 
 const HARMFUL = "as archives do that mean harm.";
 
 /** Several kinds of sources come in such files, and their content has not told enough. */
 const UNDECIDED = /^a bare \.json|no export that is known|^unsupported extension "\.(?:csv|txt)"/;
+
+const PART = /one part of an export/;
+/** Some tell nothing but their name: "light_metadata-000.zip". */
+const NAME_OF_PART = /^[a-z_]+-\d{3,}(?: ?\(\d+\))?\.zip$/i;
 
 /** What stands in the record of a file, and what it means for a person. */
 const REASONS: readonly (readonly [reason: RegExp, explanation: string])[] = [
@@ -14,6 +19,7 @@ const REASONS: readonly (readonly [reason: RegExp, explanation: string])[] = [
   [UNDECIDED, "Its name doesn’t tell what it is. Import it yourself."],
   [/unsafe entry path/, `It would write files elsewhere on this computer, ${HARMFUL}`],
   [/beyond all measure/, `It would take up far more room than an export does, ${HARMFUL}`],
+  [PART, "It is one part of an export. Import it yourself, and the others here come with it."],
   [/several exports/, "It holds several exports. Import it yourself, and each becomes a source."],
   [/encrypted or corrupt|Cannot open archive|^detection error/, "It is damaged, or protected by a password."],
   [/^interrupted$/, "Kestrune was closed before it was imported."],
@@ -36,4 +42,12 @@ export function explainEntry({ reason }: Pick<InboxEntry, "reason">): string {
 
 /** Whether only a person can say what it is, or what is to become of it. */
 export const needsPerson = ({ reason }: Pick<InboxEntry, "reason">): boolean =>
-  UNDECIDED.test(reason ?? "") || /several exports/.test(reason ?? "");
+  [UNDECIDED, PART, /several exports/].some((pattern) => pattern.test(reason ?? ""));
+
+/** The paths of all that one import is to take: a part of an export comes with the others. */
+export function listTogether(entry: InboxEntry, entries: readonly InboxEntry[]): readonly string[] {
+  if (!PART.test(entry.reason ?? "")) return [entry.path];
+  return entries
+    .filter((each) => needsPerson(each) && NAME_OF_PART.test(nameOfPath(each.path)))
+    .map(({ path }) => path);
+}

@@ -7,7 +7,7 @@ import { useFocusKept } from "../../primitives/use-focus-kept.ts";
 import { openExports } from "../open-dropped.ts";
 import { nameOfPath } from "../recognise-export.ts";
 import { TextWithActions } from "../text-with-actions.tsx";
-import { explainEntry, needsPerson } from "./explain-entry.ts";
+import { explainEntry, listTogether, needsPerson } from "./explain-entry.ts";
 import { useDismissal, useRetry, useRetryOfAll } from "./use-inbox.ts";
 
 const SHOWN_AT_FIRST = 5;
@@ -26,7 +26,7 @@ export function InboxEntries({ entries, counts }: Pick<InboxStatus, "entries" | 
       <p className="text-text-secondary">{describeCounts(counts)}</p>
       <ul className="-mx-3">
         {shown.map((entry) => (
-          <InboxRow key={entry.rowId} entry={entry} />
+          <InboxRow key={entry.rowId} entry={entry} entries={told} />
         ))}
       </ul>
       <div className="mt-1 flex flex-wrap gap-2">
@@ -50,7 +50,12 @@ function describeCounts({ pending, imported }: InboxStatus["counts"]): string {
   return imported > 0 ? `${countOf(imported, "file")} imported so far.` : "Nothing was put into it yet.";
 }
 
-function InboxRow({ entry }: { readonly entry: InboxEntry }) {
+interface InboxRowProps {
+  readonly entry: InboxEntry;
+  readonly entries: readonly InboxEntry[];
+}
+
+function InboxRow({ entry, entries }: InboxRowProps) {
   const { path, status, rowId } = entry;
   const name = nameOfPath(path);
   return (
@@ -58,7 +63,7 @@ function InboxRow({ entry }: { readonly entry: InboxEntry }) {
       <TextWithActions
         actions={
           <div className="flex shrink-0 gap-1">
-            {needsPerson(entry) && <ImportButton path={path} name={name} />}
+            {needsPerson(entry) && <ImportButton paths={listTogether(entry, entries)} name={name} />}
             {status === "failed" ? (
               <RetryButton rowId={rowId} name={name} />
             ) : (
@@ -76,8 +81,8 @@ function InboxRow({ entry }: { readonly entry: InboxEntry }) {
   );
 }
 
-function ImportButton({ path, name }: { readonly path: string; readonly name: string }) {
-  const opening = useMutation({ mutationFn: () => openExports(`“${name}”`, async () => [path]) });
+function ImportButton({ paths, name }: { readonly paths: readonly string[]; readonly name: string }) {
+  const opening = useMutation({ mutationFn: () => openExports(`“${name}”`, async () => paths) });
   return (
     <Button
       size="small"
