@@ -1,0 +1,59 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { it } from "vitest";
+import { ImportRunEventType } from "../shared/channels/import.ts";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { beginImport } from "./support/begin-import.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+
+const CLUBS = Array.from({ length: 20 }, (_, index) => `Club ${String.fromCharCode(65 + index)}`);
+
+function writeCalendar(folder: string, name: string): string {
+  const event = ["BEGIN:VEVENT", "UID:1", `SUMMARY:${name} meets`, "DTSTART:20240101T100000Z", "END:VEVENT"];
+  const path = join(folder, `${name}.ics`);
+  writeFileSync(path, ["BEGIN:VCALENDAR", "VERSION:2.0", ...event, "END:VCALENDAR"].join("\r\n"));
+  return path;
+}
+
+it("Files that were to become a source each are all named after a crash, and come in when tried again", {
+  timeout: 180_000,
+}, async () => {
+  const folder = tempFolder();
+  const first = startApplication();
+  const ada = new Person(await first.mainPage());
+  await settleIn(ada);
+  await beginImport(ada, "ics-calendar");
+  await ada.find("heading", /^Import from/);
+  await ada.drop(...CLUBS.map((name) => writeCalendar(folder, name)));
+  await ada.click("combobox", "What the files become");
+  await ada.click("option", "One for each file");
+  const areTwoDone = ada.page.evaluate(
+    (channel) =>
+      new Promise<void>((resolve) => {
+        let count = 0;
+        window.kestrune.on(channel, () => {
+          count += 1;
+          if (count === 2) resolve();
+        });
+      }),
+    ImportRunEventType.IMPORT_COMPLETED,
+  );
+  await ada.click("button", "Import");
+  await areTwoDone;
+  first.process.kill("SIGKILL");
+  await first.ended;
+
+  const again = new Person(await startApplication({ userDataFolder: first.userDataFolder }).mainPage());
+  await again.find("link", "Home");
+  await again.page.evaluate(() => {
+    window.location.hash = "#/imports";
+  });
+  await again.click("button", "Show earlier imports");
+  for (const name of CLUBS) await again.read(name);
+  await again.page.$$eval("::-p-aria([name='Try again'][role='button'])", (buttons) => {
+    for (const button of buttons) (button as HTMLElement).click();
+  });
+  for (const name of CLUBS) await again.find("link", new RegExp(`^${name}.*1 event`));
+});
