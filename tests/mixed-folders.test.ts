@@ -35,6 +35,18 @@ itForAda("All files of a folder find their place after one click", async ({ ada 
   expect(await ada.examine("link", /Old\.mbox|invite\.ics/)).toBeUndefined();
 });
 
+itForAda("Another kind tells what it leaves out, before and after the import", async ({ ada }) => {
+  const folder = join(tempFolder(), "Plans");
+  mkdirSync(folder);
+  for (const name of ["Boats.md", "Harbour.svg", "Sails.svg"]) writeFileSync(join(folder, name), name);
+  await ada.drop(folder);
+  await ada.click("button", "Another kind");
+  await ada.click("link", /^Markdown \(2 files stay out\)/);
+  await ada.read("“Harbour.svg” and “Sails.svg” stay out.");
+  await ada.click("button", "Import");
+  await ada.read("Left out: 2 files");
+});
+
 itForAda("What Claude hands out in parts is one source", async ({ ada }) => {
   const folder = tempFolder();
   const time = { created_at: "2024-05-01T10:00:00Z", updated_at: "2024-05-01T10:00:00Z" };

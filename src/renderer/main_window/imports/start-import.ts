@@ -61,7 +61,7 @@ export async function startImport({
     ...(datastore && { datastoreId: datastore.guid }),
     ...(!file && !isFetched && { forceReparse: true }),
     ...(perFileNames && { datastoreMode: "per-file" as const, perFileNames }),
-    ...(file?.refused && { metadata: { leftOut: file.refused } }),
+    ...(file?.refused && !perFileNames && { metadata: { leftOut: file.refused } }),
     ...consent,
   };
   const answer = await ask<ImportAcknowledgment>(V2TestIpcChannel.START_IMPORT, input);

@@ -5,7 +5,7 @@ import { IMESSAGE } from "../../../../../shared/datasources/sources/imessage.ts"
 import { TELEGRAM } from "../../../../../shared/datasources/sources/telegram.ts";
 import { X_TWITTER } from "../../../../../shared/datasources/sources/x-twitter.ts";
 import { type ExportNode, isUnseen, listBelow, listFiles } from "./export-node.ts";
-import { type Findings, isProvenFor, type Wanted } from "./own-files.ts";
+import { type Findings, isProvenFor, isProvenForOther, type Wanted } from "./own-files.ts";
 
 /** Whether an export is known by this file or folder in it. */
 export function isMainOf(node: ExportNode, importer: Wanted, findings: Findings, isAllKnown = true): boolean {
@@ -53,8 +53,7 @@ export function takeExportFolder(folder: ExportNode, importer: Wanted, findings:
     [mainFile?.pattern, mainFile?.neighbours, COMPANIONS[importer.id]].some((names) =>
       names?.test(node.name),
     );
-  const isOfOther = (file: ExportNode) =>
-    findings.proofs.has(file.path) && !isProvenFor(importer, file, findings);
+  const isOfOther = (file: ExportNode) => isProvenForOther(importer, file, findings);
   const isForeign = (node: ExportNode) =>
     !isNamed(node) && listFiles(node).some((file) => OF_PEOPLE.test(file.name) || isOfOther(file));
   const isMixed = !(mainFile?.isInUse && isUnmistakable) && children.some(isForeign);

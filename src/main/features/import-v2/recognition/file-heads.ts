@@ -8,7 +8,7 @@ import { LOOKED_AT_BYTES } from "./identify.ts";
 
 /** Reads only how files begin, be they packed or not. */
 export interface FileHeads {
-  readHead(path: string): Promise<Buffer | undefined>;
+  readHead(path: string, mostBytes?: number): Promise<Buffer | undefined>;
   close(): void;
 }
 
@@ -19,12 +19,12 @@ export const openFileHeads = async (chosen: Pick<ExportNode, "path" | "isArchive
   chosen.isArchive ? openPacked(chosen.path) : FILES;
 
 const FILES: FileHeads = {
-  async readHead(path) {
+  async readHead(path, mostBytes = LOOKED_AT_BYTES) {
     // A pipe would never answer.
     const file = openSync(path, O_RDONLY | O_NONBLOCK);
     try {
       if (!fstatSync(file).isFile()) return undefined;
-      const head = Buffer.allocUnsafe(LOOKED_AT_BYTES);
+      const head = Buffer.allocUnsafe(mostBytes);
       return head.subarray(0, readSync(file, head));
     } finally {
       closeSync(file);
@@ -38,7 +38,7 @@ async function openPacked(path: string): Promise<FileHeads> {
   const archive = await ZipArchive.open(zipPath);
   const entries = new Map(archive.entries.map((entry) => [join(zipPath, nameOfEntry(entry)), entry]));
   return {
-    async readHead(memberPath) {
+    async readHead(memberPath, mostBytes = LOOKED_AT_BYTES) {
       const entry = entries.get(memberPath);
       if (!entry) return undefined;
       const chunks: Buffer[] = [];
@@ -46,7 +46,7 @@ async function openPacked(path: string): Promise<FileHeads> {
       for await (const chunk of archive.read(entry)) {
         chunks.push(chunk);
         byteCount += chunk.length;
-        if (byteCount >= LOOKED_AT_BYTES) break;
+        if (byteCount >= mostBytes) break;
       }
       return Buffer.concat(chunks);
     },

@@ -2,7 +2,7 @@ import { CLAUDE } from "../../../../../shared/datasources/sources/claude.ts";
 import { nameOfPart } from "../plugins/claude/export-parts.ts";
 import { type ExportNode, listFiles } from "./export-node.ts";
 import { isListOfLinks } from "./identify.ts";
-import type { Findings } from "./own-files.ts";
+import { type Findings, isProvenForOther } from "./own-files.ts";
 
 /** One download that came in several archives, any of which may have been unpacked. */
 export interface GatheredParts {
@@ -47,15 +47,11 @@ const tellsAccount = (part: ExportNode): number =>
   Number(listFiles(part).some(({ name }) => name === "users.json"));
 
 /** People number their folders, too: "holiday-001". */
-const isOfClaude = (part: ExportNode, { proofs }: Findings): boolean => {
+function isOfClaude(part: ExportNode, findings: Findings): boolean {
   const files = listFiles(part);
-  const isOfOther = ({ path }: ExportNode) => {
-    const proof = proofs.get(path);
-    return proof !== undefined && "kind" in proof && proof.kind !== null && proof.kind !== CLAUDE.id;
-  };
-  if (files.some(isOfOther)) return false;
+  if (files.some((file) => isProvenForOther(CLAUDE, file, findings))) return false;
   return (
     files.some((file) => RECORDS.test(file.name) || OF_PROJECT.test(file.path)) ||
     (files.length > 0 && files.every(({ name }) => /\.json$/i.test(name)))
   );
-};
+}

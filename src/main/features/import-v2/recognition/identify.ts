@@ -18,6 +18,9 @@ export const LOOKED_AT_BYTES = 1024 * 1024;
 
 export const ROAM_JSON = "This is Roam's JSON. In Roam's Export All, choose EDN.";
 const SAMPLE_SIZE = 20;
+const TEXTS = [".json", ".csv", ".txt"];
+/** Maybe after a byte-order mark. */
+const MAILS = /^(?:\xEF\xBB\xBF)?From /;
 /** Claude hands one out in place of its export. */
 export const isListOfLinks = (name: string): boolean => /^manifest-.+\.json$/i.test(name);
 export const LINKS_ONLY =
@@ -35,8 +38,11 @@ const TABLES: readonly (readonly [header: RegExp, kind: string])[] = [
 export async function identify(name: string, head: Buffer): Promise<Proof | undefined> {
   const recordSet = sniffRecordSet(name, head);
   if (recordSet?.confidence === "certain") return { kind: recordSet.datasource };
+  const extension = extname(name).toLowerCase();
+  // Pictures and films are no texts, and take long to be read as such.
+  if (!TEXTS.includes(extension) && !MAILS.test(head.toString("latin1", 0, 8))) return undefined;
   const text = head.toString("utf8").replace(/^\uFEFF/, "");
-  switch (extname(name).toLowerCase()) {
+  switch (extension) {
     case ".json": {
       if (isListOfLinks(name) && text.includes("https://")) return { refusal: LINKS_ONLY };
       const content = await parseBeginning(text);
@@ -51,7 +57,7 @@ export async function identify(name: string, head: Buffer): Promise<Proof | unde
       return isTranscript(text) ? { kind: "otter" } : undefined;
     default:
       // Thunderbird and others keep their archives without any ending.
-      return /^From /.test(text) && validateMboxContent(text).valid ? { kind: "mbox" } : undefined;
+      return validateMboxContent(text).valid ? { kind: "mbox" } : undefined;
   }
 }
 

@@ -97,6 +97,15 @@ export function isProvenFor({ id }: Pick<Wanted, "id">, { path }: ExportNode, { 
   return proof !== undefined && "kind" in proof && proof.kind === id;
 }
 
+export function isProvenForOther(
+  { id }: Pick<Wanted, "id">,
+  { path }: ExportNode,
+  { proofs }: Findings,
+): boolean {
+  const proof = proofs.get(path);
+  return proof !== undefined && "kind" in proof && proof.kind !== null && proof.kind !== id;
+}
+
 /** Whether an importer reads a file by itself, rather than along with another. */
 export function isOwnFile(file: ExportNode, importer: Wanted, findings: Findings): boolean {
   if (findings.proofs.has(file.path)) return isProvenFor(importer, file, findings);

@@ -1,13 +1,15 @@
 import { extname } from "node:path";
 import { type ExportNode, listFiles } from "./export-node.ts";
 import { openFileHeads } from "./file-heads.ts";
-import { identify, type Proof } from "./identify.ts";
+import { identify, LOOKED_AT_BYTES, type Proof } from "./identify.ts";
 import { isOwnName } from "./is-own-name.ts";
 
 /** Files of a folder that may be anybody's are opened only so often, those on top first. */
 const MOST_DOUBTFUL = 25;
 const MOST_OPENED = 1_000;
 const PATIENCE_MS = 2_000;
+/** All others tell by their first lines what they are. */
+const FIRST_LINES_BYTES = 64 * 1024;
 
 /** What the content of files says about them, by their paths. Only files whose name leaves a doubt are opened. */
 export async function proveFiles(chosen: ExportNode): Promise<Map<string, Proof>> {
@@ -18,7 +20,8 @@ export async function proveFiles(chosen: ExportNode): Promise<Map<string, Proof>
     for (const { path, name } of listDoubtful(chosen)) {
       if (performance.now() > end) break;
       // What can't be read is left to its importer, which says why.
-      const head = await readHead(path).catch(() => undefined);
+      const mostBytes = /\.json$/i.test(name) ? LOOKED_AT_BYTES : FIRST_LINES_BYTES;
+      const head = await readHead(path, mostBytes).catch(() => undefined);
       const proof = head && (await identify(name, head));
       if (proof) proofs.set(path, proof);
     }

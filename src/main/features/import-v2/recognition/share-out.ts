@@ -217,8 +217,8 @@ class Sharing implements SharedFiles {
     const documents = this.#findDocuments(files);
     const isVault = children.some((child) => child.name === ".obsidian");
     const notes = documents.find(({ importer }) => isVault && importer.id === MARKDOWN.id);
-    const whole = isPart ? undefined : documents.find((each) => each.files.length === files.length);
-    const only = notes ?? whole;
+    const whole = documents.find((each) => each.files.length === files.length);
+    const only = isPart ? undefined : (notes ?? whole);
     if (only && this.#takesNoMore(only.importer, only.files)) {
       this.shares.push({ paths: [path], name, importers: [only.importer], files: this.#take(only.files) });
       return;
@@ -236,21 +236,18 @@ class Sharing implements SharedFiles {
   }
 
   #findDocuments(files: readonly ExportNode[]) {
-    return (
-      this.#importers
-        .filter(isOfDocuments)
-        .map((importer) => {
-          const isOwn = (file: ExportNode) => isSurelyOwn(file, importer, this.#findings);
-          return { importer, isOwn, files: takeOwnFiles(files, importer, this.#findings, isOwn) };
-        })
-        .filter((found) => found.files.length > 0)
-        // Transcripts that are marked as such are documents, too.
-        .toSorted(
-          (one, other) =>
-            Number(one.importer.supportsDirectory !== true) -
-            Number(other.importer.supportsDirectory !== true),
-        )
-    );
+    const documents = this.#importers.filter(isOfDocuments).flatMap((importer) => {
+      const isOwn = (file: ExportNode) => isSurelyOwn(file, importer, this.#findings);
+      const own = takeOwnFiles(files, importer, this.#findings, isOwn);
+      // Given only a folder, it would take all texts in it for its own.
+      const takesMore =
+        importer.supportsDirectory === true &&
+        takeOwnFiles(files, importer, this.#findings).length > own.length;
+      return own.length === 0 || takesMore ? [] : [{ importer, files: own }];
+    });
+    // Transcripts may be Word documents, too.
+    const isOfTranscripts = ({ importer }: (typeof documents)[number]) => importer.supportsDirectory === true;
+    return [...documents.filter(isOfTranscripts), ...documents.filter((each) => !isOfTranscripts(each))];
   }
 
   /** An import of the whole folder would also take documents that belong to an export in it. */

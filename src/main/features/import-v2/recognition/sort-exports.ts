@@ -20,11 +20,22 @@ export const sortExports = (
   archives?: OpenedArchives,
 ): SortedExports => new Sorter(importers, findings).sort(chosen, archives);
 
+const MOST_NAMED = 3;
+
+/** Whether there is more to say than that nothing here reads it. */
+function isKnownRefusal(node: ExportNode, { proofs }: Findings, isInArchive = false): boolean {
+  const proof = proofs.get(node.path);
+  const isTold = proof !== undefined && "refusal" in proof;
+  return isTold || node.isDirectory || isPackedOtherwise(node.name, isInArchive);
+}
+
 class Sorter {
   readonly #importers: readonly Wanted[];
   readonly #findings: Findings;
   readonly #exports: SortedExport[] = [];
   readonly #refused: RefusedFiles[] = [];
+  /** Single files that no import takes. */
+  readonly #unreadable: ExportNode[] = [];
   /** Single files go together by what they are. */
   readonly #filesByKind = new Map<string, SortedExport>();
 
@@ -40,7 +51,7 @@ class Sorter {
       else this.#sortFile(node);
     }
     const exports = [...this.#exports, ...this.#filesByKind.values()];
-    return { exports, refused: this.#refused, possibleKinds: this.#priceKinds(chosen, exports) };
+    return { exports, refused: this.#joinRefused(), possibleKinds: this.#priceKinds(chosen, exports) };
   }
 
   /** Gives what belongs to an export that was downloaded in parts. */
@@ -106,20 +117,31 @@ class Sorter {
   }
 
   #refuse(node: ExportNode): void {
+    if (isKnownRefusal(node, this.#findings)) this.#refused.push(this.#describeRefusal(node));
+    else this.#unreadable.push(node);
+  }
+
+  #describeRefusal(node: ExportNode): RefusedFiles {
     const reason = explainRefusal(node, this.#findings);
-    this.#refused.push({ name: node.name, reason, fileCount: listFiles(node).length });
+    return { name: node.name, reason, fileCount: listFiles(node).length };
+  }
+
+  /** Somebody may have dropped thousands of photos. */
+  #joinRefused(): readonly RefusedFiles[] {
+    const files = this.#unreadable;
+    if (files.length <= MOST_NAMED)
+      return [...this.#refused, ...files.map((file) => this.#describeRefusal(file))];
+    const count = files.length.toLocaleString("en");
+    const reason = `There is nothing in these ${count} files${nameEndings(files)} that Kestrune can import.`;
+    return [...this.#refused, { name: files[0]!.name, reason, fileCount: files.length }];
   }
 
   #explain({ of, files, reason: knownReason }: Remainder): readonly RefusedFiles[] {
     if (knownReason) return [{ name: of.name, reason: knownReason, fileCount: files.length }];
-    const refusals = files.flatMap((file) => {
-      const proof = this.#findings.proofs.get(file.path);
-      const isKnown = (proof && "refusal" in proof) || isPackedOtherwise(file.name, of.isArchive);
-      return isKnown ? [{ file, reason: explainRefusal(file, this.#findings) }] : [];
-    });
-    const known = new Set(refusals.map(({ file }) => file));
-    const others = files.filter((file) => !known.has(file));
-    const told = refusals.map(({ file, reason }) => ({ name: file.name, reason, fileCount: 1 }));
+    const [known, others] = [true, false].map((isKnown) =>
+      files.filter((file) => isKnownRefusal(file, this.#findings, of.isArchive) === isKnown),
+    ) as [ExportNode[], ExportNode[]];
+    const told = known.map((file) => this.#describeRefusal(file));
     if (others.length === 0) return told;
     const reason = of.isArchive
       ? explainUnpacked(of.name, others)

@@ -109,7 +109,7 @@ export function SeveralImports() {
             </h2>
             <ul className="text-text-secondary wrap-anywhere">
               {refused.map(({ name, reason }) => (
-                <li key={name}>{reason.includes(name) ? reason : `${name}: ${reason}`}</li>
+                <li key={`${name} ${reason}`}>{reason.includes(name) ? reason : `${name}: ${reason}`}</li>
               ))}
             </ul>
           </section>
