@@ -17,6 +17,7 @@ import {
   recordLocalAiSyncFailureStatus,
   recordLocalAiSyncSuccessStatus,
 } from "../plugins/local-ai/sync/sync-metadata.ts";
+import { nameCopies } from "../shared/source-files/name-copies.ts";
 import { checkChosenFiles } from "../shared/source-files/note-chosen-files.ts";
 import { cleanupTemporaryResourceDirs } from "./cleanup-temporary-resource-dirs.ts";
 import { CommitGateAbortedError, waitForCommitGateResponse } from "./commit-gate-handshake.ts";
@@ -158,7 +159,7 @@ class ImportRun {
     const context = await orchestrator.prepareContext({
       importId,
       correlationId: `${vaultId.slice(0, 8)}-${Date.now()}-${importId.slice(0, 8)}-worker`,
-      input: importInput,
+      input: nameCopies(importInput, this.#vault.db),
       tempDb: this.#tempDb,
       fsApi: new WorkerFsApi({ executionContext, debug }),
       executionContext,

@@ -186,6 +186,8 @@ it.each<[string, Case]>([
 const KINDS: Readonly<Record<string, (text: string) => string>> = {
   evernote: (text) => writeEnex([{ title: text.split(" ")[0]!, body: text }]),
   markdown: (text) => `${text}\n`,
+  "ics-calendar": (text) =>
+    `BEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nUID:1\r\nSUMMARY:${text}\r\nDTSTART:20240101T090000Z\r\nEND:VEVENT\r\nEND:VCALENDAR`,
   "vcf-contacts": (text) => `BEGIN:VCARD\r\nUID:${text.split(" ")[0]}\r\nFN:${text}\r\nEND:VCARD\r\n`,
 };
 
@@ -219,6 +221,13 @@ it.each<[kind: string, imports: Imports]>([
       ["a.md", { "a.md": "Alpha" }],
       ["Recipes", { "Recipes/a.md": "Apple" }],
       ["b.md", { "b.md": "Beta" }],
+    ],
+  ],
+  [
+    "ics-calendar",
+    [
+      ["Work.ics", { "Work.ics": "Talk" }],
+      ["My office.ics", { "My office.ics": "Talk at noon" }],
     ],
   ],
   [

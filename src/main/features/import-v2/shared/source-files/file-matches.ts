@@ -28,6 +28,10 @@ export function ownNamesOf({ name, path }: SourceFile): readonly string[] {
   return [known, path === undefined ? known.replace(MARK, "") : basename(path)];
 }
 
+/** Whether a file that the vault knows by a name is called quite differently by now. */
+export const isRenamed = (name: string, ownName: string): boolean =>
+  !ownNamesOf({ name }).map(toPlainName).includes(toPlainName(ownName));
+
 /** What people know it by: "February/invoice.pdf" for one that the archive had to tell from another. */
 export function readableNameOf({ name, path }: SourceFile): string {
   const isMarked = path !== undefined && MARK.test(name) && posix.basename(name) !== basename(path);

@@ -4,10 +4,9 @@ import { isInside } from "../../../../filesystem/guards/is-inside.ts";
 import { mapConcurrently } from "../../../../libs/map-concurrently.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import type { ArchivedSourceFile } from "../../framework/source-archive.ts";
-import { toPlainName } from "../to-plain-name.ts";
 import { checksumOfFile } from "./checksum-of-file.ts";
 import type { EarlierSource } from "./earlier-source.ts";
-import { CONTENT, FileMatches, ownNamesOf, PLACE, PLAIN_NAME } from "./file-matches.ts";
+import { CONTENT, FileMatches, isRenamed, PLACE, PLAIN_NAME } from "./file-matches.ts";
 import {
   type ChosenDocument,
   type DocumentParser,
@@ -127,7 +126,5 @@ function describeCopy(file: ArchivedSourceFile, { files }: EarlierSource): Named
 }
 
 function describeKnown(file: ArchivedSourceFile, name: string, ownName: string): NamedDocument {
-  const names = ownNamesOf({ name }).map(toPlainName);
-  const isRenamed = !names.includes(toPlainName(ownName));
-  return { ...file, name, isKnown: true, ...(isRenamed && { renamedTo: ownName }) };
+  return { ...file, name, isKnown: true, ...(isRenamed(name, ownName) && { renamedTo: ownName }) };
 }
