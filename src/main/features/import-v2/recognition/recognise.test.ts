@@ -268,6 +268,12 @@ it("opens the archives in a folder, and takes those without an export for what t
   });
 });
 
+it("names hundreds of contacts by their ending where they are left out", async () => {
+  const cards = Array.from({ length: 60 }, (_, index) => [`all/${index}.vcf`, "BEGIN:VCARD"]);
+  const folder = write({ ...Object.fromEntries(cards), "all/a.png": "-", "all/b.ics": EVENT });
+  expect((await shareOut(folder, "all")).leaveOut).toEqual(["*.vcf", "/b.ics"]);
+});
+
 it("tells what another kind would leave out, as does the kind itself", async () => {
   const folder = write({ "all/a.md": "Tea", "all/b.md": "Jam", "all/c.pdf": "-", "all/d.ics": EVENT });
   const paths = [join(folder, "all")];

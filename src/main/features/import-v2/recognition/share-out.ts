@@ -53,6 +53,8 @@ export const shareOut = (
   archives: OpenedArchives = new Map(),
 ): SharedFiles => new Sharing(chosen, importers, findings, archives).shareOut();
 
+const MOST_PATHS = 5_000;
+
 interface Claim {
   readonly importer: Wanted;
   /** What speaks for it, the more telling the lower. */
@@ -165,7 +167,8 @@ class Sharing implements SharedFiles {
       this.#takenPlaces.push(...files.map(({ path }) => path));
       if (importer.supportsMultipleFiles) {
         this.shares.push({
-          paths: own.map(({ path }) => path),
+          // A request has room for only so many.
+          paths: own.length > MOST_PATHS ? [this.#chosen.path] : own.map(({ path }) => path),
           name: own[0]!.name,
           importers: [importer],
           files,

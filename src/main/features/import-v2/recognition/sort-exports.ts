@@ -1,3 +1,4 @@
+import { extname } from "node:path";
 import type {
   PossibleKind,
   RefusedFiles,
@@ -93,7 +94,7 @@ class Sorter {
       possibleKinds: [...own, ...others.filter(({ kind }) => !kinds.includes(kind))],
       isGuess: false,
       ...(!chosen.isPart && { fileCount: files.length }),
-      ...(otherPlaces && { leaveOut: otherPlaces.map((place) => placeWithin(chosen, place)).toSorted() }),
+      ...(otherPlaces && { leaveOut: namePlaces(otherPlaces, chosen) }),
     };
   }
 
@@ -175,6 +176,17 @@ class Sorter {
   }
 }
 
-/** As the setting "Leave out" names it. */
-const placeWithin = ({ path }: ExportNode, place: string): string =>
-  `/${place.slice(path.length).replaceAll("\\", "/").replace(/^\/+/, "")}`;
+const MANY_PLACES = 50;
+
+/** As the setting "Leave out" names them: "/letters/old", or "*.vcf" for hundreds of such files. */
+function namePlaces(places: readonly string[], chosen: ExportNode): readonly string[] {
+  const filesOf = Map.groupBy(listFiles(chosen), ({ name }) => extname(name));
+  const name = (place: string) =>
+    `/${place.slice(chosen.path.length).replaceAll("\\", "/").replace(/^\/+/, "")}`;
+  const named = [...Map.groupBy(places, (place) => extname(place))].flatMap(([ending, ofEnding]) => {
+    const areAll = ofEnding.length === filesOf.get(ending)?.length;
+    if (ending !== "" && ofEnding.length > MANY_PLACES && areAll) return [`*${ending}`];
+    return ofEnding.map(name);
+  });
+  return named.toSorted();
+}
