@@ -76,6 +76,13 @@ CREATE TABLE IF NOT EXISTS kept_file (
   source_uid TEXT NOT NULL
 ) WITHOUT ROWID;
 
+-- Blocks with what was read anew in a file that is still the same. "*" stands for all there are.
+CREATE TABLE IF NOT EXISTS same_file (
+  source_uid TEXT PRIMARY KEY,
+  -- Whether it is the file itself, which may have been renamed or moved.
+  is_in_place INTEGER NOT NULL DEFAULT 0
+) WITHOUT ROWID;
+
 CREATE TABLE IF NOT EXISTS diff_result (
   source_uid TEXT NOT NULL UNIQUE ON CONFLICT IGNORE,
   diff_type TEXT NOT NULL CHECK (diff_type IN ('added', 'modified', 'deleted', 'unchanged')),

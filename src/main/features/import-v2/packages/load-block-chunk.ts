@@ -1,6 +1,7 @@
 import { RECOMMENDED_BATCH_SIZE } from "../../../libs/pages.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { DiffType } from "../framework/write-block-row.ts";
+import { REPAIR_ALONE } from "../pipeline/repairs/repair-mark.ts";
 import type { CsvBlock } from "./csv-writer.ts";
 
 export const CSV_CHUNK_SIZE = RECOMMENDED_BATCH_SIZE;
@@ -40,7 +41,7 @@ const SELECT_BLOCKS = `
   SELECT new.id, new.source_uid, new.content, new.ctime, new.mtime, new.structure_type, new.container, new.sequence,
     new.additional_dates, new.metadata, new.is_boundary, new.is_entry,
     iif(is_replaced, 'added', diff.diff_type) AS diff_type,
-    iif(is_replaced, '[]', diff.changes) AS changes, vault.block_primary_key, vault.block_root_id
+    iif(is_replaced, ${REPAIR_ALONE}, diff.changes) AS changes, vault.block_primary_key, vault.block_root_id
   FROM rows_of_event
   CROSS JOIN new_state AS new ON new.id = new_id
   CROSS JOIN diff_result AS diff ON diff.rowid = diff_id
@@ -59,9 +60,10 @@ const SELECT_DELETED_BLOCKS = `
   SELECT old.id, coalesce(old.previous_uid, old.source_uid) AS source_uid, old.content, old.ctime, old.mtime,
     old.structure_type, coalesce(old.previous_container, old.container) AS container, old.sequence,
     old.additional_dates, old.metadata, old.is_boundary, old.is_entry,
-    'deleted' AS diff_type, vault.block_primary_key, vault.block_root_id
+    'deleted' AS diff_type, ${REPAIR_ALONE} AS changes, vault.block_primary_key, vault.block_root_id
   FROM deleted_of_event
   CROSS JOIN previous_state AS old ON old.id = old_id
+  LEFT JOIN diff_result AS diff ON diff.source_uid = old.source_uid
   LEFT JOIN main.previous_state AS vault ON vault.id = iif(old.previous_uid IS NOT NULL,
     (SELECT id FROM main.previous_state WHERE source_uid = old.source_uid),
     coalesce(

@@ -3,6 +3,7 @@ import { Pages } from "../../../libs/pages.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { GuidDiffStrategy } from "../pipeline/guid-diff-strategy.ts";
 import { adoptNewNames } from "../pipeline/pairing/pair-renamed-blocks.ts";
+import { markAgain } from "../pipeline/repairs/mark-repairs.ts";
 import { type CsvRecord, createCsvParser } from "../shared/csv.ts";
 
 const INSERT_PREVIOUS = `
@@ -32,6 +33,7 @@ export async function withChangesSincePackage<Result>(
       adoptNewNames(context);
     }
     await new GuidDiffStrategy().calculateDiff(context);
+    markAgain(tempDb);
     return await work();
   } finally {
     for (const name of names) tempDb.run(`DROP TABLE temp.${name}`);

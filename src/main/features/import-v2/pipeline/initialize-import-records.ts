@@ -43,7 +43,8 @@ export async function initializeImportRecords(
   if (!isReparse) {
     persistReadwiseIntakeMetadata(vault, input, datastore.id);
     persistFilesystemScanOptionsMetadata(vault, input, datastore.id);
-    keepSettings(createRawDatastoreMetadataKv(vault.raw), datastore.id, input);
+    const hasOtherSettings = keepSettings(createRawDatastoreMetadataKv(vault.raw), datastore.id, input);
+    context.setRef("hasOtherSettings", hasOtherSettings);
     localAiSync?.stamp(datastore.id);
   }
   // The repetition of a first import that was interrupted is a first import too.

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import { parseRecord } from "../../../../../shared/values.ts";
@@ -9,21 +10,23 @@ const KEPT_SETTINGS_KEY = "import.settings";
 
 type Settings = Readonly<Record<string, unknown>>;
 
-/** Remembers what the user has decided about the content of a datastore. */
+/**
+ * Remembers what the user has decided about the content of a datastore, and answers whether that is something else than
+ * before.
+ */
 export function keepSettings(
   metadata: DatastoreMetadataKv,
   datastoreId: number,
   { datasourceName, pluginConfig = {} }: Pick<ImportInput, "datasourceName" | "pluginConfig">,
-): void {
+): boolean {
   const names =
     DATASOURCES.find(({ id }) => id === DATASOURCE_ALIASES.get(datasourceName))?.keptSettings ?? [];
   const given = names.filter((name) => pluginConfig[name] !== undefined);
-  if (given.length === 0) return;
-  const kept = {
-    ...parseRecord(metadata.read(datastoreId, KEPT_SETTINGS_KEY)),
-    ...Object.fromEntries(given.map((name) => [name, pluginConfig[name]])),
-  };
+  if (given.length === 0) return false;
+  const earlier = parseRecord(metadata.read(datastoreId, KEPT_SETTINGS_KEY));
+  const kept = { ...earlier, ...Object.fromEntries(given.map((name) => [name, pluginConfig[name]])) };
   metadata.write(datastoreId, KEPT_SETTINGS_KEY, JSON.stringify(kept));
+  return !isDeepStrictEqual(JSON.parse(JSON.stringify(kept)), earlier);
 }
 
 /** For updates that say nothing of these settings, such as those of a schedule. */

@@ -1,11 +1,8 @@
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
-import type { PropertyChange } from "../framework/property-change.ts";
 import type { DiffMetadata } from "./diff-strategy.ts";
 import { readVaultBlocks } from "./read-vault-blocks.ts";
-
-// Says that the text is to be parsed anew; the equal values say that the text itself stays as it is.
-const PARSE_AGAIN: readonly PropertyChange[] = [{ property: "content", oldValue: null, newValue: null }];
+import { READ_ANEW } from "./repairs/repair-mark.ts";
 
 /** Marks all blocks of a datastore as modified, so that the later stages parse them anew. */
 export async function executeReparseMode(
@@ -29,7 +26,7 @@ export async function executeReparseMode(
   tempDb.run(
     `INSERT INTO diff_result (source_uid, diff_type, changes)
      SELECT source_uid, 'modified', ? FROM new_state ORDER BY source_uid`,
-    JSON.stringify(PARSE_AGAIN),
+    JSON.stringify([READ_ANEW]),
   );
   const rootBlocks = count(context, "SELECT COUNT(*) AS count FROM new_state WHERE container IS NULL");
   logger.info("Reparse mode: diff complete", { totalBlocks, rootBlocks, previousStateCount });

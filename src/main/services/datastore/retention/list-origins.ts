@@ -31,6 +31,8 @@ export interface Origin {
   readonly isWhole: boolean;
   /** Whether it could be read only in part. */
   readonly isDamaged: boolean;
+  /** Whether it was to remove nothing and to turn nothing back. */
+  readonly keepsAll?: boolean;
   /** Whether its files may have been read again since without leaving a copy. */
   readonly isOutdated?: boolean;
 }
@@ -142,7 +144,7 @@ export async function readOrigin(
   const isWhole = missingParts === undefined && !isDamaged && !keepsAll;
   const isPlaceKnown = isWhole || !manifest.archive.directory;
   const place = isPlaceKnown ? { place: "" } : findPlace(vaultDb, datastoreGuid, sequence);
-  return { sequence, manifest, isWhole, isDamaged, ...place };
+  return { sequence, manifest, isWhole, isDamaged, keepsAll, ...place };
 }
 
 /** An update may have been made from a folder within that of the source. */

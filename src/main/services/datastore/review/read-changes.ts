@@ -16,6 +16,7 @@ import {
   IS_LEFT_BEHIND,
   type LeftBehind,
 } from "../../../features/import-v2/pipeline/pairing/moved-entries.ts";
+import { isRepair } from "../../../features/import-v2/pipeline/repairs/repair-mark.ts";
 import { compareTexts } from "./compare-texts.ts";
 import { LastingBlocks } from "./lasting-blocks.ts";
 import { repeatsTextsBelow } from "./repeats-texts-below.ts";
@@ -170,6 +171,7 @@ async function findChanges(
     const cursor = `${fileVersion}@${csv.position}`;
     const [record] = await csv.take(1);
     if (!record) break;
+    if (!withUnnoticed && isRepair(record.changes)) continue;
     if (record.diff_type === "deleted" && (lasting?.has(record) || rewritten.isReplaced(record))) continue;
     const changes = await changesOf(record, relations);
     if (!changes && repeatsTextsBelow(record)) continue;

@@ -1,6 +1,7 @@
 import { chunksOf } from "../../../../libs/chunks-of.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import type { TempDbBlock } from "../../framework/temp-db-block.ts";
+import { noteSameFile } from "../../pipeline/repairs/mark-repairs.ts";
 import { LOCAL_AI_TEMPDB_BATCH_SIZE, toHashedTempDbBlock } from "./blocks/local-ai-blocks.ts";
 import {
   blockifyLocalAiConversationTurn,
@@ -87,6 +88,9 @@ export class ConversationImport {
       sourceReliable,
       cancellation: context.cancellationToken,
       emit: (rows) => emitTempBlocks(rows, context),
+      onSameFile: (uids) => {
+        for (const uid of uids) noteSameFile(context.tempDb, uid);
+      },
       onFileHandled: () => reportProgress(context, ++handled, files.length),
       parseFile: async ({ normalizedRelativePath }, collect, isTaken) => {
         const file = byPath.get(normalizedRelativePath);

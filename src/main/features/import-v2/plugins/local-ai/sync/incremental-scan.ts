@@ -66,6 +66,8 @@ export interface LocalAiScanOptions
     isTaken: (uid: string) => boolean,
   ) => Promise<readonly string[]>;
   readonly emit: (rows: readonly TempDbBlock[]) => Promise<void>;
+  /** Told of the topmost blocks of a file that was only read again, since it can be read better now. */
+  readonly onSameFile?: (uidRoots: readonly string[]) => void;
   readonly onFileHandled?: () => void;
   readonly onFileFailed?: (file: LocalAiScanFile, error: unknown) => void;
   /** Keeps what was read of files that are gone. */
@@ -87,11 +89,12 @@ export function classifyLocalAiInventoryFile(
   if (prior.parser_version !== parserVersion || prior.projection_policy_version !== projectionPolicyVersion) {
     return "reprocess";
   }
-  if (observed.contentHash && prior.content_hash) {
-    return observed.contentHash === prior.content_hash ? "unchanged" : "changed";
-  }
-  const isSame = prior.size_bytes === (observed.sizeBytes ?? 0) && prior.mtime_ms === (observed.mtimeMs ?? 0);
-  return isSame ? "unchanged" : "changed";
+  return isSameFile(prior, observed) ? "unchanged" : "changed";
+}
+
+function isSameFile(prior: Prior, { contentHash, sizeBytes, mtimeMs }: Observation): boolean {
+  if (contentHash && prior.content_hash) return contentHash === prior.content_hash;
+  return prior.size_bytes === (sizeBytes ?? 0) && prior.mtime_ms === (mtimeMs ?? 0);
 }
 
 /**
@@ -212,6 +215,7 @@ class IncrementalScan {
     this.#counts.emittedBlocks += rows.length;
     this.#noteRoots(uidRoots);
     this.#claim(path, uidRoots);
+    if (prior && isSameFile(prior, { ...file, contentHash })) this.#options.onSameFile?.(uidRoots);
     inventory.recordSuccess({
       datastoreGuid,
       normalizedRelativePath: path,

@@ -1,0 +1,101 @@
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { messageOf } from "../../../../libs/message-of.ts";
+import type { PipelineContext } from "../../framework/pipeline-context.ts";
+import type { TempDatabase } from "../../framework/temp-database.ts";
+import { findSameFiles } from "./find-same-files.ts";
+import { ADD_MARK } from "./repair-mark.ts";
+
+type Files = string | readonly string[];
+
+const ALL = "*";
+
+const HAS_CHANGES = "SELECT 1 FROM diff_result WHERE diff_type <> 'unchanged' LIMIT 1";
+
+const contentOf = (row: string) => `coalesce(
+  ${row}.metadata ->> '$.entity.properties.hash',
+  ${row}.metadata ->> '$.entity.properties.size_bytes' || ' ' || (${row}.metadata ->> '$.entity.properties.modified_at'))`;
+
+// The files in an imported folder tell by themselves whether they are the same.
+const NOTE_FILES_IN_PLACE = `
+  INSERT OR IGNORE INTO same_file
+  SELECT new.source_uid, 1 FROM diff_result AS diff
+  CROSS JOIN new_state AS new ON new.source_uid = diff.source_uid
+  CROSS JOIN previous_state AS old ON old.source_uid = diff.source_uid
+  WHERE diff.diff_type = 'modified' AND new.is_entry = 1 AND instr(new.metadata, '"scheme":"system"')
+    AND new.metadata ->> '$.entity.subtype' = 'filesystem' AND ${contentOf("new")} = ${contentOf("old")}`;
+
+const NOTE_ENTRIES = `
+  INSERT OR IGNORE INTO same_file (source_uid)
+  SELECT source_uid FROM new_state WHERE is_entry = 1 AND is_of_same_files(metadata -> '$.sourceFile') IS NOT NULL
+  UNION ALL
+  SELECT source_uid FROM previous_state WHERE is_entry = 1 AND is_of_same_files(metadata -> '$.sourceFile') IS NOT NULL`;
+
+// What is gone hangs on what is left, or on something else that is gone.
+const FIND_REPAIRS = `
+  CREATE TEMP TABLE repair AS
+  WITH RECURSIVE part (name) AS (
+    SELECT source_uid FROM same_file
+    UNION SELECT new.source_uid FROM part CROSS JOIN new_state AS new ON new.container = part.name
+  ), gone (name, place) AS (
+    SELECT old.source_uid, old.container FROM diff_result AS diff
+    CROSS JOIN previous_state AS old ON old.source_uid = diff.source_uid WHERE diff.diff_type = 'deleted'
+    UNION SELECT gone.name, old.container FROM gone
+    CROSS JOIN diff_result AS diff ON diff.source_uid = gone.place AND diff.diff_type = 'deleted'
+    CROSS JOIN previous_state AS old ON old.source_uid = gone.place
+  )
+  SELECT name FROM part UNION SELECT name FROM gone WHERE place IN (SELECT name FROM part)`;
+
+// A file that was renamed or moved is told, though it says the same.
+const IS_MOVED = `(
+  instr(changes, '"property":"container"') > 0 OR instr(changes, '"property":"content"') > 0)`;
+const MARK_REPAIRS = `
+  UPDATE diff_result SET changes = ${ADD_MARK}
+  WHERE diff_type <> 'unchanged' AND source_uid IN (SELECT name FROM repair)
+    AND NOT (source_uid IN (SELECT source_uid FROM same_file WHERE is_in_place) AND ${IS_MOVED})`;
+
+/**
+ * An update tells only what has changed in its source. What differs although its file is still the same is what Kestrune has
+ * learned to read: it is stored without being told. To be called before the chosen files are noted.
+ */
+export async function markRepairs(context: PipelineContext, vault: QueryConnection): Promise<void> {
+  const { tempDb, refs, logger } = context;
+  if (refs.eventType !== "update" || refs.isReparseMode || !tempDb.get(HAS_CHANGES)) return;
+  try {
+    const { names, areAll } = await findSameFiles(context, vault);
+    if (areAll) noteSameFile(tempDb, ALL);
+    else if (names.length > 0) noteEntriesOf(new Set(names), tempDb);
+  } catch (error) {
+    context.cancellationToken.throwIfCancelled();
+    logger.warn("What is new in the source can't be told from what is only read anew", {
+      error: messageOf(error),
+    });
+  }
+  markAgain(tempDb);
+}
+
+/** For an importer that knows its files: what lies in this block is from one that is the same. */
+export function noteSameFile(tempDb: TempDatabase, uid: string): void {
+  tempDb.run("INSERT OR IGNORE INTO same_file (source_uid) VALUES (?)", uid);
+}
+
+/** When the changes were found out anew. */
+export function markAgain(tempDb: TempDatabase): void {
+  if (tempDb.get("SELECT 1 FROM same_file WHERE source_uid = ?", ALL)) {
+    tempDb.run(`UPDATE diff_result SET changes = ${ADD_MARK} WHERE diff_type <> 'unchanged'`);
+    return;
+  }
+  tempDb.run(NOTE_FILES_IN_PLACE);
+  if (!tempDb.get("SELECT 1 FROM same_file LIMIT 1")) return;
+  tempDb.run(FIND_REPAIRS);
+  tempDb.run("CREATE INDEX temp.idx_repair_name ON repair (name)");
+  tempDb.run(MARK_REPAIRS);
+  tempDb.run("DROP TABLE temp.repair");
+}
+
+/** An entry that several files hold is the same if all of them are. */
+function noteEntriesOf(same: ReadonlySet<string>, tempDb: TempDatabase): void {
+  tempDb.defineFunction("is_of_same_files", (files) =>
+    [JSON.parse(files!) as Files].flat().every((name) => same.has(name)) ? "yes" : null,
+  );
+  tempDb.run(NOTE_ENTRIES);
+}
