@@ -24,7 +24,7 @@ export const FILESYSTEM: ImportableDatasource = {
         kind: "names",
         setting: "userExcludes",
         label: "Leave out",
-        hint: "One on each line: the name of a file or folder, a place such as letters/drafts, or an ending such as *.iso.",
+        hint: "One on each line: the name of a file or folder, a place such as /letters/drafts, or an ending such as *.iso.",
       },
       { kind: "depth", setting: "maxDepth", label: "Subfolders" },
     ],

@@ -257,6 +257,18 @@ it("imports an archive of one kind, and leaves to a person what holds several or
   ]);
 });
 
+it("gives a transcript to its importer in a folder of its own", async () => {
+  const { folder, imports, inbox, put, start } = startInbox();
+  put("Weekly.txt", "Ann Lee  0:03\nShall we begin?\n");
+  start();
+  await until(() => imports.length === 1);
+  const [{ datasourceName, datastoreName, metadata, source } = {}] = imports;
+  expect([datasourceName, datastoreName]).toEqual(["otter", "Weekly"]);
+  expect(metadata).toMatchObject({ originalSourceUri: join(inbox, "Weekly.txt") });
+  expect(source).toEqual({ type: "directory", path: expect.stringContaining(join(folder, "staging")) });
+  expect(readdirSync((source as { path: string }).path)).toEqual(["Weekly.txt"]);
+});
+
 it("settles after a restart what was under way", async () => {
   const { begin, deps, end, imports, put, settled, start, vaults } = startInbox();
   const names = ["Running.md", "Done.md", "Cut off.md", "Fatal.md", "Never begun.md"];

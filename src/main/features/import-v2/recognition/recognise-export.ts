@@ -149,6 +149,8 @@ class ExportRecogniser {
   /** An import takes only what belongs to its export, and copies nothing else of the folder. */
   #listFilesOf(place: ExportNode): Pick<RecognisedExport, "files"> {
     if (!place.isDirectory || place.isArchive || !isOfFolders(this.#importer)) return {};
+    // What a program goes on writing is followed where it lies.
+    if (this.#importer.guide.mainFile?.isInUse) return {};
     const { isMixed, nodes } = takeExportFolder(place, this.#importer, this.#findings);
     return isMixed ? { files: nodes.map(({ children: _, ...node }) => node) } : {};
   }

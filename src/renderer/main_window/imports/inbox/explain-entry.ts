@@ -10,7 +10,7 @@ const UNDECIDED = /^a bare \.json|no export that is known|^unsupported extension
 
 const PART = /one part of an export/;
 /** Some tell nothing but their name: "light_metadata-000.zip". */
-const NAME_OF_PART = /^[a-z_]+-\d{3,}(?: ?\(\d+\))?\.zip$/i;
+const NAME_OF_PART = /^[a-z_]+-\d{3}(?: ?\(\d+\))?\.zip$/i;
 
 /** What stands in the record of a file, and what it means for a person. */
 const REASONS: readonly (readonly [reason: RegExp, explanation: string])[] = [

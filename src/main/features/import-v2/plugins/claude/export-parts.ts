@@ -1,7 +1,10 @@
 import type { PluginContext } from "../../framework/plugin-context.ts";
 
-/** Of a second download, a browser marks the name: "projects-000 (1).zip". */
-const PART = /^([a-z]+(?:_[a-z]+)*-\d{3,})(?: ?\(\d+\))?(?:\.zip)?$/i;
+/**
+ * Of a second download, a browser marks the name: "projects-000 (1).zip". Four digits are a year, with which people name whole
+ * exports.
+ */
+const PART = /^([a-z]+(?:_[a-z]+)*-\d{3})(?: ?\(\d+\))?(?:\.zip)?$/i;
 
 /** "projects-000" for each copy of that part of a download, packed or not. Nothing for any other name. */
 export const nameOfPart = (name: string): string | undefined => PART.exec(name)?.[1]?.toLowerCase();
