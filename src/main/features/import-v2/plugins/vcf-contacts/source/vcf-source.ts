@@ -63,7 +63,7 @@ function nameFiles(
   }
   const archived = tellApart(
     files.map(({ path, name, size }) => ({
-      name: fsApi.basename(path) || name || DEFAULT_FILE_NAME,
+      name: name || fsApi.basename(path) || DEFAULT_FILE_NAME,
       sourcePath: path,
       sizeBytes: size,
     })),
