@@ -215,8 +215,11 @@ export function recordLocalAiSyncSuccessStatus(context: PipelineContext, vault: 
     "transformation",
   );
   const skipped = source?.pluginMetadata?.sourceAnalysis?.skipped ?? 0;
+  const { entries } = context.getStageMetadata<{ entries?: { isRepair?: boolean } }>("cleanup") ?? {};
+  // What is only read anew is told to nobody.
+  const changes = { ...NO_CHANGES, ...(!entries?.isRepair && stats) };
   recordOutcome(context, "success", (datastoreId) =>
-    recordLocalAiSyncStatus(vault, datastoreId, "succeeded", { ...NO_CHANGES, ...stats }, skipped),
+    recordLocalAiSyncStatus(vault, datastoreId, "succeeded", changes, skipped),
   );
 }
 

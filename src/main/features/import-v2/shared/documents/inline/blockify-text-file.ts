@@ -1,4 +1,4 @@
-import { decodeText } from "../../../../../../../shared/decode-text.ts";
+import { decodeText, encodingOf } from "../../../../../../../shared/decode-text.ts";
 import { MarkdownSource } from "../../markdown/markdown-source.ts";
 import { type BlockifyMarkdownOptions, createBlock, startWalk } from "../../markdown/markdown-walk.ts";
 import { cutTypedText } from "../../markdown/typed-text.ts";
@@ -10,8 +10,7 @@ const PLAIN_TEXT = "plain-text";
 /** Each paragraph becomes a block, line by line as it was written: no sign in it is markup. */
 export async function blockifyTextFile(input: BlockifierInput): Promise<BlockifierResult> {
   const { absolutePath, parentSourceUid: noteId, ctime, mtime, caps } = input;
-  const text = decodeText(await caps.readBytes(absolutePath));
-  if (text.includes("\0")) throw new Error("The file holds something else than text");
+  const text = readText(await caps.readBytes(absolutePath));
   const times = { noteCreated: ctime.toISOString(), noteModified: mtime.toISOString() };
   const options: BlockifyMarkdownOptions = {
     flavor: "gfm",
@@ -27,4 +26,11 @@ export async function blockifyTextFile(input: BlockifierInput): Promise<Blockifi
     return withParser(createBlock("paragraph", paragraph, walk, options), PLAIN_TEXT);
   });
   return { blocks, resources: [], documentStats: { hasExtractedText: blocks.length > 0 } };
+}
+
+function readText(bytes: Uint8Array): string {
+  const isWide = encodingOf(bytes) !== "utf-8";
+  const text = isWide || !bytes.includes(0) ? decodeText(bytes) : "\0";
+  if (text.includes("\0")) throw new Error("The file holds something else than text");
+  return text;
 }
