@@ -16,8 +16,6 @@ export interface RunningOperation {
   readonly datastoreGuid?: string;
   readonly datastoreName?: string;
   readonly datasourceName?: string;
-  /** The file or folder that it was to read. */
-  readonly source?: string;
   readonly inboxDispatched?: true;
 }
 
@@ -69,7 +67,6 @@ function toRunningOperation(row: Operation): RunningOperation {
   const datastoreGuid = firstText(data.datastoreGuid, datastore.guid, result.datastoreGuid);
   const datastoreName = firstText(data.datastoreName, data.name, datastore.name, result.datastoreName);
   const datasourceName = firstText(data.datasourceName);
-  const source = firstText(data.source);
   // Earlier versions have not noted it. Of new sources, only the inbox's are imported without anybody's asking.
   const inboxDispatched = data.inboxDispatched || (row.type === "import" && data.priorityTier === "auto");
   return {
@@ -82,7 +79,6 @@ function toRunningOperation(row: Operation): RunningOperation {
     ...(datastoreGuid !== undefined && { datastoreGuid }),
     ...(datastoreName !== undefined && { datastoreName }),
     ...(datasourceName !== undefined && { datasourceName }),
-    ...(source !== undefined && { source }),
     ...(inboxDispatched === true && { inboxDispatched }),
   };
 }

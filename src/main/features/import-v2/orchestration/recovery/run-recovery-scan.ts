@@ -222,14 +222,13 @@ function findFilledDatastores(
 
 function describeOperation(operation: RunningOperation, name: string, vaultId: string) {
   const { operationType, correlation, datastoreId, datastoreGuid, datastoreName = "" } = operation;
-  const { inboxDispatched, datasourceName = "", source } = operation;
+  const { inboxDispatched, datasourceName = "" } = operation;
   return {
     ...describeInterruption(name, correlation, vaultId),
     ...(datastoreId !== undefined && { datastoreId }),
     ...(datastoreGuid !== undefined && { datastoreGuid }),
     datastoreName,
     datasourceName,
-    ...(source && { source }),
     isUpdate: operationType !== "import",
     isReparse: operationType === "reparse",
     ...(inboxDispatched && { inboxDispatched }),

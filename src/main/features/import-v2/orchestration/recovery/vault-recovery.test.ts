@@ -72,7 +72,7 @@ it("tells once of each import that was cut off, and of none that goes on", async
   addOperation("going-on", "import");
   addOperation("update-1", "update", { datastoreGuid: "whole", datastoreName: "Whole" });
   addOperation("reparse-1", "reparse");
-  addOperation("never-begun", "import");
+  addOperation("never-begun", "import", { datasourceName: "ics-calendar" });
   addOperation("whole", "import");
   addOperation("elsewhere", "update", {}, "vault-2b");
   addOperation("deletion", "datastore.delete");
@@ -89,6 +89,9 @@ it("tells once of each import that was cut off, and of none that goes on", async
   expect(told.map(({ retryExhausted }) => retryExhausted).slice(0, 2)).toEqual([false, true]);
   expect(told[0]).toMatchObject({ datastoreId: first, source: "/home/ann/chats", blockCount: 2 });
   expect(told[1]).toMatchObject({ datastoreId: retried, source: "readwise", blockCount: 0 });
+  expect(told).toContainEqual(
+    expect.objectContaining({ importId: "never-begun", datasourceName: "ics-calendar" }),
+  );
   expect(told.at(-1)).toMatchObject({ vaultId: VAULT, examined: 3, interrupted: 2, ignored: 0 });
   const failures = told.filter(({ type }) => String(type).endsWith(":failed"));
   for (const event of failures) expect(ImportInterruptedSchema.parse(event)).toBeTruthy();
@@ -122,13 +125,6 @@ it("clears away what failed imports have left, but nothing of those that were cu
   await recovery.handleVaultSelectedForRecovery(VAULT);
   expect(discarded.toSorted()).toEqual(["cancelled", "failed", "killed-then-failed"]);
   expect(idsOf("import:v2:failed")).toEqual(["killed", "failed-then-killed"]);
-});
-
-it("tells of imports whose turn had not come what it takes to begin them again", async () => {
-  const source = "/home/ann/work.ics";
-  addOperation("waiting", "import", { datastoreName: "Work", datasourceName: "ics-calendar", source });
-  await recovery.handleVaultSelectedForRecovery(VAULT);
-  expect(told[0]).toMatchObject({ datastoreName: "Work", datasourceName: "ics-calendar", source });
 });
 
 it("tells of all that were waiting, however many they are", async () => {
