@@ -72,6 +72,23 @@ it.each<[string, () => Partial<ImportInput>, RegExp]>([
   expect(started.imports.isImportingInto(VAULT)).toBe(false);
 });
 
+it("cancels all files of a batch at once", async () => {
+  const { imports, events } = started;
+  const { importId } = await imports.handleStartImport(importRequest(perFile({ perFileNames: ["A", "B"] })));
+  expect(imports.listUnfinishedNames()).toEqual(["A", "B"]);
+  expect(await imports.handleCancelImport({ importId })).toMatchObject({ success: true });
+  expect(events.filter(([type]) => type === "import:v2:cancelled")).toHaveLength(2);
+  await expect.poll(() => imports.isImportingInto(VAULT)).toBe(false);
+  expect(await imports.handleCancelImport({ importId })).toMatchObject({ success: false });
+});
+
+it("begins no batch for which the queue has no room", async () => {
+  const { imports, events } = await startImports({ maxQueuedImports: 1 });
+  const answer = await imports.handleStartImport(importRequest(perFile({ perFileNames: ["A", "B"] })));
+  expect(answer).toMatchObject({ accepted: false, message: expect.stringMatching(/queue is full/) });
+  expect(events).toEqual([]);
+});
+
 it("knows by itself how to parse a datastore anew", async () => {
   const { vault, imports, events } = started;
   const datasource = addRow(vault(), "datasource", { name: "chatgpt" });
