@@ -40,6 +40,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
  *   one stays: where the source doesn't tell them apart, `NumberedUids` does.
  * - It compares the `sequence`, too. Texts are numbered within their entry, but entries stay 0, or a new one on top would
  *   change all others. Nobody is told of such changes; in the statistics of an import they are the `blocksTouched`.
+ * - Nor is anybody told of what an importer has only learned to read: `markRepairs` finds out which files are the same.
  * - A datastore can be read again from the copy that `getSourceArchive` describes. It lies in another folder, and its
  *   files have their old age and the names of the archive. So names of blocks hold no absolute path; those of chosen
  *   files are made of their archive names, which `tellApart` gives, and `nameDocuments` where each file is one document.

@@ -33,7 +33,7 @@ export async function withChangesSincePackage<Result>(
       adoptNewNames(context);
     }
     await new GuidDiffStrategy().calculateDiff(context);
-    markAgain(tempDb);
+    markAgain(context);
     return await work();
   } finally {
     for (const name of names) tempDb.run(`DROP TABLE temp.${name}`);

@@ -1,3 +1,4 @@
+import { FILESYSTEM } from "../../../../../../shared/datasources/sources/filesystem.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
@@ -18,11 +19,15 @@ const contentOf = (row: string) => `coalesce(
 // The files in an imported folder tell by themselves whether they are the same.
 const NOTE_FILES_IN_PLACE = `
   INSERT OR IGNORE INTO same_file
-  SELECT new.source_uid, 1 FROM diff_result AS diff
-  CROSS JOIN new_state AS new ON new.source_uid = diff.source_uid
-  CROSS JOIN previous_state AS old ON old.source_uid = diff.source_uid
-  WHERE diff.diff_type = 'modified' AND new.is_entry = 1 AND instr(new.metadata, '"scheme":"system"')
-    AND new.metadata ->> '$.entity.subtype' = 'filesystem' AND ${contentOf("new")} = ${contentOf("old")}`;
+  WITH RECURSIVE above (name) AS (
+    SELECT source_uid FROM diff_result WHERE diff_type <> 'unchanged'
+    UNION SELECT coalesce(new.container, old.container) FROM above
+    LEFT JOIN new_state AS new ON new.source_uid = name LEFT JOIN previous_state AS old ON old.source_uid = name
+  )
+  SELECT name, 1 FROM above
+  CROSS JOIN new_state AS new ON new.source_uid = name CROSS JOIN previous_state AS old ON old.source_uid = name
+  WHERE new.is_entry = 1 AND new.metadata ->> '$.entity.subtype' = 'filesystem'
+    AND ${contentOf("new")} = ${contentOf("old")}`;
 
 const NOTE_ENTRIES = `
   INSERT OR IGNORE INTO same_file (source_uid)
@@ -70,7 +75,7 @@ export async function markRepairs(context: PipelineContext, vault: QueryConnecti
       error: messageOf(error),
     });
   }
-  markAgain(tempDb);
+  markAgain(context);
 }
 
 /** For an importer that knows its files: what lies in this block is from one that is the same. */
@@ -79,12 +84,12 @@ export function noteSameFile(tempDb: TempDatabase, uid: string): void {
 }
 
 /** When the changes were found out anew. */
-export function markAgain(tempDb: TempDatabase): void {
+export function markAgain({ tempDb, refs }: Pick<PipelineContext, "tempDb" | "refs">): void {
   if (tempDb.get("SELECT 1 FROM same_file WHERE source_uid = ?", ALL)) {
     tempDb.run(`UPDATE diff_result SET changes = ${ADD_MARK} WHERE diff_type <> 'unchanged'`);
     return;
   }
-  tempDb.run(NOTE_FILES_IN_PLACE);
+  if (refs.datasourceName === FILESYSTEM.id || refs.regionScope) tempDb.run(NOTE_FILES_IN_PLACE);
   if (!tempDb.get("SELECT 1 FROM same_file LIMIT 1")) return;
   tempDb.run(FIND_REPAIRS);
   tempDb.run("CREATE INDEX temp.idx_repair_name ON repair (name)");
