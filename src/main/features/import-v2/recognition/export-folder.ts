@@ -54,8 +54,11 @@ export function takeExportFolder(folder: ExportNode, importer: Wanted, findings:
       names?.test(node.name),
     );
   const isOfOther = (file: ExportNode) => isProvenForOther(importer, file, findings);
+  const holdsAnother = ({ children: inside = [] }: ExportNode) =>
+    inside.some((node) => isMainOf(node, importer, findings));
   const isForeign = (node: ExportNode) =>
-    !isNamed(node) && listFiles(node).some((file) => OF_PEOPLE.test(file.name) || isOfOther(file));
+    !isNamed(node) &&
+    (holdsAnother(node) || listFiles(node).some((file) => OF_PEOPLE.test(file.name) || isOfOther(file)));
   const isMixed = !(mainFile?.isInUse && isUnmistakable) && children.some(isForeign);
   const nodes = isMixed ? children.filter(isNamed) : children;
   return { isMixed, isUnmistakable, nodes, files: nodes.flatMap(listFiles) };

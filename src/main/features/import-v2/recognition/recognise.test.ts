@@ -190,6 +190,25 @@ it.each<[string, readonly PackedFile[], object, object]>([
     { shares: [["chatgpt", 2]] },
   ],
   [
+    "an export with an older one in it",
+    [
+      { name: "conversations.json", content: CHATGPT },
+      { name: "old/conversations.json", content: CHATGPT },
+    ],
+    {
+      shares: [
+        ["chatgpt", 1],
+        ["chatgpt", 1],
+      ],
+    },
+    {
+      shares: [
+        ["chatgpt", 1],
+        ["chatgpt", 1],
+      ],
+    },
+  ],
+  [
     "transcripts",
     [{ name: "a.txt", content: SPEECH }],
     { shares: [["otter", 1]] },

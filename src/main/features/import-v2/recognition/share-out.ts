@@ -263,21 +263,15 @@ class Sharing implements SharedFiles {
 
   /** What was chosen goes by its own name wherever a kind has only one export in it. */
   #nameChosen(): void {
-    const byKind = Map.groupBy(this.shares, ({ importers }) => importers[0]!);
-    for (const [importer, shares] of byKind) {
-      if (isOfAnyFiles(importer)) continue;
+    for (const [index, share] of this.shares.entries()) {
+      const [importer] = share.importers;
+      const ofKind = this.shares.filter(({ importers }) => importers[0] === importer);
+      if (!importer || ofKind.length > 1 || isOfAnyFiles(importer)) continue;
       const { exports } = recogniseExport([this.#chosen], importer, this.#findings);
       const [only, ...others] = exports;
       if (!only || others.length > 0) continue;
       const { path, name } = only.files ? this.#chosen : only;
-      const [first, ...more] = shares;
-      this.shares[this.shares.indexOf(first!)] = {
-        ...first!,
-        paths: [path],
-        name,
-        files: shares.flatMap(({ files }) => files),
-      };
-      for (const each of more) this.shares.splice(this.shares.indexOf(each), 1);
+      this.shares[index] = { ...share, paths: [path], name };
     }
   }
 
