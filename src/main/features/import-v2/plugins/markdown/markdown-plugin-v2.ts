@@ -8,7 +8,12 @@ import type { ResourceReference } from "../../framework/resource-reference.ts";
 import type { ArchivedSourceFile, SourceArchiveDescriptor } from "../../framework/source-archive.ts";
 import type { SourcePart } from "../../framework/source-part.ts";
 import { partsOfFiles } from "../../shared/parts-of-files.ts";
-import { nameDocuments } from "../../shared/source-files/name-documents.ts";
+import { isRenamed } from "../../shared/source-files/file-matches.ts";
+import {
+  type DocumentKind,
+  findKnownDocuments,
+  nameDocuments,
+} from "../../shared/source-files/name-documents.ts";
 import { type PlacedFolder, placeFolder } from "../../shared/source-files/place-folder.ts";
 import { withSourceFile } from "../../shared/with-source-file.ts";
 import { analyzeMarkdownFile, type MarkdownSourceAnalysis } from "./analysis/analyze-markdown-file.ts";
@@ -42,6 +47,7 @@ interface LoadedNotes extends FoundNotes {
   readonly duplicateFilenames: ReadonlySet<string>;
 }
 
+const NOTES: DocumentKind = { parser: "markdown", nameOf: (uid) => uid };
 const SAMPLE_FILENAMES = 10;
 const ANALYSES_AT_ONCE = 500;
 const SOURCE_TYPES: readonly string[] = ["file", "directory", "files"];
@@ -312,12 +318,26 @@ async function findNotes(source: ImportSource, context: PluginContext): Promise<
     sourcePath,
     (locate) => [...notes.map(({ relativePath }) => relativePath), ...notesInICloud].map(locate),
     context,
+    await findKnownDocuments(
+      notes.map(({ absolutePath, filename: name, sizeBytes }) => ({
+        name,
+        sourcePath: absolutePath,
+        sizeBytes,
+      })),
+      NOTES,
+      context,
+    ),
   );
   // In the archive may lie together what came from several folders.
   const keepsTitle = !placed.isOwn || context.earlierSource?.isCopy;
   const files = notes.map((entry) => {
     const { path: relativePath, sourceFile } = placed.locate(entry.relativePath);
-    return { ...entry, relativePath, sourceFile, keepsTitle };
+    return {
+      ...entry,
+      relativePath,
+      sourceFile,
+      keepsTitle: keepsTitle && !isRenamed(relativePath, entry.filename),
+    };
   });
   const placedFiles = Array.from(otherFiles, ([path, file]) => [placed.locate(path).path, file] as const);
   return {
@@ -335,7 +355,7 @@ async function toEntries(
   chosen: readonly ArchivedSourceFile[],
   context: PluginContext,
 ): Promise<MarkdownFileEntry[]> {
-  const named = await nameDocuments(chosen, { parser: "markdown", nameOf: (uid) => uid }, context);
+  const named = await nameDocuments(chosen, NOTES, context);
   return Promise.all(
     named.map(async ({ name, sourcePath, sizeBytes, checksum, isKnown, renamedTo }, index) => {
       const fileTimes = await context.fsApi.stat(sourcePath).then(fileTimesOf, () => undefined);

@@ -12,7 +12,13 @@ import { sourceTimeOrEpoch } from "../../framework/source-time-or-epoch.ts";
 import type { TempDbBlock } from "../../framework/temp-db-block.ts";
 import { warnOfFilesInICloud } from "../../shared/file-in-icloud.ts";
 import { partsOfFiles } from "../../shared/parts-of-files.ts";
-import { type NamedDocument, nameDocuments } from "../../shared/source-files/name-documents.ts";
+import { isRenamed } from "../../shared/source-files/file-matches.ts";
+import {
+  type DocumentKind,
+  findKnownDocuments,
+  type NamedDocument,
+  nameDocuments,
+} from "../../shared/source-files/name-documents.ts";
 import { type PlacedFolder, placeFolder } from "../../shared/source-files/place-folder.ts";
 import { toTempDbBlock } from "../../shared/to-temp-db-block.ts";
 import { withSourceFile } from "../../shared/with-source-file.ts";
@@ -35,7 +41,11 @@ import {
   generateDocumentDisplayName,
   generateUniqueDocumentId,
 } from "./source/document-names.ts";
-import { collectTypedSourceFiles, type TypedSourceFiles } from "./source/typed-source-files.ts";
+import {
+  collectTypedSourceFiles,
+  type TypedSourceFile,
+  type TypedSourceFiles,
+} from "./source/typed-source-files.ts";
 
 /** A document before it is read. */
 interface DocumentReference {
@@ -74,8 +84,11 @@ interface ImportState {
   placed: PlacedFolder | undefined;
 }
 
+const DOCUMENTS: DocumentKind = { parser: "word", nameOf: (uid) => fileNameOfDocument(documentIdIn(uid)) };
 const TOLD_FAILURES = 3;
 const ANALYSES_AT_ONCE = 500;
+
+const toArchived = ({ name, path, sizeBytes }: TypedSourceFile) => ({ name, sourcePath: path, sizeBytes });
 
 /** Imports Word documents: one, some, or all in a folder. Only one of them is in memory at a time. */
 export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocuments> {
@@ -101,34 +114,34 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
     this.#reportUnread(source, context);
     const documents =
       source.mode === "directory"
-        ? this.#placeDocuments(source, context)
+        ? await this.#placeDocuments(source, context)
         : await this.#nameDocuments(source, context);
     context.logger.info("Word extraction complete", { documentCount: documents.length });
     return { documents };
   }
 
-  #placeDocuments(
+  async #placeDocuments(
     { files, unread, rootPath }: TypedSourceFiles,
     context: PluginContext,
-  ): DocumentReference[] {
+  ): Promise<DocumentReference[]> {
     const uidOf = (path: string) => wordRootSourceUid(generateUniqueDocumentId(path));
     const placed = placeFolder(
       rootPath,
       (locate) => [...files, ...unread].map(({ relativePath }) => uidOf(locate(relativePath))),
       context,
+      await findKnownDocuments(files.map(toArchived), DOCUMENTS, context),
     );
     this.#state.placed = placed;
-    return files.map(({ path: filePath, relativePath, sizeBytes }) => {
+    return files.map(({ path: filePath, name, relativePath, sizeBytes }) => {
       const { path: identityPath, sourceFile } = placed.locate(relativePath);
-      return { filePath, identityPath, displayPath: identityPath, sourceFile, sizeBytes };
+      const displayPath = isRenamed(identityPath, name) ? name : identityPath;
+      return { filePath, identityPath, displayPath, sourceFile, sizeBytes };
     });
   }
 
   /** The blocks of chosen files are named as these are in the archive, which keeps no more of where they lay. */
   async #nameDocuments({ files }: TypedSourceFiles, context: PluginContext): Promise<DocumentReference[]> {
-    const chosen = files.map(({ name, path, sizeBytes }) => ({ name, sourcePath: path, sizeBytes }));
-    const nameOf = (uid: string) => fileNameOfDocument(documentIdIn(uid));
-    this.#state.chosen = await nameDocuments(chosen, { parser: "word", nameOf }, context);
+    this.#state.chosen = await nameDocuments(files.map(toArchived), DOCUMENTS, context);
     return this.#state.chosen.map(({ name, renamedTo, sourcePath: filePath, sizeBytes }) => {
       const displayPath = renamedTo ?? name;
       return { filePath, identityPath: name, displayPath, sourceFile: name, sizeBytes };

@@ -79,6 +79,11 @@ export class EarlierSource {
     return this.#fileNames.find((name) => !IS_NO_OWN_FOLDER.test(name));
   }
 
+  /** Each of which is a document. */
+  isMadeOfFiles(): boolean {
+    return this.files.length > 0 && this.findFolderName() === undefined;
+  }
+
   /** How many of these blocks the vault has. */
   countKnown(uids: readonly string[]): number {
     const sql = "SELECT 1 FROM block WHERE datastore = ? AND source_uid = ?";

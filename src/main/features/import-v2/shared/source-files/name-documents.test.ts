@@ -94,6 +94,31 @@ describe.each(["pdf", "word", "markdown"] as const)("of the kind %s", (kind) => 
     expect(documents()).toEqual({ [id!]: ["offer", expect.stringContaining("Edited")] });
   });
 
+  // The window hands over the PDF files of a folder.
+  it.skipIf(kind === "pdf")(
+    "follows chosen documents into a copied or renamed folder that is chosen",
+    async () => {
+      const folder = (name: string) => join(vault.folder, "files", name);
+      const update = (name: string) => importInThread(vault, kind, folder(name), datastoreId);
+      await write("old/offer", ...LETTER);
+      await write("old/plan", "Grow rye");
+      await choose("old/offer", "old/plan");
+      const before = documents();
+      cpSync(folder("old"), folder("copy"), { recursive: true });
+      await update("copy");
+      expect(documents()).toEqual(before);
+      renameSync(folder("old"), folder("new"));
+      await write("new/offer", ...LETTER, "Edited");
+      await write("new/sale", "Sell rye");
+      await update("new");
+      const [offer, plan, sale] = Object.entries(documents());
+      expect([offer![0], plan![0]]).toEqual(Object.keys(before));
+      expect(offer![1][1]).toContain("Edited");
+      expect(sale![1][1]).toContain("Sell");
+      expect(Object.keys(documents())).toHaveLength(3);
+    },
+  );
+
   it("knows each of three of one name, of which one came later", async () => {
     for (const name of ["a", "b", "c"]) await write(`${name}/plan`, `Plan of ${name}`, "Grow rye");
     await choose("a/plan", "b/plan");

@@ -39,15 +39,11 @@ export async function nameDocuments(
   kind: DocumentKind,
   context: PluginContext,
 ): Promise<readonly NamedDocument[]> {
-  const { earlierSource, fsApi } = context;
+  const { earlierSource } = context;
   if (!earlierSource) return tellApart(files);
   earlierSource.noteNamed();
   if (earlierSource.isCopy) return files.map((file) => describeCopy(file, earlierSource));
-  const chosen = await mapConcurrently(files, READ_AT_ONCE, async (file) => ({
-    ...file,
-    path: placeOf(file.sourcePath, fsApi),
-    checksum: await checksumOfFile(file, context),
-  }));
+  const chosen = await describeChosen(files, context);
   const folder = await findFolder(earlierSource);
   const earlier = listDocuments(earlierSource, kind, folder);
   const matches = await matchDocuments(chosen, earlier, kind, context);
@@ -60,6 +56,37 @@ export async function nameDocuments(
     return known ? describeKnown(file, known.name, file.name) : others.shift()!;
   });
 }
+
+/**
+ * Of the files in a chosen folder, those that are documents of a source made of chosen files: their names there, by their
+ * paths. The folder may have been copied or renamed since.
+ */
+export async function findKnownDocuments(
+  files: readonly ArchivedSourceFile[],
+  kind: DocumentKind,
+  context: PluginContext,
+): Promise<ReadonlyMap<string, string>> {
+  const { earlierSource } = context;
+  if (!earlierSource?.isMadeOfFiles() || earlierSource.isCopy) return new Map();
+  const chosen = await describeChosen(files, context);
+  const matches = await matchDocuments(chosen, listDocuments(earlierSource, kind), kind, context);
+  return new Map(
+    chosen.flatMap((file) => {
+      const known = matches.get(file);
+      return known ? [[file.path, known.name]] : [];
+    }),
+  );
+}
+
+const describeChosen = (
+  files: readonly ArchivedSourceFile[],
+  context: PluginContext,
+): Promise<ChosenDocument[]> =>
+  mapConcurrently(files, READ_AT_ONCE, async (file) => ({
+    ...file,
+    path: placeOf(file.sourcePath, context.fsApi),
+    checksum: await checksumOfFile(file, context),
+  }));
 
 async function matchDocuments(
   chosen: readonly ChosenDocument[],
@@ -106,11 +133,7 @@ function withPlaceIn(folder: string | undefined, file: ChosenDocument): ChosenDo
   return { ...file, name: isWithin ? pathWithin(folder, path) : `${basename(dirname(path))}/${name}` };
 }
 
-function listDocuments(
-  source: EarlierSource,
-  { nameOf }: DocumentKind,
-  folder: string | undefined,
-): EarlierDocument[] {
+function listDocuments(source: EarlierSource, { nameOf }: DocumentKind, folder?: string): EarlierDocument[] {
   const notes = new Map(source.files.map((file) => [file.name, file]));
   return source.listRoots().map(({ uid, checksum }) => {
     const name = nameOf(uid);

@@ -26,9 +26,15 @@ type NameEntries = (locate: (relativePath: string) => string) => readonly string
 
 /**
  * Finds out whether a folder is the source's own: it lies at the same place, or has half of the earlier entries at the same
- * paths. Any other is only a piece, whose entries have their names in the whole.
+ * paths. Any other is only a piece, whose entries have their names in the whole. `knownNames` are those of its documents
+ * that were chosen before, by their paths.
  */
-export function placeFolder(path: string, nameEntries: NameEntries, context: PluginContext): PlacedFolder {
+export function placeFolder(
+  path: string,
+  nameEntries: NameEntries,
+  context: PluginContext,
+  knownNames: ReadonlyMap<string, string> = new Map(),
+): PlacedFolder {
   const { earlierSource, fsApi } = context;
   const folder = placeOf(path, fsApi);
   earlierSource?.noteNamed();
@@ -43,7 +49,7 @@ export function placeFolder(path: string, nameEntries: NameEntries, context: Plu
   earlierSource.notePiece();
   // No entry tells its whole path, so none can go with it.
   const parts = [{ sourceFile: folder }];
-  return { isOwn: false, locate: locateIn(folder, nameEntries, earlierSource), parts };
+  return { isOwn: false, locate: locateIn(folder, nameEntries, earlierSource, knownNames), parts };
 }
 
 /** Documents in the folder of the source that were chosen by themselves as well. */
@@ -58,14 +64,18 @@ function listChosenWithin(source: EarlierSource | undefined): readonly SourcePar
 function isOwnFolder(folder: string, nameEntries: NameEntries, source: EarlierSource): boolean {
   // A copy is laid out like the folder of the source, however much of that it has.
   if (source.isCopy || folder === source.place) return true;
-  const isMadeOfFiles = source.files.length > 0 && source.findFolderName() === undefined;
-  if (isMadeOfFiles) return false;
+  if (source.isMadeOfFiles()) return false;
   return source.countKnown(nameEntries((path) => path)) >= source.countEntries() / 2;
 }
 
-function locateIn(folder: string, nameEntries: NameEntries, source: EarlierSource): PlacedFolder["locate"] {
+function locateIn(
+  folder: string,
+  nameEntries: NameEntries,
+  source: EarlierSource,
+  knownNames: ReadonlyMap<string, string>,
+): PlacedFolder["locate"] {
   const { place, files } = source;
-  const chosen = new Map(files.map((file) => [file.path, file.name]));
+  const chosen = new Map([...files.map((file) => [file.path, file.name] as const), ...knownNames]);
   const findPlace = (relativePath: string): PlacedFile | undefined => {
     const path = join(folder, relativePath);
     const name = chosen.get(path) ?? (path === place ? basename(path) : undefined);
