@@ -20,7 +20,7 @@ const PAPERS = {
   "copy.png": "the sea",
   "lost.png": "gone",
   "Deck.key/index.apxl": "A folder that one sees as a file",
-  "private/key.txt": "secret",
+  "private/key.log": "secret",
 };
 
 async function openPapers() {
@@ -60,7 +60,7 @@ it("exports the files of a folder that the vault only points at, and counts thos
   writeFiles(folder, { "copy.png": "another sea" });
   // Nothing is taken from elsewhere.
   rmSync(join(folder, "private"), { recursive: true });
-  writeFiles(join(folder, "../Keys"), { "key.txt": "another one's" });
+  writeFiles(join(folder, "../Keys"), { "key.log": "another one's" });
   symlinkSync(join(folder, "../Keys"), join(folder, "private"));
   const { result, read, files } = await run("markdown");
   const pictures = files.filter((name) => name.startsWith("resources/"));
@@ -70,12 +70,12 @@ it("exports the files of a folder that the vault only points at, and counts thos
   expect(read("Trips/Ferry.md")).toBe("# Ferry.txt\n\nAt nine  \n  \\*sharp\\*\n\nBring \\<b>bread\\</b>\n");
   expect(read("sum.md")).toBe("# sum.py\n\n````py\ndef f():\n    return '```'\n````\n");
   expect(read("Notes.md")).toBe("# Notes.md\n\nTrams\n");
-  expect(read("private/key.md")).toBe("# key.txt\n");
+  expect(read("private/key.md")).toBe("# key.log\n");
   expect(result).toMatchObject({
     success: true,
     errors: [],
     warnings: [
-      { code: "RESOURCES_MISSING", details: { missing: 3, filenames: ["Deck.key", "lost.png", "key.txt"] } },
+      { code: "RESOURCES_MISSING", details: { missing: 3, filenames: ["Deck.key", "lost.png", "key.log"] } },
     ],
   });
   expect((await run("enex")).read("Papers/sea.enex")).toContain("<file-name>sea.png</file-name>");

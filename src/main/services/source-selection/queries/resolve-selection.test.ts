@@ -150,7 +150,7 @@ it("reads text files that an import has left in their place, and tells which it 
   const folder = tempFolder();
   writeFiles(folder, { "sum.py": "def f():\n  return 1", "sea.png": "pixels" });
   vault.run("UPDATE datastore SET source_uri = ? WHERE _id = ?", folder, MAILS);
-  const blockIds = ["sum.py", "sea.png", "lost.txt"].map((relativePath) => {
+  const blockIds = ["sum.py", "sea.png", "lost.log"].map((relativePath) => {
     const stat = { size: 1, mtime: null, ctime: null };
     const place = { absolutePath: join(folder, relativePath), relativePath, depth: 1 };
     const { content, metadata } = buildBlockForEntry({ ...place, kind: "file", stat }, new Map());
@@ -165,7 +165,7 @@ it("reads text files that an import has left in their place, and tells which it 
   expect(projectionSources.map(({ content }) => content)).toEqual([
     "sum.py\n\ndef f():",
     "sea.png",
-    "lost.txt",
+    "lost.log",
   ]);
   expect(warnings).toMatchObject([{ code: "file-not-read", sourceId: `block:${blockIds[2]}` }]);
 });
