@@ -8,6 +8,7 @@ export const DataGridIpcChannel = {
   GET_DATABASES: "datagrid:get-databases",
   FTS_SEARCH: "datagrid:fts-search",
   QUERY_GROUPS: "datagrid:query-groups",
+  COUNT_ENTRIES: "datagrid:count-entries",
   FIND_POSITION: "datagrid:find-position",
 } as const;
 

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { EntryCount } from "../datasources/entries-apart.ts";
 import type { BlockRow } from "./block-row.ts";
 import type { DocumentPage, TreeRow } from "./document-page.ts";
 import type { UiActivity } from "./ui-activity.ts";
@@ -143,6 +144,12 @@ export const QueryGroupsRequestSchema = EntityRequestSchema.extend({
   groupSort: z.string().optional().describe('"asc", "desc", "count-asc" or "count-desc"'),
 });
 export type QueryGroupsRequest = z.infer<typeof QueryGroupsRequestSchema>;
+
+export const CountEntriesRequestSchema = RequestSchema;
+/** Of each source that isn't being deleted. */
+export interface CountedSource extends EntryCount {
+  readonly datastoreId: number;
+}
 
 /** Answered with a `PositionResponse`. */
 export const FindPositionRequestSchema = EntityRequestSchema.extend({

@@ -1,3 +1,4 @@
+import type { EntryChanges } from "../imports/entry-changes.ts";
 import type { LeftOutFiles } from "../imports/evaluation-report.ts";
 import type { MissingParts } from "../imports/import-statistics.ts";
 
@@ -15,6 +16,8 @@ export interface UiActivity {
   readonly changedBlocks: number;
   readonly vaultName: null;
   readonly datastoreGuid: string | null;
+  /** Some older events don't tell it. */
+  readonly entries?: EntryChanges;
   /** Only of an update. */
   readonly missingParts?: MissingParts;
   readonly leftOut?: LeftOutFiles;

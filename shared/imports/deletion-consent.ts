@@ -7,10 +7,19 @@ export const DeletionConsentSchema = z.object({
 });
 export type DeletionConsent = Readonly<z.infer<typeof DeletionConsentSchema>>;
 
+export const RemovedEntriesSchema = z.object({
+  removed: z.int(),
+  /** How many the datastore holds. */
+  total: z.int(),
+});
+/** What people are asked about before a large removal. */
+export type RemovedEntries = Readonly<z.infer<typeof RemovedEntriesSchema>>;
+
 /** What an update would have taken out that was refused for it. */
 export const PlannedDeletionSchema = z.object({
   plannedDeletions: z.int(),
   /** How many texts the datastore holds. */
   previousCount: z.int(),
+  entries: RemovedEntriesSchema.optional(),
 });
 export type PlannedDeletion = Readonly<z.infer<typeof PlannedDeletionSchema>>;

@@ -1,3 +1,5 @@
+import type { EntryChanges } from "./entry-changes.ts";
+
 /** What of its source an export doesn't hold, such as other notebooks. The vault keeps it as it is. */
 export interface MissingParts {
   readonly count: number;
@@ -27,6 +29,7 @@ export interface ImportStatistics {
     /** By how much the rows counted differ from those expected; absent when they agree. */
     countIdentityResidual?: number;
   };
+  entries?: EntryChanges;
   timing: {
     totalDuration: number;
     stages: {

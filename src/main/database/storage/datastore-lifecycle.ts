@@ -1,9 +1,11 @@
 import { randomUUID } from "node:crypto";
+import type { EntryCount } from "../../../../shared/datasources/entries-apart.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { DatabaseOperation } from "../access/database-operation.ts";
 import type { QueryConnection } from "../connection/query-connection.ts";
 import type { DatabaseAPI } from "../database-api.ts";
 import { readInThread } from "../queries/read-in-thread.ts";
+import { selectEntryCount } from "../vault/count-entries.ts";
 import { createEventRecord, insertDeleteEvent } from "../vault/events/event-writers.ts";
 import { vaultDatabaseNames } from "../vault-names.ts";
 import { writeWithoutStalling } from "../write-without-stalling.ts";
@@ -28,6 +30,8 @@ export interface DatastoreToDelete {
 interface BlockCounts {
   readonly blockCount: number;
   readonly rootBlockCount: number;
+  /** Unknown for a deletion that an earlier version has begun. */
+  readonly entryCount?: number;
 }
 
 export type DatastoreDeletionPreview = BlockCounts &
@@ -52,7 +56,10 @@ export async function prepareDatastoreDeletion(
     );
     if (!row) throw new Error(NOT_FOUND);
     const datastore = { ...row, datasourceName: row.datasourceName ?? undefined };
-    return { success: true, datastore, ...(await countBlocks(vault, datastoreId)) };
+    const counts = await countBlocks(vault, datastoreId);
+    const entrySql = selectEntryCount(row.datasourceName ?? "");
+    const [entries] = await readInThread<EntryCount>(vault, entrySql, datastoreId);
+    return { success: true, datastore, ...counts, entryCount: entries!.all };
   } catch (error) {
     return { ...failureOf(error), datastore: null, blockCount: 0, rootBlockCount: 0 };
   }

@@ -7,6 +7,7 @@ import {
 } from "../../../../shared/channels/data-grid.ts";
 import {
   CacheInvalidationSchema,
+  CountEntriesRequestSchema,
   DataGridQueryRequestSchema,
   DataGridQueryResponseSchema,
   ExportDocumentRequestSchema,
@@ -59,6 +60,10 @@ export const dataGridChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(DataGridIpcChannel.QUERY_GROUPS, {
       description: "Query grouped data with GROUP BY and counts",
       requestSchema: QueryGroupsRequestSchema,
+    })
+    .withDirectResponseChannel(DataGridIpcChannel.COUNT_ENTRIES, {
+      description: "Count the entries of each source as people do",
+      requestSchema: CountEntriesRequestSchema,
     })
     .withDirectResponseChannel(DataGridIpcChannel.FIND_POSITION, {
       description: "Find ordinal position of a block in sorted/filtered result set",

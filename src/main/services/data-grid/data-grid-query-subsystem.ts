@@ -243,6 +243,9 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
     this.onIpcEvent(DataGridIpcChannel.QUERY_GROUPS, (request) =>
       this.#readVault("Group Query", "groups", request),
     );
+    this.onIpcEvent(DataGridIpcChannel.COUNT_ENTRIES, (request) =>
+      this.#readVault("Entry Count", "entryCounts", request),
+    );
     this.onIpcEvent(DataGridIpcChannel.FIND_POSITION, (request) => this.#findPosition(request));
     this.onIpcEvent(DocumentIpcChannel.GET_DOCUMENT, (request) =>
       this.#readVault("Document Query", "document", request),

@@ -12,9 +12,10 @@ import {
 import { DELETED_PROJECT_DATASOURCE } from "../../../../shared/projects/deleted-project.ts";
 import type { Rewind } from "../../../main/services/datastore/review/review-records.ts";
 import type { ActivityFeedEvent } from "../../../main/services/vault/dashboard/dashboard-records.ts";
-import { countOf, formatCount } from "../formats/numbers.ts";
+import { countOf } from "../formats/numbers.ts";
 import { formatMoment } from "../formats/times.ts";
 import { placeOfAbout } from "../reading/place-of-block.ts";
+import { describeDeletion, describeImport, describeUpdate } from "../sources/describe-entry-changes.ts";
 import { nameSource } from "../sources/name-source.ts";
 import type { Happening } from "./timeline.tsx";
 
@@ -22,8 +23,7 @@ interface ActivityKind {
   /** As the filter calls it. */
   readonly label: string;
   readonly icon: LucideIcon;
-  /** The entries are what an import brought, if that is known. */
-  readonly describe: (event: ActivityFeedEvent, entries?: string) => string;
+  readonly describe: (event: ActivityFeedEvent) => string;
 }
 
 /** What the vault keeps a record of, by the name of the event. */
@@ -31,14 +31,17 @@ export const ACTIVITY_KINDS: Readonly<Record<string, ActivityKind>> = {
   import: {
     label: "Imports",
     icon: Download,
-    describe: ({ addedBlocks }, entries = formatCount(addedBlocks)) => `Imported ${entries}`,
+    describe: ({ entries, datasourceName }) => describeImport(entries, datasourceName ?? ""),
   },
-  update: { label: "Updates", icon: RefreshCw, describe: describeUpdate },
+  update: {
+    label: "Updates",
+    icon: RefreshCw,
+    describe: ({ entries, datasourceName }) => describeUpdate(entries, datasourceName ?? ""),
+  },
   delete: {
     label: "Deletions",
     icon: Trash2,
-    describe: ({ deletedBlocks, datasourceName }) =>
-      datasourceName === DELETED_PROJECT_DATASOURCE ? "Deleted" : `Deleted ${formatCount(deletedBlocks)}`,
+    describe: ({ entries, datasourceName }) => describeDeletion(entries, datasourceName ?? ""),
   },
   reparse: { label: "Repairs", icon: ScanText, describe: () => "Repaired" },
   export: {
@@ -79,13 +82,4 @@ export const activityKindOf = (type: string): ActivityKind => ACTIVITY_KINDS[typ
 export function nameSubject({ datastoreName, datasourceName }: ActivityFeedEvent): string {
   if (datastoreName) return nameSource(datastoreName);
   return datasourceName === DELETED_PROJECT_DATASOURCE ? "A project" : "This vault";
-}
-
-function describeUpdate({ addedBlocks, changedBlocks, deletedBlocks }: ActivityFeedEvent): string {
-  const changes = [
-    ...(addedBlocks > 0 ? [`${formatCount(addedBlocks)} added`] : []),
-    ...(changedBlocks > 0 ? [`${formatCount(changedBlocks)} changed`] : []),
-    ...(deletedBlocks > 0 ? [`${formatCount(deletedBlocks)} deleted`] : []),
-  ];
-  return changes.length === 0 ? "Updated, nothing had changed" : `Updated: ${changes.join(", ")}`;
 }

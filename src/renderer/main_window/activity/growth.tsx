@@ -3,6 +3,7 @@ import { Suspense, useMemo } from "react";
 import { remembered } from "../bridge/remembered.ts";
 import { useStore } from "../bridge/store.ts";
 import { formatCount } from "../formats/numbers.ts";
+import { formatDay } from "../formats/times.ts";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { lazySoon } from "../primitives/lazy-part.ts";
 import { Select } from "../primitives/select.tsx";
@@ -21,8 +22,8 @@ const PERIODS = [
 
 const SERIES = [
   { key: "added", label: "Added" },
-  { key: "updated", label: "Changed" },
-  { key: "deleted", label: "Deleted" },
+  { key: "changed", label: "Changed" },
+  { key: "removed", label: "Removed" },
 ];
 
 const trendDays = remembered<string>("home-trend-days", "30");
@@ -33,15 +34,15 @@ export const GrowthPeriod = () => (
   <Select label="Period" value={useStore(trendDays)} options={PERIODS} onChange={trendDays.set} />
 );
 
-/** How much came, changed and went, day by day. */
+/** How many entries came, changed and went, day by day. */
 export function Growth() {
   const days = useStore(trendDays);
   const { data: trend, isLoadingError, error, refetch } = useTrend(Number(days));
   const points = useMemo(
     () =>
-      trend?.items.map(({ timestamp, added, updated, deleted }) => ({
+      trend?.items.map(({ timestamp, entries: { added, changed, removed } }) => ({
         time: timestamp,
-        values: { added, updated, deleted },
+        values: { added, changed, removed },
       })),
     [trend],
   );
@@ -52,25 +53,31 @@ export function Growth() {
       </div>
     );
   }
-  if (trend && trend.totalAdded + trend.totalUpdated + trend.totalDeleted === 0) {
+  const countedSince = trend?.entriesCountedSince;
+  const since = countedSince && `Counted since ${formatDay(countedSince)}`;
+  if (points?.every(({ values }) => values.added + values.changed + values.removed === 0)) {
     return (
       <EmptyState icon={ChartColumn} title="A quiet time">
-        Nothing came or changed in the last {nameOf(days)}.
+        {since
+          ? `${since}. Nothing came or changed after that.`
+          : `Nothing came or changed in the last ${nameOf(days)}.`}
       </EmptyState>
     );
   }
+  const added = points?.reduce((sum, { values }) => sum + values.added, 0) ?? 0;
   return (
-    <div className="h-full max-h-120 max-w-6xl px-5 py-6 tight:px-3">
-      <Suspense fallback={<Skeleton className="h-full" />}>
+    <div className="flex h-full max-h-120 max-w-6xl flex-col gap-3 px-5 py-6 tight:px-3">
+      {since && <p className="text-text-tertiary">{since}</p>}
+      <Suspense fallback={<Skeleton className="min-h-0 flex-1" />}>
         {points ? (
           <TemporalChart
-            label={`Growth over the last ${nameOf(days)}: ${formatCount(trend!.totalAdded)} added`}
+            label={`Growth over the last ${nameOf(days)}: ${formatCount(added)} added`}
             points={points}
             series={SERIES}
-            className="h-full"
+            className="min-h-0 flex-1"
           />
         ) : (
-          <Skeleton className="h-full" />
+          <Skeleton className="min-h-0 flex-1" />
         )}
       </Suspense>
     </div>

@@ -11,7 +11,6 @@ import { useVault } from "../queries/vault-context.ts";
 import { placeOfAbout } from "../reading/place-of-block.ts";
 import { goTo, hrefTo } from "../routing/route.ts";
 import { useTaskNames } from "../settings/schedules/use-task-names.ts";
-import { useBroughtEntries } from "../sources/entry-counts.ts";
 import type { ActivityFilters } from "./activity-filters.ts";
 import { activityKindOf, describeRewind, nameSubject } from "./describe-activity.ts";
 import { describeChange } from "./describe-change.ts";
@@ -24,7 +23,6 @@ export function History({ filters }: { filters: ActivityFilters }) {
   const changes = useChanges(filters);
   const rewinds = useRewinds(filters);
   const { data: datastores, error: sourcesError } = useDatastores();
-  const entriesOf = useBroughtEntries();
   const scheduledNames = useTaskNames();
   const place = JSON.stringify([useVault().id, filters]);
   const isFiltered = Object.values(filters).some(Boolean);
@@ -34,10 +32,8 @@ export function History({ filters }: { filters: ActivityFilters }) {
     const events = new Map(
       record.data?.pages.flatMap((page) => page.events).map((event) => [event.id, event]),
     );
-    return [...events.values()].map((event) =>
-      toHappening(event, sources, entriesOf(event.datastoreId, event.addedBlocks)),
-    );
-  }, [record.data, datastores, entriesOf]);
+    return [...events.values()].map((event) => toHappening(event, sources));
+  }, [record.data, datastores]);
   const changed = useMemo(() => {
     const all = new Map(
       changes.data?.pages.flatMap((page) => page.changes).map((change) => [change.id, change]),
@@ -95,15 +91,11 @@ export function History({ filters }: { filters: ActivityFilters }) {
 const sinceWhen = ({ hasNextPage }: { readonly hasNextPage: boolean }, shown: readonly Happening[]) =>
   hasNextPage ? (shown.at(-1)?.time ?? 0) : 0;
 
-function toHappening(
-  event: ActivityFeedEvent,
-  sources: ReadonlySet<number>,
-  entries: string | undefined,
-): Happening {
+function toHappening(event: ActivityFeedEvent, sources: ReadonlySet<number>): Happening {
   const { id, guid, type, ctime, datastoreId } = event;
   const { icon, describe } = activityKindOf(type);
   const quality = describeGrade(event.grade);
-  const deed = describe(event, entries);
+  const deed = describe(event);
   return {
     key: String(id),
     time: ctime,

@@ -4,7 +4,6 @@ import { useRewinds } from "../activity/use-history.ts";
 import { useReadableDatastores } from "../queries/datastores.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { hrefTo } from "../routing/route.ts";
-import { useBroughtEntries } from "../sources/entry-counts.ts";
 import { useLatestActivity } from "./dashboard-queries.ts";
 import { FittingList } from "./fitting-list.tsx";
 import { MoreLink, Tile, TileRow, TileTime } from "./tile.tsx";
@@ -16,7 +15,6 @@ const ALL = {};
 export function ActivityTile() {
   const activity = useLatestActivity();
   const rewinds = useRewinds(ALL).data?.pages[0]?.rewinds ?? [];
-  const entriesOf = useBroughtEntries();
   const { data: sources = [] } = useReadableDatastores();
   const events = activity.data?.events.map((event): Happening => {
     const { icon, describe } = activityKindOf(event.type);
@@ -26,7 +24,7 @@ export function ActivityTile() {
       time: event.ctime,
       icon,
       subject: nameSubject(event),
-      text: describe(event, entriesOf(event.datastoreId, event.addedBlocks)),
+      text: describe(event),
       ...(source && { href: placeOfDatastore(source._id) }),
     };
   });

@@ -14,43 +14,51 @@ const run = (fields: Partial<ImportRun>): ImportRun => ({
   ...fields,
 });
 
+const NOTHING = { added: 0, changed: 0, removed: 0 };
+
 it.each([
-  [{ outcome: { added: 2000, changed: 0, files: 1, durationMs: 9e3 } }, "Added 2,000 with 1 file in 9 s"],
+  [{ outcome: { entries: { ...NOTHING, added: 2000 }, durationMs: 9e3 } }, "Added 2,000 messages in 9 s"],
+  [{ outcome: { entries: { ...NOTHING, added: 30 }, files: 3 } }, "Added 30 messages and 3 files"],
   [
-    { datasourceName: "filesystem", outcome: { added: 20, changed: 0, files: 2 } },
-    "Added 20 with 2 files in them",
-  ],
-  [{ operation: "update", outcome: { added: 2, changed: 0, removed: 1 } }, "Added 2, removed 1"],
-  [{ operation: "update", outcome: { added: 0, changed: 0, files: 1 } }, "Added 1 file"],
-  [{ operation: "update", outcome: { added: 0, changed: 0, files: 0 } }, "Nothing had changed"],
-  [{ operation: "update", outcome: { added: 0, changed: 0 } }, "Brought up to date"],
-] as const)("says what %j brought", (fields, text) => expect(describeOutcome(run(fields))).toBe(text));
-
-it.each([
-  [0, "Added 30 notes"],
-  [90, "Added 90, removed 90"],
-])("counts the same thing on both sides when %i went", (removed, text) => {
-  const outcome = { added: 90, changed: 0, removed };
-  expect(describeOutcome(run({ operation: "update", outcome }), "30 notes")).toBe(text);
-});
-
-it("tells in one sentence which entries and files came", () => {
-  const brought = run({ outcome: { added: 90, changed: 0, files: 3 } });
-  expect(describeOutcome(brought, "30 notes")).toBe("Added 30 notes and 3 files");
-  expect(describeOutcome(brought, "14 messages and 2 other entries")).toBe(
+    { datasourceName: "outlook-pst", outcome: { entries: { ...NOTHING, added: 16, others: 2 }, files: 3 } },
     "Added 14 messages and 2 other entries with 3 files",
-  );
+  ],
+  [
+    { datasourceName: "filesystem", outcome: { entries: { ...NOTHING, added: 20 }, files: 2 } },
+    "Added 20 files and 2 files in them",
+  ],
+  [{ outcome: { entries: NOTHING } }, "It held nothing to import"],
+  [{ outcome: { entries: { ...NOTHING, isAround: true } } }, "It held nothing to import"],
+  [{ isContinuation: true, outcome: { entries: NOTHING } }, "Nothing had changed"],
+  [{ outcome: {} }, "Imported"],
+] as const)("says what an import brought: %j", (fields, text) => {
+  expect(describeOutcome(run(fields))).toBe(text);
 });
 
 it.each([
-  ["pdf", "Added 1. Left out: 2 files"],
-  ["filesystem", "Added 1. Left out: the text of 2 files"],
-  ["ics-calendar", "Added 1. Not read in full: 2 files"],
-  ["evernote", "Added 1. Not read in full: 2 files"],
-  ["imessage", "Added 1. Not read in full: 2 files"],
-  ["apple-notes", "Added 1. Missing or incomplete: 2 files"],
+  [{ entries: { added: 132, changed: 2, removed: 12 } }, "Added 132 messages, changed 2, removed 12"],
+  [
+    { entries: { added: 0, changed: 1, removed: 12 }, files: 1 },
+    "Added 1 file, changed 1 message, removed 12",
+  ],
+  [{ entries: { ...NOTHING, removed: 1 } }, "Removed 1 message"],
+  [{ entries: { ...NOTHING, isAround: true } }, "Brought up to date"],
+  [{ entries: { ...NOTHING, isRepair: true } }, "Repaired"],
+  [{ entries: NOTHING }, "Nothing had changed"],
+  [{}, "Updated"],
+] as const)("says what an update did: %j", (outcome, text) => {
+  expect(describeOutcome(run({ operation: "update", outcome }))).toBe(text);
+});
+
+it.each([
+  ["pdf", "It held nothing to import. Left out: 2 files"],
+  ["filesystem", "It held nothing to import. Left out: the text of 2 files"],
+  ["ics-calendar", "It held nothing to import. Not read in full: 2 files"],
+  ["evernote", "It held nothing to import. Not read in full: 2 files"],
+  ["imessage", "It held nothing to import. Not read in full: 2 files"],
+  ["apple-notes", "It held nothing to import. Missing or incomplete: 2 files"],
 ])("tells what an import from %s could not bring", (datasourceName, text) => {
-  expect(describeEnd(run({ datasourceName, outcome: { added: 1, changed: 0, leftOutFiles: 2 } }))).toBe(text);
+  expect(describeEnd(run({ datasourceName, outcome: { entries: NOTHING, leftOutFiles: 2 } }))).toBe(text);
 });
 
 it.each([
@@ -58,7 +66,7 @@ it.each([
   ["a repair could not read again", true, "Not repaired, as no copy is left"],
 ])("names what %s", (_, isRereading, told) => {
   const missingParts = { count: 60, names: ["Recipes", "Garden", "Travel", "Work"] };
-  const outcome = { added: 0, changed: 0, files: 0, missingParts };
+  const outcome = { entries: NOTHING, files: 0, missingParts };
   expect(describeEnd(run({ operation: "update", isRereading, outcome }))).toBe(
     `Nothing had changed. ${told}: “Recipes”, “Garden”, “Travel”, and 57 more`,
   );

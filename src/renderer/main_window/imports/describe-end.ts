@@ -4,52 +4,30 @@ import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts
 import { ICS_CALENDAR } from "../../../../shared/datasources/sources/ics-calendar.ts";
 import { IMESSAGE } from "../../../../shared/datasources/sources/imessage.ts";
 import { listNames } from "../formats/list-names.ts";
-import { countOf, formatCount } from "../formats/numbers.ts";
+import { countOf } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
 import { recogniseDocumentTrouble } from "../problems/explain-document-trouble.ts";
 import { inPlainWords } from "../problems/explain-file-trouble.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
-import type { ImportOutcome, ImportRun } from "./import-run.ts";
+import { describeEntryChanges, describeNoEntries } from "../sources/describe-entry-changes.ts";
+import type { ImportRun } from "./import-run.ts";
 
 /** What an import was for. */
 export function nameDeed({ operation, isRereading }: ImportRun): "import" | "update" | "repair" {
   return isRereading || operation === "reparse" ? "repair" : operation;
 }
 
-/** "Added 94 conversations and 3 files in 4 s", "Nothing had changed". Without the entries, numbers stand alone. */
-export function describeOutcome(run: ImportRun, entries?: string): string {
+/** "Added 94 conversations and 3 files in 4 s", "Nothing had changed". */
+export function describeOutcome(run: ImportRun): string {
   const { outcome, operation, isContinuation, datasourceName } = run;
   if (operation === "reparse") return "All of it was gone through again";
   if (!outcome) return "Done";
-  const changes = describeChanges(outcome, entries, datasourceName === FILESYSTEM.id);
-  if (!changes) {
-    if (operation === "import" && !isContinuation) return "It held nothing to import";
-    // Of older ones it isn't known what they removed, nor whether they brought files.
-    return outcome.files === undefined ? "Brought up to date" : "Nothing had changed";
-  }
-  return outcome.durationMs === undefined ? changes : `${changes} in ${formatDuration(outcome.durationMs)}`;
-}
-
-/** "Added 2 with 1 file, changed 1, removed 3". Nothing when nothing has changed. */
-function describeChanges(
-  { added, changed, removed = 0, files = 0 }: ImportOutcome,
-  entries: string | undefined,
-  isOfFiles: boolean,
-): string {
-  // Beside what went, a number of entries would say that fewer came in their place.
-  const named = changed + removed === 0 ? entries : undefined;
-  // Files of a folder are its entries. Only what was found in them is told of here.
-  const fileCount = `${countOf(files, "file")}${isOfFiles && added > 0 ? " in them" : ""}`;
-  // One "and" is enough: "14 messages and 2 other entries with 3 files".
-  const joint = named && !named.includes(" and ") ? " and " : " with ";
-  const arrivals = [added > 0 && (named ?? formatCount(added)), files > 0 && fileCount];
-  const changes = [
-    ["added", arrivals.filter(Boolean).join(joint)],
-    ["changed", changed > 0 && formatCount(changed)],
-    ["removed", removed > 0 && formatCount(removed)],
-  ] as const;
-  const told = changes.flatMap(([deed, things]) => (things ? [`${deed} ${things}`] : [])).join(", ");
-  return told.charAt(0).toUpperCase() + told.slice(1);
+  const { entries, files, durationMs } = outcome;
+  if (!entries) return operation === "import" ? "Imported" : "Updated";
+  const changes = describeEntryChanges(entries, datasourceName, files);
+  if (changes) return durationMs === undefined ? changes : `${changes} in ${formatDuration(durationMs)}`;
+  if (operation === "import" && !isContinuation) return "It held nothing to import";
+  return describeNoEntries(entries);
 }
 
 /** Of these, a part may be missing. */
@@ -77,10 +55,10 @@ export function describeKept(run: ImportRun, mostShown?: number): string | undef
 }
 
 /** How an import ended, in one line. */
-export function describeEnd(run: ImportRun, entries?: string): string {
+export function describeEnd(run: ImportRun): string {
   if (run.state === "completed") {
     const leftOut = describeLeftOut(run.outcome?.leftOutFiles, run.datasourceName);
-    return [describeOutcome(run, entries), leftOut, describeKept(run)].filter(Boolean).join(". ");
+    return [describeOutcome(run), leftOut, describeKept(run)].filter(Boolean).join(". ");
   }
   const { label, reason } = explainMishap(run);
   return `${label}. ${reason}`;

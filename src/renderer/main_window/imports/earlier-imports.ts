@@ -135,8 +135,7 @@ export function toRun(operation: UiOperation, activity?: UiActivity): ImportRun 
     }),
     ...(activity && {
       outcome: {
-        added: activity.addedBlocks,
-        changed: activity.changedBlocks,
+        ...(activity.entries && { entries: activity.entries }),
         ...(duration !== null && { durationMs: duration }),
         ...(activity.missingParts && { missingParts: activity.missingParts }),
         ...(activity.leftOut && {

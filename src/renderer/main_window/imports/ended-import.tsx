@@ -4,7 +4,6 @@ import { useDatastores } from "../queries/datastores.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { hrefTo } from "../routing/route.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
-import { useBroughtEntries } from "../sources/entry-counts.ts";
 import { ScheduleOffer } from "../sources/source-schedule.tsx";
 import { describeKept, describeLeftOut, describeOutcome } from "./describe-end.ts";
 import { datastoreGuidOf, type ImportRun } from "./import-run.ts";
@@ -21,7 +20,6 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
   const leftOut = describeLeftOut(outcome?.leftOutFiles, datasourceName);
   const kept = describeKept(run);
   const datastore = useDatastores().data?.find(({ guid }) => guid === datastoreGuidOf(run));
-  const entries = useBroughtEntries()(datastore?._id, outcome?.added);
   const { icon: Icon, name: kind } = kindOf(datasourceName || (datastore?.datasourceName ?? ""));
   const isDone = state === "completed";
   return (
@@ -55,7 +53,7 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
         </p>
         {isDone ? (
           <p className="text-text-secondary">
-            {describeOutcome(run, entries)}
+            {describeOutcome(run)}
             {leftOut && (
               <>
                 {". "}

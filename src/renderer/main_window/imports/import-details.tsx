@@ -23,14 +23,14 @@ export default function ImportDetails(details: ImportDetailsProps) {
   const { warnings } = useEarlierImport(details.importId).data?.outcome ?? {};
   if (!run) return null;
   const { source, outcome, operation, isRereading } = run;
-  const { added, changed, removed, files, durationMs } = outcome ?? {};
+  const { entries, files, durationMs } = outcome ?? {};
   const kept = describeKept(run, MOST_NAMED);
   // An export that was packed is read from a folder of its own, which is gone.
   const isElsewhere = operation !== "reparse" && !isRereading && source !== undefined && isWholePath(source);
   const facts = [
-    ["Added", added && formatCount(added)],
-    ["Changed", changed && formatCount(changed)],
-    ["Removed", removed && formatCount(removed)],
+    ["Added", entries && entries.added > 0 && formatCount(entries.added)],
+    ["Changed", entries && entries.changed > 0 && formatCount(entries.changed)],
+    ["Removed", entries && entries.removed > 0 && formatCount(entries.removed)],
     ["Pictures and other files", files && countOf(files, "file")],
     ["Took", durationMs !== undefined && formatDuration(durationMs)],
     ["Read from", isElsewhere && <FolderPath path={source} />],

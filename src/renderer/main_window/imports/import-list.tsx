@@ -8,7 +8,6 @@ import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { useFocusKept } from "../primitives/use-focus-kept.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
-import { useBroughtEntries } from "../sources/entry-counts.ts";
 import { ActiveImports } from "./active-imports.tsx";
 import { describeEnd } from "./describe-end.ts";
 import { useEarlierImports } from "./earlier-imports.ts";
@@ -27,7 +26,6 @@ export function ImportList() {
   const { id: vaultId } = useVault();
   const runs = useStore(runStore);
   const earlier = useEarlierImports();
-  const entriesOf = useBroughtEntries();
   const active = listActive(runs);
   const ended = listEnded(runs, earlier.data?.pages.flatMap((page) => page.runs) ?? [], vaultId);
   const isMatterOfInbox = useMattersOfInbox();
@@ -46,8 +44,7 @@ export function ImportList() {
   return (
     <Screen title="Imports" width="text" actions={!isEmpty && <ImportButton />}>
       <p role="status" className="sr-only">
-        {ended[0] &&
-          `${ended[0].datastoreName}: ${describeEnd(ended[0], entriesOf(ended[0].datastoreId, ended[0].outcome?.added))}`}
+        {ended[0] && `${ended[0].datastoreName}: ${describeEnd(ended[0])}`}
       </p>
       <div ref={list} tabIndex={-1} className="outline-none">
         {active.length > 0 && (

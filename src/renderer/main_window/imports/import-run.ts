@@ -1,4 +1,5 @@
 import type { PlannedDeletion } from "../../../../shared/imports/deletion-consent.ts";
+import type { EntryChanges } from "../../../../shared/imports/entry-changes.ts";
 import type { ImporterWarning } from "../../../../shared/imports/evaluation-report.ts";
 import type { MissingParts } from "../../../../shared/imports/import-statistics.ts";
 import type { ChosenOptions } from "./import-options.tsx";
@@ -7,9 +8,8 @@ export type RunState = "waiting" | "running" | "completed" | "failed" | "cancell
 
 /** What a finished import brought into its source. */
 export interface ImportOutcome {
-  readonly added: number;
-  readonly changed: number;
-  readonly removed?: number;
+  /** Of some older imports it isn't known. */
+  readonly entries?: EntryChanges;
   /** Pictures and other files that came with it. */
   readonly files?: number;
   /** Files of the source that are not in the vault, or not their text. The import's report says why. */

@@ -55,12 +55,7 @@ export function Mishap({ run, isOpen }: MishapProps) {
       {isOpen && (
         <div className="relative mt-2 mb-0.5 flex w-fit flex-col gap-3">
           {deletion && (
-            <RemovalConsent
-              count={deletion.plannedDeletions}
-              total={deletion.previousCount}
-              checked={hasConsent}
-              onChange={setConsent}
-            />
+            <RemovalConsent entries={deletion.entries} checked={hasConsent} onChange={setConsent} />
           )}
           <div className="flex flex-wrap gap-2">{needsOtherFile ? [choose, repeat] : [repeat, choose]}</div>
         </div>

@@ -51,7 +51,7 @@ it.each([
 it("tells of files that were left out, also when nothing has changed", () => {
   const statistics = { ...emptyImportStatistics(), leftOutFiles: 2 };
   const unchanged: News = [IMPORT_COMPLETED, 30, { datastoreName: "Letters", durationMs: 29, statistics }];
-  expect(hear([STARTED, unchanged])[0]!.outcome).toMatchObject({ added: 0, leftOutFiles: 2 });
+  expect(hear([STARTED, unchanged])[0]!.outcome).toMatchObject({ leftOutFiles: 2 });
 });
 
 it("calls what a project holds by the project's name", () => {

@@ -126,14 +126,11 @@ function move(
 
 function complete(run: ImportRun, event: ImportCompleted): ImportRun {
   const { statistics, durationMs, datastore } = event;
-  const { blocksAdded, blocksModified, blocksDeleted } = statistics.activity;
   return end(run, event, {
     state: "completed",
     ...(datastore && { datastoreId: datastore._id }),
     outcome: {
-      added: blocksAdded,
-      changed: blocksModified,
-      removed: blocksDeleted,
+      ...(statistics.entries && { entries: statistics.entries }),
       files: countFiles(run, event),
       // Without the time for which it waited.
       durationMs: statistics.timing.totalDuration || durationMs,

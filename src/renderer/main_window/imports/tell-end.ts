@@ -1,7 +1,6 @@
 import { notify } from "../notifications/notify.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { goTo, parseRoute } from "../routing/route.ts";
-import { fetchBroughtEntries } from "../sources/entry-counts.ts";
 import { describeEnd, nameDeed } from "./describe-end.ts";
 import { type ImportRun, isLeftToInbox } from "./import-run.ts";
 
@@ -9,19 +8,15 @@ const READING_TIME_MS = 8_000;
 const DONE = { import: "Imported", update: "Updated", repair: "Repaired" } as const;
 
 /** Says that an import has ended to somebody who looks at something else. */
-export async function tellEnd(run: ImportRun): Promise<void> {
-  const { vaultId, state, datastoreName, datastoreId, importId, outcome } = run;
+export function tellEnd(run: ImportRun): void {
+  const { state, datastoreName, datastoreId, importId, outcome } = run;
   if (parseRoute(window.location.hash).parts[0] === "imports" || state === "cancelled") return;
   // What comes round day by day is worth a word only when it fails.
   if ((run.isScheduled && state === "completed") || isLeftToInbox(run)) return;
   const name = datastoreName ? `“${datastoreName}”` : "A source";
   const seeWhy = { label: "See why", run: () => goTo(`/imports/${encodeURIComponent(importId)}`) };
   if (state === "completed") {
-    const entries =
-      datastoreId === undefined || !outcome?.added
-        ? undefined
-        : await fetchBroughtEntries(vaultId, datastoreId, outcome.added).catch(() => undefined);
-    const told = `${DONE[nameDeed(run)]} ${name}. ${describeEnd(run, entries)}.`;
+    const told = `${DONE[nameDeed(run)]} ${name}. ${describeEnd(run)}.`;
     if (outcome?.leftOutFiles) {
       notify("warning", told, { duration: READING_TIME_MS, action: seeWhy });
       return;

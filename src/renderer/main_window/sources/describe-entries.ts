@@ -1,12 +1,7 @@
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import type { EntryCount } from "../../../../shared/datasources/entries-apart.ts";
 import { countOf } from "../formats/numbers.ts";
 import { ANY_ENTRY, type DatasourceKind, kindOf, nameEntries } from "./datasource-kinds.ts";
-
-export interface EntryCount {
-  readonly all: number;
-  /** Those that aren't what their kind of source is said to hold, such as the contacts among mails. */
-  readonly others: number;
-}
 
 /** By the `_id` of each source. */
 export type EntryCounts = ReadonlyMap<number, EntryCount>;

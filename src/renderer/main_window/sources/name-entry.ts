@@ -1,6 +1,6 @@
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
+import { CALENDARS, OTHERS } from "../../../../shared/datasources/entries-apart.ts";
 import { ANY_ENTRY, type DatasourceKind, kindOf } from "./datasource-kinds.ts";
-import { CALENDARS, OTHERS } from "./other-entries.ts";
 
 type Named = Pick<UiBlock, "datasourceName" | "isEntry" | "sourceUid" | "container" | "metadata">;
 

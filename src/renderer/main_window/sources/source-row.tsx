@@ -1,6 +1,7 @@
 import { Ellipsis } from "lucide-react";
 import type { KeyboardEvent } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import type { EntryCount } from "../../../../shared/datasources/entries-apart.ts";
 import { menuOf } from "../deeds/menu-of.ts";
 import { formatAgo, formatMoment } from "../formats/times.ts";
 import { Badge } from "../primitives/badge.tsx";
@@ -13,7 +14,7 @@ import { hrefTo } from "../routing/route.ts";
 import { AccessToggle } from "./access-toggle.tsx";
 import { kindOf } from "./datasource-kinds.ts";
 import { DatastoreIcon } from "./datastore-icon.tsx";
-import { describeEntries, type EntryCount } from "./describe-entries.ts";
+import { describeEntries } from "./describe-entries.ts";
 import { useSourceState } from "./use-source-state.ts";
 
 export const ROW_PX = scaled(44);

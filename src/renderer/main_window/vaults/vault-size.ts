@@ -7,14 +7,15 @@ import type {
 import { ask } from "../bridge/ask.ts";
 import { PROJECT_DOMAIN } from "../queries/datastores.ts";
 import { QueryFamily } from "../queries/query-family.ts";
+import { entryCountsOf } from "../sources/entry-counts.ts";
 
 type Filters = DataGridQueryRequest["filters"];
 
 /** How many conversations, notes or the like a vault holds. */
 export const useEntryCount = (vaultId: string) =>
   useQuery({
-    queryKey: [QueryFamily.CONTENT, vaultId, "entry-count"],
-    queryFn: () => countIn(vaultId, "blocks", [{ field: "isEntry", operator: "eq", value: true }]),
+    ...entryCountsOf(vaultId),
+    select: (counts) => [...counts.values()].reduce((sum, { all }) => sum + all, 0),
   });
 
 /** How many sources a vault has. Unknown for one that can't be read. */

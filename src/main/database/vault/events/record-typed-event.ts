@@ -1,4 +1,5 @@
 import { basename } from "node:path";
+import type { EntryChanges } from "../../../../../shared/imports/entry-changes.ts";
 import type { LeftOutFiles } from "../../../../../shared/imports/evaluation-report.ts";
 import type { MissingParts } from "../../../../../shared/imports/import-statistics.ts";
 import type { ImportEventRow, ReparseEventRow, UpdateEventRow } from "./event-rows.ts";
@@ -49,6 +50,7 @@ export interface TypedEventStatistics {
     readonly actualBlockCountAfter?: number;
     readonly countIdentityResidual?: number;
   };
+  readonly entries?: EntryChanges;
   readonly missingParts?: MissingParts;
 }
 
@@ -144,7 +146,7 @@ function vaultIdOf({ vaultId, vaultPath }: TypedEventContext["executionContext"]
 
 function buildMetadata(
   { importId, refs, input, leftOut }: TypedEventContext,
-  { activity, missingParts }: TypedEventStatistics,
+  { activity, entries, missingParts }: TypedEventStatistics,
 ) {
   const datastoreName = refs.datastoreName || "unnamed";
   return {
@@ -159,6 +161,7 @@ function buildMetadata(
     cascadeDeletedBlocks: activity.cascadeDeletedBlocks,
     actualBlockCountAfter: activity.actualBlockCountAfter,
     countIdentityResidual: activity.countIdentityResidual,
+    entries,
     missingParts,
     leftOut,
   };

@@ -1,3 +1,4 @@
+import type { EntryChanges } from "../../../../../shared/imports/entry-changes.ts";
 import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
 import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
@@ -8,6 +9,7 @@ import type { ImportResult } from "./import-result.ts";
 export type StageDurations = ReadonlyMap<string, number>;
 
 interface CleanupFigures {
+  readonly entries?: EntryChanges;
   readonly resourceCount?: number;
   readonly resourcesCopied?: number;
   readonly resourcesAdded?: number;
@@ -70,7 +72,7 @@ function buildStatistics(
   const { datastore: written, activity } =
     context.getStageMetadata<{ statistics?: Partial<ImportStatistics> }>("persistence")?.statistics ?? {};
   const touched = activity?.blocksTouched ?? 0;
-  const { resourceCount, resourcesCopied, resourcesAdded, resourcesDeduplicated } = cleanup;
+  const { entries, resourceCount, resourcesCopied, resourcesAdded, resourcesDeduplicated } = cleanup;
   const { leftOutFiles, missingParts } = context;
   const ms = (stage: string) => durations.get(stage) ?? 0;
   return {
@@ -93,6 +95,7 @@ function buildStatistics(
       wordCountDelta: 0,
       charCountDelta: 0,
     },
+    ...(entries && { entries }),
     timing: {
       totalDuration: [...durations.values()].reduce((sum, duration) => sum + duration, 0),
       stages: {

@@ -1,3 +1,4 @@
+import type { EntryChanges } from "../../../../../shared/imports/entry-changes.ts";
 import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
 import { recordTypedEvent } from "../../../database/vault/events/record-typed-event.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
@@ -26,12 +27,14 @@ import { noteSourcePlace } from "./note-source-place.ts";
 import type { PersistenceMetadata } from "./persistence-stage.ts";
 import { reconcileCommittedBlockCount } from "./reconcile-committed-block-count.ts";
 import { activateDatastore, recordPackagedEvent } from "./record-packaged-event.ts";
+import { markRepairs } from "./repairs/mark-repairs.ts";
 import { resolveEventSequence } from "./resolve-event-sequence.ts";
 import type { TransformationMetadata } from "./transformation-stage.ts";
 import { type WrittenEventPackage, writeEventPackage } from "./write-event-package.ts";
 
 export interface CleanupStageMetadata {
   readonly success: boolean;
+  readonly entries?: EntryChanges;
   readonly resourceCount?: number;
   readonly resourcesCopied?: number;
   /** How many of them the event before didn't have. */
@@ -62,6 +65,7 @@ export class CleanupStage implements ContextPipelineStage {
   async execute(context: PipelineContext): Promise<void> {
     const transformation = context.getStageMetadata<TransformationMetadata>("transformation");
     const datastore = await this.#describeDatastore(context);
+    await markRepairs(context, this.#dbClient.db);
     // The vault has its blocks by now, however the rest goes.
     noteSourcePlace(this.#dbClient.db, context);
     await noteChosenFiles(context, this.#dbClient.db);
@@ -102,7 +106,7 @@ export class CleanupStage implements ContextPipelineStage {
       logger.error(`[CleanupStage] ${failure}`, error);
     }
     context.emitProgress(100, "Idempotent rerun complete (zero diffs)");
-    this.#provide(context, { success: true });
+    this.#provide(context, { success: true, entries: statistics.entries });
   }
 
   async #commitEvent(context: PipelineContext, datastore: ImportedDatastore): Promise<void> {
@@ -213,7 +217,7 @@ function resolveCleanupImportType({ refs }: PipelineContext): string {
 
 function describePackage(
   context: PipelineContext,
-  { resources, sourceArchive }: WrittenEventPackage,
+  { options, resources, sourceArchive }: WrittenEventPackage,
 ): CleanupStageMetadata {
   const transformation = context.getStageMetadata<TransformationMetadata>("transformation");
   const copied = resources.filter((resource) => resource.copied);
@@ -222,6 +226,7 @@ function describePackage(
     // The commit of the attachments has left its own figures.
     ...context.getStageMetadata<CleanupStageMetadata>("cleanup"),
     success: true,
+    entries: options.statistics.entries,
     resourceCount: transformation?.resources?.count ?? 0,
     resourcesCopied: copied.length,
     resourcesAdded: copied.filter(({ isKnown }) => !isKnown).length,

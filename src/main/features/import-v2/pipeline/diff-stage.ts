@@ -6,6 +6,7 @@ import type { ContextPipelineStage } from "./context-pipeline-stage.ts";
 import type { DiffStrategy } from "./diff-strategy.ts";
 import { GuidDiffStrategy } from "./guid-diff-strategy.ts";
 import { evaluateMassDeletionGuard } from "./mass-deletion-guard.ts";
+import { countRemovedEntries } from "./noticeable-changes.ts";
 import { enforceProjectDatastoreRegionScope } from "./project-region-contract.ts";
 import { executeReparseMode } from "./reparse-diff.ts";
 import { evaluateSourceSchemaUpdateGate } from "./source-schema-update-gate.ts";
@@ -90,6 +91,7 @@ export class DiffStage implements ContextPipelineStage {
       undefined,
       details,
     );
-    throw new ImportError(ImportErrorCode.MASS_DELETION_BLOCKED, verdict.reason, details);
+    const entries = countRemovedEntries(context);
+    throw new ImportError(ImportErrorCode.MASS_DELETION_BLOCKED, verdict.reason, { ...details, entries });
   }
 }

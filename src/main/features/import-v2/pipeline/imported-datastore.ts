@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { NO_ENTRY_CHANGES } from "../../../../../shared/imports/entry-changes.ts";
 import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
 import type { TypedEventContext } from "../../../database/vault/events/record-typed-event.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
@@ -16,7 +17,7 @@ export interface ImportedDatastore {
   readonly datastoreGuid: string;
   readonly datastoreDir: string;
   readonly eventId: number;
-  /** The totals cover the whole datastore. */
+  /** The totals cover the whole datastore. What happened to its entries is counted with the package. */
   readonly statistics: ImportStatistics;
   /** Whether interrupted imports have left changes that no package holds. */
   readonly isOlderOwed: boolean;
@@ -40,6 +41,7 @@ export function describeImportedDatastore(
     statistics: {
       ...persistence.statistics,
       datastore: countDatastoreTotals(context),
+      entries: NO_ENTRY_CHANGES,
       ...(missingParts && { missingParts }),
       isPartlyUnread: warnings.some(({ code }) => code === UNREAD_KEPT),
       ...(input.metadata?.keepsAll && { keepsAll: true }),

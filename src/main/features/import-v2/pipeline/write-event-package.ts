@@ -1,5 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { type EntryChanges, NO_ENTRY_CHANGES } from "../../../../../shared/imports/entry-changes.ts";
 import { buildEvaluationReport } from "../evaluation/build-evaluation-report.ts";
 import { resolveDatastoreTelemetry } from "../evaluation/datastore-telemetry.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
@@ -12,6 +13,7 @@ import type { EventPackage } from "../packages/event-package.ts";
 import type { EventCommitOptions } from "../packages/event-package-metadata.ts";
 import type { SourceArchiveResult } from "../packages/source-archive-result.ts";
 import type { ImportedDatastore } from "./imported-datastore.ts";
+import { countNoticeableChanges } from "./noticeable-changes.ts";
 import type { TransformationMetadata } from "./transformation-stage.ts";
 import { writePackageCsvs } from "./write-package-csvs.ts";
 
@@ -45,8 +47,12 @@ export async function writeEventPackage(
     context,
   );
 
-  const { diffStats, activity } = await writePackageCsvs(context, event, datastore);
-  const statistics = { ...datastore.statistics, activity: { ...datastore.statistics.activity, ...activity } };
+  const { diffStats, sincePackage } = await writePackageCsvs(context, event, datastore);
+  const statistics = {
+    ...datastore.statistics,
+    activity: { ...datastore.statistics.activity, ...sincePackage?.activity },
+    entries: sincePackage?.entries ?? countChangedEntries(context),
+  };
 
   context.emitProgress(60, "Writing evaluation report");
   const report = await buildEvaluationReport({
@@ -71,6 +77,10 @@ export async function writeEventPackage(
   };
   return { options, resources, sourceArchive };
 }
+
+/** A text that is only parsed anew still says the same. */
+const countChangedEntries = (context: PipelineContext): EntryChanges =>
+  context.refs.isReparseMode ? NO_ENTRY_CHANGES : countNoticeableChanges(context).entries;
 
 /** Attachments go to their final place at once; the rest of the package follows them there. */
 export async function copyResources(

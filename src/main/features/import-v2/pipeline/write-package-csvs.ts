@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { CsvError } from "csv-parse";
+import type { EntryChanges } from "../../../../../shared/imports/entry-changes.ts";
 import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { DiffType } from "../framework/write-block-row.ts";
@@ -14,7 +15,7 @@ type Activity = Partial<ImportStatistics["activity"]>;
 
 export interface PackageCsvs extends EventPackageCsvs {
   /** What changed since the older package, when that is more than the import found in the vault. */
-  readonly activity?: Activity;
+  readonly sincePackage?: { readonly activity: Activity; readonly entries: EntryChanges };
 }
 
 const COUNT_CHANGES = `
@@ -38,7 +39,7 @@ export async function writePackageCsvs(
   const writeSince = (predecessor: number, blocksCsvPath?: string) =>
     withChangesSincePackage(blocksCsvPath, context, async () => ({
       ...(await write(predecessor)),
-      activity: countChanges(context),
+      sincePackage: countChanges(context),
     }));
   for await (const sequence of listWholePackages(datastoreDir)) {
     try {
@@ -52,16 +53,16 @@ export async function writePackageCsvs(
   return writeSince(0);
 }
 
-function countChanges({ tempDb }: PipelineContext): Activity {
-  const rows = tempDb.all<{ type: DiffType; blocks: number; roots: number }>(COUNT_CHANGES);
+function countChanges(context: PipelineContext) {
+  const rows = context.tempDb.all<{ type: DiffType; blocks: number; roots: number }>(COUNT_CHANGES);
   const countOf = (type: DiffType) => rows.find((row) => row.type === type) ?? { blocks: 0, roots: 0 };
   const added = countOf("added");
   const deleted = countOf("deleted");
   const unchanged = countOf("unchanged");
   const modified = countOf("modified");
-  const noticeable = countNoticeableChanges(tempDb);
+  const noticeable = countNoticeableChanges(context);
   const blocksTouched = modified.blocks - noticeable.blocks;
-  return {
+  const activity = {
     blocksAdded: added.blocks,
     blocksModified: noticeable.blocks,
     blocksDeleted: deleted.blocks,
@@ -72,4 +73,5 @@ function countChanges({ tempDb }: PipelineContext): Activity {
     rootBlocksDeleted: deleted.roots,
     rootBlocksUnchanged: unchanged.roots + modified.roots - noticeable.roots,
   };
+  return { activity, entries: noticeable.entries };
 }

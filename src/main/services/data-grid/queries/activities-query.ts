@@ -7,6 +7,7 @@ import type {
   UiQueryResult,
   UiSort,
 } from "../../../../../shared/data-grid/ui-records.ts";
+import type { EntryChanges } from "../../../../../shared/imports/entry-changes.ts";
 import type { LeftOutFiles } from "../../../../../shared/imports/evaluation-report.ts";
 import type { MissingParts } from "../../../../../shared/imports/import-statistics.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
@@ -25,10 +26,11 @@ const DEFAULT_LIMIT = 50;
 
 type ActivityRow = Omit<
   UiActivity,
-  "ctime" | "summary" | "vaultName" | "missingParts" | "leftOut" | "isRepair"
+  "ctime" | "summary" | "vaultName" | "entries" | "missingParts" | "leftOut" | "isRepair"
 > &
   ActivityCounts & {
     readonly ctime: number;
+    readonly entries: string | null;
     readonly missingParts: string | null;
     readonly leftOut: string | null;
     readonly isRepair: 0 | 1 | null;
@@ -37,6 +39,10 @@ type ActivityRow = Omit<
 const FIELDS = Object.entries(ACTIVITY_EVENTS_UI_TO_STORAGE_FIELD_MAP).map(
   ([field, expression]) => sql`${expression} AS ${sql.ref(field)}`,
 );
+
+const METADATA = sql`coalesce(eu.metadata, ei.metadata, ed.metadata)`;
+const noted = (name: string) =>
+  sql`iif(json_valid(${METADATA}), ${METADATA} -> ${sql.lit(name)}, NULL) AS ${sql.ref(name)}`;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.datagrid-query");
 
@@ -72,8 +78,7 @@ function readActivities(
       coalesce(er.reparsed_blocks, 0) AS reparsedBlocks, coalesce(ex.total_blocks, 0) AS exportedBlocks,
       coalesce(erh.datastores_succeeded, 0) AS datastoresSucceeded,
       iif(json_valid(eu.metadata), eu.metadata -> 'missingParts', NULL) AS missingParts,
-      iif(json_valid(coalesce(eu.metadata, ei.metadata)), coalesce(eu.metadata, ei.metadata) -> 'leftOut', NULL)
-        AS leftOut,
+      ${noted("entries")}, ${noted("leftOut")},
       iif(json_valid(eu.metadata), eu.metadata ->> 'trigger' LIKE 'reprocess%', NULL) AS isRepair
     FROM ${ACTIVITY_RECORDS} ${where(condition)}
     ORDER BY ${sql.join(buildActivityOrder(sorts))} LIMIT ${limit} OFFSET ${offset}`;
@@ -101,6 +106,7 @@ function toActivity({
   reparsedBlocks,
   exportedBlocks,
   datastoresSucceeded,
+  entries,
   missingParts,
   leftOut,
   isRepair,
@@ -120,6 +126,7 @@ function toActivity({
     summary,
     ctime: new Date(row.ctime),
     vaultName: null,
+    ...(entries !== null && { entries: JSON.parse(entries) as EntryChanges }),
     ...(missingParts !== null && { missingParts: JSON.parse(missingParts) as MissingParts }),
     ...(leftOut !== null && { leftOut: JSON.parse(leftOut) as LeftOutFiles }),
     ...(isRepair && { isRepair: true }),

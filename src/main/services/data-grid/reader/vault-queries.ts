@@ -17,6 +17,7 @@ import type {
   UiSort,
 } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { countEntriesOfAll } from "../../../database/vault/count-entries.ts";
 import { COLLECTION_QUERIES } from "../../collections/collection-queries.ts";
 import { CONTEXT_PACKAGE_QUERIES } from "../../context-packages/context-package-queries.ts";
 import { EXPORT_QUERIES } from "../../export/export-queries.ts";
@@ -89,6 +90,7 @@ export const VAULT_QUERIES = {
   sourceUids: findSourceUids,
   blocksBySourceUids: loadBlocksBySourceUids,
   groups: (db: QueryConnection, request: QueryGroupsRequest) => executeGroupQuery({ db, ...request }),
+  entryCounts: (db: QueryConnection, _request: { readonly database: string }) => countEntriesOfAll(db),
   treeChildren: (db: QueryConnection, { filters, sorts, pagination, ...scope }: TreeChildrenRequest) =>
     executeBlocksTreeChildrenUiQuery(db, filters, sorts, pagination, scope),
   treePosition: (db: QueryConnection, { filters, sorts, ...request }: TreeScopePositionRequest) =>

@@ -293,12 +293,12 @@ export class DatastoreDeletionSaga {
   async #mark(
     api: DatabaseAPI,
     vaultId: string,
-    { datastore: { _id, guid }, blockCount, rootBlockCount }: DeletionTarget,
+    { datastore: { _id, guid }, blockCount, rootBlockCount, entryCount }: DeletionTarget,
     { deleteFiles }: DeletionOptions,
   ): Promise<void> {
     await writeWithoutStalling(
       () => api.vault(vaultId),
-      (vault) => markDatastore(vault, { _id, guid }, deleteFiles, { blockCount, rootBlockCount }),
+      (vault) => markDatastore(vault, { _id, guid }, deleteFiles, { blockCount, rootBlockCount, entryCount }),
     );
   }
 

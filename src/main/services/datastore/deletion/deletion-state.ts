@@ -8,6 +8,8 @@ export type DeletionStep = (typeof DELETION_STEPS)[number];
 export interface BlockCounts {
   readonly blockCount: number;
   readonly rootBlockCount: number;
+  /** Unknown where an earlier version has begun the deletion. */
+  readonly entryCount?: number;
 }
 
 /** How far the deletion of a datastore has come. It is kept with the datastore, for the case of an interruption. */

@@ -1,3 +1,4 @@
+import { NO_ENTRY_CHANGES } from "../../../../../shared/imports/entry-changes.ts";
 import { DIContainer } from "../../../core/container/di-container.ts";
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
@@ -330,7 +331,7 @@ export class DeletionSweep {
 
   async #recordDeletion(): Promise<void> {
     const { guid, name, datasourceName } = this.#target.datastore;
-    const { blockCount, rootBlockCount } = this.#ledger?.counts ?? this.#target;
+    const { blockCount, rootBlockCount, entryCount } = this.#ledger?.counts ?? this.#target;
     try {
       if (await datastoreDeletionEventExists(this.#api, this.#vaultId, guid)) {
         this.#logger.debug("[DatastoreService] Terminal delete event already recorded; skipping re-emit", {
@@ -347,6 +348,7 @@ export class DeletionSweep {
           datastoreName: name,
           datasourceName,
           deletedAt: new Date().toISOString(),
+          ...(entryCount !== undefined && { entries: { ...NO_ENTRY_CHANGES, removed: entryCount } }),
         }),
       });
       if (!recorded.success) throw new Error(recorded.error);

@@ -10,8 +10,10 @@ import type { PropertyChange } from "../../../features/import-v2/framework/prope
 import type { DiffRecord } from "../../../features/import-v2/packages/history/diff-page.ts";
 import { locateDiffCsv } from "../../../features/import-v2/packages/history/locate-diff-csv.ts";
 import { PackageCsv } from "../../../features/import-v2/packages/history/package-csv.ts";
+import { BLOCK_MARKER } from "../../../features/import-v2/parsing/annotation-types.ts";
 import { readParagraphText } from "../../../features/import-v2/parsing/domain-trees/apple-notes-paragraph.ts";
 import { readPostText } from "../../../features/import-v2/parsing/domain-trees/build-tweet-domain-ast.ts";
+import { kestruneBlockParser } from "../../../features/import-v2/parsing/parse-block.ts";
 import {
   IS_LEFT_BEHIND,
   type LeftBehind,
@@ -146,12 +148,22 @@ export function describeChange(
 
 const readRecord = (json: unknown) => parseRecord(typeof json === "string" ? json : undefined);
 
-/** Paragraphs of Apple Notes are kept with all that is to be known of them, and posts with shortened links. */
+/**
+ * Paragraphs of Apple Notes are kept with all that is to be known of them, posts with shortened links, and notes of
+ * Evernote and saved articles with their markup.
+ */
 function toReadable(content: string, metadata: PlainRecord | undefined): string {
-  const source = metadata?.processed_data;
-  if (isRecord(source) && source.datasource === "x-twitter") return readPostText(content, metadata);
+  const { datasource } = isRecord(metadata?.processed_data) ? metadata.processed_data : {};
+  if (datasource === "x-twitter") return readPostText(content, metadata);
+  if (content.startsWith("<")) {
+    if (metadata?.format === "enml") return readMarkup(content, "evernote", metadata);
+    if (datasource === "readwise-reader") return readMarkup(content, datasource, metadata);
+  }
   return readParagraphText(content) ?? content;
 }
+
+const readMarkup = (content: string, datasource: string, metadata: PlainRecord | undefined): string =>
+  kestruneBlockParser(content, datasource, metadata).text.replaceAll(BLOCK_MARKER, "\n").trim();
 
 /** What the records of an event don't tell by themselves. */
 interface Relations {

@@ -1,6 +1,8 @@
+import { type EntryChanges, readEntryChanges } from "../../../../../shared/imports/entry-changes.ts";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readDatabase } from "../../../database/vault/probe-vault-database.ts";
 import { findReconstructableTip } from "../../../features/import-v2/packages/history/find-reconstructable-tip.ts";
+import type { HistoryRow } from "../../../features/import-v2/packages/history/history-row.ts";
 import { queryDatastoreHistory } from "../../../features/import-v2/packages/history/query-datastore-history.ts";
 import { findUnpackagedRun } from "../../../features/import-v2/packages/owed-package.ts";
 import { listRewinds, type StoredRewind } from "../retention/prune-link-inputs.ts";
@@ -47,6 +49,7 @@ export function readTimeline(task: TimelineTask): Timeline {
         changedBlocks,
         deletedBlocks,
         reparsedBlocks,
+        entries: findEntryChanges(vault, row),
         state,
         standing: state === null ? "past" : standingOf(state),
         rewoundTo:
@@ -55,6 +58,11 @@ export function readTimeline(task: TimelineTask): Timeline {
     });
     return { events, nextCursor, hasInterruptedChanges };
   });
+}
+
+function findEntryChanges(vault: QueryConnection, { eventId, eventType }: HistoryRow): EntryChanges | null {
+  const sql = `SELECT metadata FROM event_${eventType} WHERE event_id = ?`;
+  return readEntryChanges(vault.get<{ metadata: string | null }>(sql, eventId)?.metadata) ?? null;
 }
 
 /** Whether an update that was cut off has left changes of which no event tells yet. */

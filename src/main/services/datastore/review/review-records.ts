@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { EntryChangesSchema } from "../../../../../shared/imports/entry-changes.ts";
 import { OfDatastoreGuidSchema } from "../inspection/inspection-records.ts";
 import { TextPartSchema } from "./text-part.ts";
 
@@ -27,6 +28,8 @@ const TimelineEventSchema = z.object({
   changedBlocks: Count,
   deletedBlocks: Count,
   reparsedBlocks: Count,
+  /** Null for older events of which it isn't known. */
+  entries: EntryChangesSchema.nullable(),
   /**
    * Whether the event is the newest one, whether a rewind brought back how the source was after it or took the event
    * back, or none of these.
@@ -133,14 +136,19 @@ export type FileChanges = z.infer<typeof GetFileChangesResponseSchema>;
 export const PreviewRewindRequestSchema = OfDatastoreGuidSchema.extend({ targetSequence: z.int() });
 export type PreviewRewindRequest = z.infer<typeof PreviewRewindRequestSchema>;
 
-const PreviewedBlocksSchema = z.object({ count: Count, examples: z.array(z.array(TextPartSchema)) });
+const PreviewedEntriesSchema = z.object({
+  count: Count,
+  /** Their first texts. Of changed ones, what is different. */
+  examples: z.array(z.array(TextPartSchema)),
+});
 export const PreviewRewindResponseSchema = z.object({
-  returning: PreviewedBlocksSchema,
-  changing: PreviewedBlocksSchema,
-  /** With all that hangs on them. */
-  leaving: PreviewedBlocksSchema,
+  returning: PreviewedEntriesSchema,
+  changing: PreviewedEntriesSchema,
+  leaving: PreviewedEntriesSchema,
   /** How many there are now. */
-  blockCount: Count,
+  entryCount: Count,
+  /** There may be something to take back around the entries, such as the name of a folder. */
+  hasChanges: z.boolean(),
   needsConsent: z.boolean(),
   /** Whether one can return to the present state: an interrupted update has left one that stands in no event. */
   isPresentKept: z.boolean(),

@@ -195,7 +195,7 @@ it("tells what going back would do, and what it has undone", async () => {
     returning: { count: 1, examples: [[{ kind: "new", text: "Shopping" }]] },
     changing: { count: 1 },
     leaving: { count: 1, examples: [[{ kind: "old", text: "Recipes" }]] },
-    blockCount: 3,
+    entryCount: 2,
     needsConsent: false,
   });
   expect(vault.contents()).toEqual(before);
@@ -306,6 +306,18 @@ it("shows what changed in a post as one reads it on X", () => {
     { kind: "same", text: "R&D " },
     { kind: "old", text: "a.example" },
     { kind: "new", text: "b.example" },
+  ]);
+});
+
+it("shows what changed in a note of Evernote without its markup", () => {
+  const write = (drink: string) => `<div><b>Buy</b> ${drink} &amp; milk</div><div>Soon</div>`;
+  const record = { content: write("tea"), diff_type: "modified", metadata: JSON.stringify({ format: "enml" }) };
+  const changes = [{ property: "content", oldValue: write("coffee"), newValue: record.content }];
+  expect(describeChange(record, BRIEF, changes)?.parts).toEqual([
+    { kind: "same", text: "Buy " },
+    { kind: "old", text: "coffee" },
+    { kind: "new", text: "tea" },
+    { kind: "same", text: " & milk\nSoon" },
   ]);
 });
 

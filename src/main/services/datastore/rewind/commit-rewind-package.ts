@@ -177,7 +177,7 @@ function buildRewindEventData(
   const { context, vaultId, datastoreId, datastoreGuid, diffStats } = commit;
   const { targetSequence, sourceTipSequence } = commit;
   const { wordCount, charCount: characterCount, blockCount } = countDatastoreTotals(context);
-  const noticeable = countNoticeableChanges(commit.tempDb);
+  const noticeable = countNoticeableChanges(context);
   return {
     datastoreId,
     datastoreGuid,
@@ -198,7 +198,12 @@ function buildRewindEventData(
       vaultDatabaseName(vaultId),
       buildEventMetadataPath(datastoreGuid, eventSequence),
     ),
-    metadata: JSON.stringify({ datasourceName: "rewind", targetSequence, sourceTipSequence }),
+    metadata: JSON.stringify({
+      datasourceName: "rewind",
+      targetSequence,
+      sourceTipSequence,
+      entries: noticeable.entries,
+    }),
   };
 }
 

@@ -81,10 +81,12 @@ it.each(["markdown", "filesystem"])("keeps what hangs on the notes of a renamed 
   });
 
   const task = { ...locateNotes(vault, guid), targetSequence: 1, tempDir: join(vault.folder, "temp") };
-  const { returning, leaving } = await previewRewind(task);
-  expect(await rewindNotes(vault, guid, 1)).toMatchObject({
-    stats: { resurrected: returning.count, deleted: leaving.count },
+  expect(await previewRewind(task)).toMatchObject({
+    returning: { count: 0 },
+    changing: { count: 2 },
+    leaving: { count: 0 },
   });
+  await rewindNotes(vault, guid, 1);
   expect(blocks()).toEqual(first);
   expect(dearNote()).toMatchObject({ uid: expect.stringContaining(`inbox/${DEAR}`) });
   const history = await readPackageHistory(join(vault.folder, "datastores", guid));

@@ -1,3 +1,4 @@
+import { readEntryChanges } from "../../../../../shared/imports/entry-changes.ts";
 import { emptyImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
 import { parseRecord } from "../../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
@@ -251,6 +252,7 @@ function describeChanges({ eventData, preMutationFingerprint }: RewindCommitMark
   const { addedBlocks, changedBlocks, deletedBlocks, unchangedBlocks } = eventData;
   const { addedRootBlocks, changedRootBlocks, deletedRootBlocks, unchangedRootBlocks } = eventData;
   const blockCount = eventData.reconstructedBlockCount ?? preMutationFingerprint.stateNBlockCount;
+  const entries = readEntryChanges(eventData.metadata);
   const empty = emptyImportStatistics();
   return {
     statistics: {
@@ -272,6 +274,7 @@ function describeChanges({ eventData, preMutationFingerprint }: RewindCommitMark
         rootBlocksDeleted: deletedRootBlocks,
         rootBlocksUnchanged: unchangedRootBlocks,
       },
+      ...(entries && { entries }),
     },
     diffStats: {
       totalBlocks: blockCount,

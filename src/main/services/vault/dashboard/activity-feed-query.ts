@@ -1,12 +1,13 @@
 import { type RawBuilder, sql } from "kysely";
 import { z } from "zod";
+import { EntryChangesSchema } from "../../../../../shared/imports/entry-changes.ts";
 import type { ActivityFeedEvent, ActivityFeedRequest } from "./dashboard-records.ts";
 import { generateEventSummary } from "./generate-event-summary.ts";
 
 type Filters = ActivityFeedRequest["filters"];
 type Page = NonNullable<ActivityFeedRequest["pagination"]>;
 
-interface FeedRow extends Omit<ActivityFeedEvent, "datasourceName" | "summary"> {
+interface FeedRow extends Omit<ActivityFeedEvent, "datasourceName" | "entries" | "summary"> {
   readonly metadata: string | null;
   /** The JSON texts that the event's own records carry, in the order in which they count. */
   readonly recordMetadata: string;
@@ -56,11 +57,12 @@ export function readFeedPage(filters: Filters, { limit, offset }: Page): RawBuil
 }
 
 export function toFeedEvent({ metadata, recordMetadata, ...row }: FeedRow): ActivityFeedEvent {
-  const names = namesIn(recordMetadata);
+  const notes = notesIn(recordMetadata);
   const event = {
     ...row,
-    datastoreName: row.datastoreName || firstOf(names, "datastoreName"),
-    datasourceName: firstOf(names, "datasourceName"),
+    datastoreName: row.datastoreName || firstOf(notes, "datastoreName"),
+    datasourceName: firstOf(notes, "datasourceName"),
+    entries: notes.find(({ entries }) => entries)?.entries ?? null,
   };
   return { ...event, summary: generateEventSummary(event, metadata) };
 }
@@ -74,23 +76,24 @@ function conditionOf({ eventTypes, dateRange, datastoreGuid, datastoreId }: NonN
   return sql.join(conditions, sql` AND `);
 }
 
-const NamesSchema = z.object({
+const NotesSchema = z.object({
   datastoreName: z.string().optional().catch(undefined),
   datasourceName: z.string().optional().catch(undefined),
+  entries: EntryChangesSchema.optional().catch(undefined),
 });
-type Names = z.infer<typeof NamesSchema>;
+type Notes = z.infer<typeof NotesSchema>;
 
-function namesIn(recordMetadata: string): Names[] {
+function notesIn(recordMetadata: string): Notes[] {
   const texts: (string | null)[] = JSON.parse(recordMetadata);
   return texts.map((text) => {
     try {
-      return NamesSchema.parse(JSON.parse(text ?? "{}"));
+      return NotesSchema.parse(JSON.parse(text ?? "{}"));
     } catch {
       return {};
     }
   });
 }
 
-function firstOf(names: readonly Names[], key: keyof Names): string | null {
-  return names.find((each) => each[key])?.[key] ?? null;
+function firstOf(notes: readonly Notes[], key: "datastoreName" | "datasourceName"): string | null {
+  return notes.find((each) => each[key])?.[key] ?? null;
 }

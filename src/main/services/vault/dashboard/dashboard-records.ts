@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { EntryChangesSchema } from "../../../../../shared/imports/entry-changes.ts";
 
 const Count = z.int();
 const EpochMs = z.number();
@@ -51,6 +52,8 @@ const ActivityTrendPointSchema = z.object({
   added: Count,
   updated: Count,
   deleted: Count,
+  /** The same in entries, as far as it is known. */
+  entries: EntryChangesSchema.pick({ added: true, changed: true, removed: true }),
 });
 export type ActivityTrendPoint = z.infer<typeof ActivityTrendPointSchema>;
 
@@ -59,6 +62,8 @@ export const ActivityTrendSchema = z.object({
   totalAdded: Count,
   totalUpdated: Count,
   totalDeleted: Count,
+  /** Up to then, entries of some events are missing. Null where none are. */
+  entriesCountedSince: EpochMs.nullable(),
 });
 export type ActivityTrend = z.infer<typeof ActivityTrendSchema>;
 
@@ -92,6 +97,8 @@ const ActivityFeedEventSchema = z.object({
   reparsedBlocks: Count,
   exportedBlocks: Count,
   filesCreated: Count,
+  /** Null for older events of which it isn't known, and where none can change. */
+  entries: EntryChangesSchema.nullable(),
   /** How faithfully the vault shows what was imported, from "A" to "D". It is found out after the import. */
   grade: z.string().nullable(),
   summary: z.string(),

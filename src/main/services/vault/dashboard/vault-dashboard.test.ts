@@ -109,22 +109,38 @@ describe("the dashboard", () => {
 
   it("shows the days by the clock on the wall", async () => {
     addEvent("import", new Date(2025, 2, 29, 23, 59), { added_blocks: 1 });
+    const noting = (added: number, changed: number, removed: number) => ({
+      metadata: JSON.stringify({ entries: { added, changed, removed } }),
+    });
     addEvent("update", new Date(2025, 2, 30, 0, 1), {
       added_blocks: 2,
       changed_blocks: 3,
       deleted_blocks: 4,
+      ...noting(1, 2, 3),
     });
-    addEvent("delete", new Date(2025, 2, 30, 23, 59), { deleted_blocks: 5 });
+    addEvent("update", new Date(2025, 2, 30, 1), { metadata: "damaged" });
+    addEvent("delete", new Date(2025, 2, 30, 23, 59), { deleted_blocks: 5, ...noting(0, 0, 2) });
+    addEvent("rewind", new Date(2025, 2, 31), { added_blocks: 9, ...noting(1, 0, 0) });
     addEvent("import", new Date(2025, 3, 20), { added_blocks: 1000 });
-    const point = (day: number, added: number, updated: number, deleted: number) => ({
+    const point = (
+      day: number,
+      [added, updated, deleted]: readonly number[],
+      [entriesAdded, changed, removed]: readonly number[],
+    ) => ({
       date: `2025-03-${day}`,
       timestamp: new Date(2025, 2, day).getTime(),
       added,
       updated,
       deleted,
+      entries: { added: entriesAdded, changed, removed },
     });
     expect(await ask(VaultIpcChannel.ACTIVITY_TREND, { days: 3 })).toEqual({
-      items: [point(29, 1, 0, 0), point(30, 2, 3, 9), point(31, 0, 0, 0)],
+      items: [
+        point(29, [1, 0, 0], [0, 0, 0]),
+        point(30, [2, 3, 9], [1, 2, 5]),
+        point(31, [0, 0, 0], [1, 0, 0]),
+      ],
+      entriesCountedSince: new Date(2025, 2, 29, 23, 59).getTime(),
       totalAdded: 3,
       totalUpdated: 3,
       totalDeleted: 9,

@@ -1,3 +1,4 @@
+import { NO_ENTRY_CHANGES } from "../../../../../shared/imports/entry-changes.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readInThread } from "../../../database/queries/read-in-thread.ts";
@@ -27,6 +28,7 @@ const NO_ACTIVITY = { added: 0, updated: 0, deleted: 0 };
 
 type BlockCount = { readonly datastore: number; readonly count: number };
 type TrendRow = Pick<ActivityTrendPoint, "date" | "added" | "updated" | "deleted">;
+type EntriesOfDay = ActivityTrendPoint["entries"] & Pick<ActivityTrendPoint, "date">;
 type ActiveDatastore = Omit<DatastoreBreakdown["items"][number], "blockCount" | "lastModified"> & {
   readonly lastModified: number | null;
 };
@@ -61,6 +63,23 @@ const BLOCKS_PER_DAY = `
   LEFT JOIN event_delete ON event_delete.event_id = event._id
   WHERE event.ctime >= ?
   GROUP BY date ORDER BY date`;
+
+/** What the records of events tell. Some older ones don't know what they did to entries. */
+const ENTRY_CHANGES = `
+  WITH record AS (
+    SELECT event_id, metadata, added_blocks AS blocks FROM event_import
+    UNION ALL SELECT event_id, metadata, added_blocks + changed_blocks + deleted_blocks FROM event_update
+    UNION ALL SELECT event_id, metadata, deleted_blocks FROM event_delete
+    UNION ALL SELECT event_id, metadata, added_blocks + changed_blocks + deleted_blocks FROM event_rewind
+  ), noted AS (
+    SELECT ctime, blocks, iif(json_valid(record.metadata), record.metadata -> 'entries', NULL) AS entries
+    FROM event JOIN record ON event_id = _id WHERE ctime >= ? AND ctime < ?
+  )`;
+const ENTRIES_PER_DAY = `${ENTRY_CHANGES}
+  SELECT strftime('%Y-%m-%d', ctime / 1000, 'unixepoch', 'localtime') AS date,
+    sum(entries ->> 'added') AS added, sum(entries ->> 'changed') AS changed, sum(entries ->> 'removed') AS removed
+  FROM noted WHERE entries IS NOT NULL GROUP BY date`;
+const LAST_UNCOUNTED = `${ENTRY_CHANGES} SELECT max(ctime) AS time FROM noted WHERE entries IS NULL AND blocks > 0`;
 
 /** Gives nothing for a vault that cannot be read, or not by who asks. */
 export type ConnectToVault = (vaultId: string) => Promise<QueryConnection | undefined>;
@@ -137,24 +156,38 @@ export class VaultDashboard {
 
   /** Covers this many days, of which today is the last. */
   getActivityTrend(vaultId: string, days = 7): Promise<ActivityTrend> {
-    const nothing = { items: [], totalAdded: 0, totalUpdated: 0, totalDeleted: 0 };
+    const nothing = { items: [], totalAdded: 0, totalUpdated: 0, totalDeleted: 0, entriesCountedSince: null };
     return this.#answer("Failed to get activity trend", { vaultId, days }, nothing, async () => {
       const vault = await this.#connect(vaultId);
       if (!vault) return nothing;
       const now = Date.now();
       const midnights = Array.from({ length: days }, (_, index) => localMidnight(now, index + 1 - days));
       const firstMidnight = midnights[0]?.getTime() ?? now;
+      const nextMidnight = localMidnight(now, 1).getTime();
       const rows = vault.all<TrendRow>(BLOCKS_PER_DAY, firstMidnight);
       const activity = new Map(rows.map((row) => [row.date, row]));
+      const entries = new Map(
+        vault
+          .all<EntriesOfDay>(ENTRIES_PER_DAY, firstMidnight, nextMidnight)
+          .map(({ date, ...changes }) => [date, changes]),
+      );
       const items = midnights.map((midnight) => {
         const date = toLocalDate(midnight);
-        return { ...NO_ACTIVITY, ...activity.get(date), date, timestamp: midnight.getTime() };
+        return {
+          ...NO_ACTIVITY,
+          ...activity.get(date),
+          date,
+          timestamp: midnight.getTime(),
+          entries: entries.get(date) ?? NO_ENTRY_CHANGES,
+        };
       });
       return {
         items,
         totalAdded: sumOf(items, "added"),
         totalUpdated: sumOf(items, "updated"),
         totalDeleted: sumOf(items, "deleted"),
+        entriesCountedSince: vault.get<{ time: number | null }>(LAST_UNCOUNTED, firstMidnight, nextMidnight)!
+          .time,
       };
     });
   }

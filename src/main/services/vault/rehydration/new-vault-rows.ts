@@ -2,8 +2,10 @@ import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import Database from "better-sqlite3";
+import { NO_ENTRY_CHANGES } from "../../../../../shared/imports/entry-changes.ts";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { setUpConnection } from "../../../database/connection/set-up-connection.ts";
+import { countEntries } from "../../../database/vault/count-entries.ts";
 import { keepUnknownFolders } from "../../../database/vault/kept-datastore-folders.ts";
 import { numberAfterAllEarlier } from "../../../database/vault/number-after-all-earlier.ts";
 import { createVaultTables } from "../../../database/vault/schema/create-vault-schema.ts";
@@ -115,12 +117,17 @@ interface LoadedDatastore {
 
 /** All of it or nothing: a datastore that counts as failed must not be active. */
 export function activateDatastore({ path, records, result, origin }: LoadedDatastore): void {
-  const { datastoreId, eventId } = records;
+  const { datastoreId, datasourceName, eventId } = records;
   const isOlderOwed = origin === undefined;
-  const metadata = origin ? JSON.stringify({ rebuiltFrom: origin.sequence }) : null;
   const { datastoreGuid, blockCount, rootBlockCount, wordCount, charCount } = result;
   write(path, (vault) => {
     vault.run("UPDATE datastore SET status = 'active' WHERE _id = ? AND status = 'pending'", datastoreId);
+    const { all: added, others } = countEntries(vault, datastoreId);
+    const metadata = {
+      datasourceName,
+      ...(origin && { rebuiltFrom: origin.sequence }),
+      entries: { ...NO_ENTRY_CHANGES, added, others },
+    };
     vault.run(
       `INSERT INTO event_import (event_id, datastore, datastore_guid, added_blocks, added_root_blocks, word_count,
          character_count, no_package, event_package_path, metadata)
@@ -133,7 +140,7 @@ export function activateDatastore({ path, records, result, origin }: LoadedDatas
       wordCount,
       charCount,
       origin?.archivedIn ?? null,
-      metadata,
+      JSON.stringify(metadata),
     );
     settleOwedPackage(vault, datastoreId, { isOlderOwed });
   });

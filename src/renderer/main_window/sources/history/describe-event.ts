@@ -1,27 +1,30 @@
 import { Download, History, type LucideIcon, RefreshCw, ScanText, Trash2 } from "lucide-react";
 import type { TimelineEvent } from "../../../../main/services/datastore/review/review-records.ts";
-import { formatCount } from "../../formats/numbers.ts";
 import { formatMoment } from "../../formats/times.ts";
+import { describeDeletion, describeImport, describeUpdate } from "../describe-entry-changes.ts";
 
 interface EventKind {
   /** "Update of 3 March 2024". */
   readonly name: string;
   readonly icon: LucideIcon;
-  /** The entries are what an import brought, if that is known. */
-  readonly describe: (event: TimelineEvent, entries?: string) => string;
+  readonly describe: (event: TimelineEvent, datasourceName: string) => string;
 }
 
 export const EVENT_KINDS: Readonly<Record<TimelineEvent["type"], EventKind>> = {
   import: {
     name: "Import",
     icon: Download,
-    describe: ({ addedBlocks }, entries = formatCount(addedBlocks)) => `Imported ${entries}`,
+    describe: ({ entries }, datasourceName) => describeImport(entries, datasourceName),
   },
-  update: { name: "Update", icon: RefreshCw, describe: describeUpdate },
+  update: {
+    name: "Update",
+    icon: RefreshCw,
+    describe: ({ entries }, datasourceName) => describeUpdate(entries, datasourceName),
+  },
   delete: {
     name: "Deletion",
     icon: Trash2,
-    describe: ({ deletedBlocks }) => `Deleted ${formatCount(deletedBlocks)}`,
+    describe: ({ entries }, datasourceName) => describeDeletion(entries, datasourceName),
   },
   reparse: { name: "Repair", icon: ScanText, describe: () => "Repaired" },
   rewind: {
@@ -31,17 +34,3 @@ export const EVENT_KINDS: Readonly<Record<TimelineEvent["type"], EventKind>> = {
       rewoundTo?.ctime ? `Went back to ${formatMoment(rewoundTo.ctime)}` : "Went back to an earlier state",
   },
 };
-
-/** "3 new, 2 changed, 1 removed". Nothing without changes. */
-export function countChanges({ addedBlocks, changedBlocks, deletedBlocks }: TimelineEvent): string {
-  return [
-    ...(addedBlocks > 0 ? [`${formatCount(addedBlocks)} new`] : []),
-    ...(changedBlocks > 0 ? [`${formatCount(changedBlocks)} changed`] : []),
-    ...(deletedBlocks > 0 ? [`${formatCount(deletedBlocks)} removed`] : []),
-  ].join(", ");
-}
-
-function describeUpdate(event: TimelineEvent): string {
-  const changes = countChanges(event);
-  return changes ? `Updated: ${changes}` : "Updated, nothing had changed";
-}

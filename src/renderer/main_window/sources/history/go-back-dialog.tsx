@@ -1,5 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
-import { type ReactNode, useState } from "react";
+import { useState } from "react";
 import { DatastoreIpcChannel } from "../../../../../shared/channels/datastore.ts";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type { RewindPreview } from "../../../../main/services/datastore/review/review-records.ts";
@@ -14,6 +14,9 @@ import { Problem } from "../../problems/problem.tsx";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { useTasksOf } from "../../settings/schedules/use-tasks-of.ts";
+import type { DatasourceKind } from "../datasource-kinds.ts";
+import { nameAllEntries } from "../describe-entries.ts";
+import { useEntryCounts } from "../entry-counts.ts";
 import { RemovalConsent } from "../removal-consent.tsx";
 import type { PastState } from "../source-question.ts";
 import { goBack } from "./going-back.ts";
@@ -47,7 +50,8 @@ export function GoBackDialog({ datastore, past, onClose }: GoBackDialogProps) {
   const needsConsent = data?.needsConsent ?? false;
   // The next update may take out again what comes back.
   const schedules = data?.returning.count ? running : [];
-  const changeCount = data ? data.returning.count + data.changing.count + data.leaving.count : 0;
+  const entryCount = data ? data.returning.count + data.changing.count + data.leaving.count : 0;
+  const entry = nameAllEntries([datastore], useEntryCounts());
   return (
     <Dialog
       title={
@@ -59,7 +63,7 @@ export function GoBackDialog({ datastore, past, onClose }: GoBackDialogProps) {
           <Button onClick={onClose}>Cancel</Button>
           <Button
             kind={needsConsent ? "danger" : "primary"}
-            disabled={changeCount === 0 || (needsConsent && !hasConsent)}
+            disabled={!data?.hasChanges || (needsConsent && !hasConsent)}
             onClick={() => {
               void goBack(vaultId, datastore, past, {
                 acknowledgeMassDeletion: needsConsent && hasConsent,
@@ -78,19 +82,16 @@ export function GoBackDialog({ datastore, past, onClose }: GoBackDialogProps) {
       {preview.isError && !data && (
         <Problem what="It can’t go back to this state." error={preview.error} onRetry={preview.refetch} />
       )}
-      {data && changeCount === 0 && <p>All is the same as now. There is nothing to take back.</p>}
-      {data && changeCount > 0 && (
+      {data && !data.hasChanges && <p>All is the same as now. There is nothing to take back.</p>}
+      {data?.hasChanges && (
         <div className="flex flex-col gap-4">
+          {entryCount === 0 && (
+            <p>Only what is around the {entry[1]} changes, such as the name of a folder.</p>
+          )}
           <div className="flex flex-col gap-2">
-            <Preview of={data.returning} title={countOf(data.returning.count, "comes", "come")}>
-              back
-            </Preview>
-            <Preview isMarked of={data.changing} title={countOf(data.changing.count, "changes", "change")}>
-              back
-            </Preview>
-            <Preview of={data.leaving} title={countOf(data.leaving.count, "leaves", "leave")}>
-              the source
-            </Preview>
+            <Preview of={data.returning} entry={entry} deed={["comes back", "come back"]} />
+            <Preview of={data.changing} entry={entry} deed={["changes back", "change back"]} isMarked />
+            <Preview of={data.leaving} entry={entry} deed={["leaves the source", "leave the source"]} />
           </div>
           <p className="text-text-secondary">
             {data.isPresentKept
@@ -103,8 +104,7 @@ export function GoBackDialog({ datastore, past, onClose }: GoBackDialogProps) {
           )}
           {needsConsent && (
             <RemovalConsent
-              count={data.leaving.count}
-              total={data.blockCount}
+              entries={{ removed: data.leaving.count, total: data.entryCount }}
               checked={hasConsent}
               onChange={setConsent}
             />
@@ -126,19 +126,20 @@ const Comparing = () => (
 
 interface PreviewProps {
   readonly of: RewindPreview["returning"];
-  readonly title: string;
+  readonly entry: DatasourceKind["entry"];
+  /** Of one, and of several. */
+  readonly deed: readonly [string, string];
   /** Whether it shows what differs within the texts. */
   readonly isMarked?: boolean;
-  readonly children: ReactNode;
 }
 
-/** "12 come back", and some of them. */
-function Preview({ of: { count, examples }, title, isMarked, children }: PreviewProps) {
+/** "12 notes come back", and some of them. */
+function Preview({ of: { count, examples }, entry, deed, isMarked }: PreviewProps) {
   if (count === 0) return null;
   return (
     <details className="rounded-lg border border-border-subtle px-3.5 py-2">
       <summary className="cursor-default rounded font-medium">
-        {title} {children}
+        {countOf(count, ...entry)} {deed[count === 1 ? 0 : 1]}
       </summary>
       <ul className="mt-2 flex max-h-72 flex-col gap-2 overflow-y-auto">
         {examples.map((parts, index) => (

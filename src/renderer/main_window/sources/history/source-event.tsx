@@ -9,7 +9,6 @@ import { Problem } from "../../problems/problem.tsx";
 import { placeOfAbout } from "../../reading/place-of-block.ts";
 import { useListInstead } from "../../routing/places.ts";
 import { goTo } from "../../routing/route.ts";
-import { useBroughtEntries } from "../entry-counts.ts";
 import { goToAbout } from "../source-place.ts";
 import { askToGoBack } from "../source-question.ts";
 import { StateNotice } from "../state-notice.tsx";
@@ -29,7 +28,6 @@ export function SourceEvent({ datastore, eventId }: { datastore: UiDatastore; ev
   const { data: event, isPending, isError, error, refetch } = useTimelineEvent(datastore, eventId);
   useListInstead(!event && !isPending && !isError);
   const state = useSourceState(datastore);
-  const entriesOf = useBroughtEntries();
   const source = (
     <a href={placeOfAbout(datastore._id)} className="rounded text-text-link hover:underline">
       {datastore.name}
@@ -75,7 +73,7 @@ export function SourceEvent({ datastore, eventId }: { datastore: UiDatastore; ev
     >
       <StateNotice datastore={datastore} />
       <p className="mb-8 flex flex-wrap items-center gap-2.5 text-text-secondary">
-        {describe(event, entriesOf(datastore._id, event.addedBlocks))}
+        {describe(event, datastore.datasourceName)}
         <StandingMark standing={standing} />
       </p>
       {sequence === null ? (

@@ -9,7 +9,6 @@ import { Section } from "../../primitives/section.tsx";
 import { Skeleton } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { hrefTo } from "../../routing/route.ts";
-import { useBroughtEntries } from "../entry-counts.ts";
 import { askToGoBack } from "../source-question.ts";
 import { useSourceState } from "../use-source-state.ts";
 import { EVENT_KINDS } from "./describe-event.ts";
@@ -70,7 +69,7 @@ interface EventProps {
 function Event({ event, datastore, canGoBack }: EventProps) {
   const { eventId, type, ctime, sequence, state, standing } = event;
   const { icon: Icon, describe } = EVENT_KINDS[type];
-  const deed = describe(event, useBroughtEntries()(datastore._id, event.addedBlocks));
+  const deed = describe(event, datastore.datasourceName);
   return (
     <li className={ROW}>
       <Icon aria-hidden className="size-4 shrink-0 text-text-tertiary" />
