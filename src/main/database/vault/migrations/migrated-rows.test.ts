@@ -297,3 +297,46 @@ describe("version 43", () => {
     },
   );
 });
+
+describe("version 44", () => {
+  it("counts the entries of imports whose sources still hold just what they brought", async () => {
+    const vault = vaultBefore(44);
+    for (const [_id, guid] of [
+      [2, "updated"],
+      [3, "grown"],
+      [4, "damaged"],
+    ]) {
+      addRow(vault, "datastore", { _id, guid, datasource: 1 });
+    }
+    for (const datastore of [1, 2, 3, 4]) {
+      addBlock(vault, { datastore, is_entry: 1 });
+      addBlock(vault, { datastore, is_entry: 0 });
+      const metadata = [null, '{"datasourceName":"mbox"}', '{"datasourceName":"mbox"}', "damaged"][
+        datastore - 1
+      ];
+      addImport(vault, { datastore, added_blocks: datastore === 3 ? 1 : 2, metadata });
+    }
+    for (const changed_blocks of [0, 1]) {
+      const event_id = addRow(vault, "event", { type: 2 });
+      addRow(vault, "event_update", {
+        event_id,
+        datastore: 2,
+        changed_blocks,
+        added_blocks: 0,
+        deleted_blocks: 0,
+      });
+    }
+
+    await migrateTo(44, vault);
+
+    const read = (table: string) =>
+      vault.all<{ metadata: string | null }>(`SELECT metadata FROM ${table}`).map((row) => row.metadata);
+    expect(read("event_import")).toEqual([
+      '{"entries":{"added":1,"changed":0,"removed":0,"others":0}}',
+      '{"datasourceName":"mbox"}',
+      '{"datasourceName":"mbox"}',
+      "damaged",
+    ]);
+    expect(read("event_update")).toEqual(['{"entries":{"added":0,"changed":0,"removed":0}}', null]);
+  });
+});

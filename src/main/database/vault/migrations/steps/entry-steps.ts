@@ -1,0 +1,43 @@
+import { NO_ENTRY_CHANGES } from "../../../../../../shared/imports/entry-changes.ts";
+import { countEntries } from "../../count-entries.ts";
+import { defineVaultMigration } from "../define-vault-migration.ts";
+
+interface LoneImport {
+  readonly eventId: number;
+  readonly datastoreId: number;
+}
+
+// Counting the blocks takes longest: 0.2 s for ten million of them.
+const SELECT_LONE_IMPORTS = `
+  SELECT event_id AS eventId, datastore AS datastoreId FROM event_import AS import
+  WHERE added_blocks > 0 AND json_valid(coalesce(metadata, '{}'))
+    AND NOT EXISTS (SELECT 1 FROM event_import AS other
+      WHERE other.datastore = import.datastore AND other.event_id <> import.event_id)
+    AND NOT EXISTS (SELECT 1 FROM event_update AS other
+      WHERE other.datastore = import.datastore AND added_blocks + changed_blocks + deleted_blocks > 0)
+    AND NOT EXISTS (SELECT 1 FROM event_rewind AS other WHERE other.datastore = import.datastore)
+    AND (SELECT count(*) FROM block WHERE block.datastore = import.datastore) = added_blocks`;
+
+const noteEntries = (table: string) => `
+  UPDATE ${table} SET metadata = json_set(coalesce(metadata, '{}'), '$.entries', json(?))`;
+
+/**
+ * Events tell since then what they did in entries. Of older ones it is known where a source still holds just what its
+ * import brought, and where nothing has changed.
+ */
+export const countEntriesOfImports = defineVaultMigration({
+  version: 44,
+  description: "Imports tell how many entries they brought",
+  up(connection) {
+    for (const { eventId, datastoreId } of connection.all<LoneImport>(SELECT_LONE_IMPORTS)) {
+      const { all: added, others } = countEntries(connection, datastoreId);
+      const entries = JSON.stringify({ ...NO_ENTRY_CHANGES, added, others });
+      connection.run(`${noteEntries("event_import")} WHERE event_id = ?`, entries, eventId);
+    }
+    connection.run(
+      `${noteEntries("event_update")}
+       WHERE added_blocks + changed_blocks + deleted_blocks = 0 AND json_valid(coalesce(metadata, '{}'))`,
+      JSON.stringify(NO_ENTRY_CHANGES),
+    );
+  },
+});
