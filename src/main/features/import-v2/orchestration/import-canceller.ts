@@ -17,7 +17,7 @@ export interface ImportCancellerParts {
   readonly announcer: Pick<ImportAnnouncer, "cancelled">;
   readonly power: Pick<ImportPower, "letSleep">;
   readonly executor: Pick<ImportWorkerExecutor, "cancel">;
-  readonly dispatcher: Pick<ImportDispatcher, "processQueue" | "settleVault">;
+  readonly dispatcher: Pick<ImportDispatcher, "settleVault">;
   readonly batches: Pick<PerFileBatches, "findInput" | "listUnfinished" | "noteEnd">;
   readonly reprocessFolders: Pick<ReprocessFolders, "removeFor">;
 }
@@ -48,8 +48,7 @@ export class ImportCanceller {
     const { imports, batches } = this.#parts;
     const ofBatch = batches.listUnfinished(id);
     if (ofBatch.length > 0) {
-      // The last first, or each would make room for the next.
-      for (const importId of ofBatch.toReversed()) this.handleCancelImport(importId);
+      for (const importId of ofBatch) this.handleCancelImport(importId);
       return REQUESTED;
     }
     const active = imports.get(id);
@@ -72,12 +71,11 @@ export class ImportCanceller {
   }
 
   #cancelQueued(active: ActiveImport): ImportCancellation {
-    const { power, dispatcher, reprocessFolders } = this.#parts;
+    const { power, reprocessFolders } = this.#parts;
     power.letSleep(active.importId);
     void reprocessFolders.removeFor(active.importId);
     active.progress = 0;
     this.#cancel(active);
-    dispatcher.processQueue();
     return { success: true, message: "Queued import cancelled" };
   }
 

@@ -46,7 +46,11 @@ export class ImportQueue {
 
   /** The place among all that wait, from 1; -1 for one that does not. */
   positionOf(importId: string): number {
-    return this.snapshot().indexOf(importId) + 1 || -1;
+    const { manual, auto } = this.#lanes;
+    const place = manual.indexOf(importId) + 1;
+    if (place > 0) return place;
+    const placeInAuto = auto.indexOf(importId) + 1;
+    return placeInAuto > 0 ? manual.length + placeInAuto : -1;
   }
 
   clear(): void {
