@@ -43,7 +43,7 @@ it.each([
   ],
   [{ entries: { ...NOTHING, removed: 1 } }, "Removed 1 message"],
   [{ entries: { ...NOTHING, isAround: true } }, "Brought up to date"],
-  [{ entries: { ...NOTHING, isRepair: true } }, "Repaired"],
+  [{ entries: { ...NOTHING, isRepair: true } }, "Nothing had changed"],
   [{ entries: NOTHING }, "Nothing had changed"],
   [{}, "Updated"],
 ] as const)("says what an update did: %j", (outcome, text) => {

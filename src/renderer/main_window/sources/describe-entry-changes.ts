@@ -33,12 +33,13 @@ export function describeEntryChanges(
 /** The same of an event in a history. Of some older ones, it isn't known what they did to entries. */
 export function describeUpdate(entries: EntryChanges | null | undefined, datasourceName: string): string {
   if (!entries) return "Updated";
+  // Whoever has just updated the source wants to know whether anything is new in it.
+  if (entries.isRepair) return "Repaired";
   return describeEntryChanges(entries, datasourceName) || describeNoEntries(entries);
 }
 
 /** What an update did that left all entries as they were. */
-export function describeNoEntries({ isAround, isRepair }: EntryChanges): string {
-  if (isRepair) return "Repaired";
+export function describeNoEntries({ isAround }: EntryChanges): string {
   return isAround ? "Brought up to date" : "Nothing had changed";
 }
 
