@@ -311,7 +311,11 @@ it("shows what changed in a post as one reads it on X", () => {
 
 it("shows what changed in a note of Evernote without its markup", () => {
   const write = (drink: string) => `<div><b>Buy</b> ${drink} &amp; milk</div><div>Soon</div>`;
-  const record = { content: write("tea"), diff_type: "modified", metadata: JSON.stringify({ format: "enml" }) };
+  const record = {
+    content: write("tea"),
+    diff_type: "modified",
+    metadata: JSON.stringify({ format: "enml" }),
+  };
   const changes = [{ property: "content", oldValue: write("coffee"), newValue: record.content }];
   expect(describeChange(record, BRIEF, changes)?.parts).toEqual([
     { kind: "same", text: "Buy " },
