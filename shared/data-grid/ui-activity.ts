@@ -1,5 +1,5 @@
 import type { EntryChanges } from "../imports/entry-changes.ts";
-import type { LeftOutFiles } from "../imports/evaluation-report.ts";
+import type { NotedLeftOut } from "../imports/evaluation-report.ts";
 import type { MissingParts } from "../imports/import-statistics.ts";
 
 /** One entry of a vault's activity feed. */
@@ -20,7 +20,7 @@ export interface UiActivity {
   readonly entries?: EntryChanges;
   /** Only of an update. */
   readonly missingParts?: MissingParts;
-  readonly leftOut?: LeftOutFiles;
+  readonly leftOut?: NotedLeftOut;
   /** Whether an update has read the source again from what the vault has kept of it, or from its original. */
   readonly isRepair?: true;
 }

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { type LeftOut, LeftOutSchema } from "./left-out.ts";
 import { ResourceDiffSchema } from "./resource-diff-report.ts";
 
 export const EVALUATION_REPORT_SCHEMA_VERSION = "kestrune.evaluation-report.v1";
@@ -77,8 +78,9 @@ export type ImporterWarning = z.infer<typeof ImporterWarningSchema>;
 export const isAboutMemory = ({ code }: Pick<ImporterWarning, "code">): boolean =>
   code.startsWith("import.memory.") || code === "MEMORY_TELEMETRY_PARTIAL";
 
-/** The files of a source that the vault lacks, or their text. */
-export interface LeftOutFiles {
+/** What an event tells of what the vault lacks of its source. */
+export interface NotedLeftOut extends LeftOut {
+  /** Of all together. Older events know no more, and mean files. */
   readonly count: number;
   /** Why. An import with a report tells it there. */
   readonly warnings?: readonly ImporterWarning[];
@@ -103,8 +105,9 @@ export const EvaluationReportSchema = z.object({
   pluginEvaluation: z.record(z.string(), AnyRecord).nullable(),
   /** Older reports have none. */
   importerWarnings: z.array(ImporterWarningSchema).optional(),
-  /** How many files of the source the vault lacks, or their text. */
+  /** How much of the source the vault lacks. Older reports know no more of it. */
   leftOutFiles: z.number().optional(),
+  leftOut: LeftOutSchema.optional(),
   collectionWarnings: z.array(CollectionWarningSchema),
 });
 export type EvaluationReport = z.infer<typeof EvaluationReportSchema>;

@@ -1,4 +1,5 @@
 import type { EntryChanges } from "./entry-changes.ts";
+import type { LeftOut } from "./left-out.ts";
 
 /** What of its source an export doesn't hold, such as other notebooks. The vault keeps it as it is. */
 export interface MissingParts {
@@ -52,8 +53,7 @@ export interface ImportStatistics {
     totalBytes: number;
     deduplicatedBytes: number;
   };
-  /** How many files of the source the vault lacks, or their text. */
-  leftOutFiles?: number;
+  leftOut?: LeftOut;
   missingParts?: MissingParts;
   /** Whether the vault has kept texts because the source could not be read where they were. Older packages don't tell. */
   isPartlyUnread?: boolean;

@@ -51,14 +51,12 @@ it.each([
 });
 
 it.each([
-  ["pdf", "It held nothing to import. Left out: 2 files"],
-  ["filesystem", "It held nothing to import. Left out: the text of 2 files"],
-  ["ics-calendar", "It held nothing to import. Not read in full: 2 files"],
-  ["evernote", "It held nothing to import. Not read in full: 2 files"],
-  ["imessage", "It held nothing to import. Not read in full: 2 files"],
-  ["apple-notes", "It held nothing to import. Missing or incomplete: 2 files"],
-])("tells what an import from %s could not bring", (datasourceName, text) => {
-  expect(describeEnd(run({ datasourceName, outcome: { entries: NOTHING, leftOutFiles: 2 } }))).toBe(text);
+  [{ files: 2 }, "2 files"],
+  [{ texts: 1 }, "the text of 1 file"],
+  [{ entries: 3, files: 1, parts: 1 }, "3 entries, 1 file, parts of 1 file"],
+])("says what an import could not bring: %j", (leftOut, told) => {
+  const outcome = { entries: { ...NOTHING, added: 1 }, leftOut };
+  expect(describeEnd(run({ outcome }))).toBe(`Added 1 message. Left out: ${told}`);
 });
 
 it.each([

@@ -1,8 +1,4 @@
-import { APPLE_NOTES } from "../../../../shared/datasources/sources/apple-notes.ts";
-import { EVERNOTE } from "../../../../shared/datasources/sources/evernote.ts";
-import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
-import { ICS_CALENDAR } from "../../../../shared/datasources/sources/ics-calendar.ts";
-import { IMESSAGE } from "../../../../shared/datasources/sources/imessage.ts";
+import type { LeftOut } from "../../../../shared/imports/left-out.ts";
 import { listNames } from "../formats/list-names.ts";
 import { countOf } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
@@ -30,17 +26,15 @@ export function describeOutcome(run: ImportRun): string {
   return describeNoEntries(entries);
 }
 
-/** Of these, a part may be missing. */
-const READ_IN_PARTS: readonly string[] = [ICS_CALENDAR.id, EVERNOTE.id, IMESSAGE.id];
-
-/** "Left out: 7 files". Of a folder every file is listed, but its text may be missing. */
-export function describeLeftOut(count: number | undefined, datasourceName: string): string | undefined {
-  if (!count) return undefined;
-  const files = countOf(count, "file");
-  if (READ_IN_PARTS.includes(datasourceName)) return `Not read in full: ${files}`;
-  // Either attachments, or the end of the database with all notes.
-  if (datasourceName === APPLE_NOTES.id) return `Missing or incomplete: ${files}`;
-  return `Left out: ${datasourceName === FILESYSTEM.id ? `the text of ${files}` : files}`;
+/** "Left out: 3 entries, 1 file, the text of 2 files". */
+export function describeLeftOut({ entries, files, texts, parts }: LeftOut = {}): string | undefined {
+  const missing = [
+    entries && countOf(entries, "entry", "entries"),
+    files && countOf(files, "file"),
+    texts && `the text of ${countOf(texts, "file")}`,
+    parts && `parts of ${countOf(parts, "file")}`,
+  ].filter(Boolean);
+  return missing.length > 0 ? `Left out: ${missing.join(", ")}` : undefined;
 }
 
 /** "Kept, as this export doesn’t hold them: “Recipes” and “Garden”". */
@@ -57,7 +51,7 @@ export function describeKept(run: ImportRun, mostShown?: number): string | undef
 /** How an import ended, in one line. */
 export function describeEnd(run: ImportRun): string {
   if (run.state === "completed") {
-    const leftOut = describeLeftOut(run.outcome?.leftOutFiles, run.datasourceName);
+    const leftOut = describeLeftOut(run.outcome?.leftOut);
     return [describeOutcome(run), leftOut, describeKept(run)].filter(Boolean).join(". ");
   }
   const { label, reason } = explainMishap(run);

@@ -8,6 +8,7 @@ import type {
 import type { UiActivity } from "../../../../shared/data-grid/ui-activity.ts";
 import type { UiOperation } from "../../../../shared/data-grid/ui-operation.ts";
 import type { UiFilter } from "../../../../shared/data-grid/ui-records.ts";
+import { readLeftOut } from "../../../../shared/imports/left-out.ts";
 import { ask } from "../bridge/ask.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
@@ -78,7 +79,8 @@ export function useLatestLeftOut(datastoreGuid: string) {
         { field: "eventType", operator: "in", value: ["import", "update"] },
       ];
       const [latest] = await fetchActivities(vaultId, filters, 1);
-      return latest?.leftOut ? { importId: latest.guid, count: latest.leftOut.count } : null;
+      if (!latest?.leftOut) return null;
+      return { importId: latest.guid, leftOut: readLeftOut(latest.leftOut.count, latest.leftOut) };
     },
   });
 }
@@ -139,7 +141,7 @@ export function toRun(operation: UiOperation, activity?: UiActivity): ImportRun 
         ...(duration !== null && { durationMs: duration }),
         ...(activity.missingParts && { missingParts: activity.missingParts }),
         ...(activity.leftOut && {
-          leftOutFiles: activity.leftOut.count,
+          leftOut: readLeftOut(activity.leftOut.count, activity.leftOut),
           ...(activity.leftOut.warnings && { warnings: activity.leftOut.warnings }),
         }),
       },

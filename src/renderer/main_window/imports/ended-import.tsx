@@ -17,7 +17,7 @@ const NEWS_MS = 3_600_000;
 export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }) {
   const { importId, datastoreName, datasourceName, state, outcome, endedAt = 0 } = run;
   const report = hrefTo(`/imports/${encodeURIComponent(importId)}`);
-  const leftOut = describeLeftOut(outcome?.leftOutFiles, datasourceName);
+  const leftOut = describeLeftOut(outcome?.leftOut);
   const kept = describeKept(run);
   const datastore = useDatastores().data?.find(({ guid }) => guid === datastoreGuidOf(run));
   const { icon: Icon, name: kind } = kindOf(datasourceName || (datastore?.datasourceName ?? ""));

@@ -2,6 +2,7 @@ import type { PlannedDeletion } from "../../../../shared/imports/deletion-consen
 import type { EntryChanges } from "../../../../shared/imports/entry-changes.ts";
 import type { ImporterWarning } from "../../../../shared/imports/evaluation-report.ts";
 import type { MissingParts } from "../../../../shared/imports/import-statistics.ts";
+import type { LeftOut } from "../../../../shared/imports/left-out.ts";
 import type { ChosenOptions } from "./import-options.tsx";
 
 export type RunState = "waiting" | "running" | "completed" | "failed" | "cancelled" | "interrupted";
@@ -12,8 +13,8 @@ export interface ImportOutcome {
   readonly entries?: EntryChanges;
   /** Pictures and other files that came with it. */
   readonly files?: number;
-  /** Files of the source that are not in the vault, or not their text. The import's report says why. */
-  readonly leftOutFiles?: number;
+  /** The import's report says why. */
+  readonly leftOut?: LeftOut;
   /** The same of an import that changed nothing, and so has no report. */
   readonly warnings?: readonly ImporterWarning[];
   readonly missingParts?: MissingParts;

@@ -49,9 +49,9 @@ it.each([
 });
 
 it("tells of files that were left out, also when nothing has changed", () => {
-  const statistics = { ...emptyImportStatistics(), leftOutFiles: 2 };
+  const statistics = { ...emptyImportStatistics(), leftOut: { files: 2 } };
   const unchanged: News = [IMPORT_COMPLETED, 30, { datastoreName: "Letters", durationMs: 29, statistics }];
-  expect(hear([STARTED, unchanged])[0]!.outcome).toMatchObject({ leftOutFiles: 2 });
+  expect(hear([STARTED, unchanged])[0]!.outcome).toMatchObject({ leftOut: { files: 2 } });
 });
 
 it("calls what a project holds by the project's name", () => {

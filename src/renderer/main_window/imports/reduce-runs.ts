@@ -135,7 +135,7 @@ function complete(run: ImportRun, event: ImportCompleted): ImportRun {
       // Without the time for which it waited.
       durationMs: statistics.timing.totalDuration || durationMs,
       ...(statistics.missingParts && { missingParts: statistics.missingParts }),
-      ...(statistics.leftOutFiles && { leftOutFiles: statistics.leftOutFiles }),
+      ...(statistics.leftOut && { leftOut: statistics.leftOut }),
     },
   });
 }

@@ -17,7 +17,7 @@ export function tellEnd(run: ImportRun): void {
   const seeWhy = { label: "See why", run: () => goTo(`/imports/${encodeURIComponent(importId)}`) };
   if (state === "completed") {
     const told = `${DONE[nameDeed(run)]} ${name}. ${describeEnd(run)}.`;
-    if (outcome?.leftOutFiles) {
+    if (outcome?.leftOut) {
       notify("warning", told, { duration: READING_TIME_MS, action: seeWhy });
       return;
     }

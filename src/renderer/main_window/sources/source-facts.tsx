@@ -2,6 +2,7 @@ import { useMutation } from "@tanstack/react-query";
 import type { ReactNode } from "react";
 import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { readLeftOut } from "../../../../shared/imports/left-out.ts";
 import { LocalAiLastSyncKeys } from "../../../../shared/imports/local-ai.ts";
 import { askToDo } from "../bridge/ask.ts";
 import { useLatestReport } from "../evaluation/use-evaluation-report.ts";
@@ -53,14 +54,16 @@ const Fact = ({ name, children }: { name: string; children: ReactNode }) => (
 
 /** What the latest import could not bring, with the way to why. */
 function LeftOut({ datastore }: { datastore: UiDatastore }) {
-  const { guid, datasourceName } = datastore;
+  const { guid } = datastore;
   const hasGoneBack = useHasGoneBack(datastore);
   const { data: newest } = useLatestLeftOut(guid);
   const latest = hasGoneBack ? undefined : newest;
   // What older versions left out stands in the report alone, and so does what the import did that a source has gone back to.
   const { data: report } = useLatestReport(guid);
   const importId = latest?.importId ?? report?.importId ?? "";
-  const told = describeLeftOut(latest?.count ?? report?.leftOutFiles, datasourceName)?.split(": ");
+  const told = describeLeftOut(latest?.leftOut ?? readLeftOut(report?.leftOutFiles, report?.leftOut))?.split(
+    ": ",
+  );
   if (!told) return null;
   return (
     <Fact name={told[0]!}>

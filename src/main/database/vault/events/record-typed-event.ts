@@ -1,6 +1,6 @@
 import { basename } from "node:path";
 import type { EntryChanges } from "../../../../../shared/imports/entry-changes.ts";
-import type { LeftOutFiles } from "../../../../../shared/imports/evaluation-report.ts";
+import type { NotedLeftOut } from "../../../../../shared/imports/evaluation-report.ts";
 import type { MissingParts } from "../../../../../shared/imports/import-statistics.ts";
 import type { ImportEventRow, ReparseEventRow, UpdateEventRow } from "./event-rows.ts";
 import {
@@ -27,7 +27,7 @@ export interface TypedEventContext {
     readonly datasourceName: string;
     readonly source: unknown;
   };
-  readonly leftOut?: LeftOutFiles;
+  readonly leftOut?: NotedLeftOut;
 }
 
 export interface TypedEventStatistics {

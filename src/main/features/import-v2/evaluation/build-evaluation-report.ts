@@ -4,6 +4,7 @@ import {
   EVALUATION_REPORT_SCHEMA_VERSION,
   type EvaluationReport,
 } from "../../../../../shared/imports/evaluation-report.ts";
+import { countLeftOut } from "../../../../../shared/imports/left-out.ts";
 import { summarizeMemoryTelemetry } from "../../../libs/import-memory-telemetry.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { collectContentProfile } from "./collect-content-profile.ts";
@@ -45,7 +46,8 @@ export async function buildEvaluationReport(input: EvaluationReportInput): Promi
     resourceDiff: await collect("resourceDiff", () => collectResourceDiff(input)),
     pluginEvaluation: await collect("pluginEvaluation", () => collectPluginEvaluation(input)),
     importerWarnings: collectImporterWarnings(input),
-    leftOutFiles: pipelineContext.leftOutFiles,
+    leftOutFiles: countLeftOut(pipelineContext.leftOut),
+    leftOut: pipelineContext.leftOut,
     collectionWarnings,
   };
 }

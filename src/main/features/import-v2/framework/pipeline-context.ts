@@ -1,5 +1,6 @@
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import type { MissingParts } from "../../../../../shared/imports/import-statistics.ts";
+import { addLeftOut, type LeftOut } from "../../../../../shared/imports/left-out.ts";
 import type { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
 import type { ImportMemoryTelemetry } from "../../../libs/import-memory-telemetry.ts";
 import type { DatastoreFindings } from "../evaluation/datastore-telemetry.ts";
@@ -55,8 +56,8 @@ export interface StageWarning {
   readonly code: string;
   readonly message: string;
   readonly details?: unknown;
-  /** How many files the vault lacks for it, or their text. */
-  readonly leftOutFiles?: number;
+  /** What the vault lacks for it. */
+  readonly leftOut?: LeftOut;
   /** Milliseconds since the epoch. */
   readonly timestamp: number;
 }
@@ -122,9 +123,9 @@ export class PipelineContext {
     return this.#warnings;
   }
 
-  /** How many files of the source the vault will lack, or their text. */
-  get leftOutFiles(): number {
-    return this.#warnings.reduce((sum, { leftOutFiles = 0 }) => sum + leftOutFiles, 0);
+  /** What of the source the vault will lack. */
+  get leftOut(): LeftOut | undefined {
+    return addLeftOut(this.#warnings.map((warning) => warning.leftOut));
   }
 
   /** Nothing for an export that holds all that the vault has of its source. */

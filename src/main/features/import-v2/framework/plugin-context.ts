@@ -1,4 +1,5 @@
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
+import type { LeftOut } from "../../../../../shared/imports/left-out.ts";
 import type { ExtractionMetadata } from "../pipeline/extraction-stage.ts";
 import type { KnownBlocks } from "../pipeline/known-blocks.ts";
 import type { EarlierImport } from "../plugins/filesystem/earlier-import.ts";
@@ -16,8 +17,8 @@ export interface PluginWarning {
   readonly code: string;
   readonly message: string;
   readonly details?: unknown;
-  /** How many files the vault lacks for it, or their text. Whatever tells of the import tells of them, too. */
-  readonly leftOutFiles?: number;
+  /** What the vault lacks for it. Whatever tells of the import tells of that, too. */
+  readonly leftOut?: LeftOut;
 }
 
 export type UnreadReport = SourcePart & {

@@ -73,7 +73,7 @@ function buildStatistics(
     context.getStageMetadata<{ statistics?: Partial<ImportStatistics> }>("persistence")?.statistics ?? {};
   const touched = activity?.blocksTouched ?? 0;
   const { entries, resourceCount, resourcesCopied, resourcesAdded, resourcesDeduplicated } = cleanup;
-  const { leftOutFiles, missingParts } = context;
+  const { leftOut, missingParts } = context;
   const ms = (stage: string) => durations.get(stage) ?? 0;
   return {
     datastore: {
@@ -123,7 +123,7 @@ function buildStatistics(
         deduplicatedBytes: 0,
       },
     }),
-    ...(leftOutFiles > 0 && { leftOutFiles }),
+    ...(leftOut && { leftOut }),
     ...(missingParts && { missingParts }),
   };
 }

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { NO_ENTRY_CHANGES } from "../../../../../shared/imports/entry-changes.ts";
 import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
+import { countLeftOut } from "../../../../../shared/imports/left-out.ts";
 import type { TypedEventContext } from "../../../database/vault/events/record-typed-event.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import { collectImporterWarnings } from "../evaluation/collect-importer-warnings.ts";
@@ -54,7 +55,7 @@ export function toEventContext(
   context: PipelineContext,
   { datastoreId, datastoreGuid, eventId }: ImportedDatastore,
 ): TypedEventContext {
-  const { importId, refs, executionContext, input, leftOutFiles: count } = context;
+  const { importId, refs, executionContext, input, leftOut } = context;
   // Without a package there is no report that could say why.
   const isReported = refs.eventSequence !== null;
   return {
@@ -62,9 +63,10 @@ export function toEventContext(
     executionContext,
     input: { ...input, source: input.metadata?.originalSourceUri ?? input.source },
     refs: { ...refs, datastoreId, datastoreGuid, eventId },
-    ...(count > 0 && {
+    ...(leftOut && {
       leftOut: {
-        count,
+        count: countLeftOut(leftOut),
+        ...leftOut,
         ...(!isReported && { warnings: collectImporterWarnings({ pipelineContext: context }) }),
       },
     }),

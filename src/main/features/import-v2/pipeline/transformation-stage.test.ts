@@ -72,7 +72,7 @@ describe("the blocks of a plugin", () => {
   it("reach the temporary database, and the source's content is let go", async () => {
     const { context, progress, run } = await transform(async (_, plugin) => {
       plugin.emitProgress(50, "Half");
-      plugin.pushWarning({ code: "odd", message: "One page is odd", leftOutFiles: 2 });
+      plugin.pushWarning({ code: "odd", message: "One page is odd", leftOut: { files: 2 } });
       return result([block("a"), block("b", "a")], { blockCount: 3, adapterDatasourceName: "other" });
     });
     await run;
@@ -83,7 +83,7 @@ describe("the blocks of a plugin", () => {
     expect(context.stages.transformation).toMatchObject({ blockCount: 2, datasourceName: "other" });
     expect(context.stages.extraction).toMatchObject({ rawData: null });
     expect(context.warnings).toMatchObject([{ stage: "transformation", message: "[test] One page is odd" }]);
-    expect(context.leftOutFiles).toBe(2);
+    expect(context.leftOut).toEqual({ files: 2 });
     expect(progress).toContain(50);
   });
 

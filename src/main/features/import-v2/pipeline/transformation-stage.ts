@@ -90,7 +90,7 @@ export class TransformationStage implements ContextPipelineStage {
     // A copy of the source from which some files were missing can't tell what else has gone.
     if (input.metadata?.isPartialSource === true) pluginContext.reportUnread({ rootsFrom: "" });
     for (const { reason, fileCount } of input.metadata?.leftOut ?? []) {
-      pluginContext.pushWarning({ code: "FILES_STAY_OUT", message: reason, leftOutFiles: fileCount });
+      pluginContext.pushWarning({ code: "FILES_STAY_OUT", message: reason, leftOut: { files: fileCount } });
     }
     try {
       context.emitProgress(10, "Executing plugin");

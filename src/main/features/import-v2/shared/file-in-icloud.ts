@@ -18,6 +18,6 @@ export function warnOfFilesInICloud(
   pushWarning({
     code: "FILES_IN_ICLOUD",
     message: `${listNames(paths)} ${lie} in iCloud only and could not be read. You can download ${them} in the Finder.`,
-    leftOutFiles: paths.length,
+    leftOut: { files: paths.length },
   });
 }

@@ -8,7 +8,7 @@ import type {
   UiSort,
 } from "../../../../../shared/data-grid/ui-records.ts";
 import type { EntryChanges } from "../../../../../shared/imports/entry-changes.ts";
-import type { LeftOutFiles } from "../../../../../shared/imports/evaluation-report.ts";
+import type { NotedLeftOut } from "../../../../../shared/imports/evaluation-report.ts";
 import type { MissingParts } from "../../../../../shared/imports/import-statistics.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
@@ -128,7 +128,7 @@ function toActivity({
     vaultName: null,
     ...(entries !== null && { entries: JSON.parse(entries) as EntryChanges }),
     ...(missingParts !== null && { missingParts: JSON.parse(missingParts) as MissingParts }),
-    ...(leftOut !== null && { leftOut: JSON.parse(leftOut) as LeftOutFiles }),
+    ...(leftOut !== null && { leftOut: JSON.parse(leftOut) as NotedLeftOut }),
     ...(isRepair && { isRepair: true }),
   };
 }

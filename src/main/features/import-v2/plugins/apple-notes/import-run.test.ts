@@ -337,7 +337,7 @@ it("shows the pages of a scanned document in its place", async () => {
   ]).close();
   const { below, warnings } = await importNotes(path);
   expect(below("note-1")[0]!.metadata.rawContent).toBe("See Page 1Page 2");
-  expect(warnings).toMatchObject([{ code: "ATTACHMENTS_MISSING", leftOutFiles: 2 }]);
+  expect(warnings).toMatchObject([{ code: "ATTACHMENTS_MISSING", leftOut: { files: 2 } }]);
 });
 
 it("finds the database as a schedule names it, and says when it can't", async () => {

@@ -99,7 +99,7 @@ it("removes only what is gone from an export whose files are all there, and name
   const half = await importInThread(vault, "chatgpt", path, whole.datastoreGuid);
   expect(half.statistics).toMatchObject({
     activity: { blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 },
-    leftOutFiles: 1,
+    leftOut: { files: 1 },
     missingParts: { count: 1, names: ["About original"] },
   });
 

@@ -22,7 +22,7 @@ export function findReadConversations(
     pushWarning({
       code: "CHATGPT_FILES_MISSING",
       message: `The export is incomplete. It lacks ${missing.join(", ")}`,
-      leftOutFiles: missing.length,
+      leftOut: { files: missing.length },
     });
   }
   // Without the manifest, nobody knows whether there are more of the numbered files.

@@ -127,7 +127,7 @@ export class EnexImporter {
   /** Notes that were there before may stand where nothing could be read. */
   #reportDamage(fileName: string, errors: readonly ParseError[]): void {
     const { pushWarning, reportUnread } = this.#context;
-    pushWarning({ code: "ENEX_DAMAGED", message: describeDamage(fileName, errors), leftOutFiles: 1 });
+    pushWarning({ code: "ENEX_DAMAGED", message: describeDamage(fileName, errors), leftOut: { parts: 1 } });
     reportUnread({ rootsFrom: "" });
   }
 

@@ -103,7 +103,7 @@ it("keeps what an earlier import has where an export is damaged", async () => {
   const { result, warnings, unread } = await importSource(folder, { type: "directory", path: folder });
   expect(result.metadata.notesProcessed).toBe(1);
   expect(unread).toEqual([{ rootsFrom: "" }]);
-  expect(warnings).toMatchObject([{ code: "ENEX_DAMAGED", leftOutFiles: 1 }]);
+  expect(warnings).toMatchObject([{ code: "ENEX_DAMAGED", leftOut: { parts: 1 } }]);
   expect(warnings[0]?.message).toMatch(
     /^“notes.enex” is damaged in one place, first at line \d in the note “b”/,
   );

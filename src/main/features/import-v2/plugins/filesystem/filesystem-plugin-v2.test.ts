@@ -179,7 +179,7 @@ it("keeps what was known of what may not be read, names documents, and fails for
   const { blocks } = await runPlugin(new FilesystemPluginV2(), root, context);
   expect(blocks).toHaveLength(5);
   expect(new Set(unread)).toEqual(new Set(closed.map((path) => ({ uid: `filesystem:${path}` }))));
-  const told = warnings.filter(({ leftOutFiles }) => leftOutFiles);
+  const told = warnings.filter(({ leftOut }) => leftOut);
   expect(told).toMatchObject([{ code: "BLOCKIFY_FAILED", details: { relativePath: "c.md" } }]);
   closed = [root];
   await expect(new FilesystemPluginV2().execute(inputWith({}), context)).rejects.toThrow("may not read");
@@ -212,7 +212,7 @@ it("keeps the text of a note that its cloud service can't bring now, and reads i
   });
   expect(metadata.documentFailure).toBeUndefined();
   expect(unread).toEqual([{ uid: `filesystem:${folder}/a.md`, isUnchanged: true }]);
-  expect(warnings.filter(({ leftOutFiles }) => leftOutFiles)).toEqual([]);
+  expect(warnings.filter(({ leftOut }) => leftOut)).toEqual([]);
 });
 
 it("hands the tree of a project's folder over as a whole, if it isn't too large", async () => {

@@ -160,13 +160,13 @@ it("keeps a document that the Mac has moved to iCloud, and names it", async () =
     ".new.md.icloud": "",
   });
   const { datastoreGuid, statistics } = await importInThread(vault, "filesystem", folder);
-  expect(statistics.leftOutFiles).toBe(1);
+  expect(statistics.leftOut).toEqual({ files: 1 });
   renameSync(join(folder, "letter.md"), join(folder, ".letter.md.icloud"));
   rmSync(join(folder, "old.md"));
   const update = await importInThread(vault, "filesystem", folder, datastoreGuid);
   expect(update.statistics).toMatchObject({
     activity: { blocksAdded: 0, blocksModified: 0, blocksDeleted: 2 },
-    leftOutFiles: 2,
+    leftOut: { files: 2 },
   });
   expect(vault.client.db.all("SELECT 1 FROM block WHERE content = 'Dear Ann'")).toHaveLength(1);
 
@@ -203,7 +203,10 @@ it("opens no file in the folder of a cloud service again that is as before", asy
   rewrite("fake.ics", "BEGIN:VCALENDAR");
   rewrite("note.md", "Next");
   rewrite("new.txt", "Now");
-  expect(await update()).toMatchObject({ activity: { blocksAdded: 1, blocksModified: 1 }, leftOutFiles: 1 });
+  expect(await update()).toMatchObject({
+    activity: { blocksAdded: 1, blocksModified: 1 },
+    leftOut: { texts: 1 },
+  });
   vault.client.db.run("UPDATE block SET metadata = json_remove(metadata, '$.documentVersion')");
   await update();
   expect(vault.client.db.all("SELECT 1 FROM block WHERE content = 'Next'")).toHaveLength(1);
@@ -235,7 +238,7 @@ it("reads documents again only when they have changed, and keeps the texts and p
     UPDATE block SET metadata = json_set(block.metadata, ${hash}, fax.metadata ->> ${hash})
     FROM block AS fax WHERE block.source_uid LIKE '%/signs.pdf' AND fax.source_uid LIKE '%/fax.pdf'`);
   const countUnread = () => db.all("SELECT 1 FROM block WHERE content = 'Unread'").length;
-  expect(await update()).toMatchObject({ activity: UNCHANGED, leftOutFiles: 3 });
+  expect(await update()).toMatchObject({ activity: UNCHANGED, leftOut: { texts: 3 } });
   expect(countUnread()).toBe(3);
 
   writeFileSync(join(folder, "new.md"), "New");

@@ -192,7 +192,7 @@ export class InlineDocuments {
       code: "BLOCKIFY_SKIPPED",
       message: `Inline blockification of '${nameOf(entry)}' produced no blocks; imported as a reference.`,
       details: { relativePath: entry.relativePath, stats },
-      leftOutFiles: 1,
+      leftOut: { texts: 1 },
     });
   }
 
@@ -202,7 +202,7 @@ export class InlineDocuments {
       code: "BLOCKIFY_SKIPPED_OVER_BUDGET",
       message: `Skipped inline blockification of '${nameOf(entry)}' (${stat.size} bytes exceeds the ${MAX_BLOCKIFY_BYTES}-byte limit); imported as a reference.`,
       details: { relativePath, sizeBytes: stat.size },
-      leftOutFiles: 1,
+      leftOut: { texts: 1 },
     });
     this.#keepEarlierText(node);
     return NOTHING;
@@ -238,7 +238,7 @@ export class InlineDocuments {
       code: "BLOCKIFY_FAILED",
       message: `Failed to blockify '${nameOf(entry)}'; imported as a reference.`,
       details: { relativePath: entry.relativePath, error },
-      leftOutFiles: 1,
+      leftOut: { texts: 1 },
     });
   }
 

@@ -40,7 +40,7 @@ export class AttachedFiles {
           code: "ICS_ATTACHMENT_ERROR",
           message: "A file that is attached to an event could not be read",
           details: { eventUid: owner },
-          leftOutFiles: 1,
+          leftOut: { files: 1 },
         });
         continue;
       }

@@ -61,7 +61,7 @@ export class EventUids {
   }
 }
 
-const ownUidOf = ({ uid }: Pick<CalendarEvent, "uid">): string => normalizeIcsText(uid).trim();
+export const ownUidOf = ({ uid }: Pick<CalendarEvent, "uid">): string => normalizeIcsText(uid).trim();
 
 const normalizeForSourceUid = (name: string): string =>
   name

@@ -128,7 +128,7 @@ it("reads every event that can be read, of all calendars in a file", async () =>
   expect(JSON.parse(find("two")!.additional_dates).startDate).toBe(Date.UTC(2024, 0, 1, 8));
   expect(warnings).toMatchObject([
     ...["version", "endless"].map((eventUid) => ({ code: "ICS_EVENT_ERROR", details: { eventUid } })),
-    { message: "The calendar “All” could not be read in full.", leftOutFiles: 1 },
+    { message: "The calendar “All” could not be read in full.", leftOut: { parts: 1 } },
   ]);
   expect(unread).toEqual([{ uid: "version" }, { uid: "endless" }]);
 });

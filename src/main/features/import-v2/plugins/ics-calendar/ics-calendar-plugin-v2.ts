@@ -22,6 +22,7 @@ import { findEarlierZone } from "./find-earlier-zone.ts";
 import { HomeZone, zoneOfComputer } from "./home-zone.ts";
 import { normalizeIcsText, normalizeOptionalIcsText } from "./ics-text.ts";
 import { type ParsedCalendar, parseCalendar } from "./parse-calendar.ts";
+import { withKnownNames } from "./with-known-names.ts";
 
 interface CalendarFile extends ParsedCalendar {
   /** The name of the file's copy. */
@@ -86,7 +87,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
       filesExtracted: files.length,
       filesSkipped: this.#state.filesSkipped,
     });
-    return files;
+    return context.knownBlocks ? withKnownNames(files, context.knownBlocks) : files;
   }
 
   async #readFile(
@@ -98,7 +99,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
     const fileName = baseNameOf(sourcePath);
     const skip = (code: string, problem: string, error?: unknown): undefined => {
       const details = { fileName, ...(error !== undefined && { error: messageOf(error) }) };
-      pushWarning({ code, message: `${problem}: ${fileName}`, details, leftOutFiles: 1 });
+      pushWarning({ code, message: `${problem}: ${fileName}`, details, leftOut: { files: 1 } });
       reportUnread({ uid: calendarUid });
     };
     if (!(await fsApi.exists(sourcePath))) return skip("ICS_FILE_NOT_FOUND", "File not found");
@@ -222,7 +223,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
   ): void {
     this.#state.eventsSkipped += 1;
     const message = `Failed to process event: ${error}`;
-    pushWarning({ code: "ICS_EVENT_ERROR", message, details: { eventUid } });
+    pushWarning({ code: "ICS_EVENT_ERROR", message, details: { eventUid }, leftOut: { entries: 1 } });
     reportUnread({ uid: sourceUid });
   }
 
@@ -231,7 +232,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
     context.pushWarning({
       code: "ICS_FILE_INCOMPLETE",
       message: `The calendar “${calendarName}” ${end}`,
-      leftOutFiles: 1,
+      leftOut: { parts: 1 },
     });
     if (isCutOff) context.reportUnread({ uid: calendarUid });
   }

@@ -518,7 +518,7 @@ it("fills only a new datastore from a database whose end is missing", async () =
 
   const { find, warnings } = await importFolder(path);
   expect(find("earlier")).toBeDefined();
-  expect(warnings).toMatchObject([{ code: "source-cut-off", leftOutFiles: 1 }]);
+  expect(warnings).toMatchObject([{ code: "source-cut-off", leftOut: { parts: 1 } }]);
 });
 
 it("mends what the missing end has cost once the database is whole", async () => {

@@ -276,7 +276,7 @@ it("names in its report what it leaves out though a person may have written it",
   });
   symlinkSync(join(vault.folder, "notes/CLAUDE.md"), join(home, "CLAUDE.md"));
   for (const name of ["skills/fly", "cache"]) symlinkSync(join(vault.folder, "notes/fly"), join(home, name));
-  expect((await importInThread(vault, ID, home)).statistics).toMatchObject({ leftOutFiles: 4 });
+  expect((await importInThread(vault, ID, home)).statistics).toMatchObject({ leftOut: { files: 4 } });
   const [report = ""] = globSync(join(vault.folder, "datastores/**/evaluation-report.json"));
   expect(JSON.parse(readFileSync(report, "utf8")).importerWarnings).toMatchObject([
     {

@@ -197,7 +197,7 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
       this.#state.errorsEncountered += 1;
       this.#state.firstFailure ||= message;
       logger.error(`Error processing ${relativePath}`, error);
-      pushWarning({ code: "FILE_PROCESS_ERROR", message, details: { relativePath }, leftOutFiles: 1 });
+      pushWarning({ code: "FILE_PROCESS_ERROR", message, details: { relativePath }, leftOut: { files: 1 } });
       reportUnread({ uid: relativePath });
       return undefined;
     }

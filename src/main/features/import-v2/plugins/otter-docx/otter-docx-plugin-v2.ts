@@ -235,7 +235,7 @@ export class OtterDocxPluginV2 extends AbstractBasePlugin<OtterDocxScan, FoundRe
       if (hasErrorCode(error, "ENOSPC", "EDQUOT")) throw error;
       this.#state.counts.errorsEncountered += 1;
       const details = { ...warning.details, error: messageOf(error) };
-      pushWarning({ ...warning, details, leftOutFiles: 1 });
+      pushWarning({ ...warning, details, leftOut: { files: 1 } });
       reportUnread({ uid });
       return undefined;
     }
@@ -253,7 +253,7 @@ export class OtterDocxPluginV2 extends AbstractBasePlugin<OtterDocxScan, FoundRe
         code: "OTTER_DOCX_ENTRY_UNREADABLE",
         message: `${isFolder ? "The folder" : "The file"} “${relativePath}” could not be read`,
         details: { relativePath },
-        leftOutFiles: 1,
+        leftOut: { files: 1 },
       });
     }
     const left = skippedFiles.filter(({ reason }) => reason !== "unreadable");
@@ -264,7 +264,7 @@ export class OtterDocxPluginV2 extends AbstractBasePlugin<OtterDocxScan, FoundRe
       code: "OTTER_DOCX_FILES_LEFT_OUT",
       message: `No transcript has a name that fits these files, which were left out: ${names.join(", ")}${more}`,
       details: { count: left.length },
-      leftOutFiles: left.length,
+      leftOut: { files: left.length },
     });
   }
 

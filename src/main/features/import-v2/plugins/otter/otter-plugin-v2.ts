@@ -126,7 +126,7 @@ export class OtterPluginV2 extends AbstractBasePlugin<FoundTranscripts, FoundTra
       code: "OTTER_ENTRY_UNREADABLE",
       message: `${isFolder ? "The folder" : "The transcript"} “${relativePath}” could not be read`,
       details: { relativePath },
-      leftOutFiles: 1,
+      leftOut: { files: 1 },
     });
   }
 

@@ -80,8 +80,11 @@ it("keeps a document whose letters nobody knows, and says so", async () => {
   });
   expect(roots).toEqual(["pdf:coded.pdf"]);
   expect(result.resources!.count).toBe(1);
-  expect(warnings.map(({ message }) => message)).toEqual([
-    "Part of “coded.pdf” can’t be read: its font doesn’t say which letters it shows.",
+  expect(warnings).toMatchObject([
+    {
+      message: "Part of “coded.pdf” can’t be read: its font doesn’t say which letters it shows.",
+      leftOut: { texts: 1 },
+    },
   ]);
 });
 

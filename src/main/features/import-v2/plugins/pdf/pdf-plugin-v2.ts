@@ -215,7 +215,7 @@ export class PdfPluginV2 extends AbstractBasePlugin<ChosenPdfs, ChosenPdfs> {
       code: WARNING_CODES[reason],
       message: `${fileName}: ${message}`,
       details: { fileName, reason },
-      leftOutFiles: 1,
+      leftOut: { files: 1 },
     });
     recordPdfSkip(this.#state.analysis, { fileName, reason, message, failed });
   }

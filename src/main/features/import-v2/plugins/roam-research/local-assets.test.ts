@@ -54,7 +54,7 @@ it("stores the pictures of a graph once, with the blocks that show them", async 
   expect(warnings).toEqual([]);
 
   await runPlugin(new RoamResearchPluginV2(), path, context);
-  expect(warnings).toMatchObject([{ code: "LOCAL_ASSETS_MISSING", leftOutFiles: 1 }]);
+  expect(warnings).toMatchObject([{ code: "LOCAL_ASSETS_MISSING", leftOut: { files: 1 } }]);
 });
 
 it("keeps the pictures that the vault has when a backup in EDN can't bring them", async () => {

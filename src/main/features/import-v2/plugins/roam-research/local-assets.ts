@@ -142,15 +142,15 @@ export class LocalAssets {
 
   report(): void {
     const { logger, pushWarning } = this.#context;
-    const leftOutFiles = this.#missing.size;
+    const count = this.#missing.size;
     logger.info("Local asset collection complete", {
       assetsFound: this.#foundCount,
       assetsRegistered: this.#registeredCount,
       uniqueAssets: this.count,
     });
-    if (leftOutFiles === 0) return;
-    const message = `Pictures of the graph that are not on this computer: ${leftOutFiles}`;
-    pushWarning({ code: "LOCAL_ASSETS_MISSING", message, leftOutFiles });
+    if (count === 0) return;
+    const message = `Pictures of the graph that are not on this computer: ${count}`;
+    pushWarning({ code: "LOCAL_ASSETS_MISSING", message, leftOut: { files: count } });
   }
 
   /** One for each block that shows a picture. */

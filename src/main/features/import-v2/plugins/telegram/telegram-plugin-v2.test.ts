@@ -197,7 +197,7 @@ it("says how many files of messages the export lacks", async () => {
   ];
   const messages = photos.map((photo, index) => message(index + 1, { photo }));
   const { warnings } = await importExport({ id: 5, messages }, { "photos/a.jpg": PIXEL });
-  expect(warnings).toMatchObject([{ code: "MEDIA_NOT_IN_EXPORT", leftOutFiles: 2 }]);
+  expect(warnings).toMatchObject([{ code: "MEDIA_NOT_IN_EXPORT", leftOut: { files: 2 } }]);
 });
 
 it("counts what an export holds", async () => {

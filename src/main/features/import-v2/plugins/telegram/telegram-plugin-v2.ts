@@ -150,7 +150,7 @@ export class TelegramPluginV2 extends AbstractBasePlugin<TelegramExport, Telegra
     this.#state.errorsEncountered += 1;
     const sourceUid = uidOfChat(chat);
     const message = `Failed to process chat ${sourceUid}: It has no id`;
-    pushWarning({ code: "CHAT_PROCESS_ERROR", message, details: { sourceUid } });
+    pushWarning({ code: "CHAT_PROCESS_ERROR", message, details: { sourceUid }, leftOut: { entries: 1 } });
   }
 
   async *#buildMessages(

@@ -201,7 +201,9 @@ it("leaves out pictures that are too large", async () => {
   for (const [limits, count] of limitsAndPhotos) {
     const { result, warnings } = await importFiles({ "a.vcf": text }, "a.vcf", limits);
     expect(result.resources?.count).toBe(count);
-    expect(warnings).toMatchObject([{ code: "VCF_RESOURCE_SKIPPED_SIZE_LIMIT", leftOutFiles: 2 - count }]);
+    expect(warnings).toMatchObject([
+      { code: "VCF_RESOURCE_SKIPPED_SIZE_LIMIT", leftOut: { files: 2 - count } },
+    ]);
   }
 });
 

@@ -17,10 +17,10 @@ const WARNING_MESSAGES: Readonly<Record<VcfWarningCode, string>> = {
 
 /** Counts what was wrong with the cards, so that thousands of them make one line each. */
 export class WarningSummary {
-  readonly #found = new Map<VcfWarningCode, { count: number; leftOutFiles: number; samples: Set<string> }>();
+  readonly #found = new Map<VcfWarningCode, { count: number; lostPictures: number; samples: Set<string> }>();
 
   track(code: VcfWarningCode, sample?: string): void {
-    const entry = this.#found.get(code) ?? { count: 0, leftOutFiles: 0, samples: new Set() };
+    const entry = this.#found.get(code) ?? { count: 0, lostPictures: 0, samples: new Set() };
     this.#found.set(code, entry);
     entry.count += 1;
     if (sample !== undefined && entry.samples.size < MAX_SAMPLES) entry.samples.add(sample);
@@ -29,7 +29,7 @@ export class WarningSummary {
   /** The vault lacks this picture. */
   trackPhoto(code: VcfWarningCode, sample: string): void {
     this.track(code, sample);
-    this.#found.get(code)!.leftOutFiles += 1;
+    this.#found.get(code)!.lostPictures += 1;
   }
 
   get counts(): Record<string, number> {
@@ -37,12 +37,12 @@ export class WarningSummary {
   }
 
   emit({ pushWarning }: Pick<PluginContext, "pushWarning">): void {
-    for (const [code, { count, leftOutFiles, samples }] of this.#found) {
+    for (const [code, { count, lostPictures, samples }] of this.#found) {
       pushWarning({
         code,
         message: `${WARNING_MESSAGES[code]} (${count})`,
         details: { count, samples: [...samples] },
-        ...(leftOutFiles > 0 && { leftOutFiles }),
+        ...(lostPictures > 0 && { leftOut: { files: lostPictures } }),
       });
     }
   }

@@ -287,7 +287,7 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
       code: `WORD_${step.toUpperCase()}_ERROR`,
       message: `Failed to ${step} Word document: ${fileName} (${message.replace(/\.$/, "")})`,
       details: { fileName, error: message },
-      leftOutFiles: 1,
+      leftOut: { files: 1 },
     });
     reportUnread({ uid: wordRootSourceUid(generateUniqueDocumentId(identityPath)) });
   }
@@ -308,7 +308,7 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
         code: "WORD_ENTRY_UNREADABLE",
         message: `${isFolder ? "The folder" : "The document"} “${relativePath}” could not be read`,
         details: { relativePath },
-        leftOutFiles: 1,
+        leftOut: { files: 1 },
       });
     }
   }

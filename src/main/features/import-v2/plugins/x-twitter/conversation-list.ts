@@ -67,7 +67,7 @@ export class ConversationList {
         cancellationToken.throwIfCancelled();
         logger.warn(`Failed to parse ${fileName}`, { error: messageOf(error) });
         const message = `The conversations in "${fsApi.basename(path)}" could not be read.`;
-        pushWarning({ code: "UNREADABLE_CONVERSATIONS", message });
+        pushWarning({ code: "UNREADABLE_CONVERSATIONS", message, leftOut: { files: 1 } });
         reportUnread({ uid: collectionUid });
       }
     }

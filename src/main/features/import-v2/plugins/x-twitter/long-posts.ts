@@ -24,7 +24,7 @@ export class LongPosts {
         this.#isDamaged = true;
         logger.warn(`Failed to parse ${FILE_NAME}`, { error: messageOf(error) });
         const message = `The long posts in "${fsApi.basename(path)}" could not be read: of some, only the beginning is there.`;
-        pushWarning({ code: "UNREADABLE_LONG_POSTS", message });
+        pushWarning({ code: "UNREADABLE_LONG_POSTS", message, leftOut: { files: 1 } });
       }
     }
   }

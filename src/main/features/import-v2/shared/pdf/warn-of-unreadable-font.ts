@@ -6,6 +6,6 @@ export function warnOfUnreadableFont(fileName: string, hasOtherText: boolean): P
   return {
     code: UNREADABLE_FONT,
     message: `Part of “${fileName}” can’t be read: its font doesn’t say which letters it shows.`,
-    ...(!hasOtherText && { leftOutFiles: 1 }),
+    ...(!hasOtherText && { leftOut: { texts: 1 } }),
   };
 }

@@ -25,5 +25,5 @@ export async function enforceWholeDatabase({
   if (!(await isCutOff(path))) return;
   const message = `The database of ${pluginName} was cut off, so a part of it is missing. Please copy it again.`;
   if (isUpdate) throw new UnusableExportError(message);
-  context.pushWarning({ code: "source-cut-off", message, leftOutFiles: 1 });
+  context.pushWarning({ code: "source-cut-off", message, leftOut: { parts: 1 } });
 }

@@ -93,10 +93,10 @@ export class AttachmentFiles {
     this.#warnOf(filesFailed - filesTooLarge, "ATTACHMENTS_MISSING", "not stored beside the notes");
   }
 
-  #warnOf(leftOutFiles: number, code: string, reason: string): void {
-    if (leftOutFiles === 0) return;
-    const attachments = leftOutFiles === 1 ? "1 attachment is" : `${leftOutFiles} attachments are`;
-    this.#context.pushWarning({ code, message: `${attachments} ${reason}`, leftOutFiles });
+  #warnOf(count: number, code: string, reason: string): void {
+    if (count === 0) return;
+    const attachments = count === 1 ? "1 attachment is" : `${count} attachments are`;
+    this.#context.pushWarning({ code, message: `${attachments} ${reason}`, leftOut: { files: count } });
   }
 
   /** What the vault has of it from an earlier import. */

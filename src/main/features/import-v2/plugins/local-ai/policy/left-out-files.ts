@@ -60,7 +60,7 @@ export class LeftOutFiles {
           links.length === 1
             ? `${listNames(links)} leads to a place outside of this folder and was left out. You can import that place as a source of its own.`
             : `${listNames(links)} lead to places outside of this folder and were left out. You can import those places as sources of their own.`,
-        leftOutFiles: links.length,
+        leftOut: { files: links.length },
       });
     }
     if (secretNames.length > 0) {
@@ -70,7 +70,7 @@ export class LeftOutFiles {
           secretNames.length === 1
             ? `${listNames(secretNames)} was left out, since its name speaks of a secret.`
             : `${listNames(secretNames)} were left out, since their names speak of secrets.`,
-        leftOutFiles: secretNames.length,
+        leftOut: { files: secretNames.length },
       });
     }
   }

@@ -166,6 +166,7 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
         code: "MBOX_MESSAGE_LEFT_OUT",
         message: `The message “${firstLine(email.subject)}” could not be imported`,
         details,
+        leftOut: { entries: 1 },
       });
       return [];
     }

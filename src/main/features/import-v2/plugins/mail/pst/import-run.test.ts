@@ -131,8 +131,13 @@ it("puts mails, appointments and contacts below three roots", async () => {
     parseErrors: 0,
     sourceAnalysis: { items: { emails: 1, calendarEvents: 1, contacts: 1 }, resources: { attachments: 2 } },
   });
-  expect(warnings.map(({ message }) => message)).toEqual([
-    expect.stringMatching(/1 item was left out: only mails, appointments and contacts are imported$/),
+  expect(warnings).toMatchObject([
+    {
+      message: expect.stringMatching(
+        /1 item was left out: only mails, appointments and contacts are imported$/,
+      ),
+      leftOut: { entries: 1 },
+    },
   ]);
 });
 

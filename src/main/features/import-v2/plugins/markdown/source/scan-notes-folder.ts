@@ -121,7 +121,7 @@ class FolderScan implements NotesFolder {
       code: "MARKDOWN_ENTRY_UNREADABLE",
       message: `${what} could not be read`,
       details: { error: messageOf(error) },
-      leftOutFiles: 1,
+      leftOut: { files: 1 },
     });
   }
 }

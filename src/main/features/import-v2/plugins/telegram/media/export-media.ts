@@ -57,7 +57,7 @@ export class ExportMedia {
       message: isOne
         ? "1 picture or other file of a message is not in the export."
         : `${this.#missingCount} pictures and other files of messages are not in the export.`,
-      leftOutFiles: this.#missingCount,
+      leftOut: { files: this.#missingCount },
     });
   }
 
@@ -106,7 +106,7 @@ export class ExportMedia {
       const stats = await fsApi.stat(filePath).catch((error: unknown) => {
         logger.warn(`[Telegram] Error scanning file ${filePath}`, { error: messageOf(error) });
         const message = `Failed to scan media file ${name}: ${messageOf(error)}`;
-        pushWarning({ code: "MEDIA_SCAN_ERROR", message, details: { filePath }, leftOutFiles: 1 });
+        pushWarning({ code: "MEDIA_SCAN_ERROR", message, details: { filePath }, leftOut: { files: 1 } });
       });
       if (stats?.isDirectory()) await this.#scanMediaDirectory(path, mediaFolder, depth + 1);
       else if (stats?.isFile()) await this.#take(path, name, mediaFolder, stats.size);
@@ -152,7 +152,7 @@ export class ExportMedia {
     } catch (error) {
       logger.warn(`[Telegram] Error computing SHA-256 for ${filePath}`, { error: messageOf(error) });
       const message = `Failed to compute SHA-256 for ${name}: ${messageOf(error)}`;
-      pushWarning({ code: "MEDIA_HASH_ERROR", message, details: { filePath }, leftOutFiles: 1 });
+      pushWarning({ code: "MEDIA_HASH_ERROR", message, details: { filePath }, leftOut: { files: 1 } });
       return undefined;
     }
   }

@@ -142,7 +142,7 @@ export class MessageStager {
     this.#context.pushWarning({
       code: "MBOX_ATTACHMENT_LOST",
       message: `Attachments of the message “${firstLine(subject)}” could not be stored: ${names}`,
-      leftOutFiles: lost.length,
+      leftOut: { files: lost.length },
     });
   }
 }

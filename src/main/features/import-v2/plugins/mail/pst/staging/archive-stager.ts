@@ -105,13 +105,18 @@ export class ArchiveStager {
     if (count === 0) return;
     const items = count === 1 ? "1 item was" : `${count} items were`;
     const message = `${items} left out: only mails, appointments and contacts are imported`;
-    this.#warn({ code: "PST_ITEMS_LEFT_OUT", message, details: { count } });
+    this.#warn({ code: "PST_ITEMS_LEFT_OUT", message, details: { count }, leftOut: { entries: count } });
   }
 
   #reportMissingItems(folderPath: string, count: number): void {
     this.counts.missing += count;
     const message = `Not all items that the folder should hold could be found: ${count} missing`;
-    this.#warn({ code: "PST_ITEMS_MISSING", message, details: { folderPath, count } });
+    this.#warn({
+      code: "PST_ITEMS_MISSING",
+      message,
+      details: { folderPath, count },
+      leftOut: { entries: count },
+    });
     this.#keepAll(Object.values(ROOTS_OF));
   }
 
@@ -119,7 +124,7 @@ export class ArchiveStager {
     this.counts.skipped += 1;
     this.counts.parseErrors += 1;
     const message = "Failed to parse PST item, skipping it";
-    this.#warn({ code: "PST_ITEM_PARSE_FAILED", message, details });
+    this.#warn({ code: "PST_ITEM_PARSE_FAILED", message, details, leftOut: { entries: 1 } });
     this.#keepAll(kind ? [ROOTS_OF[kind]] : Object.values(ROOTS_OF));
   }
 

@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import type { LeftOut } from "../../../../../../../../shared/imports/left-out.ts";
 import { getExtension } from "../../../../../../filesystem/paths/mime-types.ts";
 import { hasErrorCode } from "../../../../../../libs/has-error-code.ts";
 import { messageOf } from "../../../../../../libs/message-of.ts";
@@ -12,7 +13,7 @@ export type Warn = (warning: {
   readonly code: string;
   readonly message: string;
   readonly details: Readonly<Record<string, unknown>>;
-  readonly leftOutFiles?: number;
+  readonly leftOut?: LeftOut;
 }) => void;
 
 interface StagedAttachments {
@@ -68,7 +69,7 @@ export class AttachmentStager {
   }
 
   #warnOf(reason: keyof typeof LOSSES, details: Readonly<Record<string, unknown>>): void {
-    this.#warn({ ...LOSSES[reason], details, leftOutFiles: 1 });
+    this.#warn({ ...LOSSES[reason], details, leftOut: { files: 1 } });
   }
 
   async #stage(

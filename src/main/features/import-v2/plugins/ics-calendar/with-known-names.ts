@@ -1,0 +1,41 @@
+import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
+import { toLikelyName } from "../../shared/source-files/file-matches.ts";
+import type { CalendarEvent } from "./calendar-records.ts";
+import { ownUidOf } from "./event-uids.ts";
+
+interface Calendar {
+  readonly calendarName: string;
+  readonly calendarUid: string;
+  readonly events: readonly CalendarEvent[];
+}
+
+/**
+ * When "Work" was downloaded again, its file may be called "Work (1)". It keeps its name in the vault, unless it is another
+ * calendar, which has no event in common with that one.
+ */
+export function withKnownNames<Chosen extends Calendar>(
+  calendars: readonly Chosen[],
+  knownBlocks: KnownBlocks,
+): Chosen[] {
+  const taken = new Set(calendars.map(({ calendarUid }) => calendarUid));
+  return calendars.map((calendar) => {
+    if (knownBlocks.find(calendar.calendarUid)) return calendar;
+    const likelyName = toLikelyName(calendar.calendarName);
+    for (const { uid: calendarUid, metadata } of knownBlocks.rootsFrom("")) {
+      const calendarName = metadata.original?.calendarName;
+      if (typeof calendarName !== "string" || toLikelyName(calendarName) !== likelyName) continue;
+      if (taken.has(calendarUid) || !sharesEvent(calendar, calendarUid, knownBlocks)) continue;
+      taken.add(calendarUid);
+      return { ...calendar, calendarName, calendarUid };
+    }
+    return calendar;
+  });
+}
+
+const sharesEvent = ({ events }: Calendar, knownUid: string, knownBlocks: KnownBlocks): boolean =>
+  events.some((event) => {
+    const own = ownUidOf(event);
+    return (
+      own !== "" && [own, `${knownUid}::${own}`].some((uid) => knownBlocks.find(uid)?.container === knownUid)
+    );
+  });
