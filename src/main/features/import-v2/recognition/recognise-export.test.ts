@@ -67,6 +67,8 @@ it("offers one by one what a folder holds when each main file is an export of it
     recogniseExport([folder], { ...importer, guide }).exports.map(({ path }) => path);
   expect(pathsIn(node("Mail", [node("a.json"), node("b.json")]))).toEqual(["/a.json", "/b.json"]);
   expect(pathsIn(node("Mail", [node("a.json"), node("contents")]))).toEqual(["/Mail"]);
+  const older = node("Older", [{ ...node("b.json"), path: "/Older/b.json" }]);
+  expect(pathsIn(node("Mail", [node("a.json"), older]))).toEqual(["/a.json", "/Older"]);
 });
 
 it("sums up what an export holds, and looks for it at any depth without a main file", () => {

@@ -114,18 +114,22 @@ class ExportRecogniser {
     const { mainFile } = guide;
     const isOwn = (file: ExportNode) => this.#isSupported(file);
     const isAllKnown = isWhole(chosen);
+    const isMain = (each: ExportNode) => this.#isMain(each, isAllKnown);
     const exportsIn = (folder: ExportNode): readonly ExportNode[] => {
-      const found = folder.children?.filter((each) => this.#isMain(each, isAllKnown)) ?? [];
-      const isNamed = found.length === 1 && mainFile?.pattern.test(found[0]!.name);
-      if (mainFile?.isWhole && !isNamed) return found;
-      return found.length > 0 ? [folder] : [];
+      const found = folder.children?.filter(isMain) ?? [];
+      if (!mainFile?.isWhole) return found.length > 0 ? [folder] : [];
+      const [only, ...others] = found;
+      const isNamed = only !== undefined && others.length === 0 && mainFile.pattern.test(only.name);
+      // Of a folder, its importer reads one.
+      return isNamed && listBelow(folder).files.filter(isMain).length === 1 ? [folder] : found;
     };
     if (!chosen.isDirectory) return supportsDirectory !== true && isOwn(chosen) ? [chosen] : [];
     if (!this.#takesFolder(chosen)) return listFiles(chosen).filter(isOwn);
     // Without a main file, whatever lies deeper belongs to the export too.
     if (!mainFile) return listFiles(chosen).some(isOwn) ? [chosen] : [];
     const own = exportsIn(chosen);
-    return own.length > 0 ? own : listBelow(chosen).folders.flatMap(exportsIn);
+    if (own.length > 0 && !mainFile.isWhole) return own;
+    return [...own, ...listBelow(chosen).folders.flatMap(exportsIn)];
   }
 
   #describe(place: ExportNode, isAllKnown: boolean): RecognisedExport {

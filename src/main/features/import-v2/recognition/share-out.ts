@@ -1,4 +1,4 @@
-import { basename, dirname } from "node:path";
+import { basename, dirname, sep } from "node:path";
 import { MARKDOWN } from "../../../../../shared/datasources/sources/markdown.ts";
 import { isMainOf, takeExportFolder } from "./export-folder.ts";
 import { type ExportNode, isUnseen, listFiles } from "./export-node.ts";
@@ -179,7 +179,7 @@ class Sharing implements SharedFiles {
       for (const file of own) {
         const isBeside = (other: ExportNode) =>
           takeOwnFiles([file, other], importer, this.#findings, (each) => each === file).length > 1;
-        const { path, name } = placeOfRecords(file);
+        const { path, name } = placeOfRecords(file, own);
         const all = [file, ...others.filter(isBeside)];
         this.shares.push({ paths: [path], name, importers: [importer], files: all });
       }
@@ -281,10 +281,13 @@ class Sharing implements SharedFiles {
   }
 }
 
-/** Apple's programs make a folder of each mailbox, which bears its name. */
-function placeOfRecords({ path, name }: ExportNode): Pick<ExportNode, "path" | "name"> {
+/** Apple's programs make a folder of each mailbox, which bears its name. There may be others in it. */
+function placeOfRecords(
+  { path, name }: ExportNode,
+  all: readonly ExportNode[],
+): Pick<ExportNode, "path" | "name"> {
   const folder = dirname(path);
-  return name === "mbox" && /\.mbox$/i.test(folder)
-    ? { path: folder, name: basename(folder) }
-    : { path, name };
+  if (name !== "mbox" || !/\.mbox$/i.test(folder)) return { path, name };
+  const isAlone = all.every((other) => other.path === path || !other.path.startsWith(`${folder}${sep}`));
+  return { path: isAlone ? folder : path, name: basename(folder) };
 }
