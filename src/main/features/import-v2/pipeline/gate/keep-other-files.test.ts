@@ -317,6 +317,18 @@ it.each([
   ]);
 });
 
+it("keeps what lay behind the point at which a calendar breaks off, whatever its file is called now", async () => {
+  writeFiles(folder, { "work.ics": calendar("Plan", "Talk", "Lunch", "Party") });
+  const { datastoreId } = await importFiles("ics-calendar", ["work.ics"]);
+  const [whole] = appointments();
+  for (const name of ["work (1).ics", "work.ics"]) {
+    const text = calendar("Plan", "Talk", "Lunch");
+    writeFiles(folder, { [name]: text.slice(0, text.indexOf("SUMMARY:Lunch")) });
+    await importFiles("ics-calendar", [name], datastoreId);
+    expect(appointments()).toEqual([{ ...(whole as object), calendar: expect.any(String) }]);
+  }
+});
+
 it("removes an appointment from one of two calendars whose files have one name", async () => {
   const mine = "mine/calendar.ics";
   const yours = "yours/calendar.ics";

@@ -22,11 +22,13 @@ export function withKnownNames<Chosen extends Calendar>(
     if (knownBlocks.find(calendar.calendarUid)) return calendar;
     const likelyName = toLikelyName(calendar.calendarName);
     for (const { uid: calendarUid, metadata } of knownBlocks.rootsFrom("")) {
-      const calendarName = metadata.original?.calendarName;
-      if (typeof calendarName !== "string" || toLikelyName(calendarName) !== likelyName) continue;
+      const knownName = metadata.original?.calendarName;
+      if (typeof knownName !== "string" || toLikelyName(knownName) !== likelyName) continue;
       if (taken.has(calendarUid) || !sharesEvent(calendar, calendarUid, knownBlocks)) continue;
       taken.add(calendarUid);
-      return { ...calendar, calendarName, calendarUid };
+      // The shorter one is without the browser's number and the archive's mark.
+      const isShorter = knownName.length < calendar.calendarName.length;
+      return { ...calendar, calendarUid, ...(isShorter && { calendarName: knownName }) };
     }
     return calendar;
   });
