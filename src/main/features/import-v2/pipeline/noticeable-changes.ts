@@ -16,9 +16,10 @@ export interface NoticeableChanges {
   readonly entries: EntryChanges;
 }
 
+const IS_DIFFERENT = "is_noticeable(diff.changes, new.is_boundary, new.is_entry) IS NOT NULL";
+
 /** Holds for a modified block of `diff` that is `new` now, once `defineNoticeable` was called. */
-export const IS_NOTICEABLE = `(
-  NOT ${IS_REPAIR} AND is_noticeable(diff.changes, new.is_boundary, new.is_entry) IS NOT NULL)`;
+export const IS_NOTICEABLE = `(NOT ${IS_REPAIR} AND ${IS_DIFFERENT})`;
 
 const NONE_MODIFIED = { blocks: 0, roots: 0, changed: 0 };
 
@@ -69,7 +70,9 @@ const HAS_ONLY_ADDED = `
 const HAS_ARRIVALS_OR_LOSSES = `
   SELECT 1 FROM diff_result AS diff WHERE diff_type IN ('added', 'deleted') AND NOT ${IS_REPAIR} LIMIT 1`;
 
-const HAS_REPAIRS = `SELECT 1 FROM diff_result AS diff WHERE diff_type <> 'unchanged' AND ${IS_REPAIR} LIMIT 1`;
+const HAS_REPAIRS = `
+  SELECT 1 FROM diff_result AS diff LEFT JOIN new_state AS new ON new.source_uid = diff.source_uid
+  WHERE diff_type <> 'unchanged' AND ${IS_REPAIR} AND (diff_type <> 'modified' OR ${IS_DIFFERENT}) LIMIT 1`;
 
 /** Whatever tells how much an event did reads this count, or where it was noted. */
 export function countNoticeableChanges({ tempDb, input }: Counted): NoticeableChanges {
@@ -83,7 +86,7 @@ export function countNoticeableChanges({ tempDb, input }: Counted): NoticeableCh
   const { blocks, roots, changed } = isFirst ? NONE_MODIFIED : countModified(tempDb, datasourceName);
   const hasNone = added + changed + removed === 0;
   const isAround = hasNone && (blocks > 0 || tempDb.get(HAS_ARRIVALS_OR_LOSSES) !== undefined);
-  const isRepair = hasNone && !isAround && tempDb.get(HAS_REPAIRS) !== undefined;
+  const isRepair = !isFirst && hasNone && !isAround && tempDb.get(HAS_REPAIRS) !== undefined;
   const beside = { ...(isAround && { isAround }), ...(isRepair && { isRepair }) };
   return { blocks, roots, entries: { added, ...(others > 0 && { others }), changed, removed, ...beside } };
 }

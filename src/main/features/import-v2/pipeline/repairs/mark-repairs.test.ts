@@ -10,10 +10,10 @@ import { createTestVault, importInThread } from "../testing/import-worker-run.ts
 const REPAIR = { added: 0, changed: 0, removed: 0, isRepair: true };
 const NOTHING = { added: 0, changed: 0, removed: 0 };
 
-async function openSource(datasourceName: string, names: readonly string[] | string) {
+async function openSource(datasourceName: string, chosen: readonly string[] | string) {
   const vault = await createTestVault();
-  const paths = () =>
-    typeof names === "string" ? join(vault.folder, names) : names.map((name) => join(vault.folder, name));
+  const locate = (name: string) => join(vault.folder, name);
+  let paths = typeof chosen === "string" ? locate(chosen) : chosen.map(locate);
   let datastoreGuid: string | undefined;
   const { db } = vault.client;
   return {
@@ -21,7 +21,7 @@ async function openSource(datasourceName: string, names: readonly string[] | str
     db,
     /** What the event of the update tells, and which texts its history lists. */
     update: async () => {
-      ({ datastoreGuid } = await importInThread(vault, datasourceName, paths(), datastoreGuid));
+      ({ datastoreGuid } = await importInThread(vault, datasourceName, paths, datastoreGuid));
       const [event] = db.all<{ sequence: number | null; metadata: string }>(
         "SELECT event_sequence AS sequence, metadata FROM event_update ORDER BY event_id DESC LIMIT 1",
       );
@@ -38,6 +38,10 @@ async function openSource(datasourceName: string, names: readonly string[] | str
       const changes = page.found ? page.changes : [];
       const textOf = (part: (typeof changes)[number]["parts"][number]) => ("text" in part ? part.text : "");
       return { entries, texts: changes.map(({ parts }) => parts.map(textOf).join("")) };
+    },
+    move: (from: string, to: string) => {
+      renameSync(locate(from), locate(to));
+      paths = locate(to);
     },
     /** As if an earlier version had read less of it. */
     forget: (text: string) => db.run("UPDATE block SET content = 'Unread' WHERE content = ?", text),
@@ -62,6 +66,10 @@ it("brings the words of files that a folder has had all along, and tells only of
   expect(await source.update()).toEqual({ entries: REPAIR, texts: [] });
   expect(source.find("Dear Ann")).toBe(1);
   expect(await source.update()).toEqual({ entries: NOTHING, texts: [] });
+  source.move("papers", "moved papers");
+  expect(await source.update()).toEqual({ entries: NOTHING, texts: [] });
+  source.move("moved papers", "papers");
+  await source.update();
 
   leaveAsBefore();
   writeFileSync(join(source.folder, "papers/b.txt"), "Dear Bill");

@@ -32,8 +32,8 @@ function undo(contents: Contents, changes: readonly CsvRecord[]): Contents {
   for (const { sourceUid = "", content = "", diff_type, changes: list = "[]" } of changes) {
     if (diff_type === "added") before.delete(sourceUid);
     if (diff_type === "deleted") before.set(sourceUid, content);
-    for (const { property, oldValue } of JSON.parse(list)) {
-      if (property === "content") before.set(sourceUid, oldValue);
+    for (const { property, oldValue, newValue } of JSON.parse(list)) {
+      if (property === "content" && oldValue !== newValue) before.set(sourceUid, oldValue);
     }
   }
   return Object.fromEntries(before);
