@@ -119,6 +119,18 @@ it.each<[what: string, before: State, now: State, pairs: Readonly<Record<string,
     {},
   ],
   ["the same short text without a date", { a: note("Hi") }, { b: note("Hi") }, {}],
+  [
+    "the same short note in another folder",
+    { "inbox/wifi.md": markdown("Rye 12") },
+    { "home/wifi.md": markdown("Rye 12") },
+    { "inbox/wifi.md": "home/wifi.md" },
+  ],
+  [
+    "one of several short notes of a template",
+    { "a/log.md": markdown("Log"), "b/log.md": markdown("Log") },
+    { "b/log.md": markdown("Log"), "c/log.md": markdown("Log") },
+    {},
+  ],
   ["the same text, but of another kind", { a: note(LONG) }, { b: mail("", LONG) }, {}],
   [
     "equal ones",
@@ -301,7 +313,7 @@ it("finds appointments without an id again in a renamed calendar", async () => {
   expect(renamed).toMatchObject({ work: "my-work", "work::event-3": "my-work::event-3" });
 });
 
-it("knows a folder of short notes, but no single one of them", async () => {
+it("knows a folder by most of its short notes, but not by a single one", async () => {
   const notes = (name: string, ...days: readonly number[]) =>
     Object.fromEntries(
       days.map((day) => [`${name}/${day}.md`, note(`What happened on day ${day}: `.repeat(2))]),

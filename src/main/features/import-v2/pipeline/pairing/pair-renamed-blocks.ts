@@ -12,6 +12,7 @@ import { pairEditedNotes } from "./pair-edited-notes.ts";
 import { describeUnmatchedEntries, pairEntries } from "./pair-entries.ts";
 import { pairFolders } from "./pair-folders.ts";
 import { pairNamesakes } from "./pair-namesakes.ts";
+import { pairMovedShortTexts } from "./pair-short-texts.ts";
 import { pairTexts } from "./pair-texts.ts";
 import { selectPairs } from "./sides.ts";
 
@@ -64,6 +65,7 @@ export function adoptNewNames(context: PipelineContext): boolean {
     if (leaveOtherFiles(context)) pairEntries(tempDb);
     pairEditedNotes(tempDb);
     pairFolders(tempDb);
+    pairMovedShortTexts(tempDb);
     pairNamesakes(tempDb);
     pairTexts(tempDb);
     if (tempDb.get("SELECT 1 FROM pair LIMIT 1")) {

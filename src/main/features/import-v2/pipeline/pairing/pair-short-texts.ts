@@ -11,23 +11,37 @@ const selectRepeated = ({ blocks }: Side) => `
   GROUP BY content HAVING count(*) > 1`;
 
 // The longest part of a text tells whether there are others like it.
-const PAIR_SHORT_TEXTS = `
+const pairShortTextsBy = (sameIn: readonly string[], condition = "TRUE") => `
   INSERT INTO pair
   WITH likely AS MATERIALIZED (
     SELECT old_id, new_id, own.content, max(length(own.content))
-    FROM (${selectPairs(shortTexts, ["type", "text"])})
+    FROM (${selectPairs(shortTexts, sameIn)})
     CROSS JOIN gone_entry AS old ON old.id = old_id CROSS JOIN new_entry AS new ON new.id = new_id
     CROSS JOIN gone_block AS text ON text.entry = old.uid CROSS JOIN previous_state AS own ON own.id = text.id
-    WHERE old.uid IN (SELECT uid FROM namesake) OR new.uid IN (SELECT uid FROM namesake)
+    WHERE ${condition}
     GROUP BY old_id
   )
   SELECT old_id, new_id FROM likely
   WHERE content NOT IN (${selectRepeated(OLD)} UNION ALL ${selectRepeated(NEW)})`;
 
+const PAIR_MOVED = pairShortTextsBy(["type", "text", "file_name"]);
+const PAIR_NAMESAKES = pairShortTextsBy(
+  ["type", "text"],
+  "old.uid IN (SELECT uid FROM namesake) OR new.uid IN (SELECT uid FROM namesake)",
+);
+
 /**
- * A short note without a date could be any. But where a name has passed to quite another text, what people attached stays
- * with one of the two: with the text that it was made for, unless there are several like it, as of a template.
+ * A short note without a date could be any. But one that is called the same in another folder was moved there, unless there
+ * are several like it, as of a template.
+ */
+export function pairMovedShortTexts(tempDb: TempDatabase): void {
+  tempDb.run(PAIR_MOVED);
+}
+
+/**
+ * Where a name has passed to quite another text, what people attached stays with one of the two: with the text that it was
+ * made for.
  */
 export function pairShortTexts(tempDb: TempDatabase): void {
-  tempDb.run(PAIR_SHORT_TEXTS);
+  tempDb.run(PAIR_NAMESAKES);
 }
