@@ -41,7 +41,9 @@ export function SeveralImports() {
     .filter((plan) => plan.isReady)
     .toSorted((one, other) => Number(one.isJoining) - Number(other.isJoining) || byAge(one, other));
   const openCount = plans.filter((plan) => plan.isOpen).length;
-  const isReady = ready.length > 0 && openCount === 0;
+  // One click is to take all of them.
+  const isLooking = recognitions.some(({ isLoading }) => isLoading);
+  const isReady = ready.length > 0 && openCount === 0 && !isLooking;
   const isShown = useIsShown();
   const start = useMutation({
     async mutationFn() {
