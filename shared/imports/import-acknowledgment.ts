@@ -6,6 +6,8 @@ export type ImportAcknowledgment =
       readonly accepted: true;
       /** That of the batch, when each file becomes a datastore of its own. */
       readonly importId: string;
+      /** Of a batch, those of its files in their order. Null for one that was refused. */
+      readonly importIds?: readonly (string | null)[];
       /** The same as `importId`. */
       readonly taskId: string;
       readonly message: string;

@@ -8,6 +8,7 @@ import type { ImportAnnouncer } from "./import-announcer.ts";
 import type { ImportDispatcher } from "./import-dispatcher.ts";
 import type { ImportPower } from "./import-power.ts";
 import type { ImportWorkerExecutor } from "./import-worker-executor.ts";
+import { inSlices } from "./in-slices.ts";
 import type { PerFileBatches } from "./per-file-batches.ts";
 import type { ReprocessFolders } from "./reprocess/reprocess-folders.ts";
 
@@ -18,7 +19,7 @@ export interface ImportCancellerParts {
   readonly power: Pick<ImportPower, "letSleep">;
   readonly executor: Pick<ImportWorkerExecutor, "cancel">;
   readonly dispatcher: Pick<ImportDispatcher, "settleVault">;
-  readonly batches: Pick<PerFileBatches, "findInput" | "listUnfinished" | "noteEnd">;
+  readonly batches: Pick<PerFileBatches, "findInput" | "listUnfinished" | "noteEnd" | "stopQueueing">;
   readonly reprocessFolders: Pick<ReprocessFolders, "removeFor">;
 }
 
@@ -44,13 +45,33 @@ export class ImportCanceller {
   }
 
   /** Takes the id of an import, or that of a batch, none of whose files is then imported any more. */
-  handleCancelImport(id: string): ImportCancellation {
-    const { imports, batches } = this.#parts;
-    const ofBatch = batches.listUnfinished(id);
-    if (ofBatch.length > 0) {
-      for (const importId of ofBatch) this.handleCancelImport(importId);
-      return REQUESTED;
+  async handleCancelImport(id: string): Promise<ImportCancellation> {
+    const { batches } = this.#parts;
+    if (!batches.findInput(id)) return this.#cancelSingle(id);
+    batches.stopQueueing((batchId) => batchId === id);
+    await this.#cancelAll(batches.listUnfinished(id));
+    return REQUESTED;
+  }
+
+  /** For who is about to delete the vault. Waits until nothing works on it, also for what is too late to cancel. */
+  async cancelImportsInto(vaultId: string): Promise<void> {
+    const { imports, dispatcher, batches } = this.#parts;
+    const isIntoVault = (input: ActiveImport["input"]) => toVaultId(input.vaultId) === toVaultId(vaultId);
+    batches.stopQueueing((_, input) => isIntoVault(input));
+    while (imports.isImportingInto(vaultId)) {
+      const ofVault = imports.list().filter(({ input }) => isIntoVault(input));
+      await this.#cancelAll(ofVault.map(({ importId }) => importId));
+      await dispatcher.settleVault(vaultId);
     }
+  }
+
+  /** The last first, or the next in line would begin in place of each that is cancelled. */
+  async #cancelAll(importIds: readonly string[]): Promise<void> {
+    await inSlices(importIds.toReversed(), (importId) => this.#cancelSingle(importId));
+  }
+
+  #cancelSingle(id: string): ImportCancellation {
+    const { imports } = this.#parts;
     const active = imports.get(id);
     // One that has just ended may still be tidied up.
     if (!active || active.failed || active.result) {
@@ -58,16 +79,6 @@ export class ImportCanceller {
     }
     if (!claimCancellation(active.commitRace)) return TOO_LATE;
     return imports.queue.remove(active.importId) ? this.#cancelQueued(active) : this.#cancelRunning(active);
-  }
-
-  /** For who is about to delete the vault. Waits until nothing works on it, also for what is too late to cancel. */
-  async cancelImportsInto(vaultId: string): Promise<void> {
-    const { imports, dispatcher } = this.#parts;
-    while (imports.isImportingInto(vaultId)) {
-      const ofVault = imports.list().filter(({ input }) => toVaultId(input.vaultId) === toVaultId(vaultId));
-      for (const { importId } of ofVault) this.handleCancelImport(importId);
-      await dispatcher.settleVault(vaultId);
-    }
   }
 
   #cancelQueued(active: ActiveImport): ImportCancellation {

@@ -3,7 +3,11 @@ import { join, resolve } from "node:path";
 import { formatBytes } from "../../../../../shared/format-bytes.ts";
 import type { DeletionConsent } from "../../../../../shared/imports/deletion-consent.ts";
 import type { ImportAcknowledgment } from "../../../../../shared/imports/import-acknowledgment.ts";
-import type { ImportInput, ImportSource } from "../../../../../shared/imports/import-input.ts";
+import type {
+  ImportInput,
+  ImportSource,
+  ImportSourceFile,
+} from "../../../../../shared/imports/import-input.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { fromSystemPath } from "../../../filesystem/worker/system-path.ts";
 import { messageOf } from "../../../libs/message-of.ts";
@@ -19,6 +23,7 @@ import {
   validateFileSizes,
 } from "./import-source.ts";
 import { type ImportVault, openImportVault } from "./import-vaults.ts";
+import { inSlices } from "./in-slices.ts";
 import { findBatchObstacle, type PerFileBatches } from "./per-file-batches.ts";
 import { PermissionManager } from "./permission-manager.ts";
 import { findTargetDatastore } from "./target-datastore.ts";
@@ -64,7 +69,7 @@ export class ImportIntake {
       }
       await this.#requireReadableSource(input);
       const vault = await openImportVault(input.vaultId);
-      const source = this.#grantSource(vault, input);
+      const source = await this.#grantSource(vault, input);
       const target = findTarget(vault, input, keepsAll);
       const order = { ...input, ...target, ...consent, source, vaultId: vault.id };
       return this.#parts.dispatcher.dispatchSingleImport(importId, order, beforeWork);
@@ -85,7 +90,7 @@ export class ImportIntake {
       throw new Error(message);
     }
     const vault = await openImportVault(input.vaultId);
-    const source = this.#grantSource(vault, input);
+    const source = await this.#grantSource(vault, input);
     return batches.start(batchId, { ...input, vaultId: vault.id }, sourceFilesOf(source));
   }
 
@@ -112,7 +117,7 @@ export class ImportIntake {
   }
 
   /** The source with the paths for which the user's wish counts as permission. Automation reads what it was set to. */
-  #grantSource(vault: ImportVault, { importType, source }: ImportInput): ImportSource {
+  async #grantSource(vault: ImportVault, { importType, source }: ImportInput): Promise<ImportSource> {
     if (importType === "auto") return source;
     const grant = (path: string): string => {
       const physicalPath = resolve(path.startsWith("system://") ? fromSystemPath(path) : path);
@@ -125,8 +130,11 @@ export class ImportIntake {
       case "file":
       case "directory":
         return { ...source, path: grant(source.path) };
-      case "files":
-        return { ...source, files: source.files.map((file) => ({ ...file, path: grant(file.path) })) };
+      case "files": {
+        const files: ImportSourceFile[] = [];
+        await inSlices(source.files, (file) => files.push({ ...file, path: grant(file.path) }));
+        return { ...source, files };
+      }
       case "data": {
         const path = referencedPathOf(source);
         return path ? { ...source, data: { ...(source.data as object), path: grant(path) } } : source;

@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import type { ImportAcknowledgment } from "../../../../../shared/imports/import-acknowledgment.ts";
 import type { LogAttributes } from "../../../core/logging/named-logger.ts";
 import type { ActiveImport } from "./active-import.ts";
@@ -37,9 +37,10 @@ const start = () =>
     FILES,
   );
 
-it("queues all files at once, past one that can't be imported, and counts how they end", () => {
+it("queues all files at once, past one that can't be imported, and counts how they end", async () => {
   refusedName = "B";
-  expect(start()).toMatchObject({ importId: "batch", message: "Started per-file batch import (1 of 3)" });
+  const answer = await start();
+  expect(answer).toMatchObject({ importId: "batch", message: "Started per-file batch import (1 of 3)" });
   expect(dispatched.map(({ input }) => input.datastoreName)).toEqual(["A", "C"]);
   expect(dispatched[1]!.input).toMatchObject({
     source: { type: "file", path: "/c.json" },
@@ -48,6 +49,7 @@ it("queues all files at once, past one that can't be imported, and counts how th
   expect(dispatched[1]!.input).not.toHaveProperty("datastoreMode");
   expect(batches.findInput("batch")).toMatchObject({ vaultId: "vault-1a" });
   const [a, c] = dispatched.map(({ importId }) => importId);
+  expect(answer).toMatchObject({ importIds: [a, null, c] });
   expect(batches.listUnfinished("batch")).toEqual([a, c]);
   batches.noteEnd(a!, false);
   batches.noteEnd(a!, false);
@@ -59,10 +61,30 @@ it("queues all files at once, past one that can't be imported, and counts how th
   ]);
 });
 
-it("leaves nothing behind when not even the first file can be imported", () => {
+it("leaves nothing behind when not even the first file can be imported", async () => {
   refusedName = "A";
-  expect(start()).toMatchObject({ accepted: false, message: "Batch import failed to start: No room" });
+  expect(await start()).toMatchObject({ accepted: false, message: "Batch import failed to start: No room" });
   expect(dispatched).toEqual([]);
   batches.abandonAll();
   expect(logs.map(([message]) => message)).not.toContain("Per-file batch import: abandoned during shutdown");
+});
+
+it.each([
+  {
+    event: "somebody cancels them",
+    interrupt: () => batches.stopQueueing((id) => id === "batch"),
+    queued: 1,
+  },
+  { event: "the application ends", interrupt: () => batches.queueRest(), queued: 3 },
+])("has queued $queued of 3 files when $event in the middle", async ({ interrupt, queued }) => {
+  let now = 0;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
+  const answer = start();
+  expect(dispatched).toHaveLength(1);
+  interrupt();
+  expect(await answer).toMatchObject({ importIds: dispatched.map(({ importId }) => importId) });
+  clock.mockRestore();
+  expect(dispatched).toHaveLength(queued);
+  for (const { importId } of dispatched) batches.noteEnd(importId, false);
+  expect(batches.findInput("batch")).toBeUndefined();
 });

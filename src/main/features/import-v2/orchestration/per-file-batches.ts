@@ -4,15 +4,20 @@ import type { ImportInput, ImportSourceFile } from "../../../../../shared/import
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { ActiveImport } from "./active-import.ts";
 import { accept, type ImportDispatcher } from "./import-dispatcher.ts";
+import { inSlices } from "./in-slices.ts";
 
 interface PerFileBatch {
-  /** In the order of their files. */
-  readonly unfinished: Set<string>;
-  readonly totalFiles: number;
-  completedCount: number;
-  failedCount: number;
   /** What was asked for, of all its files together. */
   readonly input: ActiveImport["input"];
+  readonly files: readonly ImportSourceFile[];
+  /** Those of the files that were queued, in their order. Null for one that was refused. */
+  readonly importIds: (string | null)[];
+  readonly unfinished: Set<string>;
+  /** Queues the next file with each step. */
+  readonly queueing: Generator<void>;
+  refusal: string | undefined;
+  completedCount: number;
+  failedCount: number;
 }
 
 /**
@@ -30,28 +35,33 @@ export class PerFileBatches {
     this.#dispatcher = dispatcher;
   }
 
-  start(
+  /** Answers when all files are queued. */
+  async start(
     batchId: string,
     input: ActiveImport["input"],
     files: readonly ImportSourceFile[],
-  ): ImportAcknowledgment {
-    const { datasourceName } = input;
-    const totalFiles = files.length;
-    const batch = { unfinished: new Set<string>(), totalFiles, completedCount: 0, failedCount: 0, input };
+  ): Promise<ImportAcknowledgment> {
+    const batch: PerFileBatch = {
+      input,
+      files,
+      importIds: [],
+      unfinished: new Set(),
+      queueing: this.#queueFiles(batchId),
+      refusal: undefined,
+      completedCount: 0,
+      failedCount: 0,
+    };
     this.#pendingBatches.set(batchId, batch);
-    const details = { batchId, totalFiles, datasourceName };
+    const totalFiles = files.length;
+    const details = { batchId, totalFiles, datasourceName: input.datasourceName };
     this.#logger.info("Per-file batch import: starting sequential dispatch", details);
-    for (const [batchIndex, file] of files.entries()) {
-      const child = createChildInput(input, file, { batchId, batchIndex, batchTotal: totalFiles });
-      const refusal = this.#dispatch(batchId, batch, child);
-      if (refusal === undefined) continue;
-      if (batchIndex === 0) {
-        this.#pendingBatches.delete(batchId);
-        return { accepted: false, importId: batchId, message: `Batch import failed to start: ${refusal}` };
-      }
-      countChild(batch, true);
+    await inSlices(batch.queueing);
+    const { importIds, refusal } = batch;
+    // One whose first file is refused has none that waits.
+    if (importIds[0] === null) {
+      return { accepted: false, importId: batchId, message: `Batch import failed to start: ${refusal}` };
     }
-    return accept(batchId, `Started per-file batch import (1 of ${totalFiles})`);
+    return { ...accept(batchId, `Started per-file batch import (1 of ${totalFiles})`), importIds };
   }
 
   /** To be called when an import has ended, whether or not it belongs to a batch. */
@@ -61,23 +71,11 @@ export class PerFileBatches {
     const batch = batchId === undefined ? undefined : this.#pendingBatches.get(batchId);
     if (batchId === undefined || !batch) return;
     batch.unfinished.delete(childImportId);
-    countChild(batch, hasFailed);
-    const { unfinished, totalFiles, completedCount, failedCount, input } = batch;
-    const [importId] = unfinished;
-    if (importId !== undefined) {
-      const progress = `${completedCount + 1} of ${totalFiles}`;
-      this.#logger.info("Per-file batch import: advancing to next file", { batchId, importId, progress });
-      return;
-    }
-    this.#pendingBatches.delete(batchId);
-    this.#logger.info("Per-file batch import: complete", {
-      batchId,
-      datasourceName: input.datasourceName,
-      totalFiles,
-      completedCount,
-      failedCount,
-      successCount: completedCount - failedCount,
-    });
+    this.#countEnd(batchId, batch, hasFailed);
+    const [importId] = batch.unfinished;
+    if (importId === undefined) return;
+    const progress = `${batch.completedCount + 1} of ${batch.files.length}`;
+    this.#logger.info("Per-file batch import: advancing to next file", { batchId, importId, progress });
   }
 
   findInput(batchId: string): ActiveImport["input"] | undefined {
@@ -89,33 +87,76 @@ export class PerFileBatches {
     return [...(this.#pendingBatches.get(batchId)?.unfinished ?? [])];
   }
 
+  /** Leaves out the files that aren't queued yet, of all batches that nobody wants any more. */
+  stopQueueing(isUnwanted: (batchId: string, input: ActiveImport["input"]) => boolean): void {
+    for (const [batchId, batch] of [...this.#pendingBatches]) {
+      if (!isUnwanted(batchId, batch.input)) continue;
+      batch.queueing.return(undefined);
+      const left = batch.files.length - batch.importIds.length;
+      for (let count = 0; count < left; count += 1) this.#countEnd(batchId, batch, true);
+    }
+  }
+
+  /** For the next start, which is to know of every file. */
+  queueRest(): void {
+    for (const { queueing } of [...this.#pendingBatches.values()]) for (const _ of queueing);
+  }
+
   abandonAll(): void {
-    for (const [batchId, { totalFiles, completedCount, unfinished }] of this.#pendingBatches) {
-      const details = { batchId, totalFiles, completedCount, remainingFiles: unfinished.size };
+    for (const [batchId, { files, completedCount, unfinished }] of this.#pendingBatches) {
+      const details = { batchId, totalFiles: files.length, completedCount, remainingFiles: unfinished.size };
       this.#logger.warn("Per-file batch import: abandoned during shutdown", details);
     }
     this.#pendingBatches.clear();
     this.#childToBatchId.clear();
   }
 
-  /** Gives the reason if the import is refused. */
-  #dispatch(batchId: string, batch: PerFileBatch, input: ActiveImport["input"]): string | undefined {
+  *#queueFiles(batchId: string): Generator<void> {
+    const batch = this.#pendingBatches.get(batchId)!;
+    const { input, files, importIds } = batch;
+    for (const [batchIndex, file] of files.entries()) {
+      const child = createChildInput(input, file, { batchId, batchIndex, batchTotal: files.length });
+      const importId = this.#dispatch(batchId, batch, child);
+      importIds.push(importId);
+      if (importId === null && batchIndex === 0) {
+        this.#pendingBatches.delete(batchId);
+        return;
+      }
+      if (importId === null) this.#countEnd(batchId, batch, true);
+      yield;
+    }
+  }
+
+  /** Gives the import's id unless it is refused. */
+  #dispatch(batchId: string, batch: PerFileBatch, input: ActiveImport["input"]): string | null {
     const importId = randomUUID();
     batch.unfinished.add(importId);
     this.#childToBatchId.set(importId, batchId);
     const answer = this.#dispatcher.dispatchSingleImport(importId, input);
-    if (answer.accepted) return undefined;
+    if (answer.accepted) return importId;
     batch.unfinished.delete(importId);
     this.#childToBatchId.delete(importId);
+    batch.refusal = answer.message;
     const details = { batchId, importId, reason: answer.message };
     this.#logger.warn("Per-file batch import: child dispatch failed, skipping", details);
-    return answer.message;
+    return null;
   }
-}
 
-function countChild(batch: PerFileBatch, hasFailed: boolean): void {
-  batch.completedCount += 1;
-  if (hasFailed) batch.failedCount += 1;
+  #countEnd(batchId: string, batch: PerFileBatch, hasFailed: boolean): void {
+    batch.completedCount += 1;
+    if (hasFailed) batch.failedCount += 1;
+    const { input, files, completedCount, failedCount } = batch;
+    if (completedCount < files.length) return;
+    this.#pendingBatches.delete(batchId);
+    this.#logger.info("Per-file batch import: complete", {
+      batchId,
+      datasourceName: input.datasourceName,
+      totalFiles: files.length,
+      completedCount,
+      failedCount,
+      successCount: completedCount - failedCount,
+    });
+  }
 }
 
 function createChildInput(
