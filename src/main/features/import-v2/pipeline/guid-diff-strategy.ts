@@ -6,6 +6,7 @@ import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { RegionScope } from "../framework/region-scope.ts";
 import type { DiffMetadata, DiffStats, DiffStrategy } from "./diff-strategy.ts";
 import { keepOtherFiles } from "./gate/keep-other-files.ts";
+import { watchForOtherSource } from "./gate/keep-other-source.ts";
 import { keepUnreadParts } from "./gate/keep-unread-parts.ts";
 import { describeChosenFiles } from "./gate/name-chosen-files.ts";
 import { keepKnownDates } from "./keep-known-dates.ts";
@@ -91,11 +92,13 @@ export class GuidDiffStrategy implements DiffStrategy {
 
     context.emitProgress(10, "Loading previous state");
     await this.loadPreviousState(datastoreId, context, dbClient, regionScope);
+    const keepOtherSource = this.#isOfSource ? watchForOtherSource(context, dbClient.db) : undefined;
     if (this.#isOfSource) {
       keepUnreadParts(context);
       await describeChosenFiles(context, dbClient.db);
     }
     if (this.#isOfSource || !adoptFormerNames(context.tempDb)) pairRenamedBlocks(context);
+    keepOtherSource?.();
     if (this.#isOfSource) {
       await keepOtherFiles(context, dbClient);
       keepKnownDates(context);

@@ -215,3 +215,24 @@ it("changes only what changed in the browser, and keeps what can't be read for o
     missingParts: { names: ["Bookmarks of your account"] },
   });
 });
+
+it("removes nothing for another profile, and goes on with its own one", async () => {
+  const vault = await createTestVault();
+  const [own, other, moved] = ["Ann", "Bob", "Moved"].map((name) => join(vault.folder, name));
+  writeFiles(own!, { Bookmarks: BOOKMARKS });
+  writeFiles(other!, { Bookmarks: toText(link(7, "Boats", "https://boats.example")) });
+  writeFiles(moved!, { Bookmarks: toText(link(4, "*News*", "http://news.example")) });
+  const names = () =>
+    vault.client.db
+      .all("SELECT content FROM block WHERE is_entry ORDER BY 1")
+      .map((row) => Object.values(row as object)[0]);
+  const place = () => Object.values(vault.client.db.get("SELECT source_uri FROM datastore")!)[0];
+  const { datastoreGuid } = await importInThread(vault, "chromium-bookmarks", own!);
+  const before = names();
+  const { statistics } = await importInThread(vault, "chromium-bookmarks", other!, datastoreGuid);
+  expect(names()).toEqual([...before, "Boats"].sort());
+  expect(statistics.missingParts?.count).toBe(before.length);
+  expect(place()).toBe(own);
+  await importInThread(vault, "chromium-bookmarks", moved!, datastoreGuid);
+  expect([names(), place()]).toEqual([["*News*"], moved]);
+});
