@@ -298,6 +298,9 @@ it("keeps chosen documents that are not chosen again, but none that has left its
   const { statistics } = await importInThread(vault, "markdown", notes, datastoreGuid);
   expect(statistics).not.toHaveProperty("missingParts");
   expect(Object.keys(entries()).sort()).toEqual(["a", "b", "c"]);
+
+  await importFiles("markdown", ["notes"], datastoreId);
+  expect((await importFiles("markdown", ["a.md"], datastoreId)).kept).toEqual(["b", "notes"]);
 });
 
 it.each([

@@ -163,14 +163,14 @@ function keepEntries(tempDb: TempDb, otherFiles: ReadonlyMap<FilesText, readonly
   tempDb.run(NOTE_OTHER_FILES);
 }
 
-/** "Recipes" for "Recipes.enex". Entries of no known file go by their own names. */
+/** "Recipes" for "Recipes.enex", and for the folder "Recipes/". Entries of no known file go by their own names. */
 function nameKept(
   tempDb: TempDb,
   noted: readonly NotedFile[],
   endings: readonly string[],
 ): readonly string[] {
   const readableNames = new Map(noted.map((file) => [file.name, readableNameOf(file)]));
-  const ending = new RegExp(`\\.(?:${endings.join("|")})$`, "i");
+  const ending = new RegExp(`/$|\\.(?:${endings.join("|")})$`, "i");
   const files = tempDb.all<{ others: string }>(
     `SELECT DISTINCT others FROM ${ENTRIES_OF_OTHERS} WHERE is_absent AND others <> '[]'`,
   );
