@@ -27,7 +27,7 @@ it("A source is dropped, brought up to date with a chosen file and repaired", {
   await settleIn(ada);
 
   await ada.drop(song);
-  await ada.read("There is nothing in “a.mp3” that Kestrune can import.");
+  await ada.read("This comes in only with its folder. Drop the folder.");
   await ada.drop(exported);
   await ada.find("heading", "Import from ChatGPT");
   await ada.click("button", "Import");

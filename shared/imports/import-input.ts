@@ -1,5 +1,4 @@
 import type { DeletionConsent } from "./deletion-consent.ts";
-import type { RefusedFiles } from "./recognition.ts";
 
 /** A file of the user's that an import reads. */
 export interface ImportSourceFile {
@@ -40,10 +39,19 @@ export interface ImportRequestMetadata {
   /** Whether the inbox has asked for it. */
   readonly inboxDispatched?: boolean;
   /** What stays out of all that was chosen. The result of the import tells of it. */
-  readonly leftOut?: readonly RefusedFiles[];
+  readonly leftOut?: readonly LeftOutFiles[];
   /** It only adds and changes: nothing that the datastore has is removed. Only the main part itself can order it. */
   readonly keepsAll?: boolean;
   readonly [key: string]: unknown;
+}
+
+/** What an import doesn't take of all that was chosen. */
+export interface LeftOutFiles {
+  /** Of what was chosen. */
+  readonly name: string;
+  /** With what would help. */
+  readonly reason: string;
+  readonly fileCount: number;
 }
 
 /** A request to import a source into a new datastore, or into an existing one as an update. */

@@ -1,4 +1,5 @@
 import type { PathNode } from "../channels/filesystem.ts";
+import type { Refusal } from "./refusal.ts";
 
 export interface ExportContents {
   readonly fileCount: number;
@@ -35,7 +36,7 @@ export interface Recognition<Found = RecognisedExport> {
   /** What was chosen, or else the exports inside it, latest first. */
   readonly exports: readonly Found[];
   /** Why there is none. */
-  readonly obstacle?: string;
+  readonly obstacle?: Refusal;
 }
 
 export interface RecognitionRequest {
@@ -89,10 +90,9 @@ export interface SortedExport {
 }
 
 /** What no import takes, and why. */
-export interface RefusedFiles {
+export interface RefusedFiles extends Refusal {
   /** Of the file, folder or archive that was chosen. */
   readonly name: string;
-  readonly reason: string;
   readonly fileCount: number;
 }
 

@@ -30,9 +30,9 @@ export function labelOfStep(step: NextStep): string | undefined {
     case "advice":
       return undefined;
     case "take-folder":
-      return `Take the folder “${step.path.split(/[\\/]/).findLast(Boolean) ?? step.path}”`;
+      return `Take the folder “${nameOf(step.path)}”`;
     case "take-kind":
-      return IMPORTABLE_DATASOURCES.find(({ id }) => id === step.kind)?.name ?? step.kind;
+      return nameKind(step.kind);
     case "take-all":
       return "Import everything";
     case "allow-access":
@@ -40,25 +40,43 @@ export function labelOfStep(step: NextStep): string | undefined {
   }
 }
 
-/** The reason with its advice, for a place that has a button for everything else. */
-export const explainRefused = ({ reason, nextStep }: Refusal): string =>
-  nextStep.type === "advice" ? `${reason} ${nextStep.text}` : reason;
+/** For places that have no button. */
+export const tellRefusal = ({ reason, nextStep }: Refusal): string => `${reason} ${describeStep(nextStep)}`;
+
+/** For places that have one. */
+export const tellBesideButton = (refusal: Refusal): string =>
+  refusal.nextStep.type === "advice" ? tellRefusal(refusal) : refusal.reason;
+
+function describeStep(step: NextStep): string {
+  switch (step.type) {
+    case "advice":
+      return step.text;
+    case "take-folder":
+      return `Drop the folder “${nameOf(step.path)}”.`;
+    case "take-kind":
+      return `Choose “${nameKind(step.kind)}” for it.`;
+    case "take-all":
+      return "Drop the whole again, and everything comes in.";
+    case "allow-access":
+      return "Allow it in the system’s settings, under Full Disk Access.";
+  }
+}
+
+const nameOf = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path;
+const nameKind = (kind: string): string => IMPORTABLE_DATASOURCES.find(({ id }) => id === kind)?.name ?? kind;
 
 export const NEEDS_FOLDER = advise("This comes in only with its folder.", "Drop the folder.");
-
-const SINGLE_MAIL = /\.emlx?$/i;
-/** As browsers call them: "bookmarks_1_2_26.html", "Safari Bookmarks.html", "favorites_1_2_26.html". */
-const EXPORTED_BOOKMARKS = /(?:^|\s)(?:bookmarks|favorites)[\w .()-]*\.html?$/i;
-
+const SINGLE_MAIL = advise("Single mails can’t be read.", "Export the whole mailbox as mbox.");
 export const READ_FROM_BROWSER: Refusal = {
   reason: "Kestrune reads bookmarks from the browser itself.",
   nextStep: { type: "take-kind", kind: CHROMIUM_BOOKMARKS.id, paths: [] },
 };
 
+/** As browsers call them: "bookmarks_1_2_26.html", "Safari Bookmarks.html", "favorites_1_2_26.html". */
+const EXPORTED_BOOKMARKS = /(?:^|\s)(?:bookmarks|favorites)[\w .()-]*\.html?$/i;
+
 /** For a single file of which no import is known. */
 export function refuseFile(name: string): Refusal {
-  if (SINGLE_MAIL.test(name)) {
-    return advise("Single mails can’t be read.", "Export the whole mailbox as mbox.");
-  }
+  if (/\.emlx?$/i.test(name)) return SINGLE_MAIL;
   return EXPORTED_BOOKMARKS.test(name) ? READ_FROM_BROWSER : NEEDS_FOLDER;
 }

@@ -5,6 +5,7 @@ import { formatDay } from "../formats/times.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 import type { Importer } from "./importers.ts";
 import type { FoundExport } from "./recognise-export.ts";
+import { Refused } from "./refused.tsx";
 
 interface ExportCardProps {
   readonly importer: Importer;
@@ -37,10 +38,10 @@ export function ExportCard({ importer, found, isInside, isPerFile }: ExportCardP
           {size}, from {formatDay(updatedAt)}
           {isInside && (isDirectory ? `, in the folder “${name}”` : `, the file “${name}”`)}
         </p>
-        {refused.map(({ reason }) => (
-          <p key={reason} className="break-words text-text-secondary">
-            {reason}
-          </p>
+        {refused.map((each) => (
+          <div key={`${each.name} ${each.reason}`} className="mt-1 flex text-text-secondary">
+            <Refused refusal={each} name={each.name} />
+          </div>
         ))}
         {contents && <Contents importer={importer} contents={contents} />}
       </div>

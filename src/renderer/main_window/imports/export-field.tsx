@@ -1,4 +1,5 @@
 import { X } from "lucide-react";
+import { labelOfStep, type NextStep } from "../../../../shared/imports/refusal.ts";
 import { Button } from "../primitives/button.tsx";
 import { Labelled, TextField } from "../primitives/field.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
@@ -10,15 +11,20 @@ interface ExportFieldProps {
   readonly importer: Importer;
   readonly paths: readonly string[];
   readonly error: string | null;
+  /** What Kestrune can do about the error. */
+  readonly nextStep: NextStep | undefined;
   /** What the system's dialog is open for. */
   readonly choosing: Choosable | undefined;
+  readonly onStep: (step: NextStep) => void;
   readonly onChoose: (choosable: Choosable) => void;
   readonly onChange: (paths: readonly string[]) => void;
 }
 
 /** Files or a folder from the system's dialog, or any path that is typed. */
-export function ExportField({ importer, paths, error, choosing, onChoose, onChange }: ExportFieldProps) {
+export function ExportField(props: ExportFieldProps) {
+  const { importer, paths, error, nextStep, choosing, onStep, onChoose, onChange } = props;
   const label = nameExport(importer);
+  const stepLabel = nextStep && labelOfStep(nextStep);
   return (
     <div className="flex flex-col gap-2.5">
       {paths.length > 1 ? (
@@ -45,6 +51,11 @@ export function ExportField({ importer, paths, error, choosing, onChoose, onChan
         />
       )}
       <div className="flex flex-wrap items-center gap-2">
+        {stepLabel && (
+          <Button kind="primary" onClick={() => onStep(nextStep)}>
+            {stepLabel}
+          </Button>
+        )}
         {listChoosable(importer).map((choosable, index) => (
           <Button
             key={choosable}

@@ -3,6 +3,7 @@ import { Download, FileInput, FolderOpen } from "lucide-react";
 import { type FormEvent, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { isSamePlace } from "../../../../shared/datasources/is-same-place.ts";
+import { type NextStep, tellBesideButton } from "../../../../shared/imports/refusal.ts";
 import { useStore } from "../bridge/store.ts";
 import { useCommands } from "../palette/commands.ts";
 import { Button } from "../primitives/button.tsx";
@@ -32,6 +33,7 @@ import type { Importer } from "./importers.ts";
 import { findLikelyTarget } from "./likely-target.ts";
 import { isOneExport, useRecognition } from "./look-into-export.ts";
 import { NewSourceFields, useNameError } from "./new-source-fields.tsx";
+import { takeStep } from "./open-dropped.ts";
 import { cleanPath, isWholePath, nameOfSource } from "./recognise-export.ts";
 import { findUpdatable } from "./service-datasets.ts";
 import { openSeveralOf } from "./several/several-draft.ts";
@@ -162,7 +164,14 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
     ? explainBriefly(failure)
     : isNoPath
       ? "Enter the whole path, beginning with “/” or a drive’s letter."
-      : obstacle;
+      : obstacle && tellBesideButton(obstacle);
+  const onStep = (step: NextStep) => {
+    if (step.type === "take-folder") changeDraft({ paths: [step.path] });
+    else if (step.type === "take-kind" && step.kind === importer.id) {
+      // What was chosen is of no use here.
+      changeDraft({ paths: homes.length === 1 ? [homes[0]!.path] : [] });
+    } else takeStep(step);
+  };
   return (
     <Screen
       title={updated ? `Update “${updated.name}”` : `Import from ${importer.name}`}
@@ -180,6 +189,8 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
           importer={importer}
           paths={draft.paths}
           error={error ?? null}
+          nextStep={failure || isNoPath ? undefined : obstacle?.nextStep}
+          onStep={onStep}
           choosing={choice.isPending ? choice.variables : undefined}
           onChoose={(choosable) => choice.mutate(choosable)}
           onChange={(next) => changeDraft({ paths: next })}

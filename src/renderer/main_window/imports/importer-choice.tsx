@@ -13,6 +13,7 @@ import { nameOfPath } from "./recognise-export.ts";
 
 /** Fewer need neither headings nor a search. */
 const MANY = 9;
+const INVITATION = "Drop a file or folder anywhere on this window, or choose where the records come from.";
 
 /** Where the export comes from. `among` names the kinds that something chosen may be. */
 export function ImporterChoice({ among }: { among?: readonly string[] | undefined }) {
@@ -24,10 +25,13 @@ export function ImporterChoice({ among }: { among?: readonly string[] | undefine
     chosen && (others.length > 0 ? "Where do these come from?" : `What is “${nameOfPath(chosen)}”?`);
   useLayoutEffect(() => forgetUnlessChosen, []);
   const [search, setSearch] = useState("");
-  const wanted = search.trim().toLowerCase();
+  const wanted = search.toLowerCase().split(/\s+/).filter(Boolean);
   const isLong = importers.length >= MANY;
   const groups = (isLong ? groupByContent(importers) : [["Kinds", importers] as const])
-    .map(([title, members]) => [title, members.filter((each) => describe(each).includes(wanted))] as const)
+    .map(
+      ([title, members]) =>
+        [title, members.filter((each) => fits(wanted, describe(each) + listNamesIn(each)))] as const,
+    )
     .filter(([, members]) => members.length > 0);
   const { itemProps, onKeyDown } = useRovingFocus(
     groups.flatMap(([, members]) => members.map(({ id }) => id)),
@@ -35,7 +39,9 @@ export function ImporterChoice({ among }: { among?: readonly string[] | undefine
   return (
     <Screen
       title={question ?? "Import something"}
-      description={question && among ? "It may be any of these." : "Where do the records come from?"}
+      description={
+        question ? (among ? "It may be any of these." : "Where do the records come from?") : INVITATION
+      }
       width="text"
       actions={among && <Button onClick={() => goTo("/imports/new")}>All kinds</Button>}
     >
@@ -46,7 +52,8 @@ export function ImporterChoice({ among }: { among?: readonly string[] | undefine
           value={search}
           onChange={setSearch}
           onKeyDown={({ key }) => {
-            const first = groups[0]?.[1][0];
+            const shown = groups.flatMap(([, members]) => members);
+            const first = shown.find((each) => fits(wanted, describe(each))) ?? shown[0];
             if (key === "Enter" && first) goTo("/imports/new", { kind: first.id });
           }}
           autoFocus
@@ -73,7 +80,7 @@ export function ImporterChoice({ among }: { among?: readonly string[] | undefine
       </fieldset>
       {groups.length === 0 && (
         <p role="status" className="text-text-secondary">
-          Kestrune can't import anything called “{search.trim()}”.
+          No kind has this name. Drop the file or folder here, and Kestrune finds out what it is.
         </p>
       )}
     </Screen>
@@ -121,8 +128,16 @@ function groupByContent(importers: readonly Importer[]): [title: string, members
   return others.length > 0 ? [...titled, ["Others", others]] : titled;
 }
 
-function describe(importer: Importer): string {
-  const { name, entry } = kindOf(importer.id);
-  const words = [importer.name, name, ...entry, importer.guide.brings, ...importer.supportedTypes];
-  return words.join(" ").toLowerCase();
+const fits = (wanted: readonly string[], text: string): boolean =>
+  wanted.every((word) => text.includes(word));
+
+function describe({ id, name: ownName, guide, supportedTypes }: Importer): string {
+  const { name, entry } = kindOf(id);
+  return [id, ownName, name, ...entry, guide.brings, ...supportedTypes].join(" ").toLowerCase();
+}
+
+/** What else people may call it by: "Gmail", "takeout.google.com". Common words of a guide would fit all kinds. */
+function listNamesIn({ guide }: Importer): string {
+  const names = guide.steps.join(" ").match(/\p{Lu}[\p{L}\d]+|\w+(?:\.\w+)+/gu) ?? [];
+  return ` ${names.join(" ").toLowerCase()}`;
 }

@@ -1,6 +1,8 @@
 import { type FileMetadata, FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
+import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
 import type { Recognition } from "../../../../shared/imports/recognition.ts";
+import { advise, type Refusal } from "../../../../shared/imports/refusal.ts";
 import type { FilesystemPickerAnswer } from "../../../main/features/import-v2/orchestration/filesystem-picker-preflight.ts";
 import type { PreScanResult } from "../../../main/features/import-v2/plugins/filesystem/pre-scan/pre-scan.ts";
 import { ask } from "../bridge/ask.ts";
@@ -11,12 +13,34 @@ export type FolderContents = PreScanResult;
 /** What an import of a whole folder would bring, or why there can be none. */
 export async function lookIntoFolder(path: string): Promise<Recognition<FoundExport>> {
   const answer = await examine(path);
-  if (!answer.ok) return { exports: [], obstacle: answer.message };
+  if (!answer.ok) return { exports: [], obstacle: await explain(path, answer) };
   const folderContents = answer.preScan as FolderContents;
+  const { walkErrorMessage, fileCount } = folderContents;
+  const refusal = walkErrorMessage || fileCount === 0 ? await findWayIn(path) : undefined;
+  if (refusal) return { exports: [], obstacle: refusal };
   // An import would fail in the same way.
-  if (folderContents.walkErrorMessage) return { exports: [], obstacle: folderContents.walkErrorMessage };
+  if (walkErrorMessage) return { exports: [], obstacle: advise(walkErrorMessage, "Choose another folder.") };
   const folder = await ask<FileMetadata>(FilesystemIpcChannel.GET_FILE_METADATA, { path: answer.path });
   return { exports: [{ ...folder, isCertain: true, isUnmistakable: false, isProven: true, folderContents }] };
+}
+
+async function explain(path: string, answer: FilesystemPickerAnswer & { ok: false }): Promise<Refusal> {
+  const { code, message, conflict } = answer;
+  if (code === "PATH_TOO_BROAD") return advise("This is too much for one source.", message);
+  if (conflict) {
+    const source = `“${conflict.datastoreName}”`;
+    return conflict.kind === "candidate-parent"
+      ? advise(`${source} is a source already, and lies in this folder.`, "Choose another folder in it.")
+      : advise(`${source} brings this folder already.`, "Update that source instead.");
+  }
+  return (await findWayIn(path)) ?? advise(message, "Choose where it is now.");
+}
+
+/** For a file, whose folder can be taken, and for what the system doesn't show yet. */
+async function findWayIn(path: string): Promise<Refusal | undefined> {
+  const request = { paths: [path], kind: FILESYSTEM.id };
+  const { obstacle } = await ask<Recognition>(V2TestIpcChannel.RECOGNISE_EXPORT, request);
+  return obstacle && obstacle.nextStep.type !== "advice" ? obstacle : undefined;
 }
 
 async function examine(path: string): Promise<FilesystemPickerAnswer> {

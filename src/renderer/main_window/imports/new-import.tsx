@@ -15,7 +15,7 @@ import { SeveralImports } from "./several/several-imports.tsx";
 /** First the kind of export, unless that is clear, then the export itself. */
 export function NewImport() {
   const { kind, source, among, several } = useRoute().params;
-  const hasSeveral = useStore(severalStore).rows.length > 0;
+  const { rows, refused } = useStore(severalStore);
   const datastores = useDatastores();
   const updated = datastores.data?.find(({ _id, status }) => String(_id) === source && status !== "deleting");
   useListInstead(source !== undefined && datastores.isSuccess && !updated);
@@ -26,7 +26,7 @@ export function NewImport() {
       </Screen>
     );
   }
-  if (several && hasSeveral) return <SeveralImports />;
+  if (several && rows.length + refused.length > 0) return <SeveralImports />;
   const isOnly = IMPORTERS.length === 1;
   const wanted = findImporter(updated?.datasourceName ?? kind);
   const importer = wanted ?? (isOnly ? IMPORTERS[0] : undefined);

@@ -1,4 +1,7 @@
-import type { PossibleKind, SortedExports } from "../../../../shared/imports/recognition.ts";
+import { SettingsIpcChannel } from "../../../../shared/channels/settings.ts";
+import type { PossibleKind, RefusedFiles, SortedExports } from "../../../../shared/imports/recognition.ts";
+import { labelOfStep, type NextStep, tellBesideButton } from "../../../../shared/imports/refusal.ts";
+import { ask } from "../bridge/ask.ts";
 import { bridge } from "../bridge/bridge.ts";
 import { dismissToast, notify, putToast } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
@@ -27,16 +30,9 @@ export async function openExports(what: string, findPaths: () => Promise<readonl
   try {
     const paths = await findPaths();
     const sorted = await sortOut(paths);
-    if (sorted.exports.length > 0) {
-      openSorted(paths, sorted);
-      return;
-    }
-    const [refusal] = sorted.refused;
-    notify("warning", refusal?.reason ?? NO_FILE, {
-      id: REFUSAL_NOTICE,
-      duration: READING_TIME_MS,
-      action: { label: "What can I import?", run: () => goTo("/imports/new") },
-    });
+    const [refused, ...others] = sorted.refused;
+    if (sorted.exports.length > 0 || others.length > 0) openSorted(paths, sorted);
+    else tellRefused(refused);
   } catch (error) {
     notify("error", `Kestrune could not read ${what}. ${explainBriefly(error)}`);
   } finally {
@@ -45,22 +41,65 @@ export async function openExports(what: string, findPaths: () => Promise<readonl
   }
 }
 
+function tellRefused(refused: RefusedFiles | undefined): void {
+  const label = refused && labelOfStep(refused.nextStep);
+  notify("warning", refused ? tellBesideButton(refused) : NO_FILE, {
+    id: REFUSAL_NOTICE,
+    duration: READING_TIME_MS,
+    action: label
+      ? { label, run: () => takeStep(refused.nextStep) }
+      : { label: "What can I import?", run: () => goTo("/imports/new") },
+  });
+}
+
+/** Does what helps after a refusal. */
+export function takeStep(step: NextStep): void {
+  switch (step.type) {
+    case "advice":
+      return;
+    case "take-kind":
+      draftStore.set({ ...EMPTY_DRAFT, paths: step.paths });
+      goTo("/imports/new", { kind: step.kind });
+      return;
+    case "take-folder":
+      void openAllOf([step.path]);
+      return;
+    case "take-all":
+      void openAllOf(step.paths);
+      return;
+    case "allow-access":
+      void ask(SettingsIpcChannel.OPEN_FDA_SETTINGS);
+  }
+}
+
+async function openAllOf(paths: readonly string[]): Promise<void> {
+  try {
+    openAnew(paths, await sortOut(paths));
+  } catch (error) {
+    notify("error", explainBriefly(error));
+  }
+}
+
 /** Opens the form for a single export, and the list of several. */
-export function openSorted(paths: readonly string[], sorted: SortedExports): void {
+function openSorted(paths: readonly string[], sorted: SortedExports): void {
   const { exports, possibleKinds } = sorted;
   const [only, ...others] = exports;
-  if (!only) return;
   const isWanted = ({ kind }: PossibleKind) => kind === openForm.value;
   const isOfForm =
     paths.length === 1
       ? possibleKinds.some(isWanted)
-      : others.length === 0 && only.possibleKinds.some(isWanted);
+      : others.length === 0 && only?.possibleKinds.some(isWanted);
   // The open form has asked for just that, perhaps for a source to bring up to date. Or it says why it can't take it.
-  if (openForm.value && (isOfForm || (others.length === 0 && only.isGuess))) {
+  if (openForm.value && (isOfForm || (others.length === 0 && only?.isGuess))) {
     changeDraft({ paths });
     return;
   }
-  if (others.length > 0) {
+  openAnew(paths, sorted);
+}
+
+function openAnew(paths: readonly string[], sorted: SortedExports): void {
+  const [only, ...others] = sorted.exports;
+  if (!only || others.length > 0) {
     openSeveral(sorted);
     return;
   }

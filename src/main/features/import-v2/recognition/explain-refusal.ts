@@ -1,25 +1,59 @@
-import { type ExportNode, listFiles } from "./export-node.ts";
+import { extname } from "node:path";
+import { advise, type Refusal, refuseFile } from "../../../../../shared/imports/refusal.ts";
+import { type ExportNode, listBelow, listFiles } from "./export-node.ts";
 import type { Findings } from "./own-files.ts";
-import { explainPacked, findRefusal, isPackedOtherwise, nameEndings } from "./recognise-export.ts";
 
 /** Why nothing can be done with something, and what would help. */
-export function explainRefusal(chosen: ExportNode, findings: Findings = { proofs: new Map() }): string {
+export function explainRefusal(chosen: ExportNode, findings: Findings = { proofs: new Map() }): Refusal {
   const { name, isArchive, isDirectory, children } = chosen;
-  const known = findRefusal([chosen], findings);
+  const known = findRefusal(chosen, findings);
   if (known) return known;
-  if (isPackedOtherwise(name)) return explainPacked(name);
+  if (!isDirectory) return isPackedOtherwise(name, isArchive) ? explainPacked(name) : refuseFile(name);
   const packed = children?.find((each) => isPackedOtherwise(each.name, isArchive));
   if (packed) return explainPacked(packed.name);
-  if (isDirectory && listFiles(chosen).length === 0) {
-    return `The ${isArchive ? "archive" : "folder"} “${name}” is empty, or Kestrune may not read it.`;
-  }
-  return isArchive
-    ? explainUnpacked(name, listFiles(chosen))
-    : `There is nothing in “${name}” that Kestrune can import.`;
+  const files = listFiles(chosen);
+  if (isArchive && files.length > 0) return explainUnpacked(name, files);
+  return advise(
+    `The ${isArchive ? "archive" : "folder"} “${name}” is empty, or Kestrune may not read it.`,
+    "Choose another one.",
+  );
 }
 
 /** "Files and folders" leaves files where they are, so that it can't take them out of an archive. */
-export function explainUnpacked(archiveName: string, files: readonly ExportNode[]): string {
+export function explainUnpacked(archiveName: string, files: readonly ExportNode[]): Refusal {
   const come = files.length === 1 ? "1 file comes" : `${files.length.toLocaleString("en")} files come`;
-  return `${come} in only from a folder${nameEndings(files)}. Unpack “${archiveName}”, and drop the folder.`;
+  return advise(
+    `${come} in only from a folder${nameEndings(files)}.`,
+    `Unpack “${archiveName}”, and drop the folder.`,
+  );
+}
+
+/** What is known of the content of something that nothing here reads. */
+export function findRefusal(chosen: ExportNode, { proofs }: Findings): Refusal | undefined {
+  for (const { path } of listBelow(chosen).files) {
+    const proof = proofs.get(path);
+    if (proof && "refusal" in proof) return proof.refusal;
+  }
+  return undefined;
+}
+
+/** Archives that can't be opened here; within another archive, no archive can. */
+export const isPackedOtherwise = (name: string, isInArchive = false): boolean =>
+  /\.(rar|7z|tar|t?gz|bz2|xz)$/i.test(name) || (isInArchive && /\.zip$/i.test(name));
+
+export const explainPacked = (name: string): Refusal =>
+  advise(`“${name}” is packed in a way that Kestrune can't open.`, "Unpack it, and choose what you get.");
+
+const MOST_ENDINGS = 2;
+
+/** " (.jpg, .html and others)", the most frequent first. Nothing for files without an ending. */
+export function nameEndings(files: readonly ExportNode[]): string {
+  const byEnding = Map.groupBy(files, ({ name }) => extname(name).toLowerCase());
+  const endings = [...byEnding]
+    .filter(([ending]) => ending !== "")
+    .toSorted(([, one], [, other]) => other.length - one.length)
+    .map(([ending]) => ending);
+  if (endings.length === 0) return "";
+  const shown = endings.slice(0, MOST_ENDINGS);
+  return ` (${shown.join(", ")}${byEnding.size > shown.length ? " and others" : ""})`;
 }

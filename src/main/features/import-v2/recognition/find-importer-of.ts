@@ -1,7 +1,8 @@
 import { basename } from "node:path";
 import { CLAUDE } from "../../../../../shared/datasources/sources/claude.ts";
 import { FILESYSTEM } from "../../../../../shared/datasources/sources/filesystem.ts";
-import type { RefusedFiles } from "../../../../../shared/imports/recognition.ts";
+import type { LeftOutFiles } from "../../../../../shared/imports/import-input.ts";
+import { tellRefusal } from "../../../../../shared/imports/refusal.ts";
 import { nameOfPart } from "../plugins/claude/export-parts.ts";
 import { DOCUMENTS } from "./own-files.ts";
 import { sortOut } from "./recognise.ts";
@@ -9,7 +10,7 @@ import { sortOut } from "./recognise.ts";
 export interface FoundImporter {
   readonly pluginId: string;
   /** What of an archive it doesn't take. */
-  readonly leftOut?: readonly RefusedFiles[];
+  readonly leftOut?: readonly LeftOutFiles[];
 }
 
 /** Which importer reads a file that nobody is there to say anything about, or why none does. Null when nobody can tell. */
@@ -32,5 +33,10 @@ export async function findImporterOf(
   }
   // Any program comes with a text that tells what it is for.
   if (DOCUMENTS.includes(kind) && leftOutCount > (only.fileCount ?? 0)) return null;
-  return { pluginId: kind, ...(refused.length > 0 && { leftOut: refused }) };
+  const leftOut = refused.map((each) => ({
+    name: each.name,
+    reason: tellRefusal(each),
+    fileCount: each.fileCount,
+  }));
+  return { pluginId: kind, ...(leftOut.length > 0 && { leftOut }) };
 }

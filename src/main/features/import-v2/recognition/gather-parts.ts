@@ -1,4 +1,5 @@
 import { CLAUDE } from "../../../../../shared/datasources/sources/claude.ts";
+import { advise } from "../../../../../shared/imports/refusal.ts";
 import { nameOfPart } from "../plugins/claude/export-parts.ts";
 import { type ExportNode, listFiles } from "./export-node.ts";
 import { isListOfLinks } from "./identify.ts";
@@ -14,7 +15,7 @@ export interface GatheredParts {
   readonly lists: readonly ExportNode[];
 }
 
-export const OLDER_PART = "It is there twice. The later one counts.";
+export const OLDER_PART = advise("It is there twice.", "The later one counts.");
 
 const RECORDS = /^(?:conversations|projects|users|memories)\.json$/;
 const OF_PROJECT = /[\\/]projects[\\/][^\\/]+\.json$/;

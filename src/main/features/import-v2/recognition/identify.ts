@@ -1,4 +1,5 @@
 import { extname } from "node:path";
+import { advise, READ_FROM_BROWSER, type Refusal } from "../../../../../shared/imports/refusal.ts";
 import { isRecord } from "../../../../../shared/values.ts";
 import { scoreConversations, scoreTelegram } from "../orchestration/classify-zip-entries.ts";
 import { sniffRecordSet } from "../plugins/filesystem/classification/sniff-record-set.ts";
@@ -11,20 +12,24 @@ export type Proof =
   /** The id of the one importer that reads it, or null for what is none of the exports that it might be by its name. */
   | { readonly kind: string | null }
   /** Known, and yet nothing here reads it. */
-  | { readonly refusal: string };
+  | { readonly refusal: Refusal };
 
 /** A conversation may be long, and what tells its service stand behind its text. */
 export const LOOKED_AT_BYTES = 1024 * 1024;
 
-export const ROAM_JSON = "This is Roam's JSON. In Roam's Export All, choose EDN.";
+export const ROAM_JSON = advise("This is Roam's JSON.", "In Roam's Export All, choose EDN.");
 const SAMPLE_SIZE = 20;
 const TEXTS = [".json", ".csv", ".txt"];
 /** Maybe after a byte-order mark. */
 const MAILS = /^(?:\xEF\xBB\xBF)?From /;
+/** As all browsers export them, whatever they call the file. */
+const BOOKMARKS = /^(?:\xEF\xBB\xBF)?<!DOCTYPE NETSCAPE-Bookmark-file/i;
 /** Claude hands one out in place of its export. */
 export const isListOfLinks = (name: string): boolean => /^manifest-.+\.json$/i.test(name);
-export const LINKS_ONLY =
-  "This is only a list of links. Open them in your browser, and drop here what you get.";
+export const LINKS_ONLY = advise(
+  "This is only a list of links.",
+  "Open them in your browser, and drop here what you get.",
+);
 
 const TABLES: readonly (readonly [header: RegExp, kind: string])[] = [
   [/^"?id"?,"?title"?,"?note"?,"?excerpt"?,"?url"?/i, "raindrop"],
@@ -39,8 +44,10 @@ export async function identify(name: string, head: Buffer): Promise<Proof | unde
   const recordSet = sniffRecordSet(name, head);
   if (recordSet?.confidence === "certain") return { kind: recordSet.datasource };
   const extension = extname(name).toLowerCase();
+  const beginning = head.toString("latin1", 0, 64);
+  if (BOOKMARKS.test(beginning)) return { refusal: READ_FROM_BROWSER };
   // Pictures and films are no texts, and take long to be read as such.
-  if (!TEXTS.includes(extension) && !MAILS.test(head.toString("latin1", 0, 8))) return undefined;
+  if (!TEXTS.includes(extension) && !MAILS.test(beginning)) return undefined;
   const text = head.toString("utf8").replace(/^\uFEFF/, "");
   switch (extension) {
     case ".json": {

@@ -106,6 +106,13 @@ export function isProvenForOther(
   return proof !== undefined && "kind" in proof && proof.kind !== null && proof.kind !== id;
 }
 
+/** Whether a file belongs to an export that only its whole folder can bring in. */
+export function isPartOfFolder(file: ExportNode, importer: Wanted, findings: Findings): boolean {
+  if (findings.proofs.has(file.path)) return isProvenFor(importer, file, findings);
+  const { mainFile } = importer.guide;
+  return mainFile !== undefined && !mainFile.folderOf && mainFile.pattern.test(file.name);
+}
+
 /** Whether an importer reads a file by itself, rather than along with another. */
 export function isOwnFile(file: ExportNode, importer: Wanted, findings: Findings): boolean {
   if (findings.proofs.has(file.path)) return isProvenFor(importer, file, findings);

@@ -1,7 +1,8 @@
 import { expect, it } from "vitest";
 import type { PathNode } from "../../../../../shared/channels/filesystem.ts";
+import { tellRefusal } from "../../../../../shared/imports/refusal.ts";
 import type { ExportNode } from "./export-node.ts";
-import type { Proof } from "./identify.ts";
+import { type Proof, ROAM_JSON } from "./identify.ts";
 import { recogniseExport } from "./recognise-export.ts";
 
 const node = (name: string, children?: PathNode[]): PathNode => ({
@@ -46,19 +47,18 @@ it.each([
   ["an empty folder", node("Music", []), /empty/],
   ["a folder without an export", node("Music", [node("a.mp3")]), /no chats\.json/],
 ])("says why %s is none", (_what, chosen, obstacle) => {
-  expect(recogniseExport([chosen], withMainFile)).toEqual({
-    exports: [],
-    obstacle: expect.stringMatching(obstacle),
-  });
+  const found = recogniseExport([chosen], withMainFile);
+  expect(found.exports).toEqual([]);
+  expect(tellRefusal(found.obstacle!)).toMatch(obstacle);
 });
 
 it.each([
   ["the files in a folder, where only files can be imported", false, unpacked, ["/chats.json"], undefined],
-  ["no file, where only folders can be", true, node("chats.json"), [], /folder/],
+  ["no file, where only folders can be", true, node("chats.json"), [], "/"],
 ] as const)("finds %s", (_what, supportsDirectory, chosen, paths, obstacle) => {
   const found = recogniseExport([chosen], { ...withMainFile, supportsDirectory });
   expect(found.exports.map(({ path }) => path)).toEqual(paths);
-  expect(found.obstacle).toEqual(obstacle && expect.stringMatching(obstacle));
+  expect(found.obstacle?.nextStep).toEqual(obstacle && { type: "take-folder", path: obstacle });
 });
 
 it("offers one by one what a folder holds when each main file is an export of its own", () => {
@@ -131,7 +131,9 @@ it("takes an archive as the folder that it holds, and what can only be imported 
     ["/b.json", false, true],
   ]);
   const inUse = { ...withMainFile, guide: { ...importer.guide, mainFile: { ...mainFile, isInUse: true } } };
-  expect(recogniseExport([packed(node("chats.json"))], inUse).obstacle).toMatch(/where it lies/);
+  expect(recogniseExport([packed(node("chats.json"))], inUse).obstacle).toMatchObject({
+    nextStep: { text: "Choose it where it lies." },
+  });
 });
 
 it("believes the content of a file more than its name", () => {
@@ -141,8 +143,11 @@ it("believes the content of a file more than its name", () => {
   expect(recognise({ kind: "chats" }).exports).toMatchObject([{ isCertain: true, isProven: true }]);
   expect(recognise({ kind: "claude" })).toEqual({
     exports: [],
-    obstacle: expect.stringMatching(/from Claude/),
+    obstacle: {
+      reason: "This comes from Claude.",
+      nextStep: { type: "take-kind", kind: "claude", paths: ["/chats.json"] },
+    },
   });
-  expect(recognise({ kind: null }).obstacle).toMatch(/no export of Chats/);
-  expect(recognise({ refusal: "Choose EDN." }).obstacle).toBe("Choose EDN.");
+  expect(recognise({ kind: null }).obstacle?.reason).toMatch(/no export of Chats/);
+  expect(recognise({ refusal: ROAM_JSON }).obstacle).toBe(ROAM_JSON);
 });

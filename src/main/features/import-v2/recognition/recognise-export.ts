@@ -1,17 +1,33 @@
-import { extname } from "node:path";
+import { dirname } from "node:path";
 import type { PathNode } from "../../../../../shared/channels/filesystem.ts";
 import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import type {
   ExportContents,
   RecognisedExport,
   Recognition,
+  RefusedFiles,
 } from "../../../../../shared/imports/recognition.ts";
+import { advise, NEEDS_FOLDER, type Refusal, refuseFile } from "../../../../../shared/imports/refusal.ts";
 import { readsSingleFiles } from "../archives/needs-file.ts";
 import { listNames } from "../shared/list-names.ts";
+import {
+  explainPacked,
+  explainRefusal,
+  findRefusal,
+  isPackedOtherwise,
+  nameEndings,
+} from "./explain-refusal.ts";
 import { isMainOf, takeExportFolder } from "./export-folder.ts";
 import { type ExportNode, isUnseen, listBelow, listFiles } from "./export-node.ts";
 import { isOfType } from "./is-of-type.ts";
-import { type Findings, isOfFolders, isProvenFor, takeOwnFiles, type Wanted } from "./own-files.ts";
+import {
+  type Findings,
+  isOfFolders,
+  isPartOfFolder,
+  isProvenFor,
+  takeOwnFiles,
+  type Wanted,
+} from "./own-files.ts";
 
 /** Of one account, the older ones are no longer wanted. */
 const MOST_EXPORTS = 6;
@@ -51,8 +67,22 @@ class ExportRecogniser {
     const isTaken = new Set(taken);
     const files = chosen.flatMap(listFiles).filter((file) => !isTaken.has(file));
     if (files.length === 0) return found;
-    const refused = { name: chosen[0]!.name, reason: explainOthers(files), fileCount: files.length };
-    return { exports: [{ ...only, refused: [refused] }] };
+    return { exports: [{ ...only, refused: this.#explainOthers(files, chosen) }] };
+  }
+
+  #explainOthers(files: readonly ExportNode[], chosen: readonly ExportNode[]): readonly RefusedFiles[] {
+    if (chosen.some(({ isDirectory }) => isDirectory)) {
+      const nextStep = { type: "take-all", paths: chosen.map(({ path }) => path) } as const;
+      return [{ name: chosen[0]!.name, reason: tellOthers(files), nextStep, fileCount: files.length }];
+    }
+    const byRefusal = Map.groupBy(files, (file) => explainRefusal(file, this.#findings));
+    return [...byRefusal].map(([refusal, group]) => {
+      const told =
+        refusal === NEEDS_FOLDER
+          ? advise(tellOthers(group), "Drop the folder to import everything.")
+          : refusal;
+      return { name: group[0]!.name, ...told, fileCount: group.length };
+    });
   }
 
   #find(chosen: readonly ExportNode[]): Recognition {
@@ -200,44 +230,67 @@ class ExportRecogniser {
     return isProvenFor(this.#importer, file, this.#findings);
   }
 
-  #explain(chosen: ExportNode): string {
-    const { name, supportsDirectory, guide } = this.#importer;
-    const known = findRefusal([chosen], this.#findings) ?? this.#findOtherKind(chosen);
+  #explain(chosen: ExportNode): Refusal {
+    const known = findRefusal(chosen, this.#findings) ?? this.#findOtherKind(chosen);
     if (known) return known;
     if (chosen.isArchive && !canBePacked(this.#importer)) {
-      return "This has to be chosen where it lies, not as an archive.";
+      return advise("Kestrune can’t take this out of an archive.", "Choose it where it lies.");
     }
     if (chosen.isDirectory) return this.#explainFolder(chosen);
     if (isPackedOtherwise(chosen.name)) return explainPacked(chosen.name);
-    if (supportsDirectory === true) {
-      return `An export of ${name} is a folder. Choose the one that this file is in.`;
+    if (this.#needsFolder(chosen)) {
+      return { ...NEEDS_FOLDER, nextStep: { type: "take-folder", path: dirname(chosen.path) } };
     }
-    const folder = supportsDirectory ? "a folder, or " : "";
-    if (!guide.mainFile) return `Choose ${folder}a file that ends in ${this.#listTypes()}.`;
-    return `An export of ${name} is ${folder}a file that ends in ${this.#listTypes()}.`;
+    const refusal = refuseFile(chosen.name);
+    return refusal === NEEDS_FOLDER ? this.#explainFile(chosen) : refusal;
+  }
+
+  #needsFolder(file: ExportNode): boolean {
+    const { supportsDirectory, guide } = this.#importer;
+    if (supportsDirectory !== true) return false;
+    return guide.mainFile ? isPartOfFolder(file, this.#importer, this.#findings) : this.#isSupported(file);
+  }
+
+  #explainFile({ name: fileName }: ExportNode): Refusal {
+    const { name, supportsDirectory } = this.#importer;
+    const wanted = [
+      ...(supportsDirectory ? ["a folder"] : []),
+      ...(supportsDirectory === true ? [] : [`a file that ends in ${this.#listTypes()}`]),
+    ];
+    return advise(`“${fileName}” doesn’t come from ${name}.`, `Choose ${wanted.join(", or ")}.`);
   }
 
   /** For who has chosen the export of another service. */
-  #findOtherKind(chosen: ExportNode): string | undefined {
+  #findOtherKind(chosen: ExportNode): Refusal | undefined {
     for (const file of listBelow(chosen).files) {
       const { path, name } = file;
       const proof = this.#findings.proofs.get(path);
       if (!proof || !("kind" in proof) || this.#isProven(file)) continue;
       const other = IMPORTABLE_DATASOURCES.find(({ id }) => id === proof.kind);
-      if (other) return `This comes from ${other.name}. Choose “Another kind” to import it.`;
-      if (path === chosen.path) return `“${name}” is no export of ${this.#importer.name}.`;
+      if (other) {
+        const nextStep = { type: "take-kind", kind: other.id, paths: [chosen.path] } as const;
+        return { reason: `This comes from ${other.name}.`, nextStep };
+      }
+      if (path === chosen.path) {
+        return advise(`“${name}” is no export of ${this.#importer.name}.`, "Choose another file.");
+      }
     }
     return undefined;
   }
 
-  #explainFolder({ children = [], isArchive }: ExportNode): string {
+  #explainFolder({ children = [], isArchive }: ExportNode): Refusal {
     const { name, guide } = this.#importer;
     const what = isArchive ? "archive" : "folder";
-    if (children.length === 0) return `This ${what} is empty, or Kestrune may not read it.`;
+    const another = "Choose another one.";
+    if (children.length === 0) return advise(`This ${what} is empty, or Kestrune may not read it.`, another);
     const packed = children.find((each) => isPackedOtherwise(each.name, isArchive));
     if (packed) return explainPacked(packed.name);
-    if (!guide.mainFile) return `This ${what} has no file that ends in ${this.#listTypes()}.`;
-    return `There is no export of ${name} in this ${what}: it has no ${guide.mainFile.name}.`;
+    if (!guide.mainFile)
+      return advise(`This ${what} has no file that ends in ${this.#listTypes()}.`, another);
+    return advise(
+      `There is no export of ${name} in this ${what}: it has no ${guide.mainFile.name}.`,
+      another,
+    );
   }
 
   #listTypes(): string {
@@ -248,43 +301,14 @@ class ExportRecogniser {
 const byAge = (one: RecognisedExport, other: RecognisedExport) =>
   Number(other.updatedAt) - Number(one.updatedAt);
 
-/** What is known of the content of something that nothing here reads. */
-export function findRefusal(chosen: readonly ExportNode[], { proofs }: Findings): string | undefined {
-  for (const { path } of chosen.flatMap((each) => listBelow(each).files)) {
-    const proof = proofs.get(path);
-    if (proof && "refusal" in proof) return proof.refusal;
-  }
-  return undefined;
-}
-
-/** Archives that can't be opened here; within another archive, no archive can. */
-export const isPackedOtherwise = (name: string, isInArchive = false): boolean =>
-  /\.(rar|7z|tar|t?gz|bz2|xz)$/i.test(name) || (isInArchive && /\.zip$/i.test(name));
-
 const MOST_NAMED = 3;
-const MOST_ENDINGS = 2;
 
-/** For files that an import of one kind doesn't take. */
-function explainOthers(files: readonly ExportNode[]): string {
+/** "“a.jpg” stays out", for files that an import of one kind doesn't take. */
+function tellOthers(files: readonly ExportNode[]): string {
   const count = files.length;
   if (count > MOST_NAMED) return `${count.toLocaleString("en")} files stay out${nameEndings(files)}.`;
   return `${listNames(files.map(({ name }) => name))} ${count === 1 ? "stays" : "stay"} out.`;
 }
-
-/** " (.jpg, .html and others)", the most frequent first. Nothing for files without an ending. */
-export function nameEndings(files: readonly ExportNode[]): string {
-  const byEnding = Map.groupBy(files, ({ name }) => extname(name).toLowerCase());
-  const endings = [...byEnding]
-    .filter(([ending]) => ending !== "")
-    .toSorted(([, one], [, other]) => other.length - one.length)
-    .map(([ending]) => ending);
-  if (endings.length === 0) return "";
-  const shown = endings.slice(0, MOST_ENDINGS);
-  return ` (${shown.join(", ")}${byEnding.size > shown.length ? " and others" : ""})`;
-}
-
-export const explainPacked = (name: string): string =>
-  `“${name}” is packed in a way that Kestrune can't open. Unpack it, and choose what you get.`;
 
 const PICTURE = /\.(png|jpe?g|webp|gif|heic|avif|bmp|tiff?|svg)$/i;
 const RECORDING = /\.(wav|mp3|m4a|ogg|opus|flac|aac|mp4|mov|webm)$/i;

@@ -1,6 +1,6 @@
 import { RECORD_SET_CANDIDATE_EXTENSIONS } from "../plugins/filesystem/classification/sniff-record-set.ts";
 import type { ExportNode } from "./export-node.ts";
-import { type Findings, isProvenFor, type Wanted } from "./own-files.ts";
+import { type Findings, isPartOfFolder, isProvenFor, type Wanted } from "./own-files.ts";
 import { recogniseExport } from "./recognise-export.ts";
 
 /** What speaks for an importer, the most telling first. */
@@ -37,7 +37,7 @@ function weigh(file: ExportNode, importer: Wanted, findings: Findings): Evidence
   const { guide, supportedTypes } = importer;
   const isProven = isProvenFor(importer, file, findings);
   if (exports.length === 0) {
-    if (!isPartOf(file, importer, findings)) return undefined;
+    if (!isPartOfFolder(file, importer, findings)) return undefined;
     return isProven ? "content" : "main file";
   }
   if (guide.mainFile) {
@@ -47,11 +47,4 @@ function weigh(file: ExportNode, importer: Wanted, findings: Findings): Evidence
   // Whoever exports records may add documents to them, but not the other way round.
   const isOfRecords = supportedTypes.some((type) => RECORD_SET_CANDIDATE_EXTENSIONS.has(type));
   return isOfRecords ? "kind of records" : "kind of file";
-}
-
-/** Whether it belongs to an export that only its whole folder can bring in. */
-function isPartOf(file: ExportNode, importer: Wanted, findings: Findings): boolean {
-  if (findings.proofs.has(file.path)) return isProvenFor(importer, file, findings);
-  const { mainFile } = importer.guide;
-  return mainFile !== undefined && !mainFile.folderOf && mainFile.pattern.test(file.name);
 }

@@ -7,6 +7,8 @@ import type {
   RefusedFiles,
   SortedExports,
 } from "../../../../../shared/imports/recognition.ts";
+import { advise, type Refusal } from "../../../../../shared/imports/refusal.ts";
+import { SystemCapabilities } from "../../../services/platform-capabilities/system-capabilities.ts";
 import { findArchive } from "../archives/find-archive.ts";
 import { type ExportNode, listFiles } from "./export-node.ts";
 import { findProgramFolder } from "./find-program-folder.ts";
@@ -30,15 +32,20 @@ const IMPORTERS: readonly Wanted[] = IMPORTABLE_DATASOURCES.map(({ id, name, imp
 const MOST_ARCHIVES = 50;
 const PATIENCE_MS = 3_000;
 
+const NOTHING_THERE = advise("There is nothing at this path.", "Choose the file or folder anew.");
+const NOT_ALLOWED: Refusal = {
+  reason: "macOS doesn’t let Kestrune read this yet.",
+  nextStep: { type: "allow-access" },
+};
+
 /** Finds out what the paths hold for one importer, or why there is nothing. Reads whole folders: for threads of their own. */
 export async function recognise({ paths, kind }: RecognitionRequest): Promise<Recognition> {
   const importer = IMPORTERS.find(({ id }) => id === kind);
   if (!importer) throw new Error(`Nothing here imports "${kind}"`);
-  const { chosen, damaged, findings } = await lookAt(
+  const { chosen, unreadable, findings } = await lookAt(
     paths.map((path) => findProgramFolder(path, [importer])),
   );
-  if (chosen.length === 0)
-    return { exports: [], obstacle: damaged[0]?.reason ?? "There is nothing at this path." };
+  if (chosen.length === 0) return { exports: [], obstacle: unreadable[0] ?? NOTHING_THERE };
   const inParts = await recogniseParts(chosen, { kind, findings });
   if (inParts) return inParts;
   const found = tellWhy(recogniseExport(chosen, importer, findings), chosen, { kind, findings });
@@ -105,13 +112,15 @@ function tellWhy(
 
 /** Finds out what each of the paths is, and where each file belongs. For threads of their own, as well. */
 export async function sortOut(paths: readonly string[]): Promise<SortedExports> {
-  const { chosen, damaged, findings } = await lookAt(paths.map((path) => findProgramFolder(path, IMPORTERS)));
+  const { chosen, unreadable, findings } = await lookAt(
+    paths.map((path) => findProgramFolder(path, IMPORTERS)),
+  );
   const folders = chosen.filter(({ isDirectory, isArchive }) => isDirectory && !isArchive);
   const packed = await lookAt(folders.flatMap(listArchivesIn), performance.now() + PATIENCE_MS);
   const archives: OpenedArchives = new Map(packed.chosen.map((archive) => [archive.path, archive]));
   const proofs = new Map([...findings.proofs, ...packed.findings.proofs]);
   const sorted = sortExports(chosen, IMPORTERS, { ...findings, proofs }, archives);
-  return { ...sorted, refused: [...sorted.refused, ...damaged] };
+  return { ...sorted, refused: [...sorted.refused, ...unreadable] };
 }
 
 const withoutRefused = ({ refused: _, ...found }: RecognisedExport): RecognisedExport => found;
@@ -125,13 +134,13 @@ const listArchivesIn = (folder: ExportNode): string[] =>
 
 interface Looked {
   readonly chosen: readonly ExportNode[];
-  readonly damaged: readonly RefusedFiles[];
+  readonly unreadable: readonly RefusedFiles[];
   readonly findings: Findings;
 }
 
 async function lookAt(paths: readonly string[], until = Number.POSITIVE_INFINITY): Promise<Looked> {
   const chosen: ExportNode[] = [];
-  const damaged: RefusedFiles[] = [];
+  const unreadable: RefusedFiles[] = [];
   const proofs = new Map<string, Proof>();
   let shownInNotes: ReadonlySet<string> | undefined = new Set<string>();
   for (const path of paths) {
@@ -139,16 +148,30 @@ async function lookAt(paths: readonly string[], until = Number.POSITIVE_INFINITY
     const name = path.split(/[\\/]/).findLast(Boolean) ?? path;
     try {
       const node = await lookAtPath(path);
+      if (isRefusedByMac(path, node)) {
+        unreadable.push({ name, ...NOT_ALLOWED, fileCount: 1 });
+        continue;
+      }
       if (!node) continue;
       chosen.push(node);
       for (const [file, proof] of await proveFiles(node)) proofs.set(file, proof);
       const shown = await findShownFiles(node);
       shownInNotes = shown && shownInNotes && new Set([...shownInNotes, ...shown]);
     } catch (error) {
-      if (!findArchive(path)) throw error;
-      const reason = `“${name}” can't be opened. It may be damaged, or not wholly downloaded.`;
-      damaged.push({ name, reason, fileCount: 1 });
+      const isRefused = isRefusedByMac(path);
+      if (!isRefused && !findArchive(path)) throw error;
+      unreadable.push({ name, ...(isRefused ? NOT_ALLOWED : explainDamage(name)), fileCount: 1 });
     }
   }
-  return { chosen, damaged, findings: { proofs, shownInNotes } };
+  return { chosen, unreadable, findings: { proofs, shownInNotes } };
+}
+
+const explainDamage = (name: string): Refusal =>
+  advise(`“${name}” can't be opened. It may be damaged, or not wholly downloaded.`, "Download it again.");
+
+/** What the user hasn't allowed yet looks like an empty folder, or can't even be looked at. */
+function isRefusedByMac(path: string, node?: ExportNode): boolean {
+  if (process.platform !== "darwin" || node?.isArchive) return false;
+  const isReadable = node?.isDirectory ? node.children!.length > 0 : node?.size === 0;
+  return !isReadable && SystemCapabilities.isRefused(findArchive(path)?.zipPath ?? path);
 }

@@ -1,5 +1,6 @@
 import { basename, dirname, sep } from "node:path";
 import { MARKDOWN } from "../../../../../shared/datasources/sources/markdown.ts";
+import type { Refusal } from "../../../../../shared/imports/refusal.ts";
 import { isMainOf, takeExportFolder } from "./export-folder.ts";
 import { type ExportNode, isUnseen, listFiles } from "./export-node.ts";
 import { gatherParts, OLDER_PART } from "./gather-parts.ts";
@@ -31,7 +32,7 @@ export interface Remainder {
   readonly of: ExportNode;
   readonly files: readonly ExportNode[];
   /** Where it isn't merely that nobody reads them. */
-  readonly reason?: string;
+  readonly refusal?: Refusal;
 }
 
 export interface SharedFiles {
@@ -135,7 +136,7 @@ class Sharing implements SharedFiles {
     const paths = parts.map(({ path }) => path);
     this.shares.push({ paths, name: parts[0]!.name, importers: [importer], files });
     for (const part of olderParts) {
-      this.remainders.push({ of: part, files: this.#take(filesOf([part])), reason: OLDER_PART });
+      this.remainders.push({ of: part, files: this.#take(filesOf([part])), refusal: OLDER_PART });
     }
     this.#takenPlaces.push(...[...parts, ...olderParts, ...lists].map(({ path }) => path));
   }

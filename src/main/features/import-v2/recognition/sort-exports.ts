@@ -1,15 +1,16 @@
 import { extname } from "node:path";
+import { FILESYSTEM } from "../../../../../shared/datasources/sources/filesystem.ts";
 import type {
   PossibleKind,
   RefusedFiles,
   SortedExport,
   SortedExports,
 } from "../../../../../shared/imports/recognition.ts";
-import { explainRefusal, explainUnpacked } from "./explain-refusal.ts";
+import { advise, NEEDS_FOLDER, type Refusal, refuseFile } from "../../../../../shared/imports/refusal.ts";
+import { explainRefusal, explainUnpacked, isPackedOtherwise, nameEndings } from "./explain-refusal.ts";
 import { type ExportNode, listFiles } from "./export-node.ts";
 import { gatherParts, OLDER_PART } from "./gather-parts.ts";
 import { type Findings, isOfAnyFiles, isOfDocuments, takeOwnFiles, type Wanted } from "./own-files.ts";
-import { isPackedOtherwise, nameEndings } from "./recognise-export.ts";
 import { recogniseKinds } from "./recognise-kinds.ts";
 import { type OpenedArchives, type Remainder, type Share, shareOut } from "./share-out.ts";
 
@@ -69,7 +70,7 @@ class Sorter {
       fileCount: [...parts, ...lists].flatMap(listFiles).length,
     });
     for (const part of olderParts) {
-      this.#refused.push({ name: part.name, reason: OLDER_PART, fileCount: listFiles(part).length });
+      this.#refused.push({ name: part.name, ...OLDER_PART, fileCount: listFiles(part).length });
     }
     return [...parts, ...olderParts, ...lists];
   }
@@ -123,31 +124,29 @@ class Sorter {
   }
 
   #describeRefusal(node: ExportNode): RefusedFiles {
-    const reason = explainRefusal(node, this.#findings);
-    return { name: node.name, reason, fileCount: listFiles(node).length };
+    return { name: node.name, ...explainRefusal(node, this.#findings), fileCount: listFiles(node).length };
   }
 
   /** Somebody may have dropped thousands of photos. */
   #joinRefused(): readonly RefusedFiles[] {
-    const files = this.#unreadable;
-    if (files.length <= MOST_NAMED)
-      return [...this.#refused, ...files.map((file) => this.#describeRefusal(file))];
-    const count = files.length.toLocaleString("en");
-    const reason = `There is nothing in these ${count} files${nameEndings(files)} that Kestrune can import.`;
-    return [...this.#refused, { name: files[0]!.name, reason, fileCount: files.length }];
+    const byRefusal = Map.groupBy(this.#unreadable, ({ name }) => refuseFile(name));
+    const joined = [...byRefusal].flatMap(([refusal, files]) => {
+      if (files.length <= MOST_NAMED) return files.map((file) => this.#describeRefusal(file));
+      const told = refusal === NEEDS_FOLDER ? explainMany(files) : refusal;
+      return [{ name: files[0]!.name, ...told, fileCount: files.length }];
+    });
+    return [...this.#refused, ...joined];
   }
 
-  #explain({ of, files, reason: knownReason }: Remainder): readonly RefusedFiles[] {
-    if (knownReason) return [{ name: of.name, reason: knownReason, fileCount: files.length }];
+  #explain({ of, files, refusal }: Remainder): readonly RefusedFiles[] {
+    if (refusal) return [{ name: of.name, ...refusal, fileCount: files.length }];
     const [known, others] = [true, false].map((isKnown) =>
       files.filter((file) => isKnownRefusal(file, this.#findings, of.isArchive) === isKnown),
     ) as [ExportNode[], ExportNode[]];
     const told = known.map((file) => this.#describeRefusal(file));
     if (others.length === 0) return told;
-    const reason = of.isArchive
-      ? explainUnpacked(of.name, others)
-      : `${others.length === 1 ? "1 file stays" : `${others.length.toLocaleString("en")} files stay`} out${nameEndings(others)}, since no note shows ${others.length === 1 ? "it" : "them"}.`;
-    return [...told, { name: of.name, reason, fileCount: others.length }];
+    const why = of.isArchive ? explainUnpacked(of.name, others) : explainUnshown(of, others);
+    return [...told, { name: of.name, ...why, fileCount: others.length }];
   }
 
   /** How many files each kind would leave out, if somebody chose it for everything. */
@@ -174,6 +173,22 @@ class Sorter {
       .filter(({ taken }) => taken.length > 0)
       .map(({ importer, taken }) => ({ kind: importer.id, leftOutCount: files.length - taken.length }));
   }
+}
+
+const explainMany = (files: readonly ExportNode[]): Refusal =>
+  advise(
+    `These ${files.length.toLocaleString("en")} files${nameEndings(files)} come in only with their folder.`,
+    "Drop the folder.",
+  );
+
+/** For what lies among notes. */
+function explainUnshown({ path }: ExportNode, files: readonly ExportNode[]): Refusal {
+  const [stay, them] =
+    files.length === 1 ? ["1 file stays", "it"] : [`${files.length.toLocaleString("en")} files stay`, "them"];
+  return {
+    reason: `${stay} out${nameEndings(files)}, since no note shows ${them}.`,
+    nextStep: { type: "take-kind", kind: FILESYSTEM.id, paths: [path] },
+  };
 }
 
 const MANY_PLACES = 50;

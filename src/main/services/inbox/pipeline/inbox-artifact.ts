@@ -1,4 +1,4 @@
-import type { RefusedFiles } from "../../../../../shared/imports/recognition.ts";
+import type { LeftOutFiles } from "../../../../../shared/imports/import-input.ts";
 import type { UnpackedSource } from "../../../features/import-v2/archives/unpacked-source.ts";
 
 /** A file of the inbox that is ready to be imported. */
@@ -13,7 +13,7 @@ export interface InboxArtifact {
   /** The name that the importer gives to the account whose export it is. */
   readonly account?: string;
   /** What of the archive its importer doesn't take. */
-  readonly leftOut?: readonly RefusedFiles[];
+  readonly leftOut?: readonly LeftOutFiles[];
 }
 
 export type InboxDetection =

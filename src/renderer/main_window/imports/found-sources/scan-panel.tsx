@@ -51,7 +51,7 @@ export function ScanPanel({ scan }: { scan: LatestScan | null }) {
             exports are not looked into: drop them onto this window as they are.
           </>
         ) : (
-          "Kestrune can look through your folders for mail, calendars, contacts and notes. Nothing leaves this computer."
+          "Kestrune can look through your folders for calendars, contacts, mail archives (.mbox, .pst) and notes from Apple, Evernote and Roam. Nothing leaves this computer."
         )}
       </p>
       {scan ? (

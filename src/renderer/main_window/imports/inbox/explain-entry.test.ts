@@ -3,12 +3,12 @@ import type { InboxEntry } from "../../../../../shared/inbox/inbox-status.ts";
 import { explainEntry, listTogether } from "./explain-entry.ts";
 
 it.each([
-  ['unsupported extension ".mp3"', "Kestrune can’t import .mp3 files."],
+  ['unsupported extension ".mp3"', "This comes in only with its folder. Drop the folder."],
   ['unsupported extension ".csv"', "Its name doesn’t tell what it is. Import it yourself."],
-  ['unsupported extension "(none)"', "Its name has no ending that tells what it is."],
+  ['unsupported extension "(none)"', "Its name doesn’t tell what it is. Import it yourself."],
   [
     'archive extraction failed: Failed to decode entry "a" in "/inbox/a.zip" (archive may be encrypted or corrupt): ?',
-    "It is damaged, or protected by a password.",
+    "It is damaged, or protected by a password. Download it again, or unpack it yourself.",
   ],
   [
     "No Word documents could be imported. letter.docx: Failed to read DOCX archive: End of central directory not found.",
@@ -17,7 +17,7 @@ it.each([
   ["Failed to parse shard conversations.json: The file breaks off.", "The file breaks off."],
   ["Import launch failed: Import queue full (100 queued).", "Too many others were waiting already."],
 ])("explains %s", (reason, explanation) => {
-  expect(explainEntry({ reason })).toBe(explanation);
+  expect(explainEntry({ reason, path: "/inbox/song.mp3" })).toBe(explanation);
 });
 
 it("has the parts of an export imported together", () => {

@@ -1,12 +1,13 @@
+import { type Refusal, refuseFile, tellBesideButton } from "../../../../../shared/imports/refusal.ts";
 import type { InboxEntry } from "../../../../../shared/inbox/inbox-status.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { explainDocument, withoutPreamble } from "../describe-end.ts";
 import { nameOfPath } from "../recognise-export.ts";
 
-const HARMFUL = "as archives do that mean harm.";
+const HARMFUL = "as archives do that mean harm. Get it anew from where it comes from.";
 
 /** Several kinds of sources come in such files, and their content has not told enough. */
-const UNDECIDED = /^a bare \.json|no export that is known|^unsupported extension "\.(?:csv|txt)"/;
+const UNDECIDED = /^a bare \.json|no export that is known|^unsupported extension "(?:\.csv|\.txt|\(none\))"/;
 
 const PART = /one part of an export/;
 /** Some tell nothing but their name: "light_metadata-000.zip". */
@@ -14,14 +15,16 @@ const NAME_OF_PART = /^[a-z_]+-\d{3}(?: ?\(\d+\))?\.zip$/i;
 
 /** What stands in the record of a file, and what it means for a person. */
 const REASONS: readonly (readonly [reason: RegExp, explanation: string])[] = [
-  [/^unsupported extension "\(none\)"/, "Its name has no ending that tells what it is."],
-  [/the archive is empty|no extractable files/, "There is nothing in it."],
+  [/the archive is empty|no extractable files/, "There is nothing in it. Download it again."],
   [UNDECIDED, "Its name doesn’t tell what it is. Import it yourself."],
   [/unsafe entry path/, `It would write files elsewhere on this computer, ${HARMFUL}`],
   [/beyond all measure/, `It would take up far more room than an export does, ${HARMFUL}`],
   [PART, "It is one part of an export. Import it yourself, and the others here come with it."],
   [/several exports/, "It holds several exports. Import it yourself, and each becomes a source."],
-  [/encrypted or corrupt|Cannot open archive|^detection error/, "It is damaged, or protected by a password."],
+  [
+    /encrypted or corrupt|Cannot open archive|^detection error/,
+    "It is damaged, or protected by a password. Download it again, or unpack it yourself.",
+  ],
   [/^interrupted$/, "Kestrune was closed before it was imported."],
   [/queue (?:is )?full/, "Too many others were waiting already."],
   [/^Import cancelled$/, "Its import was cancelled."],
@@ -30,15 +33,22 @@ const REASONS: readonly (readonly [reason: RegExp, explanation: string])[] = [
   [/^The file has changed since/, "It was changed meanwhile, and counts as a new file."],
 ];
 
-/** Why a file was not imported. */
-export function explainEntry({ reason }: Pick<InboxEntry, "reason">): string {
+/** Why a file was not imported, and what helps where it can't simply be tried again. */
+export function explainEntry(entry: Pick<InboxEntry, "reason" | "path">): string {
+  const { reason } = entry;
   const text = reason ?? "";
   const explanation = REASONS.find(([pattern]) => pattern.test(text))?.[1];
   if (explanation) return explanation;
-  const [, ending] = /^unsupported extension "(.+)"/.exec(text) ?? [];
-  if (ending) return `Kestrune can’t import ${ending} files.`;
+  const refusal = findRefusal(entry);
+  if (refusal) return tellBesideButton(refusal);
   return explainDocument(text) ?? explainBriefly(new Error(withoutPreamble(text)));
 }
+
+/** For a file of a kind that nothing reads by itself. */
+export const findRefusal = (entry: Pick<InboxEntry, "reason" | "path">): Refusal | undefined =>
+  !needsPerson(entry) && entry.reason?.startsWith("unsupported extension")
+    ? refuseFile(nameOfPath(entry.path))
+    : undefined;
 
 /** Whether only a person can say what it is, or what is to become of it. */
 export const needsPerson = ({ reason }: Pick<InboxEntry, "reason">): boolean =>

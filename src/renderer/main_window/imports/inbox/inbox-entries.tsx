@@ -1,13 +1,14 @@
 import { useMutation } from "@tanstack/react-query";
 import { useRef, useState } from "react";
+import { labelOfStep } from "../../../../../shared/imports/refusal.ts";
 import type { InboxEntry, InboxStatus } from "../../../../../shared/inbox/inbox-status.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { Button } from "../../primitives/button.tsx";
 import { useFocusKept } from "../../primitives/use-focus-kept.ts";
-import { openExports } from "../open-dropped.ts";
+import { openExports, takeStep } from "../open-dropped.ts";
 import { nameOfPath } from "../recognise-export.ts";
 import { TextWithActions } from "../text-with-actions.tsx";
-import { explainEntry, listTogether, needsPerson } from "./explain-entry.ts";
+import { explainEntry, findRefusal, listTogether, needsPerson } from "./explain-entry.ts";
 import { useDismissal, useRetry, useRetryOfAll } from "./use-inbox.ts";
 
 const SHOWN_AT_FIRST = 5;
@@ -58,12 +59,19 @@ interface InboxRowProps {
 function InboxRow({ entry, entries }: InboxRowProps) {
   const { path, status, rowId } = entry;
   const name = nameOfPath(path);
+  const nextStep = findRefusal(entry)?.nextStep;
+  const stepLabel = nextStep && labelOfStep(nextStep);
   return (
     <li className="flex px-3 py-2">
       <TextWithActions
         actions={
           <div className="flex shrink-0 gap-1">
             {needsPerson(entry) && <ImportButton paths={listTogether(entry, entries)} name={name} />}
+            {stepLabel && (
+              <Button size="small" onClick={() => takeStep(nextStep)}>
+                {stepLabel}
+              </Button>
+            )}
             {status === "failed" ? (
               <RetryButton rowId={rowId} name={name} />
             ) : (

@@ -1,5 +1,6 @@
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type { Recognition } from "../../../../../shared/imports/recognition.ts";
+import type { Refusal } from "../../../../../shared/imports/refusal.ts";
 import { type FoundExport, nameOfSource, nameWithoutEnding } from "../recognise-export.ts";
 import { nameFiles, suggestName } from "../suggest-name.ts";
 import { type PlacedRow, placeRows } from "./place-rows.ts";
@@ -9,7 +10,7 @@ import type { SeveralRow } from "./several-draft.ts";
 export interface RowPlan extends Omit<PlacedRow, "targetGuid"> {
   /** How many exports lie there. The latest is imported. */
   readonly exportCount: number;
-  readonly obstacle: string | undefined;
+  readonly obstacle: Refusal | undefined;
   /** The source to update. None for a new one. */
   readonly target: UiDatastore | undefined;
   /** Whether a person has to say where it goes. To guess would double or remove records. */

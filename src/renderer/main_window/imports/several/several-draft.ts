@@ -1,4 +1,5 @@
-import type { SortedExport, SortedExports } from "../../../../../shared/imports/recognition.ts";
+import type { RefusedFiles, SortedExport, SortedExports } from "../../../../../shared/imports/recognition.ts";
+import type { NextStep } from "../../../../../shared/imports/refusal.ts";
 import { Store } from "../../bridge/store.ts";
 import { goTo } from "../../routing/route.ts";
 import { nameOfPath } from "../recognise-export.ts";
@@ -58,7 +59,36 @@ export const changeRow = (row: SeveralRow, change: Partial<SeveralRow>): void =>
 
 /** For what is not wanted, or on its way. */
 export const removeRow = (row: SeveralRow): void =>
-  severalStore.set((draft) => ({ ...draft, rows: draft.rows.filter((each) => !isSame(each, row)) }));
+  severalStore.set((draft) => {
+    const rows = draft.rows.filter((each) => !isSame(each, row));
+    return rows.length > 0 ? { ...draft, rows } : NOTHING;
+  });
+
+/** Does in the list what helps after a refusal. False for what has to be done elsewhere. */
+export function takeStepInRow(row: SeveralRow, step: NextStep): boolean {
+  if (step.type === "take-folder") {
+    const { rows } = severalStore.value;
+    const isThere = rows.some((each) => each.kind === row.kind && keyOf(each) === step.path);
+    if (isThere) removeRow(row);
+    else changeRow(row, { paths: [step.path], name: nameOfPath(step.path) });
+    return true;
+  }
+  if (step.type !== "take-kind" || step.paths.length === 0) return false;
+  const { kind } = step;
+  changeRow(row, { kind, kinds: [kind], possibleKinds: [{ kind, leftOutCount: 0 }], target: undefined });
+  return true;
+}
+
+/** The same for what no row brings. */
+export function takeStepOfRefused({ nextStep }: RefusedFiles): boolean {
+  const { rows, refused } = severalStore.value;
+  if (nextStep.type !== "take-kind") return false;
+  const row = rows.find((each) => keyOf(each) === nextStep.paths.join("\n"));
+  if (!row) return false;
+  changeRow(row, { kind: nextStep.kind, target: undefined });
+  severalStore.set((draft) => ({ ...draft, refused: refused.filter((each) => each.nextStep !== nextStep) }));
+  return true;
+}
 
 /** The same archive can hold several kinds of records. */
 const isSame = (one: SeveralRow, other: SeveralRow): boolean =>

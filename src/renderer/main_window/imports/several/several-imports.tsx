@@ -2,6 +2,7 @@ import { useMutation, useQueries } from "@tanstack/react-query";
 import { Download } from "lucide-react";
 import { type FormEvent, useEffect, useRef } from "react";
 import { FILESYSTEM } from "../../../../../shared/datasources/sources/filesystem.ts";
+import type { RefusedFiles } from "../../../../../shared/imports/recognition.ts";
 import { useStore } from "../../bridge/store.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { useCommands } from "../../palette/commands.ts";
@@ -14,13 +15,15 @@ import { useVault } from "../../queries/vault-context.ts";
 import { goTo } from "../../routing/route.ts";
 import { findImporter } from "../importers.ts";
 import { recognitionOf } from "../look-into-export.ts";
+import { takeStep } from "../open-dropped.ts";
 import { tellLeftOut } from "../price-of-kind.ts";
 import type { FoundExport } from "../recognise-export.ts";
+import { Refused } from "../refused.tsx";
 import { startImport } from "../start-import.ts";
 import { findMadeSource } from "./find-made-source.ts";
 import { byAge } from "./place-rows.ts";
 import { planRows, type RowPlan } from "./plan-rows.ts";
-import { changeRow, removeRow, type SeveralRow, severalStore } from "./several-draft.ts";
+import { changeRow, removeRow, type SeveralRow, severalStore, takeStepOfRefused } from "./several-draft.ts";
 import { SeveralRowFields } from "./several-row.tsx";
 
 /** A row for each of the exports that were chosen together, and one button for all. */
@@ -89,8 +92,8 @@ export function SeveralImports() {
   );
   return (
     <Screen
-      title={`Import ${countOf(rows.length, "export")}`}
-      description="Each becomes a new source, or brings one up to date."
+      title={rows.length > 0 ? `Import ${countOf(rows.length, "export")}` : "This can’t be imported as it is"}
+      description={rows.length > 0 && "Each becomes a new source, or brings one up to date."}
       width="text"
     >
       <form ref={form} onSubmit={submit} className="flex flex-col gap-5">
@@ -109,19 +112,27 @@ export function SeveralImports() {
             <h2 id="refused" className="mb-1 font-medium">
               Left out
             </h2>
-            <ul className="text-text-secondary wrap-anywhere">
-              {refused.map(({ name, reason }) => (
-                <li key={`${name} ${reason}`}>{reason.includes(name) ? reason : `${name}: ${reason}`}</li>
+            <ul className="text-text-secondary">
+              {refused.map((each) => (
+                <li key={`${each.name} ${each.reason}`} className="flex py-0.5">
+                  <Refused
+                    refusal={each}
+                    name={each.name}
+                    onStep={(step) => takeStepOfRefused(each) || takeStep(step)}
+                  />
+                </li>
               ))}
             </ul>
           </section>
         )}
         {start.isError && <Problem what="Not all imports could be started." error={start.error} />}
-        <div>
-          <Button type="submit" kind="primary" disabled={!isReady} busy={start.isPending}>
-            {label}
-          </Button>
-        </div>
+        {rows.length > 0 && (
+          <div>
+            <Button type="submit" kind="primary" disabled={!isReady} busy={start.isPending}>
+              {label}
+            </Button>
+          </div>
+        )}
       </form>
     </Screen>
   );
@@ -143,10 +154,15 @@ function startPlanned({ row, importer, found, target, name, perFileNames }: RowP
 }
 
 /** Of a folder that several rows share, only what none of them brings stays out. */
-function withRowsRefusal(found: FoundExport, { kind, possibleKinds, name }: SeveralRow): FoundExport {
+function withRowsRefusal(found: FoundExport, { kind, possibleKinds, name, paths }: SeveralRow): FoundExport {
   const { refused: _, ...file } = found;
   const fileCount = possibleKinds.find((each) => each.kind === kind)?.leftOutCount ?? 0;
   if (fileCount === 0) return file;
-  const reason = `${tellLeftOut(fileCount)}.`;
-  return { ...file, refused: [{ name, reason, fileCount }] };
+  const refused: RefusedFiles = {
+    name,
+    reason: `${tellLeftOut(fileCount)}.`,
+    nextStep: { type: "take-all", paths },
+    fileCount,
+  };
+  return { ...file, refused: [refused] };
 }

@@ -9,9 +9,11 @@ import { kindOf } from "../../sources/datasource-kinds.ts";
 import { FilesMode } from "../files-mode.tsx";
 import { findImporter } from "../importers.ts";
 import { NAME_TAKEN } from "../new-source-fields.tsx";
+import { takeStep } from "../open-dropped.ts";
 import { nameWithPrice } from "../price-of-kind.ts";
+import { Refused } from "../refused.tsx";
 import type { RowPlan } from "./plan-rows.ts";
-import { changeRow, removeRow } from "./several-draft.ts";
+import { changeRow, removeRow, takeStepInRow } from "./several-draft.ts";
 
 const NEW_SOURCE = "new";
 const TOGETHER = "together";
@@ -30,7 +32,7 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
   const isNew = !target && !isOpen && !isJoining && (found !== undefined || updatable.length === 0);
   const { icon: Icon } = importer ? kindOf(importer.id) : { icon: FileQuestionMark };
   const files = row.paths.length > 1 ? countOf(row.paths.length, "file") : row.name;
-  const obstacle = error ? explainBriefly(error) : plan.isNameTaken ? NAME_TAKEN : plan.obstacle;
+  const mistake = error ? explainBriefly(error) : plan.isNameTaken ? NAME_TAKEN : undefined;
   const kinds = row.possibleKinds.filter(({ kind }) => findImporter(kind));
   return (
     <li className="flex items-start gap-3 px-3 py-3">
@@ -47,7 +49,12 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
             {isLooking && ", looking into it…"}
           </span>
         </p>
-        {obstacle && <p className="mb-1 text-accent-destructive wrap-anywhere">{obstacle}</p>}
+        {mistake && <p className="mb-1 text-accent-destructive wrap-anywhere">{mistake}</p>}
+        {!mistake && plan.obstacle && (
+          <div className="mb-1 flex text-accent-destructive">
+            <Refused refusal={plan.obstacle} onStep={(step) => takeStepInRow(row, step) || takeStep(step)} />
+          </div>
+        )}
         <div className="flex flex-wrap items-center gap-2">
           {kinds.length > 1 ? (
             <Select

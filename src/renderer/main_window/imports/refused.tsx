@@ -1,0 +1,36 @@
+import {
+  labelOfStep,
+  type NextStep,
+  type Refusal,
+  tellBesideButton,
+} from "../../../../shared/imports/refusal.ts";
+import { Button } from "../primitives/button.tsx";
+import { takeStep } from "./open-dropped.ts";
+import { TextWithActions } from "./text-with-actions.tsx";
+
+interface RefusedProps {
+  readonly refusal: Refusal;
+  /** Of the file or folder, where the reason might be that of another one. */
+  readonly name?: string;
+  readonly onStep?: (step: NextStep) => void;
+}
+
+/** Why something isn't imported, with a button for what Kestrune can do about it. */
+export function Refused({ refusal, name, onStep = takeStep }: RefusedProps) {
+  const { reason, nextStep } = refusal;
+  const label = labelOfStep(nextStep);
+  const text = tellBesideButton(refusal);
+  return (
+    <TextWithActions
+      actions={
+        label && (
+          <Button size="small" onClick={() => onStep(nextStep)}>
+            {label}
+          </Button>
+        )
+      }
+    >
+      <p className="wrap-anywhere">{name && !reason.includes(name) ? `${name}: ${text}` : text}</p>
+    </TextWithActions>
+  );
+}
