@@ -18,7 +18,7 @@ interface ExportCardProps {
 
 /** What was recognised as an export, and what is in it. */
 export function ExportCard({ importer, found, isInside, isPerFile }: ExportCardProps) {
-  const { name, updatedAt, contents, isCertain, isDirectory, files, refused = [] } = found;
+  const { name, folderName, updatedAt, contents, isCertain, isDirectory, files, refused = [] } = found;
   const Icon = isDirectory ? (isCertain ? FolderCheck : Folder) : isCertain ? FileCheck : FileText;
   const size = contents ? formatBytes(contents.totalBytes) : "Very large";
   return (
@@ -40,7 +40,7 @@ export function ExportCard({ importer, found, isInside, isPerFile }: ExportCardP
         </p>
         {refused.map((each) => (
           <div key={`${each.name} ${each.reason}`} className="mt-1 flex text-text-secondary">
-            <Refused refusal={each} name={each.name} />
+            <Refused refusal={each} {...(![name, folderName].includes(each.name) && { name: each.name })} />
           </div>
         ))}
         {contents && <Contents importer={importer} contents={contents} />}

@@ -165,12 +165,13 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
     : isNoPath
       ? "Enter the whole path, beginning with “/” or a drive’s letter."
       : obstacle && tellBesideButton(obstacle);
+  const nextStep = failure || isNoPath ? undefined : obstacle?.nextStep;
+  // What was chosen has to give way to what lies on this computer.
+  const isAboutHomes = nextStep?.type === "take-kind" && nextStep.kind === importer.id;
   const onStep = (step: NextStep) => {
-    if (step.type === "take-folder") changeDraft({ paths: [step.path] });
-    else if (step.type === "take-kind" && step.kind === importer.id) {
-      // What was chosen is of no use here.
-      changeDraft({ paths: homes.length === 1 ? [homes[0]!.path] : [] });
-    } else takeStep(step);
+    if (isAboutHomes) changeDraft({ paths: homes.length === 1 ? [homes[0]!.path] : [] });
+    else if (step.type === "take-folder") changeDraft({ paths: [step.path] });
+    else takeStep(step);
   };
   return (
     <Screen
@@ -189,7 +190,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
           importer={importer}
           paths={draft.paths}
           error={error ?? null}
-          nextStep={failure || isNoPath ? undefined : obstacle?.nextStep}
+          nextStep={isAboutHomes && homes.length === 0 ? undefined : nextStep}
           onStep={onStep}
           choosing={choice.isPending ? choice.variables : undefined}
           onChoose={(choosable) => choice.mutate(choosable)}

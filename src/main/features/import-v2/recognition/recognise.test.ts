@@ -1,6 +1,6 @@
 import { mkdirSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { tellRefusal } from "../../../../../shared/imports/refusal.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { type PackedFile, pack } from "../archives/testing/pack.ts";
@@ -57,6 +57,16 @@ it.each<[string, string, Content, RegExp]>([
   const { exports, refused } = await sortOut([join(folder, name)]);
   expect([exports, refused]).toMatchObject([[], [{ name, fileCount: 1 }]]);
   expect(tellRefusal(refused[0]!)).toMatch(reason);
+});
+
+it("leads to the settings of macOS for what these don't allow yet", async () => {
+  const platform = vi.spyOn(process, "platform", "get").mockReturnValue("darwin");
+  onTestFinished(() => platform.mockRestore());
+  // A file in a folder's place stands for a refusal: the tests may run as root, whom modes don't stop.
+  const paths = [join(write({ Library: "-" }), "Library/chat.db")];
+  const refusal = { reason: "macOS doesn’t let Kestrune read this yet.", nextStep: { type: "allow-access" } };
+  expect(await sortOut(paths)).toMatchObject({ exports: [], refused: [refusal] });
+  expect(await recognise({ paths, kind: "imessage" })).toMatchObject({ exports: [], obstacle: refusal });
 });
 
 it("makes single imports of what was chosen together", async () => {

@@ -4,6 +4,7 @@ import { explainEntry, listTogether } from "./explain-entry.ts";
 
 it.each([
   ['unsupported extension ".mp3"', "This comes in only with its folder. Drop the folder."],
+  ['unsupported extension ".txt"', "This comes in only with its folder. Drop the folder."],
   ['unsupported extension ".csv"', "Its name doesn’t tell what it is. Import it yourself."],
   ['unsupported extension "(none)"', "Its name doesn’t tell what it is. Import it yourself."],
   [

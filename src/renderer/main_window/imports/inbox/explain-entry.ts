@@ -7,7 +7,7 @@ import { nameOfPath } from "../recognise-export.ts";
 const HARMFUL = "as archives do that mean harm. Get it anew from where it comes from.";
 
 /** Several kinds of sources come in such files, and their content has not told enough. */
-const UNDECIDED = /^a bare \.json|no export that is known|^unsupported extension "(?:\.csv|\.txt|\(none\))"/;
+const UNDECIDED = /^a bare \.json|no export that is known|^unsupported extension "(?:\.csv|\(none\))"/;
 
 const PART = /one part of an export/;
 /** Some tell nothing but their name: "light_metadata-000.zip". */

@@ -97,7 +97,7 @@ export function SeveralImports() {
       width="text"
     >
       <form ref={form} onSubmit={submit} className="flex flex-col gap-5">
-        <ul className="-mx-3 divide-y divide-border-subtle">
+        <ul className="-mx-3 divide-y divide-border-subtle empty:hidden">
           {plans.map((plan, index) => (
             <SeveralRowFields
               key={`${plan.row.paths[0]} ${plan.row.kinds.join()}`}
