@@ -83,11 +83,13 @@ it("says why a browser's bookmarks can't be read", () => {
   expect(explainMishap(run({ state: "failed", error: { message } })).reason).toMatch(/^The browser keeps/);
 });
 
-it.each(["Failed to parse the file a.json", "Invalid mbox source"])(
-  "gives the reason of a failure without saying twice that it failed: %s",
-  (preamble) => {
-    const error = { message: `${preamble}: It breaks off.` };
-    expect(explainMishap(run({ state: "failed", error })).reason).toBe("It breaks off.");
+it.each([
+  ["Failed to parse the file a.json: It breaks off.", "It breaks off."],
+  ["Invalid mbox source: File is empty", "File is empty."],
+])(
+  "gives the reason of a failure as a sentence, without saying twice that it failed: %s",
+  (message, told) => {
+    expect(explainMishap(run({ state: "failed", error: { message } })).reason).toBe(told);
   },
 );
 

@@ -119,7 +119,8 @@ export function explainMishap(run: ImportRun): Mishap {
       const reason =
         REASONS[code] ??
         (explainBookmarks(message) || explainDocument(message) || inPlainWords(message) || explainCode(code));
-      return { label: "Failed", reason, remains, needsOtherFile };
+      // What remains is told behind it.
+      return { label: "Failed", reason: reason.replace(/[\p{L}\p{N}]$/u, "$&."), remains, needsOtherFile };
     }
   }
 }
