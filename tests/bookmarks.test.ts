@@ -90,10 +90,10 @@ it("fetches the bookmarks that a service has, and again what is new there", asyn
   await ada.find("link", "https://bread.example/");
   await ada.read("With caraway");
 
-  service.bookmarks = [...service.bookmarks, bookmark(2, "Soup")];
+  service.bookmarks = [...service.bookmarks, bookmark(2, "Soup"), bookmark(3, "Stew")];
   await beginImport(ada, "raindrop");
   await ada.click("button", "Update");
-  await ada.read("Added 5");
+  await ada.read("Added 2 bookmarks");
 
   service.intercept = (request) => (request.startsWith("/raindrops") ? service.stop() : undefined);
   await beginImport(ada, "raindrop");

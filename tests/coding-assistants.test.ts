@@ -31,7 +31,7 @@ it("finds the sessions of an assistant on this computer, imports them, and bring
 
   appendFileSync(join(project, "s.jsonl"), say("user", "And a cuddly one?"));
   await ada.click("button", "Update “Claude Code”");
-  await ada.read("Added 1 in");
+  await ada.read("Changed 1 conversation");
   await ada.click("button", "Open “Claude Code”");
   await ada.click("radio", "About");
   await ada.read("Last update");

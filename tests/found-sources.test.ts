@@ -43,7 +43,7 @@ it("answers what there is on this computer, and imports what is chosen of it", a
   await ada.find("heading", /^Changed since their import/);
   await ada.click("checkbox", "Choose “work.ics”");
   await ada.click("button", "Import 1 source");
-  await ada.read("Added 1, removed 1");
+  await ada.read("Added 1 event, removed 1");
   await ada.click("button", "Ignore “family.ics”");
   await ada.find("button", "Show 1 file");
 });
@@ -60,13 +60,13 @@ it("updates a source with its file, also when that was imported by hand", async 
   await ada.find("heading", /^Import from/);
   await ada.drop(calendar);
   await ada.click("button", "Import");
-  await ada.read("Added 2 ");
+  await ada.read("Added 1 event");
 
   await ada.click("button", "What do I have on this computer?");
   await ada.click("button", "Show 1 file");
   writeFileSync(calendar, meeting("Budget of next year"));
   await ada.click("button", "Update “Calendar”");
-  await ada.read("Added 1, removed 1");
+  await ada.read("Added 1 event, removed 1");
 
   writeFileSync(calendar, meeting("Budget of last year"));
   await ada.click("button", "Search again");

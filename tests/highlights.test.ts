@@ -82,23 +82,24 @@ it("fetches highlights and whole articles, and later what is new", async () => {
   await ada.click("treeitem", /^On caraway/);
   await ada.read("It is warm & sharp.");
 
-  service.documents = [...service.documents, { ...ARTICLE, id: "b", title: "On dill" }];
+  const further = ["On dill", "On cress"].map((title) => ({ ...ARTICLE, id: title, title }));
+  service.documents = [...service.documents, ...further];
   await beginImport(ada, "readwise");
   await ada.click("radio", "Articles");
   await ada.click("button", "Update");
-  await ada.read("Added 5");
+  await ada.read("Added 2 documents");
   await ada.click("button", "Keep up to date");
   await ada.click("button", "Keep up to date");
   await ada.click("link", /^Readwise articles/, "right");
   await ada.click("menuitem", "About");
   await ada.click("button", /^Run Update of .* now$/);
-  await ada.read("2 documents");
+  await ada.read("3 documents");
 
   const { documents } = service;
   const more = Array.from({ length: 60 }, (_, id) => ({ ...ARTICLE, id: `more-${id}` }));
   service.documents = [...documents, ...more];
   await ada.click("button", /^Run Update of .* now$/);
-  await ada.read("62 documents");
+  await ada.read("63 documents");
   service.documents = documents;
   await ada.click("button", /^Run Update of .* now$/);
   await ada.read("update again by hand and confirm the removal.");

@@ -71,6 +71,6 @@ itForAda("Apple notes are read as on the Mac, and kept up to date", async ({ app
   await beginImport(ada, "apple-notes");
   await ada.fill("File", path);
   await ada.click("button", "Update");
-  await ada.read("Added 3");
+  await ada.read("Added 1 note");
   database.close();
 });

@@ -59,7 +59,7 @@ itForAda(
     const copy = join(datastore!, "events/1/data/chat.db");
     truncateSync(copy, 6e9);
     await ada.page.reload();
-    await ada.find("link", "Imported 101");
+    await ada.find("link", "Imported 1 chat");
 
     await ada.read("The copies of “iMessage” take 6 GB");
     await ada.click("button", "Free space");
@@ -72,7 +72,7 @@ itForAda(
     const source = { vaultId: basename(join(datastore!, "../..")), datastoreGuid: basename(datastore!) };
     for (let targetSequence = 1; targetSequence <= UPDATES; targetSequence += 1) {
       const preview = await ask(ada.page, DatastoreIpcChannel.PREVIEW_REWIND, { ...source, targetSequence });
-      expect(preview).toMatchObject({ data: { leaving: { count: UPDATES + 1 - targetSequence } } });
+      expect(preview).toMatchObject({ data: { changing: { count: 1 }, leaving: { count: 0 } } });
     }
   },
 );

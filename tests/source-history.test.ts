@@ -26,13 +26,13 @@ itForAda(
       (_, night) => `Night ${night}. ${"The lamp turns. ".repeat(50)}`,
     );
     writeFiles(folder, { "keeper.md": nights.join("\n\n") });
-    await update(ada, "Added 301");
+    await update(ada, "Added 1 file");
     writeFiles(folder, { "monday.md": "# Monday\n\nWe sailed to the **new** harbour and had soup." });
     rmSync(join(folder, "tuesday.md"));
-    await update(ada, "removed 4");
+    await update(ada, "Changed 1 file, removed 1");
 
     await openSource(ada);
-    await ada.click("link", /^Updated: 1 new/);
+    await ada.click("link", /^Changed 1 file/);
     await ada.read("We sailed to the **new** harbour");
     await ada.click("radio", "Removed");
     await ada.read("It rained all day.");
@@ -46,9 +46,9 @@ itForAda(
     await ada.click("button", "Keep up to date");
     await ada.find("button", "Run Update of “Diary” now");
 
-    await ada.click("link", "Imported 7");
+    await ada.click("link", "Imported 2 files");
     await ada.click("button", "Go back to here");
-    await ada.click("checkbox", /^Yes, take out 30\d of/);
+    await ada.click("checkbox", "Yes, take out 1 of 2");
     await ada.find("checkbox", "Pause its schedule");
     await ada.click("button", "Go back");
     await ada.read("Its schedule is paused.");
@@ -60,9 +60,9 @@ itForAda(
 
     rmSync(join(folder, "keeper.md"));
     await update(ada, "update again by hand and confirm the removal.");
-    await ada.click("checkbox", /^Yes, take out 30\d of/);
+    await ada.click("checkbox", "Yes, take out 1 of 2");
     await ada.click("button", "Try again");
-    await ada.read("Removed 30");
+    await ada.read("Removed 1 file");
 
     await ada.click("link", "Activity");
     await ada.click("link", /^Diary Went back to/);

@@ -38,7 +38,7 @@ it("A source is dropped, brought up to date with a chosen file and repaired", {
   await ada.click("menuitem", "Update from a newer export");
   await ada.click("button", "Choose file");
   await ada.click("button", "Update");
-  await ada.read("Added 15");
+  await ada.read("Added 3 conversations");
 
   await ada.click("link", /^ChatGPT/, "right");
   await ada.click("menuitem", "Repair");
