@@ -1,6 +1,9 @@
+import type { Dirent } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
-import { basename, join, relative, sep } from "node:path";
+import { basename, dirname, join, relative, sep } from "node:path";
 import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
+import { CLAUDE } from "../../../../../shared/datasources/sources/claude.ts";
+import { nameOfPart } from "../plugins/claude/export-parts.ts";
 import { isOfType } from "../recognition/is-of-type.ts";
 import { readsSingleFiles } from "./needs-file.ts";
 import type { UnpackedSource } from "./unpacked-source.ts";
@@ -15,6 +18,8 @@ export async function locateExport(folder: string, plugin: string, member = ""):
   if (supportsDirectory !== true && (await stat(wanted)).isFile()) return { type: "file", path: wanted };
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const { mainFile } = guide;
+  const folderOfParts = plugin === CLAUDE.id ? findFolderOfParts(entries) : undefined;
+  if (folderOfParts !== undefined) return { type: "directory", path: folderOfParts };
   // Records of several kinds can lie in one folder, which their importers don't take.
   if (supportsDirectory && (mainFile || !readsSingleFiles(importer))) {
     const mains = entries.filter(
@@ -39,6 +44,15 @@ const tellSeveral = (names: readonly string[]): ZipExtractionError =>
   new ZipExtractionError(
     `It holds several exports, which can only be imported one by one: ${names.join(", ")}`,
   );
+
+/** Where the parts lie in which Claude hands out an export. */
+function findFolderOfParts(entries: readonly Dirent[]): string | undefined {
+  const parts = entries
+    .filter(({ name }) => /^(?:conversations\.json|projects(?:\.json)?)$/.test(name))
+    .map(({ parentPath }) => parentPath)
+    .filter((folder) => nameOfPart(basename(folder)));
+  return findCommonFolder(parts.map(dirname));
+}
 
 function findCommonFolder([first, ...others]: readonly string[]): string | undefined {
   return others.reduce((common, folder) => {

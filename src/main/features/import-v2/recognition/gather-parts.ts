@@ -1,7 +1,7 @@
 import { CLAUDE } from "../../../../../shared/datasources/sources/claude.ts";
 import { advise } from "../../../../../shared/imports/refusal.ts";
 import { nameOfPart } from "../plugins/claude/export-parts.ts";
-import { type ExportNode, listFiles } from "./export-node.ts";
+import { type ExportNode, listBelow, listFiles } from "./export-node.ts";
 import { isListOfLinks } from "./identify.ts";
 import { type Findings, isProvenForOther } from "./own-files.ts";
 
@@ -38,6 +38,18 @@ export function gatherParts(nodes: readonly ExportNode[], findings: Findings): G
     lists: nodes.filter(({ name, isDirectory }) => !isDirectory && isListOfLinks(name)),
   };
 }
+
+/** The folders below what was chosen in which such parts lie side by side. */
+export const gatherPartsBelow = (
+  chosen: ExportNode,
+  archives: ReadonlyMap<string, ExportNode>,
+  findings: Findings,
+): readonly { readonly folder: ExportNode; readonly gathered: GatheredParts }[] =>
+  [chosen, ...listBelow(chosen).folders].flatMap((folder) => {
+    const nodes = folder.children?.map((child) => archives.get(child.path) ?? child) ?? [];
+    const gathered = gatherParts(nodes, findings);
+    return gathered ? [{ folder, gathered }] : [];
+  });
 
 const byAge = (one: ExportNode, other: ExportNode): number => Number(other.updatedAt) - Number(one.updatedAt);
 

@@ -227,6 +227,26 @@ it.each<[string, readonly PackedFile[], object, object]>([
     },
   ],
   [
+    "exports of two services that were unpacked into one folder",
+    [
+      { name: "conversations.json", content: CHATGPT },
+      { name: "result.json", content: '{"chats":{"list":[]}}' },
+      { name: "photos/a.jpg" },
+    ],
+    {
+      shares: [
+        ["chatgpt", 1],
+        ["telegram", 2],
+      ],
+    },
+    {
+      shares: [
+        ["chatgpt", 1],
+        ["telegram", 2],
+      ],
+    },
+  ],
+  [
     "transcripts",
     [{ name: "a.txt", content: SPEECH }],
     { shares: [["otter", 1]] },
@@ -273,6 +293,26 @@ it.each([true, false])("takes the parts of Claude's download as one export, pack
     expect(exports).toMatchObject([{ path: parts[0], files: [{}, {}, {}] }]);
   }
   expect((await sortOut([join(folder, "manifest-1.json")])).refused).toMatchObject([LINKS_ONLY]);
+});
+
+it("takes such parts as one export also deeper in a folder or an archive, beside other things", async () => {
+  const files = [
+    { name: "data/conversations-000/conversations.json", content: CLAUDE },
+    { name: "data/projects-000/projects/a.json", content: '{"uuid":"a"}' },
+  ];
+  const folder = write({
+    ...Object.fromEntries(files.map(({ name, content }) => [`all/${name}`, content])),
+    "all.zip": files,
+    "a.ics": EVENT,
+  });
+  for (const name of ["all", "all.zip"]) {
+    const { exports } = await sortOut([name, "a.ics"].map((each) => join(folder, each)));
+    const { paths } = exports.find(({ kinds }) => kinds[0] === "claude")!;
+    for (const chosen of [paths, [join(folder, name)]]) {
+      const found = await recognise({ paths: chosen, kind: "claude" });
+      expect(found.exports).toMatchObject([{ isInParts: true, contents: { fileCount: 2 } }]);
+    }
+  }
 });
 
 it("takes the later of two downloads of one part", async () => {

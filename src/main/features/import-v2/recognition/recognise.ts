@@ -1,3 +1,4 @@
+import { basename } from "node:path";
 import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import { CLAUDE } from "../../../../../shared/datasources/sources/claude.ts";
 import type {
@@ -10,10 +11,11 @@ import type {
 import { advise, type Refusal } from "../../../../../shared/imports/refusal.ts";
 import { SystemCapabilities } from "../../../services/platform-capabilities/system-capabilities.ts";
 import { findArchive } from "../archives/find-archive.ts";
+import { nameOfPart } from "../plugins/claude/export-parts.ts";
 import { type ExportNode, listFiles } from "./export-node.ts";
 import { findProgramFolder } from "./find-program-folder.ts";
 import { findShownFiles } from "./find-shown-files.ts";
-import { gatherParts } from "./gather-parts.ts";
+import { type GatheredParts, gatherParts, gatherPartsBelow } from "./gather-parts.ts";
 import type { Proof } from "./identify.ts";
 import { lookAtPath } from "./look-at-path.ts";
 import type { Findings, Wanted } from "./own-files.ts";
@@ -58,44 +60,42 @@ export async function recognise({ paths, kind }: RecognitionRequest): Promise<Re
   return inArchives.exports.length > 0 ? { exports: inArchives.exports.map(withoutRefused) } : found;
 }
 
-/** Whoever chooses a folder in which the parts of a download lie means all of them. */
+/** Whoever chooses a folder in which the parts of a download lie, at any depth, means all of them. */
 async function recogniseParts(
   chosen: readonly ExportNode[],
   { kind, findings }: { readonly kind: string; readonly findings: Findings },
 ): Promise<Recognition | undefined> {
   if (kind !== CLAUDE.id) return undefined;
-  const [folder, ...others] = chosen;
-  const isFolder = folder?.isDirectory && !folder.isArchive && others.length === 0;
-  const gathered = gatherParts(chosen, findings) ?? (isFolder ? await gatherPartsIn(folder) : undefined);
-  const [first, ...more] = gathered?.parts ?? [];
-  if (!first) return undefined;
-  const { children: _, isDirectory, isArchive = false, ...itself } = first;
-  const files = [first, ...more].map(({ children: __, ...part }) => part);
+  const together = gatherParts(chosen, findings);
+  if (together) return { exports: [describeParts(together)] };
+  const folders = chosen.filter(({ isDirectory, isArchive }) => isDirectory && !isArchive);
+  const packed = await lookAt(folders.flatMap(listArchivesIn).filter((path) => nameOfPart(basename(path))));
+  const archives = new Map(packed.chosen.map((archive) => [archive.path, archive]));
+  const proofs = new Map([...findings.proofs, ...packed.findings.proofs]);
+  const found = chosen.flatMap((each) => gatherPartsBelow(each, archives, { proofs }));
+  const exports = found.map(({ folder, gathered }) => {
+    // An archive that holds nothing else is imported as it is.
+    const place = found.length === 1 ? chosen.find(({ isArchive }) => isArchive) : undefined;
+    return describeParts(gathered, folder.isArchive ? (place ?? folder) : undefined);
+  });
+  return exports.length > 0 ? { exports } : undefined;
+}
+
+function describeParts({ parts }: GatheredParts, place?: ExportNode): RecognisedExport {
+  const { children: _, isDirectory, isArchive = false, ...itself } = place ?? parts[0]!;
+  const files = parts.map(({ children: __, ...part }) => part);
   return {
-    exports: [
-      {
-        ...itself,
-        isDirectory: isDirectory && !isArchive,
-        isPacked: isArchive,
-        isCertain: true,
-        isUnmistakable: true,
-        isProven: true,
-        isInParts: true,
-        contents: sumUp(gathered!.parts.flatMap(listFiles)),
-        ...(more.length > 0 && { files }),
-      },
-    ],
+    ...itself,
+    isDirectory: isDirectory && !isArchive,
+    isPacked: isArchive,
+    isCertain: true,
+    isUnmistakable: true,
+    isProven: true,
+    isInParts: true,
+    contents: sumUp(parts.flatMap(listFiles)),
+    ...(!place && files.length > 1 && { files }),
   };
 }
-
-async function gatherPartsIn(folder: ExportNode) {
-  const { children = [] } = folder;
-  const packed = await lookAt(listArchivesIn({ ...folder, children: children.filter(isFile) }));
-  const folders = children.filter((each) => !isFile(each));
-  return gatherParts([...packed.chosen, ...folders], packed.findings);
-}
-
-const isFile = ({ isDirectory }: ExportNode): boolean => !isDirectory;
 
 /** What no kind takes needs other words than what is left out for this one. */
 function tellWhy(

@@ -23,6 +23,7 @@ export interface Share {
   /** Several when nobody can tell which it is. */
   readonly importers: readonly Wanted[];
   readonly files: readonly ExportNode[];
+  readonly isInParts?: true;
   /** Whose files are already taken care of, when the import reads the folder around them. */
   readonly otherPlaces?: readonly string[];
 }
@@ -58,6 +59,8 @@ const MOST_PATHS = 5_000;
 
 interface Claim {
   readonly importer: Wanted;
+  /** By which it knows its export. */
+  readonly main: ExportNode;
   /** What speaks for it, the more telling the lower. */
   readonly rank: number;
   readonly files: readonly ExportNode[];
@@ -109,13 +112,16 @@ class Sharing implements SharedFiles {
     for (const folder of folders) {
       this.#takeParts(folder);
       const [claims, isMixed] = this.#findClaims(folder);
-      const files = this.#take(claims.flatMap((claim) => claim.files));
-      if (files.length > 0) {
+      // Somebody may have unpacked several exports into one folder.
+      const rivals = Map.groupBy(claims, ({ main }) => (isMixed ? main : folder));
+      for (const group of rivals.values()) {
+        const files = this.#take(group.flatMap((claim) => claim.files));
+        if (files.length === 0) continue;
         const { path, name } = folder;
-        this.shares.push({ paths: [path], name, importers: claims.map(({ importer }) => importer), files });
+        this.shares.push({ paths: [path], name, importers: group.map(({ importer }) => importer), files });
         this.#takenPlaces.push(...(isMixed ? files.map((file) => file.path) : [path]));
-        if (!isMixed) continue;
       }
+      if (claims.length > 0 && !isMixed) continue;
       const { children = [] } = folder;
       folders.push(...children.filter((each) => each.isDirectory && !each.isClosed && !isUnseen(each.name)));
     }
@@ -133,8 +139,10 @@ class Sharing implements SharedFiles {
     const filesOf = (wanted: readonly ExportNode[]) =>
       children.filter(({ path }) => wanted.some((each) => each.path === path)).flatMap(listFiles);
     const files = this.#take(filesOf([...parts, ...lists]));
-    const paths = parts.map(({ path }) => path);
-    this.shares.push({ paths, name: parts[0]!.name, importers: [importer], files });
+    // Out of an archive, they come together.
+    const places = this.#chosen.isArchive ? [folder] : parts;
+    const paths = places.map(({ path }) => path);
+    this.shares.push({ paths, name: places[0]!.name, importers: [importer], files, isInParts: true });
     for (const part of olderParts) {
       this.remainders.push({ of: part, files: this.#take(filesOf([part])), refusal: OLDER_PART });
     }
@@ -150,7 +158,7 @@ class Sharing implements SharedFiles {
       const { isMixed, isUnmistakable, files } = takeExportFolder(folder, importer, this.#findings);
       const rank = isProvenFor(importer, main, this.#findings) ? 0 : isUnmistakable ? 1 : 2;
       // Many programs call their files so.
-      return isMixed && rank === 2 ? [] : [{ importer, rank, files, isMixed }];
+      return isMixed && rank === 2 ? [] : [{ importer, main, rank, files, isMixed }];
     });
     const best = Math.min(...claims.map(({ rank }) => rank));
     const likely = claims.filter(({ rank }) => rank === best);
@@ -267,7 +275,7 @@ class Sharing implements SharedFiles {
     for (const [index, share] of this.shares.entries()) {
       const [importer] = share.importers;
       const ofKind = this.shares.filter(({ importers }) => importers[0] === importer);
-      if (!importer || ofKind.length > 1 || isOfAnyFiles(importer)) continue;
+      if (!importer || ofKind.length > 1 || isOfAnyFiles(importer) || share.isInParts) continue;
       const { exports } = recogniseExport([this.#chosen], importer, this.#findings);
       const [only, ...others] = exports;
       if (!only || others.length > 0) continue;
