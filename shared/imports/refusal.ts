@@ -56,7 +56,7 @@ function describeStep(step: NextStep): string {
     case "take-kind":
       return `Choose “${nameKind(step.kind)}” for it.`;
     case "take-all":
-      return "Drop the whole again, and everything comes in.";
+      return "Drop all of it again to import everything.";
     case "allow-access":
       return "Allow it in the system’s settings, under Full Disk Access.";
   }
