@@ -3,7 +3,9 @@ import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { DeletionConsent } from "../../../../shared/imports/deletion-consent.ts";
 import type { ImportAcknowledgment } from "../../../../shared/imports/import-acknowledgment.ts";
-import type { ImportInput, ImportSource } from "../../../../shared/imports/import-input.ts";
+import type { ImportInput, ImportSource, LeftOutFiles } from "../../../../shared/imports/import-input.ts";
+import type { RefusedFiles } from "../../../../shared/imports/recognition.ts";
+import { tellRefusal } from "../../../../shared/imports/refusal.ts";
 import { ask } from "../bridge/ask.ts";
 import { RequestError } from "../bridge/request-error.ts";
 import { notify } from "../notifications/notify.ts";
@@ -61,7 +63,7 @@ export async function startImport({
     ...(datastore && { datastoreId: datastore.guid }),
     ...(!file && !isFetched && { forceReparse: true }),
     ...(perFileNames && { datastoreMode: "per-file" as const, perFileNames }),
-    ...(file?.refused && !perFileNames && { metadata: { leftOut: file.refused } }),
+    ...(file?.refused && !perFileNames && { metadata: { leftOut: file.refused.map(toLeftOut) } }),
     ...consent,
   };
   const answer = await ask<ImportAcknowledgment>(V2TestIpcChannel.START_IMPORT, input);
@@ -82,6 +84,12 @@ export async function startImport({
   });
   return answer.importId;
 }
+
+const toLeftOut = ({ name, fileCount, ...refusal }: RefusedFiles): LeftOutFiles => ({
+  name,
+  reason: tellRefusal(refusal),
+  fileCount,
+});
 
 function toSource({ path, name, size, isDirectory, files }: NonNullable<ImportOrder["file"]>): ImportSource {
   if (files) return { type: "files", files: files.map((each) => pick(each)) };
