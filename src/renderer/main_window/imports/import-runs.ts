@@ -25,7 +25,12 @@ const CHECKED_IN_LINE = 20;
 const rememberedRuns = remembered<ImportRuns>("import-runs", []);
 
 /** The imports of all vaults that the window has heard of. */
-export const runStore = new Store<ImportRuns>(rememberedRuns.value);
+export const runStore = new Store<ImportRuns>(rememberedRuns.value.filter(isToldWhole));
+
+/** What the window of an earlier version remembers of completed imports is less than the vault knows. */
+function isToldWhole({ state, outcome }: ImportRun): boolean {
+  return state !== "completed" || outcome?.entries !== undefined;
+}
 
 type ImportEvent = Parameters<typeof applyEvent>[2];
 
