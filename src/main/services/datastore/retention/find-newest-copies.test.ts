@@ -224,6 +224,15 @@ it.each<[kind: string, imports: Imports]>([
     ],
   ],
   [
+    "markdown",
+    [
+      ["home/plan.md", { "home/plan.md": "Grow rye", "work/plan.md": "Sell rye" }],
+      ["work/plan.md", {}],
+      ["home", { "home/tools/list.md": "Spades" }],
+      ["home", { "home/tools/list.md": "Spades and forks" }],
+    ],
+  ],
+  [
     "ics-calendar",
     [
       ["Work.ics", { "Work.ics": "Talk" }],

@@ -256,7 +256,7 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
     const dirName = folderNameOf(sourcePath, context);
     const isDirectory = sourceMode === "directory";
     logger.info("[Markdown] getSourceArchive", { sourcePath, sizeBytes, dirName, isDirectory, sourceMode });
-    if (isDirectory) {
+    if (isDirectory && !source.placed?.isOfFiles) {
       return {
         type: "directory",
         sourcePath,
@@ -273,7 +273,7 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
       sizeBytes: size,
       checksum,
     }));
-    return sourceMode === "multi_file"
+    return sourceMode !== "single_file"
       ? { type: "files", files: archived, containsEmbeddedMedia: false, description: "Markdown files" }
       : { type: "file", file: archived[0]!, containsEmbeddedMedia: false, description: "Markdown file" };
   }

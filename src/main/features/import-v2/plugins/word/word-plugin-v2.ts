@@ -79,7 +79,7 @@ interface ImportState {
   analyses: WordSourceAnalysis[];
   readonly failures: string[];
   source: TypedSourceFiles | null;
-  /** None of a folder. */
+  /** None of a folder, unless the source is made of chosen files. */
   chosen: readonly NamedDocument[];
   placed: PlacedFolder | undefined;
 }
@@ -132,6 +132,12 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
       await findKnownDocuments(files.map(toArchived), DOCUMENTS, context),
     );
     this.#state.placed = placed;
+    if (placed.isOfFiles) {
+      this.#state.chosen = files.map((file) => ({
+        ...toArchived(file),
+        name: placed.locate(file.relativePath).path,
+      }));
+    }
     return files.map(({ path: filePath, name, relativePath, sizeBytes }) => {
       const { path: identityPath, sourceFile } = placed.locate(relativePath);
       const displayPath = isRenamed(identityPath, name) ? name : identityPath;
@@ -384,7 +390,7 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
     }
     const { mode, rootPath, totalSizeBytes } = source;
     logger.info("[Word] getSourceArchive", { mode, fileCount: source.files.length });
-    if (mode === "directory") {
+    if (mode === "directory" && !this.#state.placed?.isOfFiles) {
       return {
         type: "directory",
         sourcePath: rootPath,
@@ -396,7 +402,7 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
       };
     }
     const files = this.#state.chosen;
-    return mode === "multi_file"
+    return mode !== "single_file"
       ? { type: "files", files, containsEmbeddedMedia: true, description: "Word document (.docx) files" }
       : {
           type: "file",

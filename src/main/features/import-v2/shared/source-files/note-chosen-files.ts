@@ -11,7 +11,7 @@ import type { TransformationMetadata } from "../../pipeline/transformation-stage
 import { DATASOURCE_ALIASES } from "../datasource-aliases.ts";
 import { filesToArchive } from "../source-archive-files.ts";
 import { streamingFileHash } from "../streaming-file-hash.ts";
-import { isReadFromCopy } from "./earlier-source.ts";
+import { areFilesNamed, isReadFromCopy } from "./earlier-source.ts";
 import { type NotedFile, noteFiles, readNotedFiles } from "./noted-files.ts";
 import { placeOf } from "./place-of.ts";
 
@@ -54,8 +54,12 @@ function listChosenFiles(context: PipelineContext): readonly ChosenFile[] {
   const { input, fsApi } = context;
   const { source, metadata } = input;
   if (metadata?.originalSourceUri !== undefined) return findChosenArchive(metadata.originalSourceUri);
-  if ((source.type !== "file" && source.type !== "files") || isInUse(input.datasourceName)) return [];
   const archive = context.getStageMetadata<TransformationMetadata>("transformation")?.sourceArchive;
+  // Documents in a chosen folder may count as chosen one by one.
+  if (source.type === "directory" && archive && areFilesNamed(context)) {
+    return filesToArchive(archive).map((file) => ({ ...file, path: placeOf(file.sourcePath, fsApi) }));
+  }
+  if ((source.type !== "file" && source.type !== "files") || isInUse(input.datasourceName)) return [];
   const archived = new Map(
     (archive ? filesToArchive(archive) : []).map((file) => [placeOf(file.sourcePath, fsApi), file]),
   );

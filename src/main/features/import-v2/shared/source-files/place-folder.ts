@@ -15,6 +15,8 @@ export interface PlacedFile {
 
 export interface PlacedFolder {
   readonly isOwn: boolean;
+  /** Whether its documents count as chosen one by one, like all others of the source. */
+  readonly isOfFiles: boolean;
   /** Finds the place of a file by its path from the chosen folder down. */
   readonly locate: (relativePath: string) => PlacedFile;
   /** What was read to its end, unless the importer reports it as unread. Of a piece, no entry can be gone. */
@@ -42,6 +44,7 @@ export function placeFolder(
     const sourceFile = earlierSource?.findFolderName() ?? basename(folder);
     return {
       isOwn: true,
+      isOfFiles: false,
       locate: (relativePath) => ({ path: relativePath, sourceFile }),
       parts: [{ sourceFile }, ...listChosenWithin(earlierSource)],
     };
@@ -49,7 +52,17 @@ export function placeFolder(
   earlierSource.notePiece();
   // No entry tells its whole path, so none can go with it.
   const parts = [{ sourceFile: folder }];
-  return { isOwn: false, locate: locateIn(folder, nameEntries, earlierSource, knownNames), parts };
+  const isOfFiles = earlierSource.isMadeOfFiles();
+  const locate = locateIn(folder, nameEntries, earlierSource, knownNames);
+  return {
+    isOwn: false,
+    isOfFiles,
+    locate: (relativePath) => {
+      const placed = locate(relativePath);
+      return isOfFiles ? { ...placed, sourceFile: placed.path } : placed;
+    },
+    parts,
+  };
 }
 
 /** Documents in the folder of the source that were chosen by themselves as well. */
