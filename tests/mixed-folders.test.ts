@@ -36,6 +36,18 @@ itForAda("All files of a folder find their place after one click", async ({ ada 
   expect(await ada.examine("link", /Old\.mbox|invite\.ics/)).toBeUndefined();
 });
 
+itForAda("What none of the imports takes of an archive is told before and after them", async ({ ada }) => {
+  const archive = join(tempFolder(), "Regatta.zip");
+  const card = ["BEGIN:VCARD", "VERSION:3.0", "FN:Ann", "END:VCARD", ""].join("\r\n");
+  const files = { "Ann.vcf": card, "Rules.md": "Row", "Plan.svg": "<svg/>" };
+  writeFileSync(archive, pack(...Object.entries(files).map(([name, content]) => ({ name, content }))));
+  await ada.drop(archive);
+  await ada.read("1 file comes in only from a folder (.svg). Unpack “Regatta.zip”, and drop the folder.");
+  await ada.click("button", "Import all 2");
+  await ada.read("Added 1 note");
+  await ada.read("Left out: 1 file");
+});
+
 itForAda("Another kind tells what it leaves out, before and after the import", async ({ ada }) => {
   const folder = join(tempFolder(), "Plans");
   mkdirSync(folder);

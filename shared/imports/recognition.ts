@@ -94,6 +94,8 @@ export interface RefusedFiles extends Refusal {
   /** Of the file, folder or archive that was chosen. */
   readonly name: string;
   readonly fileCount: number;
+  /** The path of the folder or archive of which imports take the rest. */
+  readonly place?: string;
 }
 
 /** Each file below what was chosen is part of one of the exports, or was refused. */

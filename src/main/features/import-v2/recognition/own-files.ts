@@ -17,7 +17,7 @@ import { isOfType } from "./is-of-type.ts";
 export interface Wanted
   extends Pick<
     ImporterDescriptor,
-    "supportedTypes" | "supportsDirectory" | "supportsMultipleFiles" | "guide"
+    "supportedTypes" | "supportsDirectory" | "supportsMultipleFiles" | "isInParts" | "guide"
   > {
   /** That of the kind of source. */
   readonly id: string;

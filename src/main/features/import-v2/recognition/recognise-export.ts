@@ -67,22 +67,7 @@ class ExportRecogniser {
     const isTaken = new Set(taken);
     const files = chosen.flatMap(listFiles).filter((file) => !isTaken.has(file));
     if (files.length === 0) return found;
-    return { exports: [{ ...only, refused: this.#explainOthers(files, chosen) }] };
-  }
-
-  #explainOthers(files: readonly ExportNode[], chosen: readonly ExportNode[]): readonly RefusedFiles[] {
-    if (chosen.some(({ isDirectory }) => isDirectory)) {
-      const nextStep = { type: "take-all", paths: chosen.map(({ path }) => path) } as const;
-      return [{ name: chosen[0]!.name, reason: tellOthers(files), nextStep, fileCount: files.length }];
-    }
-    const byRefusal = Map.groupBy(files, (file) => explainRefusal(file, this.#findings));
-    return [...byRefusal].map(([refusal, group]) => {
-      const told =
-        refusal === NEEDS_FOLDER
-          ? advise(tellOthers(group), "Drop the folder to import everything.")
-          : refusal;
-      return { name: group[0]!.name, ...told, fileCount: group.length };
-    });
+    return { exports: [{ ...only, refused: explainOthers(files, chosen, this.#findings) }] };
   }
 
   #find(chosen: readonly ExportNode[]): Recognition {
@@ -93,7 +78,7 @@ class ExportRecogniser {
         ? this.#findPacked(each)
         : this.#findExports(each).map((place) => this.#describe(place, isWhole(each))),
     );
-    const most = this.#importer.guide.mainFile?.isWhole ? exports.length : MOST_EXPORTS;
+    const most = this.#importer.isInParts ? exports.length : MOST_EXPORTS;
     if (exports.length > 0) return { exports: exports.toSorted(byAge).slice(0, most) };
     const [first] = chosen;
     return first ? { exports, obstacle: this.#explain(first) } : { exports };
@@ -304,6 +289,24 @@ const byAge = (one: RecognisedExport, other: RecognisedExport) =>
 const MOST_NAMED = 3;
 
 /** "“a.jpg” stays out", for files that an import of one kind doesn't take. */
+export function explainOthers(
+  files: readonly ExportNode[],
+  chosen: readonly ExportNode[],
+  findings: Findings,
+): readonly RefusedFiles[] {
+  if (files.length === 0) return [];
+  if (chosen.some(({ isDirectory }) => isDirectory)) {
+    const nextStep = { type: "take-all", paths: chosen.map(({ path }) => path) } as const;
+    return [{ name: chosen[0]!.name, reason: tellOthers(files), nextStep, fileCount: files.length }];
+  }
+  const byRefusal = Map.groupBy(files, (file) => explainRefusal(file, findings));
+  return [...byRefusal].map(([refusal, group]) => {
+    const told =
+      refusal === NEEDS_FOLDER ? advise(tellOthers(group), "Drop the folder to import everything.") : refusal;
+    return { name: group[0]!.name, ...told, fileCount: group.length };
+  });
+}
+
 function tellOthers(files: readonly ExportNode[]): string {
   const count = files.length;
   if (count > MOST_NAMED) return `${count.toLocaleString("en")} files stay out${nameEndings(files)}.`;

@@ -352,19 +352,26 @@ it("names hundreds of contacts by their ending where they are left out", async (
 });
 
 it("tells what another kind would leave out, as does the kind itself", async () => {
-  const folder = write({ "all/a.md": "Tea", "all/b.md": "Jam", "all/c.pdf": "-", "all/d.ics": EVENT });
+  const folder = write({
+    "all/a.md": "Tea",
+    "all/b.md": "Jam",
+    "all/c.pdf": "-",
+    "all/d.ics": EVENT,
+    "all/e.zip": [{ name: "conversations.json", content: CHATGPT }, { name: "f.txt" }],
+  });
   const paths = [join(folder, "all")];
   const { possibleKinds } = await sortOut(paths);
-  const counts = [
-    ["markdown", 2],
-    ["pdf", 3],
-    ["ics-calendar", 3],
+  const prices = [
+    ["markdown", 3],
+    ["pdf", 4],
+    ["ics-calendar", 4],
+    ["chatgpt", 5],
   ] as const;
-  for (const [kind, leftOutCount] of counts) {
+  for (const [kind, leftOutCount] of prices) {
     expect(possibleKinds).toContainEqual({ kind, leftOutCount });
-    expect(await recognise({ paths, kind })).toMatchObject({
-      exports: [{ refused: [{ fileCount: leftOutCount }] }],
-    });
+    const { exports } = await recognise({ paths, kind });
+    const counts = exports[0]!.refused!.map(({ fileCount }) => fileCount);
+    expect(counts.reduce((sum, count) => sum + count)).toBe(leftOutCount);
   }
   expect(possibleKinds).toContainEqual({ kind: "filesystem", leftOutCount: 0 });
 });

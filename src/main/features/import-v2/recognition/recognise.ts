@@ -1,4 +1,4 @@
-import { basename } from "node:path";
+import { basename, sep } from "node:path";
 import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import { CLAUDE } from "../../../../../shared/datasources/sources/claude.ts";
 import type {
@@ -20,7 +20,7 @@ import type { Proof } from "./identify.ts";
 import { lookAtPath } from "./look-at-path.ts";
 import type { Findings, Wanted } from "./own-files.ts";
 import { proveFiles } from "./prove-files.ts";
-import { recogniseExport, sumUp } from "./recognise-export.ts";
+import { explainOthers, recogniseExport, sumUp } from "./recognise-export.ts";
 import type { OpenedArchives } from "./share-out.ts";
 import { sortExports } from "./sort-exports.ts";
 
@@ -56,9 +56,21 @@ export async function recognise({ paths, kind }: RecognitionRequest): Promise<Re
   }
   // Whoever chooses the folder of all downloads means what is packed in it.
   const packed = await lookAt(chosen.flatMap(listArchivesIn));
-  const inArchives = recogniseExport(packed.chosen, importer, packed.findings);
-  return inArchives.exports.length > 0 ? { exports: inArchives.exports.map(withoutRefused) } : found;
+  const { exports } = recogniseExport(packed.chosen, importer, packed.findings);
+  const [only, ...others] = exports;
+  if (!only) return found;
+  const archive = packed.chosen.find((each) => isWithin(only, each));
+  if (others.length > 0 || !archive) return { exports: exports.map(withoutRefused) };
+  const [itself] = recogniseExport([archive], importer, packed.findings).exports;
+  const beside = explainOthers(listOthers(chosen, [archive]), chosen, findings);
+  return { exports: [{ ...only, refused: [...beside, ...(itself?.refused ?? [])] }] };
 }
+
+const isWithin = ({ path }: Pick<ExportNode, "path">, place: ExportNode): boolean =>
+  path === place.path || path.startsWith(`${place.path}${sep}`);
+
+const listOthers = (chosen: readonly ExportNode[], taken: readonly ExportNode[]): readonly ExportNode[] =>
+  chosen.flatMap(listFiles).filter((file) => !taken.some((each) => isWithin(file, each)));
 
 /** Whoever chooses a folder in which the parts of a download lie, at any depth, means all of them. */
 async function recogniseParts(
@@ -67,7 +79,9 @@ async function recogniseParts(
 ): Promise<Recognition | undefined> {
   if (kind !== CLAUDE.id) return undefined;
   const together = gatherParts(chosen, findings);
-  if (together) return { exports: [describeParts(together)] };
+  const tellOthers = ({ parts, lists }: GatheredParts) =>
+    explainOthers(listOthers(chosen, [...parts, ...lists]), chosen, findings);
+  if (together) return { exports: [{ ...describeParts(together), refused: tellOthers(together) }] };
   const folders = chosen.filter(({ isDirectory, isArchive }) => isDirectory && !isArchive);
   const packed = await lookAt(folders.flatMap(listArchivesIn).filter((path) => nameOfPart(basename(path))));
   const archives = new Map(packed.chosen.map((archive) => [archive.path, archive]));
@@ -78,7 +92,9 @@ async function recogniseParts(
     const place = found.length === 1 ? chosen.find(({ isArchive }) => isArchive) : undefined;
     return describeParts(gathered, folder.isArchive ? (place ?? folder) : undefined);
   });
-  return exports.length > 0 ? { exports } : undefined;
+  const [only, ...others] = exports;
+  if (!only) return undefined;
+  return { exports: others.length > 0 ? exports : [{ ...only, refused: tellOthers(found[0]!.gathered) }] };
 }
 
 function describeParts({ parts }: GatheredParts, place?: ExportNode): RecognisedExport {

@@ -138,11 +138,12 @@ class Sharing implements SharedFiles {
     // An archive in a folder is one of its files.
     const filesOf = (wanted: readonly ExportNode[]) =>
       children.filter(({ path }) => wanted.some((each) => each.path === path)).flatMap(listFiles);
-    const files = this.#take(filesOf([...parts, ...lists]));
+    this.#take(filesOf([...parts, ...lists]));
+    const all = [...parts, ...lists].flatMap(listFiles);
     // Out of an archive, they come together.
     const places = this.#chosen.isArchive ? [folder] : parts;
     const paths = places.map(({ path }) => path);
-    this.shares.push({ paths, name: places[0]!.name, importers: [importer], files, isInParts: true });
+    this.shares.push({ paths, name: places[0]!.name, importers: [importer], files: all, isInParts: true });
     for (const part of olderParts) {
       this.remainders.push({ of: part, files: this.#take(filesOf([part])), refusal: OLDER_PART });
     }

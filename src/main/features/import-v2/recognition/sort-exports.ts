@@ -1,4 +1,4 @@
-import { extname } from "node:path";
+import { extname, sep } from "node:path";
 import { FILESYSTEM } from "../../../../../shared/datasources/sources/filesystem.ts";
 import type {
   PossibleKind,
@@ -53,7 +53,11 @@ class Sorter {
       else this.#sortFile(node);
     }
     const exports = [...this.#exports, ...this.#filesByKind.values()];
-    return { exports, refused: this.#joinRefused(), possibleKinds: this.#priceKinds(chosen, exports) };
+    return {
+      exports,
+      refused: this.#joinRefused(),
+      possibleKinds: this.#priceKinds(chosen, exports, archives),
+    };
   }
 
   /** Gives what belongs to an export that was downloaded in parts. */
@@ -138,7 +142,12 @@ class Sorter {
     return [...this.#refused, ...joined];
   }
 
-  #explain({ of, files, refusal }: Remainder): readonly RefusedFiles[] {
+  /** With its place, so that an import from there can tell it as well. */
+  #explain(remainder: Remainder): readonly RefusedFiles[] {
+    return this.#explainRemainder(remainder).map((each) => ({ ...each, place: remainder.of.path }));
+  }
+
+  #explainRemainder({ of, files, refusal }: Remainder): readonly RefusedFiles[] {
     if (refusal) return [{ name: of.name, ...refusal, fileCount: files.length }];
     const [known, others] = [true, false].map((isKnown) =>
       files.filter((file) => isKnownRefusal(file, this.#findings, of.isArchive) === isKnown),
@@ -150,19 +159,27 @@ class Sorter {
   }
 
   /** How many files each kind would leave out, if somebody chose it for everything. */
-  #priceKinds(chosen: readonly ExportNode[], exports: readonly SortedExport[]): readonly PossibleKind[] {
+  #priceKinds(
+    chosen: readonly ExportNode[],
+    exports: readonly SortedExport[],
+    archives: OpenedArchives = new Map(),
+  ): readonly PossibleKind[] {
     if (chosen.some(({ isPart }) => isPart)) return [];
     const files = chosen.flatMap(listFiles);
     const [only, ...others] = chosen;
     const isFolder = only !== undefined && others.length === 0 && only.isDirectory && !only.isArchive;
     const ofDocuments = this.#priceDocuments(files, isFolder);
-    const counts = new Map<string, number>();
-    for (const { kinds, fileCount = 0 } of exports) {
-      for (const kind of kinds) counts.set(kind, (counts.get(kind) ?? 0) + fileCount);
-    }
-    const ofExports = [...counts]
-      .filter(([kind]) => ofDocuments.every((each) => each.kind !== kind))
-      .map(([kind, count]) => ({ kind, leftOutCount: Math.max(0, files.length - count) }));
+    const kinds = new Set(exports.flatMap((each) => each.kinds));
+    const ofExports = [...kinds]
+      .filter((kind) => ofDocuments.every((each) => each.kind !== kind))
+      .map((kind) => {
+        const own = exports.filter((each) => each.kinds.includes(kind));
+        const takenCount = sum(own.map(({ fileCount = 0 }) => fileCount));
+        // An archive is one of the files until something of it is taken.
+        const opened = [...archives.values()].filter((archive) => own.some((each) => liesIn(each, archive)));
+        const count = files.length + sum(opened.map((archive) => listFiles(archive).length - 1));
+        return { kind, leftOutCount: Math.max(0, count - takenCount) };
+      });
     return [...ofDocuments, ...ofExports];
   }
 
@@ -174,6 +191,11 @@ class Sorter {
       .map(({ importer, taken }) => ({ kind: importer.id, leftOutCount: files.length - taken.length }));
   }
 }
+
+const sum = (counts: readonly number[]): number => counts.reduce((all, count) => all + count, 0);
+
+const liesIn = ({ paths }: SortedExport, { path }: ExportNode): boolean =>
+  paths.some((each) => each === path || each.startsWith(`${path}${sep}`));
 
 const explainMany = (files: readonly ExportNode[]): Refusal =>
   advise(

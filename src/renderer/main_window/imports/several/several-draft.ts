@@ -90,6 +90,16 @@ export function takeStepOfRefused({ nextStep }: RefusedFiles): boolean {
   return true;
 }
 
+/** What none of the rows of a folder or an archive brings. The last of them that is imported tells it. */
+export function listLeftBehind(row: SeveralRow): readonly RefusedFiles[] {
+  const { rows, refused } = severalStore.value;
+  return refused.filter(({ place }) => {
+    const liesThere = ({ paths: [path = ""] }: SeveralRow) =>
+      place !== undefined && path.startsWith(place) && /^(?:$|[\\/])/.test(path.slice(place.length));
+    return liesThere(row) && rows.filter(liesThere).length === 1;
+  });
+}
+
 /** The same archive can hold several kinds of records. */
 const isSame = (one: SeveralRow, other: SeveralRow): boolean =>
   keyOf(one) === keyOf(other) && one.kinds.join() === other.kinds.join();

@@ -23,7 +23,14 @@ import { startImport } from "../start-import.ts";
 import { findMadeSource } from "./find-made-source.ts";
 import { byAge } from "./place-rows.ts";
 import { planRows, type RowPlan } from "./plan-rows.ts";
-import { changeRow, removeRow, type SeveralRow, severalStore, takeStepOfRefused } from "./several-draft.ts";
+import {
+  changeRow,
+  listLeftBehind,
+  removeRow,
+  type SeveralRow,
+  severalStore,
+  takeStepOfRefused,
+} from "./several-draft.ts";
 import { SeveralRowFields } from "./several-row.tsx";
 
 /** A row for each of the exports that were chosen together, and one button for all. */
@@ -154,15 +161,16 @@ function startPlanned({ row, importer, found, target, name, perFileNames }: RowP
 }
 
 /** Of a folder that several rows share, only what none of them brings stays out. */
-function withRowsRefusal(found: FoundExport, { kind, possibleKinds, name, paths }: SeveralRow): FoundExport {
+function withRowsRefusal(found: FoundExport, row: SeveralRow): FoundExport {
   const { refused: _, ...file } = found;
+  const { kind, possibleKinds, name, paths } = row;
   const fileCount = possibleKinds.find((each) => each.kind === kind)?.leftOutCount ?? 0;
-  if (fileCount === 0) return file;
-  const refused: RefusedFiles = {
+  const ofKind: RefusedFiles = {
     name,
     reason: `${tellLeftOut(fileCount)}.`,
     nextStep: { type: "take-all", paths },
     fileCount,
   };
-  return { ...file, refused: [refused] };
+  const refused = [...listLeftBehind(row), ...(fileCount > 0 ? [ofKind] : [])];
+  return refused.length > 0 ? { ...file, refused } : file;
 }
