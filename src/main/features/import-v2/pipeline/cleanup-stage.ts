@@ -65,7 +65,7 @@ export class CleanupStage implements ContextPipelineStage {
   async execute(context: PipelineContext): Promise<void> {
     const transformation = context.getStageMetadata<TransformationMetadata>("transformation");
     const datastore = await this.#describeDatastore(context);
-    await markRepairs(context, this.#dbClient.db);
+    await markRepairs(context, this.#dbClient.db, datastore);
     // The vault has its blocks by now, however the rest goes.
     noteSourcePlace(this.#dbClient.db, context);
     await noteChosenFiles(context, this.#dbClient.db);

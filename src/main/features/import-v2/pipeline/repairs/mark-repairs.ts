@@ -3,10 +3,13 @@ import type { QueryConnection } from "../../../../database/connection/query-conn
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import type { TempDatabase } from "../../framework/temp-database.ts";
-import { findSameFiles } from "./find-same-files.ts";
+import { filesOf } from "../gate/files-of.ts";
+import type { ImportedDatastore } from "../imported-datastore.ts";
+import { findSameFiles, type SameFiles } from "./find-same-files.ts";
 import { ADD_MARK } from "./repair-mark.ts";
 
 type Files = string | readonly string[];
+type State = "new_state" | "previous_state";
 
 const ALL = "*";
 
@@ -16,24 +19,41 @@ const contentOf = (row: string) => `coalesce(
   ${row}.metadata ->> '$.entity.properties.hash',
   ${row}.metadata ->> '$.entity.properties.size_bytes' || ' ' || (${row}.metadata ->> '$.entity.properties.modified_at'))`;
 
-// The files in an imported folder tell by themselves whether they are the same.
-const NOTE_FILES_IN_PLACE = `
-  INSERT OR IGNORE INTO same_file
+const WITH_ABOVE_CHANGES = `
   WITH RECURSIVE above (name) AS (
     SELECT source_uid FROM diff_result WHERE diff_type <> 'unchanged'
     UNION SELECT coalesce(new.container, old.container) FROM above
     LEFT JOIN new_state AS new ON new.source_uid = name LEFT JOIN previous_state AS old ON old.source_uid = name
-  )
+  )`;
+
+// The files in an imported folder tell by themselves whether they are the same.
+const NOTE_FILES_IN_PLACE = `
+  INSERT OR IGNORE INTO same_file
+  ${WITH_ABOVE_CHANGES}
   SELECT name, 1 FROM above
   CROSS JOIN new_state AS new ON new.source_uid = name CROSS JOIN previous_state AS old ON old.source_uid = name
   WHERE new.is_entry = 1 AND new.metadata ->> '$.entity.subtype' = 'filesystem'
     AND ${contentOf("new")} = ${contentOf("old")}`;
 
+const selectFilesOfChanges = (state: State) => `
+  ${WITH_ABOVE_CHANGES}
+  SELECT DISTINCT ${filesOf("entry")} AS files FROM above CROSS JOIN ${state} AS entry ON entry.source_uid = name
+  WHERE entry.is_entry = 1 AND ${filesOf("entry")} IS NOT NULL`;
+
+// What one file says no longer may still stand in another one.
+const IS_IN = (state: State) => `is_of_same_files(${filesOf(state)}) IS NOT NULL`;
 const NOTE_ENTRIES = `
-  INSERT OR IGNORE INTO same_file (source_uid)
-  SELECT source_uid FROM new_state WHERE is_entry = 1 AND is_of_same_files(metadata -> '$.sourceFile') IS NOT NULL
+  INSERT OR IGNORE INTO same_file
+  SELECT new_state.source_uid, is_of_same_files(${filesOf("new_state")}) = 'renamed' FROM new_state
+  LEFT JOIN previous_state ON previous_state.source_uid = new_state.source_uid
+  WHERE new_state.is_entry = 1 AND ${IS_IN("new_state")}
+    AND (previous_state.source_uid IS NULL OR ${IS_IN("previous_state")})
   UNION ALL
-  SELECT source_uid FROM previous_state WHERE is_entry = 1 AND is_of_same_files(metadata -> '$.sourceFile') IS NOT NULL`;
+  SELECT source_uid, 0 FROM previous_state WHERE is_entry = 1 AND ${IS_IN("previous_state")}
+    AND NOT EXISTS (SELECT 1 FROM new_state WHERE new_state.source_uid = previous_state.source_uid)`;
+
+// An entry within another one may be of another file.
+const isOfItsHolder = (row: string) => `(${row}.is_entry = 0 OR ${filesOf(row)} IS NULL)`;
 
 // What is gone hangs on what is left, or on something else that is gone.
 const FIND_REPAIRS = `
@@ -41,9 +61,11 @@ const FIND_REPAIRS = `
   WITH RECURSIVE part (name) AS (
     SELECT source_uid FROM same_file
     UNION SELECT new.source_uid FROM part CROSS JOIN new_state AS new ON new.container = part.name
+    WHERE ${isOfItsHolder("new")}
   ), gone (name, place) AS (
     SELECT old.source_uid, old.container FROM diff_result AS diff
-    CROSS JOIN previous_state AS old ON old.source_uid = diff.source_uid WHERE diff.diff_type = 'deleted'
+    CROSS JOIN previous_state AS old ON old.source_uid = diff.source_uid
+    WHERE diff.diff_type = 'deleted' AND ${isOfItsHolder("old")}
     UNION SELECT gone.name, old.container FROM gone
     CROSS JOIN diff_result AS diff ON diff.source_uid = gone.place AND diff.diff_type = 'deleted'
     CROSS JOIN previous_state AS old ON old.source_uid = gone.place
@@ -62,20 +84,38 @@ const MARK_REPAIRS = `
  * An update tells only what has changed in its source. What differs although its file is still the same is what Kestrune has
  * learned to read: it is stored without being told. To be called before the chosen files are noted.
  */
-export async function markRepairs(context: PipelineContext, vault: QueryConnection): Promise<void> {
-  const { tempDb, refs, logger } = context;
-  if (refs.eventType !== "update" || refs.isReparseMode || !tempDb.get(HAS_CHANGES)) return;
+export async function markRepairs(
+  context: PipelineContext,
+  vault: QueryConnection,
+  { isOlderOwed }: Pick<ImportedDatastore, "isOlderOwed">,
+): Promise<void> {
+  const { tempDb, refs } = context;
+  if (refs.eventType !== "update" || refs.isReparseMode) return;
+  // The event also tells what interrupted imports have changed. Since then, only copies know what the files were before.
+  if (isOlderOwed) tempDb.run("DELETE FROM same_file");
+  if (isOlderOwed || tempDb.get(HAS_CHANGES)) await noteSameFiles(context, vault, !isOlderOwed);
+  markAgain(context);
+}
+
+async function noteSameFiles(
+  context: PipelineContext,
+  vault: QueryConnection,
+  areNotesSound: boolean,
+): Promise<void> {
+  const { tempDb, cancellationToken, logger } = context;
   try {
-    const { names, areAll } = await findSameFiles(context, vault);
+    const { names, areAll } = await findSameFiles(context, vault, {
+      listFilesOfChanges: () => listFilesOfChanges(tempDb),
+      areNotesSound,
+    });
     if (areAll) noteSameFile(tempDb, ALL);
-    else if (names.length > 0) noteEntriesOf(new Set(names), tempDb);
+    else if (names.size > 0) noteEntriesOf(names, tempDb);
   } catch (error) {
-    context.cancellationToken.throwIfCancelled();
+    cancellationToken.throwIfCancelled();
     logger.warn("What is new in the source can't be told from what is only read anew", {
       error: messageOf(error),
     });
   }
-  markAgain(context);
 }
 
 /** For an importer that knows its files: what lies in this block is from one that is the same. */
@@ -97,10 +137,18 @@ export function markAgain({ tempDb, refs }: Pick<PipelineContext, "tempDb" | "re
   tempDb.run("DROP TABLE temp.repair");
 }
 
+function listFilesOfChanges(tempDb: TempDatabase): ReadonlySet<string> {
+  const states: readonly State[] = ["new_state", "previous_state"];
+  const rows = states.flatMap((state) => tempDb.all<{ files: string }>(selectFilesOfChanges(state)));
+  return new Set(rows.flatMap(({ files }) => JSON.parse(files) as Files));
+}
+
 /** An entry that several files hold is the same if all of them are. */
-function noteEntriesOf(same: ReadonlySet<string>, tempDb: TempDatabase): void {
-  tempDb.defineFunction("is_of_same_files", (files) =>
-    [JSON.parse(files!) as Files].flat().every((name) => same.has(name)) ? "yes" : null,
-  );
+function noteEntriesOf(same: SameFiles["names"], tempDb: TempDatabase): void {
+  tempDb.defineFunction("is_of_same_files", (text) => {
+    const files = [JSON.parse(text!) as Files].flat().map((name) => same.get(name));
+    if (files.includes(undefined)) return null;
+    return files.some((file) => file?.mayBeRenamed) ? "renamed" : "same";
+  });
   tempDb.run(NOTE_ENTRIES);
 }

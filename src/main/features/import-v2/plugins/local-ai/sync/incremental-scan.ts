@@ -54,6 +54,7 @@ export interface LocalAiScanOptions
   extends Pick<LocalAiSyncSurface, "inventory" | "skeleton" | "datastoreGuid" | "isUpdate"> {
   readonly files: readonly LocalAiScanFile[];
   readonly checkpoint?: LocalAiSyncSurface["checkpoint"];
+  readonly keptUntil?: LocalAiSyncSurface["keptUntil"];
   readonly versions: LocalAiVersions;
   readonly forceFullRescan?: boolean;
   /** False when some folder could not be read, so that nobody knows whether a file is gone. */
@@ -215,7 +216,9 @@ class IncrementalScan {
     this.#counts.emittedBlocks += rows.length;
     this.#noteRoots(uidRoots);
     this.#claim(path, uidRoots);
-    if (prior && isSameFile(prior, { ...file, contentHash })) this.#options.onSameFile?.(uidRoots);
+    if (this.#isInVault(prior) && isSameFile(prior, { ...file, contentHash })) {
+      this.#options.onSameFile?.(uidRoots);
+    }
     inventory.recordSuccess({
       datastoreGuid,
       normalizedRelativePath: path,
@@ -229,6 +232,13 @@ class IncrementalScan {
       uidRoots,
       status: "imported",
     });
+  }
+
+  /** Whether the vault has the file as the inventory knows it, and among those that are there. */
+  #isInVault(prior: LocalAiInventoryRow | undefined): prior is LocalAiInventoryRow {
+    const { keptUntil = 0 } = this.#options;
+    if (!prior?.last_success_ms || prior.last_success_ms > keptUntil) return false;
+    return prior.status !== "tombstoned" && prior.status !== "missing";
   }
 
   /** Answers how many blocks the cache had. */

@@ -1,11 +1,15 @@
 import { isRecord } from "../../../../../../../shared/values.ts";
+import type { QueryConnection } from "../../../../../database/connection/query-connection.ts";
 import type { WorkerDbClient } from "../../../../../database/worker/worker-db-client.ts";
+import { createQueryBuilderDatastoreMetadataKv } from "../../../../../services/datastore/datastore-metadata-kv.ts";
 import type { PipelineContext } from "../../../framework/pipeline-context.ts";
+import { hasGoneBack } from "../../../pipeline/repairs/has-gone-back.ts";
 import { isLocalAiDatasource } from "../local-ai-profile.ts";
 import { LocalAiBlockSkeletonStore } from "./block-skeleton-store.ts";
 import { restoreInventory } from "./restore-inventory.ts";
 import { LocalAiSourceInventoryStore } from "./source-inventory-store.ts";
 import { LocalAiSyncCheckpointStore } from "./sync-checkpoint-store.ts";
+import { LocalAiSyncMetadataKeys } from "./sync-metadata-keys.ts";
 
 /** What an importer needs to read only what has changed since the last time. */
 export interface LocalAiSyncSurface {
@@ -15,6 +19,8 @@ export interface LocalAiSyncSurface {
   readonly inventory: LocalAiSourceInventoryStore;
   readonly skeleton: LocalAiBlockSkeletonStore;
   readonly checkpoint: LocalAiSyncCheckpointStore;
+  /** What the inventory notes of files that were read until then is in the vault. In milliseconds since the epoch. */
+  readonly keptUntil: number;
   /** Makes good for a lost inventory, as far as the logs are gone too. */
   restoreInventory(presentPaths: ReadonlySet<string>): void;
 }
@@ -36,9 +42,18 @@ export function buildLocalAiSyncSurface(
     inventory,
     skeleton,
     checkpoint: new LocalAiSyncCheckpointStore(raw),
+    keptUntil: datastoreId === undefined ? 0 : findEndOfLastSync(db, datastoreId),
     restoreInventory(presentPaths) {
       if (datastoreId === undefined || inventory.listByDatastore(datastoreGuid).length > 0) return;
       restoreInventory(db, datastoreId, pluginId, { datastoreGuid, inventory, skeleton }, presentPaths);
     },
   };
+}
+
+/** Never when the vault holds something else since. A file is noted when it is read, whatever becomes of the import. */
+function findEndOfLastSync(vault: QueryConnection, id: number): number {
+  const notes = createQueryBuilderDatastoreMetadataKv(vault);
+  const hasFailed = notes.read(id, LocalAiSyncMetadataKeys.lastSyncStatus) !== "succeeded";
+  if (hasFailed || hasGoneBack(vault, id)) return 0;
+  return Number(notes.read(id, LocalAiSyncMetadataKeys.lastSyncAt));
 }
