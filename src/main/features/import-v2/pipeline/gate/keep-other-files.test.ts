@@ -299,8 +299,9 @@ it("keeps chosen documents that are not chosen again, but none that has left its
   expect(statistics).not.toHaveProperty("missingParts");
   expect(Object.keys(entries()).sort()).toEqual(["a", "b", "c"]);
 
-  await importFiles("markdown", ["notes"], datastoreId);
-  expect((await importFiles("markdown", ["a.md"], datastoreId)).kept).toEqual(["b", "notes"]);
+  writeFiles(folder, { "others/e.md": "Five" });
+  await importFiles("markdown", ["others"], datastoreGuid);
+  expect((await importFiles("markdown", ["notes"], datastoreGuid)).kept).toEqual(["others"]);
 });
 
 it.each([
