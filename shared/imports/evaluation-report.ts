@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { EntryChangesSchema } from "./entry-changes.ts";
 import { type LeftOut, LeftOutSchema } from "./left-out.ts";
 import { ResourceDiffSchema } from "./resource-diff-report.ts";
 
@@ -98,6 +99,8 @@ export const EvaluationReportSchema = z.object({
   fidelity: FidelitySchema.nullable(),
   sourceCoverage: SourceCoverageSchema.nullable(),
   activity: ActivitySummarySchema.nullable(),
+  /** What the import did to the entries of its datastore. Older reports don't tell it. */
+  entries: EntryChangesSchema.optional(),
   timing: TimingSchema.nullable(),
   memoryTelemetry: AnyRecord.nullable(),
   resourceDiff: ResourceDiffSchema.nullable(),

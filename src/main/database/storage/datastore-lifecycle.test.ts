@@ -37,12 +37,14 @@ describe("a datastore", () => {
       addRow(vault, "block", { datastore: NOTES, container: null, root_id });
     const root = add(null);
     for (const root_id of [root, root, null]) add(root_id);
+    vault.run("UPDATE block SET is_entry = 1 WHERE root_id IS NULL");
 
     expect(await prepareDatastoreDeletion(api, { vaultId: "1a", datastoreId: NOTES })).toEqual({
       success: true,
       datastore: { _id: NOTES, guid: "notes", name: "Notes", datasourceName: "Mail" },
       blockCount: 4,
       rootBlockCount: 2,
+      entryCount: 2,
     });
     expect(await prepareDatastoreDeletion(api, { vaultId, datastoreId: 9 })).toEqual({
       success: false,

@@ -4,8 +4,8 @@ import { describeChanges } from "./describe-changes.ts";
 
 it("tells how an update differs", () => {
   const describe = (added: number, modified: number, deleted: number, importType = "update") => {
-    const activity = { rootBlocksAdded: added, rootBlocksModified: modified, rootBlocksDeleted: deleted };
-    const report = { activity, importType } as EvaluationReport;
+    const entries = { added, changed: modified, removed: deleted };
+    const report = { entries, importType } as EvaluationReport;
     return describeChanges(report, ["chat", "chats"]).map(({ text }) => text);
   };
   expect(describe(1, 3, 1)).toEqual([

@@ -4,13 +4,13 @@ import { describeFlaw, type Finding, type Forms, formFor } from "./finding.ts";
 
 /** How an update differs from what the source held before: "2 conversations are new, 1 has changed." */
 export function describeChanges(
-  { activity, importType }: EvaluationReport,
+  { entries, importType }: EvaluationReport,
   [one, many]: Forms,
 ): readonly Finding[] {
-  if (!activity || importType !== "update") return [];
+  if (!entries || importType !== "update") return [];
   const changes = [
-    { count: activity.rootBlocksAdded, forms: ["is new", "are new"] as const },
-    { count: activity.rootBlocksModified, forms: ["has changed", "have changed"] as const },
+    { count: entries.added, forms: ["is new", "are new"] as const },
+    { count: entries.changed, forms: ["has changed", "have changed"] as const },
   ].filter(({ count }) => count > 0);
   const parts = changes.map(({ count, forms }, index) => {
     const counted = index === 0 ? countOf(count, one, many) : formatCount(count);
@@ -18,7 +18,7 @@ export function describeChanges(
   });
   return [
     ...(parts.length > 0 ? [{ text: `${parts.join(", ")}.`, isFlaw: false }] : []),
-    ...describeFlaw(activity.rootBlocksDeleted, [
+    ...describeFlaw(entries.removed, [
       `earlier ${one} is not in this export, and has been removed`,
       `earlier ${many} are not in this export, and have been removed`,
     ]),

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { formatCount } from "../formats/numbers.ts";
+import { countOf } from "../formats/numbers.ts";
 import { formatDay } from "../formats/times.ts";
 import { openLogFolder } from "../notifications/open-log-folder.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
@@ -59,8 +59,11 @@ export function SourceReport({
     copies: found.sum([copies].flat()) ?? fidelity?.duplicateResolution.resolved,
   };
   const isUncounted = arrival.found === undefined && !arrival.arrived;
+  const added = report.importType === "import" ? report.entries?.added : undefined;
   const whetherAllArrived = isUncounted
-    ? { text: `${formatCount(content?.totalBlocks ?? 0)} arrived.`, isFlaw: false }
+    ? added
+      ? { text: `${countOf(added, ...entries)} arrived.`, isFlaw: false }
+      : undefined
     : describeArrival(arrival, entries);
   const [from, to] = span.map((path) => found.time(path));
   return (
@@ -68,7 +71,7 @@ export function SourceReport({
       <div className="flex flex-col gap-2.5">
         <Findings
           findings={[
-            whetherAllArrived,
+            ...(whetherAllArrived ? [whetherAllArrived] : []),
             ...describeChanges(report, entries),
             ...describeCommonFlaws(report),
             ...flaws.flatMap(([path, ...endings]) => describeFlaw(found.count(path), endings)),
@@ -77,7 +80,7 @@ export function SourceReport({
           note={from !== undefined && to !== undefined && describeSpan(formatDay(from), formatDay(to))}
         >
           {children}
-          {(whetherAllArrived.isFlaw || Boolean(fidelity?.errorCount)) && (
+          {(whetherAllArrived?.isFlaw || Boolean(fidelity?.errorCount)) && (
             <p>
               The logs say what went wrong.{" "}
               <button

@@ -39,6 +39,7 @@ export async function buildEvaluationReport(input: EvaluationReportInput): Promi
     fidelity: await collect("fidelity", () => collectFidelity(input)),
     sourceCoverage: await collect("sourceCoverage", () => collectSourceCoverage(input)),
     activity: await collect("activity", () => ActivitySummarySchema.parse(statistics.activity)),
+    entries: statistics.entries,
     timing: await collect("timing", () => collectTiming(input)),
     memoryTelemetry: await collect("memoryTelemetry", () =>
       summarizeMemoryTelemetry(pipelineContext.memoryTelemetry),

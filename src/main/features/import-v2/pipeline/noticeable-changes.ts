@@ -72,7 +72,7 @@ const HAS_ARRIVALS_OR_LOSSES = `
 
 const HAS_REPAIRS = `
   SELECT 1 FROM diff_result AS diff LEFT JOIN new_state AS new ON new.source_uid = diff.source_uid
-  WHERE diff_type <> 'unchanged' AND ${IS_REPAIR} AND (diff_type <> 'modified' OR ${IS_DIFFERENT}) LIMIT 1`;
+  WHERE diff_type IN ('added', 'modified', 'deleted') AND ${IS_REPAIR} AND (diff_type <> 'modified' OR ${IS_DIFFERENT}) LIMIT 1`;
 
 /** Whatever tells how much an event did reads this count, or where it was noted. */
 export function countNoticeableChanges({ tempDb, input }: Counted): NoticeableChanges {

@@ -74,7 +74,13 @@ function fill(vault: QueryConnection): void {
       const datastore = index % 10 === 0 ? NOTES : LETTERS;
       const content = `${datastore === NOTES ? "note" : "letter"} number ${index}`;
       const root_id = index < 20 ? null : 1 + (index % 10);
-      const block_id = addRow(vault, "block", { datastore, container: root_id, root_id, content });
+      const block_id = addRow(vault, "block", {
+        datastore,
+        container: root_id,
+        root_id,
+        content,
+        is_entry: Number(root_id === null),
+      });
       addRow(vault, "block_dates", { block: block_id, type: 1 });
       addRow(vault, "tag_item_block", { tag_id: tag, block_id });
     }
@@ -124,10 +130,18 @@ function expectLettersGone(vault: QueryConnection): void {
   ]);
   expect(
     vault.all(
-      "SELECT type, datastore_guid, deleted_blocks, deleted_root_blocks FROM event JOIN event_delete ON event_id = event._id",
+      `SELECT type, datastore_guid, deleted_blocks, deleted_root_blocks,
+         event_delete.metadata ->> '$.entries.removed' AS entries
+       FROM event JOIN event_delete ON event_id = event._id`,
     ),
   ).toEqual([
-    { type: 3, datastore_guid: "letters", deleted_blocks: LETTERS_BLOCKS, deleted_root_blocks: 18 },
+    {
+      type: 3,
+      datastore_guid: "letters",
+      deleted_blocks: LETTERS_BLOCKS,
+      deleted_root_blocks: 18,
+      entries: 18,
+    },
   ]);
   expect(vault.all("PRAGMA foreign_key_check")).toEqual([]);
   vault.run("INSERT INTO fts_block(fts_block, rank) VALUES ('integrity-check', 1)");
