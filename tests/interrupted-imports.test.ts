@@ -50,10 +50,8 @@ it("Files that were to become a source each are all named after a crash, and com
   await again.page.evaluate(() => {
     window.location.hash = "#/imports";
   });
-  await again.click("button", "Show earlier imports");
   for (const name of CLUBS) await again.read(name);
-  await again.page.$$eval("::-p-aria([name='Try again'][role='button'])", (buttons) => {
-    for (const button of buttons) (button as HTMLElement).click();
-  });
+  await again.page.waitForSelector("section[aria-label='Now']", { hidden: true });
+  await again.click("button", /^Try all 1\d again$/);
   for (const name of CLUBS) await again.find("link", new RegExp(`^${name}.*1 event`));
 });

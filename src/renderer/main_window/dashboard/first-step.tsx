@@ -1,9 +1,10 @@
 import { useStore } from "../bridge/store.ts";
-import { ActiveImport } from "../imports/active-import.tsx";
+import { ActiveImports } from "../imports/active-imports.tsx";
 import { ImportButton } from "../imports/import-button.tsx";
-import { type ImportRun, isActive } from "../imports/import-run.ts";
+import type { ImportRun } from "../imports/import-run.ts";
 import { runStore } from "../imports/import-runs.ts";
 import { IMPORTERS } from "../imports/importers.ts";
+import { listActive } from "../imports/list-runs.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { hrefTo } from "../routing/route.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
@@ -11,7 +12,7 @@ import { kindOf } from "../sources/datasource-kinds.ts";
 /** What an empty vault shows in place of its tiles. */
 export function FirstStep() {
   const { id: vaultId } = useVault();
-  const runs = useStore(runStore).filter((run) => run.vaultId === vaultId && isActive(run));
+  const runs = listActive(useStore(runStore)).filter((run) => run.vaultId === vaultId);
   if (runs.length > 0) return <OnTheirWay runs={runs} />;
   return (
     <div className="flex max-w-lg flex-col items-start py-6">
@@ -53,9 +54,7 @@ const OnTheirWay = ({ runs }: { runs: readonly ImportRun[] }) => (
       They show up here as soon as they are in the vault. You can do something else meanwhile.
     </p>
     <ul className="mt-6 flex flex-col gap-4">
-      {runs.map((run) => (
-        <ActiveImport key={run.importId} run={run} />
-      ))}
+      <ActiveImports active={runs} />
     </ul>
   </div>
 );

@@ -1,6 +1,8 @@
+import { useMutation } from "@tanstack/react-query";
 import { Download } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useStore } from "../bridge/store.ts";
+import { formatCount } from "../formats/numbers.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { Screen } from "../primitives/screen.tsx";
@@ -17,9 +19,13 @@ import { ImportButton } from "./import-button.tsx";
 import { runStore } from "./import-runs.ts";
 import { Inbox } from "./inbox/inbox.tsx";
 import { useMattersOfInbox } from "./inbox/use-inbox.ts";
-import { isOpen, listActive, listEnded } from "./list-runs.ts";
+import { findOpen, listActive, listEnded } from "./list-runs.ts";
+import { repeatImports } from "./start-import.ts";
 
 const SHOWN_AT_FIRST = 5;
+/** For so long, those that were cut off are shown beside the latest: nobody else knows what is missing. */
+const SHOWN_CUT_OFF_MS = 24 * 3_600_000;
+const SHOWN_CUT_OFF = 50;
 
 /** What runs and waits now and how the latest imports ended, then all the ways for more to come in. */
 export function ImportList() {
@@ -30,8 +36,16 @@ export function ImportList() {
   const ended = listEnded(runs, earlier.data?.pages.flatMap((page) => page.runs) ?? [], vaultId);
   const isMatterOfInbox = useMattersOfInbox();
   const listed = ended.filter((run) => !isMatterOfInbox(run));
+  const isOpen = findOpen([...active, ...ended]);
+  const since = Date.now() - SHOWN_CUT_OFF_MS;
+  const cutOff = listed.filter(
+    (run) => run.state === "interrupted" && (run.endedAt ?? 0) > since && isOpen(run),
+  );
+  const shownCutOff = new Set(cutOff.slice(0, SHOWN_CUT_OFF));
+  const atFirst = listed.filter((run, index) => index < SHOWN_AT_FIRST || shownCutOff.has(run));
+  const repetition = useMutation({ mutationFn: () => repeatImports(cutOff) });
   const [isWhole, setWhole] = useState(false);
-  const hasMore = isWhole ? earlier.hasNextPage : earlier.hasNextPage || listed.length > SHOWN_AT_FIRST;
+  const hasMore = earlier.hasNextPage || (!isWhole && listed.length > atFirst.length);
   const { hasNextPage, isFetching, isError, fetchNextPage } = earlier;
   useEffect(() => {
     // Whole pages can be matters of the inbox.
@@ -62,10 +76,17 @@ export function ImportList() {
             <h2 id="latest-imports" className="mb-1 font-semibold">
               Latest imports
             </h2>
-            <EndedImports
-              runs={isWhole ? listed : listed.slice(0, SHOWN_AT_FIRST)}
-              isOpen={(run) => isOpen(run, [...active, ...ended])}
-            />
+            {(cutOff.length > 1 || repetition.isPending) && (
+              <Button
+                size="small"
+                busy={repetition.isPending}
+                onClick={() => repetition.mutate()}
+                className="mt-1 mb-2"
+              >
+                Try all {formatCount(cutOff.length)} again
+              </Button>
+            )}
+            <EndedImports runs={isWhole ? listed : atFirst} isOpen={isOpen} />
             {hasMore && (
               <Button
                 kind="quiet"

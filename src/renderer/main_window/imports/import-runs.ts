@@ -8,13 +8,13 @@ import { remembered } from "../bridge/remembered.ts";
 import { Store } from "../bridge/store.ts";
 import type { PushedEvent } from "../bridge/use-pushed.ts";
 import { writeLog } from "../bridge/write-log.ts";
+import { applyEvents, type HeardEvent } from "./apply-events.ts";
 import { fetchOperations, toRun } from "./earlier-imports.ts";
 import { datastoreGuidOf, type ImportRun, isActive } from "./import-run.ts";
-import { listActive } from "./list-runs.ts";
-import { applyEvent, applyStatus, changeRun, type ImportRuns, RUN_CHANNELS } from "./reduce-runs.ts";
+import { chooseRemembered, listActive } from "./list-runs.ts";
+import { applyStatus, changeRun, type ImportRuns, RUN_CHANNELS } from "./reduce-runs.ts";
 import { tellEnd } from "./tell-end.ts";
 
-const KEPT_RUNS = 50;
 const CHECK_INTERVAL_MS = 2_000;
 /** Thousands of imports can begin or end at once: the window shows what has come of that a few times a second. */
 const GATHERED_MS = 100;
@@ -32,10 +32,8 @@ function isToldWhole({ state, outcome }: ImportRun): boolean {
   return state !== "completed" || outcome?.entries !== undefined;
 }
 
-type ImportEvent = Parameters<typeof applyEvent>[2];
-
 /** Not taken in yet. */
-let heard: (readonly [channel: string, event: ImportEvent])[] = [];
+let heard: HeardEvent[] = [];
 
 /** Those of which the main part knew nothing any more when it was last asked. */
 const missed = new Set<string>();
@@ -45,7 +43,7 @@ let lastChecked: string | undefined;
 
 export function followImports(): void {
   for (const channel of RUN_CHANNELS) {
-    bridge.on<PushedEvent<ImportEvent>>(channel, ({ data }) => {
+    bridge.on<PushedEvent<HeardEvent[1]>>(channel, ({ data }) => {
       if (heard.push([channel, data]) === 1) setTimeout(listRuns, GATHERED_MS);
     });
   }
@@ -63,8 +61,31 @@ export function listRuns(): ImportRuns {
   return runStore.value;
 }
 
-/** Shows an import as soon as it is accepted: the main part's news of it may take a moment. */
-export function noteStart(importId: string, input: ImportInput, more: Partial<ImportRun> = {}): void {
+interface AcceptedImport {
+  readonly importId: string;
+  readonly input: ImportInput;
+}
+
+export const noteStart = (importId: string, input: ImportInput, more?: Partial<ImportRun>): void =>
+  noteStarts([{ importId, input }], more);
+
+/** Shows imports as soon as they are accepted: the main part's news of them may take a moment. */
+export function noteStarts(accepted: readonly AcceptedImport[], more: Partial<ImportRun> = {}): void {
+  const inputs = new Map(accepted.map(({ importId, input }) => [importId, input]));
+  // The latest comes first, and these are to stand in their order.
+  const events = accepted.toReversed().map(toStartedEvent);
+  update((runs) =>
+    applyEvents(runs, events).map((run) => {
+      const input = inputs.get(run.importId);
+      if (!input) return run;
+      const { datastoreDescription: description, source } = input;
+      const files = source.type === "files" && { files: source.files.map(({ path }) => path) };
+      return { ...run, description, isByHand: true, ...files, ...more };
+    }),
+  );
+}
+
+function toStartedEvent({ importId, input }: AcceptedImport): HeardEvent {
   const { vaultId = "", datastoreId: datastoreGuid, datasourceName, datastoreName, source } = input;
   const started: ImportStarted = {
     importId,
@@ -79,15 +100,7 @@ export function noteStart(importId: string, input: ImportInput, more: Partial<Im
     source: "path" in source ? source.path : "",
     priorityTier: "manual",
   };
-  update((runs) => {
-    const withRun = applyEvent(runs, ImportRunEventType.IMPORT_STARTED, started);
-    return changeRun(withRun, importId, {
-      description: input.datastoreDescription,
-      isByHand: true,
-      ...(source.type === "files" && { files: source.files.map(({ path }) => path) }),
-      ...more,
-    });
-  });
+  return [ImportRunEventType.IMPORT_STARTED, started];
 }
 
 /** Has a schedule or another service do an update that the person wants now. The request is answered at its end. */
@@ -116,7 +129,7 @@ function update(change: (runs: ImportRuns) => ImportRuns): void {
   const before = runStore.value;
   const events = heard;
   heard = [];
-  const runs = change(events.reduce((known, event) => applyEvent(known, ...event), before));
+  const runs = change(events.length > 0 ? applyEvents(before, events) : before);
   if (runs === before) return;
   runStore.set(runs);
   const stateBefore = new Map(before.map(({ importId, state }) => [importId, state]));
@@ -130,7 +143,7 @@ function update(change: (runs: ImportRuns) => ImportRuns): void {
       const earlier = before[index];
       return isRepeated !== earlier?.isRepeated || isByHand !== earlier?.isByHand;
     });
-  if (isNews) rememberedRuns.set(runs.slice(0, KEPT_RUNS));
+  if (isNews) rememberedRuns.set(chooseRemembered(runs));
 }
 
 /** Asks about the imports that say nothing: those that wait, and those whose end the page may have missed. */

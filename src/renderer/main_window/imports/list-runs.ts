@@ -3,7 +3,9 @@ import type { ImportRuns } from "./reduce-runs.ts";
 
 /** Those that run, then those that wait, in the order of their turn. */
 export function listActive(runs: ImportRuns): readonly ImportRun[] {
-  const rankOf = ({ state, queuePosition = 0 }: ImportRun) => (state === "running" ? -1 : queuePosition);
+  // Of a long queue, only the places that come next are known.
+  const rankOf = ({ state, queuePosition = Number.MAX_VALUE }: ImportRun) =>
+    state === "running" ? -1 : queuePosition;
   return runs
     .filter(isActive)
     .toSorted((one, other) => rankOf(one) - rankOf(other) || one.startedAt - other.startedAt);
@@ -23,11 +25,34 @@ export function listEnded(runs: ImportRuns, kept: ImportRuns, vaultId: string): 
     .toSorted((one, other) => (other.endedAt ?? 0) - (one.endedAt ?? 0));
 }
 
-/** Whether an import that came to nothing is still to be made good. */
-export function isOpen(run: ImportRun, runs: ImportRuns): boolean {
-  if (run.state === "completed" || run.isRepeated) return false;
-  const isOfSame = (other: ImportRun) =>
-    datastoreGuidOf(other) === datastoreGuidOf(run) ||
-    (other.state === "completed" && other.datastoreName === run.datastoreName);
-  return !runs.some((other) => other.startedAt > run.startedAt && isOfSame(other));
+/** Tells of each import whether it came to nothing and is still to be made good, as none of these has done so since. */
+export function findOpen(runs: ImportRuns): (run: ImportRun) => boolean {
+  const latestInto = new Map<string, number>();
+  const latestSuccess = new Map<string, number>();
+  for (const run of runs) {
+    note(latestInto, datastoreGuidOf(run), run);
+    if (run.state === "completed") note(latestSuccess, run.datastoreName, run);
+  }
+  return (run) =>
+    run.state !== "completed" &&
+    !run.isRepeated &&
+    (latestInto.get(datastoreGuidOf(run)) ?? 0) <= run.startedAt &&
+    (latestSuccess.get(run.datastoreName) ?? 0) <= run.startedAt;
+}
+
+const note = (latest: Map<string, number>, key: string, { startedAt }: ImportRun) =>
+  latest.set(key, Math.max(startedAt, latest.get(key) ?? 0));
+
+/** So many ended imports are remembered over a restart. */
+const KEPT_ENDED = 50;
+/** Only the window knows what these were to read, should the application not survive them. */
+const KEPT_UNFINISHED = 500;
+
+export function chooseRemembered(runs: ImportRuns): ImportRuns {
+  let ended = 0;
+  let unfinished = 0;
+  return runs.filter((run) => {
+    const isUnfinished = isActive(run) || (run.state === "interrupted" && !run.isRepeated);
+    return isUnfinished ? ++unfinished <= KEPT_UNFINISHED : ++ended <= KEPT_ENDED;
+  });
 }

@@ -17,7 +17,7 @@ import { describeOutcome, nameDeed } from "./describe-end.ts";
 import { datastoreGuidOf, isActive, isLeftToInbox } from "./import-run.ts";
 import { runStore } from "./import-runs.ts";
 import { useInbox } from "./inbox/use-inbox.ts";
-import { isOpen } from "./list-runs.ts";
+import { findOpen } from "./list-runs.ts";
 import { Mishap } from "./mishap.tsx";
 import { useImportRun } from "./use-import-run.ts";
 
@@ -78,7 +78,7 @@ export function OneImport({ importId }: { importId: string }) {
         </ul>
       )}
       {!isActive(run) && run.state !== "completed" && (
-        <Mishap run={run} isOpen={isOpen(run, runs) && !(inbox?.enabled !== false && isLeftToInbox(run))} />
+        <Mishap run={run} isOpen={findOpen(runs)(run) && !(inbox?.enabled !== false && isLeftToInbox(run))} />
       )}
       {run.state === "completed" && !datastore && !datastores.isPending && (
         <p className="text-text-secondary">{describeOutcome(run)}. The source has been deleted since.</p>

@@ -8,6 +8,7 @@ import type { RefusedFiles } from "../../../../shared/imports/recognition.ts";
 import { tellRefusal } from "../../../../shared/imports/refusal.ts";
 import { ask } from "../bridge/ask.ts";
 import { RequestError } from "../bridge/request-error.ts";
+import { countOf } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { findFirst } from "../queries/find-first.ts";
@@ -15,7 +16,7 @@ import { goTo } from "../routing/route.ts";
 import { requireSecrets } from "../settings/tokens/unlock-secrets.ts";
 import { draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { datastoreGuidOf, type ImportRun, isActive } from "./import-run.ts";
-import { listRuns, noteRun, noteStart } from "./import-runs.ts";
+import { listRuns, noteRun, noteStart, noteStarts } from "./import-runs.ts";
 import { findImporter } from "./importers.ts";
 import type { FoundExport } from "./recognise-export.ts";
 import { repairSource } from "./repair-source.ts";
@@ -70,8 +71,10 @@ export async function startImport({
   if (!answer.accepted) {
     throw new RequestError(V2TestIpcChannel.START_IMPORT, answer.message, answer.errorCode);
   }
-  // The single imports of a batch tell of themselves, each when its turn has come.
-  if (perFileNames) return answer.importId;
+  if (answer.importIds) {
+    noteStarts(listFileImports(input, answer.importIds), options && { options });
+    return answer.importId;
+  }
   // A source whose first import still runs is complete when the next one begins.
   const isBeingFilled = listRuns().some((run) => isActive(run) && datastoreGuidOf(run) === datastore?.guid);
   noteStart(answer.importId, input, {
@@ -91,6 +94,19 @@ const toLeftOut = ({ name, fileCount, ...refusal }: RefusedFiles): LeftOutFiles 
   fileCount,
 });
 
+/** What each file of a batch would have been asked for by itself. */
+function listFileImports(batch: ImportInput, importIds: readonly (string | null)[]) {
+  const { perFileNames = [], source } = batch;
+  const files = source.type === "files" ? source.files : [];
+  return files.flatMap((file, index) => {
+    const importId = importIds[index];
+    const datastoreName = perFileNames[index] ?? file.name;
+    return importId
+      ? { importId, input: { ...batch, datastoreName, source: { type: "file" as const, ...file } } }
+      : [];
+  });
+}
+
 function toSource({ path, name, size, isDirectory, files }: NonNullable<ImportOrder["file"]>): ImportSource {
   if (files) return { type: "files", files: files.map((each) => pick(each)) };
   return isDirectory ? { type: "directory", path } : { type: "file", ...pick({ path, name, size }) };
@@ -102,16 +118,35 @@ const pick = ({ path, name, size }: Pick<FileMetadata, "path" | "name" | "size">
 export async function repeatImport(run: ImportRun, consent?: DeletionConsent): Promise<void> {
   try {
     const datastore = await findDatastore(run);
-    if (datastore && run.isRereading) await repairSource(datastore, run.vaultId, consent);
-    else if (!(await repeatFromSource(run, datastore, consent))) {
-      prepareAgain(run, datastore);
-      notify("warning", "The export is no longer where it was. Please choose it again.");
-      return;
-    }
-    noteRun(run.importId, { isRepeated: true });
+    if (await repeat(run, datastore, consent)) return;
+    prepareAgain(run, datastore);
+    notify("warning", "The export is no longer where it was. Please choose it again.");
   } catch (error) {
     notify("error", `The import could not be started. ${explainBriefly(error)}`);
   }
+}
+
+/** As `repeatImport` for each. Those for which the person has to do something stay as they are. */
+export async function repeatImports(runs: readonly ImportRun[]): Promise<void> {
+  let left = 0;
+  for (const run of runs) {
+    const isRepeated = await findDatastore(run)
+      .then((datastore) => repeat(run, datastore))
+      .catch(() => false);
+    if (!isRepeated) left += 1;
+  }
+  if (left > 0) notify("warning", `${countOf(left, "import")} could not be started. Try each by itself.`);
+}
+
+async function repeat(
+  run: ImportRun,
+  datastore: UiDatastore | undefined,
+  consent?: DeletionConsent,
+): Promise<boolean> {
+  if (datastore && run.isRereading) await repairSource(datastore, run.vaultId, consent);
+  else if (!(await repeatFromSource(run, datastore, consent))) return false;
+  noteRun(run.importId, { isRepeated: true });
+  return true;
 }
 
 /** Not done when what the import read isn't there any more. */

@@ -1,11 +1,16 @@
-import { notify } from "../notifications/notify.ts";
+import { countOf } from "../formats/numbers.ts";
+import { notify, putToast, toastStore } from "../notifications/notify.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { goTo, parseRoute } from "../routing/route.ts";
 import { describeEnd, nameDeed } from "./describe-end.ts";
 import { type ImportRun, isLeftToInbox } from "./import-run.ts";
 
 const READING_TIME_MS = 8_000;
+/** Of several that were cut off together, one toast tells. */
+const INTERRUPTED_TOAST = "interrupted-imports";
 const DONE = { import: "Imported", update: "Updated", repair: "Repaired" } as const;
+
+let interruptedCount = 0;
 
 /** Says that an import has ended to somebody who looks at something else. */
 export function tellEnd(run: ImportRun): void {
@@ -34,9 +39,20 @@ export function tellEnd(run: ImportRun): void {
     });
     return;
   }
-  const what = state === "interrupted" ? "was interrupted" : "failed";
-  notify(state === "interrupted" ? "warning" : "error", `The ${nameDeed(run)} of ${name} ${what}.`, {
-    duration: READING_TIME_MS,
-    action: seeWhy,
-  });
+  if (state === "interrupted") {
+    const isTold = toastStore.value.some(({ id }) => id === INTERRUPTED_TOAST);
+    interruptedCount = isTold ? interruptedCount + 1 : 1;
+    const isOne = interruptedCount === 1;
+    putToast({
+      id: INTERRUPTED_TOAST,
+      kind: "warning",
+      message: isOne
+        ? `The ${nameDeed(run)} of ${name} was interrupted.`
+        : `${countOf(interruptedCount, "import")} were interrupted.`,
+      duration: READING_TIME_MS,
+      action: isOne ? seeWhy : { label: "See them", run: () => goTo("/imports") },
+    });
+    return;
+  }
+  notify("error", `The ${nameDeed(run)} of ${name} failed.`, { duration: READING_TIME_MS, action: seeWhy });
 }
