@@ -47,9 +47,10 @@ export class ImportQueue {
   /** The place among all that wait, from 1; -1 for one that does not. */
   positionOf(importId: string): number {
     const { manual, auto } = this.#lanes;
-    const place = manual.indexOf(importId) + 1;
+    // Most ask right after they have joined the queue.
+    const place = manual.lastIndexOf(importId) + 1;
     if (place > 0) return place;
-    const placeInAuto = auto.indexOf(importId) + 1;
+    const placeInAuto = auto.lastIndexOf(importId) + 1;
     return placeInAuto > 0 ? manual.length + placeInAuto : -1;
   }
 

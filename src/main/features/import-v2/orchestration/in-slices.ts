@@ -1,14 +1,14 @@
 import { setImmediate as letOthersWork } from "node:timers/promises";
 
-const SLICE_MS = 10;
+/** Takes some 10 ms. Of fewer imports, the history would store each event by itself, which takes far longer. */
+const ITEMS_AT_ONCE = 100;
 
 /** Does something with each of what may be thousands. In between, the window gets its answers. */
 export async function inSlices<Item>(items: Iterable<Item>, work?: (item: Item) => void): Promise<void> {
-  let endsAt = performance.now() + SLICE_MS;
+  let count = 0;
   for (const item of items) {
     work?.(item);
-    if (performance.now() < endsAt) continue;
-    await letOthersWork();
-    endsAt = performance.now() + SLICE_MS;
+    count += 1;
+    if (count % ITEMS_AT_ONCE === 0) await letOthersWork();
   }
 }
