@@ -130,13 +130,16 @@ async function listFolder(
   return files;
 }
 
+/** Otherwise the vault may have kept what an earlier state of the source said. */
+const hasReplacedAll = ({ keepsAll, isDamaged }: Origin): boolean => !keepsAll && !isDamaged;
+
 /** Only the newest copy of the source tells of a folder: what it lacks may have been removed, and be back now. */
 function findCopyInFolder(
   name: string,
   [newest]: readonly Origin[],
   datastoreDir: string,
 ): string | undefined {
-  if (!newest || newest.keepsAll || newest.place || newest.elsewhere !== undefined) return undefined;
+  if (!newest || !hasReplacedAll(newest) || newest.place || newest.elsewhere !== undefined) return undefined;
   const { directory } = newest.manifest.archive;
   return directory && join(eventDataDir(datastoreDir, newest.sequence), directory.name, name);
 }
@@ -146,17 +149,20 @@ function findCopy(name: string, origins: readonly Origin[], datastoreDir: string
   const origin = origins.find(
     ({ manifest: { archive } }) => archive.directory || namesInArchive(archive).includes(name),
   );
-  if (!origin || origin.keepsAll || origin.isOutdated || origin.manifest.archive.directory) return undefined;
+  if (!origin || !hasReplacedAll(origin) || origin.isOutdated || origin.manifest.archive.directory) {
+    return undefined;
+  }
   return join(eventDataDir(datastoreDir, origin.sequence), name);
 }
 
 const FIND_LAST_CHOSEN = `
-  SELECT iif(json_valid(metadata) AND metadata ->> '$.keepsAll' IS NULL, metadata ->> '$.sourceUri', NULL) AS path FROM (
+  SELECT iif(metadata ->> '$.keepsAll' IS NULL AND metadata ->> '$.leftOut' IS NULL, metadata ->> '$.sourceUri', NULL) AS path
+  FROM (
     SELECT event_id, metadata FROM event_import WHERE datastore_guid = $guid
     UNION ALL SELECT event_id, metadata FROM event_update WHERE datastore_guid = $guid
   ) ORDER BY event_id DESC LIMIT 1`;
 
-/** A checksum tells what the vault holds only if the source's last event was made of this very file. */
+/** A checksum tells what the vault holds only if the source's last event has taken in all of this very file. */
 function withNotes(
   files: readonly ReadFile[],
   { refs: { datastoreId = 0, datastoreGuid: guid } }: PipelineContext,
@@ -179,7 +185,7 @@ function withNotes(
 function isComplete(files: readonly ReadFile[], newest: Origin | undefined): boolean {
   if (!newest) return files.length === 1;
   const { archive } = newest.manifest;
-  if (archive.directory) return !archive.directory.isPartial && archive.directory.fileCount === files.length;
+  if (archive.directory) return archive.directory.fileCount === files.length;
   const names = new Set(files.map(({ name }) => name));
   return namesInArchive(archive).every((name) => names.has(name));
 }

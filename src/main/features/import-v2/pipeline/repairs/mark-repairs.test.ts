@@ -96,6 +96,18 @@ it("brings the words of files that a folder has had all along, and tells only of
   expect(texts).not.toContain("Dear Cat");
 });
 
+it("tells a change that could not be read when the file was changed", async () => {
+  const source = await openSource("filesystem", "papers");
+  writeFiles(source.folder, { "papers/a.txt": "Dear Ann" });
+  await source.update();
+  source.db.run("UPDATE block SET content = 'Dear Bob' WHERE content = 'Dear Ann'");
+  source.db.run(`UPDATE block SET metadata = json_set(metadata, '$.documentFailure', 'Locked',
+    '$.processed_data.previewRenderers', json('["base","metadata"]')) WHERE content = 'a.txt'`);
+  const { entries, texts } = await source.update();
+  expect(entries).toEqual(CHANGED);
+  expect(texts).toContain("Dear BobAnn");
+});
+
 it("knows by their copies which of the chosen files are the same", async () => {
   const source = await openSource("markdown", ["rye.md", "oats.md"]);
   writeFiles(source.folder, { "rye.md": "About rye", "oats.md": "About oats" });

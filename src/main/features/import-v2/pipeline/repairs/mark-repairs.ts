@@ -26,6 +26,10 @@ const WITH_ABOVE_CHANGES = `
     LEFT JOIN new_state AS new ON new.source_uid = name LEFT JOIN previous_state AS old ON old.source_uid = name
   )`;
 
+// As long as a document can't be read, the vault keeps what an earlier state of its file said.
+const HAS_OLDER_TEXT = `(old.metadata ->> '$.documentFailure' IS NOT NULL
+  AND EXISTS (SELECT 1 FROM previous_state AS part WHERE part.container = old.source_uid))`;
+
 // The files in an imported folder tell by themselves whether they are the same.
 const NOTE_FILES_IN_PLACE = `
   INSERT OR IGNORE INTO same_file
@@ -33,7 +37,7 @@ const NOTE_FILES_IN_PLACE = `
   SELECT name, 1 FROM above
   CROSS JOIN new_state AS new ON new.source_uid = name CROSS JOIN previous_state AS old ON old.source_uid = name
   WHERE new.is_entry = 1 AND new.metadata ->> '$.entity.subtype' = 'filesystem'
-    AND ${contentOf("new")} = ${contentOf("old")}`;
+    AND ${contentOf("new")} = ${contentOf("old")} AND NOT ${HAS_OLDER_TEXT}`;
 
 const selectFilesOfChanges = (state: State) => `
   ${WITH_ABOVE_CHANGES}
