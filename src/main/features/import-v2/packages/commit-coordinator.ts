@@ -113,7 +113,12 @@ export class CommitCoordinator {
     await this.finalize();
     this.stashTelemetry();
     return this.#materialized.map(({ reference, hashFilename, copied, sizeBytes, materialization }) => {
-      const isKnown = materialization === "unchanged" || isInside(datastoreDir, reference.sourcePath);
+      // After a way back, the files of the present state still lie in older events.
+      const wasThere = this.#predecessor?.manifest?.resources[hashFilename] !== undefined;
+      const isKnown =
+        materialization === "unchanged" ||
+        (materialization === "resurrect" && wasThere) ||
+        isInside(datastoreDir, reference.sourcePath);
       return { reference, hashFilename, copied, sizeBytes, isKnown };
     });
   }

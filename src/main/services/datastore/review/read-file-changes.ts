@@ -25,19 +25,28 @@ export async function readFileChanges({
   datastoreDir,
   eventSequence,
 }: FileChangesTask): Promise<FileChanges> {
+  const manifest = await readManifest(datastoreDir, eventSequence);
+  // Older manifests don't tell what was new.
+  if (manifest?.schemaVersion !== "kestrune.resource-manifest.v2")
+    return { arrived: list([]), gone: list([]) };
+  const { previousEventSequence } = manifest;
+  const previous =
+    previousEventSequence === null ? undefined : await readManifest(datastoreDir, previousEventSequence);
+  const arrived = Object.entries(manifest.resources).flatMap(([name, file]) => {
+    // After a way back, the files of the present state still lie in older events.
+    const wasThere = file.materialization === "resurrect" && previous?.resources[name] !== undefined;
+    return ARRIVED.includes(file.materialization) && !wasThere ? [file] : [];
+  });
+  return { arrived: list(arrived), gone: list(manifest.changeSet.lost) };
+}
+
+async function readManifest(datastoreDir: string, eventSequence: number) {
   const path = resourceManifestPath(datastoreDir, eventSequence);
   const text = await readFile(path, "utf8").catch((error) => {
     if (hasErrorCode(error, "ENOENT")) return undefined;
     throw error;
   });
-  const manifest = text === undefined ? undefined : parseResourceManifest(text);
-  // Older manifests don't tell what was new.
-  if (manifest?.schemaVersion !== "kestrune.resource-manifest.v2")
-    return { arrived: list([]), gone: list([]) };
-  const arrived = Object.values(manifest.resources).filter(({ materialization }) =>
-    ARRIVED.includes(materialization),
-  );
-  return { arrived: list(arrived), gone: list(manifest.changeSet.lost) };
+  return text === undefined ? undefined : parseResourceManifest(text);
 }
 
 function list(files: readonly ListedFile[]): FileChanges["arrived"] {

@@ -289,6 +289,15 @@ it("tells of an update that was cut off, and lets one go back to what was there 
   await vault.client.close();
 });
 
+it("tells of no files that were there already when the source is read again after a way back", async () => {
+  const { vault, location, datastoreDir } = await importTwice();
+  await rewindNotes(vault, location.datastoreGuid, 1);
+  await vault.import({ datastoreId: location.datastoreGuid });
+  const { arrived } = await readFileChanges({ datastoreDir, eventSequence: 4 });
+  expect(arrived.count).toBe(0);
+  await vault.client.close();
+});
+
 it("shows what changed in a post as one reads it on X", () => {
   const processed_data = { datasource: "x-twitter", blockType: "tweet" };
   const withLinks = (...urls: string[]) =>
