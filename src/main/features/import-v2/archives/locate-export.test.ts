@@ -4,14 +4,16 @@ import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { writeFiles } from "../framework/testing/write-files.ts";
 import { locateExport } from "./locate-export.ts";
 
-it.each([
+it.each<[string, string, readonly string[]]>([
   [
     "the parts of an export",
-    ["data/conversations-000/conversations.json", "data/projects-000/projects/a.json"],
+    "claude",
+    ["export/conversations-000/conversations.json", "export/projects-000/projects/a.json"],
   ],
-  ["an export among numbered folders", ["data/conversations.json", "holiday-001/a.jpg"]],
-])("finds the folder of %s", async (_what, files) => {
+  ["an export among numbered folders", "claude", ["export/conversations.json", "holiday-001/a.jpg"]],
+  ["an export beside others’ data", "x-twitter", ["export/data/tweets.js", "others/data/a.js"]],
+])("finds the folder of %s", async (_what, kind, files) => {
   const folder = tempFolder();
   writeFiles(folder, Object.fromEntries(files.map((file) => [file, "[]"])));
-  expect(await locateExport(folder, "claude")).toEqual({ type: "directory", path: join(folder, "data") });
+  expect(await locateExport(folder, kind)).toEqual({ type: "directory", path: join(folder, "export") });
 });

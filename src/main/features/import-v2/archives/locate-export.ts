@@ -22,9 +22,12 @@ export async function locateExport(folder: string, plugin: string, member = ""):
   if (folderOfParts !== undefined) return { type: "directory", path: folderOfParts };
   // Records of several kinds can lie in one folder, which their importers don't take.
   if (supportsDirectory && (mainFile || !readsSingleFiles(importer))) {
-    const mains = entries.filter(
-      (entry) => mainFile?.pattern.test(entry.name) && entry.isDirectory() === Boolean(mainFile.folderOf),
-    );
+    const { pattern, folderOf } = mainFile ?? {};
+    const isKnownBy = (entry: Dirent) =>
+      folderOf
+        ? entry.isDirectory() && entries.some((each) => folderOf.test(each.name) && liesBelow(each, entry))
+        : entry.isFile();
+    const mains = entries.filter((entry) => pattern?.test(entry.name) && isKnownBy(entry));
     // The importer would read one of them, and nobody would miss the others.
     if (mainFile?.isWhole && mains.length > 1) throw tellSeveral(mains.map(({ name }) => name));
     return { type: "directory", path: findCommonFolder(mains.map(({ parentPath }) => parentPath)) ?? folder };
@@ -44,6 +47,9 @@ const tellSeveral = (names: readonly string[]): ZipExtractionError =>
   new ZipExtractionError(
     `It holds several exports, which can only be imported one by one: ${names.join(", ")}`,
   );
+
+const liesBelow = ({ parentPath }: Dirent, folder: Dirent): boolean =>
+  `${parentPath}${sep}`.startsWith(`${join(folder.parentPath, folder.name)}${sep}`);
 
 /** Where the parts lie in which Claude hands out an export. */
 function findFolderOfParts(entries: readonly Dirent[]): string | undefined {
