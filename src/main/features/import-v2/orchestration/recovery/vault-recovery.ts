@@ -55,9 +55,10 @@ export class VaultRecovery {
       this.#failedScanCounts.delete(vaultId);
       const metric = "recovery.scan.completed";
       logger.info(metric, { metric, vaultId, ...result });
+      await this.#followMissedPlaces(vaultId);
+      // It may have to wait for imports that have begun by now.
       this.#clearance = this.#clearance.then(() => this.#discardFailedImports(vaultId));
       await this.#clearance;
-      await this.#followMissedPlaces(vaultId);
     } catch (error) {
       this.#scannedVaults.delete(vaultId);
       const attempts = failedScans + 1;
