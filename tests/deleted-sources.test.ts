@@ -54,7 +54,7 @@ it("A translation follows its source: it is closed to assistants with it, and de
   await ada.click("link", /^Harbour/, "right");
   await ada.click("menuitem", "Update now");
   await ada.click("button", "Update");
-  await ada.read("Removed 2");
+  await ada.read("Removed 1 file");
   await ada.click("link", /^Harbour/, "right");
   await ada.click("menuitem", "Keep from the assistant");
   await ada.click("link", /^Harbour/, "right");
