@@ -122,9 +122,11 @@ async function listFolder(
     if (isExcluded(entry)) continue;
     const path = join(folder, entry.name);
     const name = place + entry.name;
-    if (entry.isFile()) files.push({ name, path });
-    else if (entry.isDirectory()) {
+    if (entry.isDirectory()) {
       for (const file of await listFolder(path, `${name}/`, isExcluded)) files.push(file);
+    } else {
+      // Also links, of which there are no copies: importers may follow them.
+      files.push({ name, path });
     }
   }
   return files;

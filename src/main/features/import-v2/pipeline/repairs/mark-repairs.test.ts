@@ -1,4 +1,4 @@
-import { globSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import { globSync, renameSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { readEntryChanges } from "../../../../../../shared/imports/entry-changes.ts";
@@ -168,4 +168,14 @@ it.each(["goBack", "breakOff"] as const)("tells what was said to an assistant af
   expect(source.find("Here is a dog")).toBe(0);
   source.db.run("UPDATE local_ai_source_inventory SET parser_version = 1");
   expect((await source.update()).entries).toEqual(CHANGED);
+});
+
+it("tells what is new in a folder of notes, also behind a link", async () => {
+  const source = await openSource("markdown", "notes");
+  writeFiles(source.folder, { "notes/rye.md": "About rye", "notes/oats.md": "About oats" });
+  await source.update();
+  source.forget("About rye");
+  expect((await source.update()).entries).toEqual(REPAIR);
+  symlinkSync("rye.md", join(source.folder, "notes/link.md"));
+  expect((await source.update()).entries).toEqual({ added: 1, changed: 0, removed: 0 });
 });

@@ -95,9 +95,10 @@ export async function markRepairs(
 ): Promise<void> {
   const { tempDb, refs } = context;
   if (refs.eventType !== "update" || refs.isReparseMode) return;
+  if (!isOlderOwed && !tempDb.get(HAS_CHANGES)) return;
   // The event also tells what interrupted imports have changed. Since then, only copies know what the files were before.
   if (isOlderOwed) tempDb.run("DELETE FROM same_file");
-  if (isOlderOwed || tempDb.get(HAS_CHANGES)) await noteSameFiles(context, vault, !isOlderOwed);
+  await noteSameFiles(context, vault, !isOlderOwed);
   markAgain(context);
 }
 
