@@ -75,8 +75,16 @@ export const READ_FROM_BROWSER: Refusal = {
 /** As browsers call them: "bookmarks_1_2_26.html", "Safari Bookmarks.html", "favorites_1_2_26.html". */
 const EXPORTED_BOOKMARKS = /(?:^|\s)(?:bookmarks|favorites)[\w .()-]*\.html?$/i;
 
+/** Archives that can't be opened here; within another archive, no archive can. */
+export const isPackedOtherwise = (name: string, isInArchive = false): boolean =>
+  /\.(rar|7z|tar|t?gz|bz2|xz)$/i.test(name) || (isInArchive && /\.zip$/i.test(name));
+
+export const explainPacked = (name: string): Refusal =>
+  advise(`“${name}” is packed in a way that Kestrune can’t open.`, "Unpack it, and choose what you get.");
+
 /** For a single file of which no import is known. */
 export function refuseFile(name: string): Refusal {
+  if (isPackedOtherwise(name)) return explainPacked(name);
   if (/\.emlx?$/i.test(name)) return SINGLE_MAIL;
   return EXPORTED_BOOKMARKS.test(name) ? READ_FROM_BROWSER : NEEDS_FOLDER;
 }

@@ -16,8 +16,9 @@ export async function lookIntoFolder(path: string): Promise<Recognition<FoundExp
   if (!answer.ok) return { exports: [], obstacle: await explain(path, answer) };
   const folderContents = answer.preScan as FolderContents;
   const { walkErrorMessage, fileCount } = folderContents;
-  const refusal = walkErrorMessage || fileCount === 0 ? await findWayIn(path) : undefined;
-  if (refusal) return { exports: [], obstacle: refusal };
+  const refusal = walkErrorMessage || fileCount === 0 ? await findObstacle(path) : undefined;
+  // A folder that is still empty can be followed.
+  if (refusal && refusal.nextStep.type !== "advice") return { exports: [], obstacle: refusal };
   // An import would fail in the same way.
   if (walkErrorMessage) return { exports: [], obstacle: advise(walkErrorMessage, "Choose another folder.") };
   const folder = await ask<FileMetadata>(FilesystemIpcChannel.GET_FILE_METADATA, { path: answer.path });
@@ -33,14 +34,13 @@ async function explain(path: string, answer: FilesystemPickerAnswer & { ok: fals
       ? advise(`${source} is a source already, and lies in this folder.`, "Choose another folder in it.")
       : advise(`${source} brings this folder already.`, "Update that source instead.");
   }
-  return (await findWayIn(path)) ?? advise(message, "Choose where it is now.");
+  return (await findObstacle(path)) ?? advise(message, "Choose another folder.");
 }
 
-/** For a file, whose folder can be taken, and for what the system doesn't show yet. */
-async function findWayIn(path: string): Promise<Refusal | undefined> {
+/** For what is no folder, or isn't shown by the system yet. */
+async function findObstacle(path: string): Promise<Refusal | undefined> {
   const request = { paths: [path], kind: FILESYSTEM.id };
-  const { obstacle } = await ask<Recognition>(V2TestIpcChannel.RECOGNISE_EXPORT, request);
-  return obstacle && obstacle.nextStep.type !== "advice" ? obstacle : undefined;
+  return (await ask<Recognition>(V2TestIpcChannel.RECOGNISE_EXPORT, request)).obstacle;
 }
 
 async function examine(path: string): Promise<FilesystemPickerAnswer> {

@@ -1,5 +1,5 @@
 import { closeSync, existsSync, openSync, readSync, statSync } from "node:fs";
-import { dirname, extname } from "node:path";
+import { dirname } from "node:path";
 
 export interface ArchivePlace {
   readonly zipPath: string;
@@ -8,8 +8,9 @@ export interface ArchivePlace {
 }
 
 const SIGNATURES = ["PK\x03\x04", "PK\x05\x06"];
-/** Packed as well, but documents of their own. */
-const PACKED_DOCUMENTS = new Set([".docx"]);
+/** Packed as well, but documents and programs of their own. */
+const PACKED_DOCUMENTS =
+  /\.(docx|docm|dotx|xlsx|xlsm|xlsb|xltx|pptx|pptm|ppsx|potx|od[tspg]|pages|numbers|key|epub|cbz|kmz|3mf|jar|apk|ipa|xpi)$/i;
 
 /** Paths may lead into an archive as if it was a folder. Undefined for all others. */
 export function findArchive(path: string): ArchivePlace | undefined {
@@ -22,7 +23,7 @@ export function findArchive(path: string): ArchivePlace | undefined {
 
 /** By its first bytes: whatever a browser or a person has called it. */
 function isArchive(path: string): boolean {
-  if (PACKED_DOCUMENTS.has(extname(path).toLowerCase())) return false;
+  if (PACKED_DOCUMENTS.test(path)) return false;
   try {
     // A pipe would never answer.
     return statSync(path).isFile() && SIGNATURES.includes(readSignature(path));

@@ -1,5 +1,12 @@
 import { extname } from "node:path";
-import { advise, type Refusal, refuseFile } from "../../../../../shared/imports/refusal.ts";
+import {
+  advise,
+  explainPacked,
+  isPackedOtherwise,
+  type Refusal,
+  refuseFile,
+} from "../../../../../shared/imports/refusal.ts";
+import { listNames } from "../shared/list-names.ts";
 import { type ExportNode, listBelow, listFiles } from "./export-node.ts";
 import type { Findings } from "./own-files.ts";
 
@@ -37,12 +44,14 @@ export function findRefusal(chosen: ExportNode, { proofs }: Findings): Refusal |
   return undefined;
 }
 
-/** Archives that can't be opened here; within another archive, no archive can. */
-export const isPackedOtherwise = (name: string, isInArchive = false): boolean =>
-  /\.(rar|7z|tar|t?gz|bz2|xz)$/i.test(name) || (isInArchive && /\.zip$/i.test(name));
+const MOST_NAMED = 3;
 
-export const explainPacked = (name: string): Refusal =>
-  advise(`“${name}” is packed in a way that Kestrune can't open.`, "Unpack it, and choose what you get.");
+/** "“a.jpg” and “b.jpg”", or "“a.jpg” and 6 other files". */
+export function nameFiles(files: readonly ExportNode[]): string {
+  const [first, ...others] = files.map(({ name }) => name);
+  if (others.length < MOST_NAMED) return listNames(files.map(({ name }) => name));
+  return `“${first}” and ${others.length.toLocaleString("en")} other files`;
+}
 
 const MOST_ENDINGS = 2;
 

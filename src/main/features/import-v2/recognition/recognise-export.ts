@@ -7,21 +7,22 @@ import type {
   Recognition,
   RefusedFiles,
 } from "../../../../../shared/imports/recognition.ts";
-import { advise, NEEDS_FOLDER, type Refusal, refuseFile } from "../../../../../shared/imports/refusal.ts";
-import { readsSingleFiles } from "../archives/needs-file.ts";
-import { listNames } from "../shared/list-names.ts";
 import {
+  advise,
   explainPacked,
-  explainRefusal,
-  findRefusal,
   isPackedOtherwise,
-  nameEndings,
-} from "./explain-refusal.ts";
+  NEEDS_FOLDER,
+  type Refusal,
+  refuseFile,
+} from "../../../../../shared/imports/refusal.ts";
+import { readsSingleFiles } from "../archives/needs-file.ts";
+import { explainRefusal, findRefusal, nameEndings, nameFiles } from "./explain-refusal.ts";
 import { isMainOf, takeExportFolder } from "./export-folder.ts";
 import { type ExportNode, isUnseen, listBelow, listFiles } from "./export-node.ts";
 import { isOfType } from "./is-of-type.ts";
 import {
   type Findings,
+  isOfAnyFiles,
   isOfFolders,
   isPartOfFolder,
   isProvenFor,
@@ -218,6 +219,7 @@ class ExportRecogniser {
   #explain(chosen: ExportNode): Refusal {
     const known = findRefusal(chosen, this.#findings) ?? this.#findOtherKind(chosen);
     if (known) return known;
+    if (chosen.isArchive && isOfAnyFiles(this.#importer)) return explainRefusal(chosen, this.#findings);
     if (chosen.isArchive && !canBePacked(this.#importer)) {
       return advise("Kestrune can’t take this out of an archive.", "Choose it where it lies.");
     }
@@ -236,13 +238,13 @@ class ExportRecogniser {
     return guide.mainFile ? isPartOfFolder(file, this.#importer, this.#findings) : this.#isSupported(file);
   }
 
-  #explainFile({ name: fileName }: ExportNode): Refusal {
-    const { name, supportsDirectory } = this.#importer;
+  #explainFile({ name }: ExportNode): Refusal {
+    const { supportsDirectory } = this.#importer;
     const wanted = [
       ...(supportsDirectory ? ["a folder"] : []),
       ...(supportsDirectory === true ? [] : [`a file that ends in ${this.#listTypes()}`]),
     ];
-    return advise(`“${fileName}” doesn’t come from ${name}.`, `Choose ${wanted.join(", or ")}.`);
+    return advise(`“${name}” is of another kind.`, `Choose ${wanted.join(", or ")}.`);
   }
 
   /** For who has chosen the export of another service. */
@@ -263,13 +265,17 @@ class ExportRecogniser {
     return undefined;
   }
 
-  #explainFolder({ children = [], isArchive }: ExportNode): Refusal {
+  #explainFolder(folder: ExportNode): Refusal {
+    const { children = [], isArchive } = folder;
     const { name, guide } = this.#importer;
     const what = isArchive ? "archive" : "folder";
     const another = "Choose another one.";
     if (children.length === 0) return advise(`This ${what} is empty, or Kestrune may not read it.`, another);
     const packed = children.find((each) => isPackedOtherwise(each.name, isArchive));
     if (packed) return explainPacked(packed.name);
+    // Such as a folder of single mails.
+    const [refusal, ...others] = new Set(listFiles(folder).map((file) => refuseFile(file.name)));
+    if (refusal && refusal !== NEEDS_FOLDER && others.length === 0) return refusal;
     if (!guide.mainFile)
       return advise(`This ${what} has no file that ends in ${this.#listTypes()}.`, another);
     return advise(
@@ -301,16 +307,16 @@ export function explainOthers(
   }
   const byRefusal = Map.groupBy(files, (file) => explainRefusal(file, findings));
   return [...byRefusal].map(([refusal, group]) => {
-    const told =
-      refusal === NEEDS_FOLDER ? advise(tellOthers(group), "Drop the folder to import everything.") : refusal;
-    return { name: group[0]!.name, ...told, fileCount: group.length };
+    const stay = `${nameFiles(group)} ${group.length === 1 ? "stays" : "stay"} out.`;
+    const told = refusal === NEEDS_FOLDER ? advise(stay, "Drop the folder to import everything.") : refusal;
+    return { name: group.length === 1 ? group[0]!.name : nameFiles(group), ...told, fileCount: group.length };
   });
 }
 
 function tellOthers(files: readonly ExportNode[]): string {
   const count = files.length;
   if (count > MOST_NAMED) return `${count.toLocaleString("en")} files stay out${nameEndings(files)}.`;
-  return `${listNames(files.map(({ name }) => name))} ${count === 1 ? "stays" : "stay"} out.`;
+  return `${nameFiles(files)} ${count === 1 ? "stays" : "stay"} out.`;
 }
 
 const PICTURE = /\.(png|jpe?g|webp|gif|heic|avif|bmp|tiff?|svg)$/i;

@@ -51,6 +51,8 @@ it.each<[string, string, Content, RegExp]>([
   ["a single mail", "Tea.eml", "Subject: Tea", /Export the whole mailbox as mbox/],
   ["exported bookmarks", "Lesezeichen.html", "<!DOCTYPE NETSCAPE-Bookmark-file-1>", /“Browser bookmarks”/],
   ["half an archive", "data.zip", "PK\u0003\u0004", /damaged, or not wholly downloaded/],
+  ["a page in the place of an archive", "data.zip", "<html>", /damaged, or not wholly downloaded/],
+  ["a document that is an archive", "a.xlsx", [{ name: "b.xml" }], /only with its folder. Drop the folder/],
   ["an archive of archives", "all.zip", [{ name: "a.zip", content: "PK" }], /Unpack it/],
 ])("says what to do with %s", async (_what, name, content, reason) => {
   const folder = write({ [name]: content });
@@ -166,13 +168,23 @@ it.each<[string, readonly PackedFile[], object, object]>([
       { name: "a.md", content: "![[tea.png]]" },
       { name: "tea.png" },
       { name: "b.png" },
+      { name: "tea.ics", content: EVENT },
       { name: ".obsidian/a.json" },
     ],
     {
-      shares: [["markdown", 2]],
+      shares: [
+        ["ics-calendar", 1],
+        ["markdown", 2],
+      ],
       left: [expect.stringMatching(/^1 file stays out \(.png\), since no note shows it/)],
+      leaveOut: ["/tea.ics"],
     },
-    { shares: [["markdown", 2]] },
+    {
+      shares: [
+        ["ics-calendar", 1],
+        ["markdown", 2],
+      ],
+    },
   ],
   [
     "an export in a folder of its own among documents",

@@ -48,6 +48,18 @@ export async function recognise({ paths, kind }: RecognitionRequest): Promise<Re
     paths.map((path) => findProgramFolder(path, [importer])),
   );
   if (chosen.length === 0) return { exports: [], obstacle: unreadable[0] ?? NOTHING_THERE };
+  const found = await recogniseChosen(chosen, importer, findings);
+  const [only, ...others] = found.exports;
+  if (!only || others.length > 0 || unreadable.length === 0) return found;
+  return { exports: [{ ...only, refused: [...(only.refused ?? []), ...unreadable] }] };
+}
+
+async function recogniseChosen(
+  chosen: readonly ExportNode[],
+  importer: Wanted,
+  findings: Findings,
+): Promise<Recognition> {
+  const { id: kind } = importer;
   const inParts = await recogniseParts(chosen, { kind, findings });
   if (inParts) return inParts;
   const found = tellWhy(recogniseExport(chosen, importer, findings), chosen, { kind, findings });
@@ -169,6 +181,11 @@ async function lookAt(paths: readonly string[], until = Number.POSITIVE_INFINITY
         continue;
       }
       if (!node) continue;
+      // Whoever lets a download's link grow old gets a page in its place.
+      if (!node.isDirectory && /\.zip$/i.test(name)) {
+        unreadable.push({ name, ...explainDamage(name), fileCount: 1 });
+        continue;
+      }
       chosen.push(node);
       for (const [file, proof] of await proveFiles(node)) proofs.set(file, proof);
       const shown = await findShownFiles(node);
@@ -183,7 +200,7 @@ async function lookAt(paths: readonly string[], until = Number.POSITIVE_INFINITY
 }
 
 const explainDamage = (name: string): Refusal =>
-  advise(`“${name}” can't be opened. It may be damaged, or not wholly downloaded.`, "Download it again.");
+  advise(`“${name}” can’t be opened. It may be damaged, or not wholly downloaded.`, "Download it again.");
 
 /** What the user hasn't allowed yet looks like an empty folder, or can't even be looked at. */
 function isRefusedByMac(path: string, node?: ExportNode): boolean {

@@ -229,23 +229,20 @@ class Sharing implements SharedFiles {
     if (files.length === 0 && (!isPart || isCovered)) return;
     const documents = this.#findDocuments(files);
     const isVault = children.some((child) => child.name === ".obsidian");
+    // Whoever takes it for "Files and folders" all the same doesn't want these twice.
+    const otherPlaces = this.#takenPlaces.length > 0 ? { otherPlaces: this.#takenPlaces } : {};
     const notes = documents.find(({ importer }) => isVault && importer.id === MARKDOWN.id);
     const whole = documents.find((each) => each.files.length === files.length);
     const only = isPart ? undefined : (notes ?? whole);
     if (only && this.#takesNoMore(only.importer, only.files)) {
-      this.shares.push({ paths: [path], name, importers: [only.importer], files: this.#take(only.files) });
+      const taken = this.#take(only.files);
+      this.shares.push({ paths: [path], name, importers: [only.importer], files: taken, ...otherPlaces });
       return;
     }
     const ofAnyFiles = this.#importers.filter(isOfAnyFiles);
     if (ofAnyFiles.length === 0) return;
-    const otherPlaces = this.#takenPlaces;
-    this.shares.push({
-      paths: [path],
-      name,
-      importers: ofAnyFiles,
-      files: this.#take(files),
-      ...(otherPlaces.length > 0 && { otherPlaces }),
-    });
+    const taken = this.#take(files);
+    this.shares.push({ paths: [path], name, importers: ofAnyFiles, files: taken, ...otherPlaces });
   }
 
   #findDocuments(files: readonly ExportNode[]) {

@@ -6,8 +6,14 @@ import type {
   SortedExport,
   SortedExports,
 } from "../../../../../shared/imports/recognition.ts";
-import { advise, NEEDS_FOLDER, type Refusal, refuseFile } from "../../../../../shared/imports/refusal.ts";
-import { explainRefusal, explainUnpacked, isPackedOtherwise, nameEndings } from "./explain-refusal.ts";
+import {
+  advise,
+  isPackedOtherwise,
+  NEEDS_FOLDER,
+  type Refusal,
+  refuseFile,
+} from "../../../../../shared/imports/refusal.ts";
+import { explainRefusal, explainUnpacked, nameEndings, nameFiles } from "./explain-refusal.ts";
 import { type ExportNode, listFiles } from "./export-node.ts";
 import { gatherParts, OLDER_PART } from "./gather-parts.ts";
 import { type Findings, isOfAnyFiles, isOfDocuments, takeOwnFiles, type Wanted } from "./own-files.ts";
@@ -137,7 +143,7 @@ class Sorter {
     const joined = [...byRefusal].flatMap(([refusal, files]) => {
       if (files.length <= MOST_NAMED) return files.map((file) => this.#describeRefusal(file));
       const told = refusal === NEEDS_FOLDER ? explainMany(files) : refusal;
-      return [{ name: files[0]!.name, ...told, fileCount: files.length }];
+      return [{ name: nameFiles(files), ...told, fileCount: files.length }];
     });
     return [...this.#refused, ...joined];
   }
@@ -198,10 +204,7 @@ const liesIn = ({ paths }: SortedExport, { path }: ExportNode): boolean =>
   paths.some((each) => each === path || each.startsWith(`${path}${sep}`));
 
 const explainMany = (files: readonly ExportNode[]): Refusal =>
-  advise(
-    `These ${files.length.toLocaleString("en")} files${nameEndings(files)} come in only with their folder.`,
-    "Drop the folder.",
-  );
+  advise(`${nameFiles(files)}${nameEndings(files)} come in only with their folder.`, "Drop the folder.");
 
 /** For what lies among notes. */
 function explainUnshown({ path }: ExportNode, files: readonly ExportNode[]): Refusal {
