@@ -61,7 +61,7 @@ export const changeRow = (row: SeveralRow, change: Partial<SeveralRow>): void =>
 export const removeRow = (row: SeveralRow): void =>
   severalStore.set((draft) => {
     const rows = draft.rows.filter((each) => !isSame(each, row));
-    return rows.length > 0 ? { ...draft, rows } : NOTHING;
+    return rows.length > 0 ? { rows, refused: listRefused(draft) } : NOTHING;
   });
 
 /** Does in the list what helps after a refusal. False for what has to be done elsewhere. */
@@ -81,19 +81,25 @@ export function takeStepInRow(row: SeveralRow, step: NextStep): boolean {
 
 /** The same for what no row brings. */
 export function takeStepOfRefused({ nextStep }: RefusedFiles): boolean {
-  const { rows, refused } = severalStore.value;
   if (nextStep.type !== "take-kind") return false;
-  const row = rows.find((each) => keyOf(each) === nextStep.paths.join("\n"));
+  const row = severalStore.value.rows.find((each) => keyOf(each) === nextStep.paths.join("\n"));
   if (!row) return false;
   changeRow(row, { kind: nextStep.kind, target: undefined });
-  severalStore.set((draft) => ({ ...draft, refused: refused.filter((each) => each.nextStep !== nextStep) }));
   return true;
 }
 
+/** What no row brings. One of another kind may bring it after all. */
+export const listRefused = ({ rows, refused }: SeveralDraft): readonly RefusedFiles[] =>
+  refused.filter(
+    ({ nextStep }) =>
+      nextStep.type !== "take-kind" ||
+      !rows.some((row) => row.kind === nextStep.kind && keyOf(row) === nextStep.paths.join("\n")),
+  );
+
 /** What none of the rows of a folder or an archive brings. The last of them that is imported tells it. */
 export function listLeftBehind(row: SeveralRow): readonly RefusedFiles[] {
-  const { rows, refused } = severalStore.value;
-  return refused.filter(({ place }) => {
+  const { rows } = severalStore.value;
+  return listRefused(severalStore.value).filter(({ place }) => {
     const liesThere = ({ paths: [path = ""] }: SeveralRow) =>
       place !== undefined && path.startsWith(place) && /^(?:$|[\\/])/.test(path.slice(place.length));
     return liesThere(row) && rows.filter(liesThere).length === 1;

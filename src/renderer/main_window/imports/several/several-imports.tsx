@@ -8,6 +8,7 @@ import { countOf } from "../../formats/numbers.ts";
 import { useCommands } from "../../palette/commands.ts";
 import { Button } from "../../primitives/button.tsx";
 import { Screen } from "../../primitives/screen.tsx";
+import { useFocusKept } from "../../primitives/use-focus-kept.ts";
 import { useIsShown } from "../../primitives/use-is-shown.ts";
 import { Problem } from "../../problems/problem.tsx";
 import { useDatastores } from "../../queries/datastores.ts";
@@ -26,6 +27,7 @@ import { planRows, type RowPlan } from "./plan-rows.ts";
 import {
   changeRow,
   listLeftBehind,
+  listRefused,
   removeRow,
   type SeveralRow,
   severalStore,
@@ -36,7 +38,9 @@ import { SeveralRowFields } from "./several-row.tsx";
 /** A row for each of the exports that were chosen together, and one button for all. */
 export function SeveralImports() {
   const { id: vaultId } = useVault();
-  const { rows, refused } = useStore(severalStore);
+  const draft = useStore(severalStore);
+  const { rows } = draft;
+  const refused = listRefused(draft);
   const datastores = useDatastores().data ?? [];
   const recognitions = useQueries({
     queries: rows.map(({ paths, kind }) => recognitionOf(paths, findImporter(kind), vaultId)),
@@ -71,6 +75,8 @@ export function SeveralImports() {
       }
     },
   });
+  const list = useRef<HTMLUListElement>(null);
+  useFocusKept(list, plans.filter(({ obstacle }) => obstacle).length);
   const form = useRef<HTMLFormElement>(null);
   const submit = (event?: FormEvent) => {
     event?.preventDefault();
@@ -104,7 +110,11 @@ export function SeveralImports() {
       width="text"
     >
       <form ref={form} onSubmit={submit} className="flex flex-col gap-5">
-        <ul className="-mx-3 divide-y divide-border-subtle empty:hidden">
+        <ul
+          ref={list}
+          tabIndex={-1}
+          className="-mx-3 divide-y divide-border-subtle outline-none empty:hidden"
+        >
           {plans.map((plan, index) => (
             <SeveralRowFields
               key={`${plan.row.paths[0]} ${plan.row.kinds.join()}`}
