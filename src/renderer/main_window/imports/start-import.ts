@@ -73,6 +73,10 @@ export async function startImport({
   }
   if (answer.importIds) {
     noteStarts(listFileImports(input, answer.importIds), options && { options });
+    const refused = answer.importIds.filter((importId) => importId === null).length;
+    if (refused > 0) {
+      notify("warning", `${countOf(refused, "file")} could not be queued. Import the rest later.`);
+    }
     return answer.importId;
   }
   // A source whose first import still runs is complete when the next one begins.
