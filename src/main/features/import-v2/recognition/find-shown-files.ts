@@ -1,34 +1,35 @@
 import { decodeText } from "../../../../../shared/decode-text.ts";
+import { FolderIndex } from "../plugins/markdown/references/folder-index.ts";
+import { scanLinks } from "../plugins/markdown/source/scan-links.ts";
+import { scanPictures } from "../plugins/markdown/source/scan-pictures.ts";
+import { withoutCode } from "../plugins/markdown/source/without-code.ts";
 import { type ExportNode, listFiles } from "./export-node.ts";
 import { openFileHeads } from "./file-heads.ts";
 
 const NOTE = /\.(?:md|markdown)$/i;
 const PATIENCE_MS = 2_000;
-/** What stands around the name of a file in a note: "![](pictures/tea.png)", "![[tea.png|200]]". */
-const AROUND_NAMES = /[/\\[\]()<>"|#?\n]+/;
+const WIKI_LINK = /\[\[([^[\]\n|]+)/g;
+const DEFINITION = /^[ \t>]*\[[^[\]\n]+\]:[ \t]*(.+)/gm;
 
-/**
- * The names of the files that notes show or link to, in lower case: these come in with them. Undefined when there is too much
- * to read.
- */
+/** The paths of the files that notes show or link to: these come in with them. Undefined when there is too much to read. */
 export async function findShownFiles(chosen: ExportNode): Promise<ReadonlySet<string> | undefined> {
   const files = listFiles(chosen);
   const notes = files.filter(({ name }) => NOTE.test(name));
-  if (notes.length === 0 || notes.length === files.length) return new Set();
-  const names = new Set(files.filter(({ name }) => !NOTE.test(name)).map(({ name }) => simplify(name)));
-  // Names with such signs in them are looked for one by one.
-  const oddNames = [...names].filter((name) => AROUND_NAMES.test(name));
   const shown = new Set<string>();
+  if (notes.length === 0 || notes.length === files.length) return shown;
+  const placeOf = ({ path }: ExportNode) => path.slice(chosen.path.length + 1).replaceAll("\\", "/");
+  const byPlace = new Map(files.map((file) => [placeOf(file), file]));
+  const index = new FolderIndex(byPlace.keys());
   const end = performance.now() + PATIENCE_MS;
   const { readHead, close } = await openFileHeads(chosen);
   try {
-    for (const { path } of notes) {
+    for (const note of notes) {
       if (performance.now() > end) return undefined;
-      const head = await readHead(path).catch(() => undefined);
-      if (!head) continue;
-      const text = simplify(withoutCodes(decodeText(head)));
-      for (const piece of text.split(AROUND_NAMES)) if (names.has(piece.trim())) shown.add(piece.trim());
-      for (const name of oddNames) if (text.includes(name)) shown.add(name);
+      const head = await readHead(note.path).catch(() => undefined);
+      for (const link of head ? listLinks(decodeText(head)) : []) {
+        const file = byPlace.get(index.find(link, placeOf(note)) ?? "");
+        if (file && !NOTE.test(file.name)) shown.add(file.path);
+      }
     }
   } finally {
     close();
@@ -36,14 +37,12 @@ export async function findShownFiles(chosen: ExportNode): Promise<ReadonlySet<st
   return shown;
 }
 
-const simplify = (text: string): string => text.normalize("NFC").toLowerCase();
-
-/** "my%20tea.png" is "my tea.png". */
-const withoutCodes = (text: string): string =>
-  text.replace(/(?:%[0-9a-f]{2})+/gi, (codes) => {
-    try {
-      return decodeURIComponent(codes);
-    } catch {
-      return codes;
-    }
-  });
+function* listLinks(written: string): Generator<string> {
+  const text = withoutCode(written);
+  for (const [, link = ""] of text.matchAll(WIKI_LINK)) yield link.replace(/\\$/, "").trim();
+  const targets = [...scanPictures(text), ...scanLinks(text, { kind: "link" })].map(({ target }) => target);
+  for (const target of [...targets, ...Array.from(text.matchAll(DEFINITION), ([, each = ""]) => each)]) {
+    // A title may follow: `<sea view.png> "The sea"`.
+    yield /^\s*(?:<([^<>]*)>|(.*?)(?:\s+["'(].*)?$)/s.exec(target)?.slice(1).find(Boolean) ?? target;
+  }
+}

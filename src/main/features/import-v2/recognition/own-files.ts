@@ -28,7 +28,7 @@ export interface Wanted
 export interface Findings {
   /** By the paths of the files whose content tells more than their names. */
   readonly proofs: ReadonlyMap<string, Proof>;
-  /** The names of files that notes show or link to, in lower case. Undefined where nobody has looked. */
+  /** The paths of files that notes show or link to. Undefined where nobody has looked. */
   readonly shownInNotes?: ReadonlySet<string> | undefined;
 }
 
@@ -53,8 +53,8 @@ const BESIDE: Readonly<
   [OTTER.id]: () => () => false,
   [MARKDOWN.id]:
     (_own, { shownInNotes }) =>
-    ({ name }) =>
-      shownInNotes?.has(name.normalize("NFC").toLowerCase()) ?? MEDIA.test(name),
+    ({ name, path }) =>
+      shownInNotes?.has(path) ?? MEDIA.test(name),
   // Recordings and takeaways are called like their transcript.
   [OTTER_DOCX.id](own) {
     const titles = Map.groupBy(own.map(titleOf), ({ folder }) => folder);

@@ -155,7 +155,7 @@ it.each<[string, readonly PackedFile[], object, object]>([
   [
     "notes with a picture that they show, and one that they don't",
     [
-      { name: "a.md", content: "![](pics/green%20tea.png)" },
+      { name: "a.md", content: "![](pics/green%20tea.png), but no `![](b.png)`" },
       { name: "pics/Green tea.png" },
       { name: "b.png" },
     ],

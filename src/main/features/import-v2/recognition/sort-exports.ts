@@ -222,7 +222,7 @@ const MANY_PLACES = 50;
 function namePlaces(places: readonly string[], chosen: ExportNode): readonly string[] {
   const filesOf = Map.groupBy(listFiles(chosen), ({ name }) => extname(name));
   const name = (place: string) =>
-    `/${place.slice(chosen.path.length).replaceAll("\\", "/").replace(/^\/+/, "")}`;
+    `/${place.slice(chosen.path.length).replaceAll(sep, "/").replace(/^\/+/, "")}`;
   const named = [...Map.groupBy(places, (place) => extname(place))].flatMap(([ending, ofEnding]) => {
     const areAll = ofEnding.length === filesOf.get(ending)?.length;
     if (ending !== "" && ofEnding.length > MANY_PLACES && areAll) return [`*${ending}`];
