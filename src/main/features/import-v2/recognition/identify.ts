@@ -5,6 +5,7 @@ import { scoreConversations, scoreTelegram } from "../orchestration/classify-zip
 import { sniffRecordSet } from "../plugins/filesystem/classification/sniff-record-set.ts";
 import { validateMboxContent } from "../plugins/mail/mbox/source/validate-mbox-content.ts";
 import { isTranscript } from "../plugins/otter/is-transcript.ts";
+import { detectRaindropCsvHeaders } from "../plugins/raindrop/csv/raindrop-csv-headers.ts";
 import { isOwnName } from "./is-own-name.ts";
 
 /** What the content of a file says about it, whatever it is called. */
@@ -58,7 +59,8 @@ export async function identify(name: string, head: Buffer): Promise<Proof | unde
     }
     case ".csv": {
       const kind = TABLES.find(([header]) => header.test(text))?.[1];
-      return kind === undefined ? undefined : { kind };
+      if (kind !== undefined) return { kind };
+      return isOwnName(name) || mayBeRead(text) ? undefined : { kind: null };
     }
     case ".txt":
       return isTranscript(text) ? { kind: "otter" } : undefined;
@@ -74,6 +76,13 @@ export function identifyRecords(content: unknown): Proof | undefined {
   );
   if (best) return { kind: best.pluginId };
   return isRoamGraph(content) ? { refusal: ROAM_JSON } : undefined;
+}
+
+/** Whether a table has the columns that one of the importers of tables needs. */
+function mayBeRead(table: string): boolean {
+  // Spreadsheet programs save some in UTF-16.
+  const [header = ""] = table.replaceAll("\0", "").split(/[\r\n]/, 1);
+  return /\bHighlight\b/.test(header) || detectRaindropCsvHeaders(header).compatible;
 }
 
 async function parseBeginning(text: string): Promise<unknown> {

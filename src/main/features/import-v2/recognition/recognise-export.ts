@@ -258,7 +258,7 @@ class ExportRecogniser {
         const nextStep = { type: "take-kind", kind: other.id, paths: [chosen.path] } as const;
         return { reason: `This comes from ${other.name}.`, nextStep };
       }
-      if (path === chosen.path) {
+      if (path === chosen.path && !isOfAnyFiles(this.#importer)) {
         return advise(`“${name}” is no export of ${this.#importer.name}.`, "Choose another file.");
       }
     }

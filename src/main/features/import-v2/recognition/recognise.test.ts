@@ -47,6 +47,7 @@ it.each<[string, string, Content, RegExp]>([
   ["Roam's JSON", "Graph.json", ROAM, /choose EDN/],
   ["the same in an archive", "Export.zip", [{ name: "Graph.json", content: ROAM }], /choose EDN/],
   ["data of some program", "settings.json", '{"theme":"dark"}', /only with its folder. Drop the folder/],
+  ["a table of somebody's own", "a.csv", "Date,Amount\n1,2\n", /only with its folder. Drop the folder/],
   ["a text that is no transcript", "a.txt", "Tea", /only with its folder. Drop the folder/],
   ["a single mail", "Tea.eml", "Subject: Tea", /Export the whole mailbox as mbox/],
   ["exported bookmarks", "Lesezeichen.html", "<!DOCTYPE NETSCAPE-Bookmark-file-1>", /“Browser bookmarks”/],
@@ -69,6 +70,13 @@ it("leads to the settings of macOS for what these don't allow yet", async () => 
   const refusal = { reason: "macOS doesn’t let Kestrune read this yet.", nextStep: { type: "allow-access" } };
   expect(await sortOut(paths)).toMatchObject({ exports: [], refused: [refusal] });
   expect(await recognise({ paths, kind: "imessage" })).toMatchObject({ exports: [], obstacle: refusal });
+});
+
+it("takes any file with its folder for who has chosen “Files and folders”", async () => {
+  const folder = write({ "a.csv": "Date,Amount\n" });
+  expect(await recognise({ paths: [join(folder, "a.csv")], kind: "filesystem" })).toMatchObject({
+    obstacle: { nextStep: { type: "take-folder", path: folder } },
+  });
 });
 
 it("makes single imports of what was chosen together", async () => {
