@@ -308,7 +308,9 @@ describe("version 44", () => {
     ]) {
       addRow(vault, "datastore", { _id, guid, datasource: 1 });
     }
-    for (const datastore of [1, 2, 3, 4]) {
+    vault.raw.pragma("foreign_keys = OFF");
+    const gone = 5;
+    for (const datastore of [1, 2, 3, 4, gone]) {
       addBlock(vault, { datastore, is_entry: 1 });
       addBlock(vault, { datastore, is_entry: 0 });
       const metadata = [null, '{"datasourceName":"mbox"}', '{"datasourceName":"mbox"}', "damaged"][
@@ -336,6 +338,7 @@ describe("version 44", () => {
       '{"datasourceName":"mbox"}',
       '{"datasourceName":"mbox"}',
       "damaged",
+      null,
     ]);
     expect(read("event_update")).toEqual(['{"entries":{"added":0,"changed":0,"removed":0}}', null]);
   });

@@ -7,10 +7,10 @@ interface LoneImport {
   readonly datastoreId: number;
 }
 
-// Counting the blocks takes longest: 0.2 s for ten million of them.
 const SELECT_LONE_IMPORTS = `
   SELECT event_id AS eventId, datastore AS datastoreId FROM event_import AS import
   WHERE added_blocks > 0 AND json_valid(coalesce(metadata, '{}'))
+    AND EXISTS (SELECT 1 FROM datastore WHERE _id = import.datastore)
     AND NOT EXISTS (SELECT 1 FROM event_import AS other
       WHERE other.datastore = import.datastore AND other.event_id <> import.event_id)
     AND NOT EXISTS (SELECT 1 FROM event_update AS other
