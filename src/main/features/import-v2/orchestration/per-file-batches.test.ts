@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it } from "vitest";
 import type { ImportAcknowledgment } from "../../../../../shared/imports/import-acknowledgment.ts";
 import type { LogAttributes } from "../../../core/logging/named-logger.ts";
 import type { ActiveImport } from "./active-import.ts";
@@ -30,11 +30,11 @@ beforeEach(() => {
   );
 });
 
-const start = () =>
+const start = (files = FILES) =>
   batches.start(
     "batch",
     { ...importRequest(), vaultId: "vault-1a", perFileNames: ["A", "B", "C"], datastoreMode: "per-file" },
-    FILES,
+    files,
   );
 
 it("queues all files at once, past one that can't be imported, and counts how they end", async () => {
@@ -69,22 +69,19 @@ it("leaves nothing behind when not even the first file can be imported", async (
   expect(logs.map(([message]) => message)).not.toContain("Per-file batch import: abandoned during shutdown");
 });
 
+const isBatch = (id: string) => id === "batch";
+
 it.each([
-  {
-    event: "somebody cancels them",
-    interrupt: () => batches.stopQueueing((id) => id === "batch"),
-    queued: 1,
-  },
-  { event: "the application ends", interrupt: () => batches.queueRest(), queued: 3 },
-])("has queued $queued of 3 files when $event in the middle", async ({ interrupt, queued }) => {
-  let now = 0;
-  const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
-  const answer = start();
-  expect(dispatched).toHaveLength(1);
+  { event: "somebody cancels them", interrupt: () => batches.stopQueueing(isBatch), isAll: false },
+  { event: "the application ends", interrupt: () => batches.queueRest(), isAll: true },
+])("knows which of many files are queued when $event in the middle", async ({ interrupt, isAll }) => {
+  const files = Array.from({ length: 1000 }, () => FILES[0]!);
+  const answer = start(files);
+  const countBefore = dispatched.length;
+  expect(countBefore).toBeLessThan(files.length);
   interrupt();
   expect(await answer).toMatchObject({ importIds: dispatched.map(({ importId }) => importId) });
-  clock.mockRestore();
-  expect(dispatched).toHaveLength(queued);
+  expect(dispatched).toHaveLength(isAll ? files.length : countBefore);
   for (const { importId } of dispatched) batches.noteEnd(importId, false);
   expect(batches.findInput("batch")).toBeUndefined();
 });
