@@ -4,7 +4,7 @@ import type { ReactNode } from "react";
 import type { RecordCount } from "../../../../shared/vaults/written-records.ts";
 import type { RebuildableVault } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
 import { useStore } from "../bridge/store.ts";
-import { countOf, formatCount } from "../formats/numbers.ts";
+import { countOf } from "../formats/numbers.ts";
 import { Button } from "../primitives/button.tsx";
 import { Dialog } from "../primitives/dialog.tsx";
 import { Progress } from "../primitives/progress.tsx";
@@ -162,7 +162,6 @@ function SourceLine({ source }: { source: Sources[number] }) {
   return (
     <Line icon={<Icon aria-hidden className="size-4 text-text-secondary" />}>
       <span className="min-w-0 flex-1 truncate">{source.name}</span>
-      <span className="shrink-0 text-text-tertiary tabular-nums">{formatCount(source.blockCount)}</span>
     </Line>
   );
 }
