@@ -67,13 +67,17 @@ const BLOCKS_PER_DAY = `
 /** What the records of events tell. Some older ones don't know what they did to entries. */
 const ENTRY_CHANGES = `
   WITH record AS (
-    SELECT event_id, metadata, added_blocks AS blocks FROM event_import
-    UNION ALL SELECT event_id, metadata, added_blocks + changed_blocks + deleted_blocks FROM event_update
-    UNION ALL SELECT event_id, metadata, deleted_blocks FROM event_delete
-    UNION ALL SELECT event_id, metadata, added_blocks + changed_blocks + deleted_blocks FROM event_rewind
+    SELECT ctime, coalesce(added.metadata, updated.metadata, deleted.metadata, rewound.metadata) AS metadata,
+      coalesce(added.added_blocks, updated.added_blocks + updated.changed_blocks + updated.deleted_blocks,
+        deleted.deleted_blocks, rewound.added_blocks + rewound.changed_blocks + rewound.deleted_blocks) AS blocks
+    FROM event
+    LEFT JOIN event_import AS added ON added.event_id = event._id
+    LEFT JOIN event_update AS updated ON updated.event_id = event._id
+    LEFT JOIN event_delete AS deleted ON deleted.event_id = event._id
+    LEFT JOIN event_rewind AS rewound ON rewound.event_id = event._id
+    WHERE ctime >= ? AND ctime < ?
   ), noted AS (
-    SELECT ctime, blocks, iif(json_valid(record.metadata), record.metadata -> 'entries', NULL) AS entries
-    FROM event JOIN record ON event_id = _id WHERE ctime >= ? AND ctime < ?
+    SELECT ctime, blocks, iif(json_valid(metadata), metadata -> 'entries', NULL) AS entries FROM record
   )`;
 const ENTRIES_PER_DAY = `${ENTRY_CHANGES}
   SELECT strftime('%Y-%m-%d', ctime / 1000, 'unixepoch', 'localtime') AS date,
