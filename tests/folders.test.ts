@@ -39,7 +39,7 @@ itForAda("A folder is looked into, imported and kept up to date", async ({ ada }
   renameSync(folder, moved);
   await ada.click("link", /^Papers/, "right");
   await ada.click("menuitem", "Update now");
-  await ada.read("The selected folder no longer exists");
+  await ada.read("There is nothing at this path.");
   await ada.drop(moved);
   await ada.click("button", "Update");
   await ada.read("Nothing had changed");
