@@ -52,3 +52,19 @@ itForAda("The search of the kinds knows where records come from", async ({ ada }
   await ada.type(" betamax");
   await ada.read("No kind has this name. Drop the file or folder here");
 });
+
+itForAda(
+  "What lies in a folder that is followed already leads to the update of its source",
+  async ({ ada }) => {
+    const folder = join(tempFolder(), "Photos");
+    writeFiles(folder, { "a.jpg": "-", "Rome/b.jpg": "-" });
+    await ada.drop(folder);
+    await ada.click("button", "Import");
+    await ada.find("link", /^Photos/);
+    await ada.read("Added 2 files");
+    await ada.drop(join(folder, "Rome"));
+    await ada.click("button", "Take the folder “Photos”");
+    await ada.click("button", "Update");
+    await ada.read("Nothing had changed");
+  },
+);

@@ -30,9 +30,15 @@ async function explain(path: string, answer: FilesystemPickerAnswer & { ok: fals
   if (code === "PATH_TOO_BROAD") return advise("This is too much for one source.", message);
   if (conflict) {
     const source = `“${conflict.datastoreName}”`;
-    return conflict.kind === "candidate-parent"
-      ? advise(`${source} is a source already, and lies in this folder.`, "Choose another folder in it.")
-      : advise(`${source} brings this folder already.`, "Update that source instead.");
+    if (conflict.kind === "candidate-parent") {
+      return advise(
+        `${source} is a source already, and lies in this folder.`,
+        "Choose another folder in it.",
+      );
+    }
+    // Its own folder brings it up to date.
+    const nextStep = { type: "take-folder", path: conflict.rootPath } as const;
+    return { reason: `${source} brings this already.`, nextStep };
   }
   return (await findObstacle(path)) ?? advise(message, "Choose another folder.");
 }

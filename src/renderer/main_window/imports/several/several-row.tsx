@@ -56,7 +56,7 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
           </div>
         )}
         <div className="flex flex-wrap items-center gap-2">
-          {kinds.length > 1 ? (
+          {kinds.length > 1 || !importer ? (
             <Select
               label={`What “${files}” is`}
               placeholder="What is it?"
@@ -68,7 +68,7 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
               onChange={(kind) => changeRow(row, { kind, isPerFile: false, target: undefined })}
             />
           ) : (
-            <span className="text-text-secondary">{importer && kindOf(importer.id).name}</span>
+            <span className="text-text-secondary">{kindOf(importer.id).name}</span>
           )}
           {found?.files && importer?.supportsMultipleFiles && isNew && (
             <FilesMode isPerFile={row.isPerFile} onChange={(isPerFile) => changeRow(row, { isPerFile })} />
