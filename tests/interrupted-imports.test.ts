@@ -4,8 +4,9 @@ import { it } from "vitest";
 import { ImportRunEventType } from "../shared/channels/import.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { beginImport } from "./support/begin-import.ts";
+import { importNotes } from "./support/import-notes.ts";
 import { Person } from "./support/person.ts";
-import { settleIn } from "./support/settled-in.ts";
+import { itForAda, settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
 
 const CLUBS = Array.from({ length: 20 }, (_, index) => `Club ${String.fromCharCode(65 + index)}`);
@@ -54,4 +55,17 @@ it("Files that were to become a source each are all named after a crash, and com
   await again.page.waitForSelector("section[aria-label='Now']", { hidden: true });
   await again.click("button", /^Try all 1\d again$/);
   for (const name of CLUBS) await again.find("link", new RegExp(`^${name}.*1 event`));
+});
+
+itForAda("An import that ended while no window heard of it is told in full", async ({ ada }) => {
+  await importNotes(ada, "Letters", { "Tea.md": "Green or black?" });
+  await ada.page.evaluate(() => {
+    const key = "kestrune.import-runs";
+    const runs: object[] = JSON.parse(localStorage.getItem(key)!);
+    const running = runs.map((run) => ({ ...run, state: "running", endedAt: undefined, outcome: undefined }));
+    localStorage.setItem(key, JSON.stringify(running));
+  });
+  await ada.page.reload();
+  await ada.read("Being imported");
+  await ada.read("Added 1 note");
 });

@@ -61,11 +61,13 @@ export function useEarlierImport(importId: string) {
   const { id: vaultId } = useVault();
   return useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "import", importId],
-    queryFn: async () => {
-      const filters = [{ field: "_id", operator: "eq", value: importId }];
-      return (await fetchRuns(vaultId, { filters, limit: 1 })).runs[0] ?? null;
-    },
+    queryFn: async () => (await fetchRun(vaultId, importId)) ?? null,
   });
+}
+
+export async function fetchRun(vaultId: string, importId: string): Promise<ImportRun | undefined> {
+  const filters = [{ field: "_id", operator: "eq", value: importId }];
+  return (await fetchRuns(vaultId, { filters, limit: 1 })).runs[0];
 }
 
 /** What the latest import of a source could not bring. Nothing of one that brought all, or that an older version made. */

@@ -9,7 +9,7 @@ import { Store } from "../bridge/store.ts";
 import type { PushedEvent } from "../bridge/use-pushed.ts";
 import { writeLog } from "../bridge/write-log.ts";
 import { applyEvents, type HeardEvent } from "./apply-events.ts";
-import { fetchOperations, toRun } from "./earlier-imports.ts";
+import { fetchRun } from "./earlier-imports.ts";
 import { datastoreGuidOf, type ImportRun, isActive } from "./import-run.ts";
 import { chooseRemembered, listActive } from "./list-runs.ts";
 import { applyStatus, changeRun, type ImportRuns, RUN_CHANNELS } from "./reduce-runs.ts";
@@ -154,22 +154,19 @@ async function checkQuietRuns(): Promise<void> {
   const first = others.findIndex(({ importId }) => importId === lastChecked) + 1;
   const chosen = others.slice(first, first + CHECKED_IN_LINE);
   lastChecked = chosen.at(-1)?.importId;
-  for (const { importId } of [...quiet, ...chosen]) {
+  for (const { importId, vaultId } of [...quiet, ...chosen]) {
     const status = await ask<ImportStatus | null>(V2TestIpcChannel.GET_STATUS, { importId });
     if (status) update((runs) => applyStatus(runs, status));
     // The news of its end may still be on its way.
-    else if (missed.delete(importId)) await settleMissedRun(importId);
+    else if (missed.delete(importId)) await settleMissedRun(importId, vaultId);
     else missed.add(importId);
   }
 }
 
-async function settleMissedRun(importId: string): Promise<void> {
-  const filter = { field: "_id", operator: "eq", value: importId };
-  const [operation] = (await fetchOperations({ filters: [filter], limit: 1 })).data;
+async function settleMissedRun(importId: string, vaultId: string): Promise<void> {
+  const found = await fetchRun(vaultId, importId);
   const run = listRuns().find((each) => each.importId === importId);
   if (!run || !isActive(run)) return;
-  // One that is said to run still was cut off with the application.
-  const found = operation && operation.status !== "running" ? toRun(operation) : undefined;
   const {
     state = "interrupted",
     endedAt = run.heardAt,
@@ -177,7 +174,8 @@ async function settleMissedRun(importId: string): Promise<void> {
     outcome,
     datastoreId,
     datastoreGuid,
-  } = found ?? {};
+    // One that is said to run still was cut off with the application.
+  } = found && !isActive(found) ? found : {};
   noteRun(importId, {
     state,
     endedAt,
