@@ -30,6 +30,7 @@ it("What is put into the inbox is imported by itself, also what comes while Kest
   await ada.click("switch", "Import by itself what is put into a folder");
   await ada.click("button", "Choose another folder");
   await ada.read("This comes in only with its folder. Drop the folder.");
+  await ada.read("Nothing was imported so far.");
   await ada.click("button", "Take “Song.mp3” off the list");
   writeFileSync(join(downloads, "Chats.zip"), pack({ name: "conversations.json", content: conversations }));
   await ada.click("button", "Open “Chats”");

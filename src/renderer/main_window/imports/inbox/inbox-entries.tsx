@@ -48,7 +48,7 @@ export function InboxEntries({ entries, counts }: Pick<InboxStatus, "entries" | 
 
 function describeCounts({ pending, imported }: InboxStatus["counts"]): string {
   if (pending > 0) return `Importing ${countOf(pending, "file")}.`;
-  return imported > 0 ? `${countOf(imported, "file")} imported so far.` : "Nothing was put into it yet.";
+  return imported > 0 ? `${countOf(imported, "file")} imported so far.` : "Nothing was imported so far.";
 }
 
 interface InboxRowProps {
