@@ -22,6 +22,7 @@ import type { FoundExport } from "../recognise-export.ts";
 import { Refused } from "../refused.tsx";
 import { startImport } from "../start-import.ts";
 import { findMadeSource } from "./find-made-source.ts";
+import { leaveOutOthers } from "./leave-out-others.ts";
 import { byAge } from "./place-rows.ts";
 import { planRows, type RowPlan } from "./plan-rows.ts";
 import {
@@ -156,14 +157,13 @@ export function SeveralImports() {
 }
 
 function startPlanned({ row, importer, found, target, name, perFileNames }: RowPlan, vaultId: string) {
-  const { leaveOut } = row;
+  const userExcludes = importer?.id === FILESYSTEM.id ? leaveOutOthers(row.leaveOut, target) : undefined;
   return startImport({
     vaultId,
     datastore: target,
     file: found && withRowsRefusal(found, row),
     perFileNames,
-    // Other rows bring what lies there. A source that is there already keeps to its own settings.
-    ...(leaveOut && importer?.id === FILESYSTEM.id && !target && { options: { userExcludes: leaveOut } }),
+    ...(userExcludes && { options: { userExcludes } }),
     datasourceName: importer!.id,
     datastoreName: name.trim() || importer!.name,
     datastoreDescription: "",

@@ -90,6 +90,9 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
               }
             />
           )}
+          {found?.folderContents && target && (
+            <span className="text-text-secondary">Update “{target.name}”</span>
+          )}
           {importer && isNew && !perFileNames && (
             <div className="min-w-40 flex-1">
               <TextInput
