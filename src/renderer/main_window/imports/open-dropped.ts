@@ -68,8 +68,17 @@ export function takeStep(step: NextStep): void {
       void openAllOf(step.paths);
       return;
     case "allow-access":
-      void ask(SettingsIpcChannel.OPEN_FDA_SETTINGS);
+      void openSettings();
   }
+}
+
+async function openSettings(): Promise<void> {
+  const { success } = await ask<{ success: boolean }>(SettingsIpcChannel.OPEN_FDA_SETTINGS);
+  if (success) return;
+  notify(
+    "error",
+    "The settings could not be opened. In the system’s settings, open Privacy & Security, then Full Disk Access.",
+  );
 }
 
 async function openAllOf(paths: readonly string[]): Promise<void> {
