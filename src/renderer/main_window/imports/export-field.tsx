@@ -1,11 +1,12 @@
 import { X } from "lucide-react";
-import { labelOfStep, type NextStep } from "../../../../shared/imports/refusal.ts";
+import type { NextStep } from "../../../../shared/imports/refusal.ts";
 import { Button } from "../primitives/button.tsx";
 import { Labelled, TextField } from "../primitives/field.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { type Choosable, labelOfChoice, listChoosable } from "./choosable.ts";
 import type { Importer } from "./importers.ts";
 import { nameOfPath } from "./recognise-export.ts";
+import { StepButton } from "./step-button.tsx";
 
 interface ExportFieldProps {
   readonly importer: Importer;
@@ -24,7 +25,6 @@ interface ExportFieldProps {
 export function ExportField(props: ExportFieldProps) {
   const { importer, paths, error, nextStep, choosing, onStep, onChoose, onChange } = props;
   const label = nameExport(importer);
-  const stepLabel = nextStep && labelOfStep(nextStep);
   return (
     <div className="flex flex-col gap-2.5">
       {paths.length > 1 ? (
@@ -51,11 +51,7 @@ export function ExportField(props: ExportFieldProps) {
         />
       )}
       <div className="flex flex-wrap items-center gap-2">
-        {stepLabel && (
-          <Button kind="primary" onClick={() => onStep(nextStep)}>
-            {stepLabel}
-          </Button>
-        )}
+        {nextStep && <StepButton kind="primary" step={nextStep} onStep={onStep} />}
         {listChoosable(importer).map((choosable, index) => (
           <Button
             key={choosable}

@@ -1,11 +1,6 @@
-import {
-  labelOfStep,
-  type NextStep,
-  type Refusal,
-  tellBesideButton,
-} from "../../../../shared/imports/refusal.ts";
-import { Button } from "../primitives/button.tsx";
+import { type NextStep, type Refusal, tellBesideButton } from "../../../../shared/imports/refusal.ts";
 import { takeStep } from "./open-dropped.ts";
+import { StepButton } from "./step-button.tsx";
 import { TextWithActions } from "./text-with-actions.tsx";
 
 interface RefusedProps {
@@ -18,18 +13,9 @@ interface RefusedProps {
 /** Why something isn't imported, with a button for what Kestrune can do about it. */
 export function Refused({ refusal, name, onStep = takeStep }: RefusedProps) {
   const { reason, nextStep } = refusal;
-  const label = labelOfStep(nextStep);
   const text = tellBesideButton(refusal);
   return (
-    <TextWithActions
-      actions={
-        label && (
-          <Button size="small" onClick={() => onStep(nextStep)}>
-            {label}
-          </Button>
-        )
-      }
-    >
+    <TextWithActions actions={<StepButton size="small" step={nextStep} onStep={onStep} />}>
       <p className="wrap-anywhere">{name && !reason.includes(name) ? `${name}: ${text}` : text}</p>
     </TextWithActions>
   );
