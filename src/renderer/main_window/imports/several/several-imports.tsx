@@ -60,6 +60,7 @@ export function SeveralImports() {
   const isLooking = recognitions.some(({ isLoading }) => isLoading);
   const isReady = ready.length > 0 && openCount === 0 && !isLooking;
   const isShown = useIsShown();
+  const list = useRef<HTMLUListElement>(null);
   const start = useMutation({
     async mutationFn() {
       const made = new Map<SeveralRow, string>();
@@ -75,8 +76,11 @@ export function SeveralImports() {
         removeRow(row);
       }
     },
+    onSuccess() {
+      // The button can't keep the focus when only rows are left that need something first.
+      if (!document.activeElement?.matches("input")) list.current?.focus({ preventScroll: true });
+    },
   });
-  const list = useRef<HTMLUListElement>(null);
   useFocusKept(list, plans.filter(({ obstacle }) => obstacle).length);
   const form = useRef<HTMLFormElement>(null);
   const submit = (event?: FormEvent) => {
