@@ -26,6 +26,8 @@ export function watchForOtherSource(context: PipelineContext, vault: QueryConnec
   const importer = IMPORTABLE_DATASOURCES.find(({ id }) => id === context.refs.datasourceName)?.importer;
   const isElsewhere =
     source !== undefined &&
+    // The workspace of a project's assistant lies where it always does.
+    context.refs.regionScope === undefined &&
     importer !== undefined &&
     hasPlace(importer) &&
     !source.isCopy &&
