@@ -1,7 +1,9 @@
+import { globSync } from "node:fs";
 import { join } from "node:path";
 import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { itForAda } from "./support/settled-in.ts";
+import { until } from "./support/until.ts";
 
 const chat = (id: number, name: string) => {
   const message = { id: 1, type: "message", date: "2024-05-01T10:00:00", from: "Ann", from_id: "user1" };
@@ -66,5 +68,23 @@ itForAda(
     await ada.click("button", "Take the folder “Photos”");
     await ada.click("button", "Update");
     await ada.read("Nothing had changed");
+  },
+);
+
+itForAda(
+  "A file of the inbox that a person has imported asks for nothing more",
+  async ({ ada, application }) => {
+    await ada.click("link", "Imports");
+    const isOn = await ada.examine("button", "Open folder");
+    if (!isOn) await ada.click("switch", "Import by itself what is put into a folder");
+    const pattern = join(application.userDataFolder, "vaults-data/*/Inbox");
+    const inbox = await until(() => globSync(pattern)[0]);
+    writeTelegram(inbox!, 3, "Pier");
+    await ada.click("button", "Import “result.json”");
+    await ada.click("button", "Take the folder “Inbox”");
+    await ada.click("radio", /new source/);
+    await ada.click("button", "Import");
+    await ada.find("heading", "Inbox");
+    await until(async () => !(await ada.examine("button", "Import “result.json”")));
   },
 );

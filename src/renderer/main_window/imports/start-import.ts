@@ -18,6 +18,7 @@ import { draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { datastoreGuidOf, type ImportRun, isActive } from "./import-run.ts";
 import { listRuns, noteRun, noteStart, noteStarts } from "./import-runs.ts";
 import { findImporter } from "./importers.ts";
+import { putAsideImported } from "./inbox/put-aside-imported.ts";
 import type { FoundExport } from "./recognise-export.ts";
 import { repairSource } from "./repair-source.ts";
 import { isIncomplete, retryInterrupted } from "./retry-interrupted.ts";
@@ -71,6 +72,7 @@ export async function startImport({
   if (!answer.accepted) {
     throw new RequestError(V2TestIpcChannel.START_IMPORT, answer.message, answer.errorCode);
   }
+  void putAsideImported(vaultId, input.datasourceName, input.source);
   if (answer.importIds) {
     noteStarts(listFileImports(input, answer.importIds), options && { options });
     const refused = answer.importIds.filter((importId) => importId === null).length;

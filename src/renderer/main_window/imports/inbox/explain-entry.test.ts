@@ -30,9 +30,8 @@ it("has the parts of an export imported together", () => {
     entry("light_metadata-000.zip", unknown),
     entry("Program.zip", unknown),
   ];
-  expect(listTogether(entries[0]!, entries)).toEqual([
-    "/inbox/projects-000.zip",
-    "/inbox/light_metadata-000.zip",
-  ]);
+  const parts = ["/inbox/projects-000.zip", "/inbox/light_metadata-000.zip"];
+  expect(listTogether(entries[0]!, entries)).toEqual(parts);
+  expect(listTogether(entries[1]!, entries)).toEqual(parts);
   expect(listTogether(entries[2]!, entries)).toEqual(["/inbox/Program.zip"]);
 });

@@ -13,6 +13,8 @@ const PART = /one part of an export/;
 /** Some tell nothing but their name: "light_metadata-000.zip". */
 const NAME_OF_PART = /^[a-z_]+-\d{3}(?: ?\(\d+\))?\.zip$/i;
 
+const isPart = ({ reason }: Pick<InboxEntry, "reason">): boolean => PART.test(reason ?? "");
+
 /** What stands in the record of a file, and what it means for a person. */
 const REASONS: readonly (readonly [reason: RegExp, explanation: string])[] = [
   [/the archive is empty|no extractable files/, "There is nothing in it. Download it again."],
@@ -56,7 +58,8 @@ export const needsPerson = ({ reason }: Pick<InboxEntry, "reason">): boolean =>
 
 /** The paths of all that one import is to take: a part of an export comes with the others. */
 export function listTogether(entry: InboxEntry, entries: readonly InboxEntry[]): readonly string[] {
-  if (!PART.test(entry.reason ?? "")) return [entry.path];
+  const isOfExport = NAME_OF_PART.test(nameOfPath(entry.path)) && entries.some(isPart);
+  if (!isPart(entry) && !isOfExport) return [entry.path];
   return entries
     .filter((each) => needsPerson(each) && NAME_OF_PART.test(nameOfPath(each.path)))
     .map(({ path }) => path);
