@@ -17,7 +17,10 @@ export const isEntryOf = (datasourceName: string): string =>
 export const isOtherEntryOf = (datasourceName: string): string =>
   `is_entry = 1 AND ${isAmong(OTHERS, datasourceName)}`;
 
-/** How many entries a datastore holds. Indexes tell it, mostly without a look at the blocks. */
+/**
+ * How many entries a datastore holds. Indexes tell it, mostly without a look at the blocks. Older vaults are asked this while
+ * they are upgraded, so it may need no column that is newer than their version 43.
+ */
 export const countEntries = (vault: QueryConnection, datastoreId: number): EntryCount =>
   vault.get<EntryCount>(selectEntryCount(nameDatasource(vault, datastoreId)), datastoreId)!;
 
