@@ -26,6 +26,12 @@ it.each([
     [run({ importId: "b", datastoreGuid: "a", operation: "update" })],
     "Being updated",
   ],
+  [
+    "active",
+    NO_DELETIONS,
+    [run({ datastoreGuid: "a", operation: "update", state: "waiting", queuePosition: 3 })],
+    "Waiting to be updated",
+  ],
   ["pending", NO_DELETIONS, [run({ state: "cancelled" }), run({ state: "interrupted" })], "Being removed"],
   ["active", NO_DELETIONS, [run({ importId: "b" })], undefined],
   ["deleting", deleting, [], "Deleting, 40%"],

@@ -32,8 +32,9 @@ export function describeState(
   const runs = runsOf(guid, imports);
   const active = runs.find(isActive);
   if (active) {
-    const label = active.operation === "import" ? "Being imported" : "Being updated";
-    return { kind: "importing", label };
+    const isInLine = active.state === "waiting" && active.queuePosition !== undefined;
+    const deed = active.operation === "import" ? "imported" : "updated";
+    return { kind: "importing", label: isInLine ? `Waiting to be ${deed}` : `Being ${deed}` };
   }
   if (status === "deleting") return { kind: "half-deleted", label: "Partly deleted" };
   // The news of its end comes before the row that says the same.
