@@ -216,23 +216,46 @@ it("changes only what changed in the browser, and keeps what can't be read for o
   });
 });
 
-it("removes nothing for another profile, and goes on with its own one", async () => {
+it("removes from each profile only what is gone there", async () => {
   const vault = await createTestVault();
-  const [own, other, moved] = ["Ann", "Bob", "Moved"].map((name) => join(vault.folder, name));
-  writeFiles(own!, { Bookmarks: BOOKMARKS });
-  writeFiles(other!, { Bookmarks: toText(link(7, "Boats", "https://boats.example")) });
-  writeFiles(moved!, { Bookmarks: toText(link(4, "*News*", "http://news.example")) });
+  const [own, other, moved, browser] = ["Ann", "Bob", "Moved", "Browser"].map((name) =>
+    join(vault.folder, name),
+  ) as [string, string, string, string];
+  const boats = link(7, "Boats", "https://boats.example");
+  const writeOther = (...more: object[]) => writeFiles(other, { Bookmarks: toText(...more) });
+  writeFiles(own, { Bookmarks: BOOKMARKS });
+  writeOther(
+    boats,
+    ...[8, 9, 10, 11].map((digit) => link(digit, `Sail ${digit}`, `https://${digit}.example`)),
+  );
   const names = () =>
-    vault.client.db
-      .all("SELECT content FROM block WHERE is_entry ORDER BY 1")
-      .map((row) => Object.values(row as object)[0]);
-  const place = () => Object.values(vault.client.db.get("SELECT source_uri FROM datastore")!)[0];
-  const { datastoreGuid } = await importInThread(vault, "chromium-bookmarks", own!);
-  const before = names();
-  const { statistics } = await importInThread(vault, "chromium-bookmarks", other!, datastoreGuid);
-  expect(names()).toEqual([...before, "Boats"].sort());
-  expect(statistics.missingParts?.count).toBe(before.length);
-  expect(place()).toBe(own);
-  await importInThread(vault, "chromium-bookmarks", moved!, datastoreGuid);
-  expect([names(), place()]).toEqual([["*News*"], moved]);
+    vault.client.db.all<{ content: string }>("SELECT content FROM block WHERE is_entry ORDER BY 1");
+  const state = () => [
+    names().map(({ content }) => content),
+    vault.client.db.get<{ place: string }>("SELECT source_uri AS place FROM datastore")!.place,
+  ];
+  const { datastoreGuid } = await importInThread(vault, "chromium-bookmarks", own);
+  const update = async (profile: string) =>
+    (await importInThread(vault, "chromium-bookmarks", profile, datastoreGuid)).statistics;
+  const sails = ["Sail 10", "Sail 11", "Sail 8", "Sail 9"];
+  expect((await update(other)).missingParts?.count).toBe(3);
+  expect(state()).toEqual([["", "*News*", "Boats", ...sails, "Soup"], own]);
+  expect((await update(other)).activity).toMatchObject({ blocksModified: 0, blocksDeleted: 0 });
+  writeOther(boats);
+  await update(other);
+  expect(state()).toEqual([["", "*News*", "Boats", "Soup"], own]);
+
+  writeFiles(own, { Bookmarks: toText(RECIPES) });
+  expect(await update(own)).not.toHaveProperty("missingParts");
+  expect(state()).toEqual([["", "Boats", "Soup"], own]);
+
+  renameSync(own, moved);
+  writeFiles(moved, { Bookmarks: toText({ ...RECIPES, children: RECIPES.children.slice(0, 1) }) });
+  await update(moved);
+  expect(state()).toEqual([["Boats", "Soup"], moved]);
+
+  const imported = link(12, "Soup", "https://www.soup.example/a?b", { date_added: "13400000000000000" });
+  writeFiles(browser, { Bookmarks: toText(imported) });
+  await update(browser);
+  expect(state()).toEqual([["Boats", "Soup"], browser]);
 });

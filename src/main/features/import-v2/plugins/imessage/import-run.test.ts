@@ -236,6 +236,31 @@ it("changes only what changed, wherever the database lies, and keeps pictures th
   expect(third.statistics.activity).toMatchObject({ blocksAdded: 1, blocksModified: 0, blocksDeleted: 0 });
 });
 
+it("keeps what was said on the old phone when a new one begins anew, and what the new one has when the old is read", async () => {
+  const vault = await createTestVault();
+  const [old, fresh] = ["old", "new"].map((name) => join(vault.folder, name)) as [string, string];
+  writeMacFolder(old);
+  const message = { chat: 1, handle_id: 1, is_from_me: 0 };
+  const database = writeMacFolder(fresh, {
+    ...MESSAGES,
+    messages: [
+      { ...message, ROWID: 1, guid: "first", date: at(30), text: "New phone" },
+      { ...message, ROWID: 2, guid: "second", date: at(31), text: "Oops" },
+    ],
+    attachments: [],
+  });
+  const { datastoreGuid } = await importInThread(vault, "imessage", old);
+  const update = (folder: string) => importInThread(vault, "imessage", folder, datastoreGuid);
+  const { statistics } = await update(fresh);
+  expect(statistics.activity).toMatchObject({ blocksAdded: 2, blocksDeleted: 0 });
+  expect(statistics.missingParts?.names).toEqual([ANN, "Family"]);
+  expect((await update(old)).statistics.activity.blocksDeleted).toBe(0);
+  database.exec(
+    "DELETE FROM message WHERE guid = 'second'; DELETE FROM chat_message_join WHERE message_id = 2",
+  );
+  expect((await update(fresh)).statistics.activity.blocksDeleted).toBe(1);
+});
+
 it.each([
   ["failed", 6],
   ["goes on", 3],
