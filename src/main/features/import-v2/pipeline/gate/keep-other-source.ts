@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { IMPORTABLE_DATASOURCES } from "../../../../../../shared/datasources/datasources.ts";
 import { hasPlace } from "../../../../../../shared/datasources/has-place.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { isInside } from "../../../../filesystem/guards/is-inside.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { deriveSourcePlace } from "../../shared/derive-datastore-source-uri.ts";
 import {
@@ -37,8 +38,8 @@ const COMPARE_TEXTS = `
   GROUP BY place`;
 
 const selectAbsent = (condition: string) => `
-  SELECT old.source_uid FROM (SELECT source_uid FROM previous_state EXCEPT SELECT source_uid FROM new_state)
-  CROSS JOIN previous_state AS old USING (source_uid) WHERE ${condition}`;
+  SELECT source_uid FROM previous_state AS old
+  WHERE NOT EXISTS (SELECT 1 FROM new_state AS new WHERE new.source_uid = old.source_uid) AND ${condition}`;
 const SELECT_OF_OTHERS = selectAbsent(`${placeOf("old")} <> ''`);
 const SELECT_UNREAD = selectAbsent(`${placeOf("old")} NOT IN (SELECT value FROM json_each(?))`);
 
@@ -74,12 +75,17 @@ export function watchForOtherSource(context: PipelineContext, vault: QueryConnec
   const isOfPlace =
     refs.regionScope === undefined && importer && hasPlace(importer) && !areFilesNamed(context);
   if (!source?.place || !isOfPlace) return () => {};
-  if (!source.isCopy && source.place === deriveSourcePlace(input)) {
-    return () => void takeOverBlocks(tempDb, SELECT_OF_OTHERS);
+  if (!source.isCopy && isSamePlace(source.place, deriveSourcePlace(input))) {
+    return () => {
+      if (tempDb.get(`${SELECT_OF_OTHERS} LIMIT 1`)) takeOverBlocks(tempDb, SELECT_OF_OTHERS);
+    };
   }
   const { lastRead } = tempDb.get<{ lastRead: number | null }>("SELECT max(id) AS lastRead FROM new_state")!;
   return () => keepOtherPlaces(context, source, lastRead ?? 0);
 }
+
+/** Either the folder of a program or the file in it may be chosen. */
+const isSamePlace = (one: string, other: string) => isInside(one, other) || isInside(other, one);
 
 function keepOtherPlaces(context: PipelineContext, source: EarlierSource, lastRead: number): void {
   const { tempDb } = context;

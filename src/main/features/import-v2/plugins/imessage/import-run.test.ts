@@ -239,7 +239,7 @@ it("changes only what changed, wherever the database lies, and keeps pictures th
 it("keeps what was said on the old phone when a new one begins anew, and what the new one has when the old is read", async () => {
   const vault = await createTestVault();
   const [old, fresh] = ["old", "new"].map((name) => join(vault.folder, name)) as [string, string];
-  writeMacFolder(old);
+  const oldDatabase = writeMacFolder(old);
   const message = { chat: 1, handle_id: 1, is_from_me: 0 };
   const database = writeMacFolder(fresh, {
     ...MESSAGES,
@@ -259,6 +259,13 @@ it("keeps what was said on the old phone when a new one begins anew, and what th
     "DELETE FROM message WHERE guid = 'second'; DELETE FROM chat_message_join WHERE message_id = 2",
   );
   expect((await update(fresh)).statistics.activity.blocksDeleted).toBe(1);
+
+  oldDatabase.exec(
+    "DELETE FROM message; DELETE FROM chat_message_join; DELETE FROM chat WHERE guid = 'group'",
+  );
+  await update(join(old, "chat.db"));
+  const left = vault.client.db.all<{ uid: string }>("SELECT source_uid AS uid FROM block ORDER BY 1");
+  expect(left.map(({ uid }) => uid)).toEqual(["direct", "first"]);
 });
 
 it.each([
