@@ -105,9 +105,9 @@ export function createInboxActions(operations: InboxOperations): ActionDefinitio
       name: "Dismiss Inbox Artifact",
       description: "Say no more of a file in the inbox that can't be imported",
       tags: ["inbox", "triage", "write"],
-      inputSchema: RowSchema,
+      inputSchema: RowSchema.extend({ withAlike: z.boolean().optional() }),
       outputSchema: z.object({ dismissed: z.boolean() }),
-      execute: ({ vaultId, rowId }) => operations.dismiss(vaultId, rowId),
+      execute: ({ vaultId, rowId, withAlike }) => operations.dismiss(vaultId, rowId, withAlike),
     }),
   ];
 }

@@ -202,9 +202,13 @@ export class InboxManager {
     return { retried };
   }
 
-  async dismiss(vaultId: string, rowId: number): Promise<{ readonly dismissed: boolean }> {
+  async dismiss(
+    vaultId: string,
+    rowId: number,
+    withAlike?: boolean,
+  ): Promise<{ readonly dismissed: boolean }> {
     const ledger = new CandidateLedger(await this.#deps.openVault(toVaultId(vaultId)));
-    return { dismissed: await ledger.dismiss(rowId) };
+    return { dismissed: await ledger.dismiss(rowId, withAlike) };
   }
 
   async #follow(vault: InboxVault, config: InboxConfig, imports: InboxImports): Promise<void> {

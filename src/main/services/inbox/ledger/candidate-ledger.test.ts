@@ -81,3 +81,15 @@ it("keeps one row for a file that is refused, which stays known when it is put a
   expect(await ledger.fastPath(TEA.artifactPath, TEA.sizeBytes, TEA.mtimeMs)).toBe("unsupported");
   expect(await ledger.fastPath(TEA.artifactPath, TEA.sizeBytes, 2)).toBeNull();
 });
+
+it("lists few of many files that are refused for the same reason, and puts them aside together", async () => {
+  const ledger = openLedger();
+  const refuse = (name: string, reason: string) =>
+    ledger.markUnsupported({ ...TEA, artifactPath: `/inbox/${name}`, reason });
+  await refuse("Chats.zip", "several exports");
+  for (const name of ["a.jpg", "b.jpg", "c.jpg"]) await refuse(name, "photo");
+  const list = () => ledger.list("unsupported", 2).map((row) => row.artifact_path);
+  expect(list()).toEqual(["/inbox/c.jpg", "/inbox/Chats.zip"]);
+  await ledger.dismiss(ledger.list("unsupported")[0]!._id, true);
+  expect(list()).toEqual(["/inbox/Chats.zip"]);
+});

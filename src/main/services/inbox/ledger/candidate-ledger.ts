@@ -209,10 +209,12 @@ export class CandidateLedger {
     return (await this.#run(sql, incompleteDatastore ?? null, id)) > 0;
   }
 
-  /** The file stays, and goes on being skipped. */
-  async dismiss(id: number): Promise<boolean> {
-    const sql = "UPDATE inbox_candidate SET dismissed = 1 WHERE _id = ? AND status = 'unsupported'";
-    return (await this.#run(sql, id)) > 0;
+  /** The file stays, and goes on being skipped. Those alike were refused for the same reason. */
+  async dismiss(id: number, withAlike = false): Promise<boolean> {
+    const sql = `
+      UPDATE inbox_candidate SET dismissed = 1 WHERE status = 'unsupported'
+      AND (_id = ? OR (? AND error = (SELECT error FROM inbox_candidate WHERE _id = ?)))`;
+    return (await this.#run(sql, id, Number(withAlike), id)) > 0;
   }
 
   /**
@@ -283,11 +285,14 @@ export class CandidateLedger {
     return { ...none, ...Object.fromEntries(rows.map(({ status, count }) => [status, count])) };
   }
 
-  /** The files whose latest row has this status, latest first. */
+  /** The files whose latest row has this status, latest first. Thousands that are told the same hide none of the others. */
   list(status: CandidateStatus, limit: number = LISTED_ROWS): CandidateRow[] {
     const sql = `
-      SELECT * FROM inbox_candidate AS candidate WHERE status = @status AND ${TOLD}
-      ORDER BY last_seen_ms DESC, _id DESC LIMIT @limit`;
+      SELECT * FROM (
+        SELECT *, ROW_NUMBER() OVER (PARTITION BY error ORDER BY last_seen_ms DESC, _id DESC) AS place
+        FROM inbox_candidate AS candidate WHERE status = @status AND ${TOLD}
+        ORDER BY place, last_seen_ms DESC LIMIT @limit
+      ) ORDER BY last_seen_ms DESC, _id DESC`;
     return this.#vault.connect().all<CandidateRow>(sql, { status, limit, unfinished });
   }
 

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { InboxEntry } from "../../../../../shared/inbox/inbox-status.ts";
-import { explainEntry, listTogether } from "./explain-entry.ts";
+import { explainEntry, joinAlike, listTogether } from "./explain-entry.ts";
 
 it.each([
   ['unsupported extension ".mp3"', "This comes in only with its folder. Drop the folder."],
@@ -34,4 +34,15 @@ it("has the parts of an export imported together", () => {
   expect(listTogether(entries[0]!, entries)).toEqual(parts);
   expect(listTogether(entries[1]!, entries)).toEqual(parts);
   expect(listTogether(entries[2]!, entries)).toEqual(["/inbox/Program.zip"]);
+});
+
+it("tells of many files at once for which there is nothing to do", () => {
+  const entry = (reason: string) => ({ path: "/inbox/a", status: "unsupported", reason }) as InboxEntry;
+  const photos = Array.from({ length: 4 }, () => entry('unsupported extension ".jpg"'));
+  const parts = Array.from({ length: 4 }, () => entry("It is one part of an export"));
+  const song = entry('unsupported extension ".mp3"');
+  expect(joinAlike([...photos, song, ...parts])).toEqual([
+    { entry: photos[0], hasAlike: true },
+    ...[song, ...parts].map((each) => ({ entry: each, hasAlike: false })),
+  ]);
 });

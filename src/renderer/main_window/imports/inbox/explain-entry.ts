@@ -64,3 +64,21 @@ export function listTogether(entry: InboxEntry, entries: readonly InboxEntry[]):
     .filter((each) => needsPerson(each) && NAME_OF_PART.test(nameOfPath(each.path)))
     .map(({ path }) => path);
 }
+
+const MOST_NAMED = 3;
+
+interface ToldEntry {
+  readonly entry: InboxEntry;
+  /** Whether it stands for others that are refused for the same reason. */
+  readonly hasAlike: boolean;
+}
+
+/** There may be thousands of photos, for which there is nothing to do. */
+export function joinAlike(entries: readonly InboxEntry[]): readonly ToldEntry[] {
+  const byReason = Map.groupBy(entries, ({ reason }) => reason);
+  return entries.flatMap((entry) => {
+    const alike = byReason.get(entry.reason)!;
+    const hasAlike = entry.status === "unsupported" && !needsPerson(entry) && alike.length > MOST_NAMED;
+    return hasAlike && entry !== alike[0] ? [] : [{ entry, hasAlike }];
+  });
+}

@@ -8,7 +8,7 @@ import { useFocusKept } from "../../primitives/use-focus-kept.ts";
 import { openExports, takeStep } from "../open-dropped.ts";
 import { nameOfPath } from "../recognise-export.ts";
 import { TextWithActions } from "../text-with-actions.tsx";
-import { explainEntry, findRefusal, listTogether, needsPerson } from "./explain-entry.ts";
+import { explainEntry, findRefusal, joinAlike, listTogether, needsPerson } from "./explain-entry.ts";
 import { useDismissal, useRetry, useRetryOfAll } from "./use-inbox.ts";
 
 const SHOWN_AT_FIRST = 5;
@@ -19,21 +19,22 @@ export function InboxEntries({ entries, counts }: Pick<InboxStatus, "entries" | 
   const list = useRef<HTMLDivElement>(null);
   const retry = useRetryOfAll();
   const told = entries.filter(({ status }) => status === "failed" || status === "unsupported");
-  const shown = isWhole ? told : told.slice(0, SHOWN_AT_FIRST);
+  const rows = joinAlike(told);
+  const shown = isWhole ? rows : rows.slice(0, SHOWN_AT_FIRST);
   const failed = entries.filter(({ status }) => status === "failed");
   useFocusKept(list, told.length);
   return (
     <div ref={list} tabIndex={-1} className="mt-3 outline-none">
       <p className="text-text-secondary">{describeCounts(counts)}</p>
       <ul className="-mx-3">
-        {shown.map((entry) => (
-          <InboxRow key={entry.rowId} entry={entry} entries={told} />
+        {shown.map(({ entry, hasAlike }) => (
+          <InboxRow key={entry.rowId} entry={entry} hasAlike={hasAlike} entries={told} />
         ))}
       </ul>
       <div className="mt-1 flex flex-wrap gap-2">
-        {told.length > SHOWN_AT_FIRST && (
+        {rows.length > SHOWN_AT_FIRST && (
           <Button kind="quiet" size="small" onClick={() => setWhole(!isWhole)}>
-            {isWhole ? "Show fewer" : `Show all ${told.length}`}
+            {isWhole ? "Show fewer" : `Show all ${rows.length}`}
           </Button>
         )}
         {failed.length > 1 && (
@@ -47,18 +48,19 @@ export function InboxEntries({ entries, counts }: Pick<InboxStatus, "entries" | 
 }
 
 function describeCounts({ pending, imported }: InboxStatus["counts"]): string {
-  if (pending > 0) return `Importing ${countOf(pending, "file")}.`;
+  if (pending > 0) return `${countOf(pending, "file")} to go.`;
   return imported > 0 ? `${countOf(imported, "file")} imported so far.` : "Nothing was imported so far.";
 }
 
 interface InboxRowProps {
   readonly entry: InboxEntry;
+  readonly hasAlike: boolean;
   readonly entries: readonly InboxEntry[];
 }
 
-function InboxRow({ entry, entries }: InboxRowProps) {
+function InboxRow({ entry, hasAlike, entries }: InboxRowProps) {
   const { path, status, rowId } = entry;
-  const name = nameOfPath(path);
+  const name = hasAlike ? `${nameOfPath(path)} and others` : nameOfPath(path);
   const nextStep = findRefusal(entry)?.nextStep;
   const stepLabel = nextStep && labelOfStep(nextStep);
   return (
@@ -75,7 +77,7 @@ function InboxRow({ entry, entries }: InboxRowProps) {
             {status === "failed" ? (
               <RetryButton rowId={rowId} name={name} />
             ) : (
-              <DismissButton rowId={rowId} name={name} />
+              <DismissButton rowId={rowId} name={name} withAlike={hasAlike} />
             )}
           </div>
         }
@@ -123,7 +125,7 @@ function RetryButton({ rowId, name }: FileButtonProps) {
 }
 
 /** The file itself stays where it is. */
-function DismissButton({ rowId, name }: FileButtonProps) {
+function DismissButton({ rowId, name, withAlike }: FileButtonProps & { readonly withAlike: boolean }) {
   const dismissal = useDismissal();
   return (
     <Button
@@ -131,7 +133,7 @@ function DismissButton({ rowId, name }: FileButtonProps) {
       size="small"
       aria-label={`Take “${name}” off the list`}
       busy={dismissal.isPending}
-      onClick={() => dismissal.mutate({ rowId })}
+      onClick={() => dismissal.mutate({ rowId, withAlike })}
     >
       Hide
     </Button>

@@ -56,7 +56,10 @@ export const useRetry = () =>
   useInboxAction<{ readonly rowId: number }>("inbox.retry", "The file could not be tried again.");
 
 export const useDismissal = () =>
-  useInboxAction<{ readonly rowId: number }>("inbox.dismiss", "The file could not be taken off the list.");
+  useInboxAction<{ readonly rowId: number; readonly withAlike: boolean }>(
+    "inbox.dismiss",
+    "The file could not be taken off the list.",
+  );
 
 /** Also for those files that are too many to be listed. */
 export function useRetryOfAll() {
