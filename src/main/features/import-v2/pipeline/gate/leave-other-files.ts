@@ -17,12 +17,18 @@ const OLD_FILES = `coalesce(
 const GONE_ENTRIES = "gone_entry CROSS JOIN previous_state AS old USING (id)";
 const HAS_GONE = `SELECT 1 FROM ${GONE_ENTRIES} WHERE old.is_entry LIMIT 1`;
 
+// Two calendars may be called the same and begin on one day. Whether they are one is told by their events.
+const holdsEvents = (block: string) =>
+  `iif(json_valid(${block}.metadata), ${block}.metadata ->> '$.entity.properties.event_count', 0) > 0`;
+
 const COUNT_ENTRIES = `
-  SELECT ${OLD_FILES} AS files, ${toldBy("new")} AS foundIn, count(*) AS count
+  SELECT ${OLD_FILES} AS files, count(*) AS count,
+    iif(new.source_uid <> old.source_uid AND ${holdsEvents("old")} AND ${holdsEvents("new")},
+      NULL, ${toldBy("new")}) AS foundIn
   FROM previous_state AS old LEFT JOIN pair ON old_id = old.id
   LEFT JOIN new_state AS new
     ON new.id = coalesce(new_id, (SELECT min(id) FROM new_state WHERE source_uid = old.source_uid))
-  WHERE old.is_entry GROUP BY 1, 2`;
+  WHERE old.is_entry GROUP BY files, foundIn`;
 
 const LEAVE = [
   `CREATE TEMP TABLE left_entry AS

@@ -9,6 +9,7 @@ import type { SourcePart } from "../../framework/source-part.ts";
 import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
 import { BlockWriter } from "../../shared/block-writer.ts";
 import { partsOfFiles } from "../../shared/parts-of-files.ts";
+import { placeOf } from "../../shared/source-files/place-of.ts";
 import { tellApart } from "../../shared/source-files/tell-apart.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import { type AttachedFile, AttachedFiles } from "./attached-files.ts";
@@ -29,6 +30,7 @@ interface CalendarFile extends ParsedCalendar {
   readonly sourceFile: string;
   readonly calendarName: string;
   readonly calendarUid: string;
+  readonly path: string;
 }
 
 interface NamedEvent {
@@ -75,7 +77,8 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
       const calendarName = file.name.replace(/\.ics$/i, "") || "calendar";
       const calendarUid = uidOfCalendar(calendarName, file.name);
       const parsed = await this.#readFile(file, calendarUid, context);
-      if (parsed) files.push({ sourceFile: file.name, calendarName, calendarUid, ...parsed });
+      const path = placeOf(file.sourcePath, context.fsApi);
+      if (parsed) files.push({ sourceFile: file.name, path, calendarName, calendarUid, ...parsed });
       const percent = 10 + ((index + 1) / icsFiles.length) * 20;
       context.emitProgress(percent, `Extracted ${index + 1}/${icsFiles.length} files`);
     }
@@ -87,7 +90,8 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
       filesExtracted: files.length,
       filesSkipped: this.#state.filesSkipped,
     });
-    return context.knownBlocks ? withKnownNames(files, context.knownBlocks) : files;
+    const { knownBlocks, earlierSource } = context;
+    return knownBlocks ? withKnownNames(files, knownBlocks, earlierSource) : files;
   }
 
   async #readFile(

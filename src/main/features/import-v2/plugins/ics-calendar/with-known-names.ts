@@ -1,9 +1,12 @@
 import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
+import type { EarlierSource } from "../../shared/source-files/earlier-source.ts";
 import { toLikelyName } from "../../shared/source-files/file-matches.ts";
 import type { CalendarEvent } from "./calendar-records.ts";
 import { ownUidOf } from "./event-uids.ts";
 
 interface Calendar {
+  /** Where its file lies. */
+  readonly path: string;
   readonly calendarName: string;
   readonly calendarUid: string;
   readonly events: readonly CalendarEvent[];
@@ -11,15 +14,20 @@ interface Calendar {
 
 /**
  * When "Work" was downloaded again, its file may be called "Work (1)". It keeps its name in the vault, unless it is another
- * calendar, which has no event in common with that one.
+ * calendar, which has no event in common with that one. Such a one from elsewhere gets a free name, even if its file is
+ * called the same.
  */
 export function withKnownNames<Chosen extends Calendar>(
   calendars: readonly Chosen[],
   knownBlocks: KnownBlocks,
+  earlierSource: EarlierSource | undefined,
 ): Chosen[] {
   const taken = new Set(calendars.map(({ calendarUid }) => calendarUid));
   return calendars.map((calendar) => {
-    if (knownBlocks.find(calendar.calendarUid)) return calendar;
+    const isNameTaken =
+      isElsewhere(calendar, knownBlocks, earlierSource) &&
+      isOtherThan(calendar.calendarUid, calendar, knownBlocks);
+    if (!isNameTaken && knownBlocks.find(calendar.calendarUid)) return calendar;
     const likelyName = toLikelyName(calendar.calendarName);
     for (const { uid: calendarUid, metadata } of knownBlocks.rootsFrom("")) {
       const knownName = metadata.original?.calendarName;
@@ -30,8 +38,37 @@ export function withKnownNames<Chosen extends Calendar>(
       const isShorter = knownName.length < calendar.calendarName.length;
       return { ...calendar, calendarUid, ...(isShorter && { calendarName: knownName }) };
     }
-    return calendar;
+    if (!isNameTaken) return calendar;
+    const calendarUid = findFreeName(
+      calendar.calendarUid,
+      (uid) => taken.has(uid) || !!knownBlocks.find(uid),
+    );
+    taken.add(calendarUid);
+    return { ...calendar, calendarUid };
   });
+}
+
+/** Whether the file of the calendar that has its name is known to lie at another place. */
+function isElsewhere(
+  { path, calendarUid }: Calendar,
+  knownBlocks: KnownBlocks,
+  earlierSource: EarlierSource | undefined,
+): boolean {
+  if (!earlierSource || earlierSource.isCopy) return false;
+  const names = [knownBlocks.metadataOf(calendarUid)?.sourceFile ?? []].flat();
+  const noted = earlierSource.files.filter(({ name }) => names.includes(name));
+  return noted.length > 0 && noted.every((file) => file.path !== path);
+}
+
+/** Events without an id may only have got other names. */
+const isOtherThan = (knownUid: string, calendar: Calendar, knownBlocks: KnownBlocks): boolean =>
+  calendar.events.length > 0 &&
+  calendar.events.every((event) => ownUidOf(event) !== "") &&
+  knownBlocks.countChildren(knownUid) > 0 &&
+  !sharesEvent(calendar, knownUid, knownBlocks);
+
+function findFreeName(name: string, isTaken: (name: string) => boolean): string {
+  for (let number = 2; ; number++) if (!isTaken(`${name}-${number}`)) return `${name}-${number}`;
 }
 
 const sharesEvent = ({ events }: Calendar, knownUid: string, knownBlocks: KnownBlocks): boolean =>
