@@ -1,4 +1,4 @@
-import { renameSync, writeFileSync } from "node:fs";
+import { renameSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
@@ -13,13 +13,14 @@ itForAda("A folder is looked into, imported and kept up to date", async ({ ada }
     "photos/sea.png": "",
     ".hidden": "",
   });
+  symlinkSync("dear.md", join(folder, "letters/latest.md"));
   await beginImport(ada, "filesystem");
   await ada.find("heading", /^Import from/);
   await ada.drop(folder);
-  await ada.read("3 files in 3 subfolders");
+  await ada.read("4 files in 3 subfolders");
   await ada.read("Left out: 1 hidden");
   await ada.click("button", "Import");
-  await ada.read("Added 3 files");
+  await ada.read("Added 4 files");
   await ada.click("button", "Keep up to date");
   await ada.click("button", "Keep up to date");
 
@@ -27,7 +28,7 @@ itForAda("A folder is looked into, imported and kept up to date", async ({ ada }
   await ada.click("menuitem", "About");
   writeFileSync(join(folder, "new.txt"), "The rye is ripe.");
   await ada.click("button", "Run Update of “Papers” now");
-  await ada.read("4 files");
+  await ada.read("5 files");
   await ada.click("radio", "List");
   await ada.click("treeitem", /^letters/);
   await ada.click("treeitem", /^dear.md/);

@@ -10,7 +10,8 @@ const SHOWN_FOLDERS = 3;
 /** What an import of a folder would bring. */
 export function FolderCard({ name, ...folder }: { readonly name: string } & FolderToCount) {
   const contents = useFolderContents(folder);
-  const { fileCount, folderCount, totalSizeBytes, truncated, topExtensions, cloudSync } = contents;
+  const { fileCount, symlinkCount, folderCount, totalSizeBytes, truncated, topExtensions, cloudSync } =
+    contents;
   const kinds = topExtensions
     .slice(0, SHOWN_KINDS)
     .map(({ extension, count }) => `${formatCount(count)} .${extension}`);
@@ -34,7 +35,8 @@ export function FolderCard({ name, ...folder }: { readonly name: string } & Fold
         <p className="truncate font-medium">{name}</p>
         <p className="text-text-secondary">
           {truncated && "More than "}
-          {countOf(fileCount, "file")}
+          {/* A link comes in as a file, wherever it leads. */}
+          {countOf(fileCount + symlinkCount, "file")}
           {subfolders}, {formatBytes(totalSizeBytes)}
         </p>
         <ul className="mt-2.5 flex flex-col gap-1">
