@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { IMPORTABLE_DATASOURCES } from "../../../../../../shared/datasources/datasources.ts";
 import { hasPlace } from "../../../../../../shared/datasources/has-place.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
@@ -10,6 +9,7 @@ import {
   type EarlierSource,
   findEarlierSource,
 } from "../../shared/source-files/earlier-source.ts";
+import { isGone } from "../../shared/source-files/place-of.ts";
 import { titleOf } from "../pairing/pair-entries.ts";
 import { takeOverBlocks } from "./take-over-blocks.ts";
 import { nameKept } from "./tell-of-kept.ts";
@@ -95,7 +95,7 @@ function keepOtherPlaces(context: PipelineContext, source: EarlierSource, lastRe
   if (source.isCopy && places.every(({ place }) => place === "")) return;
   const read = findReadPlaces(context, source, places);
   const isOwn = read.includes("");
-  const isOwnGone = !isOwn && !source.isCopy && !existsSync(source.place);
+  const isOwnGone = !isOwn && !source.isCopy && isGone(source.place);
   takeOverBlocks(tempDb, SELECT_UNREAD, [JSON.stringify(read)], () => {
     if (!isOwn) nameKept(context, SELECT_NAMED);
     // The source goes on where it was read now.
@@ -116,7 +116,7 @@ function findReadPlaces(
   const chosen = deriveSourcePlace(input);
   if (!source.isCopy && places.some(({ place }) => place === chosen)) return [chosen];
   const isRead = ({ place, texts, found }: PlaceTexts) =>
-    found > 0 && (found * 2 >= texts || source.isCopy || !existsSync(place || source.place));
+    found > 0 && (found * 2 >= texts || source.isCopy || isGone(place || source.place));
   const read = places.filter(isRead).map(({ place }) => place);
   return places.some(({ place }) => place === "") ? read : ["", ...read];
 }

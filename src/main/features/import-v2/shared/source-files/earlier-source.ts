@@ -32,6 +32,10 @@ const FIND_ENTITIES = `
   )
   SELECT metadata FROM part CROSS JOIN block ON block._id = part.id WHERE instr(metadata, 'res://')`;
 
+const FIND_SIZE = `
+  SELECT coalesce(metadata ->> '$.entity.properties.file_size', metadata ->> '$.entity.properties.size_bytes') AS size
+  FROM block WHERE datastore = ? AND source_uid = ? AND json_valid(metadata)`;
+
 const KEEP_FILE = "INSERT OR IGNORE INTO kept_file (name, source_uid) VALUES (?, ?)";
 
 const FIND_FILE_NAMES = `
@@ -88,6 +92,11 @@ export class EarlierSource {
   countKnown(uids: readonly string[]): number {
     const sql = "SELECT 1 FROM block WHERE datastore = ? AND source_uid = ?";
     return uids.filter((uid) => this.#vault.get(sql, this.#id, uid) !== undefined).length;
+  }
+
+  /** How large the file of an entry was, if that is known. */
+  findSize(uid: string): number | undefined {
+    return this.#vault.get<{ size: number | null }>(FIND_SIZE, this.#id, uid)?.size ?? undefined;
   }
 
   countEntries(): number {

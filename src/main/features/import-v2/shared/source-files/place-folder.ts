@@ -1,9 +1,10 @@
+import { statSync } from "node:fs";
 import { basename, join, sep } from "node:path";
 import { isInside } from "../../../../filesystem/guards/is-inside.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import type { SourcePart } from "../../framework/source-part.ts";
 import type { EarlierSource } from "./earlier-source.ts";
-import { pathWithin, placeOf } from "./place-of.ts";
+import { isGone, pathWithin, placeOf } from "./place-of.ts";
 
 /** A file of a chosen folder, by its place in the folder of the source. */
 export interface PlacedFile {
@@ -28,7 +29,8 @@ type NameEntries = (locate: (relativePath: string) => string) => readonly string
 
 /**
  * Finds out whether a folder is the source's own: it lies at the same place, or has half of the earlier entries at the same
- * paths. Any other is only a piece, whose entries have their names in the whole. `knownNames` are those of its documents
+ * paths. If that place is empty, it may have been moved and tidied up: then it is enough that most of its files are the same.
+ * Any other is only a piece, whose entries have their names in the whole. `knownNames` are those of its documents
  * that were chosen before, by their paths.
  */
 export function placeFolder(
@@ -78,7 +80,21 @@ function isOwnFolder(folder: string, nameEntries: NameEntries, source: EarlierSo
   // A copy is laid out like the folder of the source, however much of that it has.
   if (source.isCopy || folder === source.place) return true;
   if (source.isMadeOfFiles()) return false;
-  return source.countKnown(nameEntries((path) => path)) >= source.countEntries() / 2;
+  if (source.countKnown(nameEntries((path) => path)) >= source.countEntries() / 2) return true;
+  return source.place !== "" && isGone(source.place) && hasSameFiles(folder, nameEntries, source);
+}
+
+function hasSameFiles(folder: string, nameEntries: NameEntries, source: EarlierSource): boolean {
+  const paths: string[] = [];
+  const uids = nameEntries((path) => {
+    paths.push(path);
+    return path;
+  });
+  const same = uids.filter((uid, index) => {
+    const size = source.findSize(uid);
+    return size && size === statSync(join(folder, paths[index]!), { throwIfNoEntry: false })?.size;
+  });
+  return same.length > uids.length / 2;
 }
 
 function locateIn(

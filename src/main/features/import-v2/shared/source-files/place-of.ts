@@ -1,4 +1,5 @@
-import { relative, sep } from "node:path";
+import { existsSync } from "node:fs";
+import { dirname, relative, sep } from "node:path";
 import type { WorkerFsApi } from "../../../../filesystem/worker/worker-fs-api.ts";
 import { normalizeSourceUri } from "../../../../services/datastore/normalize-source-uri.ts";
 
@@ -9,3 +10,6 @@ export const placeOf = (path: string, fsApi: Pick<WorkerFsApi, "toPhysicalPath">
 /** From a folder down to a file in it, with "/" between the names. */
 export const pathWithin = (folder: string, path: string): string =>
   relative(folder, path).replaceAll(sep, "/");
+
+/** Whether a file or folder has left its place. If its whole drive is away, nobody knows. */
+export const isGone = (path: string): boolean => !existsSync(path) && existsSync(dirname(path));
