@@ -351,19 +351,26 @@ it("keeps what lay behind the point at which a calendar breaks off, whatever its
   }
 });
 
-it("takes a calendar from elsewhere for another one, though both are called the same and begin on one day", async () => {
-  const mine = "mine/calendar.ics";
-  const yours = "yours/calendar.ics";
-  writeFiles(folder, { [mine]: calendar("Gym", "Talk", "Trip"), [yours]: calendar("Party", "Tea", "Tax") });
-  const { datastoreId } = await importFiles("ics-calendar", [mine]);
-  await importFiles("ics-calendar", [yours], datastoreId);
-  writeFiles(folder, { [mine]: calendar("Gym", "Talk"), [yours]: calendar("Party", "Tea") });
-  for (const name of [yours, mine]) await importFiles("ics-calendar", [name], datastoreId);
-  const calendars = vault.client.db.all<{ events: string }>(
-    "SELECT group_concat(content, ' ' ORDER BY sequence) AS events FROM block WHERE container > 0 GROUP BY container",
-  );
-  expect(calendars.map(({ events }) => events)).toEqual(["Gym Talk", "Party Tea"]);
-});
+it.each([
+  ["with", /$^/],
+  ["without", /UID:.*\r\n/g],
+])(
+  "takes a calendar from elsewhere for another one, though both are called the same and begin on one day: %s ids",
+  async (_, left) => {
+    const write = (...titles: readonly string[]) => calendar(...titles).replace(left, "");
+    const mine = "mine/calendar.ics";
+    const yours = "yours/calendar.ics";
+    writeFiles(folder, { [mine]: write("Gym", "Talk", "Trip"), [yours]: write("Party", "Tea", "Tax") });
+    const { datastoreId } = await importFiles("ics-calendar", [mine]);
+    await importFiles("ics-calendar", [yours], datastoreId);
+    writeFiles(folder, { [mine]: write("Gym", "Talk"), [yours]: write("Party", "Tea") });
+    for (const name of [yours, mine]) await importFiles("ics-calendar", [name], datastoreId);
+    const calendars = vault.client.db.all<{ events: string }>(
+      "SELECT group_concat(content, ' ' ORDER BY sequence) AS events FROM block WHERE container > 0 GROUP BY container",
+    );
+    expect(calendars.map(({ events }) => events)).toEqual(["Gym Talk", "Party Tea"]);
+  },
+);
 
 it("removes an appointment from one of two calendars whose files have one name", async () => {
   const mine = "mine/calendar.ics";

@@ -2,7 +2,7 @@ import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
 import type { EarlierSource } from "../../shared/source-files/earlier-source.ts";
 import { toLikelyName } from "../../shared/source-files/file-matches.ts";
 import type { CalendarEvent } from "./calendar-records.ts";
-import { ownUidOf } from "./event-uids.ts";
+import { EventUids, ownUidOf } from "./event-uids.ts";
 
 interface Calendar {
   /** Where its file lies. */
@@ -10,6 +10,7 @@ interface Calendar {
   readonly calendarName: string;
   readonly calendarUid: string;
   readonly events: readonly CalendarEvent[];
+  readonly namedAs: ReadonlyMap<CalendarEvent, CalendarEvent>;
 }
 
 /**
@@ -60,10 +61,8 @@ function isElsewhere(
   return noted.length > 0 && noted.every((file) => file.path !== path);
 }
 
-/** Events without an id may only have got other names. */
 const isOtherThan = (knownUid: string, calendar: Calendar, knownBlocks: KnownBlocks): boolean =>
   calendar.events.length > 0 &&
-  calendar.events.every((event) => ownUidOf(event) !== "") &&
   knownBlocks.countChildren(knownUid) > 0 &&
   !sharesEvent(calendar, knownUid, knownBlocks);
 
@@ -71,10 +70,11 @@ function findFreeName(name: string, isTaken: (name: string) => boolean): string 
   for (let number = 2; ; number++) if (!isTaken(`${name}-${number}`)) return `${name}-${number}`;
 }
 
-const sharesEvent = ({ events }: Calendar, knownUid: string, knownBlocks: KnownBlocks): boolean =>
-  events.some((event) => {
+function sharesEvent({ events, namedAs }: Calendar, knownUid: string, knownBlocks: KnownBlocks): boolean {
+  const uids = new EventUids({ calendarUid: knownUid, events, namedAs, isOnlyFile: true, knownBlocks });
+  return events.some((event) => {
     const own = ownUidOf(event);
-    return (
-      own !== "" && [own, `${knownUid}::${own}`].some((uid) => knownBlocks.find(uid)?.container === knownUid)
-    );
+    const names = own === "" ? [uids.buildEventSourceUid(event)] : [own, `${knownUid}::${own}`];
+    return names.some((uid) => knownBlocks.find(uid)?.container === knownUid);
   });
+}
