@@ -304,23 +304,27 @@ it("keeps chosen documents that are not chosen again, but none that has left its
   expect((await importFiles("markdown", ["notes"], datastoreGuid)).kept).toEqual(["others"]);
 });
 
-it.each(["markdown", "filesystem"])("follows a folder that was moved and tidied up: %s", async (kind) => {
-  writeFiles(folder, {
-    "notes/a.md": "One",
-    "notes/b.md": "Two",
-    "notes/c.md": "Three",
-    "others/a.md": "Quite another",
-  });
-  const { datastoreId } = await importFiles(kind, ["notes"]);
-  const ids = () => vault.client.db.all("SELECT _id FROM block WHERE is_entry ORDER BY _id");
-  const [first, ...rest] = ids();
-  renameSync(join(folder, "notes"), join(folder, "moved"));
-  await importFiles(kind, ["others"], datastoreId);
-  expect(ids()).toEqual([first, ...rest, expect.anything()]);
-  for (const name of ["b.md", "c.md"]) rmSync(join(folder, "moved", name));
-  await importFiles(kind, ["moved"], datastoreId);
-  expect(ids()).toEqual([first, expect.anything()]);
-});
+it.each(["markdown", "filesystem"])(
+  "knows what is left of a folder that was moved, and keeps the rest: %s",
+  async (kind) => {
+    writeFiles(folder, {
+      "notes/a.md": "One",
+      "notes/b.md": "Two",
+      "notes/c.md": "Three",
+      "others/a.md": "Quite another",
+    });
+    const { datastoreId } = await importFiles(kind, ["notes"]);
+    const ids = () => vault.client.db.all("SELECT _id FROM block WHERE is_entry ORDER BY _id");
+    const [first, ...rest] = ids();
+    renameSync(join(folder, "notes"), join(folder, "moved"));
+    await importFiles(kind, ["others"], datastoreId);
+    expect(ids()).toEqual([first, ...rest, expect.anything()]);
+    for (const name of ["b.md", "c.md"]) rmSync(join(folder, "moved", name));
+    const before = ids();
+    await importFiles(kind, ["moved"], datastoreId);
+    expect(ids()).toEqual(before);
+  },
+);
 
 it.each([
   ["knows", ["Party"]],

@@ -29,9 +29,8 @@ type NameEntries = (locate: (relativePath: string) => string) => readonly string
 
 /**
  * Finds out whether a folder is the source's own: it lies at the same place, or has half of the earlier entries at the same
- * paths. If that place is empty, it may have been moved and tidied up: then it is enough that most of its files are the same.
- * Any other is only a piece, whose entries have their names in the whole. `knownNames` are those of its documents
- * that were chosen before, by their paths.
+ * paths. Any other is only a piece, whose entries have their names in the whole. `knownNames` are those of its documents that
+ * were chosen before, by their paths.
  */
 export function placeFolder(
   path: string,
@@ -80,11 +79,15 @@ function isOwnFolder(folder: string, nameEntries: NameEntries, source: EarlierSo
   // A copy is laid out like the folder of the source, however much of that it has.
   if (source.isCopy || folder === source.place) return true;
   if (source.isMadeOfFiles()) return false;
-  if (source.countKnown(nameEntries((path) => path)) >= source.countEntries() / 2) return true;
-  return source.place !== "" && isGone(source.place) && hasSameFiles(folder, nameEntries, source);
+  return source.countKnown(nameEntries((path) => path)) >= source.countEntries() / 2;
 }
 
-function hasSameFiles(folder: string, nameEntries: NameEntries, source: EarlierSource): boolean {
+/**
+ * Whether it is what is left of a folder that was moved and tidied up, or a copy of some of it. As nobody can tell, its entries
+ * are the same, and nothing goes.
+ */
+function isRestOfMoved(folder: string, nameEntries: NameEntries, source: EarlierSource): boolean {
+  if (source.place === "" || !isGone(source.place)) return false;
   const paths: string[] = [];
   const uids = nameEntries((path) => {
     paths.push(path);
@@ -104,11 +107,13 @@ function locateIn(
   knownNames: ReadonlyMap<string, string>,
 ): PlacedFolder["locate"] {
   const { place, files } = source;
+  const isRest = !source.isMadeOfFiles() && isRestOfMoved(folder, nameEntries, source);
   const chosen = new Map([...files.map((file) => [file.path, file.name] as const), ...knownNames]);
   const findPlace = (relativePath: string): PlacedFile | undefined => {
     const path = join(folder, relativePath);
     const name = chosen.get(path) ?? (path === place ? basename(path) : undefined);
     if (name !== undefined) return { path: name, sourceFile: name };
+    if (isRest) return { path: relativePath, sourceFile: source.findFolderName() ?? basename(place) };
     if (place === "" || !isInside(place, path)) return undefined;
     return { path: pathWithin(place, path), sourceFile: source.findFolderName() ?? basename(place) };
   };
