@@ -376,6 +376,19 @@ it.each([
   },
 );
 
+it("empties only the calendar whose own file has changed, though another one is called the same", async () => {
+  const mine = "mine/calendar.ics";
+  const yours = "yours/calendar.ics";
+  writeFiles(folder, { [mine]: calendar("Gym", "Talk"), [yours]: calendar() });
+  const { datastoreId } = await importFiles("ics-calendar", [mine]);
+  const titles = () => Object.keys(entries()).filter((title) => title !== "calendar");
+  for (const events of [[], ["Party", "Tea"], ["Tax"], []]) {
+    writeFiles(folder, { [yours]: calendar(...events) });
+    await importFiles("ics-calendar", [yours], datastoreId);
+    expect(titles()).toEqual(["Gym", "Talk", ...events]);
+  }
+});
+
 it("removes an appointment from one of two calendars whose files have one name", async () => {
   const mine = "mine/calendar.ics";
   const yours = "yours/calendar.ics";

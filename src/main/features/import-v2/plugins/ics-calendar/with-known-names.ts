@@ -25,10 +25,16 @@ export function withKnownNames<Chosen extends Calendar>(
 ): Chosen[] {
   const taken = new Set(calendars.map(({ calendarUid }) => calendarUid));
   return calendars.map((calendar) => {
-    const isNameTaken =
-      isElsewhere(calendar, knownBlocks, earlierSource) &&
-      isOtherThan(calendar.calendarUid, calendar, knownBlocks);
-    if (!isNameTaken && knownBlocks.find(calendar.calendarUid)) return calendar;
+    const isFromElsewhere = isElsewhere(calendar, knownBlocks, earlierSource);
+    const isKnown = knownBlocks.find(calendar.calendarUid) !== undefined;
+    if (isKnown && !isFromElsewhere) return calendar;
+    const uidAtPlace = findAtPlace(calendar.path, knownBlocks, earlierSource);
+    if (uidAtPlace && !taken.has(uidAtPlace)) {
+      taken.add(uidAtPlace);
+      return { ...calendar, calendarUid: uidAtPlace };
+    }
+    const isNameTaken = isFromElsewhere && isOtherThan(calendar.calendarUid, calendar, knownBlocks);
+    if (isKnown && !isNameTaken) return calendar;
     const likelyName = toLikelyName(calendar.calendarName);
     for (const { uid: calendarUid, metadata } of knownBlocks.rootsFrom("")) {
       const knownName = metadata.original?.calendarName;
@@ -61,10 +67,22 @@ function isElsewhere(
   return noted.length > 0 && noted.every((file) => file.path !== path);
 }
 
+/** The calendar that this file was before, whatever it holds by now. */
+function findAtPlace(
+  path: string,
+  knownBlocks: KnownBlocks,
+  earlierSource: EarlierSource | undefined,
+): string | undefined {
+  const noted = earlierSource?.files.findLast((file) => file.path === path);
+  if (!noted) return undefined;
+  for (const { uid, metadata } of knownBlocks.rootsFrom("")) {
+    if ([metadata.sourceFile ?? []].flat().includes(noted.name)) return uid;
+  }
+  return undefined;
+}
+
 const isOtherThan = (knownUid: string, calendar: Calendar, knownBlocks: KnownBlocks): boolean =>
-  calendar.events.length > 0 &&
-  knownBlocks.countChildren(knownUid) > 0 &&
-  !sharesEvent(calendar, knownUid, knownBlocks);
+  knownBlocks.countChildren(knownUid) > 0 && !sharesEvent(calendar, knownUid, knownBlocks);
 
 function findFreeName(name: string, isTaken: (name: string) => boolean): string {
   for (let number = 2; ; number++) if (!isTaken(`${name}-${number}`)) return `${name}-${number}`;
