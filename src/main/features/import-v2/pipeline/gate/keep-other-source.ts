@@ -1,5 +1,6 @@
 import { IMPORTABLE_DATASOURCES } from "../../../../../../shared/datasources/datasources.ts";
 import { hasPlace } from "../../../../../../shared/datasources/has-place.ts";
+import { isSamePlace } from "../../../../../../shared/datasources/is-same-place.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { isInside } from "../../../../filesystem/guards/is-inside.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
@@ -75,7 +76,11 @@ export function watchForOtherSource(context: PipelineContext, vault: QueryConnec
   const isOfPlace =
     refs.regionScope === undefined && importer && hasPlace(importer) && !areFilesNamed(context);
   if (!source?.place || !isOfPlace) return () => {};
-  if (!source.isCopy && isSamePlace(source.place, deriveSourcePlace(input))) {
+  const chosen = deriveSourcePlace(input);
+  const isOwnPlace = importer.isFolderInUse
+    ? isInside(source.place, chosen) || isInside(chosen, source.place)
+    : isSamePlace(source.place, chosen, importer);
+  if (!source.isCopy && isOwnPlace) {
     return () => {
       if (tempDb.get(`${SELECT_OF_OTHERS} LIMIT 1`)) takeOverBlocks(tempDb, SELECT_OF_OTHERS);
     };
@@ -83,9 +88,6 @@ export function watchForOtherSource(context: PipelineContext, vault: QueryConnec
   const { lastRead } = tempDb.get<{ lastRead: number | null }>("SELECT max(id) AS lastRead FROM new_state")!;
   return () => keepOtherPlaces(context, source, lastRead ?? 0);
 }
-
-/** Either the folder of a program or the file in it may be chosen. */
-const isSamePlace = (one: string, other: string) => isInside(one, other) || isInside(other, one);
 
 function keepOtherPlaces(context: PipelineContext, source: EarlierSource, lastRead: number): void {
   const { tempDb } = context;

@@ -218,7 +218,7 @@ it("changes only what changed in the browser, and keeps what can't be read for o
 
 it("removes from each profile only what is gone there", async () => {
   const vault = await createTestVault();
-  const [own, other, moved, browser] = ["Ann", "Bob", "Moved", "Browser"].map((name) =>
+  const [own, other, moved, browser] = ["Ann", "Ann/Side profiles/Bob", "Moved", "Browser"].map((name) =>
     join(vault.folder, name),
   ) as [string, string, string, string];
   const boats = link(7, "Boats", "https://boats.example");
