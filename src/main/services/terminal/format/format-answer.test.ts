@@ -78,7 +78,8 @@ test("what Telegram can't format is still sent whole", () => {
 test("an answer that takes too long to format comes as it was written", async () => {
   const answer = { markdown: "**Bold**", limit: 100 };
   expect(await formatInThread(answer)).toEqual([{ formatted: "*Bold*", plain: "Bold" }]);
-  expect(await formatInThread(answer, 0)).toEqual([{ plain: "**Bold**" }]);
+  const markdown = "**Bold** text\n\n".repeat(20_000);
+  expect(await formatInThread({ markdown, limit: markdown.length }, 0)).toEqual([{ plain: markdown }]);
 });
 
 test("blank pieces, which Telegram refuses, are left out", () => {
