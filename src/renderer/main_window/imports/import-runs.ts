@@ -9,7 +9,7 @@ import { Store } from "../bridge/store.ts";
 import type { PushedEvent } from "../bridge/use-pushed.ts";
 import { writeLog } from "../bridge/write-log.ts";
 import { applyEvents, type HeardEvent } from "./apply-events.ts";
-import { fetchRun } from "./earlier-imports.ts";
+import { fetchOperations, fetchRun, toRun } from "./earlier-imports.ts";
 import { datastoreGuidOf, type ImportRun, isActive } from "./import-run.ts";
 import { chooseRemembered, listActive } from "./list-runs.ts";
 import { applyStatus, changeRun, type ImportRuns, RUN_CHANNELS } from "./reduce-runs.ts";
@@ -164,7 +164,7 @@ async function checkQuietRuns(): Promise<void> {
 }
 
 async function settleMissedRun(importId: string, vaultId: string): Promise<void> {
-  const found = await fetchRun(vaultId, importId);
+  const found = await fetchRun(vaultId, importId).catch(() => fetchWithoutVault(importId));
   const run = listRuns().find((each) => each.importId === importId);
   if (!run || !isActive(run)) return;
   const {
@@ -186,4 +186,11 @@ async function settleMissedRun(importId: string, vaultId: string): Promise<void>
     ...(datastoreId !== undefined && { datastoreId }),
     ...(datastoreGuid && { datastoreGuid }),
   });
+}
+
+/** Its vault may be out of reach by now. How the import ended is known all the same. */
+async function fetchWithoutVault(importId: string): Promise<ImportRun | undefined> {
+  const filters = [{ field: "_id", operator: "eq", value: importId }];
+  const [operation] = (await fetchOperations({ filters, limit: 1 })).data;
+  return operation && toRun(operation);
 }
