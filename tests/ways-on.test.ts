@@ -1,5 +1,6 @@
-import { globSync } from "node:fs";
+import { globSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { pack } from "../src/main/features/import-v2/archives/testing/pack.ts";
 import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { itForAda } from "./support/settled-in.ts";
@@ -86,5 +87,14 @@ itForAda(
     await ada.click("button", "Import");
     await ada.find("heading", "Inbox");
     await until(async () => !(await ada.examine("button", "Import “result.json”")));
+
+    const calendar =
+      "BEGIN:VCALENDAR\nBEGIN:VEVENT\nSUMMARY:Tea\nDTSTART:20240101T090000Z\nEND:VEVENT\nEND:VCALENDAR";
+    const card = { name: "Ann.vcf", content: "BEGIN:VCARD\nVERSION:3.0\nFN:Ann\nEND:VCARD\n" };
+    writeFileSync(join(inbox!, "Club.zip"), pack({ name: "Club.ics", content: calendar }, card));
+    await ada.click("button", "Import “Club.zip”");
+    await ada.click("button", "Import all 2");
+    await ada.find("heading", "Inbox");
+    await until(async () => !(await ada.examine("button", "Import “Club.zip”")));
   },
 );

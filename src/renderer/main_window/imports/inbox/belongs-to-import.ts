@@ -20,5 +20,5 @@ export function belongsToImport(path: string, kind: string, source: ImportSource
 }
 
 /** One of several exports in an archive has a path below it. */
-const liesIn = (path: string, archive: string): boolean =>
+export const liesIn = (path: string, archive: string): boolean =>
   path === archive || (path.startsWith(archive) && /[\\/]/.test(path.charAt(archive.length)));
