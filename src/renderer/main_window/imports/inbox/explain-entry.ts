@@ -75,10 +75,11 @@ interface ToldEntry {
 
 /** There may be thousands of photos, for which there is nothing to do. */
 export function joinAlike(entries: readonly InboxEntry[]): readonly ToldEntry[] {
-  const byReason = Map.groupBy(entries, ({ reason }) => reason);
+  const refused = entries.filter((entry) => entry.status === "unsupported" && !needsPerson(entry));
+  const byReason = Map.groupBy(refused, ({ reason }) => reason);
   return entries.flatMap((entry) => {
-    const alike = byReason.get(entry.reason)!;
-    const hasAlike = entry.status === "unsupported" && !needsPerson(entry) && alike.length > MOST_NAMED;
+    const alike = byReason.get(entry.reason) ?? [];
+    const hasAlike = alike.length > MOST_NAMED && alike.includes(entry);
     return hasAlike && entry !== alike[0] ? [] : [{ entry, hasAlike }];
   });
 }
