@@ -1,4 +1,5 @@
-// A folder with 100,000 small files, imported beside a bare walk that reads and hashes each and inserts the same rows.
+// A folder with 100,000 small files whose text stays out, imported beside a bare walk that reads and hashes each and inserts
+// the same rows.
 import { hash } from "node:crypto";
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -64,7 +65,7 @@ function writeSource(): void {
   for (let index = 0; index < FILES; index += 1) {
     const place = join(source, `folder ${Math.floor(index / FILES_PER_FOLDER)}`);
     if (index % FILES_PER_FOLDER === 0) mkdirSync(place, { recursive: true });
-    writeFileSync(join(place, `${index}.txt`), `Note ${index}\n`.repeat(1 + (index % 200)));
+    writeFileSync(join(place, `${index}.log`), `Note ${index}\n`.repeat(1 + (index % 200)));
   }
 }
 
