@@ -307,11 +307,12 @@ it("keeps chosen documents that are not chosen again, but none that has left its
 it.each(["markdown", "filesystem"])(
   "knows what is left of a folder that was moved, and keeps the rest: %s",
   async (kind) => {
+    const names = ["b", "c", "d", "e", "f", "g"].map((name) => `${name}.md`);
+    const notes = names.map((name) => [`notes/${name}`, `All of ${name}`]);
     writeFiles(folder, {
-      "notes/a.md": "One",
-      "notes/b.md": "Two",
-      "notes/c.md": "Three",
+      "notes/a.md": "One\n\nTwo",
       "others/a.md": "Quite another",
+      ...Object.fromEntries(notes),
     });
     const { datastoreId } = await importFiles(kind, ["notes"]);
     const ids = () => vault.client.db.all("SELECT _id FROM block WHERE is_entry ORDER BY _id");
@@ -319,10 +320,12 @@ it.each(["markdown", "filesystem"])(
     renameSync(join(folder, "notes"), join(folder, "moved"));
     await importFiles(kind, ["others"], datastoreId);
     expect(ids()).toEqual([first, ...rest, expect.anything()]);
-    for (const name of ["b.md", "c.md"]) rmSync(join(folder, "moved", name));
+    for (const name of names.slice(2)) rmSync(join(folder, "moved", name));
+    writeFiles(folder, { "moved/a.md": "One" });
     const before = ids();
     await importFiles(kind, ["moved"], datastoreId);
     expect(ids()).toEqual(before);
+    expect(vault.client.db.all("SELECT 1 FROM block WHERE content = 'Two'")).toEqual([]);
   },
 );
 

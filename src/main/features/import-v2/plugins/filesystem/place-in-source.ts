@@ -26,6 +26,6 @@ export function findPlaceInSource(
   const top = locate("").path;
   const path = top.replace(/\/$/, "");
   // What else was there may have moved to another folder of the source.
-  const readParts = uidsAt((file) => `${path}/${file}`).map((uid) => ({ uid }));
+  const readParts = uidsAt((file) => (path === "" ? file : `${path}/${file}`)).map((uid) => ({ uid }));
   return { path, isForeign: top.endsWith("/"), readParts };
 }
