@@ -29,8 +29,8 @@ it("follows a folder that was moved, though nothing else has changed, and no par
   const [old, moved, copy, letter] = ["old", "moved", "copy", "letter.md"].map((name) =>
     join(vault.folder, name),
   );
-  writeFiles(vault.folder, { "old/Rye.md": "Rye", "old/Oats.md": "Oats", "old/work/Plan.md": "Plan" });
-  writeFiles(vault.folder, { "copy/work/Plan.md": "Plan", "letter.md": "Dear" });
+  writeFiles(vault.folder, { "old/Rye.md": "Rye", "old/Oats.md": "Oats", "old/trips/Plan.md": "Plan" });
+  writeFiles(vault.folder, { "copy/trips/Plan.md": "Plan", "letter.md": "Dear" });
   const { datastoreGuid } = await importInThread(vault, "markdown", old!);
   renameSync(old!, moved!);
   const update = async (path: string) => {
@@ -38,7 +38,7 @@ it("follows a folder that was moved, though nothing else has changed, and no par
     return [placeOf(datastoreGuid), statistics.activity.blocksModified];
   };
   expect(await update(moved!)).toEqual([moved, 0]);
-  expect(await update(join(moved!, "work"))).toEqual([moved, 0]);
+  expect(await update(join(moved!, "trips"))).toEqual([moved, 0]);
   expect(await update(copy!)).toEqual([moved, 0]);
   expect(await update(letter!)).toEqual([moved, 0]);
 });
