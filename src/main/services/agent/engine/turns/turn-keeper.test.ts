@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it, vi } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { applicationDatabase } from "../../../../database/testing/application-database.ts";
 import { buildCitationMap } from "../../../vault-query/citations/citation-map.ts";
 import type { EngineStores } from "../engine-stores.ts";
@@ -134,6 +134,15 @@ describe("a turn of the assistant", () => {
     await stores.threadManager.updateMetadata(threadId, { isNamed: true });
     await keep("job-1", "Where is it?", ended("There."));
     expect(await readTitle()).toBe("Holidays");
+  });
+
+  it("comes behind what was said before, also when the clock is put back", async () => {
+    await keep("job-2", "Where is it?", ended("There."));
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 60_000 });
+    onTestFinished(() => void vi.useRealTimers());
+    await keep("job-1", "And now?", ended("Gone."));
+    const said = (await readMessages()).map(([, text]) => text);
+    expect(said).toEqual(["Where is it?", "There.", "And now?", "Gone."]);
   });
 
   it("is one turn, however often it is tried", async () => {

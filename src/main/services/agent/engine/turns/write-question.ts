@@ -11,13 +11,17 @@ export interface Question extends Pick<AgentMessage, "attachments"> {
   readonly askedAt: number;
 }
 
-/** Gives the place that the question has in its conversation: one that is written again keeps the first. */
+/**
+ * Gives the place that the question has in its conversation, behind all that was said before, whatever the clock says by now.
+ * One that is written again keeps its first place.
+ */
 export async function writeQuestion(
   messageStore: MessageStore,
   { executionId, threadId, prompt, askedAt, attachments }: Question,
 ): Promise<MessagePosition> {
   const id = questionIdOf(executionId);
-  const createdAt = new Date(askedAt).toISOString();
+  const [latest] = await messageStore.getMessages(threadId, { limit: 1 });
+  const createdAt = new Date(Math.max(askedAt, latest ? Date.parse(latest.createdAt) + 1 : 0)).toISOString();
   const question = { id, role: "user", content: prompt, stepIndex: 0, tokenCount: null, createdAt } as const;
   const turn = { executionId, ...(attachments && { attachments }) };
   await messageStore.append(threadId, [{ ...question, ...turn }]);
