@@ -96,6 +96,11 @@ export const FtsSearchRequestSchema = RequestSchema.extend({
     .boolean()
     .optional()
     .describe("Looks again whatever the accents if nothing is found, and puts the newest of equals first"),
+  /**
+   * "passages" alone hold all words, "entries" only in several passages, and "near" has most of the rarest words where
+   * nothing holds all. Without it come passages, then entries, in one list with one count.
+   */
+  finds: z.enum(["passages", "entries", "near"]).optional(),
   countsEntries: z.boolean().optional(),
   snippetColumn: z.int().min(0).max(1).optional().describe("0 for the content, 1 for the properties"),
   snippetTokens: z.int().min(1).max(64).optional(),

@@ -40,6 +40,7 @@ export function executeFTSSearch(db: QueryConnection, request: FtsSearchRequest)
     isByDatastore: !filters.timeRange,
     inDeletion: findDatastoresInDeletion(db),
     isForPeople: request.isForPeople ?? false,
+    finds: request.finds,
   };
   const found = findTexts(db, search, columnSorts, pagination);
   const { ranked, totalCount, terms, normalizations } = found;

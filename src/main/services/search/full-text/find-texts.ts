@@ -1,3 +1,4 @@
+import type { FtsSearchRequest } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import {
@@ -21,6 +22,8 @@ import { join, readSearchTree, type SearchTree, wantedTermsOf } from "./search-t
 export interface TextSearch extends Omit<BlockSearch, "expression"> {
   /** As somebody typed it: words, "phrases", beginnings* and AND, OR, NOT between them. */
   readonly query: string;
+  /** Without it, first the passages that hold all words, then what holds them in several passages. */
+  readonly finds?: FtsSearchRequest["finds"];
 }
 
 export interface FoundTexts extends MatchPage {
@@ -39,6 +42,9 @@ export function findTexts(
   sorts: readonly UiSort[],
   page: PageRange,
 ): FoundTexts {
+  if (search.finds && search.finds !== "passages") {
+    return { ranked: [], totalCount: 0, terms: [], normalizations: [] };
+  }
   // A zero character would end the expression.
   const { expression, normalizations } = normalizeFtsOperatorQuery(query.replaceAll("\0", " "));
   const typed = readSearchTree(expression);
