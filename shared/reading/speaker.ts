@@ -41,6 +41,10 @@ export function readSpeaker(metadata: unknown): Speaker | null {
   };
 }
 
+/** Who said a paragraph of a recording that stands below the line with the name. Empty elsewhere. */
+export const readSpeakerAbove = (metadata: unknown): string =>
+  oneLineOf(recordOf(recordOf(metadata).processed_data).speakerAbove);
+
 /** Of a recording, the first line of a turn says who speaks, and when: such as "Ann Lee 0:03". Empty elsewhere. */
 export function speakerLineOf(text: string, metadata: unknown): string {
   const { speaker, timestamp } = recordOf(recordOf(metadata).processed_data);

@@ -3,8 +3,11 @@ import type { FtsSearchResponse } from "../../../../shared/data-grid/data-grid-r
 import { textOf, toHits } from "./hits.ts";
 
 /** What a search finds in a turn of a recording. */
-function findInTurn(search: string) {
-  const content = "Ann Lee  0:03\nHello, Bob.";
+function findInTurn(
+  search: string,
+  content = "Ann Lee  0:03\nHello, Bob.",
+  processed_data: object = { speaker: "Ann Lee", timestamp: "0:03" },
+) {
   const row = {
     _id: 2,
     sourceUid: "turn",
@@ -12,10 +15,7 @@ function findInTurn(search: string) {
     idPath: [],
     content,
     offsetContent: { text: `\uFFFC${content}` },
-    metadata: {
-      entity: { subtype: "speaker", properties: { speaker: "Ann Lee" } },
-      processed_data: { speaker: "Ann Lee", timestamp: "0:03" },
-    },
+    metadata: { entity: { subtype: "speaker", properties: { speaker: "Ann Lee" } }, processed_data },
   };
   const found = [{ row, matchedColumns: ["content"], propertyMatches: [] }];
   const [hit] = toHits(found as unknown as FtsSearchResponse["data"], [], search);
@@ -46,6 +46,11 @@ it("reads links between notes as their names", () => {
 it("names who says something once", () => {
   expect(findInTurn("hello")).toEqual(["Ann Lee", "Hello, Bob."]);
   expect(findInTurn("Lee")).toEqual([undefined, "Ann Lee 0:03 Hello, Bob."]);
+  // The line with the name may be a text of its own.
+  expect(findInTurn("rent", "The rent is due.", { speakerAbove: "Ann Lee" })).toEqual([
+    "Ann Lee",
+    "The rent is due.",
+  ]);
 });
 
 it("shows a clause with its number, by which it can be found", () => {

@@ -3,7 +3,7 @@ import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { withItemNumber } from "../../../../shared/documents/item-number.ts";
 import { documentOf } from "../../../../shared/reading/document-of.ts";
 import { repeatsTitle } from "../../../../shared/reading/repeats-title.ts";
-import { readSpeaker, speakerLineOf } from "../../../../shared/reading/speaker.ts";
+import { readSpeaker, readSpeakerAbove, speakerLineOf } from "../../../../shared/reading/speaker.ts";
 import { titleOf } from "../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../shared/reading/to-local-day.ts";
 import { writeBoxes } from "../content/components/read-component.ts";
@@ -71,7 +71,8 @@ export function toHits(
     const title = titleOf(document);
     const event = readEvent(document.metadata);
     const speaker =
-      path.map(({ metadata }) => readSpeaker(metadata)?.name).findLast(Boolean) || senderOf(document);
+      path.map(({ metadata }) => readSpeaker(metadata)?.name || readSpeakerAbove(metadata)).findLast(Boolean) ||
+      senderOf(document);
     return {
       _id: row._id,
       sourceUid: row.sourceUid,

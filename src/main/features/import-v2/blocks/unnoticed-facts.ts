@@ -8,7 +8,10 @@ import { EntityType } from "../shared/vocabulary/entity-type.ts";
  */
 type Facts = Readonly<Record<string, readonly string[]>>;
 
-/** Where something stands in its source, and its number there. What stands before it moves it on. */
+/**
+ * Where something stands in its source, and its number there. What stands before it moves it on, and tells by itself who
+ * speaks from there on.
+ */
 const POSITIONS: Facts = {
   "": ["idPath", "gapBefore", "footnoteNumber", "hashes.structure", "attributedBody.rowid"],
   "footnotes.*": ["number"],
@@ -53,6 +56,7 @@ const POSITIONS: Facts = {
     "sourcePageEnd",
     "sourcePageStart",
     "sourcePages",
+    "speakerAbove",
   ],
 };
 

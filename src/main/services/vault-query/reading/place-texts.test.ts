@@ -16,3 +16,11 @@ it("dates what stands in a file of a mail by the mail", () => {
   });
   expect(placeTexts(vault, [page]).get(page)).toMatchObject({ title: "Plans", date: "2024-05-01 10:30" });
 });
+
+it("names who said a paragraph of a recording that stands below the line with the name", () => {
+  const vault = tempVault();
+  const datastore = addRow(vault, "datastore", { datasource: addRow(vault, "datasource", {}) });
+  const metadata = JSON.stringify({ processed_data: { speakerAbove: "Bob" } });
+  const paragraph = addRow(vault, "block", { datastore, content: "The rent is due.", metadata });
+  expect(placeTexts(vault, [paragraph]).get(paragraph)).toMatchObject({ speaker: "Bob" });
+});

@@ -1,4 +1,5 @@
 import { documentOf } from "../../../../../shared/reading/document-of.ts";
+import { readSpeakerAbove } from "../../../../../shared/reading/speaker.ts";
 import { titleOf } from "../../../../../shared/reading/title-of.ts";
 import { type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
@@ -69,7 +70,9 @@ function toPathBlock({ beginning, metadata, isBoundary, isEntry, ...block }: Sto
 function describePath(path: readonly PathBlock[]): PlacedHit {
   const document = documentOf(path);
   const appointment = path.map(({ metadata }) => describeAppointment(metadata)).findLast(Boolean);
-  const speaker = path.map(({ metadata }) => nameSpeaker(metadata) || senderOf(metadata)).findLast(Boolean);
+  const speaker = path
+    .map(({ metadata }) => nameSpeaker(metadata) || readSpeakerAbove(metadata) || senderOf(metadata))
+    .findLast(Boolean);
   const folder = path.map(({ metadata }) => folderOfMail(metadata)).findLast(Boolean);
   // A part often has no time of its own, such as a file of a mail.
   const date = appointment?.start ?? writeLocalTime(path.at(-1)!.ctime || document.ctime);

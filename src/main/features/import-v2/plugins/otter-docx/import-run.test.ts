@@ -1,6 +1,7 @@
 import { cpSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
+import { readSpeaker, readSpeakerAbove } from "../../../../../../shared/reading/speaker.ts";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
 import { writeFiles } from "../../framework/testing/write-files.ts";
@@ -75,6 +76,32 @@ it("makes a recording of a transcript and the files beside it", async () => {
   expect(unread).toHaveLength(1);
 });
 
+it("notes who says what stands below a line with a name, without beginning a new turn", async () => {
+  const folder = tempFolder();
+  const said = [
+    ["Sync", null, ""],
+    ["Ann Lee 0:03", "Ann Lee", ""],
+    ["The rent is due.", null, "Ann Lee"],
+    ["We meet at 10:30 again.", null, "Ann Lee"],
+    ["Bob 0:09", "Bob", ""],
+    ["Yes", null, "Bob"],
+    // Somebody whom Otter doesn't know.
+    ["0:12", null, ""],
+    ["Hello?", null, ""],
+  ] as const;
+  await writeDocx(join(folder, "Sync.docx"), said.map(([text]) => paragraph(text)).join(""));
+  const { context } = await createPluginContext(folder);
+  const { blocks } = await runPlugin(new OtterDocxPluginV2(), folder, context);
+  const speakers = blocks
+    .slice(1)
+    .map(({ content, metadata }) => [
+      content,
+      readSpeaker(metadata)?.name ?? null,
+      readSpeakerAbove(metadata),
+    ]);
+  expect(speakers).toEqual(said);
+});
+
 it("says why nothing could be imported", async () => {
   const folder = tempFolder();
   const { context } = await createPluginContext(folder);
@@ -95,6 +122,8 @@ it("changes only what changed in the folder, wherever it lies", async () => {
     "SELECT annotations_marks FROM block WHERE content = 'Ann Lee 0:03'",
   )!;
   expect(marks).toContain('"strong"');
+  // As earlier versions have stored it.
+  vault.client.db.run("UPDATE block SET metadata = json_remove(metadata, '$.processed_data.speakerAbove')");
 
   const copy = join(vault.folder, "copy");
   cpSync(path, copy, { recursive: true });

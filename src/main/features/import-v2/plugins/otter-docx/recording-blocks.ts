@@ -1,3 +1,4 @@
+import { speakerLineOf } from "../../../../../../shared/reading/speaker.ts";
 import type { BlockOptions } from "../../framework/abstract-base-plugin.ts";
 import type { BlockMetadata } from "../../framework/block-metadata.ts";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
@@ -47,12 +48,17 @@ export function reparentTranscriptBlocks(
 ): { readonly blocks: PluginBlockOutput[]; readonly nextSequence: number } {
   let nextSequence = firstSequence;
   const lineOf = lineReaderFor(recording, blocks);
+  let speaker: string | undefined;
   const reparented = blocks.map((block) => {
     const isTop = block.container === documentRoot?.source_uid;
+    const line = lineOf(block);
+    const isSpeakerLine = beginsTurn(block.content, line);
+    if (isSpeakerLine) speaker = line.speaker;
+    const metadata = withOtterTranscriptOriginal(block.metadata ?? {}, recording, line);
     return {
       ...block,
       ...(isTop && { container: rootUid, sequence: nextSequence++ }),
-      metadata: withOtterTranscriptOriginal(block.metadata ?? {}, recording, lineOf(block)),
+      metadata: isSpeakerLine || !speaker ? metadata : withSpeakerAbove(metadata, speaker),
     };
   });
   return { blocks: reparented, nextSequence };
@@ -78,6 +84,15 @@ function lineReaderFor({ title }: OtterDocxRecording, blocks: readonly PluginBlo
     return hasTimes && line.timestamp === undefined ? {} : line;
   };
 }
+
+/** A time alone also begins one, of somebody whom Otter doesn't know. A sentence may hold a name and a time as well. */
+const beginsTurn = (content: string, line: TranscriptLine): boolean =>
+  speakerLineOf(content, { processed_data: line }) !== "" || content.trim() === line.timestamp;
+
+const withSpeakerAbove = (metadata: BlockMetadata, speakerAbove: string): BlockMetadata => ({
+  ...metadata,
+  processed_data: { ...metadata.processed_data, speakerAbove },
+});
 
 function withOtterTranscriptOriginal(
   metadata: BlockMetadata,
