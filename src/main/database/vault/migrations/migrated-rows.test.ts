@@ -1,6 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { QueryConnection } from "../../connection/query-connection.ts";
-import { BLOCK_FULL_TEXT_TRIGGERS, REBUILD_BLOCK_FULL_TEXT } from "../schema/block-full-text.ts";
 import { addRow } from "../testing/temp-vault.ts";
 import { createWorkerDatabaseApiShim } from "./migrate-vault-batch.ts";
 import { runVaultMigrationSteps } from "./run-vault-migration-steps.ts";
@@ -73,29 +72,6 @@ describe("version 9", () => {
       { ...rule, rule_type: "saved_search" },
     ]);
     expect(vault.all("SELECT * FROM project_member_deprecated")).toHaveLength(3);
-  });
-});
-
-describe("version 10", () => {
-  it("finds blocks by their properties, whatever their metadata looks like", async () => {
-    const vault = vaultBefore(10);
-    const metadata = [null, "null", "[1]", "{broken", '{"entity":{"properties":["apple"]}}', '"apple"'];
-    for (const text of metadata) addBlock(vault, { content: "", metadata: text });
-    // More than are read at once.
-    vault.transaction(() => {
-      for (let id = 1001; id <= 3500; id += 1) {
-        addBlock(vault, {
-          _id: id,
-          content: "",
-          metadata: `{"entity":{"properties":{"fruit":"apple ${id}"}}}`,
-        });
-      }
-    });
-
-    await migrateTo(10, vault);
-
-    expect(vault.get("SELECT count(*) AS found FROM fts_block('apple')")).toEqual({ found: 2500 });
-    expect(vault.all("SELECT rowid FROM fts_block('\"apple 3500\"')")).toEqual([{ rowid: 3500 }]);
   });
 });
 
@@ -211,39 +187,6 @@ describe("version 32", () => {
   });
 });
 
-describe("version 40", () => {
-  it("finds what somebody wrote, and leaves alone what a project's documents keep beside their text", async () => {
-    const vault = vaultBefore(40);
-    addRow(vault, "datastore", { _id: 2, guid: "book", datasource: 1, source_domain: "project" });
-    const addText = (content: string, property_text: string, metadata: object, more: object = {}) =>
-      addBlock(vault, { content, property_text, metadata: JSON.stringify(metadata), ...more });
-    const properties = { sender_name: "Ann", sender: "user5", platform: "telegram", variant: "text" };
-    const message = addText("See you", "Ann\nuser5\ntelegram\ntext", { entity: { properties } });
-    const clause = addText("Rent", "", { original: { wordAst: { list: { label: "2.2" } } } });
-    const callout = addText("Wear shoes", "", { blockType: "callout", title: "Slippery deck" });
-    const post = addText(
-      "Salt &amp; pepper",
-      "",
-      { processed_data: { blockType: "tweet", datasource: "x-twitter" } },
-      { annotations_text: "\uFFFCSalt & pepper" },
-    );
-    const paragraph = addText("Chapter", "# Chapter", { entity: { properties } }, { datastore: 2 });
-
-    await migrateTo(40, vault);
-
-    const find = (text: string) =>
-      vault.all<{ rowid: number }>(`SELECT rowid FROM fts_block('"${text}"')`).map(({ rowid }) => rowid);
-    expect(["Ann", "text", "2.2", "slippery", "salt & pepper", "# Chapter"].map(find)).toEqual([
-      [message],
-      [],
-      [clause],
-      [callout],
-      [post],
-      [paragraph],
-    ]);
-  });
-});
-
 describe("version 41", () => {
   it("knows the source of what a project's search has found, unless several have a block of that name", async () => {
     const vault = vaultBefore(41);
@@ -273,32 +216,56 @@ describe("version 42", () => {
   });
 });
 
-describe("version 43", () => {
-  it.each(["See https://t.co/a", "See https://t.co/a\n"])(
-    "finds %j by where its link leads",
-    async (content) => {
-      const vault = vaultBefore(43);
-      vault.run("UPDATE datasource SET name = 'x-twitter'");
-      for (const trigger of BLOCK_FULL_TEXT_TRIGGERS) vault.run(`DROP TRIGGER ${trigger}`);
-      vault.run("DROP VIEW block_text");
-      vault.run("CREATE VIEW block_text AS SELECT _id, content, property_text FROM block");
-      const metadata = JSON.stringify({
-        processed_data: { blockType: "dm-message", datasource: "x-twitter" },
-      });
-      addBlock(vault, { content, metadata, annotations_text: `\uFFFC${content}` });
-      vault.run(REBUILD_BLOCK_FULL_TEXT);
-
-      await migrateTo(43, vault);
-
-      vault.run("UPDATE block SET annotations_text = '\uFFFCSee https://kayaks.example'");
-      const count = (text: string) => vault.all(`SELECT rowid FROM fts_block('"${text}"')`).length;
-      expect(["kayaks", "t.co"].map(count)).toEqual([1, 0]);
-      vault.run("INSERT INTO fts_block(fts_block, rank) VALUES ('integrity-check', 1)");
-    },
-  );
-});
-
 describe("version 44", () => {
+  it("finds what one reads, and leaves alone what a project's documents keep beside their text", async () => {
+    const vault = vaultBefore(44);
+    addRow(vault, "datastore", { _id: 2, guid: "book", datasource: 1, source_domain: "project" });
+    const addText = (content: string, property_text: string, metadata: object, more: object = {}) =>
+      addBlock(vault, { content, property_text, metadata: JSON.stringify(metadata), ...more });
+    const properties = { sender_name: "Ann", sender: "user5", platform: "telegram", variant: "text" };
+    const message = addText("See you", "Ann\nuser5\ntelegram\ntext", { entity: { properties } });
+    const clause = addText("Rent", "", { original: { wordAst: { list: { label: "2.2" } } } });
+    const callout = addText("Wear shoes", "", { blockType: "callout", title: "Slippery deck" });
+    const post = addText(
+      "Salt &amp; pepper",
+      "",
+      { processed_data: { blockType: "tweet", datasource: "x-twitter" } },
+      { annotations_text: "\uFFFCSalt & pepper" },
+    );
+    const paragraph = addText("Chapter", "# Chapter", { entity: { properties } }, { datastore: 2 });
+
+    await migrateTo(44, vault);
+
+    const find = (text: string) =>
+      vault.all<{ rowid: number }>(`SELECT rowid FROM fts_block('"${text}"')`).map(({ rowid }) => rowid);
+    expect(["Ann", "text", "2.2", "slippery", "salt & pepper", "# Chapter"].map(find)).toEqual([
+      [message],
+      [],
+      [clause],
+      [callout],
+      [post],
+      [paragraph],
+    ]);
+  });
+
+  it("finds blocks by their properties, whatever their metadata looks like", async () => {
+    const vault = vaultBefore(44);
+    const metadata = [null, "null", "[1]", "{broken", '{"entity":{"properties":["apple"]}}', '"apple"'];
+    for (const text of metadata) addBlock(vault, { content: "", metadata: text });
+    // More than are read at once.
+    vault.transaction(() => {
+      for (let id = 1001; id <= 3500; id += 1) {
+        const described = `{"entity":{"properties":{"title":"apple ${id}"}}}`;
+        addBlock(vault, { _id: id, content: "", metadata: described });
+      }
+    });
+
+    await migrateTo(44, vault);
+
+    expect(vault.get("SELECT count(*) AS found FROM fts_block('apple')")).toEqual({ found: 2500 });
+    expect(vault.all("SELECT rowid FROM fts_block('\"apple 3500\"')")).toEqual([{ rowid: 3500 }]);
+  });
+
   it("counts the entries of imports whose sources still hold just what they brought", async () => {
     const vault = vaultBefore(44);
     for (const [_id, guid] of [

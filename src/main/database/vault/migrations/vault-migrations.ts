@@ -23,7 +23,7 @@ import {
   createInboxLedger,
   reassertDiscovery,
 } from "./steps/discovery-steps.ts";
-import { countEntriesOfImports } from "./steps/entry-steps.ts";
+import { findEntriesByTheirWords } from "./steps/entry-steps.ts";
 import {
   addDatastoreGuidsToEvents,
   addPackageVerification,
@@ -101,7 +101,7 @@ export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   nameSourcesOfFinds,
   dropReportsOfDeletedDatastores,
   readMessagesOfX,
-  countEntriesOfImports,
+  findEntriesByTheirWords,
   ...ADDED_TABLES.map(addTables),
 ].toSorted((a, b) => a.version - b.version);
 

@@ -1,4 +1,4 @@
-import { readableText } from "./readable-text.ts";
+import { searchedText } from "./searched-text.ts";
 
 export const BLOCK_FULL_TEXT_TRIGGERS = ["block_ai", "block_ad", "block_au"] as const;
 
@@ -9,33 +9,20 @@ export const BLOCK_TOKENIZER = "trigram case_sensitive 0 remove_diacritics 0";
 export const REBUILD_BLOCK_FULL_TEXT = "INSERT INTO fts_block(fts_block) VALUES('rebuild')";
 
 const add = `INSERT INTO fts_block(rowid, content, property_text)
-  VALUES (new._id, ${readableText("new")}, new.property_text);`;
+  VALUES (new._id, ${searchedText("new")}, new.property_text);`;
 const remove = `INSERT INTO fts_block(fts_block, rowid, content, property_text)
-  VALUES ('delete', old._id, ${readableText("old")}, old.property_text);`;
-
-const VIEW = `CREATE VIEW block_text AS SELECT _id, ${readableText("block")} AS content, property_text FROM block`;
-const TRIGGERS: readonly string[] = [
-  `CREATE TRIGGER block_ai AFTER INSERT ON block BEGIN ${add} END`,
-  `CREATE TRIGGER block_ad AFTER DELETE ON block BEGIN ${remove} END`,
-  // Other columns change often, and indexing a text anew for them would be the larger part of the work.
-  `CREATE TRIGGER block_au AFTER UPDATE OF _id, content, property_text, annotations_text, metadata ON block
-    WHEN old._id <> new._id OR old.property_text IS NOT new.property_text
-      OR ${readableText("old")} IS NOT ${readableText("new")}
-    BEGIN ${remove} ${add} END`,
-];
+  VALUES ('delete', old._id, ${searchedText("old")}, old.property_text);`;
 
 /** The index of what a person reads, which stores none of that text, and the triggers that keep it true. */
 export const CREATE_BLOCK_FULL_TEXT: readonly string[] = [
-  VIEW,
+  `CREATE VIEW block_text AS SELECT _id, ${searchedText("block")} AS content, property_text FROM block`,
   `CREATE VIRTUAL TABLE fts_block USING fts5(content, property_text, content='block_text', content_rowid='_id',
     tokenize='${BLOCK_TOKENIZER}')`,
-  ...TRIGGERS,
-];
-
-/** Has an index go on that holds what is read by now, but was made when other texts were. */
-export const REPLACE_READING_OF_BLOCKS: readonly string[] = [
-  ...BLOCK_FULL_TEXT_TRIGGERS.map((trigger) => `DROP TRIGGER IF EXISTS ${trigger}`),
-  "DROP VIEW IF EXISTS block_text",
-  VIEW,
-  ...TRIGGERS,
+  `CREATE TRIGGER block_ai AFTER INSERT ON block BEGIN ${add} END`,
+  `CREATE TRIGGER block_ad AFTER DELETE ON block BEGIN ${remove} END`,
+  // Other columns change often, and indexing a text anew for them would be the larger part of the work.
+  `CREATE TRIGGER block_au AFTER UPDATE OF _id, content, searched_text, property_text ON block
+    WHEN old._id <> new._id OR old.property_text IS NOT new.property_text
+      OR ${searchedText("old")} IS NOT ${searchedText("new")}
+    BEGIN ${remove} ${add} END`,
 ];

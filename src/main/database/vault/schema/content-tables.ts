@@ -81,6 +81,8 @@ export const block: TableDefinition = {
     annotations_marks: REQUIRED_TEXT,
     metadata: TEXT,
     id_path: REQUIRED_TEXT,
+    /** What one reads, where the content is something else. */
+    searched_text: TEXT,
   },
   indexes: {
     idx_block_datastore: ["datastore"],

@@ -92,23 +92,18 @@ it("finds blocks by their current text", () => {
   vault.run("INSERT INTO fts_block(fts_block, rank) VALUES ('integrity-check', 1)");
 });
 
-it.each([
-  ['{"text":"Plums"}', null],
-  ["<div>Pl<b>ums</b></div>", { format: "enml" }],
-  ["<p>Pl&#117;ms</p>", { processed_data: { datasource: "readwise-reader" } }],
-  ["Pl&#117;ms https://t.co/div", { processed_data: { datasource: "x-twitter" } }],
-])("finds %s by what one reads in it", (content, metadata) => {
+it("finds markup by what one reads in it", () => {
   const vault = tempVault();
   const datastore = addRow(vault, "datastore", { datasource: addRow(vault, "datasource", {}) });
   const find = (text: string) =>
     vault.all("SELECT rowid FROM fts_block WHERE fts_block MATCH ?", text).length;
-  const values = { datastore, content, metadata: metadata && JSON.stringify(metadata) };
-  addRow(vault, "block", { ...values, annotations_text: "\uFFFCPlums\uFFFCand pears" });
-  addRow(vault, "block", { datastore, content: "<text> of a program", annotations_text: "", metadata: "{" });
-  expect(["plums", "and", "msand", "div", "text"].map(find)).toEqual([1, 1, 0, 0, 1]);
+  addRow(vault, "block", { datastore, content: "<div>Pl<b>ums</b></div>", searched_text: "Plums" });
+  expect(["plums", "div"].map(find)).toEqual([1, 0]);
 
-  vault.run("UPDATE block SET annotations_text = 'Figs' WHERE _id = 1");
+  vault.run("UPDATE block SET searched_text = 'Figs'");
   expect(["plums", "figs"].map(find)).toEqual([0, 1]);
+  vault.run("UPDATE block SET searched_text = NULL");
+  expect(["figs", "div"].map(find)).toEqual([0, 1]);
   vault.run("INSERT INTO fts_block(fts_block, rank) VALUES ('integrity-check', 1)");
 });
 

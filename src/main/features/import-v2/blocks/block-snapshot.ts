@@ -19,6 +19,7 @@ const BLOCK_COLUMNS = [
   "annotations_text",
   "annotations_blocks",
   "annotations_marks",
+  "searched_text",
 ];
 
 /** What the database deletes together with a block; the first column names the block. */

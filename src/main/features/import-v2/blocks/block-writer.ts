@@ -17,7 +17,12 @@ import type { BlockWriterConfig } from "./block-writer-config.ts";
 import { countBlocks } from "./count-blocks.ts";
 import { preloadExistingMappings } from "./preload-existing-mappings.ts";
 import type { Renaming } from "./rename-blocks.ts";
+import { searchedColumns } from "./searched-columns.ts";
 import { TypeIdResolver } from "./type-id-resolver.ts";
+
+const UPDATE_ANNOTATIONS = `
+  UPDATE block SET annotations_text = ?, annotations_blocks = ?, annotations_marks = ?, property_text = ?,
+    searched_text = ? WHERE _id = ?`;
 
 type BlockBatches = Iterable<readonly WriteBlockRow[]>;
 type KnownPlaces = ReadonlyMap<string, BlockPlace>;
@@ -98,11 +103,9 @@ export class BlockWriter {
       for (const row of rows) {
         const rowId = row.block_primary_key;
         if (row.diff_type !== "modified" || rowId === undefined) continue;
-        vault.run(
-          "UPDATE block SET annotations_text = ?, annotations_blocks = ?, annotations_marks = ? WHERE _id = ?",
-          ...annotationColumns(row),
-          rowId,
-        );
+        const [annotations_text, blocks, marks] = annotationColumns(row);
+        const { property_text, searched_text } = searchedColumns(vault, rowId, { annotations_text });
+        vault.run(UPDATE_ANNOTATIONS, annotations_text, blocks, marks, property_text, searched_text, rowId);
         deleteBlockAnnotations(vault, rowId);
         insertBlockAnnotations(vault, this.#typeIds, rowId, row.offset_content);
         updated += 1;

@@ -1,5 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { propertyTextOf } from "../../../database/vault/property-text-of.ts";
+import { searchedWordsOf } from "../../../database/vault/searched-words-of.ts";
 import type { WriteBlockRow } from "../framework/write-block-row.ts";
 import { annotationColumns, insertBlockAnnotations } from "./block-annotations.ts";
 import { insertBlockDates } from "./block-dates.ts";
@@ -11,9 +11,10 @@ import { recordEffect, type WriteContext } from "./write-context.ts";
 const INSERT_BLOCKS = `
   INSERT INTO block (
     _id, source_uid, content, property_text, sequence, ctime, mtime, datastore, structure_type, is_boundary, is_entry,
-    container, root_id, annotations_text, annotations_blocks, annotations_marks, id_path, metadata
+    container, root_id, annotations_text, annotations_blocks, annotations_marks, id_path, metadata,
+    searched_text
   ) VALUES `;
-const BLOCK_VALUES = "(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)";
+const BLOCK_VALUES = "(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)";
 
 type Anchors = Readonly<Record<"containerRowId" | "rootId", number | null>> & { readonly idPath: string };
 
@@ -76,10 +77,17 @@ function findAnchors({ vault, places }: WriteContext, row: WriteBlockRow): Ancho
 }
 
 function blockValues({ datastoreId }: WriteContext, row: WriteBlockRow, anchors: Anchors): unknown[] {
+  const { content, metadata } = row;
+  const annotations = annotationColumns(row);
+  const { propertyText, searchedText } = searchedWordsOf({
+    content,
+    annotations_text: annotations[0],
+    metadata,
+  });
   return [
     row.source_uid,
-    row.content,
-    propertyTextOf(row.metadata),
+    content,
+    propertyText,
     row.sequence,
     row.ctime,
     row.mtime,
@@ -89,9 +97,10 @@ function blockValues({ datastoreId }: WriteContext, row: WriteBlockRow, anchors:
     Number(row.is_entry),
     anchors.containerRowId,
     anchors.rootId,
-    ...annotationColumns(row),
+    ...annotations,
     anchors.idPath,
-    row.metadata,
+    metadata,
+    searchedText,
   ];
 }
 

@@ -1,8 +1,8 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { propertyTextOf } from "../../../database/vault/property-text-of.ts";
 import type { ImportEffect } from "../framework/import-effect.ts";
 import { deleteBlockAnnotations, insertBlockAnnotations } from "./block-annotations.ts";
 import { type BlockSnapshot, restoreBlock } from "./block-snapshot.ts";
+import { searchedColumns } from "./searched-columns.ts";
 import { stateOf } from "./state-of.ts";
 import { TypeIdResolver } from "./type-id-resolver.ts";
 
@@ -64,20 +64,17 @@ function rollbackBlockUpdate(effect: ImportEffect, vault: QueryConnection, repor
     if (column === "container") restored.container = resolveContainerRowId(oldValue, id, vault);
     else if (column) restored[column] = oldValue;
   }
-  const columns = Object.keys(restored);
-  if (columns.length === 0) return;
-  const assignments = columns.map((column) => `${column} = ?`).join(", ");
-  vault.run(`UPDATE block SET ${assignments} WHERE _id = ?`, ...Object.values(restored), id);
-  restoreDerivedText(restored, id, vault);
-  report(`Restored block ${id} (update rollback, ${columns.length} fields)`);
+  const { length } = Object.keys(restored);
+  if (length === 0) return;
+  const stored = { ...restored, ...searchedColumns(vault, id, restored) };
+  const assignments = Object.keys(stored).map((column) => `${column} = ?`);
+  vault.run(`UPDATE block SET ${assignments.join(", ")} WHERE _id = ?`, ...Object.values(stored), id);
+  restoreAnnotationTypes(restored, id, vault);
+  report(`Restored block ${id} (update rollback, ${length} fields)`);
 }
 
-/** What searches and filters read follows the restored columns. */
-function restoreDerivedText(restored: Record<string, unknown>, id: number, vault: QueryConnection): void {
-  if ("metadata" in restored) {
-    const propertyText = propertyTextOf(restored.metadata as string | null);
-    vault.run("UPDATE block SET property_text = ? WHERE _id = ?", propertyText, id);
-  }
+/** What filters read follows the restored columns. */
+function restoreAnnotationTypes(restored: Record<string, unknown>, id: number, vault: QueryConnection): void {
   const { annotations_blocks: blocks, annotations_marks: marks } = restored;
   if (typeof blocks === "string" && typeof marks === "string") {
     deleteBlockAnnotations(vault, id);

@@ -1,4 +1,3 @@
-import { propertyTextOf } from "../../../database/vault/property-text-of.ts";
 import type { WriteBlockRow } from "../framework/write-block-row.ts";
 import type { BlockAnchors } from "./block-anchors.ts";
 import { annotationColumns, deleteBlockAnnotations, insertBlockAnnotations } from "./block-annotations.ts";
@@ -6,6 +5,7 @@ import { deleteBlockDates, insertBlockDates } from "./block-dates.ts";
 import { preserveReservedMetadataKey } from "./block-metadata.ts";
 import { isOrphan } from "./is-orphan.ts";
 import { reanchorDescendants } from "./reanchor-descendants.ts";
+import { searchedColumns } from "./searched-columns.ts";
 import { toStructureType } from "./to-structure-type.ts";
 import { recordEffect, type WriteContext } from "./write-context.ts";
 
@@ -20,15 +20,17 @@ export function updateBlock(context: WriteContext, row: WriteBlockRow): void {
   }
   const changed = new Set(row.changes.map(({ property }) => property));
   const columns = changedColumns(context, row, changed);
-  const names = Object.keys(columns);
-  if (names.length === 0) return;
+  if (Object.keys(columns).length === 0) return;
 
   const movedFrom = changed.has("container")
     ? vault.get<BlockAnchors>("SELECT root_id, id_path FROM block WHERE _id = ?", rowId)
     : undefined;
   if (context.journal) journalUpdate(context, row, rowId, columns);
-  const assignments = names.map((name) => `${name} = ?`).join(", ");
-  vault.run(`UPDATE block SET ${assignments} WHERE _id = ?`, ...Object.values(columns), rowId);
+  const stored = { ...columns, ...searchedColumns(vault, rowId, columns) };
+  const assignments = Object.keys(stored)
+    .map((name) => `${name} = ?`)
+    .join(", ");
+  vault.run(`UPDATE block SET ${assignments} WHERE _id = ?`, ...Object.values(stored), rowId);
 
   if ("annotations_text" in columns) {
     deleteBlockAnnotations(vault, rowId);
@@ -72,7 +74,6 @@ function changedColumns(context: WriteContext, row: WriteBlockRow, changed: Read
     const { oldValue } = row.changes.find(({ property }) => property === "metadata")!;
     const oldMetadata = typeof oldValue === "string" ? oldValue : undefined;
     columns.metadata = preserveReservedMetadataKey(oldMetadata, row.metadata);
-    columns.property_text = propertyTextOf(columns.metadata);
   }
   return columns;
 }

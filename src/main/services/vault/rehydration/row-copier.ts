@@ -9,6 +9,7 @@ export interface BlockRow extends VaultRow {
   readonly _id: number;
   readonly datastore: number;
   readonly content: string;
+  readonly annotations_text: string;
   readonly container: number | null;
   readonly metadata: string | null;
 }

@@ -1,5 +1,5 @@
 import { clearReferences } from "../../../database/vault/clear-references.ts";
-import { propertyTextOf } from "../../../database/vault/property-text-of.ts";
+import { searchedWordsOf } from "../../../database/vault/searched-words-of.ts";
 import { countWords } from "../../../libs/count-words.ts";
 import type { BlockRow, RowCopier } from "./row-copier.ts";
 
@@ -46,10 +46,12 @@ function takeOverBlocks(copier: RowCopier, id: number, datastoreGuid: string): T
   return { datastoreGuid, ...counts, lostCount };
 }
 
-/** The oldest vaults don't tell what is found beside the text, and what stands in lists. */
-function completeBlock({ property_text, is_entry, container, metadata }: BlockRow) {
+/** An older vault may not tell by which words its blocks are found, and the oldest not even what stands in lists. */
+function completeBlock(block: BlockRow) {
+  const { propertyText, searchedText } = searchedWordsOf(block);
   return {
-    property_text: property_text ?? propertyTextOf(metadata),
-    is_entry: is_entry ?? Number(container === null),
+    property_text: propertyText,
+    searched_text: searchedText,
+    is_entry: block.is_entry ?? Number(block.container === null),
   };
 }

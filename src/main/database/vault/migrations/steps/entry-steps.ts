@@ -1,6 +1,9 @@
 import { NO_ENTRY_CHANGES } from "../../../../../../shared/imports/entry-changes.ts";
+import type { QueryConnection } from "../../../connection/query-connection.ts";
+import { addMissingColumns } from "../../../migration/table-changes.ts";
 import { countEntries } from "../../count-entries.ts";
 import { defineVaultMigration } from "../define-vault-migration.ts";
+import { renewSearchedWords, renewTextIndex } from "./renew-searched-words.ts";
 
 interface LoneImport {
   readonly eventId: number;
@@ -21,23 +24,32 @@ const SELECT_LONE_IMPORTS = `
 const noteEntries = (table: string) => `
   UPDATE ${table} SET metadata = json_set(coalesce(metadata, '{}'), '$.entries', json(?))`;
 
+export const findEntriesByTheirWords = defineVaultMigration({
+  version: 44,
+  description:
+    "Entries are found by the words that one reads in them, and imports tell how many they brought",
+  renewsTextIndex: true,
+  up(connection) {
+    addMissingColumns(connection, "block", ["searched_text TEXT"]);
+    renewSearchedWords(connection);
+    renewTextIndex(connection);
+    countEntriesOfImports(connection);
+  },
+});
+
 /**
  * Events tell since then what they did in entries. Of older ones it is known where a source still holds just what its
  * import brought, and where nothing has changed.
  */
-export const countEntriesOfImports = defineVaultMigration({
-  version: 44,
-  description: "Imports tell how many entries they brought",
-  up(connection) {
-    for (const { eventId, datastoreId } of connection.all<LoneImport>(SELECT_LONE_IMPORTS)) {
-      const { all: added, others } = countEntries(connection, datastoreId);
-      const entries = JSON.stringify({ ...NO_ENTRY_CHANGES, added, others });
-      connection.run(`${noteEntries("event_import")} WHERE event_id = ?`, entries, eventId);
-    }
-    connection.run(
-      `${noteEntries("event_update")}
-       WHERE added_blocks + changed_blocks + deleted_blocks = 0 AND json_valid(coalesce(metadata, '{}'))`,
-      JSON.stringify(NO_ENTRY_CHANGES),
-    );
-  },
-});
+function countEntriesOfImports(connection: QueryConnection): void {
+  for (const { eventId, datastoreId } of connection.all<LoneImport>(SELECT_LONE_IMPORTS)) {
+    const { all: added, others } = countEntries(connection, datastoreId);
+    const entries = JSON.stringify({ ...NO_ENTRY_CHANGES, added, others });
+    connection.run(`${noteEntries("event_import")} WHERE event_id = ?`, entries, eventId);
+  }
+  connection.run(
+    `${noteEntries("event_update")}
+     WHERE added_blocks + changed_blocks + deleted_blocks = 0 AND json_valid(coalesce(metadata, '{}'))`,
+    JSON.stringify(NO_ENTRY_CHANGES),
+  );
+}

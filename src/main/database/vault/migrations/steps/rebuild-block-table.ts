@@ -7,7 +7,7 @@ import { withoutColumns } from "../schema-changes.ts";
 import type { VaultMigration } from "../vault-migration.ts";
 import { rebuildEarlyFullText } from "./early-full-text.ts";
 
-const ADDED_BY_LATER_VERSIONS = ["property_text", "is_entry"];
+const ADDED_BY_LATER_VERSIONS = ["property_text", "is_entry", "searched_text"];
 
 /** Runs outside its caller's transaction, in which enforcing references cannot be switched off. */
 export const rebuildBlockTable: VaultMigration = {

@@ -8,7 +8,7 @@ const SELECT_SOURCES = `
 
 const SELECT_BLOCKS = `
   SELECT datastore.guid, block.source_uid, parent.source_uid AS parent, root.source_uid AS root, block.id_path,
-    block.content, block.property_text, block.sequence, block.ctime, block.mtime, block.structure_type,
+    block.content, block.property_text, block.searched_text, block.sequence, block.ctime, block.mtime, block.structure_type,
     block.is_boundary, block.is_entry, block.annotations_text, block.annotations_blocks, block.annotations_marks,
     block.metadata,
     (SELECT json_group_object(type.type, date.date_value) FROM block_dates AS date
