@@ -59,7 +59,7 @@ function patternOf(search: string): RegExp | null {
 }
 
 /** The words and "quoted phrases" that a found text holds: neither operators, nor what must not be in it. */
-function termsOf(search: string): string[] {
+export function termsOf(search: string): string[] {
   return Array.from(search.matchAll(/(\bNOT\s+)?(?:"([^"]+)"|([^\s"()]+))/g)).flatMap(
     ([, isUnwanted, phrase, word]) => {
       const term = phrase?.trim() ?? word!.replace(/\*+$/, "");

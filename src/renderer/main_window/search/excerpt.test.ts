@@ -18,15 +18,3 @@ it("marks what was searched for in a short text", () => {
 it("begins near the match where that would be out of sight", () => {
   expect(write(`${FILLER.slice(0, 180)} The harbour`, "harbour")).toMatch(/^… .{20,50} The \[harbour\]$/);
 });
-
-it("shows where most of the words stand together, from word to word", () => {
-  const text = `A harbour. ${FILLER}Between the lighthouse and the harbour lies a path. ${FILLER}`;
-  const excerpt = write(text, "harbour lighthouse");
-  expect(excerpt).toMatch(/^… .*\bBetween the \[lighthouse\] and the \[harbour\] lies a path\. .*[a-z.] …$/);
-  expect(excerpt.length).toBeLessThan(260);
-});
-
-it("cuts texts without blanks", () => {
-  const text = `${"文".repeat(500)}港口边${"字".repeat(500)}`;
-  expect(write(text, "港口边")).toMatch(/^… 文+\[港口边\]字+ …$/);
-});

@@ -6,6 +6,7 @@ import { repeatsTitle } from "../../../../shared/reading/repeats-title.ts";
 import { readSpeaker, readSpeakerAbove, speakerLineOf } from "../../../../shared/reading/speaker.ts";
 import { titleOf } from "../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../shared/reading/to-local-day.ts";
+import type { Piece } from "../../../../shared/search/cut-excerpt.ts";
 import { writeBoxes } from "../content/components/read-component.ts";
 import { findMatches, spellAsIn } from "../content/find-matches.ts";
 import { writeWhenAndWhere } from "../reading/calendar/event-time.ts";
@@ -15,7 +16,7 @@ import { senderOf } from "../reading/sender-of.ts";
 import type { DatasourceKind } from "../sources/datasource-kinds.ts";
 import { nameEntry } from "../sources/name-entry.ts";
 import { nameSource } from "../sources/name-source.ts";
-import { markMatches, type Piece, takeExcerpt } from "./excerpt.ts";
+import { markMatches, takeExcerpt } from "./excerpt.ts";
 
 /** What a search found, without the texts that aren't shown. */
 export interface Hit {

@@ -1,4 +1,4 @@
-import type { Piece } from "./excerpt.ts";
+import type { Piece } from "../../../../shared/search/cut-excerpt.ts";
 
 /** A text whose matches are marked. */
 export const MarkedText = ({ pieces }: { pieces: readonly Piece[] }) =>

@@ -3,6 +3,7 @@ import type { FoundConversation } from "../../../../shared/agent/agent-threads.t
 import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
 import { ProjectIpcChannel } from "../../../../shared/channels/projects.ts";
 import type { FoundDocument } from "../../../../shared/projects/project-documents.ts";
+import type { Piece } from "../../../../shared/search/cut-excerpt.ts";
 import { toQuery } from "../../../../shared/search/query-text.ts";
 import { nameConversation } from "../ask/conversations/name-conversation.ts";
 import { ask } from "../bridge/ask.ts";
@@ -12,7 +13,7 @@ import { bareText } from "../projects/documents/text/line-look.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { hrefTo } from "../routing/route.ts";
-import { markMatches, type Piece, takeExcerpt } from "./excerpt.ts";
+import { markMatches, takeExcerpt } from "./excerpt.ts";
 import { hasFindableWord } from "./search-text.ts";
 
 /** A document of a project or a conversation in which something was found. */

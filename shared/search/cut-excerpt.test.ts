@@ -1,0 +1,41 @@
+import { expect, it } from "vitest";
+import { cutExcerpt } from "./cut-excerpt.ts";
+
+const write = (text: string, terms: readonly string[], size = { length: 120, lead: 30 }) => {
+  const { pieces, isCutBefore, isCutAfter } = cutExcerpt(text, terms, size);
+  const shown = pieces.map((piece) => (piece.isMatch ? `[${piece.text}]` : piece.text)).join("");
+  return `${isCutBefore ? "<" : ""}${shown}${isCutAfter ? ">" : ""}`;
+};
+
+const FILLER = "Nothing is told here that anybody looks for. ".repeat(20);
+
+it("shows the rarest word, however often the others stand elsewhere", () => {
+  const rows = Array.from({ length: 400 }, (_, index) => `Item ${index} | ${index * 3} euros`);
+  expect(write(rows.join("\n"), ["1197", "euros"])).toContain("\nItem 399 | [1197] [euros]");
+  const ferries = "The ferry leaves at noon. ".repeat(60);
+  expect(write(`${ferries}We go to Hiddensee.${ferries}`, ["ferry", "Hiddensee"])).toContain("[Hiddensee]");
+});
+
+it("shows as many of the others as there is room for", () => {
+  const text = `A lighthouse. ${FILLER}The lighthouse, ${"a long way ".repeat(6)}and the harbour. ${FILLER}A harbour, boats.`;
+  expect(write(text, ["lighthouse", "harbour"])).toMatch(
+    /^<.*The \[lighthouse\], a long.* the \[harbour\].*>$/,
+  );
+  expect(write(text, ["lighthouse", "harbour", "boats"])).toMatch(/\[harbour\], \[boats\]\.$/);
+});
+
+it("never cuts off what was found", () => {
+  const phrase = "between the old lighthouse and the new harbour";
+  const text = `${FILLER}It lies ${phrase}. ${FILLER}`;
+  expect(write(text, [phrase], { length: 8, lead: 2 })).toBe(`<[${phrase}]>`);
+  const apart = `${FILLER}ferry ${"x".repeat(107)} inn ${FILLER}`;
+  expect(write(apart, ["ferry", "inn"])).toMatch(/^<\[ferry\] x+ \[inn\]>$/);
+});
+
+it("cuts texts without blanks, but no character", () => {
+  expect(write(`${"文".repeat(500)}港口边${"字".repeat(500)}`, ["港口边"])).toMatch(
+    /^<文{30}\[港口边\]字+>$/,
+  );
+  const drawn = `${"🌊".repeat(100)}a${"🌊".repeat(100)}`;
+  for (const lead of [30, 31]) expect(write(drawn, ["a"], { length: 80, lead })).toMatch(/^<🌊+\[a\]🌊+>$/u);
+});
