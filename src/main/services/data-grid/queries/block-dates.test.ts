@@ -69,7 +69,8 @@ describe.each(["America/Los_Angeles", "Asia/Tokyo"])("in %s", (zone) => {
     add("a day's note", Date.UTC(2024, 4, 1));
     add("the same morning", +new Date(2024, 4, 1, 1));
     expect(find(field, "gte", 1)).toEqual(["a day's note", "the same morning"]);
-    expect(find(field, "lt", 1)).toEqual(["undated", "the evening before"]);
-    expect(find(field, "lt", 2)).toHaveLength(4);
+    expect(find(field, "lt", 1)).toEqual(["the evening before"]);
+    expect(find(field, "lt", 2)).toHaveLength(3);
+    expect(find(field, "isNull", 0)).toEqual(["undated"]);
   });
 });

@@ -32,6 +32,9 @@ const FILTERS: readonly (readonly [field: string, operator: string, value: unkno
   ["container", "nin", [1, 2], "b.container NOT IN (1, 2)"],
   ["isEntry", "eq", true, "b.is_entry = 1"],
   ["createdTime", "between", [2, "1970-01-01T00:00:00.007Z"], "b.ctime BETWEEN 2 AND 7"],
+  ["createdTime", "lt", 9, "b.ctime < 9 AND b.ctime <> 0"],
+  ["editedTime", "isNull", undefined, "b.mtime = 0"],
+  ["editedTime", "neq", 3, "b.mtime NOT IN (0, 3)"],
   ["startDate", "neq", 2, `${dateOf(1)} <> 2`],
   ["startDate", "isNull", undefined, `${dateOf(1)} IS NULL`],
   ["endDate", "gte", new Date(2), `${dateOf(2)} >= 2`],
@@ -47,8 +50,8 @@ const FILTERS: readonly (readonly [field: string, operator: string, value: unkno
   ["deadBookmarkPreview", "eq", false, `${PREVIEW} = 'ready'`],
 ];
 const SORTS: readonly (readonly [field: string, term: string])[] = [
-  ["editedTime", "b.mtime"],
-  ["createdTime", "b.ctime"],
+  ["editedTime", "b.mtime = 0, b.mtime"],
+  ["createdTime", "b.ctime = 0, b.ctime"],
   ["content", "b.content"],
   ["container", "b.container"],
   ["_id", "b._id"],
@@ -94,7 +97,8 @@ function fill(vault: QueryConnection, random: Random): void {
   const json = { id_path: "", annotations_blocks: "", annotations_marks: "" };
   for (const index of upTo(BLOCK_COUNT)) {
     const container = index === 0 ? null : random([null, 1, 1 + random(upTo(index))]);
-    const times = { mtime: random(upTo(20)), ctime: random(upTo(20)) };
+    // None, or some before 1970 as well.
+    const times = { mtime: random(upTo(20)), ctime: random([0, 0, 0, ...upTo(20)]) - 3 };
     const marks = { is_entry: random([0, 1]), is_boundary: random([0, 1]), metadata: random(METADATA) };
     const values = { datastore: random([1, 2, 3]), container, content: random(TEXTS), ...times, ...marks };
     const block = addRow(vault, "block", { ...values, ...json });
@@ -116,7 +120,7 @@ it("lists and places blocks as a plain query does, whichever way it takes", () =
     const terms = order.map(({ sort: [, term], direction }) => `${term} ${direction}`);
     const blocks = vault.all<{ _id: number }>(
       `SELECT b._id FROM block b NOT INDEXED WHERE ${["true", ...conditions].join(" AND ")}
-       ORDER BY ${terms.join(", ") || "b.mtime DESC"}, b._id`,
+       ORDER BY ${terms.join(", ") || "b.mtime = 0, b.mtime DESC"}, b._id`,
     );
     const expected = blocks.map(({ _id }) => _id);
 

@@ -152,7 +152,7 @@ describe("executeBlocksUiQuery", () => {
       for (let index = 0; index < 600; index += 1) {
         add(`${index}`, {
           mtime: index,
-          ctime: -index,
+          ctime: -1 - index,
           is_entry: index % 2,
           is_boundary: Number(index < 300),
         });

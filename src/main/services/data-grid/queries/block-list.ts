@@ -16,9 +16,10 @@ import { withFolders } from "./entry-folders.ts";
 import { withLinkPreviews } from "./link-preview-fields.ts";
 import { loadBlocks } from "./load-blocks.ts";
 import { selectBlockIds } from "./select-block-ids.ts";
+import { isUntimed } from "./time-condition.ts";
 import { toEpochMs } from "./to-epoch-ms.ts";
 import { toUiBlocks } from "./to-ui-blocks.ts";
-import { buildExpressionCondition, type MaybeCondition } from "./ui-filters.ts";
+import { anyOf, buildExpressionCondition, type MaybeCondition } from "./ui-filters.ts";
 
 const DEFAULT_LIMIT = 50;
 
@@ -59,8 +60,11 @@ function buildCursorCondition(pagination: UiPagination): MaybeCondition {
     return time === null ? undefined : buildDateCondition({ field, operator, value: time });
   const column = toBlockColumn(field);
   if (!Object.hasOwn(BLOCK_ENTITY.table.columns, column)) return undefined;
-  const value = isTimeColumn(column) ? (time ?? cursor) : cursor;
-  return buildExpressionCondition(sql.ref(`block.${column}`), { field, operator, value });
+  const isBehind = (value: unknown) =>
+    buildExpressionCondition(sql.ref(`block.${column}`), { field, operator, value });
+  if (!isTimeColumn(column)) return isBehind(cursor);
+  // Behind all times come the blocks that have none, and nothing behind them.
+  return time === 0 ? sql`false` : anyOf([isBehind(time ?? cursor), isUntimed(column)]);
 }
 
 function cursorValueOf(row: BlockRow, cursorField: string): string | undefined {

@@ -3,11 +3,12 @@ import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-record
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { buildDateCondition, dateValueOf, isDateField } from "./block-dates.ts";
-import { BLOCK_ENTITY, toBlockColumn } from "./block-entity.ts";
+import { BLOCK_ENTITY, isTimeColumn, toBlockColumn } from "./block-entity.ts";
 import { type BlockScope, blocksBy, buildBlockScope } from "./block-filters.ts";
 import { completeSorts } from "./block-sorts.ts";
 import { countRows } from "./count-rows.ts";
 import { findRememberedPlace } from "./read-sorted-ids.ts";
+import { isUntimed, timeOrNull } from "./time-condition.ts";
 import { allOf, anyOf, buildExpressionCondition, type MaybeCondition } from "./ui-filters.ts";
 import { isUndatedTitle, undatedTitleOf } from "./undated-titles.ts";
 
@@ -113,6 +114,7 @@ function toKey(sort: UiSort): SortKey {
   if (isDateField(sort.field)) return toDateKey(sort);
   if (isUndatedTitle(sort.field)) return toValueKey(sort, undatedTitleOf(sort.field), true);
   const name = toBlockColumn(sort.field);
+  if (isTimeColumn(name)) return toTimeKey(sort, name);
   const column = BLOCK_ENTITY.table.columns[name]!;
   // The plus keeps SQLite from counting along the table itself, the slowest way.
   const value = name === "_id" ? sql`+block._id` : sql.ref(`block.${name}`);
@@ -126,6 +128,20 @@ function toValueKey({ field, direction }: UiSort, value: RawBuilder<unknown>, ca
   const is = (operator: string, other?: unknown) =>
     buildExpressionCondition(value, { field, operator, value: other });
   return { value, isDescending, nulls, is };
+}
+
+function toTimeKey({ field, direction }: UiSort, column: string): SortKey {
+  const time = sql.ref(`block.${column}`);
+  const isTimed = sql<never>`${time} <> 0`;
+  const compare = (operator: string, value?: unknown) =>
+    buildExpressionCondition(time, { field, operator, value });
+  return {
+    value: sql.raw(timeOrNull(column)),
+    isDescending: direction === "desc",
+    nulls: "last",
+    is: (operator, value) =>
+      operator === "isNull" ? isUntimed(column) : allOf([compare(operator, value), isTimed]),
+  };
 }
 
 function toDateKey({ field, direction }: UiSort): SortKey {

@@ -1,9 +1,15 @@
 import { type RawBuilder, sql } from "kysely";
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import { dateValueOf, isDateField } from "./block-dates.ts";
-import { BLOCK_ENTITY, STORAGE_TO_UI_FIELD_MAP, toBlockColumn } from "./block-entity.ts";
+import { BLOCK_ENTITY, isTimeColumn, STORAGE_TO_UI_FIELD_MAP, toBlockColumn } from "./block-entity.ts";
+import { isUntimed } from "./time-condition.ts";
 import { buildOrderByClause, inDirection } from "./ui-sorts.ts";
 import { isUndatedTitle, undatedTitleOf } from "./undated-titles.ts";
+
+export interface BlockSort extends UiSort {
+  /** Whether the order of the times alone puts blocks without one last, since there are none, say. */
+  readonly isByTimeAlone?: boolean;
+}
 
 const { table, allowedColumns, defaultSort } = BLOCK_ENTITY;
 
@@ -19,17 +25,20 @@ export function completeSorts(sorts: readonly UiSort[]): readonly UiSort[] {
 }
 
 /**
- * The terms of an ORDER BY. Blocks without a date come after those that have it, whatever the direction. Backwards, the
- * last block is the first.
+ * The terms of an ORDER BY. Blocks without a date or a time come after those that have it, whatever the direction.
+ * Backwards, the last block is the first.
  */
-export function buildBlockOrder(sorts: readonly UiSort[], isBackwards = false): RawBuilder<unknown>[] {
-  return sorts.flatMap(({ field, direction: stated }) => {
+export function buildBlockOrder(sorts: readonly BlockSort[], isBackwards = false): RawBuilder<unknown>[] {
+  const last = (isMissing: RawBuilder<unknown>) => inDirection(isMissing, isBackwards ? "desc" : "asc");
+  return sorts.flatMap(({ field, direction: stated, isByTimeAlone }) => {
     const direction = isBackwards ? OPPOSITE[stated] : stated;
     if (isUndatedTitle(field)) return inDirection(undatedTitleOf(field), direction);
-    if (!isDateField(field)) {
-      return buildOrderByClause(table, [{ field: toBlockColumn(field), direction }], allowedColumns);
+    if (isDateField(field)) {
+      const date = dateValueOf(field);
+      return [last(sql`${date} IS NULL`), inDirection(date, direction)];
     }
-    const date = dateValueOf(field);
-    return [inDirection(sql`${date} IS NULL`, isBackwards ? "desc" : "asc"), inDirection(date, direction)];
+    const column = toBlockColumn(field);
+    const order = buildOrderByClause(table, [{ field: column, direction }], allowedColumns);
+    return isTimeColumn(column) && !isByTimeAlone ? [last(isUntimed(column)), ...order] : order;
   });
 }

@@ -2,7 +2,7 @@ import type { RawBuilder } from "kysely";
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 import { isDateField } from "./block-dates.ts";
-import { toBlockColumn } from "./block-entity.ts";
+import { isTimeColumn, toBlockColumn } from "./block-entity.ts";
 import { buildBlockOrder } from "./block-sorts.ts";
 import { toEpochMs } from "./to-epoch-ms.ts";
 
@@ -73,7 +73,10 @@ export function orderTreeRowsDepthFirst<Row extends SiblingRow>(
 }
 
 function readValue(row: SiblingRow, field: string): unknown {
-  if (!isDateField(field)) return (row as unknown as Record<string, unknown>)[field];
+  if (!isDateField(field)) {
+    const value = (row as unknown as Record<string, unknown>)[field];
+    return isTimeColumn(field) ? value || null : value;
+  }
   const { date_fields: dates } = row;
   const record = typeof dates === "string" ? parseRecord(dates) : dates;
   return isRecord(record) ? toEpochMs(record[field]) : null;

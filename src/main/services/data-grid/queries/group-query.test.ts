@@ -11,10 +11,10 @@ function vaultOfBlocks() {
     addRow(db, "datastore", { datasource, name }),
   );
   const add = (datastore: number | undefined, content: string, values: object = {}) =>
-    addRow(db, "block", { datastore, content, ...values });
+    addRow(db, "block", { datastore, content, ctime: 0, ...values });
   const top = add(few, "50% off", { is_entry: 1, mtime: 10 });
-  add(many, "50 euros", { container: top, mtime: 20 });
-  add(many, "100%", { container: top, mtime: 30 });
+  add(many, "50 euros", { container: top, mtime: 20, ctime: 40 });
+  add(many, "100%", { container: top, mtime: 30, ctime: 40 });
   const note = add(equal, "<div>Tom &amp; Jerry</div>", {
     container: top,
     mtime: 30,
@@ -77,6 +77,15 @@ describe("executeGroupQuery", () => {
     expect(count({ groupField: "container" })).toEqual([
       [null, 1],
       [1, 3],
+    ]);
+    const withoutTime = {
+      groupField: "createdTime",
+      filters: [{ field: "createdTime", operator: "isNull" }],
+    };
+    expect(count(withoutTime)).toEqual([[null, 2]]);
+    expect(count({ groupField: "createdTime" })).toEqual([
+      [40, 2],
+      [null, 2],
     ]);
     expect(count({ entity: "datastores", groupField: "datasourceId" })).toEqual([[1, 3]]);
   });

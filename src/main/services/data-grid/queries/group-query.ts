@@ -2,13 +2,19 @@ import { CompiledQuery, sql } from "kysely";
 import { UI_FILTER_OPERATORS, type UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { BLOCK_ENTITY, type TableQueryConfig, UI_TO_STORAGE_FIELD_MAP } from "./block-entity.ts";
+import {
+  BLOCK_ENTITY,
+  isTimeColumn,
+  type TableQueryConfig,
+  UI_TO_STORAGE_FIELD_MAP,
+} from "./block-entity.ts";
 import { blocksBy, buildBlockScope, isBlockFilterField } from "./block-filters.ts";
 import { DATASOURCE_ENTITY, DATASOURCE_UI_TO_STORAGE_FIELD_MAP } from "./datasource-list.ts";
 import { DATASTORE_ENTITY, DATASTORE_UI_TO_STORAGE_FIELD_MAP } from "./datastore-list.ts";
 import { buildGroupOrderByClause, buildGroupWhereClause, type SqlClause } from "./group-clauses.ts";
 import { readSummary } from "./read-summary.ts";
 import { columnOf, toColumnFilters } from "./table-fields.ts";
+import { timeOrNull } from "./time-condition.ts";
 import { where } from "./ui-filters.ts";
 
 export interface GroupQuery {
@@ -54,10 +60,13 @@ export function executeGroupQuery({ db, entity, groupField, filters, groupSort }
       `${LOG_TAG} Invalid group field: ${groupField}. Allowed fields for ${entity}: ${allowed}`,
     );
   }
-  const rows = entity === "blocks" ? findBlocks(db, filters) : findRows(queried, filters);
+  const isOfBlocks = entity === "blocks";
+  const rows = isOfBlocks ? findBlocks(db, filters) : findRows(queried, filters);
+  const isTime = isOfBlocks && isTimeColumn(column);
+  const value = isTime ? timeOrNull(column) : column;
   const query = CompiledQuery.raw(
-    `SELECT ${column} AS value, count(*) AS count FROM ${rows.sql}
-     GROUP BY ${column} ${buildGroupOrderByClause(groupSort, column)}`,
+    `SELECT ${value} AS value, count(*) AS count FROM ${rows.sql}
+     GROUP BY ${column} ${buildGroupOrderByClause(groupSort, value)} ${isTime ? "NULLS LAST" : ""}`,
     [...rows.parameters],
   ) as CompiledQuery<{ value: unknown; count: number }>;
   const groups = readSummary(db, query);

@@ -43,7 +43,7 @@ it.each(Object.entries(CONVERSATIONS))("finds the mails of a conversation that %
     const metadata = JSON.stringify({ entity: { type: "Email", properties } });
     const source = { datastore, source_uid: `${message_id}-${ids.size}`, content, is_entry: 1, metadata };
     const json = { id_path: "[]", annotations_blocks: "[]", annotations_marks: "[]" };
-    ids.set(content, addRow(vault, "block", { ...source, ...json, ctime: ids.size }));
+    ids.set(content, addRow(vault, "block", { ...source, ...json, ctime: 1 + ids.size }));
   }
   for (const name of Object.keys(wanted)) {
     const filters = [{ field: "conversationOf", operator: "eq", value: ids.get(name) }];

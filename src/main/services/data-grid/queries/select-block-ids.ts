@@ -4,9 +4,10 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { buildDateCondition, DATE_HERE, isDateField, isDateOf } from "./block-dates.ts";
 import { isTimeColumn, toBlockColumn } from "./block-entity.ts";
 import { type BlockIndex, type BlockScope, blocksBy } from "./block-filters.ts";
-import { buildBlockOrder, completeSorts } from "./block-sorts.ts";
+import { type BlockSort, buildBlockOrder, completeSorts } from "./block-sorts.ts";
 import { countRows } from "./count-rows.ts";
 import { readSortedIds } from "./read-sorted-ids.ts";
+import { isUntimed } from "./time-condition.ts";
 import { allOf, type MaybeCondition, where } from "./ui-filters.ts";
 import { inDirection } from "./ui-sorts.ts";
 
@@ -40,21 +41,62 @@ export function selectBlockIds(
   const complete = completeSorts(sorts);
   const [first, ...others] = complete;
   if (first && isDateField(first.field)) return selectByDate(db, scope, first, others, page);
-  if (first && scope.orderedBy.includes(toBlockColumn(first.field))) {
-    return selectInOrder(db, scope, complete, page);
-  }
-  const early = selectAmongFirst(db, scope, total, complete, page);
+  const isByTime = first && isTimeColumn(toBlockColumn(first.field));
+  const early = isByTime && selectByTime(db, scope, total, first, others, page);
   if (early) return early;
   if (page.start) return selectIds(db, blocksBy(scope.index), scope.search, buildBlockOrder(complete), page);
   const blocks = { source: blocksBy(scope.index), condition: scope.search, sorts: complete };
   return readSortedIds(db, blocks, total, page);
 }
 
+/**
+ * Indexes hold the blocks in order of time, but those without one stand among the others there. If that matters, they are
+ * left out, and come after them.
+ */
+function selectByTime(
+  db: QueryConnection,
+  scope: BlockScope,
+  total: number,
+  first: UiSort,
+  others: readonly UiSort[],
+  page: Page,
+): number[] | undefined {
+  const column = toBlockColumn(first.field);
+  const isOrdered = scope.orderedBy.includes(column);
+  const sorts = [{ ...first, isByTimeAlone: true }, ...others];
+  const select = (range: Page) =>
+    isOrdered ? selectInOrder(db, scope, sorts, range) : selectAmongFirst(db, scope, total, sorts, range);
+  const isTimed = findTimed(db, column, first.direction);
+  if (!isTimed) return select(page);
+  const timed = select({ ...page, start: allOf([page.start, isTimed]) });
+  if (!timed || timed.length === page.limit) return timed;
+  const source = blocksBy(scope.index);
+  const timedCount =
+    timed.length > 0
+      ? page.offset + timed.length
+      : countRows(db, source, allOf([scope.search, page.start, isTimed]));
+  const untimed = selectIds(db, source, scope.search, buildBlockOrder(others), {
+    start: allOf([page.start, isUntimed(column)]),
+    limit: page.limit - timed.length,
+    offset: Math.max(page.offset - timedCount, 0),
+  });
+  return [...timed, ...untimed];
+}
+
+/** What blocks with a time have in common; none where the others come last by themselves. */
+function findTimed(db: QueryConnection, column: string, direction: UiSort["direction"]): MaybeCondition {
+  const time = sql.ref(`block.${column}`);
+  const query = sql<{ first: number | null }>`SELECT min(${time}) AS first FROM block`;
+  const { first } = db.get(query.compile(db.compose))!;
+  if (first === null || first > 0 || (first === 0 && direction === "desc")) return undefined;
+  return first === 0 ? sql`${time} > 0` : sql`${time} <> 0`;
+}
+
 /** Follows an index that holds the blocks in order of time. */
 function selectInOrder(
   db: QueryConnection,
   { search: condition, index }: BlockScope,
-  sorts: readonly UiSort[],
+  sorts: readonly BlockSort[],
   page: Page,
 ): number[] {
   const source = blocksBy(index);
@@ -85,12 +127,12 @@ function selectAmongFirst(
   db: QueryConnection,
   { condition, search, isList, index }: BlockScope,
   total: number,
-  sorts: readonly UiSort[],
+  sorts: readonly BlockSort[],
   page: Page,
 ): number[] | undefined {
+  if (!condition) return undefined;
   const [{ field, direction }] = sorts as [UiSort];
   const column = toBlockColumn(field);
-  if (!condition || !isTimeColumn(column)) return undefined;
   const blockCount = countRows(db, "block", undefined);
   const reach = Math.ceil((3 * (page.offset + page.limit) * blockCount) / total);
   // A list tells by the id whether a block passes, and the index by creation holds the other time too.

@@ -11,10 +11,11 @@ export function toColumnFilters(filters: readonly UiFilter[], fields: FieldMap):
   return filters.map((filter) => toColumnFilter(filter, fields));
 }
 
-export function toColumnFilter({ field, operator, value }: UiFilter, fields: FieldMap): UiFilter {
+export function toColumnFilter<Filter extends UiFilter>(filter: Filter, fields: FieldMap): Filter {
+  const { field, operator, value } = filter;
   const column = columnOf(field, fields) ?? field;
   const isTime = isTimeColumn(column) && !isTextOperator(operator);
-  return { field: column, operator, value: isTime ? toTime(value) : value };
+  return { ...filter, field: column, value: isTime ? toTime(value) : value };
 }
 
 /** The same sorts by column, without those of fields that have none. */

@@ -79,6 +79,7 @@ function inOrder(
   const own = others.map((field) => ({ field, direction: "asc" }));
   return some.toSorted((one, other) => {
     const { field, direction } = [...sorts, ...own].find((sort) => one[sort.field] !== other[sort.field])!;
+    if (field === "mtime" && !(one.mtime && other.mtime)) return one.mtime ? -1 : 1;
     return direction === "desc" ? other[field] - one[field] : one[field] - other[field];
   });
 }
