@@ -10,6 +10,8 @@ export interface Entry {
   readonly shortcut?: string;
   /** Whether one may want to find something else with the same text afterwards. */
   readonly isFind?: boolean;
+  /** It only resembles what was typed: Enter runs it once somebody has chosen it. */
+  readonly isGuess?: boolean;
   readonly run: () => void;
   readonly onForget?: () => void;
 }

@@ -9,6 +9,7 @@ import {
   useState,
 } from "react";
 import { countOf } from "../formats/numbers.ts";
+import { useSettled } from "../imports/use-settled.ts";
 import { cx } from "../primitives/cx.ts";
 import { Shortcut } from "../primitives/shortcut.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
@@ -23,6 +24,9 @@ import { closePalette, endCatchingKeys, paletteStore } from "./palette-state.ts"
 import { describeKeys } from "./shortcuts.ts";
 import { useFinds } from "./use-finds.tsx";
 import { useSuggestions } from "./use-suggestions.tsx";
+
+/** Nobody aims at what stands there for a shorter time. */
+const NOTICED_MS = 150;
 
 /** The palette's field, and below it what can be done or read. */
 export function Finder({ initialText }: { initialText: string }) {
@@ -53,11 +57,13 @@ export function Finder({ initialText }: { initialText: string }) {
   const found = [...finds.groups, { title: "", entries: canSearch ? [searchEntry] : [] }];
   const groups = (typed ? found : suggestions).filter(({ entries }) => entries.length > 0);
   const entries = groups.flatMap((group) => group.entries);
-  const chosen = Math.max(
-    0,
-    entries.findIndex(({ id }) => id === chosenId),
-  );
-  const active = entries[chosen];
+  const isUndecided = typed !== "" && finds.isUncertain && chosenId === undefined;
+  const isLongUndecided = useSettled(isUndecided, NOTICED_MS) && isUndecided;
+  const meant = entries.find(({ isGuess }) => !isGuess);
+  // What comes late doesn't take the place of what Enter would run.
+  if (typed && meant && !isUndecided && chosenId === undefined) setChosenId(meant.id);
+  const active = entries.find(({ id }) => id === chosenId) ?? meant;
+  const shownActive = isLongUndecided ? undefined : active;
 
   // At once, or a key that comes before the next frame takes the place of those that were caught.
   useLayoutEffect(() => {
@@ -66,6 +72,7 @@ export function Finder({ initialText }: { initialText: string }) {
     const state = paletteStore.value;
     if (state?.isFresh) {
       setText(state.text);
+      setChosenId(undefined);
       setIsWaiting(state.isEntered === true);
     } else field.current?.select();
   }, []);
@@ -91,7 +98,6 @@ export function Finder({ initialText }: { initialText: string }) {
     closePalette(entry.isFind ? text : "");
     entry.run();
   };
-  const isUndecided = typed !== "" && finds.isUncertain && chosenId === undefined;
   const runFirst = useEffectEvent(() => {
     setIsWaiting(false);
     // Nobody knows then what would have come first.
@@ -102,10 +108,12 @@ export function Finder({ initialText }: { initialText: string }) {
   }, [isWaiting, isUndecided]);
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
-    const next = walkList(event, chosen, entries.length);
+    const next = walkList(event, shownActive ? entries.indexOf(shownActive) : -1, entries.length);
     const keys = describeKeys(event.nativeEvent);
-    if (next !== null) setChosenId(entries[next]!.id);
-    else if (keys === "Enter" && isUndecided) setIsWaiting(true);
+    if (next !== null) {
+      setIsWaiting(false);
+      setChosenId(entries[next]!.id);
+    } else if (keys === "Enter" && isUndecided) setIsWaiting(true);
     else if (keys === "Enter" && active) run(active);
     else if (keys === "Mod+Enter" && typed) run(searchEntry);
     else if (keys === "Shift+Delete" && active?.onForget) active.onForget();
@@ -129,7 +137,7 @@ export function Finder({ initialText }: { initialText: string }) {
           aria-label="Search and commands"
           aria-expanded
           aria-controls={listId}
-          aria-activedescendant={active && toDomId(listId, active)}
+          aria-activedescendant={shownActive && toDomId(listId, shownActive)}
           aria-autocomplete="list"
           autoComplete="off"
           spellCheck={false}
@@ -153,26 +161,27 @@ export function Finder({ initialText }: { initialText: string }) {
         onMouseDown={(event) => event.preventDefault()}
         className="min-h-0 flex-1 scroll-py-8 overflow-y-auto px-2 pb-2"
       >
+        {typed && !meant && (
+          <p className="px-2 py-6 text-center text-text-secondary">
+            {finds.isNothingFound
+              ? "Nothing found. Check the spelling, or type only the beginning of a word."
+              : "No command is called that. Type three letters or more to search your vault."}
+          </p>
+        )}
         {groups.map((group) => (
           <Group
             key={group.title}
             group={group}
             listId={listId}
-            active={active}
-            onPoint={(entry) => setChosenId(entry.id)}
+            active={shownActive}
+            // The pointer may lie in the way of what Enter waits for.
+            onPoint={(entry) => isWaiting || setChosenId(entry.id)}
             onRun={run}
           />
         ))}
         {typed && finds.error !== null && (
           <p role="alert" className="px-2 py-3 text-error-foreground">
             Your vault could not be searched. {explainProblem(finds.error).reason}
-          </p>
-        )}
-        {typed && entries.length === 0 && (
-          <p className="px-2 py-6 text-center text-text-secondary">
-            {finds.isNothingFound
-              ? "Nothing found. Check the spelling, or type only the beginning of a word."
-              : "No command is called that. Type three letters or more to search your vault."}
           </p>
         )}
       </div>

@@ -12,7 +12,7 @@ import { OwnWritingLines } from "../search/own-writing-lines.tsx";
 import { toResultRows } from "../search/result-rows.ts";
 import { hasFindableWord } from "../search/search-text.ts";
 import { searchVault, stopSearch } from "../search/search-vault.ts";
-import { commandStore, listCommands } from "./commands.ts";
+import { type Command, commandStore, listCommands } from "./commands.ts";
 import type { Entry, EntryGroup } from "./entry.ts";
 import { findSimilarCommands, rankCommands } from "./rank-commands.ts";
 import { toEntry } from "./use-suggestions.tsx";
@@ -90,19 +90,22 @@ export function useFinds(text: string): Finds {
     { title: "Commands", entries: named.map(toEntry) },
     ...(isVaultFirst ? [inVault, writtenHere] : [writtenHere, inVault]),
     { title: "Sources, projects and collections", entries: places.map(toEntry) },
-    { title: named.length > 0 ? "More commands" : "Commands", entries: others.map(toEntry) },
+    { title: named.length > 0 ? "More commands" : "Commands", entries: others.map(toGuess) },
   ];
   const isOpen = isEarlier || (!isVaultFirst && isOwnEarlier);
   const fitsNothing = !isOpen && groups.every(({ entries }) => entries.length === 0);
   const similar = fitsNothing ? findSimilarCommands(text, commands) : [];
   return {
-    groups: fitsNothing ? [{ title: "Commands", entries: similar.map(toEntry) }] : groups,
+    groups: fitsNothing ? [{ title: "Commands", entries: similar.map(toGuess) }] : groups,
     isSearching,
     isUncertain: isOpen && named.length === 0,
-    isNothingFound: isFindable && !isOpen && hits.length + writings.length === 0,
+    isNothingFound: isFindable && !isOpen && !error && hits.length + writings.length === 0,
     error,
   };
 }
+
+/** A source, project or collection may be opened by a slip of the pen, but nothing be done by one. */
+const toGuess = (command: Command): Entry => ({ ...toEntry(command), isGuess: !command.isPlace });
 
 /** Each conversation, note or file once, with the best that was found in it. */
 const listEntries = (hits: readonly Hit[]): Hit[] =>
