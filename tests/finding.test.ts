@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import Database from "better-sqlite3";
-import { onTestFinished } from "vitest";
+import { expect, onTestFinished } from "vitest";
 import { AgentIpcChannel } from "../shared/channels/agent.ts";
 import { ProjectIpcChannel } from "../shared/channels/projects.ts";
 import { VaultIpcChannel } from "../shared/channels/vault.ts";
@@ -38,6 +38,9 @@ itForAda("Who types a word and presses Enter reads about it", async ({ ada }) =>
   await ada.press("Control+K");
   await ada.type("improt");
   await ada.press("Enter");
+  // It may be meant, and may not.
+  await ada.read("Nothing found.");
+  await ada.press("ArrowDown", "Enter");
   await ada.find("heading", /^Import/);
 });
 
@@ -78,6 +81,10 @@ itForAda("What was written here is found where it stands", async ({ application,
   await find("honey quince");
   await ada.find("textbox", "Document");
   await ada.see("quince");
+  const hasMarks = () => ada.page.evaluate(() => CSS.highlights.has("sought"));
+  await until(hasMarks);
+  await ada.press("PageDown");
+  expect(await hasMarks()).toBe(true);
   await find("làdybirds");
   await ada.find("log", "Conversation");
   await ada.see("ladybirds help");
@@ -88,4 +95,9 @@ itForAda("What was written here is found where it stands", async ({ application,
   await ada.read("None of your sources holds this.");
   await ada.click("link", /Trade quince/);
   await ada.see("quince");
+  await ada.press("Control+Shift+F");
+  await ada.find("combobox", "Search everything");
+  await ada.type("làdybirds");
+  await ada.click("link", /ladybirds help/);
+  await ada.find("log", "Conversation");
 });
