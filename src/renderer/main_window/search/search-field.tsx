@@ -3,6 +3,18 @@ import { type KeyboardEvent, type RefObject, useEffect } from "react";
 import { useCommands } from "../palette/commands.ts";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
+import { isAsLeft } from "../routing/places.ts";
+
+/** The steps of the window's history in which the field was shown. */
+const visitedSteps = new Set<string>();
+
+/** Whoever calls for the search from another screen wants to know something else, unlike those who go back to it. */
+function isNewVisit(): boolean {
+  const { key = "" } = window.navigation.currentEntry ?? {};
+  const isVisited = visitedSteps.has(key);
+  visitedSteps.add(key);
+  return isAsLeft() && !isVisited;
+}
 
 interface SearchFieldProps {
   readonly field: RefObject<HTMLInputElement | null>;
@@ -24,7 +36,10 @@ export function SearchField({
   chosenId,
   ...events
 }: SearchFieldProps) {
-  useEffect(() => field.current?.focus({ preventScroll: true }), [field]);
+  useEffect(() => {
+    field.current?.focus({ preventScroll: true });
+    if (isNewVisit()) field.current?.select();
+  }, [field]);
   useCommands([
     {
       id: "search-edit",
