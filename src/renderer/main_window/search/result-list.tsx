@@ -1,5 +1,6 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
-import { type MouseEvent, useEffect, useEffectEvent, useRef, useState } from "react";
+import { type ComponentProps, type MouseEvent, useEffect, useEffectEvent, useRef, useState } from "react";
+import { useSize } from "../dashboard/use-size.ts";
 import { cx } from "../primitives/cx.ts";
 import { type MenuGroups, RightClickMenu } from "../primitives/menu.tsx";
 import { scaled } from "../primitives/scaled.ts";
@@ -11,6 +12,7 @@ import { ResultLine } from "./result-line.tsx";
 import { type ResultRow, subjectOf } from "./result-rows.ts";
 import type { SelectedHits } from "./selected-hits.ts";
 import { findVisit, keepVisit, type Selection } from "./visits.ts";
+import { WrittenHere } from "./written-here.tsx";
 
 interface ResultListProps {
   readonly id: string;
@@ -26,11 +28,14 @@ interface ResultListProps {
   readonly onRun: (row: ResultRow) => void;
   /** The pointer rests on a row. */
   readonly onPoint: (row: ResultRow) => void;
+  /** What was written here about the same. */
+  readonly writtenHere?: Pick<ComponentProps<typeof WrittenHere>, "writings" | "onOpen">;
 }
 
 const ROW_HEIGHT = scaled(88);
 const FETCHED_AHEAD = 12;
 const REST_MS = 140;
+const LEAST_FINDS_IN_SIGHT = 3;
 
 /** The field hears the keys. */
 const keepFocus = (event: MouseEvent) => event.preventDefault();
@@ -43,8 +48,10 @@ export function ResultList({
   previewedId,
   isEarlier,
   hasMore,
+  writtenHere,
   ...events
 }: ResultListProps) {
+  const [list, { height }] = useSize<HTMLDivElement>();
   const box = useRef<HTMLDivElement>(null);
   const visit = findVisit(selection.name);
   const virtualizer = useVirtualizer({
@@ -59,6 +66,18 @@ export function ResultList({
   });
   const items = virtualizer.getVirtualItems();
   const lastIndex = items.at(-1)?.index ?? 0;
+
+  const [writtenHeight, setWrittenHeight] = useState(0);
+  const firstFinds = virtualizer.measurementsCache.slice(0, LEAST_FINDS_IN_SIGHT).at(-1)?.end ?? 0;
+  const isWrittenInList = firstFinds + Math.min(writtenHeight, height / 2) > height;
+  const written = writtenHere && (
+    <WrittenHere
+      key={selection.name}
+      {...writtenHere}
+      isInList={isWrittenInList}
+      onMeasure={setWrittenHeight}
+    />
+  );
 
   const reachEnd = useEffectEvent(events.onEnd);
   const isNearEnd = hasMore && lastIndex >= rows.length - FETCHED_AHEAD;
@@ -106,73 +125,80 @@ export function ResultList({
   const rowAt = ({ target }: MouseEvent) =>
     rows[Number((target as Element).closest<HTMLElement>("[data-index]")?.dataset.index)];
   return (
-    <div className="relative flex min-h-0 flex-1 flex-col">
-      <RightClickMenu groups={menu}>
-        {/* biome-ignore lint/a11y/useKeyWithClickEvents: the field has the focus and hears the keys */}
+    <div ref={list} className="flex min-h-0 flex-1 flex-col">
+      <div className="relative flex min-h-0 flex-1 flex-col">
         <div
           ref={box}
-          id={id}
-          role="listbox"
-          aria-label="Results"
-          aria-multiselectable
-          aria-busy={isEarlier}
-          tabIndex={-1}
-          onMouseDown={keepFocus}
-          onClick={(event) => {
-            const row = rowAt(event);
-            if (row && !selected.click(rows.indexOf(row), event)) events.onRun(row);
-          }}
-          onContextMenuCapture={(event) => {
-            const row = rowAt(event);
-            if (row?.kind === "hit") {
-              setClicked(row);
-              if (!selected.has(row.id)) selected.clear();
-            } else {
-              event.preventDefault();
-              event.stopPropagation();
-            }
-          }}
-          onPointerMove={(event) => {
-            clearTimeout(rest.current);
-            const row = rowAt(event);
-            if (row?.kind === "hit") rest.current = setTimeout(() => events.onPoint(row), REST_MS);
-          }}
-          onPointerLeave={() => clearTimeout(rest.current)}
           className={cx(
-            "min-h-0 flex-1 overflow-y-auto px-3 outline-none transition-opacity",
+            "min-h-0 flex-1 overflow-y-auto px-3 transition-opacity",
             isEarlier && "opacity-60 delay-150",
           )}
         >
-          <div className="relative" style={{ height: virtualizer.getTotalSize() }}>
-            {items.map(({ index, start }) => {
-              const row = rows[index]!;
-              return (
-                <div
-                  key={row.id}
-                  ref={virtualizer.measureElement}
-                  data-index={index}
-                  className="absolute inset-x-0 top-0"
-                  style={{ transform: `translateY(${start}px)` }}
-                >
-                  <ResultLine
-                    row={row}
-                    position={index + 1}
-                    count={hasMore ? -1 : rows.length}
-                    isChosen={row.id === selection.chosenId}
-                    isSelected={selected.count > 0 ? selected.has(row.id) : undefined}
-                    isPreviewed={row.id === previewedId}
-                  />
-                </div>
-              );
-            })}
-          </div>
+          <RightClickMenu groups={menu}>
+            {/* biome-ignore lint/a11y/useKeyWithClickEvents: the field has the focus and hears the keys */}
+            <div
+              id={id}
+              role="listbox"
+              aria-label="Results"
+              aria-multiselectable
+              aria-busy={isEarlier}
+              tabIndex={-1}
+              onMouseDown={keepFocus}
+              onClick={(event) => {
+                const row = rowAt(event);
+                if (row && !selected.click(rows.indexOf(row), event)) events.onRun(row);
+              }}
+              onContextMenuCapture={(event) => {
+                const row = rowAt(event);
+                if (row?.kind === "hit") {
+                  setClicked(row);
+                  if (!selected.has(row.id)) selected.clear();
+                } else {
+                  event.preventDefault();
+                  event.stopPropagation();
+                }
+              }}
+              onPointerMove={(event) => {
+                clearTimeout(rest.current);
+                const row = rowAt(event);
+                if (row?.kind === "hit") rest.current = setTimeout(() => events.onPoint(row), REST_MS);
+              }}
+              onPointerLeave={() => clearTimeout(rest.current)}
+              className={cx("relative outline-none", !isWrittenInList && "min-h-full")}
+              style={{ height: virtualizer.getTotalSize() }}
+            >
+              {items.map(({ index, start }) => {
+                const row = rows[index]!;
+                return (
+                  <div
+                    key={row.id}
+                    ref={virtualizer.measureElement}
+                    data-index={index}
+                    className="absolute inset-x-0 top-0"
+                    style={{ transform: `translateY(${start}px)` }}
+                  >
+                    <ResultLine
+                      row={row}
+                      position={index + 1}
+                      count={hasMore ? -1 : rows.length}
+                      isChosen={row.id === selection.chosenId}
+                      isSelected={selected.count > 0 ? selected.has(row.id) : undefined}
+                      isPreviewed={row.id === previewedId}
+                    />
+                  </div>
+                );
+              })}
+            </div>
+          </RightClickMenu>
+          {isWrittenInList && written}
         </div>
-      </RightClickMenu>
-      <SelectionBar
-        count={selected.count}
-        groups={selected.count > 0 ? menuOfSelected() : []}
-        onClear={selected.clear}
-      />
+        <SelectionBar
+          count={selected.count}
+          groups={selected.count > 0 ? menuOfSelected() : []}
+          onClear={selected.clear}
+        />
+      </div>
+      {!isWrittenInList && written}
     </div>
   );
 }

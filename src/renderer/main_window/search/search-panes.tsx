@@ -170,6 +170,9 @@ export function SearchPanes() {
     event.preventDefault();
   };
 
+  const isListed = isSearch && !isStopped && data !== undefined && rows.length > 0;
+  const writtenHere = writings.length > 0 ? { writings, onOpen: () => noteSearch() } : undefined;
+
   return (
     <div ref={panes} onPointerMove={use} onWheel={use} className="@container flex h-full">
       <section
@@ -226,7 +229,7 @@ export function SearchPanes() {
         {isSearch &&
           !isStopped &&
           data &&
-          (rows.length > 0 ? (
+          (isListed ? (
             <ResultList
               id={LIST_ID}
               rows={rows}
@@ -238,6 +241,7 @@ export function SearchPanes() {
               onEnd={() => isEarlier || results.isFetching || void results.fetchNextPage()}
               onRun={run}
               onPoint={(row) => select({ previewedId: row.id })}
+              writtenHere={writtenHere}
             />
           ) : (
             !isEarlier &&
@@ -252,7 +256,7 @@ export function SearchPanes() {
               </div>
             )
           ))}
-        {writings.length > 0 && <WrittenHere key={name} writings={writings} onOpen={() => noteSearch()} />}
+        {writtenHere && !isListed && <WrittenHere key={name} {...writtenHere} />}
       </section>
       {width >= LEAST_PREVIEWED_WIDTH && (
         <section
