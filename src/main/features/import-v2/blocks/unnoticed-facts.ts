@@ -65,7 +65,7 @@ const POSITIONS: Facts = {
  * blocks tell their names themselves.
  */
 const FILES: Facts = {
-  "": ["documentFailure", "documentVersion", "fileTime", "sourceFile", "sourcePlace"],
+  "": ["documentFailure", "documentVersion", "fileTime", "sourceFile", "sourcePlaces"],
   // Under which extension the vault keeps a file, and the note that a link or the sign of a footnote leads to.
   "component_entities.*.entity_properties": ["extension", "target_uid"],
   "footnotes.*": ["target_uid"],

@@ -57,8 +57,10 @@ export interface BlockMetadata {
    * them may hold it, or it is only known that one of these did.
    */
   readonly sourceFile?: string | readonly string[];
-  /** Of what was read elsewhere than in the source's own place, such as in another profile of a browser: where that was. */
-  readonly sourcePlace?: string;
+  /**
+   * Where it was read, if that was not only in the source's own place ("") but also, say, in another profile of the browser.
+   */
+  readonly sourcePlaces?: readonly string[];
   /** Of a document: the one of the `DOCUMENT_VERSIONS` by which it was cut into texts. */
   readonly documentVersion?: number;
   /** Why that went wrong. */

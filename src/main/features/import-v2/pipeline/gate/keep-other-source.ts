@@ -1,124 +1,128 @@
 import { IMPORTABLE_DATASOURCES } from "../../../../../../shared/datasources/datasources.ts";
-import { hasPlace } from "../../../../../../shared/datasources/has-place.ts";
 import { isSamePlace } from "../../../../../../shared/datasources/is-same-place.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import { isInside } from "../../../../filesystem/guards/is-inside.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { deriveSourcePlace } from "../../shared/derive-datastore-source-uri.ts";
-import {
-  areFilesNamed,
-  type EarlierSource,
-  findEarlierSource,
-} from "../../shared/source-files/earlier-source.ts";
+import { type EarlierSource, findEarlierSource } from "../../shared/source-files/earlier-source.ts";
 import { isGone } from "../../shared/source-files/place-of.ts";
 import { titleOf } from "../pairing/pair-entries.ts";
 import { takeOverBlocks } from "./take-over-blocks.ts";
 import { nameKept } from "./tell-of-kept.ts";
 
-/** Where blocks were read that the source's own place has never had; "" for its own ones. */
-const placeOf = (block: string) =>
-  `coalesce(iif(json_valid(${block}.metadata), ${block}.metadata ->> '$.sourcePlace', NULL), '')`;
-const setPlace = (place: string) =>
-  `UPDATE new_state SET metadata = json_set(iif(json_valid(metadata), metadata, '{}'), '$.sourcePlace', ${place})`;
+/** The source's own place among those that have a block, wherever it lies by now. */
+const OWN = "";
 
+const hasNote = (block: string) =>
+  `(instr(${block}.metadata, '"sourcePlaces"') AND json_valid(${block}.metadata))`;
+/** As SQL: the places that have a block, as JSON. */
+const placesOf = (block: string) =>
+  `coalesce(iif(${hasNote(block)}, ${block}.metadata -> '$.sourcePlaces', NULL), '["${OWN}"]')`;
+
+const HAS_OTHER_PLACES = `SELECT 1 FROM previous_state AS old WHERE ${hasNote("old")} LIMIT 1`;
 const INDEX = "CREATE INDEX IF NOT EXISTS idx_prev_state_container ON previous_state (container)";
 
-// Chats with the same person are called the same on every phone, so only what was said in them tells. A text that was spared
-// since its chat is unchanged is there as well. Another browser gives bookmarks new names, but the same titles and addresses.
+const isOfType = (block: string, types: string) =>
+  `coalesce(iif(json_valid(${block}.metadata), ${block}.metadata ->> '$.entity.type', NULL), '') IN (${types})`;
+
+// Every phone has the same people and chats, so only what was said in these tells. A text that was spared since its chat is
+// unchanged is there as well. Another browser gives bookmarks new names, but the same titles and addresses.
 const COMPARE_TEXTS = `
-  SELECT ${placeOf("old")} AS place, count(*) AS texts, total(
+  SELECT place.value AS place, total(
     new.id IS NOT NULL OR old.is_entry AND ${titleOf("old")} IN (
-      SELECT ${titleOf("own")} FROM new_state AS own WHERE own.is_entry AND own.id <= :lastRead)) AS found
-  FROM previous_state AS old
+      SELECT ${titleOf("own")} FROM new_state AS own WHERE own.is_entry AND own.id <= :lastRead)) / count(*) AS share
+  FROM previous_state AS old CROSS JOIN json_each(${placesOf("old")}) AS place
   LEFT JOIN previous_state AS holder ON holder.source_uid = old.container
   LEFT JOIN new_state AS new ON new.source_uid = old.source_uid
   LEFT JOIN new_state AS new_holder ON new_holder.source_uid = old.container
   WHERE (new.id IS NULL OR new.id <= :lastRead OR new_holder.id <= :lastRead) AND iif(old.is_entry,
-    NOT EXISTS (SELECT 1 FROM previous_state AS text WHERE text.container = old.source_uid),
-    holder.is_entry AND NOT old.is_boundary)
-  GROUP BY place`;
+    NOT ${isOfType("old", "'Contact', 'Conversation'")}
+      AND NOT EXISTS (SELECT 1 FROM previous_state AS text WHERE text.container = old.source_uid),
+    holder.is_entry AND NOT old.is_boundary AND NOT ${isOfType("holder", "'Contact'")})
+  GROUP BY place.value ORDER BY share DESC, count(*) DESC, place.value`;
 
-const selectAbsent = (condition: string) => `
+const SELECT_ELSEWHERE = `
   SELECT source_uid FROM previous_state AS old
-  WHERE NOT EXISTS (SELECT 1 FROM new_state AS new WHERE new.source_uid = old.source_uid) AND ${condition}`;
-const SELECT_OF_OTHERS = selectAbsent(`${placeOf("old")} <> ''`);
-const SELECT_UNREAD = selectAbsent(`${placeOf("old")} NOT IN (SELECT value FROM json_each(?))`);
+  WHERE NOT EXISTS (SELECT 1 FROM new_state AS new WHERE new.source_uid = old.source_uid)
+    AND EXISTS (SELECT 1 FROM json_each(${placesOf("old")}) WHERE value IS NOT ?)`;
 
 // Of a chat that was read, only some texts may be kept.
 const SELECT_NAMED = `
   SELECT source_uid FROM kept_block CROSS JOIN previous_state AS old USING (source_uid)
   WHERE old.is_entry OR NOT old.is_boundary AND old.container NOT IN (SELECT source_uid FROM kept_block)`;
 
-const NOTE_READ = `
-  ${setPlace(":place")}
-  WHERE id <= :lastRead AND coalesce((
-    SELECT ${placeOf("old")} <> '' FROM previous_state AS old WHERE old.source_uid = new_state.source_uid), TRUE)`;
-const NOTE_KEPT = `
-  ${setPlace(":place")}
-  WHERE source_uid IN (SELECT source_uid FROM kept_block) AND ${placeOf("new_state")} = ''`;
+const NOTE_PLACES = `
+  UPDATE new_state SET metadata = iif(places = '["${OWN}"]', json_remove(metadata, '$.sourcePlaces'),
+    json_set(iif(json_valid(metadata), metadata, '{}'), '$.sourcePlaces', json(places)))
+  FROM (
+    SELECT new.id AS block, ${placesOf("new")} AS noted, places_now(
+      iif(old.id IS NULL, '[]', ${placesOf("old")}),
+      new.id <= :lastRead OR new.id <= :lastFound AND coalesce(holder.id <= :lastRead, FALSE)) AS places
+    FROM new_state AS new LEFT JOIN previous_state AS old ON old.source_uid = new.source_uid
+    LEFT JOIN new_state AS holder ON holder.source_uid = new.container
+  ) WHERE block = new_state.id AND places <> noted`;
 
-interface PlaceTexts {
+interface PlaceShare {
   readonly place: string;
-  readonly texts: number;
-  readonly found: number;
+  /** How much of what it had was found now, from 0 to 1. */
+  readonly share: number;
 }
 
 /**
- * Somebody may choose another profile of the browser, or the notes of another person. What comes from there notes that, and
- * only goes when it is gone there; the source's own entries only go when they are gone from its own place. To be called
- * before anything is taken over from the vault; what it answers, once renamed entries have been found again.
+ * Somebody may choose another profile of the browser, or the notes of another person. Each entry notes the places that have
+ * it, and goes when it is gone from all of them. To be called before anything is taken over from the vault; what it answers,
+ * once renamed entries have been found again.
  */
 export function watchForOtherSource(context: PipelineContext, vault: QueryConnection): () => void {
-  const { tempDb, refs, input } = context;
+  const { tempDb, refs } = context;
   const source = findEarlierSource(vault, context);
   const importer = IMPORTABLE_DATASOURCES.find(({ id }) => id === refs.datasourceName)?.importer;
-  // The workspace of a project's assistant lies where it always does.
-  const isOfPlace =
-    refs.regionScope === undefined && importer && hasPlace(importer) && !areFilesNamed(context);
-  if (!source?.place || !isOfPlace) return () => {};
+  if (!source?.place || !importer?.guide.mainFile?.isInUse) return () => {};
+  const isOwnPlace = !source.isCopy && isSamePlace(source.place, deriveSourcePlace(context.input), importer);
+  if ((isOwnPlace || source.isCopy) && !tempDb.get(HAS_OTHER_PLACES)) return () => {};
+  const lastRead = findLastBlock(context);
+  return () => {
+    tempDb.run(INDEX);
+    keepOtherPlaces(context, source, lastRead, isOwnPlace ? OWN : findReadPlace(context, source, lastRead));
+  };
+}
+
+const findLastBlock = ({ tempDb }: PipelineContext): number =>
+  tempDb.get<{ id: number | null }>("SELECT max(id) AS id FROM new_state")?.id ?? 0;
+
+/** Of the places that the vault knows, the one that was read now, even if it lies elsewhere by now. */
+function findReadPlace(
+  { tempDb, input }: PipelineContext,
+  { isCopy }: EarlierSource,
+  lastRead: number,
+): string | undefined {
+  const places = tempDb.all<PlaceShare>(COMPARE_TEXTS, { lastRead });
   const chosen = deriveSourcePlace(input);
-  const isOwnPlace = importer.isFolderInUse
-    ? isInside(source.place, chosen) || isInside(chosen, source.place)
-    : isSamePlace(source.place, chosen, importer);
-  if (!source.isCopy && isOwnPlace) {
-    return () => {
-      if (tempDb.get(`${SELECT_OF_OTHERS} LIMIT 1`)) takeOverBlocks(tempDb, SELECT_OF_OTHERS);
-    };
-  }
-  const { lastRead } = tempDb.get<{ lastRead: number | null }>("SELECT max(id) AS lastRead FROM new_state")!;
-  return () => keepOtherPlaces(context, source, lastRead ?? 0);
+  if (!isCopy && places.some(({ place }) => place === chosen)) return chosen;
+  if (places.every(({ place }) => place !== OWN)) return OWN;
+  return places.find(({ share }) => share >= (isCopy ? Number.MIN_VALUE : 0.5))?.place;
 }
 
-function keepOtherPlaces(context: PipelineContext, source: EarlierSource, lastRead: number): void {
-  const { tempDb } = context;
-  tempDb.run(INDEX);
-  const places = tempDb.all<PlaceTexts>(COMPARE_TEXTS, { lastRead });
-  // A copy is of the source, whatever that has lost since.
-  if (source.isCopy && places.every(({ place }) => place === "")) return;
-  const read = findReadPlaces(context, source, places);
-  const isOwn = read.includes("");
-  const isOwnGone = !isOwn && !source.isCopy && isGone(source.place);
-  takeOverBlocks(tempDb, SELECT_UNREAD, [JSON.stringify(read)], () => {
-    if (!isOwn) nameKept(context, SELECT_NAMED);
-    // The source goes on where it was read now.
-    if (isOwnGone) tempDb.run(NOTE_KEPT, { place: source.place });
-  });
-  if (isOwn || isOwnGone) return;
-  source.notePiece();
-  const place = source.isCopy ? read[0] : deriveSourcePlace(context.input);
-  if (place !== undefined) tempDb.run(NOTE_READ, { place, lastRead });
-}
-
-/** Of the places from which the source has entries, those that were read now, even if they lie elsewhere by now. */
-function findReadPlaces(
-  { input }: PipelineContext,
+function keepOtherPlaces(
+  context: PipelineContext,
   source: EarlierSource,
-  places: readonly PlaceTexts[],
-): readonly string[] {
-  const chosen = deriveSourcePlace(input);
-  if (!source.isCopy && places.some(({ place }) => place === chosen)) return [chosen];
-  const isRead = ({ place, texts, found }: PlaceTexts) =>
-    found > 0 && (found * 2 >= texts || source.isCopy || isGone(place || source.place));
-  const read = places.filter(isRead).map(({ place }) => place);
-  return places.some(({ place }) => place === "") ? read : ["", ...read];
+  lastRead: number,
+  read: string | undefined,
+): void {
+  const { tempDb, input } = context;
+  // The source goes on where it was read now.
+  const isOwnGone = read !== OWN && !source.isCopy && isGone(source.place);
+  const isOwn = read === OWN || isOwnGone;
+  const readNow = source.isCopy ? (read ?? OWN) : deriveSourcePlace(input);
+  const lastFound = findLastBlock(context);
+  takeOverBlocks(tempDb, SELECT_ELSEWHERE, [read ?? null], () => {
+    if (read !== OWN) nameKept(context, SELECT_NAMED);
+  });
+  tempDb.defineFunction("places_now", (places, isFound) => {
+    const others = (JSON.parse(places!) as string[]).filter((place) => place !== read);
+    const now = new Set(others.map((place) => (isOwnGone && place === OWN ? source.place : place)));
+    if (isFound === "1" || now.size === 0) now.add(isOwn ? OWN : readNow);
+    return JSON.stringify([...now].sort());
+  });
+  tempDb.run(NOTE_PLACES, { lastRead, lastFound });
+  if (!isOwn) source.notePiece();
 }

@@ -8,6 +8,9 @@ const isDocument = (uid: string) => `
     SELECT 1 FROM new_state AS entry CROSS JOIN new_state AS part ON part.container = entry.source_uid
     WHERE entry.source_uid = ${uid} AND part.ctime <> entry.ctime
   )`;
+// A chat on a new phone may begin with a single message.
+const isChat = (uid: string) => `
+  (SELECT min(ctime) <> max(ctime) FROM previous_state WHERE container = ${uid} AND NOT is_entry)`;
 
 const FIND_CHANGED_DOCUMENTS = `
   CREATE TEMP TABLE changed_document AS
@@ -25,7 +28,7 @@ const findRewrittenParts = (side: Side, other: Side) => `
 
 const FIND_ENTRIES = `
   CREATE TEMP TABLE entry_pair AS
-  SELECT old_uid, new_uid, ${isDocument("new_uid")} AS is_document FROM (
+  SELECT old_uid, new_uid, ${isDocument("new_uid")} AND ${isChat("old_uid")} IS NOT TRUE AS is_document FROM (
     SELECT old.uid AS old_uid, new.uid AS new_uid FROM pair
     CROSS JOIN gone_entry AS old ON old.id = old_id CROSS JOIN new_entry AS new ON new.id = new_id
     UNION ALL

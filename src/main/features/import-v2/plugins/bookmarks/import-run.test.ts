@@ -245,18 +245,6 @@ it("removes from each profile only what is gone there", async () => {
   await update(other);
   expect(state()).toEqual([["", "*News*", "Boats", "Soup"], own]);
 
-  // A repair reads the copy that the newest import has left.
-  const source = { type: "directory", path: other } as const;
-  const metadata = { trigger: "reprocess", originalSourceUri: own };
-  await runInThread(
-    vault,
-    { datasourceName: "chromium-bookmarks", datastoreId: datastoreGuid, source, metadata },
-    ({ type }, port) => {
-      if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
-    },
-  );
-  expect(state()).toEqual([["", "*News*", "Boats", "Soup"], own]);
-
   writeFiles(own, { Bookmarks: toText(RECIPES) });
   expect(await update(own)).not.toHaveProperty("missingParts");
   expect(state()).toEqual([["", "Boats", "Soup"], own]);
@@ -270,4 +258,45 @@ it("removes from each profile only what is gone there", async () => {
   writeFiles(browser, { Bookmarks: toText(imported) });
   await update(browser);
   expect(state()).toEqual([["Boats", "Soup"], browser]);
+});
+
+it("keeps a bookmark for as long as one of two profiles has it, and repairs only the one whose copy is left", async () => {
+  const vault = await createTestVault();
+  const [own, other] = ["Ann", "Bob"].map((name) => join(vault.folder, name)) as [string, string];
+  const write = (profile: string, ...digits: readonly number[]) =>
+    writeFiles(profile, {
+      Bookmarks: toText(...digits.map((digit) => link(digit, `${digit}`, `https://${digit}.example`))),
+    });
+  // Both have found the same page, each on another day.
+  const found = link(19, "1", "https://1.example", { date_added: "13400000000000000" });
+  const names = () =>
+    vault.client.db
+      .all<{ content: string }>("SELECT content FROM block WHERE is_entry ORDER BY CAST(content AS INTEGER)")
+      .map(({ content }) => Number(content));
+  write(own, 0, 1, 2, 3, 4);
+  writeFiles(other, {
+    Bookmarks: toText(found, ...[4, 5, 6, 7].map((digit) => link(digit, `${digit}`, ""))),
+  });
+  const { datastoreGuid: datastoreId } = await importInThread(vault, "chromium-bookmarks", own);
+  await importInThread(vault, "chromium-bookmarks", other, datastoreId);
+  expect(names()).toEqual([0, 1, 1, 2, 3, 4, 5, 6, 7]);
+
+  // A repair reads the copy that the newest import has left.
+  const source = { type: "directory", path: other } as const;
+  const metadata = { trigger: "reprocess", originalSourceUri: own };
+  await runInThread(
+    vault,
+    { datasourceName: "chromium-bookmarks", datastoreId, source, metadata },
+    ({ type }, port) => {
+      if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
+    },
+  );
+  expect(names()).toEqual([0, 1, 1, 2, 3, 4, 5, 6, 7]);
+
+  write(own, 0, 1, 2);
+  await importInThread(vault, "chromium-bookmarks", own, datastoreId);
+  expect(names()).toEqual([0, 1, 1, 2, 4, 5, 6, 7]);
+  write(other, 5, 6, 7);
+  await importInThread(vault, "chromium-bookmarks", other, datastoreId);
+  expect(names()).toEqual([0, 1, 2, 5, 6, 7]);
 });

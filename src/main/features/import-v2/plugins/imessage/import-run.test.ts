@@ -265,7 +265,35 @@ it("keeps what was said on the old phone when a new one begins anew, and what th
   );
   await update(join(old, "chat.db"));
   const left = vault.client.db.all<{ uid: string }>("SELECT source_uid AS uid FROM block ORDER BY 1");
-  expect(left.map(({ uid }) => uid)).toEqual(["direct", "first"]);
+  // The new phone has the group as well, though nothing was said there.
+  expect(left.map(({ uid }) => uid)).toEqual(["direct", "first", "group"]);
+});
+
+it("keeps what was said on the old phone when a new one has said only one of its words so far", async () => {
+  const vault = await createTestVault();
+  const [old, fresh] = ["old", "new"].map((name) => join(vault.folder, name)) as [string, string];
+  const say = (folder: string, minute: number, ...texts: readonly string[]) =>
+    writeMacFolder(folder, {
+      ...MESSAGES,
+      messages: texts.map((text, index) => ({
+        ROWID: index + 1,
+        chat: 1,
+        guid: `${minute + index}`,
+        handle_id: 1,
+        is_from_me: 0,
+        date: at(minute + index),
+        text,
+      })),
+      attachments: [],
+    });
+  say(old, 10, "Hello", "Ok", "Bye");
+  say(fresh, 30, "Ok");
+  const { datastoreGuid } = await importInThread(vault, "imessage", old);
+  await importInThread(vault, "imessage", fresh, datastoreGuid);
+  const messages = vault.client.db.all<{ uid: string }>(
+    "SELECT source_uid AS uid FROM block WHERE NOT is_entry ORDER BY ctime",
+  );
+  expect(messages.map(({ uid }) => uid)).toEqual(["10", "11", "12", "30"]);
 });
 
 it.each([
