@@ -17,6 +17,7 @@ import { findDatastoresInDeletion } from "./datastores-in-deletion.ts";
 import { loadBlocks } from "./load-blocks.ts";
 import { loadNameLookupContext } from "./name-lookup-context.ts";
 import { buildSearchScope } from "./search-scope.ts";
+import { OWN_TIME } from "./time-condition.ts";
 import { toUiBlockBatch } from "./ui-block.ts";
 
 /** Whoever finds more doesn't want to know how many they are. */
@@ -33,7 +34,7 @@ export function executeFTSSearch(db: QueryConnection, request: FtsSearchRequest)
   const columnSorts = sorts.map(({ field, direction }) => ({ field: toBlockColumn(field), direction }));
   const scope = buildSearchScope(db, filters);
   if (scope === null) return { data: [], totalCount: 0, hasMore: false };
-  checkFtsSorts(columnSorts);
+  checkFtsSorts(columnSorts.filter(({ field }) => field !== OWN_TIME));
   const search = {
     query,
     scope,

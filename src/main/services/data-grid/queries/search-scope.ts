@@ -1,16 +1,14 @@
-import { sql } from "kysely";
 import type { FtsSearchRequest } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { allOf, isAmong, type MaybeCondition, type SqlCondition } from "./ui-filters.ts";
+import { buildTimeCondition, OWN_TIME } from "./time-condition.ts";
+import { allOf, isAmong, type MaybeCondition } from "./ui-filters.ts";
+
+type SearchFilters = NonNullable<FtsSearchRequest["filters"]>;
 
 /** What a block of `block` must be like to pass the filters of a search; null when none can. */
 export function buildSearchScope(
   db: QueryConnection,
-  {
-    datastoreIds = [],
-    datasourceIds: datasourceNames = [],
-    timeRange,
-  }: NonNullable<FtsSearchRequest["filters"]>,
+  { datastoreIds = [], datasourceIds: datasourceNames = [], timeRange }: SearchFilters,
 ): MaybeCondition | null {
   const wantedDatastores = datastoreIds.map(Number).filter(Number.isFinite);
   const ofDatasources = datasourceNames.length > 0 ? findDatastores(db, datasourceNames) : undefined;
@@ -31,15 +29,7 @@ function findDatastores(db: QueryConnection, datasourceNames: readonly string[])
   return datastores.map(({ _id }) => _id);
 }
 
-function isWithin({
-  start,
-  end,
-  field,
-}: {
-  readonly start: number;
-  readonly end: number;
-  readonly field: string;
-}): SqlCondition {
-  const time = sql.ref(field === "mtime" ? "block.mtime" : "block.ctime");
-  return sql`${time} BETWEEN ${start} AND ${end}`;
+function isWithin({ start, end, field }: NonNullable<SearchFilters["timeRange"]>): MaybeCondition {
+  const isKnown = field === "mtime" || field === OWN_TIME;
+  return buildTimeCondition({ field: isKnown ? field : "ctime", operator: "between", value: [start, end] });
 }

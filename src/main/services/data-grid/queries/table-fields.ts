@@ -1,5 +1,5 @@
 import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-records.ts";
-import { isTimeColumn } from "./block-entity.ts";
+import { isTimeField } from "./time-condition.ts";
 import { toEpochMs } from "./to-epoch-ms.ts";
 import { isTextOperator } from "./ui-filters.ts";
 
@@ -14,7 +14,7 @@ export function toColumnFilters(filters: readonly UiFilter[], fields: FieldMap):
 export function toColumnFilter<Filter extends UiFilter>(filter: Filter, fields: FieldMap): Filter {
   const { field, operator, value } = filter;
   const column = columnOf(field, fields) ?? field;
-  const isTime = isTimeColumn(column) && !isTextOperator(operator);
+  const isTime = isTimeField(column) && !isTextOperator(operator);
   return { ...filter, field: column, value: isTime ? toTime(value) : value };
 }
 

@@ -1,5 +1,6 @@
 import { type RawBuilder, sql } from "kysely";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
+import { ownTime } from "../../../database/vault/schema/own-time.ts";
 import { isTimeColumn } from "./block-entity.ts";
 import { allOf, buildExpressionCondition, type MaybeCondition, type SqlCondition } from "./ui-filters.ts";
 
@@ -8,8 +9,21 @@ export interface TimeFilter extends UiFilter {
   readonly inGreenwich?: number | undefined;
 }
 
+/** From when or until when something has to be. */
+export interface TimeBound extends TimeFilter {
+  readonly operator: "gte" | "lte";
+  readonly value: number;
+}
+
+/** The field of the time that stands beside an entry, which its parts have too. No column holds it. */
+export const OWN_TIME = "time";
+
 const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
+const COMPARISONS = {
+  gte: (time: number, other: number) => time >= other,
+  lte: (time: number, other: number) => time <= other,
+};
 /** Where a range ends that holds all that one of these asks for, whichever of two times it means. */
 const ENDS = { gt: Math.min, gte: Math.min, lt: Math.max, lte: Math.max };
 
@@ -19,20 +33,41 @@ const ENDS = { gt: Math.min, gte: Math.min, lt: Math.max, lte: Math.max };
  * for as it begins here. None for filters by anything else.
  */
 export function buildTimeCondition(filter: TimeFilter): MaybeCondition {
-  return isTimeColumn(filter.field) ? compareTime(sql.ref(`block.${filter.field}`), filter) : undefined;
+  const { field, operator } = filter;
+  if (!isTimeField(field)) return undefined;
+  if (operator === "isNull") return isUntimed(field);
+  if (field !== OWN_TIME) return compareTime(sql.ref(`block.${field}`), filter);
+  const passes = compareTime(sql.ref("own.time"), filter);
+  // So it is looked up once.
+  return (
+    passes && sql`EXISTS (SELECT 1 FROM (SELECT ${sql.raw(ownTime("block"))} AS time) AS own WHERE ${passes})`
+  );
 }
 
-/** Whether the block has no time in this column. */
-export function isUntimed(column: string): SqlCondition {
-  return sql`${sql.ref(`block.${column}`)} = 0`;
+/** Whether such a filter lets a time pass that is known already. */
+export function passesTime(time: number, { operator, value, inGreenwich }: TimeBound): boolean {
+  const isDay = time % DAY_MS === 0;
+  return time !== 0 && COMPARISONS[operator](time, isDay ? (inGreenwich ?? toGreenwich(value)) : value);
 }
 
-/** SQL for the time in this column of a block, or null. */
-export const timeOrNull = (column: string): string => `nullif(block.${column}, 0)`;
+export function isTimeField(field: string): boolean {
+  return isTimeColumn(field) || field === OWN_TIME;
+}
+
+/** Whether a block has no such time. */
+export function isUntimed(field: string): SqlCondition {
+  // An index finds most of them.
+  if (field === OWN_TIME) return sql`(block.ctime = 0 AND ${sql.raw(ownTime("block"))} = 0)`;
+  return sql`${sql.ref(`block.${field}`)} = 0`;
+}
+
+/** SQL for such a time of a block, or null. */
+export function timeOrNull(field: string): string {
+  return `nullif(${field === OWN_TIME ? ownTime("block") : `block.${field}`}, 0)`;
+}
 
 function compareTime(time: RawBuilder<number>, filter: TimeFilter): MaybeCondition {
   const { field, operator, value } = filter;
-  if (operator === "isNull") return sql`${time} = 0`;
   if (operator === "between" && Array.isArray(value) && value.length === 2) {
     const [start, end] = value;
     return allOf([
@@ -54,10 +89,13 @@ function compareInOrder(
   const { field, value } = filter;
   const compare = (other: unknown) => buildExpressionCondition(time, { field, operator, value: other });
   if (typeof value !== "number") return compare(value);
-  const inGreenwich = filter.inGreenwich ?? value - new Date(value).getTimezoneOffset() * MINUTE_MS;
+  const inGreenwich = filter.inGreenwich ?? toGreenwich(value);
   // An index finds the range.
   const isInRange = compare(ENDS[operator](value, inGreenwich));
   return sql`${isInRange} AND iif(${time} % ${sql.lit(DAY_MS)} = 0, ${compare(inGreenwich)}, ${compare(value)})`;
 }
+
+/** The same date and clock time there as here. */
+const toGreenwich = (time: number): number => time - new Date(time).getTimezoneOffset() * MINUTE_MS;
 
 const isOrder = (operator: string): operator is keyof typeof ENDS => Object.hasOwn(ENDS, operator);

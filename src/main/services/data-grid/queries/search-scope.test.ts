@@ -1,0 +1,59 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
+import { executeFTSSearch } from "./search-blocks.ts";
+import { OWN_TIME } from "./time-condition.ts";
+
+describe.each(["America/New_York", "Asia/Tokyo"])("a search in %s", (zone) => {
+  let vault: QueryConnection;
+
+  beforeEach(() => {
+    vi.stubEnv("TZ", zone);
+    vault = tempVault();
+    const datastore = addRow(vault, "datastore", { datasource: addRow(vault, "datasource", {}) });
+    const add = (content: string, ctime: number, values: object = {}) => {
+      const json = { id_path: "[]", annotations_blocks: "[]", annotations_marks: "[]" };
+      return addRow(vault, "block", { datastore, content, ctime, is_entry: 1, ...json, ...values });
+    };
+    const dentist = add("teeth: dentist", Date.UTC(2023, 0, 9, 12));
+    const type = addRow(vault, "block_date_types", { type: "startDate" });
+    addRow(vault, "block_dates", { block: dentist, type, date_value: +new Date(2024, 5, 11, 9) });
+    const transcript = add("teeth: transcript", Date.UTC(2024, 5, 12));
+    add("teeth: a line of it", 0, { is_entry: 0, container: transcript });
+    add("teeth: the evening before", +new Date(2024, 5, 11, 23));
+    add("teeth: note", 0);
+  });
+  afterEach(() => vi.unstubAllEnvs());
+
+  const find = (start: number, end: number, field = OWN_TIME) => {
+    const filters = { timeRange: { start, end, field } };
+    const sorts = [{ field: OWN_TIME, direction: "desc" }] as const;
+    const pagination = { limit: 9, offset: 0 };
+    const { data } = executeFTSSearch(vault, { database: "", query: "teeth", sorts, pagination, filters });
+    return data.map(({ row }) => row.content.replace("teeth: ", ""));
+  };
+  const findOn = (day: number) => find(+new Date(2024, 5, day), +new Date(2024, 5, day + 1) - 1);
+
+  it("finds entries and their parts on the day that stands beside them", () => {
+    expect(findOn(11)).toEqual(["the evening before", "dentist"]);
+    expect(findOn(12)).toEqual(["transcript", "a line of it"]);
+    expect(findOn(13)).toEqual([]);
+  });
+
+  it("does not take what has no date for old", () => {
+    const year2010 = Date.UTC(2010, 0);
+    expect(find(0, year2010)).toEqual([]);
+    expect(find(0, year2010, "ctime")).toEqual([]);
+    expect(find(0, Date.UTC(2024, 0), "ctime")).toEqual(["dentist"]);
+  });
+
+  it("puts it last, whatever the order", () => {
+    const orderBy = (direction: "asc" | "desc") => {
+      const sorts = [{ field: OWN_TIME, direction }];
+      const request = { database: "", query: "teeth", sorts, pagination: { limit: 9, offset: 0 } };
+      return executeFTSSearch(vault, request).data.map(({ row }) => row._id);
+    };
+    expect(orderBy("asc").at(-1)).toBe(5);
+    expect(orderBy("desc").at(-1)).toBe(5);
+  });
+});
