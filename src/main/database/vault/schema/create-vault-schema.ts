@@ -2,6 +2,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import type { QueryConnection } from "../../connection/query-connection.ts";
 import type { TableDefinition } from "../../tables/table-definition.ts";
 import { buildCreateIndexSql, buildCreateTableSql } from "../../tables/table-sql.ts";
+import { BLOCK_ENTRY_TRIGGERS } from "./block-entry.ts";
 import { CREATE_BLOCK_FULL_TEXT } from "./block-full-text.ts";
 import { dropBlockFullText } from "./drop-block-full-text.ts";
 import { EVENT_TYPE_IDS } from "./event-tables.ts";
@@ -12,6 +13,7 @@ import { VAULT_VIEWS } from "./vault-views.ts";
 
 export function createVaultTables(connection: QueryConnection): void {
   for (const table of VAULT_TABLES) createReportedTable(connection, table);
+  for (const trigger of BLOCK_ENTRY_TRIGGERS) connection.run(trigger);
   runAll(connection, EVENT_SEQUENCE_INDEXES);
   for (const [type, id] of Object.entries(EVENT_TYPE_IDS)) {
     connection.run("INSERT OR IGNORE INTO event_type (_id, type) VALUES (?, ?)", id, type);

@@ -102,6 +102,8 @@ export const VAULT_INDEXES = {
   idx_block_nav_mtime: `CREATE INDEX IF NOT EXISTS idx_block_nav_mtime ON block(mtime DESC)
     WHERE ${NAVIGATION_CONDITION}`,
   idx_block_ctime: "CREATE INDEX IF NOT EXISTS idx_block_ctime ON block(ctime DESC, is_entry, mtime)",
+  // For the times of blocks that are known by their ids. The rows themselves are spread over the whole file.
+  idx_block_id_ctime: "CREATE INDEX IF NOT EXISTS idx_block_id_ctime ON block(_id, ctime)",
   idx_block_datastore_ctime:
     "CREATE INDEX IF NOT EXISTS idx_block_datastore_ctime ON block(datastore, ctime DESC)",
   idx_block_top_level: `CREATE INDEX IF NOT EXISTS idx_block_top_level

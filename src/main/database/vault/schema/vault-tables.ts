@@ -1,6 +1,7 @@
 import type { RecordCount } from "../../../../../shared/vaults/written-records.ts";
 import type { TableDefinition } from "../../tables/table-definition.ts";
 import { augmentationJobs } from "./augmentation-tables.ts";
+import { blockEntry } from "./block-entry.ts";
 import { vaultCollection, vaultCollectionItem, vaultCollectionProject } from "./collection-tables.ts";
 import {
   annotationBlockIndex,
@@ -104,6 +105,7 @@ export const VAULT_TABLES: readonly TableDefinition[] = [
   datastoreMetadata,
   block,
   blockDates,
+  blockEntry,
   annotationBlockIndex,
   annotationMarkIndex,
   event,

@@ -3,6 +3,7 @@ import type { QueryConnection } from "../../../connection/query-connection.ts";
 import { addMissingColumns } from "../../../migration/table-changes.ts";
 import { countEntries } from "../../count-entries.ts";
 import { defineVaultMigration } from "../define-vault-migration.ts";
+import { nameEntriesOfBlocks } from "./name-entries-of-blocks.ts";
 import { renewSearchedWords, renewTextIndex } from "./renew-searched-words.ts";
 
 interface LoneImport {
@@ -31,6 +32,7 @@ export const findEntriesByTheirWords = defineVaultMigration({
   renewsTextIndex: true,
   up(connection) {
     addMissingColumns(connection, "block", ["searched_text TEXT"]);
+    nameEntriesOfBlocks(connection);
     renewSearchedWords(connection);
     renewTextIndex(connection);
     countEntriesOfImports(connection);

@@ -1,0 +1,14 @@
+import type { QueryConnection } from "../../../connection/query-connection.ts";
+import { BLOCK_ENTRY_TRIGGERS, blockEntry, FILL_BLOCK_ENTRIES } from "../../schema/block-entry.ts";
+import { createTable } from "../../schema/create-vault-schema.ts";
+import { VAULT_INDEXES } from "../../schema/vault-indexes.ts";
+
+/** Adds the table that tells the entry of each block, and the index of their times. */
+export function nameEntriesOfBlocks(connection: QueryConnection): void {
+  // The index is much quicker to build once all rows are there.
+  createTable(connection, { ...blockEntry, indexes: {} });
+  connection.run(FILL_BLOCK_ENTRIES);
+  createTable(connection, blockEntry);
+  for (const trigger of BLOCK_ENTRY_TRIGGERS) connection.run(trigger);
+  connection.run(VAULT_INDEXES.idx_block_id_ctime);
+}
