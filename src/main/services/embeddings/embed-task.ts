@@ -71,6 +71,8 @@ export interface EmbedTaskResult {
   readonly deleted?: number;
   /** Records not written. */
   readonly failed?: number;
+  /** Texts that went to the service. Several records may have the same. */
+  readonly sent?: number;
   /** Texts that are still to be embedded, as there was a limit. */
   readonly unsent?: number;
   /** Google takes no more texts for now. */

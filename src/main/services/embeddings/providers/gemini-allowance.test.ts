@@ -19,7 +19,7 @@ async function send(outcome?: SendingOutcome) {
   try {
     await allowance.send(100, async (textLimit = 100) => {
       sent = textLimit;
-      return outcome ?? { embedded: textLimit };
+      return outcome ?? { sent: textLimit };
     });
     return sent;
   } catch (error) {
@@ -60,7 +60,7 @@ describe("A key with which Google takes only so many texts", () => {
     const sending = allowance.send(45, () => answer.promise);
     await search();
     expect(await send()).toEqual({ sent: undefined, retryAfterMs: MINUTE_MS });
-    answer.resolve({ embedded: 3 });
+    answer.resolve({ sent: 3 });
     await sending;
     expect(await send()).toBe(45);
   });

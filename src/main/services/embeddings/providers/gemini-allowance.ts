@@ -16,8 +16,8 @@ export class TextsLimitedError extends RateLimitError {
 }
 
 export interface SendingOutcome {
-  readonly embedded?: number;
-  readonly failed?: number;
+  /** How many texts went to Google. */
+  readonly sent?: number;
   /** That Google took none of the last request's texts, and for how long it wants to be left alone. */
   readonly refusal?: { readonly retryAfterMs?: number | undefined };
 }
@@ -64,9 +64,9 @@ export class GeminiAllowance {
     const texts = this.#count(textLimit ?? textCount);
     try {
       const outcome = await send(textLimit);
-      const { embedded = 0, failed = 0, refusal } = outcome ?? {};
+      const { sent = 0, refusal } = outcome ?? {};
       if (refusal) throw this.#slowDown(refusal.retryAfterMs, textLimit !== undefined);
-      texts.count = embedded + failed;
+      texts.count = sent;
       return outcome;
     } finally {
       texts.until = this.#clock() + MINUTE_MS;

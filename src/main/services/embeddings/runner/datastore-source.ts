@@ -2,6 +2,7 @@ import Database from "better-sqlite3";
 import { takePage } from "../../../libs/pages.ts";
 import type { EmbeddingSource, SourceBlock } from "./embedding-source.ts";
 import { bodyTextOf, type EmbeddedBlock } from "./embedding-text-context.ts";
+import { BLANKS } from "./has-text.ts";
 
 const COLUMNS = `
   block._id AS rowId, block.source_uid, block.content, block.annotations_text, block.metadata,
@@ -17,6 +18,7 @@ export class DatastoreSource implements EmbeddingSource {
   readonly #datastoreId: number;
   readonly #onlyRemovals: boolean;
   readonly #findBlock: Database.Statement<unknown[], EmbeddedBlock>;
+  readonly #findRepetition: Database.Statement<unknown[], string>;
 
   /** With `onlyRemovals`, all of its vectors go and none come. */
   constructor(vaultDbPath: string, datastoreId: number, onlyRemovals: boolean) {
@@ -28,6 +30,14 @@ export class DatastoreSource implements EmbeddingSource {
       `SELECT ${COLUMNS} FROM block INDEXED BY idx_block_source_uid ${WITH_PARENT}
         WHERE block.source_uid = ? AND block.datastore = ? LIMIT 1`,
     );
+    this.#findRepetition = this.#vault
+      .prepare<unknown[], string>(
+        `SELECT block.source_uid FROM block AS whole INDEXED BY idx_block_source_uid
+          CROSS JOIN block INDEXED BY idx_block_container_sequence ON block.container = whole._id
+          WHERE whole.source_uid = @sourceUid AND whole.datastore = @datastore
+            AND trim(block.content, @blanks) = @text LIMIT 1`,
+      )
+      .pluck();
   }
 
   removedBlocks(): Iterable<string> {
@@ -59,6 +69,10 @@ export class DatastoreSource implements EmbeddingSource {
 
   findBlock(sourceUid: string): EmbeddedBlock | undefined {
     return this.#findBlock.get(sourceUid, this.#datastoreId);
+  }
+
+  findRepetition(sourceUid: string, text: string): string | undefined {
+    return this.#findRepetition.get({ sourceUid, text, datastore: this.#datastoreId, blanks: BLANKS });
   }
 
   close(): void {

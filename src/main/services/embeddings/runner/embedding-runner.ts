@@ -41,7 +41,8 @@ export interface EmbeddingRunnerServices {
 }
 
 type Counts = Pick<EmbedTaskResult | LocalEmbedPersistResult, "embedded" | "deleted" | "failed">;
-type WorkerAnswer = Counts & Pick<EmbedTaskResult, "durationMs" | "unsent" | "refusal" | "serializedError">;
+type WorkerAnswer = Counts &
+  Pick<EmbedTaskResult, "durationMs" | "sent" | "unsent" | "refusal" | "serializedError">;
 
 const SYSTEM = { actorId: "system" };
 /** How long a job waits when something is in the way that has nothing to do with its texts. */

@@ -20,5 +20,7 @@ export interface EmbeddingSource {
   /** Those with text to embed, from a position on. */
   blocksAfter(position: string | undefined): Iterable<SourceBlock>;
   findBlock(sourceUid: string): EmbeddedBlock | undefined;
+  /** The name of a block that lies directly in another one and has this text. */
+  findRepetition(sourceUid: string, text: string): string | undefined;
   close(): void;
 }

@@ -7,6 +7,7 @@ import { composeEmbeddingText } from "./compose-embedding-text.ts";
 import type { EmbeddingJobConfig } from "./embedding-job-config.ts";
 import type { EmbeddingSource, SourceBlock } from "./embedding-source.ts";
 import type { EmbeddingTaskPayload } from "./embedding-task-payload.ts";
+import { bodyTextOf, type HierarchyContext } from "./embedding-text-context.ts";
 import { HierarchyReader } from "./hierarchy-reader.ts";
 
 /** How far a job's queue is filled, and all that is needed to go on. */
@@ -120,6 +121,7 @@ class QueueFiller {
     const blockMeta = parseRecord(block.metadata) ?? {};
     const hierarchy = this.#hierarchy.readHierarchyContext(block.id_path);
     const { previous_uid: previousUid } = block;
+    const twinUid = this.#findTwin(block, hierarchy);
     return {
       itemGuid: itemGuidOf(block.source_uid, this.#collectionKey),
       canonicalGuid: block.source_uid,
@@ -128,7 +130,15 @@ class QueueFiller {
       representation: "composed",
       contentText: composeEmbeddingText({ block, blockMeta, ...hierarchy, datasourceName }),
       ...(previousUid && { earlierItemGuid: itemGuidOf(previousUid, this.#collectionKey) }),
+      ...(twinUid && { twinItemGuid: itemGuidOf(twinUid, this.#collectionKey) }),
     };
+  }
+
+  /** A message repeats the first line of what is said in it. Often that is all of it. */
+  #findTwin(block: SourceBlock, { idPathAncestors: [whole] }: HierarchyContext): string | undefined {
+    const text = bodyTextOf(block);
+    if (whole && bodyTextOf(whole) === text) return whole.source_uid;
+    return this.#source.findRepetition(block.source_uid, text);
   }
 
   #closeTask(records: readonly SemanticTextRecord[] = []): boolean {

@@ -29,6 +29,7 @@ export class ImportSource implements EmbeddingSource {
   readonly isWhole = false;
   readonly #tempDb: Database.Database;
   readonly #findBlock: Database.Statement<[string], EmbeddedBlock>;
+  readonly #findRepetition: Database.Statement<unknown[], string>;
   readonly #onlyRemovals: boolean;
 
   /** Where nothing is embedded, the vectors of changed blocks go too, since they tell of the old text. */
@@ -48,6 +49,11 @@ export class ImportSource implements EmbeddingSource {
       this.#findBlock = this.#tempDb.prepare(
         `SELECT ${BLOCK} FROM new_state AS new WHERE new.source_uid = ? LIMIT 1`,
       );
+      this.#findRepetition = this.#tempDb
+        .prepare<unknown[], string>(
+          "SELECT source_uid FROM new_state WHERE container = @sourceUid AND trim(content, @blanks) = @text LIMIT 1",
+        )
+        .pluck();
     } catch (error) {
       this.#tempDb.close();
       throw error;
@@ -95,6 +101,10 @@ export class ImportSource implements EmbeddingSource {
 
   findBlock(sourceUid: string): EmbeddedBlock | undefined {
     return this.#findBlock.get(sourceUid);
+  }
+
+  findRepetition(sourceUid: string, text: string): string | undefined {
+    return this.#findRepetition.get({ sourceUid, text, blanks });
   }
 
   close(): void {

@@ -5,7 +5,7 @@ import { messageOf } from "../../../libs/message-of.ts";
 import type { SemanticVectorRecord } from "../../vectors/workers/semantic-vector-record.ts";
 import type { LocalEmbedPersistResult, LocalEmbedPersistTask } from "../local-embed-task.ts";
 import { serializeEmbedWorkerError } from "./classify-embed-worker-error.ts";
-import { findUnembedded } from "./find-unembedded.ts";
+import { countRecords, findUnembedded } from "./find-unembedded.ts";
 import type { LocalEmbedModelContext } from "./local-embed-model.ts";
 import type { LocalEmbedModels } from "./local-embed-models.ts";
 import { LanceDestination, SemanticDbDestination, type VectorDestination } from "./vector-destination.ts";
@@ -91,13 +91,12 @@ async function embedAndPersistRecords(
   logger: NamedLogger,
 ): Promise<void> {
   const { modelKey, cancelSignal } = task;
-  const records = await findUnembedded(task.records ?? [], destination, modelKey);
-  const batchSize = task.batchSize || DEFAULT_BATCH_SIZE;
-  const batches = [...chunksOf(records, batchSize)];
+  const texts = await findUnembedded(task.records ?? [], destination, modelKey);
+  const batches = [...chunksOf(texts, task.batchSize || DEFAULT_BATCH_SIZE)];
   const totalBatches = batches.length;
   for (const [index, batch] of batches.entries()) {
     const batchNum = index + 1;
-    const remainingRecords = records.length - index * batchSize;
+    const remainingRecords = countRecords(batches.slice(index).flat());
     const stop = (place: string, details: Record<string, number> = { batchNum, remainingRecords }) => {
       counts.failed += remainingRecords;
       logger.info(`Local embed ${place}`, details);
@@ -106,10 +105,10 @@ async function embedAndPersistRecords(
       return stop("batch loop cancelled before next batch", { remainingRecords });
     try {
       const vectors: SemanticVectorRecord[] = [];
-      for (const record of batch) {
+      for (const { text, records } of batch) {
         if (isCancelled(cancelSignal)) return stop("record loop cancelled before next record");
-        const embedding = await model.embedNormalized(record.contentText ?? "", logger);
-        vectors.push({ ...record, embedding });
+        const embedding = await model.embedNormalized(text, logger);
+        vectors.push(...records.map((record) => ({ ...record, embedding })));
       }
       if (isCancelled(cancelSignal)) return stop("batch cancelled before upsert");
       const { upsertedCount, failedCount } = await destination.write(vectors, modelKey);
@@ -125,7 +124,7 @@ async function embedAndPersistRecords(
         ...namesOfStore(task),
       });
     } catch (error) {
-      counts.failed += batch.length;
+      counts.failed += countRecords(batch);
       logger.error(`Batch ${batchNum}/${totalBatches} failed`, {
         error: messageOf(error),
         batchSize: batch.length,

@@ -10,13 +10,12 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { chunksOf } from "../../../libs/chunks-of.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { wait } from "../../../libs/wait.ts";
-import type { SemanticTextRecord } from "../../vectors/workers/semantic-vector-record.ts";
 import type { EmbedRecordsTask, EmbedTaskResult } from "../embed-task.ts";
 import { createEmbeddingProvider } from "../providers/create-embedding-provider.ts";
 import type { EmbeddingProvider } from "../providers/embedding-provider.ts";
 import { l2Normalize } from "../providers/l2-normalize.ts";
 import { classifyEmbedWorkerError } from "./classify-embed-worker-error.ts";
-import { findUnembedded } from "./find-unembedded.ts";
+import { countRecords, findUnembedded, type UnembeddedText } from "./find-unembedded.ts";
 import type { VectorDestination } from "./vector-destination.ts";
 
 const DEFAULT_BATCH_SIZE = 250;
@@ -54,15 +53,15 @@ export async function embedCloudRecords(
   destination: VectorDestination,
   logger: NamedLogger,
   abortSignal: AbortSignal,
-): Promise<Pick<EmbedTaskResult, "embedded" | "failed" | "unsent">> {
+): Promise<Pick<EmbedTaskResult, "embedded" | "failed" | "sent" | "unsent">> {
   const { provider: name, apiKey, model, dimensions, modelKey, vectorStore, textLimit } = task;
   if (!RATE_LIMITS.has(name)) {
     throw new Error(`embedWorker only handles cloud providers; received provider='${name}' — routing bug`);
   }
   const unembedded = await findUnembedded(task.records, destination, modelKey);
-  const records = unembedded.slice(0, textLimit);
-  const totals = { embedded: 0, failed: 0, unsent: unembedded.length - records.length };
-  if (records.length === 0) return totals;
+  const texts = unembedded.slice(0, textLimit);
+  const totals = { embedded: 0, failed: 0, sent: texts.length, unsent: unembedded.length - texts.length };
+  if (texts.length === 0) return totals;
   const provider = createEmbeddingProvider(name, {
     apiKey,
     model,
@@ -80,7 +79,7 @@ export async function embedCloudRecords(
     !isPaced && !isTextRefusal(error, provider) && defaultShouldRetry(error);
 
   const { maxTextsPerRequest = Number.POSITIVE_INFINITY } = provider;
-  const batches = [...chunksOf(records, Math.min(task.batchSize || DEFAULT_BATCH_SIZE, maxTextsPerRequest))];
+  const batches = [...chunksOf(texts, Math.min(task.batchSize || DEFAULT_BATCH_SIZE, maxTextsPerRequest))];
   const totalBatches = batches.length;
   for (const [index, batch] of batches.entries()) {
     const batchNum = index + 1;
@@ -91,7 +90,9 @@ export async function embedCloudRecords(
         signal: abortSignal,
         shouldRetry,
       });
-      const embedded = batch.map((record, position) => ({ ...record, embedding: vectors[position]! }));
+      const embedded = batch.flatMap(({ records }, position) =>
+        records.map((record) => ({ ...record, embedding: vectors[position]! })),
+      );
       abortSignal.throwIfAborted();
       const { upsertedCount, failedCount } = await destination.write(embedded, modelKey);
       totals.embedded += upsertedCount;
@@ -109,7 +110,7 @@ export async function embedCloudRecords(
       if (isTextRefusal(error, provider)) throw error;
       // Nobody has found out before whether the service is there at all.
       if (isPaced) await tryKey(provider, logger);
-      totals.failed += batch.length;
+      totals.failed += countRecords(batch);
       if (isHttpError(error) && error.isRateLimited) limiter?.recordRateLimitHit(name, error.retryAfterMs);
       logger.error(`Batch ${batchNum}/${totalBatches} failed`, {
         error: messageOf(error),
@@ -144,11 +145,8 @@ async function takeTurn(limiter: RateLimiterService, name: string, abortSignal: 
   while (!limiter.tryAcquire(name)) await wait(Math.ceil(limiter.getWaitTime(name)), abortSignal);
 }
 
-async function embed(
-  provider: EmbeddingProvider,
-  records: readonly SemanticTextRecord[],
-): Promise<number[][]> {
-  const texts = records.map(({ contentText }) => contentText ?? "");
+async function embed(provider: EmbeddingProvider, batch: readonly UnembeddedText[]): Promise<number[][]> {
+  const texts = batch.map(({ text }) => text);
   const vectors = await provider.embedBatch(texts, "document");
   // Paired by position, texts would get the vectors of others.
   if (vectors.length !== texts.length) {

@@ -138,6 +138,25 @@ describe("A task of records", () => {
     expect(services.requests.filter(isProbe)).toHaveLength(2);
   });
 
+  it("sends a text once for all that say it, and embeds none of them when it fails", async () => {
+    let isRefused = true;
+    await using services = await startEmbeddingServices(({ texts }) =>
+      isRefused && texts[0] === "same" ? refusal(400, "Refused") : undefined,
+    );
+    const say = (id: string, contentText = id) => ({ ...textRecord(id), contentText });
+    const records = [say("message", "same"), say("paragraph", "same"), say("other")];
+    const failing = { embedded: 1, failed: 2, sent: 2, unsent: 0 };
+    await expect(runEmbedTask({ ...task([]), records }, logger)).resolves.toMatchObject(failing);
+    expect(readStore().vectors).toEqual({ other: 5 });
+
+    isRefused = false;
+    services.requests.length = 0;
+    const complete = { embedded: 2, failed: 0, sent: 1, unsent: 0 };
+    await expect(runEmbedTask({ ...task([]), records }, logger)).resolves.toMatchObject(complete);
+    expect(readStore().vectors).toEqual({ message: 4, other: 5, paragraph: 4 });
+    expect(services.requests.map(({ texts }) => texts)).toEqual([["test"], ["same"]]);
+  });
+
   it("never gives a text the vector of another", async () => {
     await using _ = await startEmbeddingServices((request) =>
       isProbe(request) ? undefined : { body: { data: [{ index: 0, embedding: Array(768).fill(1) }] } },

@@ -17,6 +17,8 @@ export interface SemanticVectorRecord {
 export type SemanticTextRecord = Omit<SemanticVectorRecord, "embedding"> & {
   /** The `itemGuid` that it had under another name. */
   readonly earlierItemGuid?: string;
+  /** Of a message, the `itemGuid` of the paragraph that says the same, and the other way round. */
+  readonly twinItemGuid?: string;
 };
 
 /** A text as it was last embedded. */
