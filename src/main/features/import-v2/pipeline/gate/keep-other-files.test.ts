@@ -335,14 +335,14 @@ it.each([
   ["doesn't know", ["Party"]],
   ["doesn't know", ["Gym"]],
 ])("leaves an invitation in the calendar of another file: the vault %s files, %s", async (what, before) => {
-  writeFiles(folder, { "Home.ics": calendar("Party", "Tea", "Tax"), "Work.ics": calendar(...before) });
+  writeFiles(folder, { "Home.ics": calendar("Party", "Tea", "Tax"), "Work.ics": calendar("Talk", ...before) });
   const { datastoreId } = await importFiles("ics-calendar", ["Home.ics", "Work.ics"]);
   if (what !== "knows") forgetFiles();
-  writeFiles(folder, { "Work.ics": calendar("Party") });
+  writeFiles(folder, { "Work.ics": calendar("Talk", "Party") });
   await importFiles("ics-calendar", ["Work.ics"], datastoreId);
   expect(appointments()).toEqual([
     { calendar: "Home", events: "Party Tea Tax" },
-    { calendar: "Work", events: "Party" },
+    { calendar: "Work", events: "Talk Party" },
   ]);
 });
 
@@ -379,13 +379,29 @@ it.each([
   },
 );
 
+it("takes a calendar for another one when nothing of the earlier one is in it, though its file lies at the same place", async () => {
+  const download = async (text: string, datastoreId?: string) => {
+    writeFiles(folder, { "basic.ics": text });
+    return importFiles("ics-calendar", ["basic.ics"], datastoreId);
+  };
+  const { datastoreId } = await download(calendar("Gym", "Talk", "Trip"));
+  expect((await download(calendar("Party", "Tea", "Tax"), datastoreId)).kept).toEqual(["basic"]);
+  await download(calendar("Party", "Tea"), datastoreId);
+  // Some programs give all events other ids in each file.
+  await download(calendar("Gym", "Talk").replaceAll("UID:", "UID:new-"), datastoreId);
+  const titles = vault.client.db.all<{ content: string }>(
+    "SELECT content FROM block WHERE container > 0 ORDER BY content",
+  );
+  expect(titles.map(({ content }) => content)).toEqual(["Gym", "Party", "Talk", "Tea"]);
+});
+
 it("empties only the calendar whose own file has changed, though another one is called the same", async () => {
   const mine = "mine/calendar.ics";
   const yours = "yours/calendar.ics";
   writeFiles(folder, { [mine]: calendar("Gym", "Talk"), [yours]: calendar() });
   const { datastoreId } = await importFiles("ics-calendar", [mine]);
   const titles = () => Object.keys(entries()).filter((title) => title !== "calendar");
-  for (const events of [[], ["Party", "Tea"], ["Tax"], []]) {
+  for (const events of [[], ["Party", "Tea"], ["Tea", "Tax"], []]) {
     writeFiles(folder, { [yours]: calendar(...events) });
     await importFiles("ics-calendar", [yours], datastoreId);
     expect(titles()).toEqual(["Gym", "Talk", ...events]);

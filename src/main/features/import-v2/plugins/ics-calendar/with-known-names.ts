@@ -3,6 +3,7 @@ import type { EarlierSource } from "../../shared/source-files/earlier-source.ts"
 import { toLikelyName } from "../../shared/source-files/file-matches.ts";
 import type { CalendarEvent } from "./calendar-records.ts";
 import { EventUids, ownUidOf } from "./event-uids.ts";
+import { normalizeIcsText } from "./ics-text.ts";
 
 interface Calendar {
   /** Where its file lies. */
@@ -14,9 +15,8 @@ interface Calendar {
 }
 
 /**
- * When "Work" was downloaded again, its file may be called "Work (1)". It keeps its name in the vault, unless it is another
- * calendar, which has no event in common with that one. Such a one from elsewhere gets a free name, even if its file is
- * called the same.
+ * Each chosen calendar keeps the name that it has in the vault, whatever its file is called by now: "Work (1)" may be "Work",
+ * downloaded again. One that the vault doesn't have gets a free name, even if its file has taken the place of another one.
  */
 export function withKnownNames<Chosen extends Calendar>(
   calendars: readonly Chosen[],
@@ -25,34 +25,75 @@ export function withKnownNames<Chosen extends Calendar>(
 ): Chosen[] {
   const taken = new Set(calendars.map(({ calendarUid }) => calendarUid));
   return calendars.map((calendar) => {
-    const isFromElsewhere = isElsewhere(calendar, knownBlocks, earlierSource);
-    const isKnown = knownBlocks.find(calendar.calendarUid) !== undefined;
-    if (isKnown && !isFromElsewhere) return calendar;
-    const uidAtPlace = findAtPlace(calendar.path, knownBlocks, earlierSource);
-    if (uidAtPlace && !taken.has(uidAtPlace)) {
-      taken.add(uidAtPlace);
-      return { ...calendar, calendarUid: uidAtPlace };
-    }
-    const isNameTaken = isFromElsewhere && isOtherThan(calendar.calendarUid, calendar, knownBlocks);
-    if (isKnown && !isNameTaken) return calendar;
-    const likelyName = toLikelyName(calendar.calendarName);
-    for (const { uid: calendarUid, metadata } of knownBlocks.rootsFrom("")) {
-      const knownName = metadata.original?.calendarName;
-      if (typeof knownName !== "string" || toLikelyName(knownName) !== likelyName) continue;
-      if (taken.has(calendarUid) || !sharesEvent(calendar, calendarUid, knownBlocks)) continue;
-      taken.add(calendarUid);
-      // The shorter one is without the browser's number and the archive's mark.
-      const isShorter = knownName.length < calendar.calendarName.length;
-      return { ...calendar, calendarUid, ...(isShorter && { calendarName: knownName }) };
-    }
-    if (!isNameTaken) return calendar;
-    const calendarUid = findFreeName(
-      calendar.calendarUid,
-      (uid) => taken.has(uid) || !!knownBlocks.find(uid),
-    );
-    taken.add(calendarUid);
-    return { ...calendar, calendarUid };
+    taken.delete(calendar.calendarUid);
+    const isFree = (uid: string) => !taken.has(uid);
+    const known =
+      findAtPlace(calendar, isFree, knownBlocks, earlierSource) ??
+      findNamesake(calendar, isFree, knownBlocks, earlierSource) ??
+      findDownloadedAgain(calendar, isFree, knownBlocks);
+    const isNew = (uid: string) => isFree(uid) && !knownBlocks.find(uid);
+    const named = { ...calendar, ...(known ?? { calendarUid: findFreeName(calendar.calendarUid, isNew) }) };
+    taken.add(named.calendarUid);
+    return named;
   });
+}
+
+type KnownCalendar = Pick<Calendar, "calendarUid"> & Partial<Pick<Calendar, "calendarName">>;
+type IsFree = (uid: string) => boolean;
+
+/** The calendar that this very file was before. */
+function findAtPlace(
+  calendar: Calendar,
+  isFree: IsFree,
+  knownBlocks: KnownBlocks,
+  earlierSource: EarlierSource | undefined,
+): KnownCalendar | undefined {
+  const names = new Set(
+    earlierSource?.files.filter(({ path }) => path === calendar.path).map(({ name }) => name),
+  );
+  if (names.size === 0) return undefined;
+  const { uid } =
+    knownBlocks
+      .rootsFrom("")
+      .findLast(
+        ({ uid, metadata }) =>
+          [metadata.sourceFile ?? []].flat().some((name) => names.has(name)) &&
+          isFree(uid) &&
+          isNewVersionOf(uid, calendar, knownBlocks),
+      ) ?? {};
+  return uid === undefined ? undefined : { calendarUid: uid };
+}
+
+/** The calendar of its name. If the file of that one is known to lie elsewhere, both must have an event in common. */
+function findNamesake(
+  calendar: Calendar,
+  isFree: IsFree,
+  knownBlocks: KnownBlocks,
+  earlierSource: EarlierSource | undefined,
+): KnownCalendar | undefined {
+  const { calendarUid } = calendar;
+  if (!isFree(calendarUid) || !knownBlocks.find(calendarUid)) return undefined;
+  const isSame = isElsewhere(calendar, knownBlocks, earlierSource)
+    ? knownBlocks.countChildren(calendarUid) === 0 || sharesEvent(calendar, calendarUid, knownBlocks)
+    : earlierSource?.isCopy || isNewVersionOf(calendarUid, calendar, knownBlocks);
+  return isSame ? { calendarUid } : undefined;
+}
+
+function findDownloadedAgain(
+  calendar: Calendar,
+  isFree: IsFree,
+  knownBlocks: KnownBlocks,
+): KnownCalendar | undefined {
+  const likelyName = toLikelyName(calendar.calendarName);
+  for (const { uid: calendarUid, metadata } of knownBlocks.rootsFrom("")) {
+    const knownName = metadata.original?.calendarName;
+    if (typeof knownName !== "string" || toLikelyName(knownName) !== likelyName) continue;
+    if (!isFree(calendarUid) || !sharesEvent(calendar, calendarUid, knownBlocks)) continue;
+    // The shorter one is without the browser's number and the archive's mark.
+    const isShorter = knownName.length < calendar.calendarName.length;
+    return { calendarUid, ...(isShorter && { calendarName: knownName }) };
+  }
+  return undefined;
 }
 
 /** Whether the file of the calendar that has its name is known to lie at another place. */
@@ -67,25 +108,20 @@ function isElsewhere(
   return noted.length > 0 && noted.every((file) => file.path !== path);
 }
 
-/** The calendar that this file was before, whatever it holds by now. */
-function findAtPlace(
-  path: string,
-  knownBlocks: KnownBlocks,
-  earlierSource: EarlierSource | undefined,
-): string | undefined {
-  const noted = earlierSource?.files.findLast((file) => file.path === path);
-  if (!noted) return undefined;
-  for (const { uid, metadata } of knownBlocks.rootsFrom("")) {
-    if ([metadata.sourceFile ?? []].flat().includes(noted.name)) return uid;
-  }
-  return undefined;
+/** Some programs give all events other ids in each file. A file without events was emptied. */
+function isNewVersionOf(knownUid: string, calendar: Calendar, knownBlocks: KnownBlocks): boolean {
+  const { events } = calendar;
+  const known = knownBlocks.childrenOf(knownUid);
+  if (known.length === 0 || events.length === 0 || sharesEvent(calendar, knownUid, knownBlocks)) return true;
+  const titles = new Set(
+    known.map(({ uid }) => normalizeIcsText(knownBlocks.metadataOf(uid)?.original?.summary)),
+  );
+  return events.filter(({ summary }) => titles.has(normalizeIcsText(summary))).length >= events.length / 2;
 }
 
-const isOtherThan = (knownUid: string, calendar: Calendar, knownBlocks: KnownBlocks): boolean =>
-  knownBlocks.countChildren(knownUid) > 0 && !sharesEvent(calendar, knownUid, knownBlocks);
-
-function findFreeName(name: string, isTaken: (name: string) => boolean): string {
-  for (let number = 2; ; number++) if (!isTaken(`${name}-${number}`)) return `${name}-${number}`;
+function findFreeName(name: string, isNew: IsFree): string {
+  if (isNew(name)) return name;
+  for (let number = 2; ; number++) if (isNew(`${name}-${number}`)) return `${name}-${number}`;
 }
 
 function sharesEvent({ events, namedAs }: Calendar, knownUid: string, knownBlocks: KnownBlocks): boolean {
