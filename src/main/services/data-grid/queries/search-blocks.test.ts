@@ -22,7 +22,7 @@ beforeEach(() => {
     mtime: 20,
     ctime: 20,
     datastore: 2,
-    ...properties({ place: "Harbour" }),
+    ...properties({ location: "Harbour" }),
   });
   addBlock(4, { content: "The harbour in a draft", datastore: 3 });
 });
@@ -67,9 +67,8 @@ describe("a search", () => {
   });
 
   it("shows the text of an article, not its markup", () => {
-    const metadata = JSON.stringify({ processed_data: { datasource: "readwise-reader" } });
     const content = '<p class="harbour">Ships at <b>noon</b></p>';
-    addBlock(5, { content, metadata, annotations_text: "\uFFFCShips at noon" });
+    addBlock(5, { content, searched_text: "Ships at noon" });
     expect(search({ query: "noon" }).data).toMatchObject([
       { row: { content }, snippet: "Ships at <mark>noon</mark>" },
     ]);
@@ -96,7 +95,7 @@ describe("a search", () => {
       snippet: "Lighthouse",
       snippetColumn: 0,
       matchedColumns: ["property_text"],
-      propertyMatches: [{ key: "place", value: "Harbour" }],
+      propertyMatches: [{ key: "location", value: "Harbour" }],
     });
   });
 

@@ -41,7 +41,8 @@ export function executeFTSSearch(db: QueryConnection, request: FtsSearchRequest)
     isByDatastore: !filters.timeRange,
     inDeletion: findDatastoresInDeletion(db),
     isForPeople: request.isForPeople ?? false,
-    finds: request.finds,
+    ...(request.finds && { finds: request.finds }),
+    countsAll: true,
   };
   const found = findTexts(db, search, columnSorts, pagination);
   const { ranked, totalCount, terms, normalizations } = found;

@@ -3,7 +3,7 @@ import { type AccentedForms, accentedFormsOf, withoutAccents } from "../../../..
 import { anyAccentPatternOf, compose, formsOf, isIndexed } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { quoteFtsText } from "../../../database/queries/quote-fts-text.ts";
-import { readableText } from "../../../database/vault/schema/readable-text.ts";
+import { searchedText } from "../../../database/vault/schema/searched-text.ts";
 import { isAmong } from "../../data-grid/queries/ui-filters.ts";
 import { isStillWanted } from "../../data-grid/reader/interruption.ts";
 import { toExpression } from "./search-plan.ts";
@@ -25,11 +25,19 @@ const MOST_PORTIONS = 5;
 
 /**
  * The same search, with its words as the texts of the vault spell them, whatever accents they have: "munchen" becomes
- * "münchen". Nothing where no text has them. The index takes each accented letter for another one.
+ * "münchen", or either if what was typed is kept. Nothing where no text has them. The index takes each accented letter for
+ * another one.
  */
-export function findOtherAccents(db: QueryConnection, tree: SearchTree): SearchTree | undefined {
+export function findOtherAccents(
+  db: QueryConnection,
+  tree: SearchTree,
+  keepsTyped = false,
+): SearchTree | undefined {
   const finder = new SpellingFinder(db);
-  if (tree.kind === "term" && !isIndexed(tree.text)) return finder.findShortWord(tree.text);
+  if (tree.kind === "term" && !isIndexed(tree.text)) {
+    const spelled = finder.findShortWord(tree.text);
+    return spelled && keepsTyped ? join("any", [spelled, tree]) : spelled;
+  }
   const known = finder.findSpellings(tree);
   if (!known) return undefined;
   const spellings = new Map(listTerms(tree).map((term) => [term, new Set<string>()]));
@@ -39,7 +47,7 @@ export function findOtherAccents(db: QueryConnection, tree: SearchTree): SearchT
   const respell = () =>
     replaceTerms(tree, (term) => {
       const found = Array.from(spellings.get(term.text)!, (text) => ({ kind: "term", text }) as const);
-      return found.length > 0 ? join("any", found) : term;
+      return found.length > 0 ? join("any", keepsTyped ? [...found, term] : found) : term;
     });
 
   let before = Number.MAX_SAFE_INTEGER;
@@ -87,7 +95,7 @@ function readTexts(db: QueryConnection, expression: string, before: number): Sto
     ORDER BY rowid DESC LIMIT ${PORTION}`;
   const ids = db.all(find.compile(db.compose)).map(({ _id }) => _id);
   const read = sql<StoredText>`
-    SELECT _id, ${sql.raw(readableText("block"))} AS content, property_text FROM block
+    SELECT _id, ${sql.raw(searchedText("block"))} AS content, property_text FROM block
     WHERE ${isAmong("block._id", ids)} ORDER BY _id DESC`;
   return db.all(read.compile(db.compose));
 }

@@ -150,6 +150,20 @@ it("puts the newest of equally good texts first, for people", () => {
   expect(find(false)).toEqual([3, 1, 2, 4]);
 });
 
+it("puts the newest first also where more texts are equally good than are ranked for a page", () => {
+  const vault = vaultWith(Array.from({ length: 3000 }, (_, index) => `Honey number ${10_000 + index}`));
+  vault.run("UPDATE block SET ctime = _id");
+  const find = (offset: number) =>
+    findTexts(vault, { query: "honey", scope: undefined, isForPeople: true }, [], { limit: 2, offset })
+      .ranked;
+  expect([0, 998, 1000, 2998].map((offset) => find(offset).map(({ _id }) => _id))).toEqual([
+    [3000, 2999],
+    [2002, 2001],
+    [2000, 1999],
+    [2, 1],
+  ]);
+});
+
 it("keeps the first finds of an entry together, for people", () => {
   const vault = vaultWith([
     "Honey",

@@ -5,25 +5,19 @@ import {
   type FtsNormalization,
   normalizeFtsOperatorQuery,
 } from "../../../database/queries/normalize-fts-operator-query.ts";
-import { allOf } from "../../data-grid/queries/ui-filters.ts";
 import { explainFailure } from "./explain-failure.ts";
-import { areWords, findOtherAccents } from "./find-other-accents.ts";
-import { findInPortions, takesLongToRank } from "./portioned-matches.ts";
-import {
-  type BlockSearch,
-  findMatches,
-  findSortedTexts,
-  type MatchPage,
-  type PageRange,
-} from "./search-matches.ts";
-import { planSearch, toExpression } from "./search-plan.ts";
-import { join, readSearchTree, type SearchTree, wantedTermsOf } from "./search-tree.ts";
+import { findEntries, findNear } from "./find-entries.ts";
+import { findAsSpelled, findFittingPassages, type PassageSearch } from "./find-fitting-passages.ts";
+import { type MatchPage, type PageRange, sortBlocks } from "./search-matches.ts";
+import { readSearchTree, type SearchTree, wantedTermsOf } from "./search-tree.ts";
 
-export interface TextSearch extends Omit<BlockSearch, "expression"> {
+export interface TextSearch extends PassageSearch {
   /** As somebody typed it: words, "phrases", beginnings* and AND, OR, NOT between them. */
   readonly query: string;
   /** Without it, first the passages that hold all words, then what holds them in several passages. */
   readonly finds?: FtsSearchRequest["finds"];
+  /** Whether to count all even if the page is full. Otherwise the count only tells that there are more. */
+  readonly countsAll?: boolean;
 }
 
 export interface FoundTexts extends MatchPage {
@@ -32,9 +26,23 @@ export interface FoundTexts extends MatchPage {
   readonly normalizations: readonly FtsNormalization[];
 }
 
+interface FoundPage extends MatchPage {
+  readonly spelled: SearchTree;
+}
+
+type FindPage = (
+  db: QueryConnection,
+  search: Omit<TextSearch, "query">,
+  typed: SearchTree,
+  sorts: readonly UiSort[],
+  page: PageRange,
+) => FoundPage;
+
+const NO_PAGE: PageRange = { limit: 0, offset: 0 };
+
 /**
- * A page of the blocks whose text or properties hold what was searched for, the best first unless they are sorted. Every
- * search for words ends here, whoever asks.
+ * A page of the blocks that somebody searches for by words, the best first unless they are sorted. Every search for words
+ * ends here, whoever asks.
  */
 export function findTexts(
   db: QueryConnection,
@@ -42,33 +50,60 @@ export function findTexts(
   sorts: readonly UiSort[],
   page: PageRange,
 ): FoundTexts {
-  if (search.finds && search.finds !== "passages") {
-    return { ranked: [], totalCount: 0, terms: [], normalizations: [] };
-  }
   // A zero character would end the expression.
   const { expression, normalizations } = normalizeFtsOperatorQuery(query.replaceAll("\0", " "));
   const typed = readSearchTree(expression);
-  const find = (tree: SearchTree): MatchPage => {
-    const { indexed, condition } = planSearch(db, tree);
-    const scope = allOf([search.scope, condition]);
-    const narrowed = { ...search, scope, isByDatastore: Boolean(search.isByDatastore) && !condition };
-    if (sorts.length > 0) {
-      return indexed
-        ? findMatches(db, { ...narrowed, expression: toExpression(indexed) }, sorts, page)
-        : findSortedTexts(db, narrowed, sorts, page);
-    }
-    return condition || takesLongToRank(db, tree)
-      ? findInPortions(db, { ...narrowed, tree, indexed }, page)
-      : findMatches(db, { ...narrowed, expression: toExpression(tree) }, sorts, page);
-  };
-  const answer = (tree: SearchTree) => ({
-    ...explainFailure("search", () => find(tree)),
-    terms: wantedTermsOf(tree),
-    normalizations,
-  });
-  const found = answer(typed);
-  const isAnswer = !search.isForPeople || (found.totalCount > 0 && areWords(db, typed));
-  const respelled = isAnswer ? undefined : explainFailure("search", () => findOtherAccents(db, typed));
-  if (!respelled) return found;
-  return answer(found.totalCount > 0 ? join("any", [respelled, typed]) : respelled);
+  const find = { passages: findFittingPassages, entries: findOnlyEntries, near: findOnlyNear, all: findAll };
+  const findPage: FindPage = find[search.finds ?? "all"];
+  const { spelled, ...found } = findPage(db, search, typed, sorts, page);
+  return { ...found, terms: wantedTermsOf(spelled), normalizations };
 }
+
+/** First the passages, then the entries, unless they are sorted among each other. */
+const findAll: FindPage = (db, search, typed, sorts, page) => {
+  const passages = findFittingPassages(db, search, typed, sorts, page);
+  const { ranked, totalCount, isEstimated, spelled } = passages;
+  const isFull = page.offset + page.limit < totalCount;
+  if (isEstimated || (isFull && sorts.length === 0 && !search.countsAll)) return passages;
+  const entries = findEntries(db, search, typed, passages);
+  if (entries.ids.length === 0) return passages;
+  if (sorts.length > 0) {
+    const all = { ...search, others: entries.ids };
+    return { ...findAsSpelled(db, all, spelled, sorts, page), spelled: entries.spelled };
+  }
+  const start = Math.max(page.offset - totalCount, 0);
+  const others = entries.ids.slice(start, start + page.limit - ranked.length);
+  return {
+    ranked: [...ranked, ...others.map(withoutRank)],
+    totalCount: totalCount + entries.ids.length,
+    spelled: entries.spelled,
+  };
+};
+
+const findOnlyEntries: FindPage = (db, search, typed, sorts, page) => {
+  const passages = findFittingPassages(db, search, typed, [], NO_PAGE);
+  return takePage(db, findEntries(db, search, typed, passages), sorts, page);
+};
+
+/** Nothing where something holds all words. */
+const findOnlyNear: FindPage = (db, search, typed, sorts, page) => {
+  const { totalCount } = findAll(db, search, typed, [], NO_PAGE);
+  const near = totalCount > 0 ? { ids: [], spelled: typed } : findNear(db, search, typed);
+  return takePage(db, near, sorts, page);
+};
+
+function takePage(
+  db: QueryConnection,
+  { ids, spelled }: { readonly ids: readonly number[]; readonly spelled: SearchTree },
+  sorts: readonly UiSort[],
+  page: PageRange,
+): FoundPage {
+  const wanted =
+    sorts.length > 0
+      ? explainFailure("search", () => sortBlocks(db, ids, sorts, page))
+      : ids.slice(page.offset, page.offset + page.limit);
+  return { ranked: wanted.map(withoutRank), totalCount: ids.length, spelled };
+}
+
+/** What is found in several passages can't be compared by rank, and comes behind all others. */
+const withoutRank = (_id: number) => ({ _id, rank: 0 });

@@ -1,5 +1,6 @@
-import { sql } from "kysely";
+import { type RawBuilder, sql } from "kysely";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { ownTime } from "../../../database/vault/schema/own-time.ts";
 import { isAmong } from "../../data-grid/queries/ui-filters.ts";
 import { createEntryFinder } from "./find-entry.ts";
 import type { RankedBlock } from "./text-ranking.ts";
@@ -9,37 +10,38 @@ const NOTICED_RATIO = 1.1;
 /** A list shows no more of an entry at first. */
 const KEPT_TOGETHER = 3;
 
-/**
- * Of neighbours that are about equally good, the newest comes first. Behind the best find of an entry stand its next ones:
- * titles are short and rank above the texts below them.
- */
-export function orderForPeople(db: QueryConnection, ranked: readonly RankedBlock[]): RankedBlock[] {
-  return ranked.length < 2 ? [...ranked] : keepEntriesTogether(db, putNewestFirst(db, ranked));
+/** For SQL: in which step of about equally good matches one stands, from the best on. */
+export const stepOf = (rank: RawBuilder<unknown>, best: RawBuilder<unknown>): RawBuilder<number> =>
+  sql`floor(log(${sql.lit(NOTICED_RATIO)}, ${best} / ${rank}))`;
+
+/** For SQL: the lowest rank of the step in which one stands. */
+export const endOfStep = (rank: RawBuilder<unknown>, best: RawBuilder<unknown>): RawBuilder<number> =>
+  sql`${best} / pow(${sql.lit(NOTICED_RATIO)}, 1 + ${stepOf(rank, best)})`;
+
+/** Of those that are about equally good, the newest comes first. */
+export function putNewestFirst(db: QueryConnection, ranked: readonly RankedBlock[]): RankedBlock[] {
+  const best = ranked.reduce((lowest, { rank }) => Math.min(lowest, rank), 0);
+  const query = sql<{ _id: number; time: number }>`
+    SELECT _id, ${sql.raw(ownTime("block"))} AS time FROM block INDEXED BY idx_block_id_ctime
+    WHERE ${isAmong(
+      "block._id",
+      ranked.map(({ _id }) => _id),
+    )}`;
+  const times = new Map(db.all(query.compile(db.compose)).map(({ _id, time }) => [_id, time]));
+  return ranked
+    .map((block) => ({
+      block,
+      step: Math.floor(Math.log(best / block.rank) / Math.log(NOTICED_RATIO)),
+      time: times.get(block._id) ?? 0,
+    }))
+    .toSorted(
+      (one, other) => one.step - other.step || other.time - one.time || one.block.rank - other.block.rank,
+    )
+    .map(({ block }) => block);
 }
 
-function putNewestFirst(db: QueryConnection, ranked: readonly RankedBlock[]): RankedBlock[] {
-  const ids = ranked.map(({ _id }) => _id);
-  const query = sql<{ _id: number; ctime: number }>`
-    SELECT _id, ctime FROM block WHERE ${isAmong("block._id", ids)}`;
-  const times = new Map(db.all(query.compile(db.compose)).map(({ _id, ctime }) => [_id, ctime]));
-  const timeOf = ({ _id }: RankedBlock) => times.get(_id) ?? 0;
-  return groupEquals(ranked).flatMap((equals) =>
-    equals.toSorted((one, other) => timeOf(other) - timeOf(one) || one.rank - other.rank),
-  );
-}
-
-function groupEquals(ranked: readonly RankedBlock[]): RankedBlock[][] {
-  const groups: RankedBlock[][] = [];
-  for (const block of ranked) {
-    const group = groups.at(-1);
-    const isEqual = group && group[0]!.rank <= block.rank && group[0]!.rank >= block.rank * NOTICED_RATIO;
-    if (isEqual) group.push(block);
-    else groups.push([block]);
-  }
-  return groups;
-}
-
-function keepEntriesTogether(db: QueryConnection, ranked: readonly RankedBlock[]): RankedBlock[] {
+/** Behind the best find of an entry stand its next ones: titles are short and rank above the texts below them. */
+export function keepEntriesTogether(db: QueryConnection, ranked: readonly RankedBlock[]): RankedBlock[] {
   const findEntry = createEntryFinder(db);
   const entries = Map.groupBy(ranked, ({ _id }) => findEntry(_id));
   const firsts = new Map([...entries.values()].map((finds) => [finds[0]!, finds.slice(0, KEPT_TOGETHER)]));

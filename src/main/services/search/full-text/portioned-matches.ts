@@ -1,14 +1,14 @@
 import { type RawBuilder, sql } from "kysely";
-import { formsOf, isIndexed } from "../../../../../shared/search/search-term.ts";
+import { isIndexed } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readSummary } from "../../data-grid/queries/read-summary.ts";
 import { allOf, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
 import { isFindable } from "./is-findable.ts";
-import { orderForPeople } from "./order-for-people.ts";
+import { keepEntriesTogether, putNewestFirst } from "./order-for-people.ts";
 import { type BlockSearch, isInScope, type MatchPage, type PageRange } from "./search-matches.ts";
 import { toExpression } from "./search-plan.ts";
 import { listWords, type SearchTree, wantedTermsOf } from "./search-tree.ts";
-import { findRarestPieces, type Piece } from "./term-pieces.ts";
+import { findRarestPiece, type Piece } from "./term-pieces.ts";
 import { countInTexts, type RankedBlock, rankCounted, readTotals } from "./text-ranking.ts";
 
 /** So many texts are read and ranked within a few hundredths of a second. */
@@ -67,6 +67,7 @@ export function findInPortions(
   return {
     ranked: ranked.slice(offset, offset + limit),
     totalCount: isComplete ? ranked.length : Math.max(ranked.length + 1, estimate()),
+    isEstimated: !isComplete,
   };
 }
 
@@ -109,7 +110,10 @@ class RankedMatches {
       this.#required.every((index) => counts[index]),
     );
     const ranked = rankCounted(this.#db, found, this.#frequencies);
-    for (const match of this.#isForPeople ? orderForPeople(this.#db, ranked) : ranked) {
+    const ordered = this.#isForPeople
+      ? keepEntriesTogether(this.#db, putNewestFirst(this.#db, ranked))
+      : ranked;
+    for (const match of ordered) {
       this.ranked.push(match);
     }
   }
@@ -131,16 +135,6 @@ function estimateFinds(
     densities.push(oldest.length / oldest.at(-1)!._id);
   }
   return (end * densities.reduce((sum, density) => sum + density, 0)) / densities.length;
-}
-
-/** Where an accent may be stored in two ways, a piece of either. */
-function findRarestPiece(db: QueryConnection, term: string): Piece {
-  const pieces = formsOf(term).map((form) => findRarestPieces(db, form, 1)[0]!);
-  if (pieces.length === 1) return pieces[0]!;
-  return {
-    expression: `(${pieces.map(({ expression }) => expression).join(" OR ")})`,
-    frequency: pieces.reduce((sum, { frequency }) => sum + frequency, 0),
-  };
 }
 
 /** The rarest first: it tells the index where to look for the others. */

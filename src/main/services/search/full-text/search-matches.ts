@@ -1,11 +1,13 @@
-import { sql } from "kysely";
+import { type RawBuilder, sql } from "kysely";
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { ownTime } from "../../../database/vault/schema/own-time.ts";
 import { countRows } from "../../data-grid/queries/count-rows.ts";
 import { readSummary } from "../../data-grid/queries/read-summary.ts";
 import { selectBlockIds } from "../../data-grid/queries/select-block-ids.ts";
 import {
   allOf,
+  anyOf,
   isAmong,
   type MaybeCondition,
   type SqlCondition,
@@ -13,7 +15,7 @@ import {
 import { isStillWanted } from "../../data-grid/reader/interruption.ts";
 import { explainFailure } from "./explain-failure.ts";
 import { isFindable } from "./is-findable.ts";
-import { orderForPeople } from "./order-for-people.ts";
+import { endOfStep, keepEntriesTogether, putNewestFirst, stepOf } from "./order-for-people.ts";
 import { findRarePhrase, rankPhrase } from "./phrase-matches.ts";
 import type { RankedBlock } from "./text-ranking.ts";
 
@@ -31,11 +33,15 @@ export interface BlockSearch {
    * to read them. Assistants get exactly what they ask for.
    */
   readonly isForPeople?: boolean;
+  /** Blocks that were found in another way, to be sorted among the matches. */
+  readonly others?: readonly number[];
 }
 
 export interface MatchPage {
   readonly ranked: readonly RankedBlock[];
   readonly totalCount: number;
+  /** Whether nobody has counted them. */
+  readonly isEstimated?: boolean;
 }
 
 interface FoundBlock {
@@ -63,22 +69,41 @@ export function findMatches(
   const rare = explainFailure("search", () => findRarePhrase(db, search));
   if (sorts.length > 0) return findSorted(db, search, rare, sorts, page);
   if (!rare) return explainFailure("search", () => findBest(db, search, page));
-  return { ranked: takePage(db, search, rare, page), totalCount: rare.length };
+  const best = search.isForPeople ? putNewestFirst(db, rare) : rare;
+  return { ranked: takePage(db, search, best, page), totalCount: rare.length };
 }
 
 function findBest(db: QueryConnection, search: BlockSearch, { limit, offset }: PageRange): MatchPage {
   const end = offset + limit;
   const count = end <= FIRST_MATCHES ? FIRST_MATCHES : Math.ceil(end / MANY_MATCHES) * MANY_MATCHES;
+  const select = search.isForPeople ? selectNewestOfBest : selectBest;
   // Ranked and counted in one pass.
   const query = sql<RankedBlock & { totalCount: number }>`
     WITH matches AS MATERIALIZED (
       SELECT fts_block.rowid AS _id, fts_block.rank FROM fts_block WHERE ${isMatch(search)} AND ${isInScope(search)})
-    SELECT *, (SELECT count(*) FROM matches) AS totalCount FROM matches ORDER BY rank, _id LIMIT ${count}`;
+    ${select(count)}`;
   const best = readSummary(db, query.compile(db.compose));
   return { ranked: takePage(db, search, best, { limit, offset }), totalCount: best[0]?.totalCount ?? 0 };
 }
 
-/** Each thousand is ordered for itself, so that later pages leave the earlier ones as they were. */
+const MATCH = sql`matches._id, matches.rank, (SELECT count(*) FROM matches) AS totalCount`;
+
+const selectBest = (count: number): RawBuilder<unknown> =>
+  sql`SELECT ${MATCH} FROM matches ORDER BY rank, _id LIMIT ${count}`;
+
+/** Only those that are good enough are worth a look at their times, with all that are equal to the last of them. */
+function selectNewestOfBest(count: number): RawBuilder<unknown> {
+  const best = sql.ref("edges.best");
+  const rank = sql.ref("matches.rank");
+  return sql`
+    SELECT ${MATCH} FROM (
+        SELECT min(rank) AS best, max(rank) AS last FROM (SELECT rank FROM matches ORDER BY rank LIMIT ${count})) AS edges
+      CROSS JOIN matches CROSS JOIN block INDEXED BY idx_block_id_ctime ON block._id = matches._id
+    WHERE ${rank} <= ${endOfStep(sql.ref("edges.last"), best)}
+    ORDER BY ${stepOf(rank, best)}, ${sql.raw(ownTime("block"))} DESC, ${rank}, matches._id LIMIT ${count}`;
+}
+
+/** Entries are kept together within each thousand, so that later pages leave the earlier ones as they were. */
 function takePage(
   db: QueryConnection,
   { isForPeople }: BlockSearch,
@@ -90,7 +115,7 @@ function takePage(
   const first = offset - (offset % FIRST_MATCHES);
   const ordered: RankedBlock[] = [];
   for (let start = first; start < Math.min(end, best.length); start += FIRST_MATCHES) {
-    ordered.push(...orderForPeople(db, best.slice(start, start + FIRST_MATCHES)));
+    ordered.push(...keepEntriesTogether(db, best.slice(start, start + FIRST_MATCHES)));
   }
   return ordered.slice(offset - first, end - first);
 }
@@ -105,13 +130,15 @@ function findSorted(
 ): MatchPage {
   const few = rare ? undefined : explainFailure("search", () => findFew(db, search));
   const all = rare ?? few?.filter(({ passes }) => passes);
-  const { matchCount, totalCount } = all
+  const counts = all
     ? { matchCount: few?.length ?? all.length, totalCount: all.length }
     : explainFailure("count", () => countMatches(db, search));
+  const totalCount = counts.totalCount + (search.others?.length ?? 0);
   const ranked = explainFailure("search", () => {
     const ids = selectSorted(db, search, all, totalCount, sorts, page);
-    const ranks = new Map((rare ?? rank(db, search, ids, matchCount)).map((match) => [match._id, match]));
-    return ids.flatMap((id) => ranks.get(id) ?? []);
+    const matches = rare ?? rank(db, search, ids, counts.matchCount);
+    const ranks = new Map(matches.map((match) => [match._id, match.rank]));
+    return ids.map((_id) => ({ _id, rank: ranks.get(_id) ?? 0 }));
   });
   return { ranked, totalCount };
 }
@@ -123,11 +150,27 @@ export function findSortedTexts(
   sorts: readonly UiSort[],
   page: PageRange,
 ): MatchPage {
-  const condition = allOf([search.scope, isFindable(search)]);
+  const condition = orAmong(search.others, allOf([search.scope, isFindable(search)]));
   const totalCount = countRows(db, "block", condition);
   const blocks = { condition, search: condition, isList: false, index: undefined, orderedBy: [] };
   const ids = selectBlockIds(db, blocks, totalCount, sorts, { ...page, start: undefined });
   return { ranked: ids.map((_id) => ({ _id, rank: 0 })), totalCount };
+}
+
+function orAmong(ids: readonly number[] = [], condition: MaybeCondition): MaybeCondition {
+  return ids.length > 0 ? anyOf([condition, isAmong("block._id", ids)]) : condition;
+}
+
+/** A page of some blocks. */
+export function sortBlocks(
+  db: QueryConnection,
+  ids: readonly number[],
+  sorts: readonly UiSort[],
+  page: PageRange,
+): number[] {
+  const condition = isAmong("block._id", ids);
+  const blocks = { condition, search: condition, isList: true, index: undefined, orderedBy: [] };
+  return selectBlockIds(db, blocks, ids.length, sorts, { ...page, start: undefined });
 }
 
 /** What the index finds, unless it is much, and whether it passes the scope. */
@@ -157,8 +200,8 @@ function selectSorted(
 ): number[] {
   const isFound = sql<never>`block._id IN (SELECT rowid FROM fts_block WHERE ${isWantedMatch(db, search)})`;
   const condition = all
-    ? isAmong("block._id", idsOf(all))
-    : allOf([isFound, search.scope, isFindable(search)]);
+    ? isAmong("block._id", [...idsOf(all), ...(search.others ?? [])])
+    : orAmong(search.others, allOf([isFound, search.scope, isFindable(search)]));
   const blocks = { condition, search: condition, isList: true, index: undefined, orderedBy: [] };
   return selectBlockIds(db, blocks, totalCount, sorts, { ...page, start: undefined });
 }

@@ -4,7 +4,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { quoteFtsText } from "../../../database/queries/quote-fts-text.ts";
 import { allOf, anyOf, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
 import type { SearchTree } from "./search-tree.ts";
-import { holdsShortTerm } from "./short-term-condition.ts";
+import { holdsTerm } from "./term-condition.ts";
 
 /** How to find what a search looks for. */
 export interface SearchPlan {
@@ -70,7 +70,7 @@ function buildCondition(db: QueryConnection, tree: SearchTree): MaybeCondition {
   }
   switch (tree.kind) {
     case "term":
-      return holdsShortTerm(db, tree.text);
+      return holdsTerm(db, tree.text);
     case "without":
       return allOf([buildCondition(db, tree.wanted), sql`NOT ${buildCondition(db, tree.unwanted)}`]);
     case "all":

@@ -91,6 +91,13 @@ export function listWords(tree: SearchTree | undefined): string[] {
   return isList ? wantedTermsOf(tree) : [];
 }
 
+/** Each of several words, or how it may be spelled. None where the search is more than a list of words. */
+export function listSpelledWords(tree: SearchTree): readonly SearchTree[] {
+  const isWord = (part: SearchTree) =>
+    part.kind === "term" || (part.kind === "any" && part.parts.every(({ kind }) => kind === "term"));
+  return tree.kind === "all" && tree.parts.every(isWord) ? tree.parts : [];
+}
+
 export function join(kind: "all" | "any", parts: readonly SearchTree[]): SearchTree {
   const flat = parts.flatMap((part) => (part.kind === kind ? part.parts : [part]));
   // A pasted text repeats its words, and each would be looked up as often.

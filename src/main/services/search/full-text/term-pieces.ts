@@ -1,3 +1,4 @@
+import { formsOf } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { quoteFtsText } from "../../../database/queries/quote-fts-text.ts";
 import { readTotals } from "./text-ranking.ts";
@@ -39,4 +40,14 @@ export function findRarestPieces(db: QueryConnection, text: string, count: numbe
     })
     .toSorted((one, other) => one.frequency - other.frequency)
     .slice(0, count);
+}
+
+/** Where an accent may be stored in two ways, a piece of either. */
+export function findRarestPiece(db: QueryConnection, term: string): Piece {
+  const pieces = formsOf(term).map((form) => findRarestPieces(db, form, 1)[0]!);
+  if (pieces.length === 1) return pieces[0]!;
+  return {
+    expression: `(${pieces.map(({ expression }) => expression).join(" OR ")})`,
+    frequency: pieces.reduce((sum, { frequency }) => sum + frequency, 0),
+  };
 }

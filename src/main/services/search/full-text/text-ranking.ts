@@ -1,7 +1,7 @@
 import { sql } from "kysely";
 import { compose, patternOf } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { readableText } from "../../../database/vault/schema/readable-text.ts";
+import { searchedText } from "../../../database/vault/schema/searched-text.ts";
 import { isAmong, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
 
 export interface RankedBlock {
@@ -38,7 +38,7 @@ export function countInTexts(
   scope?: MaybeCondition,
 ): CountedText[] {
   const query = sql<StoredText>`
-    SELECT block._id, ${sql.raw(readableText("block"))} AS content, property_text, sz AS sizes, ${scope ?? sql`1`} AS isInScope
+    SELECT block._id, ${sql.raw(searchedText("block"))} AS content, property_text, sz AS sizes, ${scope ?? sql`1`} AS isInScope
     FROM block JOIN fts_block_docsize ON fts_block_docsize.id = block._id
     WHERE ${isAmong("block._id", ids)}`;
   const { sql: statement, parameters } = query.compile(db.compose);

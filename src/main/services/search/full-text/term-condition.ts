@@ -2,18 +2,18 @@ import type Database from "better-sqlite3";
 import { type RawBuilder, sql } from "kysely";
 import { compose, formsOf, isWholeWord, patternOf } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { readableText } from "../../../database/vault/schema/readable-text.ts";
+import { searchedText } from "../../../database/vault/schema/searched-text.ts";
 import { allOf, anyOf, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
 import { isStillWanted } from "../../data-grid/reader/interruption.ts";
 
-const TEXTS = [sql.raw(readableText("block")), sql.ref("block.property_text")];
+const TEXTS = [sql.raw(searchedText("block")), sql.ref("block.property_text")];
 
 const prepared = new WeakSet<Database.Database>();
 const patterns = new Map<string, RegExp>();
 const MAX_PATTERNS = 100;
 
-/** Whether a block of `block` holds a term that is too short for the index. */
-export function holdsShortTerm({ raw }: QueryConnection, term: string): MaybeCondition {
+/** Whether a block of `block` holds a term, which its texts tell. The index finds most terms quicker, but no short ones. */
+export function holdsTerm({ raw }: QueryConnection, term: string): MaybeCondition {
   if (isWholeWord(term)) addWordFunction(raw);
   const isHeld = TEXTS.map((text) => {
     const contains = containsAny(text, term);

@@ -1,0 +1,166 @@
+import { sql } from "kysely";
+import { isIndexed } from "../../../../../shared/search/search-term.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { ownTime } from "../../../database/vault/schema/own-time.ts";
+import { readSummary } from "../../data-grid/queries/read-summary.ts";
+import { allOf, anyOf, isAmong } from "../../data-grid/queries/ui-filters.ts";
+import { isStillWanted } from "../../data-grid/reader/interruption.ts";
+import { type ClosestPassages, findClosestPassages, type WordsInPassage } from "./closest-passages.ts";
+import type { PassageSearch } from "./find-fitting-passages.ts";
+import { isFindable } from "./is-findable.ts";
+import { toExpression } from "./search-plan.ts";
+import { type SearchTree, wantedTermsOf } from "./search-tree.ts";
+import { holdsTerm } from "./term-condition.ts";
+import { findRarestPiece } from "./term-pieces.ts";
+import { readTotals } from "./text-ranking.ts";
+
+interface PlacedBlock {
+  readonly _id: number;
+  readonly entry: number;
+}
+
+interface VisiblePassage extends PlacedBlock {
+  readonly time: number;
+}
+
+const HOUR_MS = 60 * 60 * 1000;
+const DAY_MS = 24 * HOUR_MS;
+/** Passages that are less apart belong together equally well. */
+const CLOSENESS_MS = [HOUR_MS, DAY_MS, 7 * DAY_MS, 30 * DAY_MS, 365 * DAY_MS];
+/** To look at a text takes as long as to read so many finds of the index. */
+const FINDS_PER_TEXT = 10;
+const TEXTS_PER_ENTRY = 5;
+const MOST_NEAR_WORDS = 5;
+const MANY_NEAR_ENTRIES = 10_000;
+
+/**
+ * The entries that hold all words, but not in a single passage: those first whose passages are closest to each other in
+ * time, then the newest. Each is given as the passages that hold its words. A word may be one of several spellings.
+ */
+export function findEntryMatches(
+  db: QueryConnection,
+  search: PassageSearch,
+  words: readonly SearchTree[],
+): number[] {
+  const lists: (readonly PlacedBlock[])[] = [];
+  let entries: Set<number> | undefined;
+  for (const { word, frequency } of putRarestFirst(db, words)) {
+    const found = findHolders(db, word, frequency, entries);
+    entries = new Set(found.map(({ entry }) => entry));
+    if (entries.size === 0) return [];
+    lists.push(found);
+  }
+  const all = allBitsOf(lists.length);
+  const found = readHeldWords(db, search, lists, entries!).flatMap((passages) => {
+    const isFoundAlready = passages.some((passage) => passage.words === all);
+    return (isFoundAlready ? undefined : findClosestPassages(passages, all)) ?? [];
+  });
+  return found.toSorted(compareCloseness).flatMap(listIds);
+}
+
+/** The passages of the entries that hold most of the rarest words. */
+export function findNearMatches(
+  db: QueryConnection,
+  search: PassageSearch,
+  words: readonly SearchTree[],
+): number[] {
+  const lists: (readonly PlacedBlock[])[] = [];
+  const entries = new Set<number>();
+  for (const { word, frequency } of putRarestFirst(db, words)) {
+    // What is common only tells which of the others are better.
+    const found = findHolders(db, word, frequency, entries.size > MANY_NEAR_ENTRIES ? entries : undefined);
+    if (found.length === 0) continue;
+    for (const { entry } of found) entries.add(entry);
+    if (lists.push(found) === MOST_NEAR_WORDS) break;
+  }
+  const rarities = lists.map(({ length }) => Math.log(1 + readTotals(db).rowCount / length));
+  const found = readHeldWords(db, search, lists, entries).flatMap((passages) => {
+    const held = passages.reduce((bits, passage) => bits | passage.words, 0);
+    const worth = rarities.reduce((sum, rarity, index) => sum + (held & (1 << index) ? rarity : 0), 0);
+    return { ...findClosestPassages(passages, held)!, worth };
+  });
+  const most = found.reduce((best, { worth }) => Math.max(best, worth), 0);
+  return found
+    .filter(({ worth }) => worth > most / 2)
+    .toSorted((one, other) => other.worth - one.worth || compareCloseness(one, other))
+    .flatMap(listIds);
+}
+
+const allBitsOf = (count: number): number => (2 ** count - 1) | 0;
+
+function putRarestFirst(db: QueryConnection, words: readonly SearchTree[]) {
+  const frequencyOf = (term: string) =>
+    isIndexed(term) ? findRarestPiece(db, term).frequency : Number.POSITIVE_INFINITY;
+  return words
+    .map((word) => ({
+      word,
+      frequency: wantedTermsOf(word).reduce((sum, term) => sum + frequencyOf(term), 0),
+    }))
+    .toSorted((one, other) => (one.frequency < other.frequency ? -1 : 1));
+}
+
+/** The blocks with this word, in some entries or all. */
+function findHolders(
+  db: QueryConnection,
+  word: SearchTree,
+  frequency: number,
+  entries: ReadonlySet<number> | undefined,
+): readonly PlacedBlock[] {
+  const isWithin = entries && isAmong("held.entry", [...entries]);
+  const textCount = entries ? entries.size * TEXTS_PER_ENTRY : Number.MAX_SAFE_INTEGER;
+  const isListed = frequency < textCount * FINDS_PER_TEXT;
+  const query = isListed
+    ? sql<PlacedBlock>`
+      SELECT held.block AS _id, held.entry FROM fts_block CROSS JOIN block_entry AS held ON held.block = fts_block.rowid
+      WHERE ${allOf([sql`fts_block MATCH ${toExpression(word)}`, isStillWanted(db.raw, "fts_block.rowid"), isWithin])}`
+    : sql<PlacedBlock>`
+      SELECT held.block AS _id, held.entry FROM block_entry AS held CROSS JOIN block ON block._id = held.block
+      WHERE ${allOf([isWithin, anyOf(wantedTermsOf(word).map((term) => holdsTerm(db, term)))])}`;
+  return readSummary(db, query.compile(db.compose));
+}
+
+/** What the reader may see of the entries, with the words that each passage holds. */
+function readHeldWords(
+  db: QueryConnection,
+  search: PassageSearch,
+  lists: readonly (readonly PlacedBlock[])[],
+  entries: ReadonlySet<number>,
+): WordsInPassage[][] {
+  const held = new Map<number, number>();
+  for (const [index, list] of lists.entries()) {
+    for (const { _id, entry } of list) {
+      if (entries.has(entry)) held.set(_id, (held.get(_id) ?? 0) | (1 << index));
+    }
+  }
+  const passages = new Map<number, WordsInPassage[]>();
+  for (const { _id, entry, time } of readVisible(db, search, [...held.keys()])) {
+    const passage = { _id, time, words: held.get(_id)! };
+    const known = passages.get(entry);
+    if (known) known.push(passage);
+    else passages.set(entry, [passage]);
+  }
+  return [...passages.values()];
+}
+
+function readVisible(
+  db: QueryConnection,
+  search: PassageSearch,
+  ids: readonly number[],
+): readonly VisiblePassage[] {
+  const isVisible = allOf([search.scope, isFindable(search)]);
+  const query = sql<VisiblePassage>`
+    SELECT block._id, held.entry, ${sql.raw(ownTime("block"))} AS time
+    FROM json_each(${JSON.stringify(ids)}) AS wanted
+      CROSS JOIN block_entry AS held ON held.block = wanted.value CROSS JOIN block ON block._id = wanted.value
+    WHERE ${isVisible}`;
+  return readSummary(db, query.compile(db.compose));
+}
+
+function compareCloseness(one: ClosestPassages, other: ClosestPassages): number {
+  return distanceOf(one) - distanceOf(other) || other.latest - one.latest;
+}
+
+const distanceOf = ({ spreadMs }: ClosestPassages): number =>
+  CLOSENESS_MS.filter((step) => spreadMs >= step).length;
+
+const listIds = ({ passages }: ClosestPassages): number[] => passages.map(({ _id }) => _id);

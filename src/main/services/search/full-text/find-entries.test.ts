@@ -1,0 +1,138 @@
+import { describe, expect, it } from "vitest";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
+import { findTexts, type TextSearch } from "./find-texts.ts";
+
+const PAGE = { limit: 100, offset: 0 };
+const JUNE = Date.UTC(2024, 5, 1);
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+interface Passage {
+  readonly text: string;
+  readonly time?: number;
+  readonly datastore?: number;
+}
+
+function createVault(): QueryConnection {
+  const vault = tempVault();
+  addRow(vault, "datasource", { _id: 1 });
+  for (const _id of [1, 2]) addRow(vault, "datastore", { _id, datasource: 1 });
+  return vault;
+}
+
+/** Adds a mail, chat or note with its passages below it. */
+function addEntry(
+  vault: QueryConnection,
+  title: string,
+  passages: readonly (string | Passage)[],
+  time = JUNE,
+): void {
+  const add = (values: object) =>
+    addRow(vault, "block", { datastore: 1, ctime: time, container: null, metadata: null, ...values });
+  const entry = add({ content: title, is_entry: 1 });
+  for (const passage of passages) {
+    const {
+      text,
+      time: ownTime = 0,
+      datastore = 1,
+    } = typeof passage === "string" ? { text: passage } : passage;
+    add({ content: text, ctime: ownTime, container: entry, datastore });
+  }
+}
+
+function find(
+  vault: QueryConnection,
+  query: string,
+  search: Partial<TextSearch> = {},
+  page = PAGE,
+): string[] {
+  const { ranked } = findTexts(vault, { query, scope: undefined, ...search }, [], page);
+  return ranked.map(
+    ({ _id }) => vault.get<{ content: string }>("SELECT content FROM block WHERE _id = ?", _id)!.content,
+  );
+}
+
+describe("a search for words that stand in several passages", () => {
+  it.each([
+    ["lisbon door code", ["The door code is 4711", "Lisbon flat"]],
+    ['lisbon "door code"', ["The door code is 4711", "Lisbon flat"]],
+    ["lisbon 4711 hi", ["Lisbon flat", "Hi Ada", "The door code is 4711"]],
+    ["lisbon OR 4711 NOT door", ["Lisbon flat"]],
+    ["lisbon NOT door", ["Lisbon flat"]],
+    ["lisbon door AND nowhere", []],
+    ['"code door" lisbon', []],
+  ])("finds %s", (query, texts) => {
+    const vault = createVault();
+    addEntry(vault, "Lisbon flat", ["Hi Ada", "See you there", "The door code is 4711"]);
+    addEntry(vault, "Madrid", ["The door is open", "Its code is unknown"]);
+    expect(find(vault, query).toSorted()).toEqual(texts.toSorted());
+  });
+
+  it("puts passages with all words first, then what was written closest together, then the newest", () => {
+    const vault = createVault();
+    const later = (days: number) => JUNE + days * DAY_MS;
+    addEntry(
+      vault,
+      "Chat",
+      [
+        { text: "Honey", time: JUNE },
+        { text: "Milk", time: later(900) },
+      ],
+      later(900),
+    );
+    addEntry(vault, "Honey, old", ["Milk, old"], later(1));
+    addEntry(vault, "Honey, new", ["Milk, new"], later(2));
+    addEntry(vault, "Letter", ["Milk and honey"], later(-900));
+    expect(find(vault, "honey milk")).toEqual([
+      "Milk and honey",
+      "Honey, new",
+      "Milk, new",
+      "Honey, old",
+      "Milk, old",
+      "Honey",
+      "Milk",
+    ]);
+  });
+
+  it("counts and pages through passages and entries as one list, also where they are sorted", () => {
+    const vault = createVault();
+    for (let index = 0; index < 5; index += 1) {
+      addEntry(vault, `Honey ${index}`, [`Milk ${index}`, "Bread"], JUNE + index);
+      addEntry(vault, `Milk and honey ${index}`, ["Bread"], JUNE + index);
+    }
+    const search = { query: "honey milk", scope: undefined, countsAll: true };
+    for (const sorts of [[], [{ field: "createdTime", direction: "desc" }] as const]) {
+      const pages = [0, 4, 8, 12, 16].map((offset) => findTexts(vault, search, sorts, { limit: 4, offset }));
+      expect(pages.map(({ totalCount }) => totalCount)).toEqual([15, 15, 15, 15, 15]);
+      const ids = pages.flatMap(({ ranked }) => ranked.map(({ _id }) => _id));
+      expect([ids.length, new Set(ids).size]).toEqual([15, 15]);
+    }
+    const parts = (["passages", "entries"] as const).flatMap((finds) => find(vault, "honey milk", { finds }));
+    expect(parts).toEqual(find(vault, "honey milk"));
+  });
+
+  it("takes no notice of what the reader may not see", () => {
+    const vault = createVault();
+    addEntry(vault, "Lisbon", [{ text: "Door", datastore: 2 }]);
+    addEntry(vault, "Lisbon again", ["Door", { text: "Lisbon door", datastore: 2 }]);
+    expect(find(vault, "lisbon door", { inDeletion: [2] })).toEqual(["Lisbon again", "Door"]);
+  });
+
+  it("takes other accents as well, for people", () => {
+    const vault = createVault();
+    addEntry(vault, "München", ["Der Code für die Tür"]);
+    expect(find(vault, "munchen tur", { isForPeople: true })).toEqual(["München", "Der Code für die Tür"]);
+    expect(find(vault, "munchen tur")).toEqual([]);
+  });
+});
+
+it("tells what has most of the rarest words, but only where nothing holds all", () => {
+  const vault = createVault();
+  for (let index = 0; index < 20; index += 1)
+    addEntry(vault, `A note on the sunday ${index}`, ["Nothing else"]);
+  addEntry(vault, "Piano recital", ["When: Sunday"]);
+  const findNear = (query: string) => find(vault, query, { finds: "near" });
+  expect(findNear("piano sunday saxophone")).toEqual(["Piano recital", "When: Sunday"]);
+  expect(findNear("piano sunday")).toEqual([]);
+  expect(findNear("piano NOT sunday")).toEqual([]);
+});

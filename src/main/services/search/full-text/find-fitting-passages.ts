@@ -1,0 +1,63 @@
+import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { allOf } from "../../data-grid/queries/ui-filters.ts";
+import { explainFailure } from "./explain-failure.ts";
+import { areWords, findOtherAccents } from "./find-other-accents.ts";
+import { findInPortions, takesLongToRank } from "./portioned-matches.ts";
+import {
+  type BlockSearch,
+  findMatches,
+  findSortedTexts,
+  type MatchPage,
+  type PageRange,
+} from "./search-matches.ts";
+import { planSearch, toExpression } from "./search-plan.ts";
+import type { SearchTree } from "./search-tree.ts";
+
+export type PassageSearch = Omit<BlockSearch, "expression">;
+
+export interface FoundPassages extends MatchPage {
+  /** The search as the texts spell its words. */
+  readonly spelled: SearchTree;
+}
+
+/** A page of the blocks that fit the search by themselves, the best first unless they are sorted. */
+export function findFittingPassages(
+  db: QueryConnection,
+  search: PassageSearch,
+  typed: SearchTree,
+  sorts: readonly UiSort[],
+  page: PageRange,
+): FoundPassages {
+  const find = (spelled: SearchTree) => ({
+    ...explainFailure("search", () => findAsSpelled(db, search, spelled, sorts, page)),
+    spelled,
+  });
+  const found = find(typed);
+  const isFound = found.totalCount > 0;
+  if (!search.isForPeople || (isFound && areWords(db, typed))) return found;
+  const respelled = explainFailure("search", () => findOtherAccents(db, typed, isFound));
+  const again = respelled && find(respelled);
+  return again?.totalCount ? again : found;
+}
+
+/** As `findFittingPassages`, with nothing but the words of the search. */
+export function findAsSpelled(
+  db: QueryConnection,
+  search: PassageSearch,
+  tree: SearchTree,
+  sorts: readonly UiSort[],
+  page: PageRange,
+): MatchPage {
+  const { indexed, condition } = planSearch(db, tree);
+  const scope = allOf([search.scope, condition]);
+  const narrowed = { ...search, scope, isByDatastore: Boolean(search.isByDatastore) && !condition };
+  if (sorts.length > 0) {
+    return indexed
+      ? findMatches(db, { ...narrowed, expression: toExpression(indexed) }, sorts, page)
+      : findSortedTexts(db, narrowed, sorts, page);
+  }
+  return condition || takesLongToRank(db, tree)
+    ? findInPortions(db, { ...narrowed, tree, indexed }, page)
+    : findMatches(db, { ...narrowed, expression: toExpression(tree) }, sorts, page);
+}
