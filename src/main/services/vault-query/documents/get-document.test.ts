@@ -177,6 +177,34 @@ it("reads a long line of a message once, and what a tool was asked", async () =>
   expect(joinRepetitions(vault, [message, request, paragraph, call])).toEqual([paragraph, call]);
 });
 
+it("reads an answer once and in its order, whatever was thought and done before", async () => {
+  const { addBlock, read, vault } = await start();
+  const chat = addBlock("Bread", { is_entry: 1 });
+  const turn = { shape: ["chat", "turn", "message", "assistant"], entity: { type: "Turn" } };
+  const add = (content: string, container: number, metadata: object) =>
+    addBlock(content, { container, root_id: chat, ctime: 0, metadata: JSON.stringify(metadata) });
+  const addAside = (content: string, container: number, blockType: string) =>
+    add(content, container, { ...turn, processed_data: { blockType } });
+  const readTexts = async (root: number, details: object = {}) =>
+    ((await read(root, details)) as { blocks: { content: string }[] }).blocks.map(({ content }) => content);
+
+  const answer = add("> It rises.", chat, turn);
+  const thought = addAside("Yeast?", answer, "assistant_thinking");
+  addAside("It rises.", answer, "assistant_tool_result");
+  const paragraph = add("It rises.", answer, {});
+  add("Then it falls.", answer, {});
+  const texts = ["Assistant: Yeast?", "It rises.", "It rises.", "Then it falls."];
+  expect(await readTexts(chat)).toEqual(["Bread", ...texts]);
+  expect(await readTexts(answer)).toEqual([
+    "Assistant: > It rises.",
+    "Yeast?",
+    "It rises.",
+    "Then it falls.",
+  ]);
+  expect(await readTexts(chat, { maxDepth: 1 })).toEqual(["Bread", "Assistant: > It rises."]);
+  expect(joinRepetitions(vault, [answer, thought, paragraph])).toEqual([paragraph, thought]);
+});
+
 it("begins a mail with who wrote to whom and when, and an appointment with its time and place", async () => {
   const { addBlock, read } = await start();
   const addEntry = (content: string, entity: object, original: object = {}) =>

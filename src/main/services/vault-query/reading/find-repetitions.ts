@@ -1,65 +1,113 @@
+import { TAGS_BESIDE_ANSWER, TYPES_BESIDE_ANSWER } from "../../../../../shared/reading/beside-answer.ts";
+import { findRepeatedPart, type RepeatedPart } from "../../../../../shared/reading/find-repeated-part.ts";
 import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readableText } from "../../../database/vault/schema/readable-text.ts";
 import { nameSpeaker } from "./name-speaker.ts";
 
-interface RepeatedText {
-  readonly _id: number;
-  readonly container: number;
-  readonly metadata: string | null;
-  readonly isInEntry: number;
-  readonly isWhole: number;
-  readonly messageMetadata: string | null;
+/** A block, here called a message, with a text that stands first in it. */
+interface FirstText {
+  readonly messageId: number;
+  readonly message: string;
+  readonly isEntry: number;
+  readonly textId: number;
+  readonly text: string;
+  /** Nothing stands before it. */
+  readonly isFirst: number;
+  /** It is thinking, or a tool. */
+  readonly isBeside: number;
 }
 
-const REPEATED_TEXTS = `
-  WITH first AS (
-    SELECT block._id, block.container, block.metadata, whole.is_entry AS isInEntry,
-      whole.metadata AS messageMetadata, ${readableText("block")} AS text, ${readableText("whole")} AS message
-    FROM json_each(?) AS wanted
-      CROSS JOIN block ON block._id = wanted.value
-      CROSS JOIN block AS whole ON whole._id = block.container
-    WHERE NOT EXISTS (
-      SELECT 1 FROM block AS earlier INDEXED BY idx_block_container_sequence
-      WHERE earlier.container = block.container
-        AND (earlier.sequence, earlier._id) < (block.sequence, block._id))),
+/** The name of a tool may stand before what it was asked. */
+const LONGEST_ADDITION = 300;
+
+const IS_PLAIN = `${TAGS_BESIDE_ANSWER.map((tag) => `part.content NOT GLOB '<${tag}[ >]*</${tag}>'`).join(" AND ")}
+  AND CASE WHEN json_valid(part.metadata)
+    THEN coalesce(part.metadata ->> '$.processed_data.blockType', '') NOT IN ('${TYPES_BESIDE_ANSWER.join("', '")}')
+    ELSE true END`;
+const firstBelow = (message: string, condition: string) => `
+  SELECT _id FROM block AS part INDEXED BY idx_block_container_sequence
+  WHERE part.container = ${message} AND ${condition} ORDER BY sequence, _id LIMIT 1`;
+
+/** Texts that differ more in length don't repeat each other: of a long one, the rest needn't be read. */
+const FIRST_TEXTS = `
+  WITH message AS MATERIALIZED (
+    SELECT DISTINCT block.container AS _id
+    FROM json_each(?) AS wanted CROSS JOIN block ON block._id = wanted.value WHERE block.container IS NOT NULL),
+  pair AS MATERIALIZED (
+    SELECT _id AS messageId, (${firstBelow("message._id", "true")}) AS firstId,
+      (${firstBelow("message._id", IS_PLAIN)}) AS plainId
+    FROM message),
   compared AS (
-    SELECT *, CASE WHEN message LIKE '%...' THEN substr(message, 1, length(message) - 3) ELSE message END AS line,
-      -- Calls of tools begin with the tool's name.
-      message = text OR (isInEntry = 0 AND text <> '' AND substr(message, -length(text) - 2) = ': ' || text) AS isWhole
-    FROM first)
-  SELECT _id, container, metadata, isInEntry, isWhole, messageMetadata FROM compared
-  WHERE isWhole OR (isInEntry = 0 AND line <> '' AND substr(text, 1, length(line)) = line)`;
+    SELECT messageId, text._id AS textId, text._id IS firstId AS isFirst, text._id IS NOT plainId AS isBeside,
+      whole.is_entry AS isEntry, ${readableText("text")} AS text, ${readableText("whole")} AS message
+    FROM pair CROSS JOIN block AS whole ON whole._id = messageId
+      CROSS JOIN block AS text ON text._id IN (firstId, plainId))
+  SELECT messageId, textId, isFirst, isBeside, isEntry,
+    substr(text, 1, length(message) + ${LONGEST_ADDITION}) AS text,
+    substr(message, 1, length(text) + ${LONGEST_ADDITION}) AS message
+  FROM compared WHERE text <> '' AND message <> ''`;
 
 /**
  * Messages of chats repeat the first line of what is said in them, and some titles that of the text: both are blocks. Gives
- * each repetition with the block that says all of it, which of a long line is the one below. The blocks above those with
- * these ids count as well.
+ * each repetition with the block that says all of it, in the place where it is said. It is about the blocks with these ids
+ * and those above them, of which the `root` is read in any case.
  */
 export function findRepetitions(
   db: QueryConnection,
   blockIds: readonly number[],
+  root?: number,
 ): ReadonlyMap<number, number> {
-  const repeated = db.all<RepeatedText>(REPEATED_TEXTS, JSON.stringify(blockIds)).filter(isRepetition);
-  return new Map(
-    repeated.map(({ _id, container, isWhole }) => (isWhole ? [_id, container] : [container, _id])),
+  const texts = db.all<FirstText>(FIRST_TEXTS, JSON.stringify(blockIds));
+  const repeated = Array.from(Map.groupBy(texts, ({ messageId }) => messageId).values(), findRepeated);
+  const found = repeated.flatMap((each) => each ?? []);
+  const said = findSaid(
+    db,
+    found.flatMap(({ part: { messageId, textId } }) => [messageId, textId]),
   );
+  return new Map(found.flatMap((each) => (isRepetition(each, said) ? [toWhole(each, root)] : [])));
 }
 
-function isRepetition({ isInEntry, isWhole, metadata, messageMetadata }: RepeatedText): boolean {
-  // Other texts can begin like the one above them without repeating it.
-  if (!isWhole) return nameSpeaker(parseRecord(messageMetadata) ?? {}) !== null;
-  // A conversation can be called like its first message, which somebody says all the same.
-  return !isInEntry || nameSpeaker(parseRecord(metadata) ?? {}) === null;
+function findRepeated(parts: readonly FirstText[]): RepeatedPart<FirstText> | undefined {
+  const message = parts
+    .map((part) => part.message)
+    .reduce((one, other) => (one.length < other.length ? other : one));
+  return findRepeatedPart(message, parts);
+}
+
+/** Metadata can be long, and few texts repeat another one. */
+function findSaid(db: QueryConnection, blockIds: readonly number[]): ReadonlySet<number> {
+  const blocks = db.all<{ _id: number; metadata: string | null }>(
+    "SELECT _id, metadata FROM block WHERE _id IN (SELECT value FROM json_each(?))",
+    JSON.stringify(blockIds),
+  );
+  const said = blocks.filter(({ metadata }) => nameSpeaker(parseRecord(metadata) ?? {}) !== null);
+  return new Set(said.map(({ _id }) => _id));
+}
+
+function isRepetition({ part }: RepeatedPart<FirstText>, said: ReadonlySet<number>): boolean {
+  const { messageId, message, isEntry, textId, text, isFirst } = part;
+  if (!isEntry && said.has(messageId)) return true;
+  // Other texts can begin like the one above them, and a conversation be called like its first message.
+  return isFirst === 1 && text === message && !said.has(textId);
+}
+
+function toWhole(
+  { part, isLonger }: RepeatedPart<FirstText>,
+  root: number | undefined,
+): readonly [id: number, whole: number] {
+  const { messageId, textId, isFirst } = part;
+  const isInMessage = !isLonger && (isFirst === 1 || messageId === root);
+  return isInMessage ? [textId, messageId] : [messageId, textId];
 }
 
 /** A message and its first paragraph are one find, which stands where the first of them was. */
 export function joinRepetitions(db: QueryConnection, blockIds: readonly number[]): number[] {
   const repetitions = findRepetitions(db, blockIds);
   const found = new Set(blockIds);
-  const toWhole = (id: number): number => {
+  const join = (id: number): number => {
     const whole = repetitions.get(id);
-    return whole !== undefined && found.has(whole) ? toWhole(whole) : id;
+    return whole !== undefined && found.has(whole) ? join(whole) : id;
   };
-  return [...new Set(blockIds.map(toWhole))];
+  return [...new Set(blockIds.map(join))];
 }

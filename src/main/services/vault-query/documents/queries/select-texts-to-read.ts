@@ -37,7 +37,7 @@ export function selectTextsToRead(
   for (let wanted = limit + 2; ; wanted = BLOCKS_AT_ONCE) {
     const some = selectDocumentIds(db, walk, { limit: wanted, offset: end });
     const isEnd = some.length < wanted;
-    const repetitions = findRepetitions(db, some);
+    const repetitions = findRepetitions(db, some, walk.rootId);
     const wholes = new Set(repetitions.values());
     // Whether the last one is repeated shows in the one after it.
     for (const id of isEnd ? some : some.slice(0, -1)) {

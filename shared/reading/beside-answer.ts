@@ -1,0 +1,29 @@
+import { recordOf } from "../values.ts";
+
+/** By what importers call the blocks for what an assistant thought and what it did with its tools. */
+export const TYPES_BESIDE_ANSWER = [
+  "assistant_thinking",
+  "assistant_tool_use",
+  "assistant_tool_result",
+  "assistant_token_budget",
+  "thinking",
+  "tool_use",
+  "tool_result",
+] as const;
+
+/** Older answers hold the same as text between such tags. */
+export const TAGS_BESIDE_ANSWER = [
+  "thinking",
+  "antThinking",
+  "function_calls",
+  "tool_use",
+  "antArtifact",
+  "artifact",
+] as const;
+
+const TYPES: ReadonlySet<unknown> = new Set(TYPES_BESIDE_ANSWER);
+const SECTION = new RegExp(`^<(${TAGS_BESIDE_ANSWER.join("|")})[ >].*</\\1>$`, "s");
+
+/** Whether a part of a message stands beside what it says: thinking, or a tool. */
+export const isBesideAnswer = (text: string, metadata: unknown): boolean =>
+  TYPES.has(recordOf(recordOf(metadata).processed_data).blockType) || SECTION.test(text);
