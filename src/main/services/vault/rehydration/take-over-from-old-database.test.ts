@@ -113,6 +113,7 @@ it.each([38, CURRENT_VAULT_SCHEMA_VERSION])(
 const NOT_TAKEN_OVER: Readonly<Record<string, readonly string[]>> = {
   "come with the blocks and the notes of their sources": [
     "block_dates",
+    "block_entry",
     "annotation_block_index",
     "annotation_mark_index",
     "datastore_metadata_keys",
