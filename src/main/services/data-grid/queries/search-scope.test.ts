@@ -38,6 +38,7 @@ describe.each(["America/New_York", "Asia/Tokyo"])("a search in %s", (zone) => {
     expect(findOn(11)).toEqual(["the evening before", "dentist"]);
     expect(findOn(12)).toEqual(["transcript", "a line of it"]);
     expect(findOn(13)).toEqual([]);
+    expect(find(+new Date(2024, 5, 12), Number.MAX_SAFE_INTEGER)).toEqual(["transcript", "a line of it"]);
   });
 
   it("does not take what has no date for old", () => {

@@ -44,6 +44,20 @@ export function buildTimeCondition(filter: TimeFilter): MaybeCondition {
   );
 }
 
+/**
+ * A bound as a text in ISO 8601 says it. What only has a day is compared with the date in the text, wherever its reader
+ * lives.
+ */
+export function readTimeBound(field: string, operator: TimeBound["operator"], text: string): TimeBound {
+  const clockTime = text.replace(/(?:Z|[+-]\d\d:?\d\d)$/i, "Z");
+  return { field, operator, value: Date.parse(text), inGreenwich: Date.parse(clockTime) };
+}
+
+export function isTimeBound(filter: UiFilter): filter is TimeBound {
+  const { field, operator, value } = filter;
+  return isTimeField(field) && (operator === "gte" || operator === "lte") && typeof value === "number";
+}
+
 /** Whether such a filter lets a time pass that is known already. */
 export function passesTime(time: number, { operator, value, inGreenwich }: TimeBound): boolean {
   const isDay = time % DAY_MS === 0;
@@ -95,7 +109,7 @@ function compareInOrder(
   return sql`${isInRange} AND iif(${time} % ${sql.lit(DAY_MS)} = 0, ${compare(inGreenwich)}, ${compare(value)})`;
 }
 
-/** The same date and clock time there as here. */
-const toGreenwich = (time: number): number => time - new Date(time).getTimezoneOffset() * MINUTE_MS;
+/** The same date and clock time there as here. A time that no calendar reaches stands for all times before it. */
+const toGreenwich = (time: number): number => time - (new Date(time).getTimezoneOffset() || 0) * MINUTE_MS;
 
 const isOrder = (operator: string): operator is keyof typeof ENDS => Object.hasOwn(ENDS, operator);

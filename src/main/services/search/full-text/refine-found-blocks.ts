@@ -1,5 +1,7 @@
 import type { ActionSurface } from "../../../../../shared/actions/action-capabilities.ts";
+import { OWN_TIME, passesTime, readTimeBound } from "../../data-grid/queries/time-condition.ts";
 import type { BlockWithDatastore } from "../../vault-query/fetch-blocks-by-id.ts";
+import { limitUndated } from "../../vault-query/filtering/undated-left-out.ts";
 import { excerptOf } from "../../vault-query/shorten-content.ts";
 import { toIsoText } from "../../vault-query/to-research-hit.ts";
 
@@ -8,6 +10,9 @@ export interface RefineFilters {
   /** ISO 8601 text, like `beforeDate`: of the last change. */
   readonly afterDate?: string | undefined;
   readonly beforeDate?: string | undefined;
+  /** ISO 8601 text, like `datedBefore`: of when it was written, or when an appointment begins. */
+  readonly datedAfter?: string | undefined;
+  readonly datedBefore?: string | undefined;
   readonly contentContains?: string | undefined;
 }
 
@@ -38,12 +43,18 @@ export interface RefineSearchResult {
   readonly totalMatches: number;
   readonly appliedFilters: readonly string[];
   readonly excludedCount: number;
+  readonly limitations: readonly string[];
 }
+
+/** The time that stands beside a block, 0 where there is none. */
+type FindOwnTime = (blockId: number) => number;
 
 interface AppliedFilter {
   readonly name: string;
   readonly label: string;
   passes(found: BlockWithDatastore): boolean;
+  /** For filters by time: whether the block has none. */
+  isUndated?(found: BlockWithDatastore): boolean;
 }
 
 const DEFAULT_LIMIT = 20;
@@ -51,14 +62,18 @@ const DEFAULT_LIMIT = 20;
 export function refineFoundBlocks(
   blocks: Iterable<BlockWithDatastore>,
   { blockIds, filters, limit = DEFAULT_LIMIT }: RefineSearchRequest,
+  findOwnTime: FindOwnTime,
 ): RefineSearchResult {
-  const applied = describeFilters(filters);
+  const applied = describeFilters(filters, findOwnTime);
   const matchedFilters = applied.map(({ name }) => name);
   const matching: { readonly mtime: number; readonly refined: RefinedBlock }[] = [];
   let excludedCount = 0;
+  let isUndatedLeftOut = false;
   for (const found of blocks) {
     const { block, datastore } = found;
-    if (!applied.every((filter) => filter.passes(found))) {
+    const failed = applied.filter((filter) => !filter.passes(found));
+    if (failed.length > 0) {
+      isUndatedLeftOut ||= failed.every((filter) => filter.isUndated?.(found));
       excludedCount++;
       continue;
     }
@@ -80,6 +95,7 @@ export function refineFoundBlocks(
     totalMatches: matching.length,
     appliedFilters: applied.map(({ label }) => label),
     excludedCount,
+    limitations: limitUndated(isUndatedLeftOut),
   };
 }
 
@@ -90,28 +106,37 @@ export function refineToNothing({ blockIds }: Pick<RefineSearchRequest, "blockId
     totalMatches: 0,
     appliedFilters: [],
     excludedCount: 0,
+    limitations: [],
   };
 }
 
-function describeFilters({
-  datastoreId,
-  afterDate,
-  beforeDate,
-  contentContains,
-}: RefineFilters): AppliedFilter[] {
+function describeFilters(
+  { datastoreId, afterDate, beforeDate, datedAfter, datedBefore, contentContains }: RefineFilters,
+  findOwnTime: FindOwnTime,
+): AppliedFilter[] {
   const filters: AppliedFilter[] = [];
   const add = (name: string, label: string, passes: AppliedFilter["passes"]) =>
     filters.push({ name, label, passes });
   if (datastoreId !== undefined) {
     add("datastore", `datastore=${datastoreId}`, ({ datastore }) => datastore._id === datastoreId);
   }
-  if (afterDate !== undefined) {
-    const time = Date.parse(afterDate);
-    add("afterDate", `after=${afterDate}`, ({ block }) => block.mtime >= time);
-  }
-  if (beforeDate !== undefined) {
-    const time = Date.parse(beforeDate);
-    add("beforeDate", `before=${beforeDate}`, ({ block }) => block.mtime <= time);
+  const bounds = [
+    ["afterDate", "after", "gte", afterDate],
+    ["beforeDate", "before", "lte", beforeDate],
+    ["datedAfter", "dated-after", "gte", datedAfter],
+    ["datedBefore", "dated-before", "lte", datedBefore],
+  ] as const;
+  for (const [name, label, operator, date] of bounds) {
+    if (date === undefined) continue;
+    const isOwn = label.startsWith("dated-");
+    const timeOf = ({ block }: BlockWithDatastore) => (isOwn ? findOwnTime(block._id) : block.mtime);
+    const bound = readTimeBound(isOwn ? OWN_TIME : "mtime", operator, date);
+    filters.push({
+      name,
+      label: `${label}=${date}`,
+      passes: (found) => passesTime(timeOf(found), bound),
+      isUndated: (found) => timeOf(found) === 0,
+    });
   }
   if (contentContains !== undefined) {
     const text = toComparable(contentContains);

@@ -1,18 +1,20 @@
-import { type RawBuilder, sql } from "kysely";
 import { parseRecord } from "../../../../../shared/values.ts";
 import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { allOf, anyOf, isAmong, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
+import { buildTimeCondition, type TimeBound } from "../../data-grid/queries/time-condition.ts";
+import { allOf, anyOf, isAmong, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { findPassages } from "../../reading-scope/visible-blocks.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { type BlockWithDatastore, fetchBlocksById } from "../../vault-query/fetch-blocks-by-id.ts";
+import { buildUndatedCondition } from "../../vault-query/filtering/undated-left-out.ts";
 import { joinRepetitions } from "../../vault-query/reading/find-repetitions.ts";
 import { placeTexts } from "../../vault-query/reading/place-texts.ts";
 import { titleOf } from "../../vault-query/shorten-content.ts";
 import { toIsoText } from "../../vault-query/to-research-hit.ts";
 import { findMatchedPlaces } from "./find-matched-places.ts";
 import { findTexts } from "./find-texts.ts";
+import type { PageRange } from "./search-matches.ts";
 import { type Excerpt, takeExcerpt } from "./take-excerpt.ts";
 
 export interface VaultTextRequest {
@@ -23,9 +25,8 @@ export interface VaultTextRequest {
   readonly datastoreIds?: readonly number[] | undefined;
   /** Where no datastores are named: those of this project. */
   readonly projectId?: number | undefined;
-  /** In milliseconds since the epoch, like `before`: of the last change. */
-  readonly after?: number | undefined;
-  readonly before?: number | undefined;
+  /** Within which times to search. */
+  readonly times?: readonly TimeBound[] | undefined;
   readonly reader: ReadingScope;
   /** About how many words to show of each. */
   readonly snippetTokens?: number | undefined;
@@ -55,7 +56,11 @@ export interface VaultTextAnswer {
   readonly hasMore: boolean;
   readonly scannedDatastoreIds: readonly number[];
   readonly normalizations: readonly string[];
+  /** Whether entries are missing whose date nobody knows. */
+  readonly isUndatedLeftOut: boolean;
 }
+
+const FIRST_ONE: PageRange = { limit: 1, offset: 0 };
 
 /** The texts of a vault that its reader may see and that match, the best first. */
 export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest): VaultTextAnswer {
@@ -64,36 +69,34 @@ export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest)
   const scannedDatastoreIds = findScannedDatastores(db, wanted, request.reader.isForAi ? hidden : new Set());
   const passages = wanted ? findPassages(db.raw, request.reader, request.datastoreIds) : [];
   if (wanted && scannedDatastoreIds.length === 0 && passages.length === 0) {
-    return { found: [], hasMore: false, scannedDatastoreIds, normalizations: [] };
+    return { found: [], hasMore: false, scannedDatastoreIds, normalizations: [], isUndatedLeftOut: false };
   }
   const visible = wanted && scannedDatastoreIds.filter((id) => !hidden.has(id));
   const isWithin = visible && isAmong("block.datastore", visible);
   const hasPassages = passages.length > 0;
-  const times = [isSince(request.after, sql`>=`), isSince(request.before, sql`<=`)];
-  const { limit, offset } = request;
-  const { ranked, totalCount, terms, normalizations } = findTexts(
-    db,
-    {
-      query: request.query,
-      scope: allOf([hasPassages ? anyOf([isWithin, isAmong("block._id", passages)]) : isWithin, ...times]),
-      isByDatastore: !hasPassages && times.every((time) => !time),
-      inDeletion: visible ? [] : [...hidden],
-    },
-    [],
-    { limit, offset },
-  );
+  const isThere = hasPassages ? anyOf([isWithin, isAmong("block._id", passages)]) : isWithin;
+  const { query, limit, offset, times = [] } = request;
+  const find = (isInTime: MaybeCondition, page: PageRange) => {
+    const isByDatastore = !hasPassages && !isInTime;
+    const search = { query, scope: allOf([isThere, isInTime]), isByDatastore };
+    return findTexts(db, { ...search, inDeletion: visible ? [] : [...hidden] }, [], page);
+  };
+  const found = find(allOf(times.map(buildTimeCondition)), { limit, offset });
+  const { ranked, totalCount, terms, normalizations } = found;
+  const isUndated = buildUndatedCondition(times);
   const ranks = new Map(ranked.map(({ _id, rank }) => [_id, rank]));
   const ids = joinRepetitions(db, [...ranks.keys()]);
   const places = placeTexts(db, ids);
   const blocks = fetchBlocksById(db.raw, ids);
   return {
-    found: blocks.map((found) => ({
-      ...describe(found, ranks.get(found.block._id)!, terms, request.snippetTokens),
-      place: places.get(found.block._id)!,
+    found: blocks.map((stored) => ({
+      ...describe(stored, ranks.get(stored.block._id)!, terms, request.snippetTokens),
+      place: places.get(stored.block._id)!,
     })),
     hasMore: offset + ranked.length < totalCount && ranked.length > 0,
     scannedDatastoreIds,
     normalizations,
+    isUndatedLeftOut: isUndated !== undefined && find(isUndated, FIRST_ONE).totalCount > 0,
   };
 }
 
@@ -154,8 +157,4 @@ function findScannedDatastores(
 export function findProjectInternalDatastores(db: QueryConnection): Set<number> {
   const rows = db.all<{ _id: number }>("SELECT _id FROM datastore WHERE source_domain = 'project'");
   return new Set(rows.map(({ _id }) => _id));
-}
-
-function isSince(time: number | undefined, comparison: RawBuilder<unknown>): SqlCondition | undefined {
-  return time === undefined ? undefined : sql`block.mtime ${comparison} ${time}`;
 }

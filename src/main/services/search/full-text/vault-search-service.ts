@@ -5,6 +5,7 @@ import { vaultDatabaseName } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { enterVault } from "../../block-navigation/enter-vault.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { OWN_TIME, readTimeBound, type TimeBound } from "../../data-grid/queries/time-condition.ts";
 import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import { type RefineSearchRequest, type RefineSearchResult, refineToNothing } from "./refine-found-blocks.ts";
 import type { FoundVaultText, VaultTextAnswer } from "./search-vault-texts.ts";
@@ -24,6 +25,9 @@ export interface VaultSearchRequest {
   /** ISO 8601 text: what was changed since then. */
   readonly after?: string | undefined;
   readonly before?: string | undefined;
+  /** ISO 8601 text: what was written since then, or begins then, if it is an appointment. */
+  readonly datedAfter?: string | undefined;
+  readonly datedBefore?: string | undefined;
   /** The active user's without it. */
   readonly executionContext?: ExecutionContext | undefined;
   /** Where the question comes from: an AI program outside asks in the user's name. */
@@ -46,6 +50,8 @@ export interface VaultSearchResult {
   readonly scannedDatastoreIds: readonly number[];
   /** How the query had to be changed. */
   readonly normalizations: readonly string[];
+  /** Whether entries are missing whose date nobody knows. */
+  readonly isUndatedLeftOut?: boolean;
 }
 
 interface PageStart {
@@ -137,8 +143,7 @@ export class VaultSearchService {
         ...page,
         datastoreIds,
         projectId,
-        after: readTime(request.after),
-        before: readTime(request.before),
+        times: readTimes(request),
         reader: readingScopeOf({ ctx: context, surface }, vaultId),
       };
       const options = { signal: abortSignal };
@@ -159,13 +164,16 @@ class SearchPage {
   readonly results: VaultSearchHit[] = [];
   readonly #scannedDatastoreIds = new Set<number>();
   readonly #normalizations = new Set<string>();
+  #isUndatedLeftOut = false;
   readonly #elapsedMs: () => number;
 
   constructor(elapsedMs: () => number) {
     this.#elapsedMs = elapsedMs;
   }
 
-  add(vaultId: string, { found, scannedDatastoreIds, normalizations }: VaultTextAnswer): void {
+  add(vaultId: string, answer: VaultTextAnswer): void {
+    const { found, scannedDatastoreIds, normalizations, isUndatedLeftOut } = answer;
+    this.#isUndatedLeftOut ||= isUndatedLeftOut;
     this.results.push(...found.map((text) => ({ vaultId, ...text })));
     for (const id of scannedDatastoreIds) this.#scannedDatastoreIds.add(id);
     for (const change of normalizations) this.#normalizations.add(change);
@@ -179,6 +187,7 @@ class SearchPage {
       searchDurationMs: this.#elapsedMs(),
       scannedDatastoreIds: [...this.#scannedDatastoreIds],
       normalizations: [...this.#normalizations],
+      ...(this.#isUndatedLeftOut && { isUndatedLeftOut: true }),
     };
   }
 }
@@ -191,11 +200,19 @@ function readCursor(cursor: string | undefined, vaultIds: readonly string[]): Pa
   return index < 0 ? undefined : { index, offset: Number(offset) };
 }
 
-function readTime(text: string | undefined): number | undefined {
-  if (text === undefined) return undefined;
-  const time = Date.parse(text);
-  if (Number.isNaN(time)) throw new Error(`This is no time: ${text}`);
-  return time;
+function readTimes({ after, before, datedAfter, datedBefore }: VaultSearchRequest): TimeBound[] {
+  const bounds = [
+    ["mtime", "gte", after],
+    ["mtime", "lte", before],
+    [OWN_TIME, "gte", datedAfter],
+    [OWN_TIME, "lte", datedBefore],
+  ] as const;
+  return bounds.flatMap(([field, operator, text]) => {
+    if (text === undefined) return [];
+    const bound = readTimeBound(field, operator, text);
+    if (Number.isNaN(bound.value)) throw new Error(`This is no time: ${text}`);
+    return bound;
+  });
 }
 
 function throwIfAborted(signal: AbortSignal | undefined): void {

@@ -1,9 +1,12 @@
-import { sql } from "kysely";
+import { type RawBuilder, sql } from "kysely";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { buildBlockCondition } from "../../data-grid/queries/block-filters.ts";
+import { timeOrNull } from "../../data-grid/queries/time-condition.ts";
 import { allOf, type MaybeCondition, where } from "../../data-grid/queries/ui-filters.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { isVisible } from "../../reading-scope/visible-blocks.ts";
-import type { FilterPredicate } from "../filtering/filter-predicate.ts";
+import { type FilterPredicate, filterPredicateToUiFilter } from "../filtering/filter-predicate.ts";
+import { leavesOutUndated } from "../filtering/undated-left-out.ts";
 
 /** How SQLite writes the time of each bucket, in UTC. */
 export const BUCKET_FORMATS = {
@@ -34,6 +37,15 @@ export interface DimensionRequest extends AggregateRequest {
   readonly column: "datastore" | "structure_type";
 }
 
+export interface AggregateAnswer {
+  readonly buckets: readonly AggregateBucket[];
+  /** Whether entries are missing whose date nobody knows. */
+  readonly isUndatedLeftOut: boolean;
+}
+
+/** The last bucket by time, of what has none. */
+const NO_DATE = "no date";
+
 /** Both go through all blocks that pass, in the vault's thread. */
 export const AGGREGATE_QUERIES = {
   temporalBuckets: queryTemporalBuckets,
@@ -43,56 +55,41 @@ export const AGGREGATE_QUERIES = {
 function queryTemporalBuckets(
   db: QueryConnection,
   { bucket, field, ...request }: TemporalRequest,
-): AggregateBucket[] {
-  const format = BUCKET_FORMATS[bucket];
-  const query = sql<AggregateBucket>`
-    SELECT coalesce(strftime(${format}, ${sql.ref(`block.${field}`)} / 1000, 'unixepoch'), '') AS key,
-      count(*) AS count
-    FROM block ${where(buildCondition(db, request, field))}
-    GROUP BY key ORDER BY key`;
-  return db.all(query.compile(db.compose));
+): AggregateAnswer {
+  const time = sql.raw(timeOrNull(field));
+  const key = sql`iif(${time} IS NULL, ${NO_DATE}, coalesce(
+    strftime(${BUCKET_FORMATS[bucket]}, ${time} / 1000, 'unixepoch'), ''))`;
+  return answer(db, request, field, (condition) => {
+    return sql`SELECT ${key} AS key, count(*) AS count FROM block ${where(condition)}
+      GROUP BY key ORDER BY key = ${NO_DATE}, key`;
+  });
 }
 
 function queryDimensionBuckets(
   db: QueryConnection,
   { column, ...request }: DimensionRequest,
-): AggregateBucket[] {
+): AggregateAnswer {
   const value = sql.ref(`block.${column}`);
-  const query = sql<AggregateBucket>`
-    SELECT CAST(${value} AS TEXT) AS key, count(*) AS count
-    FROM block ${where(buildCondition(db, request, "mtime"))}
-    GROUP BY ${value} ORDER BY count DESC, ${value}`;
-  return db.all(query.compile(db.compose));
+  return answer(db, request, "mtime", (condition) => {
+    return sql`SELECT CAST(${value} AS TEXT) AS key, count(*) AS count FROM block ${where(condition)}
+      GROUP BY ${value} ORDER BY count DESC, ${value}`;
+  });
 }
 
-/** The times of a filter are about the column that is counted by. */
-function buildCondition(
+/** What a filter asks of the last change is about the column that is counted by. */
+function answer(
   db: QueryConnection,
   { predicates, reader }: AggregateRequest,
   timeColumn: "ctime" | "mtime",
-): MaybeCondition {
-  return allOf([
-    ...predicates.map((predicate) => buildPredicateCondition(predicate, timeColumn)),
-    isVisible(db.raw, reader),
-  ]);
-}
-
-function buildPredicateCondition(predicate: FilterPredicate, timeColumn: "ctime" | "mtime"): MaybeCondition {
-  const time = sql.ref(`block.${timeColumn}`);
-  switch (predicate.type) {
-    case "datastore-in":
-      return sql`block.datastore IN (${sql.join([...predicate.datastoreIds])})`;
-    case "root-eq":
-      return sql`block.root_id = ${predicate.rootId}`;
-    case "structure-type-eq":
-      return sql`block.structure_type = ${predicate.structureType}`;
-    case "is-entry-eq":
-      return sql`block.is_entry = ${Number(predicate.value)}`;
-    case "edited-after":
-      return sql`${time} >= ${Date.parse(predicate.ts)}`;
-    case "edited-before":
-      return sql`${time} <= ${Date.parse(predicate.ts)}`;
-    default:
-      throw new Error(`Unknown filter-predicate variant: ${JSON.stringify(predicate)}`);
-  }
+  count: (condition: MaybeCondition) => RawBuilder<AggregateBucket>,
+): AggregateAnswer {
+  const filters = predicates.map(filterPredicateToUiFilter).map((filter) => {
+    return filter.field === "editedTime" ? { ...filter, field: timeColumn } : filter;
+  });
+  const shown = isVisible(db.raw, reader);
+  const query = count(allOf([buildBlockCondition(db, filters), shown]));
+  return {
+    buckets: db.all(query.compile(db.compose)),
+    isUndatedLeftOut: leavesOutUndated(db, filters, shown),
+  };
 }

@@ -9,8 +9,9 @@ import type { VaultActionParts } from "../../block-navigation/vault-action-parts
 import { answerNothing } from "../answer-nothing.ts";
 import { askVault, type VaultReply } from "../ask-vault.ts";
 import { describeScope, FilterSchema } from "../filtering/filter-predicate.ts";
+import { limitUndated } from "../filtering/undated-left-out.ts";
 import { projectAggregateDimension, projectAggregateTemporal } from "../tool-results/project-counts.ts";
-import { type AggregateBucket, BUCKET_FORMATS, type BucketSize } from "./aggregate-queries.ts";
+import { type AggregateAnswer, BUCKET_FORMATS, type BucketSize } from "./aggregate-queries.ts";
 
 /** What callers ask for that isn't counted, and what they are told. */
 const UNSUPPORTED_DIMENSIONS: Readonly<Record<string, string>> = {
@@ -112,7 +113,9 @@ export function createAggregateDimensionAction(parts: VaultActionParts): ActionD
   });
 }
 
-function readBuckets(reply: VaultReply<readonly AggregateBucket[]>) {
+function readBuckets(reply: VaultReply<AggregateAnswer>) {
   if ("limitation" in reply) return { buckets: [], limitations: [reply.limitation] };
-  return { buckets: [...reply.answer], limitations: reply.answer.length === 0 ? ["empty-scope"] : [] };
+  const { buckets, isUndatedLeftOut } = reply.answer;
+  const limitations = [...(buckets.length === 0 ? ["empty-scope"] : []), ...limitUndated(isUndatedLeftOut)];
+  return { buckets: [...buckets], limitations };
 }

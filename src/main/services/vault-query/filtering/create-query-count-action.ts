@@ -14,6 +14,7 @@ import {
   filterPredicateToUiFilter,
   findRequestedDatastores,
 } from "./filter-predicate.ts";
+import { limitUndated } from "./undated-left-out.ts";
 
 /** Groupings that callers ask for, and what they are told instead of a breakdown. */
 const GROUPING_LIMITATIONS: Readonly<Record<string, string>> = {
@@ -74,28 +75,25 @@ async function countBlocks(
     (vault, reader) => vault.read("blockCount", { filters, reader }),
   );
   if ("limitation" in counted) return answerNothing(METHOD, scope, counted.limitation, { total: 0 });
-  const answer = {
-    hits: [],
-    derivation_method: METHOD,
-    scope,
-    limitations: [] as string[],
-    summary: { total: counted.answer },
-  };
+  const { total, isUndatedLeftOut } = counted.answer;
+  const limitations = limitUndated(isUndatedLeftOut);
+  const answer = { hits: [], derivation_method: METHOD, scope, limitations, summary: { total } };
   if (groupBy !== "datastore") {
     const limitation = groupBy && GROUPING_LIMITATIONS[groupBy];
-    return limitation ? { ...answer, limitations: [limitation] } : answer;
+    return limitation ? { ...answer, limitations: [...limitations, limitation] } : answer;
   }
   const grouped = await askVault(
     { ...question, failureMessage: `Group query failed for ${ACTION_ID}`, failureDetails: { groupBy } },
     (vault, reader) => vault.read("dimensionBuckets", { predicates, column: "datastore", reader }),
   );
-  if ("limitation" in grouped) return { ...answer, limitations: ["datastore-breakdown-failed"] };
-  const breakdown = [...grouped.answer];
+  if ("limitation" in grouped)
+    return { ...answer, limitations: [...limitations, "datastore-breakdown-failed"] };
+  const breakdown = [...grouped.answer.buckets];
   const searched =
     findRequestedDatastores(predicates) ?? breakdown.map(({ key }) => Number(key)).filter((id) => id > 0);
   return {
     ...answer,
     scope: { ...scope, datastores_searched: [...searched] },
-    summary: { total: counted.answer, breakdown },
+    summary: { total, breakdown },
   };
 }

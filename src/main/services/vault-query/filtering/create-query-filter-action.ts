@@ -15,6 +15,7 @@ import {
   filterPredicateToUiFilter,
   findRequestedDatastores,
 } from "./filter-predicate.ts";
+import { limitUndated } from "./undated-left-out.ts";
 
 const InputSchema = z.object({
   vaultId: z.string().min(1),
@@ -41,7 +42,7 @@ export function createQueryFilterAction(parts: VaultActionParts): ActionDefiniti
     id: ACTION_ID,
     name: "Query Filter",
     description:
-      "List the blocks of a vault that pass a filter: by datastore, document, structure or the time of their last change, a page at a time. To look for words, search instead; to know how many there are, count them",
+      "List the blocks of a vault that pass a filter: by datastore, document, structure, date or the time of their last change, a page at a time. To look for words, search instead; to know how many there are, count them",
     forPeople: { name: "List entries" },
     domain: "vault",
     inputSchema: InputSchema,
@@ -67,7 +68,7 @@ async function filterBlocks(
     (vault, reader) => vault.read("filteredBlocks", { filters, ...page, reader }),
   );
   if ("limitation" in reply) return answerNothing(METHOD, scope, reply.limitation);
-  const { projectInternal } = reply.answer;
+  const { projectInternal, isUndatedLeftOut } = reply.answer;
   const hits = [...reply.answer.hits];
   const requested = findRequestedDatastores(predicates);
   const exclusions = describeExclusions(requested, projectInternal);
@@ -77,6 +78,6 @@ async function filterBlocks(
     hits,
     derivation_method: METHOD,
     scope: { ...scope, datastores_searched: [...new Set(searched)], excluded: exclusions },
-    limitations: exclusions,
+    limitations: [...exclusions, ...limitUndated(isUndatedLeftOut)],
   };
 }

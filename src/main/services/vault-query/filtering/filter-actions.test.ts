@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import {
   AGENT,
   agentOf,
@@ -134,8 +135,10 @@ it("counts them by time and by dimension", async () => {
   // The window is about the time that is counted by.
   const since = filter({ type: "edited-after", ts: "1970-01-02T00:00:00Z" });
   const none = await query("aggregate.temporal", { ...since, field: "ctime" });
-  expect(none).toMatchObject({ limitations: ["empty-scope"], summary: { buckets: [] } });
-  expect(projectAggregateTemporal(none)?.text).toBe("Temporal buckets: (none)");
+  expect(none).toMatchObject({ limitations: ["empty-scope", "undated-left-out"], summary: { buckets: [] } });
+  expect(projectAggregateTemporal(none)?.text).toBe(
+    "Temporal buckets: (none). Entries without a date were left out.",
+  );
 
   const types = await query("aggregate.dimension", { dimension: "structure-type" }, AGENT);
   expect(projectAggregateDimension(types)?.text).toBe("Buckets by structure-type: sequence=3, set=1");
@@ -143,4 +146,32 @@ it("counts them by time and by dimension", async () => {
     limitations: ["dimension-not-supported:tag"],
     summary: { dimension: "tag", buckets: [] },
   });
+});
+
+it("takes what has no date for neither old nor new, and finds appointments by when they take place", async () => {
+  const { addBlock, query, vault } = await startQueries();
+  vault.run("DELETE FROM block");
+  const add = (name: string, ctime: number) => addBlock(name, { ctime, mtime: ctime, is_entry: 1 });
+  const dentist = add("dentist", Date.UTC(2023, 0, 9));
+  const type = addRow(vault, "block_date_types", { type: "startDate" });
+  addRow(vault, "block_dates", { block: dentist, type, date_value: Date.UTC(2024, 5, 11, 9) });
+  add("undated", 0);
+  add("another", 0);
+  add("letter", Date.UTC(2023, 3, 1));
+
+  const between = (kind: string, start: string, end: string) =>
+    filter({ type: `${kind}-after`, ts: start }, { type: `${kind}-before`, ts: end });
+  const inJune = ["2024-06-01T00:00:00+02:00", "2024-06-30T23:59:59+02:00"] as const;
+  const undated = { limitations: ["undated-left-out"] };
+  expect(await query("query.filter", between("dated", ...inJune))).toMatchObject({
+    hits: [{ id: dentist }],
+    ...undated,
+  });
+  expect(await query("query.filter", between("edited", ...inJune))).toMatchObject({ hits: [], ...undated });
+  const until2010 = filter({ type: "edited-before", ts: "2010-01-01T00:00:00Z" });
+  const none = await query("query.count", until2010);
+  expect(projectQueryCount(none)?.text).toBe("0 total. Entries without a date were left out.");
+  const years = await query("aggregate.temporal", { bucket: "year" });
+  expect(years).toMatchObject({ limitations: [] });
+  expect(projectAggregateTemporal(years)?.text).toBe("Temporal buckets: 2023=2, no date=2");
 });

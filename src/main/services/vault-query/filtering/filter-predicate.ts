@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryScope, QueryTimeRange } from "../../../../../shared/vault-query/vault-query-envelope.ts";
+import { OWN_TIME, readTimeBound } from "../../data-grid/queries/time-condition.ts";
 
 const MAX_PREDICATES = 20;
 const MAX_DATASTORES = 1000;
@@ -21,6 +22,14 @@ export const FilterPredicateSchema = z.discriminatedUnion("type", [
   }),
   z.object({ type: z.literal("edited-after"), ts: IsoTimeSchema.describe("Edited then or later") }),
   z.object({ type: z.literal("edited-before"), ts: IsoTimeSchema.describe("Edited then or earlier") }),
+  z.object({
+    type: z.literal("dated-after"),
+    ts: IsoTimeSchema.describe("Written then or later, or an appointment that begins then or later"),
+  }),
+  z.object({
+    type: z.literal("dated-before"),
+    ts: IsoTimeSchema.describe("Written then or earlier, or an appointment that begins then or earlier"),
+  }),
 ]);
 export type FilterPredicate = z.output<typeof FilterPredicateSchema>;
 
@@ -41,9 +50,13 @@ export function filterPredicateToUiFilter(predicate: FilterPredicate): UiFilter 
     case "is-entry-eq":
       return { field: "isEntry", operator: "eq", value: Number(predicate.value) };
     case "edited-after":
-      return { field: "editedTime", operator: "gte", value: Date.parse(predicate.ts) };
+      return readTimeBound("editedTime", "gte", predicate.ts);
     case "edited-before":
-      return { field: "editedTime", operator: "lte", value: Date.parse(predicate.ts) };
+      return readTimeBound("editedTime", "lte", predicate.ts);
+    case "dated-after":
+      return readTimeBound(OWN_TIME, "gte", predicate.ts);
+    case "dated-before":
+      return readTimeBound(OWN_TIME, "lte", predicate.ts);
     default:
       throw new Error(`Unknown filter-predicate variant: ${JSON.stringify(predicate)}`);
   }

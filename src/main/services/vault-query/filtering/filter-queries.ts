@@ -13,6 +13,7 @@ import { joinRepetitions } from "../reading/find-repetitions.ts";
 import { placeTexts } from "../reading/place-texts.ts";
 import { excerptOf } from "../shorten-content.ts";
 import { toBlockUri, toIsoText } from "../to-research-hit.ts";
+import { leavesOutUndated } from "./undated-left-out.ts";
 
 export interface FilteredBlocksRequest {
   readonly filters: readonly UiFilter[];
@@ -26,6 +27,12 @@ export interface FilteredBlocks {
   readonly hits: readonly ResearchHit[];
   /** Those that the reader may know of, but whose blocks belong to an editor. */
   readonly projectInternal: readonly number[];
+  /** Whether entries are missing whose date nobody knows. */
+  readonly isUndatedLeftOut: boolean;
+}
+
+export interface BlockCount extends Pick<FilteredBlocks, "isUndatedLeftOut"> {
+  readonly total: number;
 }
 
 export interface BlockCountRequest extends Pick<FilteredBlocksRequest, "filters" | "reader"> {}
@@ -67,9 +74,17 @@ function filteredBlocks(db: QueryConnection, request: FilteredBlocksRequest): Fi
     mtime: toIsoText(row.editedTime.getTime()),
     excerpt: excerptOf(row.content),
   }));
-  return { hits, projectInternal: internal.filter((id) => !hidden.has(id)) };
+  return {
+    hits,
+    projectInternal: internal.filter((id) => !hidden.has(id)),
+    isUndatedLeftOut: leavesOutUndated(db, filters, shown),
+  };
 }
 
-function blockCount(db: QueryConnection, { filters, reader }: BlockCountRequest): number {
-  return countBlocks(db, buildBlockScope(db, filters, isVisible(db.raw, reader)));
+function blockCount(db: QueryConnection, { filters, reader }: BlockCountRequest): BlockCount {
+  const shown = isVisible(db.raw, reader);
+  return {
+    total: countBlocks(db, buildBlockScope(db, filters, shown)),
+    isUndatedLeftOut: leavesOutUndated(db, filters, shown),
+  };
 }

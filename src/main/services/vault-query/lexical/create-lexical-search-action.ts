@@ -16,6 +16,7 @@ import { type VaultSearchHit, VaultSearchService } from "../../search/full-text/
 import { getFlagCache } from "../../settings/flag-cache.ts";
 import { answerNothing } from "../answer-nothing.ts";
 import { describeExclusions, describeScope, findRequestedDatastores } from "../filtering/filter-predicate.ts";
+import { limitUndated } from "../filtering/undated-left-out.ts";
 import { redactQuery } from "../redact-query.ts";
 import { EXCERPT_LENGTH } from "../shorten-content.ts";
 import { toBlockUri } from "../to-research-hit.ts";
@@ -41,6 +42,13 @@ interface Clustering extends LexicalClusters {
 }
 
 const METHOD = "lexical-match";
+/** How the search names these predicates. */
+const BOUNDS = {
+  "edited-after": "after",
+  "edited-before": "before",
+  "dated-after": "datedAfter",
+  "dated-before": "datedBefore",
+} as const;
 const CLUSTERING_FLAG = "search-clustering-enabled";
 const NOT_CLUSTERED: Clustering = {
   clusters: [],
@@ -126,6 +134,7 @@ class LexicalSearch {
       limitations: [
         ...found.normalizations,
         ...exclusions,
+        ...limitUndated(found.isUndatedLeftOut ?? false),
         ...(partialReason ? [`results-partial:${partialReason}`] : []),
         ...clustering.limitations,
       ],
@@ -231,7 +240,10 @@ class LexicalSearch {
 }
 
 function toSearchScope(predicates: readonly LexicalScopePredicate[]) {
-  const scope: { datastoreIds?: number[]; projectId?: number; after?: string; before?: string } = {};
+  const scope: Partial<Record<(typeof BOUNDS)[keyof typeof BOUNDS], string>> & {
+    datastoreIds?: number[];
+    projectId?: number;
+  } = {};
   for (const predicate of predicates) {
     switch (predicate.type) {
       case "datastore-in":
@@ -241,10 +253,10 @@ function toSearchScope(predicates: readonly LexicalScopePredicate[]) {
         scope.projectId = predicate.projectId;
         break;
       case "edited-after":
-        scope.after = predicate.ts;
-        break;
       case "edited-before":
-        scope.before = predicate.ts;
+      case "dated-after":
+      case "dated-before":
+        scope[BOUNDS[predicate.type]] = predicate.ts;
         break;
       default:
         throw new Error(`Unknown search-lexical scope predicate variant: ${JSON.stringify(predicate)}`);

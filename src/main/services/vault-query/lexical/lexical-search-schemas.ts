@@ -32,6 +32,18 @@ const LexicalScopePredicateSchema = z.discriminatedUnion("type", [
     type: z.literal("edited-before"),
     ts: IsoTimeSchema.describe("ISO-8601 timestamp. Blocks with editedTime <= ts are included."),
   }),
+  z.object({
+    type: z.literal("dated-after"),
+    ts: IsoTimeSchema.describe(
+      "ISO-8601 timestamp. Includes what was written then or later, and appointments that begin then or later.",
+    ),
+  }),
+  z.object({
+    type: z.literal("dated-before"),
+    ts: IsoTimeSchema.describe(
+      "ISO-8601 timestamp. Includes what was written then or earlier, and appointments that begin then or earlier.",
+    ),
+  }),
 ]);
 export type LexicalScopePredicate = z.output<typeof LexicalScopePredicateSchema>;
 

@@ -175,6 +175,21 @@ it("refuses what it doesn't understand", async () => {
   expect(await search(twice)).toContain("Duplicate predicate types are not supported");
 });
 
+it("says whether times have left out what has no date", async () => {
+  const { addBlock, search } = await startSearch();
+  const old = addBlock("An old harbour", { ctime: 5000, mtime: 5000 });
+  addBlock("A harbour at an unknown time", { ctime: 0, mtime: 0, is_entry: 1 });
+  const ask = async (query: string, type: string, ts: string) => {
+    const answer = await search({ query, scope: { predicates: [{ type, ts }] } });
+    return [idsOf(answer), answer.limitations];
+  };
+  const left = ["undated-left-out"];
+  expect(await ask("harbour", "edited-before", "2010-01-01T00:00:00Z")).toEqual([[old], left]);
+  expect(await ask("old harbour", "edited-before", "2010-01-01T00:00:00Z")).toEqual([[old], []]);
+  expect(await ask("harbour", "dated-after", "1970-01-01T00:00:00Z")).toEqual([[old], left]);
+  expect(await ask("harbour", "dated-after", "2010-01-01T00:00:00Z")).toEqual([[], left]);
+});
+
 it("keeps what was searched for out of receipts", async () => {
   const { addBlock, registry, search } = await startSearch();
   addBlock("harbour");

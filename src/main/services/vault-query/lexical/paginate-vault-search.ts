@@ -88,10 +88,12 @@ class WalkedPages {
   readonly results: VaultSearchHit[] = [];
   pageCount = 0;
   #searchDurationMs = 0;
+  #isUndatedLeftOut = false;
   readonly #scannedDatastoreIds = new Set<number>();
   readonly #normalizations = new Set<string>();
 
-  add({ results, searchDurationMs, scannedDatastoreIds, normalizations }: VaultSearchResult): void {
+  add({ results, searchDurationMs, scannedDatastoreIds, normalizations, ...page }: VaultSearchResult): void {
+    this.#isUndatedLeftOut ||= page.isUndatedLeftOut ?? false;
     this.pageCount += 1;
     this.results.push(...results);
     this.#searchDurationMs += searchDurationMs;
@@ -108,6 +110,7 @@ class WalkedPages {
       searchDurationMs: this.#searchDurationMs,
       scannedDatastoreIds: [...this.#scannedDatastoreIds],
       normalizations: [...this.#normalizations],
+      ...(this.#isUndatedLeftOut && { isUndatedLeftOut: true }),
       paginationMode: "exhaustive",
       pageCount,
       hasMore: nextCursor !== undefined,

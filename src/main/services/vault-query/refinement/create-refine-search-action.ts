@@ -10,7 +10,9 @@ import { enterVault } from "../../block-navigation/enter-vault.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import { refineToNothing } from "../../search/full-text/refine-found-blocks.ts";
+import { explainLimitations } from "../filtering/undated-left-out.ts";
 import { projectEscapedResult } from "../tool-results/project-escaped-result.ts";
+import type { ProjectedToolResult } from "../tool-results/projected-tool-result.ts";
 
 const DateSchema = z.union([z.iso.date(), z.iso.datetime({ offset: true })]);
 
@@ -21,6 +23,12 @@ const InputSchema = z.object({
       datastoreId: z.int().optional(),
       afterDate: DateSchema.optional().describe("Edited then or later"),
       beforeDate: DateSchema.optional().describe("Edited then or earlier"),
+      datedAfter: DateSchema.optional().describe(
+        "Written then or later, or an appointment that begins then or later",
+      ),
+      datedBefore: DateSchema.optional().describe(
+        "Written then or earlier, or an appointment that begins then or earlier",
+      ),
       contentContains: z.string().min(1).optional(),
     })
     .default({}),
@@ -43,12 +51,18 @@ const ResultSchema = z.object({
   totalMatches: z.int(),
   appliedFilters: z.array(z.string()),
   excludedCount: z.int(),
+  limitations: z.array(z.string()).describe("What kept the answer from being complete"),
 });
 type Result = z.output<typeof ResultSchema>;
 
 const REDACTED = "[REDACTED]";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.action-registry.actions.refine-search");
+
+function projectRefinedSearch(result: unknown): ProjectedToolResult | undefined {
+  const { data } = ResultSchema.safeParse(result);
+  return data && projectEscapedResult({ ...data, limitations: explainLimitations(data.limitations) });
+}
 
 /** Narrows what a search has found, without searching anew. Never fails. */
 export function createRefineSearchAction(parts: VaultActionParts): ActionDefinition {
@@ -57,7 +71,7 @@ export function createRefineSearchAction(parts: VaultActionParts): ActionDefinit
     id: "vault.refineSearch",
     name: "Refine Search",
     description:
-      "Narrow the blocks that an earlier search has found, by datastore, by the date of their last change and by a text that they contain",
+      "Narrow the blocks that an earlier search has found, by datastore, by their date, by that of their last change and by a text that they contain",
     domain: "vault",
     surfaces: ["in-app", "mcp"],
     vaultScoped: true,
@@ -65,7 +79,7 @@ export function createRefineSearchAction(parts: VaultActionParts): ActionDefinit
     tags: ["block", "search", "filter", "read"],
     inputSchema: InputSchema,
     outputSchema: ResultSchema,
-    forModels: { project: projectEscapedResult },
+    forModels: { project: projectRefinedSearch },
     // A receipt doesn't tell which words were looked for.
     sanitizeInputForReceipt: ({ filters, ...input }) => ({
       ...input,

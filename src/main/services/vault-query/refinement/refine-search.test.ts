@@ -1,9 +1,10 @@
 import { expect, it } from "vitest";
+import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { AGENT, startVaultActions, USER } from "../../block-navigation/testing/start-vault-actions.ts";
 import { createRefineSearchAction } from "./create-refine-search-action.ts";
 
 it("narrows what was found to what the caller may see and wants", async () => {
-  const { addBlock, addDatastore, ask, notes, registry } = await startVaultActions((parts) => [
+  const { addBlock, addDatastore, ask, notes, registry, vault } = await startVaultActions((parts) => [
     createRefineSearchAction(parts),
   ]);
   const day = 86_400_000;
@@ -34,6 +35,20 @@ it("narrows what was found to what the caller may see and wants", async () => {
     ],
     totalMatches: 2,
     excludedCount: 1,
+  });
+
+  const dentist = addBlock("Dentist", { mtime: 0, ctime: day, is_entry: 1 });
+  const type = addRow(vault, "block_date_types", { type: "startDate" });
+  addRow(vault, "block_dates", { block: dentist, type, date_value: 40 * day });
+  const among = { blockIds: [old, dentist] };
+  const inFebruary = { datedAfter: "1970-02-01", datedBefore: "1970-02-28T23:59:59Z" };
+  expect(await refine({ ...among, filters: inFebruary })).toMatchObject({
+    matchingBlocks: [{ id: dentist }],
+    limitations: [],
+  });
+  expect(await refine({ ...among, filters: { beforeDate: "1970-03-01" } })).toMatchObject({
+    matchingBlocks: [{ id: old }],
+    limitations: ["undated-left-out"],
   });
 
   const { sanitizeInputForReceipt, sanitizeOutputForReceipt } = registry.get("vault.refineSearch")!;

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { VaultQueryEnvelopeSchema } from "../../../../../shared/vault-query/vault-query-envelope.ts";
+import { tellUndated } from "../filtering/undated-left-out.ts";
 import { escapeSourceText } from "../projections/escape-source-text.ts";
 import type { ProjectedToolResult } from "./projected-tool-result.ts";
 
@@ -19,12 +20,13 @@ type Counts = z.output<typeof CountsSchema>;
 export function projectQueryCount(result: unknown): ProjectedToolResult | undefined {
   const envelope = CountEnvelopeSchema.safeParse(result);
   if (!envelope.success) return undefined;
-  const { total, breakdown } = envelope.data.summary;
+  const { summary, limitations } = envelope.data;
+  const { total, breakdown } = summary;
   const counts = breakdown && escapeKeys(breakdown);
   const list = counts ? listCounts(counts) : "";
   return {
     structuredContent: { total, ...(counts && { breakdown: counts }) },
-    text: list ? `${total} total. Breakdown: ${list}` : `${total} total.`,
+    text: tellUndated(list ? `${total} total. Breakdown: ${list}` : `${total} total.`, limitations),
     _meta: { canonicalResult: result, projectionVersion: "vault-query-count.v1" },
   };
 }
@@ -35,7 +37,7 @@ export function projectAggregateTemporal(result: unknown): ProjectedToolResult |
   const buckets = escapeKeys(envelope.data.summary.buckets);
   return {
     structuredContent: { buckets },
-    text: `Temporal buckets: ${listCounts(buckets) || "(none)"}`,
+    text: tellUndated(`Temporal buckets: ${listCounts(buckets) || "(none)"}`, envelope.data.limitations),
     _meta: { canonicalResult: result, projectionVersion: "vault-aggregate-temporal.v1" },
   };
 }
@@ -47,7 +49,10 @@ export function projectAggregateDimension(result: unknown): ProjectedToolResult 
   const buckets = escapeKeys(counts);
   return {
     structuredContent: { dimension, buckets },
-    text: `Buckets by ${dimension}: ${listCounts(buckets) || "(none)"}`,
+    text: tellUndated(
+      `Buckets by ${dimension}: ${listCounts(buckets) || "(none)"}`,
+      envelope.data.limitations,
+    ),
     _meta: { canonicalResult: result, projectionVersion: "vault-aggregate-dimension.v1" },
   };
 }

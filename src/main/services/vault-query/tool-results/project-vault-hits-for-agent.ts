@@ -1,5 +1,6 @@
 import type { PlainRecord } from "../../../../../shared/values.ts";
 import { VaultQueryEnvelopeSchema } from "../../../../../shared/vault-query/vault-query-envelope.ts";
+import { explainLimitations, tellUndated } from "../filtering/undated-left-out.ts";
 import { projectSources } from "../projections/project-sources.ts";
 import {
   buildProjectionRequest,
@@ -82,13 +83,13 @@ function projectVaultHitsForAgent(
     results,
     identity: IDENTITY,
     derivationMethod,
-    limitations,
+    limitations: explainLimitations(limitations),
     ...(summary && { summary }),
   });
   return {
     structuredContent,
     text: [
-      describeResults(results.length, structuredContent),
+      describeResults(results.length, { ...structuredContent, limitations }),
       projection.renderedContext,
       ...(results.length > 0 ? [results.map(nameIds).join("\n")] : []),
     ].join("\n\n"),
@@ -132,8 +133,8 @@ function describeResults(
     "Identity: cite with handle (e.g. [S1]); use blockId only as follow-up tool input; use datastoreId only for scope.",
   ];
   if (limitations.length > 0) sentences.push(`Limitations: ${limitations.join(", ")}.`);
-  if (summary?.nextCursor) sentences.push(`There are more: go on with the cursor ${summary.nextCursor}`);
-  return sentences.join(" ");
+  const text = tellUndated(sentences.join(" "), limitations);
+  return summary?.nextCursor ? `${text} There are more: go on with the cursor ${summary.nextCursor}` : text;
 }
 
 /** Such as "S1: blockId 152, documentId 3, datastoreId 2". */

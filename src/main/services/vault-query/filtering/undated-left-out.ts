@@ -1,0 +1,65 @@
+import { sql } from "kysely";
+import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { toBlockColumn, UI_TO_STORAGE_FIELD_MAP } from "../../data-grid/queries/block-entity.ts";
+import { buildBlockCondition } from "../../data-grid/queries/block-filters.ts";
+import { toColumnFilter } from "../../data-grid/queries/table-fields.ts";
+import {
+  buildTimeCondition,
+  isTimeBound,
+  isUntimed,
+  OWN_TIME,
+  type TimeBound,
+} from "../../data-grid/queries/time-condition.ts";
+import { allOf, anyOf, type MaybeCondition, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
+
+/** What an answer's limitations say if its times have left out what might belong to it. */
+const UNDATED_LEFT_OUT = "undated-left-out";
+const UNDATED_SENTENCE = "Entries without a date were left out.";
+
+export function limitUndated(isLeftOut: boolean): string[] {
+  return isLeftOut ? [UNDATED_LEFT_OUT] : [];
+}
+
+/** For models, which may not know what this limitation means. */
+export function explainLimitations(limitations: readonly string[]): string[] {
+  return limitations.map((limitation) => (limitation === UNDATED_LEFT_OUT ? UNDATED_SENTENCE : limitation));
+}
+
+/** The same for those that read a text. */
+export function tellUndated(text: string, limitations: readonly string[]): string {
+  if (!limitations.includes(UNDATED_LEFT_OUT)) return text;
+  return `${text}${text.endsWith(".") ? "" : "."} ${UNDATED_SENTENCE}`;
+}
+
+/** Whether the filters leave out entries only because nobody knows their date. */
+export function leavesOutUndated(
+  db: QueryConnection,
+  filters: readonly UiFilter[],
+  isVisible: MaybeCondition,
+): boolean {
+  const columnFilters = filters.map((filter) => toColumnFilter(filter, UI_TO_STORAGE_FIELD_MAP));
+  const isUndated = buildUndatedCondition(columnFilters.filter(isTimeBound));
+  if (!isUndated) return false;
+  const others = columnFilters.filter((filter) => !isTimeBound(filter));
+  const condition = allOf([isUndated, buildBlockCondition(db, others), isVisible]);
+  const query = sql`SELECT 1 FROM block WHERE ${condition} LIMIT 1`;
+  return db.get(query.compile(db.compose)) !== undefined;
+}
+
+/** Whether a block passes these bounds but for a time that it should have, and its entry neither has. */
+export function buildUndatedCondition(bounds: readonly TimeBound[]): MaybeCondition {
+  const byField = Map.groupBy(bounds, ({ field }) => toBlockColumn(field));
+  if (byField.size === 0) return undefined;
+  const passes = [...byField].map(([field, own]) =>
+    anyOf([isUntimed(field), allOf(own.map(buildTimeCondition))]),
+  );
+  return allOf([anyOf([...byField.keys()].map(isOfUndatedEntry)), ...(byField.size > 1 ? passes : [])]);
+}
+
+function isOfUndatedEntry(field: string): SqlCondition {
+  const time = sql.ref(`entry.${field === OWN_TIME ? "ctime" : field}`);
+  return sql`(${isUntimed(field)} AND EXISTS (
+    SELECT 1 FROM block_entry JOIN block AS entry ON entry._id = block_entry.entry
+    WHERE block_entry.block = block._id AND ${time} = 0))`;
+}
