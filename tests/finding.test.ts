@@ -23,6 +23,7 @@ itForAda("Who types a word and presses Enter reads about it", async ({ ada }) =>
     ["honey", NOTES["bees.md"]],
     ["food", NOTES["cat.md"]],
     ["munchen", NOTES["trip.md"]],
+    ["trip halls", NOTES["trip.md"]],
   ] as const) {
     await ada.press("Control+1", "Control+K");
     await ada.type(word);

@@ -1,4 +1,3 @@
-import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import { useEffect, useEffectEvent } from "react";
 import { useStore } from "../bridge/store.ts";
 import { QueryFamily } from "../queries/query-family.ts";
@@ -11,7 +10,8 @@ import { type OwnWriting, useOwnWriting } from "../search/own-writing.ts";
 import { OwnWritingLines } from "../search/own-writing-lines.tsx";
 import { toResultRows } from "../search/result-rows.ts";
 import { hasFindableWord } from "../search/search-text.ts";
-import { searchVault, stopSearch } from "../search/search-vault.ts";
+import { stopSearch } from "../search/search-vault.ts";
+import { useFoundPages } from "../search/use-found-pages.ts";
 import { type Command, commandStore, listCommands } from "./commands.ts";
 import type { Entry, EntryGroup } from "./entry.ts";
 import { findSimilarCommands, rankCommands } from "./rank-commands.ts";
@@ -46,17 +46,19 @@ export function useFinds(text: string): Finds {
     isPending,
     error,
     isPlaceholderData,
-  } = useQuery({
-    queryKey: [QueryFamily.CONTENT, database, "palette", text.trim()],
-    queryFn: ({ signal }) =>
-      searchVault(database, { text }, { view: VIEW, limit: ASKED_HITS, offset: 0, signal }),
-    placeholderData: keepPreviousData,
-    enabled: isFindable,
-  });
+  } = useFoundPages(
+    { text },
+    {
+      queryKey: [QueryFamily.CONTENT, database, VIEW, text.trim()],
+      view: VIEW,
+      firstLimit: ASKED_HITS,
+      isEnabled: isFindable,
+    },
+  );
   const leave = useEffectEvent(() => isSearching && stopSearch(database, VIEW));
   useEffect(() => () => void leave(), []);
-  const found = isFindable && data ? data.hits : [];
-  const hits = listEntries(found.toSorted((one, other) => closenessOf(other, text) - closenessOf(one, text)));
+  const pages = isFindable && data ? data.pages : [];
+  const hits = listEntries(pages.map((page) => ({ hits: sortByCloseness(page.hits, text) })));
   const toFind = (hit: Hit): Entry => ({
     id: `hit ${hit._id}`,
     title: <HitLines hit={hit} />,
@@ -85,7 +87,7 @@ export function useFinds(text: string): Finds {
     entries: writings.slice(0, SHOWN_WRITINGS).map(toWritingEntry),
   };
   // What holds all words fits better than what holds some.
-  const isVaultFirst = hits.length > 0 && !data?.isAnyWord;
+  const isVaultFirst = hits.length > 0 && !pages[0]!.isAnyWord;
   const groups = [
     { title: "Commands", entries: named.map(toEntry) },
     ...(isVaultFirst ? [inVault, writtenHere] : [writtenHere, inVault]),
@@ -108,8 +110,11 @@ export function useFinds(text: string): Finds {
 const toGuess = (command: Command): Entry => ({ ...toEntry(command), isGuess: !command.isPlace });
 
 /** Each conversation, note or file once, with the best that was found in it. */
-const listEntries = (hits: readonly Hit[]): Hit[] =>
-  toResultRows([{ hits }], new Set()).flatMap((row) => (row.kind === "hit" && row.isFirst ? row.hit : []));
+const listEntries = (pages: readonly { readonly hits: readonly Hit[] }[]): Hit[] =>
+  toResultRows(pages, new Set()).flatMap((row) => (row.kind === "hit" && row.isFirst ? row.hit : []));
+
+const sortByCloseness = (hits: readonly Hit[], typed: string): Hit[] =>
+  hits.toSorted((one, other) => closenessOf(other, typed) - closenessOf(one, typed));
 
 /** All that was typed comes before single words, and these before words that only contain them, as "bread" does "read". */
 function closenessOf({ excerpt, spelling }: Hit, typed: string): number {

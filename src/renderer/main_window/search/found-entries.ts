@@ -16,10 +16,10 @@ export function foundEntries(
   const readAll = async () => {
     const all = [...hits];
     const { signal } = new AbortController();
-    for (let offset = last?.nextOffset; offset !== undefined && all.length < MOST_MATCHES; ) {
-      const page = await findPage(database, search, { view: VIEW, limit: PAGE, offset, signal });
+    for (let from = last?.next; from && all.length < MOST_MATCHES; ) {
+      const page = await findPage(database, search, { view: VIEW, limit: PAGE, from, signal });
       all.push(...page.hits);
-      offset = page.nextOffset;
+      from = page.next;
     }
     return withoutRepetitions(all);
   };

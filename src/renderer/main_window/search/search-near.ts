@@ -6,15 +6,17 @@ import { ask } from "../bridge/ask.ts";
 import { takeExcerpt } from "./excerpt.ts";
 import { type Hit, textOf } from "./hits.ts";
 import { searchByMeaning } from "./search-by-meaning.ts";
-import { toAnyWordQuery } from "./search-text.ts";
 import { findPage, type HitPage, type Page, type Search } from "./search-vault.ts";
 
 /** What a text says, it says early. Models on this computer read no more than some pages. */
 const READ_CHARS = 2000;
 const READ_BLOCKS = 40;
 const LIMIT = 60;
+/** Short words are in nearly every text, and don’t tell one from another. */
+const TELLING_LENGTH = 5;
+const MOST_WORDS = 5;
 
-/** Finds what is close to a text of the vault: in meaning, or where that can't be told, by its rarer words. */
+/** Finds what is close to a text of the vault: in meaning, or where that can't be told, by its longest words. */
 export async function searchNear(
   database: string,
   search: Search & { readonly near: number },
@@ -48,9 +50,8 @@ export async function searchNear(
     isWanted: isOther,
   });
   if (!lack) return { hits: hits.map(withoutReason), totalCount: hits.length, notes: [], subject };
-  const plain = text.replace(/["*]/g, " ").replace(/\b(?:AND|OR|NOT)\b/g, " ");
-  const words = { ...search, text: toAnyWordQuery(plain) ?? plain, isNewestFirst: false };
-  const byWord = await findPage(database, words, { view, limit: LIMIT, offset: 0, signal });
+  const words = { ...search, text: joinLongestWords(text), isNewestFirst: false };
+  const byWord = await findPage(database, words, { view, limit: LIMIT, from: { offset: 0 }, signal });
   const others = byWord.hits.filter(({ _id }) => !own.has(_id));
   return { hits: others, totalCount: others.length, notes: [], subject, lack };
 }
@@ -58,6 +59,17 @@ export async function searchNear(
 /** Without its formatting, where that is known. */
 const readText = ({ annotations_text: text, content }: TreeRow): string =>
   (text || content).replaceAll("\uFFFC", " ").trim();
+
+/** Asks for whatever has some of them: all words are only in the text itself. */
+function joinLongestWords(text: string): string {
+  const words = [...new Set(text.match(/[\p{L}\p{M}\p{N}]+/gu))];
+  const telling = words.filter(({ length }) => length >= TELLING_LENGTH);
+  return (telling.length > 0 ? telling : words)
+    .toSorted((one, other) => other.length - one.length)
+    .slice(0, MOST_WORDS)
+    .map((word) => `"${word}"`)
+    .join(" OR ");
+}
 
 /** It is the same for all of them. */
 const withoutReason = ({ isClose: _, ...hit }: Hit): Hit => hit;

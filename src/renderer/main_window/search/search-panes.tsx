@@ -77,7 +77,7 @@ export function SearchPanes() {
   const selection = latest.name === name ? latest : { name, ...NOTHING_CHOSEN };
   const select = (change: Partial<Selection>) => setLatest({ ...selection, ...change });
 
-  const answer = data && !isEarlier ? joined.data : undefined;
+  const answer = data && !isEarlier && !results.isUnfinished ? joined.data : undefined;
   const { isJoined, openedDocuments } = selection;
   const [shown, setShown] = useState(NO_HITS);
   const found = useMemo(() => {
@@ -95,7 +95,7 @@ export function SearchPanes() {
   const chosen = rows.findIndex(({ id }) => id === selection.chosenId);
   const selected = useSelectedHits(name, rows);
   const previewed = rows.find(({ id }) => id === selection.previewedId) ?? rows[0];
-  const hasMore = data?.pages.at(-1)?.nextOffset !== undefined;
+  const hasMore = results.hasNextPage;
   const isCounted = isSearch && search.near === undefined && !isEarlier && data !== undefined;
   const count = useFindCount(search, isCounted && data.pages[0]!.totalCount > 0 && !data.pages[0]!.isAnyWord);
 

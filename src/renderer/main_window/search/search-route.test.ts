@@ -7,8 +7,10 @@ it("reads whole days, from either side or both", () => {
     text: "sea",
     datastoreIds: [3, 7],
     isNewestFirst: true,
-    time: { start: 0, end },
+    time: { start: expect.any(Number), end },
   });
+  const { start } = readSearch("", { to: "1950-01-01" }).time!;
+  expect(new Date(start).getTime()).toBeLessThan(new Date(1900, 0).getTime());
   expect(readSearch("", { from: "2024-03-31" }).time?.start).toBe(new Date(2024, 2, 31).getTime());
   expect(readSearch("", {})).not.toHaveProperty("time");
 });

@@ -13,6 +13,9 @@ export interface SearchParams {
   readonly sort?: string;
 }
 
+/** From 1970, in both directions: dates end there. */
+const FURTHEST_MS = 8.64e15;
+
 export const useSearchParams = (): SearchParams => useRoute().params;
 
 /** A filter is no step of its own for the back command. */
@@ -36,7 +39,7 @@ export function readSearch(text: string, params: SearchParams): Search {
     // Whoever types looks for something else.
     ...(near && !text.trim() && { near }),
     datastoreIds: readSources(params),
-    ...((start || end) && { time: { start: start?.getTime() ?? 0, end: end ?? Number.MAX_SAFE_INTEGER } }),
+    ...((start || end) && { time: { start: start?.getTime() ?? -FURTHEST_MS, end: end ?? FURTHEST_MS } }),
     isNewestFirst: params.sort === "newest",
   };
 }

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { toQuery } from "../../../../shared/search/query-text.ts";
-import { hasFindableWord, mayGoOn, toAnyWordQuery } from "./search-text.ts";
+import { hasFindableWord, mayGoOn } from "./search-text.ts";
 
 it.each([
   ["do not disturb", 'do "not" disturb'],
@@ -22,11 +22,3 @@ it("knows when there is something to search for, and when it may not be all", ()
     false,
   ]);
 });
-
-it.each([
-  ["how to stop the sourdough from colapsing", '"sourdough" OR "colapsing"'],
-  ["cats, dogs cats", '"cats" OR "dogs"'],
-  ["sourdough", null],
-  ['cats "dogs"', null],
-  ["cats NOT dogs", null],
-])("asks for texts with some words of %s by %s", (typed, query) => expect(toAnyWordQuery(typed)).toBe(query));

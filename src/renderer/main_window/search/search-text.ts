@@ -1,5 +1,5 @@
 import { partsOf } from "../../../../shared/search/query-text.ts";
-import { isIndexed, isWholeWord } from "../../../../shared/search/search-term.ts";
+import { isWholeWord } from "../../../../shared/search/search-term.ts";
 
 const OPERATORS: readonly string[] = ["AND", "OR", "NOT"];
 
@@ -19,19 +19,5 @@ export function mayGoOn(typed: string): boolean {
 export const saysWhatMustBeThere = (typed: string): boolean =>
   /"|\*(?=\s|$)|(?:^|\s)(?:AND|OR|NOT)(?=\s|$)/.test(typed);
 
-/** Short words are in nearly every text, and don’t tell one from another. */
-const TELLING_LENGTH = 5;
-const MOST_ALTERNATIVES = 5;
-
-/** Asks for texts that hold some of several words. Nothing where operators or quotes say what must be there. */
-export function toAnyWordQuery(typed: string): string | null {
-  if (saysWhatMustBeThere(typed)) return null;
-  const words = [...new Set(typed.match(/[\p{L}\p{M}\p{N}]+/gu))].filter(isIndexed);
-  if (words.length < 2) return null;
-  const telling = words.filter(({ length }) => length >= TELLING_LENGTH);
-  return (telling.length > 0 ? telling : words)
-    .toSorted((one, other) => other.length - one.length)
-    .slice(0, MOST_ALTERNATIVES)
-    .map((word) => `"${word}"`)
-    .join(" OR ");
-}
+/** A single word or phrase stands in one passage or in none. */
+export const hasSeveralParts = (typed: string): boolean => partsOf(typed).length > 1;

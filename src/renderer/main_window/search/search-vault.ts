@@ -10,8 +10,9 @@ import { writeLog } from "../bridge/write-log.ts";
 import { explainSearch } from "./explain-search.ts";
 import { fetchAncestors } from "./fetch-ancestors.ts";
 import { type Hit, toHits } from "./hits.ts";
+import { firstPlace, NEAR, type Place, placeBehind } from "./place.ts";
 import type { MeaningLack } from "./search-by-meaning.ts";
-import { mayGoOn, toAnyWordQuery } from "./search-text.ts";
+import { hasSeveralParts, mayGoOn } from "./search-text.ts";
 
 export interface Search {
   /** As it was typed. */
@@ -31,7 +32,8 @@ export interface Search {
 export interface HitPage {
   readonly hits: readonly Hit[];
   readonly totalCount: number;
-  readonly nextOffset?: number;
+  /** Missing behind the last page. */
+  readonly next?: Place | undefined;
   /** Where the search differs from what was typed. */
   readonly notes: readonly string[];
   /** Nothing holds all words: these texts hold some of them. */
@@ -46,7 +48,7 @@ export interface Page {
   /** What shows the answer. */
   readonly view: string;
   readonly limit: number;
-  readonly offset: number;
+  readonly from: Place;
   /** Ends when nobody waits for the answer any more. */
   readonly signal: AbortSignal;
 }
@@ -60,21 +62,26 @@ const FINISHED_PAUSE_MS = 250;
 
 let latestDurationMs = 0;
 
-/** Finds a page of blocks, with the documents that they belong to. */
-export async function searchVault(database: string, search: Search, page: Page): Promise<HitPage> {
+/** Finds the first blocks, be they only close to the search, with the documents that they belong to. */
+export async function searchVault(
+  database: string,
+  search: Search,
+  page: Omit<Page, "from">,
+): Promise<HitPage> {
   const { text } = search;
-  const { offset, signal } = page;
+  const { signal } = page;
   const typingPauseMs = latestDurationMs < SLOW_MS ? 0 : TYPING_PAUSE_MS;
-  if (offset === 0) await pause(mayGoOn(text) ? SHORT_WORD_PAUSE_MS : typingPauseMs, signal);
+  await pause(mayGoOn(text) ? SHORT_WORD_PAUSE_MS : typingPauseMs, signal);
   const askedAt = performance.now();
-  const answer = await findPage(database, search, page);
+  let answer = await findPage(database, search, { ...page, from: firstPlace(search) });
   latestDurationMs = performance.now() - askedAt;
-  const anyWordQuery = answer.totalCount === 0 && !search.isExact && toAnyWordQuery(text);
-  if (!anyWordQuery) return answer;
+  while (answer.hits.length === 0 && answer.next) {
+    answer = await findPage(database, search, { ...page, from: answer.next });
+  }
+  if (answer.hits.length > 0 || !hasSeveralParts(text)) return answer;
   await pause(FINISHED_PAUSE_MS, signal);
-  const { hits } = await findPage(database, { ...search, text: anyWordQuery }, page);
-  if (hits.length === 0) return answer;
-  return { hits, totalCount: hits.length, notes: [], isAnyWord: true };
+  const near = await findPage(database, search, { ...page, from: NEAR });
+  return near.hits.length > 0 ? { ...near, isAnyWord: true } : answer;
 }
 
 async function pause(durationMs: number, signal: AbortSignal): Promise<void> {
@@ -85,6 +92,7 @@ async function pause(durationMs: number, signal: AbortSignal): Promise<void> {
 export async function findPage(database: string, search: Search, page: Page): Promise<HitPage> {
   const { text } = search;
   const { signal } = page;
+  signal.throwIfAborted();
   const answer = await ask<FtsSearchResponse>(
     DataGridIpcChannel.FTS_SEARCH,
     toRequest(database, search, page),
@@ -97,14 +105,17 @@ export async function findPage(database: string, search: Search, page: Page): Pr
   return {
     hits: toHits(answer.data, ancestors, text),
     totalCount: answer.totalCount,
-    nextOffset: answer.nextOffset,
+    next: placeBehind(page.from, answer),
     notes: explainSearch(text, answer.normalizations ?? []),
   };
 }
 
 /** How much the search finds, which takes longer than to find the first of it. */
 export async function countFinds(database: string, search: Search, view: string): Promise<FoundEntries> {
-  const request = { ...toRequest(database, search, { view, limit: 1, offset: 0 }), countsEntries: true };
+  const request = {
+    ...toRequest(database, search, { view, limit: 1, from: { offset: 0 } }),
+    countsEntries: true,
+  };
   const { entries } = await ask<FtsSearchResponse>(DataGridIpcChannel.FTS_SEARCH, request);
   return entries!;
 }
@@ -112,20 +123,21 @@ export async function countFinds(database: string, search: Search, view: string)
 function toRequest(
   database: string,
   { text, datastoreIds = [], time, isNewestFirst, isExact }: Search,
-  { view, limit, offset }: Omit<Page, "signal">,
+  { view, limit, from: { finds, offset } }: Omit<Page, "signal">,
 ): FtsSearchRequest {
   return {
     database,
     view,
     query: toQuery(text),
     pagination: { limit, offset },
-    sorts: isNewestFirst ? [{ field: "createdTime", direction: "desc" }] : [],
+    finds,
+    sorts: isNewestFirst ? [{ field: "time", direction: "desc" }] : [],
     isForPeople: !isExact,
     // It can hold no more than 66 characters: the window takes excerpts of its own.
     snippetTokens: 1,
     filters: {
       ...(datastoreIds.length > 0 && { datastoreIds }),
-      ...(time && { timeRange: { ...time, field: "ctime" } }),
+      ...(time && { timeRange: { ...time, field: "time" } }),
     },
   };
 }

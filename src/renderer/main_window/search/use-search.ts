@@ -1,4 +1,4 @@
-import { keepPreviousData, useInfiniteQuery, useQuery, useQueryClient } from "@tanstack/react-query";
+import { useQuery, useQueryClient } from "@tanstack/react-query";
 import { useStore } from "../bridge/store.ts";
 import { featureFlags } from "../queries/feature-flags.ts";
 import { queryClient } from "../queries/query-client.ts";
@@ -7,10 +7,10 @@ import { useVault } from "../queries/vault-context.ts";
 import { hasMeaning, searchByMeaning } from "./search-by-meaning.ts";
 import { searchNear } from "./search-near.ts";
 import { hasFindableWord, saysWhatMustBeThere } from "./search-text.ts";
-import { countFinds, type Search, searchVault, stopSearch } from "./search-vault.ts";
+import { countFinds, type Search, stopSearch } from "./search-vault.ts";
+import { useFoundPages } from "./use-found-pages.ts";
 
 const FIRST_PAGE = 40;
-const PAGE = 100;
 /** Who comes back from reading finds the list as it was. */
 const KEPT_MS = 30 * 60_000;
 /** A model takes longer than the next letter, and services on the internet get no half words. */
@@ -23,30 +23,24 @@ const MEANING_VIEW = "search-by-meaning";
 
 export const isSearchable = ({ text, near }: Search): boolean => near !== undefined || hasFindableWord(text);
 
-/** The pages of a search so far. The earlier search's stay until the first one is there. */
+/** The pages of a search by word, or of what is close to an entry. */
 export function useSearch(search: Search) {
   const { id: database } = useVault();
   const queries = useQueryClient();
   const { near } = search;
   const queryKey = [QueryFamily.CONTENT, database, near === undefined ? VIEW : NEAR_VIEW, search];
-  const pages = useInfiniteQuery({
+  const pages = useFoundPages(search, {
     queryKey,
-    queryFn: ({ signal, pageParam: offset }) =>
-      near === undefined
-        ? searchVault(database, search, {
-            view: VIEW,
-            signal,
-            offset,
-            limit: offset === 0 ? FIRST_PAGE : PAGE,
-          })
-        : searchNear(database, { ...search, near }, { view: VIEW, signal }),
-    initialPageParam: 0,
-    getNextPageParam: ({ nextOffset }) => nextOffset,
-    placeholderData: keepPreviousData,
-    enabled: isSearchable(search),
-    gcTime: KEPT_MS,
+    view: VIEW,
+    firstLimit: FIRST_PAGE,
+    isEnabled: isSearchable(search),
+    keptMs: KEPT_MS,
+    ...(near !== undefined && {
+      searchOtherwise: (signal) => searchNear(database, { ...search, near }, { view: VIEW, signal }),
+    }),
   });
   const stop = async () => {
+    pages.endHere();
     await queries.cancelQueries({ queryKey });
     await stopSearch(database, VIEW);
   };

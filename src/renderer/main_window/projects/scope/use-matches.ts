@@ -3,7 +3,7 @@ import { useReadableDatastores } from "../../queries/datastores.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { textOf } from "../../search/hits.ts";
-import { searchVault } from "../../search/search-vault.ts";
+import { findPage } from "../../search/search-vault.ts";
 import { mayAssistantRead, useClosedToAssistant } from "../../sources/ai-access.ts";
 
 const READ = 12;
@@ -29,9 +29,9 @@ export function useMatches(text: string, isEnabled = true) {
     queryKey: [QueryFamily.CONTENT, database, "matches", text, isNothingOpen, datastoreIds],
     queryFn: async ({ signal }): Promise<Matches> => {
       if (isNothingOpen) return NO_MATCHES;
-      const page = { view: `matches ${text}`, limit: READ, offset: 0, signal };
+      const page = { view: `matches ${text}`, limit: READ, from: { offset: 0 }, signal };
       const search = { text, datastoreIds, isExact: true } as const;
-      const { hits, totalCount } = await searchVault(database, search, page);
+      const { hits, totalCount } = await findPage(database, search, page);
       const titles = new Set(hits.map(({ document }) => textOf(document.title)));
       return { count: totalCount, titles: [...titles].slice(0, EXAMPLES) };
     },
