@@ -311,7 +311,7 @@ it.each(["markdown", "filesystem"])(
     const notes = names.map((name) => [`notes/${name}`, `All of ${name}`]);
     writeFiles(folder, {
       "notes/a.md": "One\n\nTwo",
-      "others/a.md": "Quite another",
+      "others/a.md": "Six\n\nTen",
       ...Object.fromEntries(notes),
     });
     const { datastoreId } = await importFiles(kind, ["notes"]);
@@ -335,7 +335,10 @@ it.each([
   ["doesn't know", ["Party"]],
   ["doesn't know", ["Gym"]],
 ])("leaves an invitation in the calendar of another file: the vault %s files, %s", async (what, before) => {
-  writeFiles(folder, { "Home.ics": calendar("Party", "Tea", "Tax"), "Work.ics": calendar("Talk", ...before) });
+  writeFiles(folder, {
+    "Home.ics": calendar("Party", "Tea", "Tax"),
+    "Work.ics": calendar("Talk", ...before),
+  });
   const { datastoreId } = await importFiles("ics-calendar", ["Home.ics", "Work.ics"]);
   if (what !== "knows") forgetFiles();
   writeFiles(folder, { "Work.ics": calendar("Talk", "Party") });

@@ -12,6 +12,12 @@ export interface EarlierRoot {
   readonly checksum: string | null;
 }
 
+interface EarlierFile {
+  readonly size: number | null;
+  /** The SHA-256 of its content, in hexadecimal. */
+  readonly checksum: string | null;
+}
+
 const FIND_ROOTS = `
   SELECT source_uid AS uid, iif(json_valid(metadata), metadata ->> '$.processed_data.sha256', NULL) AS checksum
   FROM block WHERE datastore = ? AND container IS NULL AND is_entry`;
@@ -32,8 +38,8 @@ const FIND_ENTITIES = `
   )
   SELECT metadata FROM part CROSS JOIN block ON block._id = part.id WHERE instr(metadata, 'res://')`;
 
-const FIND_SIZE = `
-  SELECT coalesce(metadata ->> '$.entity.properties.file_size', metadata ->> '$.entity.properties.size_bytes') AS size
+const FIND_FILE = `
+  SELECT metadata ->> '$.entity.properties.size_bytes' AS size, metadata ->> '$.entity.properties.hash' AS checksum
   FROM block WHERE datastore = ? AND source_uid = ? AND json_valid(metadata)`;
 
 const KEEP_FILE = "INSERT OR IGNORE INTO kept_file (name, source_uid) VALUES (?, ?)";
@@ -94,9 +100,9 @@ export class EarlierSource {
     return uids.filter((uid) => this.#vault.get(sql, this.#id, uid) !== undefined).length;
   }
 
-  /** How large the file of an entry was, if that is known. */
-  findSize(uid: string): number | undefined {
-    return this.#vault.get<{ size: number | null }>(FIND_SIZE, this.#id, uid)?.size ?? undefined;
+  /** What the vault tells of the file that an entry stands for. */
+  findFile(uid: string): EarlierFile | undefined {
+    return this.#vault.get<EarlierFile>(FIND_FILE, this.#id, uid);
   }
 
   countEntries(): number {

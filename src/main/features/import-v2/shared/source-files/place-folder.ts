@@ -1,9 +1,9 @@
-import { statSync } from "node:fs";
 import { basename, join, sep } from "node:path";
 import { isInside } from "../../../../filesystem/guards/is-inside.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import type { SourcePart } from "../../framework/source-part.ts";
 import type { EarlierSource } from "./earlier-source.ts";
+import { isSameFile } from "./is-same-file.ts";
 import { isGone, pathWithin, placeOf } from "./place-of.ts";
 
 /** A file of a chosen folder, by its place in the folder of the source. */
@@ -93,10 +93,7 @@ function isRestOfMoved(folder: string, nameEntries: NameEntries, source: Earlier
     paths.push(path);
     return path;
   });
-  const same = uids.filter((uid, index) => {
-    const size = source.findSize(uid);
-    return size && size === statSync(join(folder, paths[index]!), { throwIfNoEntry: false })?.size;
-  });
+  const same = uids.filter((uid, index) => isSameFile(join(folder, paths[index]!), uid, source));
   return same.length > uids.length / 2;
 }
 
