@@ -1,7 +1,9 @@
+import { sql } from "kysely";
 import { describe, expect, it } from "vitest";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
 import { findTexts, type TextSearch } from "./find-texts.ts";
+import { selectFoundEntries } from "./select-found-entries.ts";
 
 const PAGE = { limit: 100, offset: 0 };
 const JUNE = Date.UTC(2024, 5, 1);
@@ -124,6 +126,18 @@ describe("a search for words that stand in several passages", () => {
     expect(find(vault, "munchen tur", { isForPeople: true })).toEqual(["München", "Der Code für die Tür"]);
     expect(find(vault, "munchen tur")).toEqual([]);
   });
+});
+
+it("gives lists the entries that hold all words, in one passage or several", () => {
+  const vault = createVault();
+  addEntry(vault, "München", ["Der Code für die Tür"]);
+  addEntry(vault, "Brief", ["Die Tür in München"]);
+  addEntry(vault, "München im Herbst", ["Regen"]);
+  addRow(vault, "block", { datastore: 1, container: null, content: "Tür, München", metadata: null });
+  const found = selectFoundEntries(vault, "munchen tur");
+  const query = sql<{ content: string }>`SELECT content FROM block WHERE _id IN (${found}) ORDER BY _id`;
+  const texts = vault.all(query.compile(vault.compose)).map(({ content }) => content);
+  expect(texts).toEqual(["München", "Brief", "Tür, München"]);
 });
 
 it("tells what has most of the rarest words, but only where nothing holds all", () => {

@@ -57,7 +57,8 @@ export function findAsSpelled(
       ? findMatches(db, { ...narrowed, expression: toExpression(indexed) }, sorts, page)
       : findSortedTexts(db, narrowed, sorts, page);
   }
-  return condition || takesLongToRank(db, tree)
-    ? findInPortions(db, { ...narrowed, tree, indexed }, page)
+  const isLong = takesLongToRank(db, tree);
+  return condition || isLong
+    ? findInPortions(db, { ...narrowed, tree, indexed, isLong }, page)
     : findMatches(db, { ...narrowed, expression: toExpression(tree) }, sorts, page);
 }

@@ -1,8 +1,9 @@
 import { type RawBuilder, sql } from "kysely";
 import { isIndexed } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { ownTime } from "../../../database/vault/schema/own-time.ts";
 import { readSummary } from "../../data-grid/queries/read-summary.ts";
-import { allOf, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
+import { allOf, isAmong, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
 import { isFindable } from "./is-findable.ts";
 import { keepEntriesTogether, putNewestFirst } from "./order-for-people.ts";
 import { type BlockSearch, isInScope, type MatchPage, type PageRange } from "./search-matches.ts";
@@ -13,6 +14,8 @@ import { countInTexts, type RankedBlock, rankCounted, readTotals } from "./text-
 
 /** So many texts are read and ranked within a few hundredths of a second. */
 const PORTION = 2000;
+/** Of so many portions, the newest blocks are looked at first. */
+const PORTIONS_LISTED = 10;
 /** Of so many, more or less, the index ranks all without a wait. */
 const MANY_ENTRIES = 500_000;
 const MANY_LETTERS = 200;
@@ -25,6 +28,8 @@ export interface PortionedSearch extends Omit<BlockSearch, "expression"> {
   readonly tree: SearchTree;
   /** What the index looks up. Without it, all texts are looked through. */
   readonly indexed?: SearchTree | undefined;
+  /** Whether to look at no more than necessary, since it takes long to find the blocks. */
+  readonly isLong?: boolean;
 }
 
 /** Whether the index would have to go through long lists, which it does twice to rank what it finds. */
@@ -48,27 +53,50 @@ export function findInPortions(
   const words = listWords(search.indexed);
   const pieces = words.map((word) => findRarestPiece(db, word));
   const expression = words.length > 0 ? joinPieces(pieces) : search.indexed && toExpression(search.indexed);
-  const read = (wanted: string | undefined, before: number) => readPortion(db, search, wanted, before);
   const end = (db.get<{ id: number | null }>("SELECT max(_id) AS id FROM block")!.id ?? 0) + 1;
   const matches = new RankedMatches(db, search, words);
 
-  let portion = read(expression, end);
-  const hasMany = portion.length === PORTION;
-  const near = hasMany && nearEachOther(pieces, words);
-  if (near) matches.add(read(near, end));
-  matches.add(portion);
-  while (portion.length === PORTION && matches.ranked.length <= offset + limit) {
-    portion = read(expression, portion.at(-1)!);
+  let isComplete = true;
+  for (const portion of listPortions(db, search, expression, end)) {
+    const isFull = portion.length === PORTION;
+    const near = isFull && matches.isEmpty && nearEachOther(pieces, words);
+    if (near) matches.add(readIds(db, search, near, end, PORTION));
     matches.add(portion);
+    isComplete = !isFull || matches.ranked.length <= offset + limit;
+    if (!isComplete) break;
   }
   const { ranked } = matches;
-  const isComplete = portion.length < PORTION;
-  const estimate = () => Math.round(matches.hitRate * estimateFinds(db, search, expression, portion, end));
+  const estimate = () => Math.round(matches.hitRate * estimateFinds(db, search, expression, end));
   return {
     ranked: ranked.slice(offset, offset + limit),
     totalCount: isComplete ? ranked.length : Math.max(ranked.length + 1, estimate()),
     isEstimated: !isComplete,
   };
+}
+
+/** The blocks that may match, the latest first. */
+function* listPortions(
+  db: QueryConnection,
+  search: PortionedSearch,
+  expression: string | undefined,
+  end: number,
+): Generator<readonly number[]> {
+  const length = search.isLong ? PORTION : PORTION * PORTIONS_LISTED;
+  let ids: readonly number[];
+  for (let before = end; ; before = ids.at(-1)!) {
+    ids = readIds(db, search, expression, before, length);
+    // What was brought in last may have been written long ago.
+    const ordered = search.isLong ? ids : sortByTime(db, ids);
+    for (let start = 0; start < ids.length; start += PORTION) yield ordered.slice(start, start + PORTION);
+    if (ids.length < length) return;
+  }
+}
+
+function sortByTime(db: QueryConnection, ids: readonly number[]): number[] {
+  const query = sql<{ _id: number }>`
+    SELECT _id FROM block INDEXED BY idx_block_id_ctime WHERE ${isAmong("block._id", ids)}
+    ORDER BY ${sql.raw(ownTime("block"))} DESC, _id DESC`;
+  return db.all(query.compile(db.compose)).map(({ _id }) => _id);
 }
 
 /** Gathers matches, each portion ranked by its texts. */
@@ -98,6 +126,11 @@ class RankedMatches {
     );
   }
 
+  /** Whether nothing was looked at yet. */
+  get isEmpty(): boolean {
+    return this.#seen.size === 0;
+  }
+
   /** How many of the blocks that were looked at match. */
   get hitRate(): number {
     return this.ranked.length / this.#seen.size;
@@ -124,9 +157,9 @@ function estimateFinds(
   db: QueryConnection,
   search: PortionedSearch,
   expression: string | undefined,
-  latest: readonly number[],
   end: number,
 ): number {
+  const latest = readIds(db, search, expression, end, PORTION);
   const densities = [latest.length / (end - latest.at(-1)!)];
   if (expression) {
     const select = selectIndexed(search, expression, end);
@@ -152,15 +185,16 @@ function nearEachOther(pieces: readonly Piece[], words: readonly string[]): stri
   return `NEAR(${expressions.join(" ")}, ${Math.round(words.join(" ").length * SLACK)})`;
 }
 
-/** The latest finds before this id. */
-function readPortion(
+/** Finds before this id, those with the highest ids first. */
+function readIds(
   db: QueryConnection,
   search: PortionedSearch,
   expression: string | undefined,
   before: number,
+  limit: number,
 ): number[] {
   const select = expression ? selectIndexed(search, expression, before) : selectTexts(search, before);
-  const query = sql<{ _id: number }>`${select} ORDER BY _id DESC LIMIT ${PORTION}`;
+  const query = sql<{ _id: number }>`${select} ORDER BY _id DESC LIMIT ${limit}`;
   return readSummary(db, query.compile(db.compose)).map(({ _id }) => _id);
 }
 
