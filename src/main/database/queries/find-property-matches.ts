@@ -1,6 +1,6 @@
 import { isRecord, parseRecord } from "../../../../shared/values.ts";
 import { parseEntityProperties } from "../vault/parse-entity-properties.ts";
-import { calloutTitleOf } from "../vault/property-text-of.ts";
+import { calloutTitlesOf, recurrenceOf } from "../vault/property-text-of.ts";
 import { visitEntityTexts } from "../vault/visit-entity-texts.ts";
 
 export interface PropertyMatch {
@@ -20,6 +20,7 @@ export function findPropertyMatches(metadata: unknown, terms: readonly string[])
     matches.set(`${key}:${value}`, { key, value });
   };
   visitEntityTexts(parseEntityProperties(record), compare);
-  compare(calloutTitleOf(record), ["title"]);
+  for (const title of calloutTitlesOf(record)) compare(title, ["title"]);
+  compare(recurrenceOf(record), ["recurrence"]);
   return [...matches.values()];
 }

@@ -1,17 +1,28 @@
+import { describeRecurrence } from "../../../../shared/calendar/describe-recurrence.ts";
 import { itemNumberOf } from "../../../../shared/documents/item-number.ts";
-import { type PlainRecord, parseRecord } from "../../../../shared/values.ts";
+import { type PlainRecord, recordOf } from "../../../../shared/values.ts";
 import { flattenEntityProperties } from "./flatten-entity-properties.ts";
 import { parseEntityProperties } from "./parse-entity-properties.ts";
 
-/** What searches find beside a block's own text, an entry in each line. */
-export function propertyTextOf(metadata: string | null | undefined): string {
-  const record = parseRecord(metadata);
-  if (!record) return "";
-  const properties = flattenEntityProperties(parseEntityProperties(record));
-  return [properties, calloutTitleOf(record), itemNumberOf(record)].filter(Boolean).join("\n");
+const INNER_CALLOUT = /^[\s>]*>[\s>]*\[!([^\]\s]+)\][+-]?(.*)$/gm;
+
+/** What the window shows beside a block's own text, by its metadata: an entry in each line. */
+export function propertyTextOf(metadata: PlainRecord): string {
+  const properties = flattenEntityProperties(parseEntityProperties(metadata));
+  const lines = [properties, ...calloutTitlesOf(metadata), recurrenceOf(metadata), itemNumberOf(metadata)];
+  return lines.filter(Boolean).join("\n");
 }
 
-/** The text of a callout is only what stands below its title. */
-export function calloutTitleOf({ blockType, title }: PlainRecord): string {
-  return blockType === "callout" && typeof title === "string" ? title.trim() : "";
+/** The text of a callout is only what stands below its title, and below those of the callouts in it. */
+export function calloutTitlesOf({ blockType, title, rawContent }: PlainRecord): string[] {
+  if (blockType !== "callout") return [];
+  const [, ...inner] = typeof rawContent === "string" ? rawContent.matchAll(INNER_CALLOUT) : [];
+  const titles = [title, ...inner.map(([, , innerTitle]) => innerTitle)];
+  return titles.flatMap((text) => (typeof text === "string" ? text.trim() : [])).filter(Boolean);
+}
+
+/** Such as "Every week on Tuesday". */
+export function recurrenceOf({ original }: PlainRecord): string {
+  const { FREQ, INTERVAL, BYDAY } = recordOf(recordOf(original).rrule);
+  return FREQ ? describeRecurrence({ FREQ, INTERVAL, BYDAY }) : "";
 }

@@ -1,4 +1,5 @@
-import { isRecord, type PlainRecord, parseRecord } from "../../../../shared/values.ts";
+import { isRecord, type PlainRecord, parseRecord, recordOf } from "../../../../shared/values.ts";
+import { withoutChatgptSigns } from "../../libs/chatgpt-signs.ts";
 import { propertyTextOf } from "./property-text-of.ts";
 
 /** Columns of a block as they are stored. */
@@ -16,26 +17,33 @@ export interface SearchedWords {
 }
 
 /** By which words a block is found. Whatever writes blocks stores both texts. */
-export function searchedWordsOf(block: StoredWords): SearchedWords {
-  return { propertyText: propertyTextOf(block.metadata), searchedText: searchedTextOf(block) };
+export function searchedWordsOf({ content, annotations_text, metadata }: StoredWords): SearchedWords {
+  const record = parseRecord(metadata) ?? {};
+  const text = readText(content, annotations_text, record);
+  return { propertyText: propertyTextOf(record), searchedText: text === content ? null : text };
 }
 
-function searchedTextOf({ content, annotations_text: written, metadata }: StoredWords): string | null {
-  if (!written || !mayBeMarkup(content) || !isMarkup(content, parseRecord(metadata))) return null;
+function readText(content: string, written: string | null, metadata: PlainRecord): string {
+  if (metadata.blockType === "frontmatter") return readProperties(metadata.parsed) ?? content;
+  const { datasource } = recordOf(metadata.processed_data);
+  if (datasource === "chatgpt") return withoutChatgptSigns(content);
+  if (!written || !isMarkup(content, datasource, metadata)) return content;
   // Its marks stand where paragraphs, cells and pictures begin.
   return written.replaceAll("\uFFFC", "\n").replace(/^\n+|\n+$/g, "");
 }
 
-const mayBeMarkup = (content: string): boolean =>
-  content.startsWith('{"text":') ||
-  content.startsWith("<") ||
-  content.includes("&") ||
-  content.includes("//t.co/");
-
 /** Some notes and saved articles are markup. In posts and messages, X has escaped signs and shortened links. */
-function isMarkup(content: string, metadata: PlainRecord | undefined): boolean {
-  if (content.startsWith('{"text":')) return true;
-  const source = isRecord(metadata?.processed_data) ? metadata.processed_data.datasource : undefined;
-  if (content.startsWith("<")) return metadata?.format === "enml" || source === "readwise-reader";
-  return source === "x-twitter";
+function isMarkup(content: string, datasource: unknown, { format }: PlainRecord): boolean {
+  if (content.startsWith("<")) return format === "enml" || datasource === "readwise-reader";
+  return content.startsWith('{"text":') || (datasource === "x-twitter" && /&|\/\/t\.co\//.test(content));
+}
+
+/** Of the properties at the top of a note only the values, each in a line of its own. */
+function readProperties(properties: unknown): string | undefined {
+  return isRecord(properties) ? Object.values(properties).flatMap(listValues).join("\n") : undefined;
+}
+
+function listValues(value: unknown): string[] {
+  if (typeof value === "string" || typeof value === "number") return [String(value)];
+  return typeof value === "object" && value !== null ? Object.values(value).flatMap(listValues) : [];
 }

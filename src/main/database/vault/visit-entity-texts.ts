@@ -1,3 +1,4 @@
+import type { PlainRecord } from "../../../../shared/values.ts";
 import { isSearchableNumberPath } from "./is-searchable-number-path.ts";
 import { isSearchedProperty } from "./is-searched-property.ts";
 
@@ -8,14 +9,16 @@ export function visitEntityTexts(
   properties: unknown,
   found: (text: string, path: readonly string[]) => void,
 ): void {
-  const platform = isPlainObject(properties) ? properties.platform : undefined;
+  const all = isPlainObject(properties) ? properties : {};
   const visit = (value: unknown, path: readonly string[], depth: number): void => {
     if (depth > MAX_DEPTH) return;
     if (typeof value === "string") {
-      const text = value.trim();
-      if (text && isSearchedProperty(text, path, platform)) found(text, path);
+      // Calendars write the addresses of people as links.
+      const text = value.trim().replace(/^mailto:/i, "");
+      if (text && isSearchedProperty(text, path, all)) found(text, path);
     } else if (typeof value === "number") {
-      if (Number.isFinite(value) && isSearchableNumberPath(path)) visit(String(value), path, depth);
+      const isSearched = isSearchableNumberPath(path) || isSearchedProperty(String(value), path, all);
+      if (Number.isFinite(value) && isSearched) found(String(value), path);
     } else if (Array.isArray(value)) {
       for (const element of value) visit(element, path, depth + 1);
     } else if (isPlainObject(value)) {
@@ -25,7 +28,7 @@ export function visitEntityTexts(
   visit(properties, [], 0);
 }
 
-function isPlainObject(value: unknown): value is Record<string, unknown> {
+function isPlainObject(value: unknown): value is PlainRecord {
   if (typeof value !== "object" || value === null) return false;
   const prototype = Object.getPrototypeOf(value);
   return prototype === Object.prototype || prototype === null;

@@ -16,8 +16,8 @@ export interface BlockMetadata {
     readonly subtype?: string;
     readonly variant?: string;
     /**
-     * Searches find every text in them. The window shows the `tags` of notes and the names of senders and authors; the
-     * `location` leads to a file.
+     * Searches find what the window shows of them, such as names, titles and tags: those keys stand in
+     * `is-searched-property.ts`. The `location` leads to a file.
      */
     readonly properties?: Readonly<Record<string, unknown>>;
   };

@@ -7,7 +7,8 @@ it("parses texts anew once when the parser has changed, without a package", asyn
   await vault.open();
   onTestFinished(() => vault.client.close());
   const { db } = vault.client;
-  const annotated = () => db.all("SELECT annotations_text AS text FROM block ORDER BY source_uid");
+  const annotated = () =>
+    db.all("SELECT annotations_text, property_text, searched_text FROM block ORDER BY source_uid");
   vault.writeSource([
     { id: "a", content: "Alpha" },
     { id: "b", content: "Beta" },
@@ -16,6 +17,9 @@ it("parses texts anew once when the parser has changed, without a package", asyn
   const whole = annotated();
 
   db.run("UPDATE block SET annotations_text = 'of another parser' WHERE source_uid = 'a'");
+  db.run(
+    "UPDATE block SET property_text = 'of another importer', searched_text = 'B' WHERE source_uid = 'b'",
+  );
   const outdated = annotated();
   await vault.import({ datastoreId });
   expect(annotated()).toEqual(outdated);

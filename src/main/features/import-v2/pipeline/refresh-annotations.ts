@@ -1,4 +1,5 @@
 import { setImmediate } from "node:timers/promises";
+import { type StoredWords, searchedWordsOf } from "../../../database/vault/searched-words-of.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { Pages, RECOMMENDED_BATCH_SIZE } from "../../../libs/pages.ts";
@@ -18,14 +19,23 @@ const SELECT_PAGE = `
   CROSS JOIN hierarchy ON hierarchy.source_uid = new.source_uid AND hierarchy.new_state_id = new.id
   CROSS JOIN previous_state AS old ON old.source_uid = new.source_uid
   WHERE new.id > ? ORDER BY new.id`;
-const SELECT_STORED =
-  "SELECT annotations_text, annotations_blocks, annotations_marks FROM block WHERE _id = ?";
+const SELECT_STORED = `
+  SELECT content, metadata, property_text, searched_text, annotations_text, annotations_blocks, annotations_marks
+  FROM block WHERE _id = ?`;
 
 type StoredRow = JoinedBlockRow & { readonly id: number };
 
+interface StoredTexts extends StoredWords {
+  readonly property_text: string;
+  readonly searched_text: string | null;
+  readonly annotations_blocks: string;
+  readonly annotations_marks: string;
+}
+
 /**
  * An import parses only what has changed. When the parser itself has changed, the other texts of the datastore are
- * parsed anew as well, once. Their annotations follow from the text, so that no package has to tell of them.
+ * parsed anew as well, once. Their annotations and searched words follow from what the vault has, so that no package has
+ * to tell of them.
  */
 export async function refreshAnnotations(
   context: PipelineContext,
@@ -77,7 +87,16 @@ function parseRow(context: PipelineContext, row: StoredRow): WriteBlockRow {
   return { ...mapWriteBlockRow(row), offset_content: parsed };
 }
 
-function isOutdated(vault: WorkerDbClient, row: WriteBlockRow): boolean {
-  const [stored] = vault.executeSync(SELECT_STORED, [row.block_primary_key]).rows;
-  return stored !== undefined && Object.values(stored).join("\0") !== annotationColumns(row).join("\0");
+/** Also where the same text is found by other words now. */
+function isOutdated({ db }: WorkerDbClient, row: WriteBlockRow): boolean {
+  const stored = db.get<StoredTexts>(SELECT_STORED, row.block_primary_key);
+  if (!stored) return false;
+  const columns = annotationColumns(row);
+  const { propertyText, searchedText } = searchedWordsOf({ ...stored, annotations_text: columns[0] });
+  const { annotations_text, annotations_blocks, annotations_marks } = stored;
+  return (
+    propertyText !== stored.property_text ||
+    searchedText !== stored.searched_text ||
+    columns.join("\0") !== [annotations_text, annotations_blocks, annotations_marks].join("\0")
+  );
 }

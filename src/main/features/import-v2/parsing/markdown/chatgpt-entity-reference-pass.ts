@@ -1,15 +1,9 @@
 import type { Literal } from "mdast";
 import { findAndReplace } from "mdast-util-find-and-replace";
 import { protectText } from "../../../../../../shared/markdown/protected-text.ts";
+import { BARE_ENTITY, MARKED_ENTITY } from "../../../../libs/chatgpt-signs.ts";
 import type { MarkdownPass } from "./markdown-pass.ts";
 import type { RenderedNodeData } from "./rendered-node-data.ts";
-
-/** A category and a name, each in quotes of one kind, and a number. */
-const REFERENCE =
-  /\[\s*["']((?<=")[^"\n]*(?=")|(?<=')[^'\n]*(?='))["']\s*,\s*["']((?<=")[^"\n]*(?=")|(?<=')[^'\n]*(?='))["']\s*,\s*(\d+)\s*\]/
-    .source;
-const MARKED_REFERENCE = new RegExp(`\\uE200entity\\uE202\\s*${REFERENCE}\\s*\\uE201`, "g");
-const BARE_REFERENCE = new RegExp(`entity${REFERENCE}`, "g");
 
 export interface ChatgptEntityReferencePassOptions {
   /** When false, only the name stays in the text. */
@@ -35,7 +29,7 @@ declare module "mdast" {
 
 /** Names such as M*A*S*H would otherwise be torn apart as markdown. */
 export function protectEntityReferences(text: string): string {
-  return text.includes("entity") ? text.replace(BARE_REFERENCE, protectText) : text;
+  return text.includes("entity") ? text.replace(BARE_ENTITY, protectText) : text;
 }
 
 export function chatgptEntityReferencePass({
@@ -45,8 +39,8 @@ export function chatgptEntityReferencePass({
     toEntityReference(category.trim(), name.trim(), Number.parseInt(index, 10), preserveOriginal && match);
   return (tree) =>
     findAndReplace(tree, [
-      [MARKED_REFERENCE, replace],
-      [BARE_REFERENCE, replace],
+      [MARKED_ENTITY, replace],
+      [BARE_ENTITY, replace],
     ]);
 }
 
