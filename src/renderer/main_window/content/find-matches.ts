@@ -15,6 +15,12 @@ export function findMatches(text: string, search: string): TextRange[] {
   }));
 }
 
+/** Spares looking through the rest of a long text. */
+export function holdsMatch(text: string, search: string): boolean {
+  const pattern = search && patternOf(search);
+  return pattern ? text.search(pattern) >= 0 : false;
+}
+
 /** What to mark in a text that was found whatever its accents: the words as it spells them. */
 export function spellAsIn(text: string, search: string): string {
   if (search !== latestTerms.search) latestTerms = { search, terms: termsOf(search).map(toSpellable) };

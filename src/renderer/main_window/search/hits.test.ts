@@ -1,6 +1,51 @@
 import { expect, it } from "vitest";
 import type { FtsSearchResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
-import { textOf, toHits } from "./hits.ts";
+import { textOf, toHits, withoutRepetitions } from "./hits.ts";
+
+type Found = FtsSearchResponse["data"];
+
+const find = (rows: readonly object[], search: string) => {
+  const place = { datastoreName: "", idPath: [], container: null, metadata: {} };
+  const found = rows.map((row, index) => ({
+    row: { ...place, _id: index, sourceUid: `${index}`, offsetContent: { text: "" }, ...row },
+    matchedColumns: ["content"],
+    propertyMatches: [],
+  }));
+  return toHits(found as unknown as Found, [], search);
+};
+
+it("shows a text as it is read, without what can't be shown in a line", () => {
+  const marks = [{ type: "superscript", range: "[16..17)", attributes: { footnote: "1" } }];
+  const rent = {
+    content: "The rent is 500[^1] euros",
+    offsetContent: { text: "\uFFFCThe rent is 5001 euros", marks },
+  };
+  const parsed = { tags: ["paint", "done"], created: "2025-10-09" };
+  const properties = {
+    content: "---\ntags: [paint, done]\ncreated: 2025-10-09\n---",
+    metadata: { blockType: "frontmatter", parsed },
+  };
+  const write = (row: object, search: string) => textOf(find([row], search)[0]!.excerpt);
+  expect(write(rent, "rent")).toBe("The rent is 500 euros");
+  expect(write(properties, "paint")).toBe("tags: paint, done");
+  expect(write(properties, "paint 2025")).toBe("tags: paint, done · created: 2025-10-09");
+});
+
+it("lists a message once, and what was thought before it", () => {
+  const line = "The harbour is open. ".repeat(12).trim();
+  const turn = {
+    shape: ["chat", "turn", "message", "assistant"],
+    entity: { type: "Turn", subtype: "assistant" },
+  };
+  const thinking = { ...turn, processed_data: { blockType: "assistant_thinking" } };
+  const rows = [
+    { _id: 1, content: `${line.slice(0, 200)}...`, metadata: turn },
+    { _id: 2, container: 1, content: "Is the harbour open?", metadata: thinking },
+    { _id: 3, container: 1, content: line },
+    { _id: 4, container: 1, content: "A harbour has boats." },
+  ];
+  expect(withoutRepetitions(find(rows, "harbour")).map(({ _id }) => _id)).toEqual([3, 2, 4]);
+});
 
 /** What a search finds in a turn of a recording. */
 function findInTurn(

@@ -1,14 +1,18 @@
 import type { FtsSearchResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { withItemNumber } from "../../../../shared/documents/item-number.ts";
+import { isBesideAnswer } from "../../../../shared/reading/beside-answer.ts";
 import { documentOf } from "../../../../shared/reading/document-of.ts";
+import { findRepeatedPart, type MessagePart } from "../../../../shared/reading/find-repeated-part.ts";
+import { tellNoteProperties } from "../../../../shared/reading/note-properties.ts";
+import { plainTextOf } from "../../../../shared/reading/plain-text-of.ts";
 import { repeatsTitle } from "../../../../shared/reading/repeats-title.ts";
 import { readSpeaker, readSpeakerAbove, speakerLineOf } from "../../../../shared/reading/speaker.ts";
 import { titleOf } from "../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../shared/reading/to-local-day.ts";
 import type { Piece } from "../../../../shared/search/cut-excerpt.ts";
 import { writeBoxes } from "../content/components/read-component.ts";
-import { findMatches, spellAsIn } from "../content/find-matches.ts";
+import { holdsMatch, spellAsIn } from "../content/find-matches.ts";
 import { writeWhenAndWhere } from "../reading/calendar/event-time.ts";
 import { isToldByEvent, readEvent } from "../reading/calendar/read-event.ts";
 import { nameLinkedNotes } from "../reading/document/link-notes.ts";
@@ -40,6 +44,8 @@ export interface Hit {
   /** Found in the document's title, or in a text that only repeats it. */
   readonly isTitle: boolean;
   readonly excerpt: readonly Piece[];
+  /** How it begins, which a message and the first of its parts have in common. */
+  readonly said?: Said;
   /** Whose words they are, or who the document is from. */
   readonly speaker?: string;
   /** Milliseconds since the epoch; none where the source told none. */
@@ -52,7 +58,12 @@ export interface Hit {
   readonly properties: readonly { readonly key: string; readonly value: readonly Piece[] }[];
 }
 
-const MARKER = /\uFFFC/g;
+interface Said extends MessagePart {
+  readonly isMessage: boolean;
+}
+
+/** So much of a text tells what it repeats: a message is one line. */
+const COMPARED_CHARACTERS = 500;
 
 export function toHits(
   found: readonly Pick<FtsSearchResponse["data"][number], "row" | "matchedColumns" | "propertyMatches">[],
@@ -72,8 +83,9 @@ export function toHits(
     const title = titleOf(document);
     const event = readEvent(document.metadata);
     const speaker =
-      path.map(({ metadata }) => readSpeaker(metadata)?.name || readSpeakerAbove(metadata)).findLast(Boolean) ||
-      senderOf(document);
+      path
+        .map(({ metadata }) => readSpeaker(metadata)?.name || readSpeakerAbove(metadata))
+        .findLast(Boolean) || senderOf(document);
     return {
       _id: row._id,
       sourceUid: row.sourceUid,
@@ -91,6 +103,7 @@ export function toHits(
       },
       isTitle: repeatsTitle(text, title) || (document === row && !saysMore(excerpt, title, search)),
       excerpt,
+      said: readSaid(row, text),
       ...(search !== typed && { spelling: search }),
       speaker: speaker && textOf(excerpt).startsWith(speaker) ? undefined : speaker,
       // A part often has no time of its own, such as a file of a mail.
@@ -106,19 +119,43 @@ export function toHits(
 
 /** A post is called by its first words, and may be found by others. */
 const saysMore = (excerpt: readonly Piece[], title: string, search: string): boolean =>
-  excerpt.some(({ isMatch }) => isMatch) && findMatches(title, search).length === 0;
+  excerpt.some(({ isMatch }) => isMatch) && !holdsMatch(title, search);
 
-/** A message repeats its first paragraph, which is a block as well. */
+function readSaid({ content, metadata, isEntry }: UiBlock, text: string): Said {
+  return {
+    text: text.slice(0, COMPARED_CHARACTERS),
+    isMessage: !isEntry && readSpeaker(metadata) !== null,
+    isBeside: isBesideAnswer(content, metadata),
+  };
+}
+
+/** A message and the part that says the same are one find, which stands where the first of them was. */
 export function withoutRepetitions(hits: readonly Hit[]): Hit[] {
-  const messages = new Set<string>();
-  const paragraphs = new Set<string>();
-  return hits.filter(({ _id, container, excerpt }) => {
-    const text = textOf(excerpt);
-    if (messages.has(`${container} ${text}`) || paragraphs.has(`${_id} ${text}`)) return false;
-    messages.add(`${_id} ${text}`);
-    paragraphs.add(`${container} ${text}`);
-    return true;
-  });
+  const places = new Map(hits.map((hit, index) => [hit, index]));
+  const parts = Map.groupBy(hits, ({ container }) => container);
+  const shown = new Map<Hit, Hit>();
+  const join = (hit: Hit): Hit => (shown.has(hit) ? join(shown.get(hit)!) : hit);
+  for (const hit of hits) {
+    const repeated = findRepeated(hit, parts.get(hit._id) ?? []);
+    if (!repeated) continue;
+    const { part, isLonger } = repeated;
+    const [left, kept] = isLonger || places.get(part)! < places.get(hit)! ? [hit, part] : [part, hit];
+    // Damaged data may lead in a circle.
+    if (!shown.has(left) && join(kept) !== left) shown.set(left, kept);
+  }
+  return [...new Set(hits.map(join))];
+}
+
+/** Texts also repeat the titles above them. */
+function findRepeated({ said, excerpt }: Hit, parts: readonly Hit[]) {
+  const same = parts.find((part) => textOf(part.excerpt) === textOf(excerpt));
+  if (same) return { part: same, isLonger: false };
+  if (!said?.isMessage) return undefined;
+  const repeated = findRepeatedPart(
+    said.text,
+    parts.flatMap((hit) => (hit.said ? { ...hit.said, hit } : [])),
+  );
+  return repeated && { part: repeated.part.hit, isLonger: repeated.isLonger };
 }
 
 export const textOf = (pieces: readonly Piece[]): string => pieces.map(({ text }) => text).join("");
@@ -135,12 +172,14 @@ function tellEvent({ content, metadata }: UiBlock, appointment: UiBlock): string
 
 /** The text as it is read, unless the match lies in its formatting. */
 function readableText({ content, offsetContent, metadata }: UiBlock, search: string): string {
-  const text = offsetContent.text.replace(MARKER, " ").trim();
+  const properties = tellNoteProperties(metadata, (line) => holdsMatch(line, search));
+  if (properties.length > 0) return properties.join(" · ");
+  const text = plainTextOf(offsetContent);
   // Who speaks stands before the excerpt anyway.
   const said = text.slice(speakerLineOf(text, metadata).length).trim();
   const readable = withItemNumber(writeBoxes(nameLinkedNotes(said, metadata)), metadata);
   const candidates = [readable, text, content];
-  return candidates.find((each) => findMatches(each, search).length > 0) ?? (readable || content);
+  return candidates.find((each) => holdsMatch(each, search)) ?? (readable || content);
 }
 
 const keyOf = (datastoreId: number, sourceUid: string): string => `${datastoreId}/${sourceUid}`;

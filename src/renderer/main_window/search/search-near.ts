@@ -2,6 +2,7 @@ import { DocumentIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { GetDocumentResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { TreeRow } from "../../../../shared/data-grid/document-page.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
+import { plainTextOf } from "../../../../shared/reading/plain-text-of.ts";
 import { ask } from "../bridge/ask.ts";
 import { takeExcerpt } from "./excerpt.ts";
 import { type Hit, textOf } from "./hits.ts";
@@ -57,8 +58,8 @@ export async function searchNear(
 }
 
 /** Without its formatting, where that is known. */
-const readText = ({ annotations_text: text, content }: TreeRow): string =>
-  (text || content).replaceAll("\uFFFC", " ").trim();
+const readText = ({ annotations_text: text, annotations_marks: marks, content }: TreeRow): string =>
+  text ? plainTextOf({ text, marks: JSON.parse(marks || "[]") }) : content.trim();
 
 /** Asks for whatever has some of them: all words are only in the text itself. */
 function joinLongestWords(text: string): string {

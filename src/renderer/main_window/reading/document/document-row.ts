@@ -1,6 +1,7 @@
 import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
 import { foldersOf } from "../../../../../shared/reading/folders-of.ts";
 import { type Mail, readMail } from "../../../../../shared/reading/mail.ts";
+import { notePropertiesOf } from "../../../../../shared/reading/note-properties.ts";
 import { readSpeaker, type Speaker } from "../../../../../shared/reading/speaker.ts";
 import { nameMailboxPart } from "../../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../../shared/reading/to-local-day.ts";
@@ -293,7 +294,7 @@ function readContent(block: TreeRow, metadata: Fields): AnnotatedContent {
     blocks: parseList(block.annotations_blocks),
     marks: parseList(block.annotations_marks),
   };
-  const text = blockType === "frontmatter" && parsed ? showProperties(recordOf(parsed)) : written;
+  const text = blockType === "frontmatter" && parsed ? showProperties(notePropertiesOf(metadata)) : written;
   const entities = listOf(component_entities).map(recordOf);
   // In Word documents, a link within the text leads to a bookmark.
   const ownId = blockType && !recordOf(metadata.original).wordAst ? block._id : undefined;

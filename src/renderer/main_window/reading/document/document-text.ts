@@ -1,3 +1,4 @@
+import { withoutFootnoteSigns } from "../../../../../shared/reading/plain-text-of.ts";
 import { writeBoxes } from "../../content/components/read-component.ts";
 import { BLOCK_MARKER } from "../../content/content-tree.ts";
 import { siteOf } from "../../content/links/site-of.ts";
@@ -80,7 +81,7 @@ const LIST_MARKER = /^(?:[-*+]|\d+[.)]) (?:\[[ x]\] )?/;
 function nameSites({ row, turn }: PlacedRow): string {
   const { text, marks } = row.content;
   const { byKey } = (turn ?? row).sources;
-  if (byKey.size === 0) return text;
+  if (byKey.size === 0) return withoutFootnoteSigns(row.content);
   let named = "";
   let end = 0;
   for (const mark of marks as readonly Partial<CitationMark>[]) {

@@ -1,5 +1,7 @@
 import { toEventTime } from "../../../../../../shared/calendar/event-time.ts";
 import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
+import { tellNoteProperties } from "../../../../../../shared/reading/note-properties.ts";
+import { plainTextOf } from "../../../../../../shared/reading/plain-text-of.ts";
 import { toLocalDay } from "../../../../../../shared/reading/to-local-day.ts";
 import { formatDay, formatMoment } from "../../../formats/times.ts";
 import { nameSource } from "../../../sources/name-source.ts";
@@ -147,8 +149,8 @@ const LONGEST_LINE = 200;
 
 /** The beginning of the text as it is read: without the signs that format it, and in one line. */
 function toLine({ content, offsetContent, metadata }: UiBlock): string {
-  const beginning = offsetContent.text.slice(0, 2 * LONGEST_LINE).replaceAll("\uFFFC", " ");
-  const text = nameLinkedNotes(beginning, metadata).trim();
+  const beginning = plainTextOf({ ...offsetContent, text: offsetContent.text.slice(0, 2 * LONGEST_LINE) });
+  const text = nameLinkedNotes(beginning, metadata) || tellNoteProperties(metadata).join(" · ");
   return (text || content.slice(0, 2 * LONGEST_LINE)).replace(/\s+/g, " ").trim().slice(0, LONGEST_LINE);
 }
 
