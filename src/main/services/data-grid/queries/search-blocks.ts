@@ -9,6 +9,7 @@ import { checkFtsSorts } from "../../../database/queries/check-fts-sorts.ts";
 import { withReadableContent } from "../../../database/vault/schema/readable-text.ts";
 import { findMatchedPlaces } from "../../search/full-text/find-matched-places.ts";
 import { findTexts, type TextSearch } from "../../search/full-text/find-texts.ts";
+import { foundTextOf } from "../../search/full-text/take-excerpt.ts";
 import { type SnippetStyle, takeSnippet } from "../../search/full-text/take-snippet.ts";
 import type { RankedBlock } from "../../search/full-text/text-ranking.ts";
 import { toBlockColumn } from "./block-entity.ts";
@@ -84,7 +85,11 @@ function toHits(
     const { matchedColumns, propertyMatches } = findMatchedPlaces(block, terms);
     return {
       row,
-      snippet: takeSnippet(snippetColumn === 1 ? block.property_text : block.content, terms, style),
+      snippet: takeSnippet(
+        snippetColumn === 1 ? block.property_text : foundTextOf(block, terms),
+        terms,
+        style,
+      ),
       rank: ranks.get(row._id)!,
       snippetColumn,
       matchedColumns: [...matchedColumns],

@@ -1,4 +1,4 @@
-import { compose, formsOf, patternOf } from "../../../../../shared/search/search-term.ts";
+import { compose, formsOf, markPatternOf } from "../../../../../shared/search/search-term.ts";
 import type { FtsMatches } from "../../../database/queries/find-fts-matches.ts";
 import { findPropertyMatches } from "../../../database/queries/find-property-matches.ts";
 
@@ -10,14 +10,18 @@ interface FoundBlock {
 
 /** Where a found block holds one of the terms. */
 export function findMatchedPlaces(block: FoundBlock, terms: readonly string[]): FtsMatches {
-  const matchedColumns = (["content", "property_text"] as const).filter((column) => {
-    const text = compose(block[column]);
-    return terms.some((term) => text.search(patternOf(term)) >= 0);
-  });
+  const matchedColumns = (["content", "property_text"] as const).filter((column) =>
+    holdsTerm(block[column], terms),
+  );
   const hasPropertyMatch = matchedColumns.includes("property_text");
   const texts = terms.flatMap((term) => formsOf(term.toLowerCase()));
   return {
     matchedColumns,
     propertyMatches: hasPropertyMatch ? findPropertyMatches(block.metadata, texts) : [],
   };
+}
+
+export function holdsTerm(stored: string, terms: readonly string[]): boolean {
+  const text = compose(stored);
+  return terms.some((term) => new RegExp(markPatternOf(term), "iu").test(text));
 }

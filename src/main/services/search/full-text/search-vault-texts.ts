@@ -111,7 +111,7 @@ function describe(
     blockId: block._id,
     sourceUid: block.source_uid,
     title: titleOf(block.content),
-    ...takeExcerpt(block.content, findMatchedPlaces(block, terms), terms, snippetTokens),
+    ...takeExcerpt(block, findMatchedPlaces(block, terms), terms, snippetTokens),
     score: Math.abs(rank),
     datastoreId: datastore._id,
     datastoreName: datastore.name,

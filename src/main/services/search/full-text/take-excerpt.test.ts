@@ -13,5 +13,16 @@ it.each([
   ["the text’s beginning with the property that matched", ["ann"], `${message.content}\nsender_name: Ann`, 1],
 ])("takes %s", (_, terms, snippet, snippetColumn) => {
   const places = findMatchedPlaces(message, terms);
-  expect(takeExcerpt(message.content, places, terms)).toMatchObject({ snippet, snippetColumn });
+  expect(takeExcerpt(message, places, terms)).toMatchObject({ snippet, snippetColumn });
+});
+
+it("shows the properties of a note as the note does", () => {
+  const parsed = { tags: ["paint", "done"], created: "2025-10-09" };
+  const properties = {
+    content: "---\ntags: [paint, done]\ncreated: 2025-10-09\n---",
+    property_text: "",
+    metadata: JSON.stringify({ blockType: "frontmatter", parsed }),
+  };
+  const places = findMatchedPlaces(properties, ["paint"]);
+  expect(takeExcerpt(properties, places, ["paint"]).snippet).toBe("tags: paint, done");
 });

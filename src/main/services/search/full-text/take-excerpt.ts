@@ -1,5 +1,14 @@
+import { tellNoteProperties } from "../../../../../shared/reading/note-properties.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { FtsMatches } from "../../../database/queries/find-fts-matches.ts";
+import { holdsTerm } from "./find-matched-places.ts";
 import { takeSnippet } from "./take-snippet.ts";
+
+interface FoundText {
+  readonly content: string;
+  /** As JSON text. */
+  readonly metadata: string | null;
+}
 
 export interface Excerpt extends FtsMatches {
   readonly snippet: string;
@@ -16,13 +25,13 @@ const SHOWN_PROPERTIES = 3;
  * none does, the properties that hold them follow its beginning.
  */
 export function takeExcerpt(
-  content: string,
+  block: FoundText,
   places: FtsMatches,
   terms: readonly string[],
   snippetTokens = WORDS,
 ): Excerpt {
   const style = { snippetTokens, highlightStart: "", highlightEnd: "" };
-  const beginning = takeSnippet(content, terms, style);
+  const beginning = takeSnippet(foundTextOf(block, terms), terms, style);
   const { matchedColumns, propertyMatches } = places;
   if (matchedColumns.includes("content") || !matchedColumns.includes("property_text")) {
     return { snippet: beginning, snippetColumn: 0, ...places };
@@ -31,4 +40,11 @@ export function takeExcerpt(
     .slice(0, SHOWN_PROPERTIES)
     .map(({ key, value }) => `${key}: ${takeSnippet(value, terms, style)}`);
   return { snippet: [beginning, ...properties].filter(Boolean).join("\n"), snippetColumn: 1, ...places };
+}
+
+/** What to show of a found text: of the properties at the top of a note, those that were found. */
+export function foundTextOf({ content, metadata }: FoundText, terms: readonly string[]): string {
+  if (!content.startsWith("---")) return content;
+  const properties = tellNoteProperties(parseRecord(metadata), (line) => holdsTerm(line, terms));
+  return properties.join("\n") || content;
 }

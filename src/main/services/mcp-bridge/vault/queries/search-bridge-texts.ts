@@ -50,7 +50,7 @@ export function searchBridgeTexts(
     found: blocks.map(({ block }) => ({
       blockId: block._id,
       ...places.get(block._id)!,
-      ...takeExcerpt(block.content, findMatchedPlaces(block, terms), terms),
+      ...takeExcerpt(block, findMatchedPlaces(block, terms), terms),
       score: Math.abs(ranks.get(block._id)!),
     })),
     hasMore: ranked.length > 0 && offset + ranked.length < totalCount,
