@@ -134,7 +134,12 @@ function numberRoots(selected: Places, { blockIds, order }: Selection): Map<numb
     "stable-tree": byTree,
   };
   const compare = comparisons[order.by];
-  const roots = findRoots(selected).sort(order.direction === "desc" ? (a, b) => compare(b, a) : compare);
+  const compareInDirection =
+    order.direction === "desc" ? (a: BlockPlace, b: BlockPlace) => compare(b, a) : compare;
+  const isUndated = (place: BlockPlace) =>
+    Number((order.by === "created-at" && !place.ctime) || (order.by === "updated-at" && !place.mtime));
+  // What has no date comes last in both directions.
+  const roots = findRoots(selected).sort((a, b) => isUndated(a) - isUndated(b) || compareInDirection(a, b));
   return new Map(roots.map(({ _id }, place) => [_id, place]));
 }
 

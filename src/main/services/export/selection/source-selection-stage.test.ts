@@ -18,7 +18,7 @@ async function select(selection?: ExportSelection) {
     [13, 12],
     [21, 20],
   ])
-    addBlock(id!, { container, sequence: id });
+    addBlock(id!, { container, sequence: id, ctime: 0 });
   const datastore = addRow(vault, "datastore", { guid: "other", datasource });
   addBlock(FOREIGN, { datastore, container: 20 });
   await new SourceSelectionStage().execute(context);
@@ -52,6 +52,11 @@ it.each<[string, ExportSelection | undefined, string]>([
     "the oldest first",
     { type: "block-ids", blockIds: [10, 20], order: { by: "created-at" }, ...only },
     "20, 10",
+  ],
+  [
+    "what has no date last",
+    { type: "block-ids", blockIds: [11, 20], order: { by: "created-at" }, ...only },
+    "20, 11",
   ],
   ["blocks whose container stays behind", { type: "block-ids", blockIds: [10, 13], ...only }, "10, 13"],
   ["one level", { type: "block-ids", blockIds: [10], hierarchy: { mode: "children" } }, "10 11 12"],

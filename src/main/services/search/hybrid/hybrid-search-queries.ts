@@ -7,6 +7,7 @@ import { TABLE_PART } from "../../../database/vault/schema/vault-indexes.ts";
 import { loadBlocks } from "../../data-grid/queries/load-blocks.ts";
 import { loadNameLookupContext } from "../../data-grid/queries/name-lookup-context.ts";
 import { buildSearchScope } from "../../data-grid/queries/search-scope.ts";
+import { OWN_TIME } from "../../data-grid/queries/time-condition.ts";
 import { toUiBlockBatch } from "../../data-grid/queries/ui-block.ts";
 import type { MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
@@ -212,8 +213,8 @@ function findDatastoreGuids(db: QueryConnection, datastoreIds: readonly number[]
 }
 
 function toScope(db: QueryConnection, { timeRange, ...filters }: HybridSearchFilters): MaybeCondition {
-  const madeThen = timeRange && { timeRange: { ...timeRange, field: "ctime" } };
-  return buildSearchScope(db, { ...filters, ...madeThen }) ?? undefined;
+  const isOfThen = timeRange && { timeRange: { ...timeRange, field: OWN_TIME } };
+  return buildSearchScope(db, { ...filters, ...isOfThen }) ?? undefined;
 }
 
 export function loadAncestorRows(db: QueryConnection, wanted: UidsByDatastore): ClusterRow[] {

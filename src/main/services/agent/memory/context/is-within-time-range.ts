@@ -1,3 +1,4 @@
+import { passesTime } from "../../../data-grid/queries/time-condition.ts";
 import type { ScopeTimeRange } from "../scope/scope-params.ts";
 
 type Time = string | number | undefined;
@@ -10,5 +11,8 @@ export function isWithinTimeRange(
   if (!range) return true;
   const { start = -Infinity, end = Infinity, field = "ctime" } = range;
   const time = new Date(times[field] ?? Number.NaN).getTime();
-  return time >= start && time <= end;
+  return (
+    passesTime(time, { field, operator: "gte", value: start }) &&
+    passesTime(time, { field, operator: "lte", value: end })
+  );
 }

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { timeOrNull } from "../../../data-grid/queries/time-condition.ts";
 import { DEFAULT_SQL_VALIDATION_OPTIONS } from "../generated-sql/validate-sql.ts";
 import { type WhereClausePart, WhereClausePartSchema } from "../generated-sql/where-clause-part.ts";
 
@@ -101,7 +102,7 @@ function toTimeCondition({
 }: z.output<typeof TimeRangeSchema>): ScopeCondition {
   const [from, to] = [start, end].map((time) => new Date(time).toLocaleDateString());
   return {
-    clause: `block.${field} BETWEEN ? AND ?`,
+    clause: `block.${field} BETWEEN ? AND ? AND ${timeOrNull(field)} IS NOT NULL`,
     params: [start, end],
     description: `${field} from ${from} to ${to}`,
   };

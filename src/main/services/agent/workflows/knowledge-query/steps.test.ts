@@ -20,7 +20,10 @@ it("turns each part of a scope into a condition", async () => {
       { clause: "block.datastore IN (?, ?)", params: [1, "2"] },
       { clause: "datastore.datasource IN (?)", params: [3] },
       { clause: "tag_item_block.tag_id IN (?)", params: [4] },
-      { clause: "block.mtime BETWEEN ? AND ?", params: [0, 86_400_000] },
+      {
+        clause: "block.mtime BETWEEN ? AND ? AND nullif(block.mtime, 0) IS NOT NULL",
+        params: [0, 86_400_000],
+      },
       { clause: "block.structure_type IN (?)", params: ["list"] },
     ],
     scopeDescription: `Scoped to: 2 datastore(s), 1 datasource(s), 1 tag(s), mtime from ${from} to ${to}, 1 structure type(s), 1 saved search(es) (pending execution)`,

@@ -1,10 +1,11 @@
-import { type SqlBool, sql } from "kysely";
+import { sql } from "kysely";
 import type { QueryConnection } from "../../../../../database/connection/query-connection.ts";
 import type { ExecutionContext } from "../../../../../database/context/execution-context.ts";
 import { DatabaseAPI } from "../../../../../database/database-api.ts";
 import type { DatabaseInfrastructure } from "../../../../../database/database-infrastructure.ts";
 import { readInThread } from "../../../../../database/queries/read-in-thread.ts";
 import { readableText } from "../../../../../database/vault/schema/readable-text.ts";
+import { buildTimeCondition } from "../../../../data-grid/queries/time-condition.ts";
 import {
   allOf,
   isAmong,
@@ -44,7 +45,7 @@ export async function readRecentBlocks(
   const isInScope = findScopeCondition(vault, request, reader);
   if (isInScope === "nothing") return [];
   const time = sql.ref(`block.${timeColumn}`);
-  const isInTime = sql<SqlBool>`${time} BETWEEN ${after} AND ${before}`;
+  const isInTime = buildTimeCondition({ field: timeColumn, operator: "between", value: [after, before] });
   return readInThread(
     vault,
     sql<RecentBlock>`SELECT ${sql.raw(readableText("block"))} AS content, datastore, ${time} AS time FROM block
