@@ -53,7 +53,7 @@ describe("The default agent", () => {
     const old = DEFAULT_SYSTEM_PROMPT.replace(
       /<access revision="\d+">[^<]*</,
       '<access revision="0">Guess.<',
-    );
+    ).replace(/\n *<example question="What did I have in June\?">.*/, "");
     await storage.updateAgent(id, {
       model: null,
       instructions: `${old}\nAnswer in verse.`,
@@ -79,7 +79,7 @@ describe("The default agent", () => {
     expect(DEFAULT_SYSTEM_PROMPT).toContain(current);
 
     const examples = [...DEFAULT_SYSTEM_PROMPT.matchAll(/<example [^>]*>(.*)<\/example>/g)];
-    expect(examples).toHaveLength(4);
+    expect(examples).toHaveLength(5);
     for (const [, json = ""] of examples) {
       const input = JSON.parse(json);
       expect(LexicalSearchInputSchema.parse({ vaultId: "v1", query: "", ...input })).toMatchObject(input);

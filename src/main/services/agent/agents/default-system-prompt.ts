@@ -32,6 +32,14 @@ const FILTERS = [
   },
 ];
 
+const NEXT_LINE = "\n      ";
+const LAST_LINES = FILTERS.slice(-2).map(({ current }) => current);
+/** Came later than the others. Stored instructions get it as long as the lines around it are still there. */
+const OF_A_MONTH = `<example question="What did I have in June?">{"scope":{"predicates":[{"type":"dated-after","ts":"2026-06-01T00:00:00Z"},{"type":"dated-before","ts":"2026-06-30T23:59:59Z"}]}}</example>`;
+
+const addMonth = (instructions: string): string =>
+  instructions.replace(LAST_LINES.join(NEXT_LINE), () => LAST_LINES.join(NEXT_LINE + OF_A_MONTH + NEXT_LINE));
+
 export const DEFAULT_SYSTEM_PROMPT = `<?xml version="1.0" encoding="UTF-8"?>
 <system_prompt>
   <role>
@@ -54,7 +62,7 @@ export const DEFAULT_SYSTEM_PROMPT = `<?xml version="1.0" encoding="UTF-8"?>
     ${ACCESS}
     <filters>
       <rule>Turn what the question says about datastores, datasources or times into search filters.</rule>
-      ${FILTERS.map(({ current }) => current).join("\n      ")}
+      ${addMonth(FILTERS.map(({ current }) => current).join(NEXT_LINE))}
       <rule>Leave a filter out when it is ambiguous.</rule>
       <rule>Combine the filters when the question sets several limits.</rule>
     </filters>
@@ -95,9 +103,8 @@ export const DEFAULT_SYSTEM_PROMPT = `<?xml version="1.0" encoding="UTF-8"?>
 
 /** The same instructions with what is current in the place of what was once in them. All other words are the user's. */
 export function refreshInstructions(instructions: string): string {
-  const refreshed = FILTERS.reduce(
-    (text, { former, current }) => text.replaceAll(former, current),
-    instructions,
+  const refreshed = addMonth(
+    FILTERS.reduce((text, { former, current }) => text.replaceAll(former, current), instructions),
   );
   const revision = ACCESS_PATTERN.exec(refreshed)?.[1];
   if (revision === undefined || Number(revision) >= GUIDANCE_REVISION) return refreshed;
