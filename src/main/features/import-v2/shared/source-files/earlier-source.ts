@@ -13,7 +13,7 @@ export interface EarlierRoot {
 }
 
 interface EarlierFile {
-  readonly size: number | null;
+  readonly location: string | null;
   /** The SHA-256 of its content, in hexadecimal. */
   readonly checksum: string | null;
 }
@@ -39,7 +39,7 @@ const FIND_ENTITIES = `
   SELECT metadata FROM part CROSS JOIN block ON block._id = part.id WHERE instr(metadata, 'res://')`;
 
 const FIND_FILE = `
-  SELECT metadata ->> '$.entity.properties.size_bytes' AS size, metadata ->> '$.entity.properties.hash' AS checksum
+  SELECT metadata ->> '$.entity.properties.location.uri' AS location, metadata ->> '$.entity.properties.hash' AS checksum
   FROM block WHERE datastore = ? AND source_uid = ? AND json_valid(metadata)`;
 
 const KEEP_FILE = "INSERT OR IGNORE INTO kept_file (name, source_uid) VALUES (?, ?)";

@@ -89,14 +89,17 @@ describe.each(Object.keys(KINDS) as (keyof typeof KINDS)[])("a folder of the kin
     expect(entries()).toEqual(before);
   });
 
-  it("takes nobody's name if it comes from elsewhere, and is known again", async () => {
+  it.each([
+    ["Others", ["Plan", "Tale", "Song"]],
+    ["Others/Work", ["Offer", "Talk", "Trip"]],
+  ])("takes nobody's name if it comes from elsewhere, and is known again: %s", async (folder, names) => {
     await write("Notes", WHOLE);
     const { id } = await update("Notes");
     const first = entries();
-    await write("Others", ["Plan", "Tale", "Song"], "Second");
+    await write(folder, names, "Second");
     for (const _ of ["the first time", "again"]) {
-      await update("Others", id);
-      const second = texts(["Plan", "Tale", "Song"], "Second").map((text) => [text, expect.any(Number)]);
+      await update(folder, id);
+      const second = texts(names, "Second").map((text) => [text, expect.any(Number)]);
       expect(entries()).toEqual({ ...first, ...Object.fromEntries(second) });
     }
     await update("Notes", id);

@@ -82,19 +82,44 @@ function isOwnFolder(folder: string, nameEntries: NameEntries, source: EarlierSo
   return source.countKnown(nameEntries((path) => path)) >= source.countEntries() / 2;
 }
 
+interface NamedFile {
+  /** What its entry would be called. */
+  readonly uid: string;
+  /** From the chosen folder down. Nothing where entries are made of several files. */
+  readonly path: string | undefined;
+}
+
+function nameFiles(nameEntries: NameEntries, locate: (path: string) => string): readonly NamedFile[] {
+  const paths: string[] = [];
+  const uids = nameEntries((path) => {
+    paths.push(path);
+    return locate(path);
+  });
+  const isOneEach = paths.length === uids.length;
+  return uids.map((uid, index) => ({ uid, path: isOneEach ? paths[index] : undefined }));
+}
+
+/** Whether the file of an entry in this folder of the source is the one that was chosen now. */
+function isSame(
+  { uid, path }: NamedFile,
+  chosenFolder: string,
+  folder: string,
+  source: EarlierSource,
+): boolean | undefined {
+  if (path === undefined) return undefined;
+  const earlier = { uid, path: join(source.place, folder, path) };
+  return isSameFile(join(chosenFolder, path), earlier, source);
+}
+
 /**
  * Whether it is what is left of a folder that was moved and tidied up, or a copy of some of it. As nobody can tell, its entries
  * are the same, and nothing goes.
  */
 function isRestOfMoved(folder: string, nameEntries: NameEntries, source: EarlierSource): boolean {
   if (source.place === "" || !isGone(source.place)) return false;
-  const paths: string[] = [];
-  const uids = nameEntries((path) => {
-    paths.push(path);
-    return path;
-  });
-  const same = uids.filter((uid, index) => isSameFile(join(folder, paths[index]!), uid, source));
-  return same.length > uids.length / 2;
+  const files = nameFiles(nameEntries, (path) => path);
+  const same = files.filter((file) => isSame(file, folder, "", source) === true);
+  return same.length > files.length / 2;
 }
 
 function locateIn(
@@ -118,8 +143,9 @@ function locateIn(
   return (relativePath) => {
     const known = findPlace(relativePath);
     if (known) return known;
-    const named = (start: string) => nameEntries((path) => findPlace(path)?.path ?? start + path);
-    foreign ??= findPlaceOfForeign(folder, named, source);
+    const filesAt = (start: string) =>
+      nameFiles(nameEntries, (path) => findPlace(path)?.path ?? start + path);
+    foreign ??= findPlaceOfForeign(folder, filesAt, source);
     return { path: foreign + relativePath, sourceFile: foreign };
   };
 }
@@ -127,21 +153,27 @@ function locateIn(
 /** Where a folder from elsewhere has its entries in the source, or can have them without taking the names of others. */
 function findPlaceOfForeign(
   folder: string,
-  uidsAt: (start: string) => readonly string[],
+  filesAt: (start: string) => readonly NamedFile[],
   source: EarlierSource,
 ): string {
   // Whatever has its place already is called the same wherever the others lie.
-  const placed = new Set(uidsAt("/"));
-  const uidsIn = (start: string) => uidsAt(start).filter((uid) => !placed.has(uid));
+  const placed = new Set(filesAt("/").map(({ uid }) => uid));
+  const filesIn = (start: string) => filesAt(start).filter(({ uid }) => !placed.has(uid));
+  const isKnown = ({ uid }: NamedFile) => source.countKnown([uid]) > 0;
+  const isEarlier = (start: string) => {
+    const files = filesIn(start);
+    const namesakes = files.filter(isKnown);
+    if (namesakes.length === 0 || namesakes.length < files.length / 2) return false;
+    // Another folder may be called the same, and so may the files in it.
+    const others = namesakes.filter((file) => isSame(file, folder, start, source) === false);
+    return others.length <= namesakes.length / 2;
+  };
   const steps = folder.split(sep).filter((step) => step !== "");
   const ends = steps.map((_, index) => `${steps.slice(-1 - index).join("/")}/`);
-  const known = ends.find((end) => {
-    const uids = uidsIn(end);
-    return uids.length > 0 && source.countKnown(uids) >= uids.length / 2;
-  });
+  const known = ends.find(isEarlier);
   if (known !== undefined) return known;
   for (let number = 1; ; number++) {
     const start = `${basename(folder)}${number === 1 ? "" : `-${number}`}/`;
-    if (source.countKnown(uidsIn(start)) === 0) return start;
+    if (isEarlier(start) || !filesIn(start).some(isKnown)) return start;
   }
 }
