@@ -14,3 +14,10 @@ it("leaves out what only leads to a footnote", () => {
   ];
   expect(plainTextOf({ text, marks })).toBe("500 m2 for 90 euros");
 });
+
+it("sets the cells of a table apart", () => {
+  const blocks = ["table", "table_row", "table_cell", "table_cell", "table_row", "table_cell", "table_cell"];
+  const text = "\uFFFC\uFFFC\uFFFCItem 1\uFFFC3 euros\uFFFC\uFFFCItem 2\uFFFC6 euros";
+  const plain = plainTextOf({ text, blocks: blocks.map((type) => ({ type })) });
+  expect(plain.replace(/\s+/g, " ")).toBe("Item 1 | 3 euros Item 2 | 6 euros");
+});

@@ -2,6 +2,8 @@ import { recordOf } from "../values.ts";
 
 interface AnnotatedText {
   readonly text: string;
+  /** One marker stands in the text where each of them begins. */
+  readonly blocks?: readonly unknown[];
   readonly marks?: readonly unknown[];
 }
 
@@ -9,9 +11,17 @@ interface AnnotatedText {
 const BLOCK_MARKER = "\uFFFC";
 const TO_BLOCK = /^kestrune:\/\/internal\/[^/]*\/block\//;
 
-/** The text of a block without its formatting, as lists show it. */
-export const plainTextOf = (content: AnnotatedText): string =>
-  withoutFootnoteSigns(content).replaceAll(BLOCK_MARKER, " ").trim();
+/** The text of a block without its formatting, as lists show it. A line stands between the cells of a row. */
+export function plainTextOf(content: AnnotatedText): string {
+  const typeAt = (index: number) => recordOf(content.blocks?.[index]).type;
+  let index = -1;
+  return withoutFootnoteSigns(content)
+    .replaceAll(BLOCK_MARKER, () => {
+      index += 1;
+      return typeAt(index) === "table_cell" && typeAt(index - 1) !== "table_row" ? " | " : " ";
+    })
+    .trim();
+}
 
 /** Where nothing can be raised, the sign of a footnote behind a number would be one more digit. */
 export function withoutFootnoteSigns({ text, marks = [] }: AnnotatedText): string {

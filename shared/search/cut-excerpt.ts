@@ -129,14 +129,14 @@ function findWithin(text: string, patterns: readonly RegExp[], from: number, unt
 /** Goes on to the next word, but not into the match. */
 function startOfWord(text: string, index: number, match: number): number {
   if (index <= 0) return 0;
-  const blank = text.slice(index, Math.min(match, index + LONGEST_WORD)).search(/\s/);
-  return blank < 0 ? withoutHalf(text, index) : index + blank + 1;
+  const [before] = /^\S*\s+/.exec(text.slice(index, Math.min(match, index + LONGEST_WORD))) ?? [];
+  return before === undefined ? withoutHalf(text, index) : index + before.length;
 }
 
 function endOfWord(text: string, index: number, match: number): number {
   if (index >= text.length) return text.length;
   const first = Math.max(match, index - LONGEST_WORD);
-  const blank = text.slice(first, index).search(/\s\S*$/);
+  const blank = text.slice(first, index).search(/\s+\S*$/);
   return blank < 0 ? withoutHalf(text, index) : first + blank;
 }
 

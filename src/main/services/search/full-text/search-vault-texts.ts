@@ -15,7 +15,7 @@ import { toIsoText } from "../../vault-query/to-research-hit.ts";
 import { findMatchedPlaces } from "./find-matched-places.ts";
 import { findTexts } from "./find-texts.ts";
 import type { PageRange } from "./search-matches.ts";
-import { type Excerpt, takeExcerpt } from "./take-excerpt.ts";
+import { type Excerpt, foundTextOf, takeExcerpt } from "./take-excerpt.ts";
 
 export interface VaultTextRequest {
   readonly query: string;
@@ -110,7 +110,7 @@ function describe(
   return {
     blockId: block._id,
     sourceUid: block.source_uid,
-    title: titleOf(block.content),
+    title: titleOf(foundTextOf(block, terms)),
     ...takeExcerpt(block, findMatchedPlaces(block, terms), terms, snippetTokens),
     score: Math.abs(rank),
     datastoreId: datastore._id,
