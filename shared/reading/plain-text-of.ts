@@ -12,15 +12,16 @@ const BLOCK_MARKER = "\uFFFC";
 const TO_BLOCK = /^kestrune:\/\/internal\/[^/]*\/block\//;
 
 /** The text of a block without its formatting, as lists show it. A line stands between the cells of a row. */
-export function plainTextOf(content: AnnotatedText): string {
-  const typeAt = (index: number) => recordOf(content.blocks?.[index]).type;
+export function plainTextOf({ blocks = [], ...content }: AnnotatedText): string {
+  const text = withoutFootnoteSigns(content);
+  const types = blocks.map((block) => recordOf(block).type);
+  if (!types.includes("table_cell")) return text.replaceAll(BLOCK_MARKER, " ").trim();
   let index = -1;
-  return withoutFootnoteSigns(content)
-    .replaceAll(BLOCK_MARKER, () => {
-      index += 1;
-      return typeAt(index) === "table_cell" && typeAt(index - 1) !== "table_row" ? " | " : " ";
-    })
-    .trim();
+  const separate = () => {
+    index += 1;
+    return types[index] === "table_cell" && types[index - 1] !== "table_row" ? " | " : " ";
+  };
+  return text.replaceAll(BLOCK_MARKER, separate).trim();
 }
 
 /** Where nothing can be raised, the sign of a footnote behind a number would be one more digit. */
