@@ -2,7 +2,7 @@ import { type RawBuilder, sql } from "kysely";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import { ownTime } from "../../../database/vault/schema/own-time.ts";
 import { isTimeColumn } from "./block-entity.ts";
-import { allOf, buildExpressionCondition, type MaybeCondition, type SqlCondition } from "./ui-filters.ts";
+import { buildExpressionCondition, type MaybeCondition, type SqlCondition } from "./ui-filters.ts";
 
 export interface TimeFilter extends UiFilter {
   /** The same date and clock time in Greenwich. Without it, the value is a time here. */
@@ -82,34 +82,31 @@ export function timeOrNull(field: string): string {
 
 function compareTime(time: RawBuilder<number>, filter: TimeFilter): MaybeCondition {
   const { field, operator, value } = filter;
-  if (operator === "between" && Array.isArray(value) && value.length === 2) {
-    const [start, end] = value;
-    return allOf([
-      compareTime(time, { field, operator: "gte", value: start }),
-      compareTime(time, { field, operator: "lte", value: end }),
-    ]);
-  }
-  const passes = isOrder(operator)
-    ? compareInOrder(time, operator, filter)
-    : buildExpressionCondition(time, filter);
+  const compare = (other: unknown) => buildExpressionCondition(time, { field, operator, value: other });
+  const range = readRange(filter);
+  // An index finds the range.
+  const passes = range
+    ? sql`${compare(range.whole)} AND iif(${time} % ${sql.lit(DAY_MS)} = 0, ${compare(range.ofDays)}, ${compare(value)})`
+    : compare(value);
   return passes && sql`(${passes} AND ${time} <> 0)`;
 }
 
-function compareInOrder(
-  time: RawBuilder<number>,
-  operator: keyof typeof ENDS,
-  filter: TimeFilter,
-): MaybeCondition {
-  const { field, value } = filter;
-  const compare = (other: unknown) => buildExpressionCondition(time, { field, operator, value: other });
-  if (typeof value !== "number") return compare(value);
-  const inGreenwich = filter.inGreenwich ?? toGreenwich(value);
-  // An index finds the range.
-  const isInRange = compare(ENDS[operator](value, inGreenwich));
-  return sql`${isInRange} AND iif(${time} % ${sql.lit(DAY_MS)} = 0, ${compare(inGreenwich)}, ${compare(value)})`;
+/** What days have to be compared with, and the range that holds these and all other times. */
+function readRange({ operator, value, inGreenwich }: TimeFilter) {
+  if (operator === "between" && isPair(value)) {
+    const [start, end] = value;
+    const ofDays = [toGreenwich(start), toGreenwich(end)] as const;
+    return { ofDays, whole: [Math.min(start, ofDays[0]), Math.max(end, ofDays[1])] };
+  }
+  if (!isOrder(operator) || typeof value !== "number") return undefined;
+  const ofDays = inGreenwich ?? toGreenwich(value);
+  return { ofDays, whole: ENDS[operator](value, ofDays) };
 }
 
 /** The same date and clock time there as here. A time that no calendar reaches stands for all times before it. */
 const toGreenwich = (time: number): number => time - (new Date(time).getTimezoneOffset() || 0) * MINUTE_MS;
 
 const isOrder = (operator: string): operator is keyof typeof ENDS => Object.hasOwn(ENDS, operator);
+
+const isPair = (value: unknown): value is readonly [number, number] =>
+  Array.isArray(value) && value.length === 2 && value.every((each) => typeof each === "number");
