@@ -2,10 +2,6 @@ import type Database from "better-sqlite3";
 import { withItemNumber } from "../../../../../shared/documents/item-number.ts";
 import { parseRecord } from "../../../../../shared/values.ts";
 
-/** For SQL: the text beside the content. Its marks stand where paragraphs, cells and pictures begin. */
-export const writtenText = (row: string): string =>
-  `trim(replace(${row}.annotations_text, char(0xFFFC), char(10)), char(10))`;
-
 /** The properties of a note are found by their values, but read as they stand. */
 const isReadOtherwise = (row: string): string => `${row}.searched_text IS NOT NULL
   AND NOT (${row}.content GLOB '---*' AND instr(${row}.metadata, '"blockType":"frontmatter"'))`;

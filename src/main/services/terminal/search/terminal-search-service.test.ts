@@ -16,10 +16,11 @@ async function start(user = userContext(VAULT)) {
   await initializeVaultDatabase(api, VAULT);
   const vault = api.vault(VAULT);
   const datasource = addRow(vault, "datasource", {});
-  const addBlock = (content: string, datastore: object = {}, annotations_text = "") =>
+  const addBlock = (content: string, datastore: object = {}, annotations_text = "", marks: object[] = []) =>
     addRow(vault, "block", {
       content,
       annotations_text,
+      annotations_marks: JSON.stringify(marks),
       container: null,
       root_id: null,
       datastore: addRow(vault, "datastore", { datasource, ...datastore }),
@@ -56,7 +57,8 @@ it("fails where it can't search, and finds nothing without a vault", async () =>
 it("shows a block's readable text, and none for an id that names no block", async () => {
   const { addBlock, service } = await start();
   const plain = addBlock("Rye");
-  const parsed = addBlock("<b>Oats</b>", {}, "\uFFFCOats\uFFFCand rye");
+  const sign = { type: "superscript", range: "[5..6)", attributes: { footnote: "1" } };
+  const parsed = addBlock("<b>Oats</b>", {}, "\uFFFCOats1\uFFFCand rye", [sign]);
   const long = addBlock("a".repeat(50_000));
   expect(await service.getBlock(`${VAULT}:${plain}`)).toEqual({
     title: "Rye",
