@@ -12,4 +12,11 @@ it("puts the joined answer first, and lets no later page change it", () => {
   expect(idsOf(pages)).toEqual([[7, 2, 1], [3]]);
   expect(pages[0]!.hits[2]).toBe(first.hits[0]);
   expect(idsOf(joinAnswers(joined, [first, { hits: [hit(4), hit(7)] }]))).toEqual([[7, 2, 1], [3], [4]]);
+  // What holds the words in several passages comes at once.
+  const unfilled = { ...first, next: { finds: "entries", offset: 0 } as const };
+  expect(idsOf(joinAnswers(joined, [unfilled, { hits: [hit(4), hit(5)] }]))).toEqual([
+    [7, 2, 4, 1],
+    [3],
+    [5],
+  ]);
 });

@@ -223,6 +223,7 @@ export function SearchPanes() {
             })}
             onTake={thenType(() => select({ isJoined: true, chosenId: null }))}
             onStop={isLate ? thenType(stop) : undefined}
+            onResume={results.isEndedEarly ? thenType(results.fetchMore) : undefined}
           />
         )}
         {isSearch && !data && results.isFetching && <SearchWait />}
@@ -238,7 +239,7 @@ export function SearchPanes() {
               previewedId={previewed?.id}
               isEarlier={isEarlier}
               hasMore={hasMore}
-              onEnd={() => isEarlier || results.isFetching || void results.fetchNextPage()}
+              onEnd={() => isEarlier || results.fetchMore()}
               onRun={run}
               onPoint={(row) => select({ previewedId: row.id })}
               writtenHere={writtenHere}

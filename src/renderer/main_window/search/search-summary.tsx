@@ -31,20 +31,23 @@ interface SearchSummaryProps {
   readonly onTake: () => void;
   /** Given once the search takes long. */
   readonly onStop: (() => void) | undefined;
+  /** Given once somebody has stopped it before all was found. */
+  readonly onResume: (() => void) | undefined;
 }
 
 /** How much was found and how, and what was searched for where that isn't what was typed. */
 export function SearchSummary({ page, rows, count, lack, ...more }: SearchSummaryProps) {
-  const { offered, entries, onTake, onStop } = more;
+  const { offered, entries, onTake, onStop, onResume } = more;
   const entryName = useNameOfFound(count);
   const counts = page && rows.length > 0 ? describeCounts(page, rows, count, entryName) : [];
   return (
     <div className="px-5 pt-1 pb-1.5 text-xs text-text-tertiary">
       <div className="flex min-h-5 items-center gap-1.5">
         <p role="status" className="min-w-0 truncate">
-          {onStop ? "Still searching…" : counts.join(" · ")}
+          {onStop ? "Still searching…" : onResume ? "Search stopped" : counts.join(" · ")}
         </p>
         {onStop && <TextButton onClick={onStop}>Stop</TextButton>}
+        {onResume && <TextButton onClick={onResume}>Go on</TextButton>}
         {!onStop && offered > 0 && (
           <TextButton onClick={onTake}>Show {formatCount(offered)} more, close in meaning</TextButton>
         )}

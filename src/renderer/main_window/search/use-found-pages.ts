@@ -40,15 +40,20 @@ export function useFoundPages(search: Search, { queryKey, view, ...options }: Fo
   const { data, error, isFetching, isPlaceholderData } = pages;
   /** What was there when somebody had enough. */
   const [enough, setEnough] = useState<typeof data>();
-  const isUnfinished =
-    options.isEnabled &&
-    !isPlaceholderData &&
-    !error &&
-    data !== enough &&
-    isSecondStep(data?.pages.at(-1)?.next);
-  const goOn = useEffectEvent(() => void pages.fetchNextPage());
+  const hasSecondStep =
+    options.isEnabled && !isPlaceholderData && !error && isSecondStep(data?.pages.at(-1)?.next);
+  const isUnfinished = hasSecondStep && data !== enough;
+  // The end of a short list asks for more as well.
+  const fetchMore = () => void pages.fetchNextPage({ cancelRefetch: false });
+  const goOn = useEffectEvent(fetchMore);
   useEffect(() => {
     if (isUnfinished && !isFetching) goOn();
   }, [isUnfinished, isFetching]);
-  return { ...pages, isUnfinished, endHere: () => setEnough(data) };
+  return {
+    ...pages,
+    isUnfinished,
+    isEndedEarly: hasSecondStep && !isUnfinished && !isFetching,
+    fetchMore,
+    endHere: () => setEnough(data),
+  };
 }
