@@ -11,14 +11,15 @@ import { nameKept } from "./tell-of-kept.ts";
 
 /** The source's own place among those that have a block, wherever it lies by now. */
 const OWN = "";
+const HALF = 0.5;
 
-const hasNote = (block: string) =>
-  `(instr(${block}.metadata, '"sourcePlaces"') AND json_valid(${block}.metadata))`;
 /** As SQL: the places that have a block, as JSON. */
 const placesOf = (block: string) =>
-  `coalesce(iif(${hasNote(block)}, ${block}.metadata -> '$.sourcePlaces', NULL), '["${OWN}"]')`;
+  `coalesce(iif(json_valid(${block}.metadata), ${block}.metadata -> '$.sourcePlaces', NULL), '["${OWN}"]')`;
 
-const HAS_OTHER_PLACES = `SELECT 1 FROM previous_state AS old WHERE ${hasNote("old")} LIMIT 1`;
+// What lies in an entry is nowhere without that.
+const HAS_OTHER_PLACES = `
+  SELECT 1 FROM previous_state AS old WHERE is_entry AND ${placesOf("old")} <> '["${OWN}"]' LIMIT 1`;
 const INDEX = "CREATE INDEX IF NOT EXISTS idx_prev_state_container ON previous_state (container)";
 
 const isOfType = (block: string, types: string) =>
@@ -99,7 +100,9 @@ function findReadPlace(
   const chosen = deriveSourcePlace(input);
   if (!isCopy && places.some(({ place }) => place === chosen)) return chosen;
   if (places.every(({ place }) => place !== OWN)) return OWN;
-  return places.find(({ share }) => share >= (isCopy ? Number.MIN_VALUE : 0.5))?.place;
+  const { place, share } = places[0]!;
+  // A copy is always of one of them.
+  return share >= HALF || (isCopy && share > 0) ? place : undefined;
 }
 
 function keepOtherPlaces(
