@@ -9,6 +9,8 @@ interface Summaries {
   rowCount: number;
   /** The last long list. */
   list?: { readonly key: string; readonly ids: Float64Array };
+  /** The last thing that was made of several answers. */
+  whole?: { readonly key: string; readonly value: unknown };
 }
 
 const MAX_KNOWN = 1000;
@@ -21,13 +23,22 @@ const known = new WeakMap<QueryConnection, Summaries>();
  * who scrolls through a list asks for its length with each page.
  */
 export function readSummary<Row>(db: QueryConnection, query: CompiledQuery<Row>): readonly Row[] {
+  return remember(db, query, () => db.all(query));
+}
+
+/** As `readSummary`, for what takes several queries. `query` tells it from others. */
+export function remember<Row>(
+  db: QueryConnection,
+  query: CompiledQuery,
+  read: () => readonly Row[],
+): readonly Row[] {
   // The version says nothing about a connection's own changes.
-  if (!db.raw.readonly) return db.all(query);
+  if (!db.raw.readonly) return read();
   const summaries = findSummaries(db);
   const key = keyOf(query);
   const remembered = summaries.rows.get(key) as readonly Row[] | undefined;
   if (remembered) return remembered;
-  const rows = db.all(query);
+  const rows = read();
   summaries.rows.set(key, rows);
   summaries.rowCount += rows.length;
   if (summaries.rows.size > MAX_KNOWN || summaries.rowCount > MAX_KNOWN_ROWS) known.delete(db);
@@ -50,6 +61,16 @@ export function findRememberedIds(
 ): Float64Array | undefined {
   const list = db.raw.readonly ? findSummaries(db).list : undefined;
   return list?.key === keyOf(query) ? list.ids : undefined;
+}
+
+/** As `readSummary`, for what is made of several answers. The key names it; only the last one is remembered. */
+export function rememberWhole<Value>(db: QueryConnection, key: string, make: () => Value): Value {
+  if (!db.raw.readonly) return make();
+  const { whole } = findSummaries(db);
+  if (whole?.key === key) return whole.value as Value;
+  const value = make();
+  findSummaries(db).whole = { key, value };
+  return value;
 }
 
 function keyOf(query: CompiledQuery): string {

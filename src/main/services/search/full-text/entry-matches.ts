@@ -35,17 +35,19 @@ const MANY_NEAR_ENTRIES = 10_000;
 
 /**
  * The entries that hold all words, but not in a single passage: those first whose passages are closest to each other in
- * time, then the newest. Each is given as the passages that hold its words. A word may be one of several spellings.
+ * time, then the newest. Each is given as the passages that hold its words. A word may be one of several spellings, for
+ * which `respell` looks as soon as it matters.
  */
 export function findEntryMatches(
   db: QueryConnection,
   search: PassageSearch,
   words: readonly SearchTree[],
+  respell = (word: SearchTree): SearchTree => word,
 ): number[] {
   const lists: (readonly PlacedBlock[])[] = [];
   let entries: Set<number> | undefined;
-  for (const { word, frequency } of putRarestFirst(db, words)) {
-    const found = findHolders(db, word, frequency, entries);
+  for (const word of putRarestFirst(db, words)) {
+    const found = findHolders(db, respell(word), entries);
     entries = new Set(found.map(({ entry }) => entry));
     if (entries.size === 0) return [];
     lists.push(found);
@@ -66,9 +68,11 @@ export function findNearMatches(
 ): number[] {
   const lists: (readonly PlacedBlock[])[] = [];
   const entries = new Set<number>();
-  for (const { word, frequency } of putRarestFirst(db, words)) {
+  // To look for short words takes long, and they tell little.
+  const telling = words.filter((word) => wantedTermsOf(word).every(isIndexed));
+  for (const word of putRarestFirst(db, telling)) {
     // What is common only tells which of the others are better.
-    const found = findHolders(db, word, frequency, entries.size > MANY_NEAR_ENTRIES ? entries : undefined);
+    const found = findHolders(db, word, entries.size > MANY_NEAR_ENTRIES ? entries : undefined);
     if (found.length === 0) continue;
     for (const { entry } of found) entries.add(entry);
     if (lists.push(found) === MOST_NEAR_WORDS) break;
@@ -88,27 +92,26 @@ export function findNearMatches(
 
 const allBitsOf = (count: number): number => (2 ** count - 1) | 0;
 
-function putRarestFirst(db: QueryConnection, words: readonly SearchTree[]) {
-  const frequencyOf = (term: string) =>
+function putRarestFirst(db: QueryConnection, words: readonly SearchTree[]): SearchTree[] {
+  const frequencies = new Map(words.map((word) => [word, estimateFrequency(db, word)]));
+  return words.toSorted((one, other) => (frequencies.get(one)! < frequencies.get(other)! ? -1 : 1));
+}
+
+function estimateFrequency(db: QueryConnection, word: SearchTree): number {
+  const estimate = (term: string) =>
     isIndexed(term) ? findRarestPiece(db, term).frequency : Number.POSITIVE_INFINITY;
-  return words
-    .map((word) => ({
-      word,
-      frequency: wantedTermsOf(word).reduce((sum, term) => sum + frequencyOf(term), 0),
-    }))
-    .toSorted((one, other) => (one.frequency < other.frequency ? -1 : 1));
+  return wantedTermsOf(word).reduce((sum, term) => sum + estimate(term), 0);
 }
 
 /** The blocks with this word, in some entries or all. */
 function findHolders(
   db: QueryConnection,
   word: SearchTree,
-  frequency: number,
   entries: ReadonlySet<number> | undefined,
 ): readonly PlacedBlock[] {
   const isWithin = entries && isAmong("held.entry", [...entries]);
   const textCount = entries ? entries.size * TEXTS_PER_ENTRY : Number.MAX_SAFE_INTEGER;
-  const isListed = frequency < textCount * FINDS_PER_TEXT;
+  const isListed = estimateFrequency(db, word) < textCount * FINDS_PER_TEXT;
   const query = isListed
     ? sql<PlacedBlock>`
       SELECT held.block AS _id, held.entry FROM fts_block CROSS JOIN block_entry AS held ON held.block = fts_block.rowid

@@ -1,7 +1,7 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { findEntryMatches, findNearMatches } from "./entry-matches.ts";
 import { explainFailure } from "./explain-failure.ts";
-import type { FoundPassages, PassageSearch } from "./find-fitting-passages.ts";
+import type { PassageSearch, PassageSummary } from "./find-fitting-passages.ts";
 import { areWords, findOtherAccents } from "./find-other-accents.ts";
 import { join, listSpelledWords, type SearchTree } from "./search-tree.ts";
 
@@ -17,39 +17,38 @@ export function findEntries(
   db: QueryConnection,
   search: PassageSearch,
   typed: SearchTree,
-  passages: Pick<FoundPassages, "spelled" | "totalCount">,
+  passages: PassageSummary,
 ): FoundEntries {
-  const find = (spelled: SearchTree): FoundEntries => {
-    const words = listSpelledWords(spelled);
-    const ids = words.length > 0 ? explainFailure("search", () => findEntryMatches(db, search, words)) : [];
-    return { ids, spelled };
+  const { spelled } = passages;
+  const words = listSpelledWords(spelled);
+  if (words.length === 0) return { ids: [], spelled };
+  const ids = explainFailure("search", () => findEntryMatches(db, search, words));
+  const isAnswer = !search.isForPeople || passages.totalCount > 0 || ids.length > 0;
+  return isAnswer ? { ids, spelled } : findWithOtherAccents(db, search, typed);
+}
+
+/** Each word is looked up by itself, as no text has all of them. */
+function findWithOtherAccents(db: QueryConnection, search: PassageSearch, typed: SearchTree): FoundEntries {
+  const spellings: SearchTree[] = [];
+  const respell = (word: SearchTree) => {
+    const spelled = findSpellings(db, word);
+    spellings.push(spelled);
+    return spelled;
   };
-  const found = find(passages.spelled);
-  const isAnswer = !search.isForPeople || passages.totalCount > 0 || found.ids.length > 0;
-  if (isAnswer || listSpelledWords(typed).length === 0) return found;
-  return find(respellEach(db, typed, () => true));
+  const ids = explainFailure("search", () => findEntryMatches(db, search, listSpelledWords(typed), respell));
+  return { ids, spelled: join("all", spellings) };
 }
 
 /** Where nothing holds all words, what holds most of the rarest. */
 export function findNear(db: QueryConnection, search: PassageSearch, typed: SearchTree): FoundEntries {
-  const isUnknown = (word: SearchTree) => Boolean(search.isForPeople) && !areWords(db, word);
-  const spelled = explainFailure("search", () => respellEach(db, typed, isUnknown));
-  return {
-    ids: explainFailure("search", () => findNearMatches(db, search, listSpelledWords(spelled))),
-    spelled,
-  };
+  return explainFailure("search", () => {
+    const words = listSpelledWords(typed).map((word) =>
+      search.isForPeople && !areWords(db, word) ? findSpellings(db, word) : word,
+    );
+    return { ids: findNearMatches(db, search, words), spelled: join("all", words) };
+  });
 }
 
-/** No text has all words, so that each is looked up by itself. */
-function respellEach(
-  db: QueryConnection,
-  typed: SearchTree,
-  isWanted: (word: SearchTree) => boolean,
-): SearchTree {
-  const words = listSpelledWords(typed);
-  if (words.length === 0) return typed;
-  return join(
-    "all",
-    words.map((word) => (isWanted(word) && findOtherAccents(db, word, true)) || word),
-  );
+function findSpellings(db: QueryConnection, word: SearchTree): SearchTree {
+  return findOtherAccents(db, word, { keepsTyped: true, mostPortions: 1 }) ?? word;
 }

@@ -1,5 +1,7 @@
+import { sql } from "kysely";
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { remember } from "../../data-grid/queries/read-summary.ts";
 import { allOf } from "../../data-grid/queries/ui-filters.ts";
 import { explainFailure } from "./explain-failure.ts";
 import { areWords, findOtherAccents } from "./find-other-accents.ts";
@@ -16,13 +18,48 @@ import type { SearchTree } from "./search-tree.ts";
 
 export type PassageSearch = Omit<BlockSearch, "expression">;
 
-export interface FoundPassages extends MatchPage {
+export interface PassageSummary {
+  readonly totalCount: number;
   /** The search as the texts spell its words. */
   readonly spelled: SearchTree;
 }
 
+export interface FoundPassages extends MatchPage, PassageSummary {}
+
 /** A page of the blocks that fit the search by themselves, the best first unless they are sorted. */
 export function findFittingPassages(
+  db: QueryConnection,
+  search: PassageSearch,
+  typed: SearchTree,
+  sorts: readonly UiSort[],
+  page: PageRange,
+): FoundPassages {
+  const found = findPage(db, search, typed, sorts, page);
+  rememberSummary(db, search, typed, () => found);
+  return found;
+}
+
+/** How many blocks fit the search by themselves. Whoever asks for what else there is has most often seen them already. */
+export function sumUpPassages(db: QueryConnection, search: PassageSearch, typed: SearchTree): PassageSummary {
+  return rememberSummary(db, search, typed, () => findPage(db, search, typed, [], { limit: 0, offset: 0 }));
+}
+
+function rememberSummary(
+  db: QueryConnection,
+  { scope, inDeletion = [], isForPeople = false }: PassageSearch,
+  typed: SearchTree,
+  find: () => FoundPassages,
+): PassageSummary {
+  const search = JSON.stringify(["passages", typed, inDeletion, isForPeople]);
+  const key = sql`${search} ${scope ?? sql``}`.compile(db.compose);
+  const [summary] = remember(db, key, () => {
+    const { totalCount, spelled } = find();
+    return [{ totalCount, spelled }];
+  });
+  return summary!;
+}
+
+function findPage(
   db: QueryConnection,
   search: PassageSearch,
   typed: SearchTree,
@@ -36,7 +73,7 @@ export function findFittingPassages(
   const found = find(typed);
   const isFound = found.totalCount > 0;
   if (!search.isForPeople || (isFound && areWords(db, typed))) return found;
-  const respelled = explainFailure("search", () => findOtherAccents(db, typed, isFound));
+  const respelled = explainFailure("search", () => findOtherAccents(db, typed, { keepsTyped: isFound }));
   const again = respelled && find(respelled);
   return again?.totalCount ? again : found;
 }

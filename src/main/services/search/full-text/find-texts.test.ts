@@ -150,17 +150,20 @@ it("puts the newest of equally good texts first, for people", () => {
   expect(find(false)).toEqual([3, 1, 2, 4]);
 });
 
-it("puts the newest first also where more texts are equally good than are ranked for a page", () => {
-  const vault = vaultWith(Array.from({ length: 3000 }, (_, index) => `Honey number ${10_000 + index}`));
-  vault.run("UPDATE block SET ctime = _id");
+it.each(["honey", "AI", "honey AI"])("puts the newest of 3,000 equally good texts with %s first", (query) => {
+  const vault = vaultWith(
+    Array.from({ length: 3000 }, (_, index) => `Honey and AI, number ${10_000 + index}`),
+  );
+  // The mails of an archive may stand in any order.
+  vault.run("UPDATE block SET ctime = 10000 - _id");
+  const search = { query, scope: undefined, isForPeople: true };
   const find = (offset: number) =>
-    findTexts(vault, { query: "honey", scope: undefined, isForPeople: true }, [], { limit: 2, offset })
-      .ranked;
-  expect([0, 998, 1000, 2998].map((offset) => find(offset).map(({ _id }) => _id))).toEqual([
-    [3000, 2999],
-    [2002, 2001],
-    [2000, 1999],
-    [2, 1],
+    findTexts(vault, search, [], { limit: 2, offset }).ranked.map(({ _id }) => _id);
+  expect([0, 998, 1000, 2998].map(find)).toEqual([
+    [1, 2],
+    [999, 1000],
+    [1001, 1002],
+    [2999, 3000],
   ]);
 });
 

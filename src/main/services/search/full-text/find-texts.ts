@@ -7,7 +7,12 @@ import {
 } from "../../../database/queries/normalize-fts-operator-query.ts";
 import { explainFailure } from "./explain-failure.ts";
 import { findEntries, findNear } from "./find-entries.ts";
-import { findAsSpelled, findFittingPassages, type PassageSearch } from "./find-fitting-passages.ts";
+import {
+  findAsSpelled,
+  findFittingPassages,
+  type PassageSearch,
+  sumUpPassages,
+} from "./find-fitting-passages.ts";
 import { type MatchPage, type PageRange, sortBlocks } from "./search-matches.ts";
 import { readSearchTree, type SearchTree, wantedTermsOf } from "./search-tree.ts";
 
@@ -37,8 +42,6 @@ type FindPage = (
   sorts: readonly UiSort[],
   page: PageRange,
 ) => FoundPage;
-
-const NO_PAGE: PageRange = { limit: 0, offset: 0 };
 
 /**
  * A page of the blocks that somebody searches for by words, the best first unless they are sorted. Every search for words
@@ -81,15 +84,15 @@ const findAll: FindPage = (db, search, typed, sorts, page) => {
 };
 
 const findOnlyEntries: FindPage = (db, search, typed, sorts, page) => {
-  const passages = findFittingPassages(db, search, typed, [], NO_PAGE);
+  const passages = sumUpPassages(db, search, typed);
   return takePage(db, findEntries(db, search, typed, passages), sorts, page);
 };
 
 /** Nothing where something holds all words. */
 const findOnlyNear: FindPage = (db, search, typed, sorts, page) => {
-  const { totalCount } = findAll(db, search, typed, [], NO_PAGE);
-  const near = totalCount > 0 ? { ids: [], spelled: typed } : findNear(db, search, typed);
-  return takePage(db, near, sorts, page);
+  const passages = sumUpPassages(db, search, typed);
+  const isFound = passages.totalCount > 0 || findEntries(db, search, typed, passages).ids.length > 0;
+  return takePage(db, isFound ? { ids: [], spelled: typed } : findNear(db, search, typed), sorts, page);
 };
 
 function takePage(

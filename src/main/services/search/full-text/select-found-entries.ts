@@ -1,25 +1,35 @@
 import { type RawBuilder, sql } from "kysely";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { normalizeFtsOperatorQuery } from "../../../database/queries/normalize-fts-operator-query.ts";
-import { allOf, isAmong } from "../../data-grid/queries/ui-filters.ts";
+import { allOf, isAmong, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
 import { findEntries } from "./find-entries.ts";
-import { findFittingPassages } from "./find-fitting-passages.ts";
+import { sumUpPassages } from "./find-fitting-passages.ts";
 import { isFindable } from "./is-findable.ts";
 import { planSearch, toExpression } from "./search-plan.ts";
 import { readSearchTree } from "./search-tree.ts";
 
 /**
  * For SQL: the entries that a person finds by these words, each perhaps more than once, for lists that have an order of
- * their own. What lies beside all entries, such as a folder, stands for itself.
+ * their own. What lies beside all entries, such as a folder, stands for itself. The scope tells what a block of `block` has
+ * to be like.
  */
-export function selectFoundEntries(db: QueryConnection, query: string): RawBuilder<{ _id: number }> {
-  const search = { scope: undefined, isForPeople: true };
+export function selectFoundEntries(
+  db: QueryConnection,
+  query: string,
+  scope?: MaybeCondition,
+): RawBuilder<{ _id: number }> {
+  const search = { scope, isForPeople: true };
   const typed = readSearchTree(normalizeFtsOperatorQuery(query.replaceAll("\0", " ")).expression);
-  const passages = findFittingPassages(db, search, typed, [], { limit: 0, offset: 0 });
+  const passages = sumUpPassages(db, search, typed);
   const { ids } = findEntries(db, search, typed, passages);
   const { indexed, condition } = planSearch(db, passages.spelled);
   const source = indexed ? sql`fts_block CROSS JOIN block ON block._id = fts_block.rowid` : sql`block`;
-  const fits = allOf([indexed && sql`fts_block MATCH ${toExpression(indexed)}`, condition, isFindable({})]);
+  const fits = allOf([
+    indexed && sql`fts_block MATCH ${toExpression(indexed)}`,
+    condition,
+    isFindable({}),
+    scope,
+  ]);
   return sql`
     SELECT coalesce(held.entry, block._id) AS _id FROM ${source}
       LEFT JOIN block_entry AS held ON held.block = block._id WHERE ${fits}
