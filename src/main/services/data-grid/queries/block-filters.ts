@@ -1,16 +1,18 @@
-import { type RawBuilder, sql } from "kysely";
+import { sql } from "kysely";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readableText } from "../../../database/vault/schema/readable-text.ts";
-import { NAVIGATION_CONDITION, type VAULT_INDEXES } from "../../../database/vault/schema/vault-indexes.ts";
+import { NAVIGATION_CONDITION } from "../../../database/vault/schema/vault-indexes.ts";
 import { buildDateCondition, isDateField } from "./block-dates.ts";
 import { BLOCK_ENTITY, toBlockColumn, UI_TO_STORAGE_FIELD_MAP } from "./block-entity.ts";
 import { buildTextSearch, type TextLookup, type TextSearch } from "./block-text-search.ts";
+import { type BlockIndex, blocksBy } from "./blocks-by.ts";
 import { buildBookmarkCondition, isBookmarkField, passesOnlyBookmarks } from "./bookmark-filters.ts";
 import { countRows } from "./count-rows.ts";
 import { findDatastoresInDeletion, isOutside } from "./datastores-in-deletion.ts";
 import { listBeginnings } from "./entry-beginnings.ts";
 import { FOLDER_FIELD, findByFolder } from "./folder-filter.ts";
+import { buildWordsCondition, WORDS_FIELD } from "./found-entries.ts";
 import { listFewBlocks } from "./list-few-blocks.ts";
 import { listConversation } from "./mail-conversation.ts";
 import { listThread } from "./post-thread.ts";
@@ -25,8 +27,6 @@ import {
   isTextOperator,
   type MaybeCondition,
 } from "./ui-filters.ts";
-
-export type BlockIndex = keyof typeof VAULT_INDEXES;
 
 /** The blocks that pass the filters of a list. */
 export interface BlockScope {
@@ -47,7 +47,14 @@ export interface BlockScope {
 }
 
 /** Filters by more than a block's columns. */
-const LISTING_FIELDS = ["navTreeOnly", "conversationOf", "threadOf", "beginningOf", FOLDER_FIELD];
+const LISTING_FIELDS = [
+  "navTreeOnly",
+  "conversationOf",
+  "threadOf",
+  "beginningOf",
+  FOLDER_FIELD,
+  WORDS_FIELD,
+];
 
 interface FilterParts {
   readonly filter: UiFilter;
@@ -94,11 +101,7 @@ function buildShownScope(db: QueryConnection, filters: readonly UiFilter[]): Blo
 }
 
 function buildFilteredScope(db: QueryConnection, filters: readonly UiFilter[]): BlockScope {
-  const parts = filters
-    .map((filter) =>
-      filter.field === FOLDER_FIELD ? buildFolderParts(db, filter, filters) : buildParts(db, filter),
-    )
-    .filter(({ condition }) => condition);
+  const parts = filters.map((filter) => buildParts(db, filter, filters)).filter(({ condition }) => condition);
   const lookups = parts.flatMap(({ search }) => search?.lookup ?? []);
   const ids = parts.length === 1 ? parts[0]?.search?.ids : undefined;
   return {
@@ -125,13 +128,11 @@ export function countBlocks(db: QueryConnection, scope: BlockScope): number {
     : countRows(db, blocksBy(index), search);
 }
 
-/** For a FROM clause. */
-export function blocksBy(index: BlockIndex | undefined): RawBuilder<unknown> {
-  return index ? sql`block INDEXED BY ${sql.ref(index)}` : sql`block`;
-}
-
-function buildParts(db: QueryConnection, filter: UiFilter): FilterParts {
+/** Some are quicker to find, or others altogether, where the others are known. */
+function buildParts(db: QueryConnection, filter: UiFilter, others: readonly UiFilter[]): FilterParts {
   const { field } = filter;
+  if (field === FOLDER_FIELD) return buildFolderParts(db, filter, others);
+  if (field === WORDS_FIELD) return buildWordsParts(db, filter, others);
   if (field === "navTreeOnly") return { filter, condition: sql`(${sql.raw(NAVIGATION_CONDITION)})` };
   if (field === "conversationOf") return buildListParts(filter, listConversation(db, Number(filter.value)));
   if (field === "threadOf") return buildListParts(filter, listThread(db, Number(filter.value)));
@@ -166,6 +167,21 @@ function buildFolderParts(db: QueryConnection, filter: UiFilter, others: readonl
   if (!found) return { filter, condition: undefined };
   if (!found.isOpposite) return buildListParts(filter, found.ids);
   return { filter, condition: allOf([sql`block.is_entry = 1`, isNotAmong("block._id", found.ids)]) };
+}
+
+/** Of a list of sources, what stands elsewhere doesn't matter: not even how it spells the words. */
+function buildWordsParts(db: QueryConnection, filter: UiFilter, others: readonly UiFilter[]): FilterParts {
+  const datastores = others
+    .map((other) => toColumnFilter(other, UI_TO_STORAGE_FIELD_MAP))
+    .filter(({ field }) => field === "datastore");
+  const scope = buildWhereClause(BLOCK_ENTITY.table, datastores, BLOCK_ENTITY.allowedColumns);
+  const condition = buildWordsCondition(db, filter, scope);
+  if (!condition) return { filter, condition };
+  return {
+    filter,
+    condition,
+    search: { ids: listFewBlocks(db, sql`SELECT _id FROM block WHERE ${condition}`) },
+  };
 }
 
 function buildListParts(filter: UiFilter, ids: readonly number[]): FilterParts {

@@ -4,8 +4,9 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { buildDateCondition, dateValueOf, isDateField } from "./block-dates.ts";
 import { BLOCK_ENTITY, isTimeColumn, toBlockColumn } from "./block-entity.ts";
-import { type BlockScope, blocksBy, buildBlockScope } from "./block-filters.ts";
+import { type BlockScope, buildBlockScope } from "./block-filters.ts";
 import { completeSorts } from "./block-sorts.ts";
+import { blocksBy } from "./blocks-by.ts";
 import { countRows } from "./count-rows.ts";
 import { findRememberedPlace } from "./read-sorted-ids.ts";
 import { isUntimed, timeOrNull } from "./time-condition.ts";

@@ -8,7 +8,8 @@ import {
   type TableQueryConfig,
   UI_TO_STORAGE_FIELD_MAP,
 } from "./block-entity.ts";
-import { blocksBy, buildBlockScope, isBlockFilterField } from "./block-filters.ts";
+import { buildBlockScope, isBlockFilterField } from "./block-filters.ts";
+import { blocksBy } from "./blocks-by.ts";
 import { DATASOURCE_ENTITY, DATASOURCE_UI_TO_STORAGE_FIELD_MAP } from "./datasource-list.ts";
 import { DATASTORE_ENTITY, DATASTORE_UI_TO_STORAGE_FIELD_MAP } from "./datastore-list.ts";
 import { buildGroupOrderByClause, buildGroupWhereClause, type SqlClause } from "./group-clauses.ts";

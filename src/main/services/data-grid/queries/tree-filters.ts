@@ -1,6 +1,7 @@
 import { UI_FILTER_OPERATORS, type UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { STORAGE_TO_UI_FIELD_MAP, toBlockColumn } from "./block-entity.ts";
+import { WORDS_FIELD } from "./found-entries.ts";
 import { isTextOperator } from "./ui-filters.ts";
 
 const NAVIGATION_FIELD = "navTreeOnly";
@@ -46,7 +47,7 @@ function classOf({ field, operator, value }: UiFilter): "navigation" | "scope" |
 }
 
 function isUsable({ field, operator }: UiFilter): boolean {
-  if (field === NAVIGATION_FIELD) return true;
+  if (field === NAVIGATION_FIELD || field === WORDS_FIELD) return true;
   if (!Object.hasOwn(STORAGE_TO_UI_FIELD_MAP, toBlockColumn(field))) {
     logger.warn("Cannot apply tree query filter on unmapped field", { field });
     return false;

@@ -67,19 +67,16 @@ export function closeEntry({ datastoreId, isAll, params }: BrowseRoute): void {
   goTo(pathTo(isAll ? undefined : datastoreId), { ...params, at: undefined, q: undefined, in: undefined });
 }
 
-/** Narrows a list to what holds the text and was edited within these days, or whatever else the time tells. */
-export function toFilters(
-  { filter, from, to }: Pick<BrowseRoute, "filter" | "from" | "to">,
+/** Narrows a list to what was edited within these days, or whatever else the time tells. */
+export function toTimeFilters(
+  { from, to }: Pick<BrowseRoute, "from" | "to">,
   field: TimeField = "editedTime",
 ): UiFilter[] {
   const since = from ? startOfDay(from) : undefined;
   const until = to ? startOfDay(to, 1) : undefined;
   return [
-    ...(filter.trim() ? [{ field: "content", operator: "contains", value: filter.trim() }] : []),
     ...(since !== undefined ? [{ field, operator: "gte", value: since }] : []),
     ...(until !== undefined ? [{ field, operator: "lt", value: until }] : []),
-    // What has no date is stored with the beginning of all time.
-    ...(until !== undefined && since === undefined ? [{ field, operator: "neq", value: 0 }] : []),
   ];
 }
 

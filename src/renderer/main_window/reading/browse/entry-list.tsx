@@ -11,6 +11,7 @@ import {
 } from "react";
 import { titleOf } from "../../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../../shared/reading/to-local-day.ts";
+import { toQuery } from "../../../../../shared/search/query-text.ts";
 import { Button } from "../../primitives/button.tsx";
 import { cx } from "../../primitives/cx.ts";
 import { EmptyState } from "../../primitives/empty-state.tsx";
@@ -20,11 +21,12 @@ import { SelectionBar } from "../../primitives/selection-bar.tsx";
 import { useSelection } from "../../primitives/use-selection.ts";
 import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
+import { hasFindableWord } from "../../search/search-text.ts";
 import { chooseSelected } from "../choose-selected.ts";
 import { entryMenu, gatheringMenu } from "../entry-menu.ts";
 import { writtenTime } from "../written-time.ts";
 import { type Entry, flatRows, treeRows } from "./block-rows.ts";
-import { type BrowseRoute, changeView, openEntry, toFilters } from "./browse-route.ts";
+import { type BrowseRoute, changeView, openEntry, toTimeFilters } from "./browse-route.ts";
 import { DrawnRows } from "./drawn-rows.tsx";
 import { ENTRY_ORDERS, type EntryOrder } from "./entry-order.ts";
 import { EntryRow } from "./entry-row.tsx";
@@ -73,9 +75,14 @@ export function EntryList({ route, order, openPath, isOfMails }: EntryListProps)
     direction,
   }));
   const scope = route.isAll ? [] : [{ field: "datastoreId", operator: "eq", value: route.datastoreId }];
-  const conditions = toFilters(route, ownTime);
+  // As the search of everything finds them.
+  const words = hasFindableWord(route.filter)
+    ? [{ field: "words", operator: "contains", value: toQuery(route.filter) }]
+    : [];
+  const times = toTimeFilters(route, ownTime);
+  const conditions = [...words, ...times];
   // The time of a folder says nothing about what lies in it.
-  const isFlat = conditions.length > 0 && !route.filter;
+  const isFlat = times.length > 0 && words.length === 0;
   const filters = [NAVIGATION, ...(isFlat ? [ENTRIES] : []), ...scope, ...conditions];
   const list = useRowTree<Entry>(`entries ${JSON.stringify([filters, sorts])}`, () => {
     const blocks = { database, filters, sorts };

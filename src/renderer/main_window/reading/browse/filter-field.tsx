@@ -1,6 +1,7 @@
 import { X } from "lucide-react";
 import { type RefObject, useEffect, useEffectEvent, useState } from "react";
 import { SearchField } from "../../primitives/search-field.tsx";
+import { mayGoOn } from "../../search/search-text.ts";
 
 interface FilterFieldProps {
   readonly label: string;
@@ -11,8 +12,8 @@ interface FilterFieldProps {
   readonly onLeave: () => void;
 }
 
-/** One or two letters are in nearly every text: finding them all takes long, and more letters are likely to come. */
-const waitFor = (text: string) => (text.length === 0 ? 0 : text.length < 3 ? 600 : 150);
+/** To find words of one or two letters takes long, and more letters are likely to come. */
+const waitFor = (text: string) => (text.length === 0 ? 0 : mayGoOn(text) ? 600 : 150);
 
 /** Narrows a list while one types. */
 export function FilterField({ label, value, onChange, input, onLeave }: FilterFieldProps) {

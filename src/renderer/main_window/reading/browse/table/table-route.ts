@@ -1,7 +1,7 @@
 import type { UiFilter, UiSort } from "../../../../../../shared/data-grid/ui-records.ts";
-import { type BrowseRoute, changeView, toFilters } from "../browse-route.ts";
+import { type BrowseRoute, changeView, toTimeFilters } from "../browse-route.ts";
 import { BLOCK_COLUMNS, GROUP_FIELDS } from "./block-columns.ts";
-import { type Condition, parseConditions, toFilters as toColumnFilters } from "./conditions.ts";
+import { type Condition, parseConditions, toFilters } from "./conditions.ts";
 
 /** What the fragment says about the table. */
 export interface TableRoute {
@@ -29,8 +29,11 @@ export function readTableRoute(route: BrowseRoute): TableRoute {
     filters: [
       ...(isAll ? [] : [{ field: "datastoreId", operator: "eq", value: datastoreId }]),
       ...(isEntriesOnly ? [{ field: "isEntry", operator: "eq", value: true }] : []),
-      ...toFilters(route),
-      ...conditions.flatMap(toColumnFilters),
+      ...(route.filter.trim()
+        ? [{ field: "content", operator: "contains", value: route.filter.trim() }]
+        : []),
+      ...toTimeFilters(route),
+      ...conditions.flatMap(toFilters),
     ],
   };
 }
