@@ -26,3 +26,12 @@ it("shows the properties of a note as the note does", () => {
   const places = findMatchedPlaces(properties, ["paint"]);
   expect(takeExcerpt(properties, places, ["paint"]).snippet).toBe("tags: paint, done");
 });
+
+it("shows the row of a long table in which the words stand", () => {
+  const rows = Array.from({ length: 400 }, (_, index) => `Item ${index}\t${index * 3} euros`);
+  const metadata = JSON.stringify({ processed_data: { blockType: "table" } });
+  const table = { content: rows.join("\n"), property_text: "", metadata };
+  const terms = ["1197", "euros"];
+  const { snippet } = takeExcerpt(table, findMatchedPlaces(table, terms), terms);
+  expect(snippet).toMatch(/\nItem 399 \| 1197 euros$/);
+});

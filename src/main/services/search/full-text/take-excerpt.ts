@@ -1,6 +1,7 @@
 import { tellNoteProperties } from "../../../../../shared/reading/note-properties.ts";
 import { parseRecord } from "../../../../../shared/values.ts";
 import type { FtsMatches } from "../../../database/queries/find-fts-matches.ts";
+import { TABLE } from "../../../database/vault/schema/vault-indexes.ts";
 import { holdsTerm } from "./find-matched-places.ts";
 import { takeSnippet } from "./take-snippet.ts";
 
@@ -31,7 +32,9 @@ export function takeExcerpt(
   snippetTokens = WORDS,
 ): Excerpt {
   const style = { snippetTokens, highlightStart: "", highlightEnd: "" };
-  const beginning = takeSnippet(foundTextOf(block, terms), terms, style);
+  const excerpt = takeSnippet(foundTextOf(block, terms), terms, style);
+  // Cells are set apart as in the window.
+  const beginning = block.metadata?.includes(TABLE) ? excerpt.replaceAll("\t", " | ") : excerpt;
   const { matchedColumns, propertyMatches } = places;
   if (matchedColumns.includes("content") || !matchedColumns.includes("property_text")) {
     return { snippet: beginning, snippetColumn: 0, ...places };
