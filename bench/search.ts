@@ -1,6 +1,6 @@
-// Asks a vault of a million blocks, a fifth of them embedded, 500 questions of different kinds: by word as the window does
-// first, and by word and meaning at once. Beside each of them stands the bare query for the closest vectors. Then the
-// same while other texts are being embedded.
+// Asks a vault of a million blocks, a fifth of them embedded, 500 questions of different kinds: by word as the window does,
+// with a second step where the first finds little, and by word and meaning at once. Beside each of them stands the bare
+// query for the closest vectors. Then the same while other texts are being embedded.
 //   npm run bench search [BLOCKS] [QUESTIONS]
 import { once } from "node:events";
 import { linkSync, mkdirSync, rmSync } from "node:fs";
@@ -42,13 +42,17 @@ const TEXTS_PER_TASK = 250;
 const VAULT_ID = "550e8400-e29b-41d4-a716-446655440000";
 const VAULT = `vault-${VAULT_ID}`;
 const COLLECTION = `v-${VAULT_ID}-blocks`;
+const PAGE = 50;
 const WORD_GOAL_MS = 150;
+const STEPS_GOAL_MS = 300;
 const JOINED_GOAL_MS = 100;
 const PAUSE_GOAL_MS = 50;
 
 interface Round {
   readonly kind: string;
   readonly wordMs: number;
+  /** With the second step, which finds what holds the words in several passages. */
+  readonly stepsMs: number;
   readonly joinedMs: number;
   readonly bareMs: number;
   /** What the main thread did for it, in one go or not. The clock would also count the pauses of a busy machine. */
@@ -107,6 +111,20 @@ function listQuestions(): { readonly kind: string; readonly query: string }[] {
     const start = upTo(Math.max(1, words.length - count));
     return words.slice(start, start + count).join(" ") || wordOf(upTo(1000));
   };
+  const findMail = vault.prepare<[number], { id: number; subject: string }>(`
+    SELECT _id AS id, metadata ->> '$.entity.properties.subject' AS subject FROM block
+    WHERE _id > ? AND is_entry AND metadata ->> '$.entity.type' = 'Email' LIMIT 1`);
+  const listParagraphs = vault
+    .prepare<[number], string>("SELECT content FROM block WHERE container = ?")
+    .pluck();
+  const anyOf = <Item>(items: readonly Item[]) => items[upTo(items.length)]!;
+  const wordsOfMail = () => {
+    const { id, subject } = findMail.get(upTo(BLOCKS / 2))!;
+    const paragraphs = listParagraphs.all(id);
+    const first = upTo(paragraphs.length);
+    const second = (first + 1 + upTo(paragraphs.length - 1)) % paragraphs.length;
+    return [subject, paragraphs[first]!, paragraphs[second]!].map((text) => anyOf(text.split(" "))).join(" ");
+  };
   const kinds: Readonly<Record<string, () => string>> = {
     "rare word": () => wordOf(10_000 + upTo(40_000)),
     "common word": () => wordOf(20 + upTo(500)),
@@ -115,6 +133,7 @@ function listQuestions(): { readonly kind: string; readonly query: string }[] {
     "beginning of a word": () => `${wordOf(10_000 + upTo(40_000)).slice(0, 4)}*`,
     "either word": () => `${wordOf(500 + upTo(5000))} OR ${wordOf(500 + upTo(5000))}`,
     "one word without another": () => `${wordOf(500 + upTo(5000))} NOT ${wordOf(upTo(100))}`,
+    "words from all over a mail": wordsOfMail,
     phrase: () => `"${passage(3)}"`,
     "half a sentence": () => passage(6),
     "whole sentence": () => passage(14),
@@ -185,19 +204,22 @@ function createAsker(table: Table) {
     await table.checkoutLatest();
     const bareMs = await timeOf(findBare);
     const usedBefore = process.threadCpuUsage();
-    const pagination = { limit: 50, offset: 0 };
+    const pagination = { limit: PAGE, offset: 0 };
     const byWord = { database: VAULT, query, pagination, sorts: [], snippetTokens: 1, isForPeople: true };
+    let count = 0;
+    const findStep = async (finds: "passages" | "entries") => {
+      const { json } = await readers.readEncoded(databasePath, "search", { ...byWord, finds });
+      count = Number(/"totalCount":(\d+)/.exec(Buffer.from(json).toString())![1]);
+    };
     const search = async () => {
       const request = { vaultId: VAULT, query, limit: LIMIT, semanticWeight: 0.5 };
       const { limitations } = (await service.search(userContext(VAULT), request)).meta;
       if (limitations) throw new Error(`The answer lacks something: ${limitations.join(", ")}`);
     };
-    const [wordMs, joinedMs] = await Promise.all([
-      timeOf(() => readers.readEncoded(databasePath, "search", byWord)),
-      timeOf(search),
-    ]);
+    const [wordMs, joinedMs] = await Promise.all([timeOf(() => findStep("passages")), timeOf(search)]);
     const { user, system } = process.threadCpuUsage(usedBefore);
-    return { kind, wordMs, joinedMs, bareMs, mainMs: (user + system) / 1000 };
+    const stepsMs = wordMs + (count < PAGE ? await timeOf(() => findStep("entries")) : 0);
+    return { kind, wordMs, stepsMs, joinedMs, bareMs, mainMs: (user + system) / 1000 };
   };
 }
 
@@ -209,11 +231,12 @@ async function report(
   const rounds: Round[] = [];
   for (const { kind, query } of questions) rounds.push(await ask(kind, query));
   console.log(`\n${title}: 95 of 100 answers within`);
-  const columns = ["by word", "joined", "bare vectors", "joined - bare"];
+  const columns = ["by word", "both steps", "joined", "bare vectors", "joined - bare"];
   console.log(`${"".padEnd(32)}${columns.map((column) => column.padStart(14)).join("")}`);
   for (const [kind, some] of [["all", rounds] as const, ...Map.groupBy(rounds, (round) => round.kind)]) {
     const times = [
       some.map(({ wordMs }) => wordMs),
+      some.map(({ stepsMs }) => stepsMs),
       some.map(({ joinedMs }) => joinedMs),
       some.map(({ bareMs }) => bareMs),
       some.map(({ joinedMs, bareMs }) => joinedMs - bareMs),
@@ -222,9 +245,11 @@ async function report(
     console.log(`${kind.padEnd(32)}${cells.join("")}`);
   }
   const word = nearlyAll(rounds.map(({ wordMs }) => wordMs));
+  const steps = nearlyAll(rounds.map(({ stepsMs }) => stepsMs));
   const beyond = nearlyAll(rounds.map(({ joinedMs, bareMs }) => joinedMs - bareMs));
   const main = Math.max(...rounds.map(({ mainMs }) => mainMs));
   console.log(`by word: ${(word / WORD_GOAL_MS).toFixed(2)} of the ${WORD_GOAL_MS} ms that it may take`);
+  console.log(`with the second step: ${(steps / STEPS_GOAL_MS).toFixed(2)} of ${STEPS_GOAL_MS} ms`);
   console.log(
     `joined: ${(beyond / JOINED_GOAL_MS).toFixed(2)} of the ${JOINED_GOAL_MS} ms beyond bare vectors`,
   );
