@@ -387,15 +387,21 @@ it("takes a calendar for another one when nothing of the earlier one is in it, t
     writeFiles(folder, { "basic.ics": text });
     return importFiles("ics-calendar", ["basic.ics"], datastoreId);
   };
+  const calendars = () =>
+    vault.client.db
+      .all<{ events: string }>(
+        "SELECT group_concat(content, ' ' ORDER BY sequence) AS events FROM block WHERE container > 0 GROUP BY container",
+      )
+      .map(({ events }) => events);
   const { datastoreId } = await download(calendar("Gym", "Talk", "Trip"));
   expect((await download(calendar("Party", "Tea", "Tax"), datastoreId)).kept).toEqual(["basic"]);
   await download(calendar("Party", "Tea"), datastoreId);
+  // An invitation that the other one has as well.
+  await download(calendar("Gym", "Talk", "Party"), datastoreId);
+  expect(calendars()).toEqual(["Gym Talk Party", "Party Tea"]);
   // Some programs give all events other ids in each file.
   await download(calendar("Gym", "Talk").replaceAll("UID:", "UID:new-"), datastoreId);
-  const titles = vault.client.db.all<{ content: string }>(
-    "SELECT content FROM block WHERE container > 0 ORDER BY content",
-  );
-  expect(titles.map(({ content }) => content)).toEqual(["Gym", "Party", "Talk", "Tea"]);
+  expect(calendars()).toEqual(["Gym Talk", "Party Tea"]);
 });
 
 it("empties only the calendar whose own file has changed, though another one is called the same", async () => {

@@ -53,7 +53,9 @@ export class EventUids {
   #isOtherCalendar(holder: string): boolean {
     const known = this.#otherCalendars.get(holder);
     if (known !== undefined) return known;
-    const { events, knownBlocks } = this.#options;
+    const { calendarUid, events, knownBlocks } = this.#options;
+    // Whoever has both knows which of them this is.
+    if (knownBlocks!.find(calendarUid)) return true;
     const shared = events.filter((event) => knownBlocks!.find(ownUidOf(event))?.container === holder);
     const isOther = shared.length < knownBlocks!.countChildren(holder) / 2;
     this.#otherCalendars.set(holder, isOther);

@@ -1,3 +1,4 @@
+import type { BlockMetadata } from "../../framework/block-metadata.ts";
 import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
 import type { EarlierSource } from "../../shared/source-files/earlier-source.ts";
 import { toLikelyName } from "../../shared/source-files/file-matches.ts";
@@ -14,6 +15,15 @@ interface Calendar {
   readonly namedAs: ReadonlyMap<CalendarEvent, CalendarEvent>;
 }
 
+/** By which the vault may know a calendar, with what speaks for that. */
+interface Candidate {
+  readonly calendarUid: string;
+  readonly calendarName?: string;
+  readonly isAtPlace: boolean;
+  readonly isCalledSo: boolean;
+  readonly sharedEvents: number;
+}
+
 /**
  * Each chosen calendar keeps the name that it has in the vault, whatever its file is called by now: "Work (1)" may be "Work",
  * downloaded again. One that the vault doesn't have gets a free name, even if its file has taken the place of another one.
@@ -26,109 +36,78 @@ export function withKnownNames<Chosen extends Calendar>(
   const taken = new Set(calendars.map(({ calendarUid }) => calendarUid));
   return calendars.map((calendar) => {
     taken.delete(calendar.calendarUid);
-    const isFree = (uid: string) => !taken.has(uid);
-    const known =
-      findAtPlace(calendar, isFree, knownBlocks, earlierSource) ??
-      findNamesake(calendar, isFree, knownBlocks, earlierSource) ??
-      findDownloadedAgain(calendar, isFree, knownBlocks);
-    const isNew = (uid: string) => isFree(uid) && !knownBlocks.find(uid);
-    const named = { ...calendar, ...(known ?? { calendarUid: findFreeName(calendar.calendarUid, isNew) }) };
-    taken.add(named.calendarUid);
-    return named;
+    const [known] = listCandidates(calendar, knownBlocks, earlierSource)
+      .filter(({ calendarUid }) => !taken.has(calendarUid))
+      .sort(byLikeness);
+    const isFree = (uid: string) => !taken.has(uid) && !knownBlocks.find(uid);
+    const calendarUid = known?.calendarUid ?? findFreeName(calendar.calendarUid, isFree);
+    taken.add(calendarUid);
+    return { ...calendar, calendarUid, calendarName: known?.calendarName ?? calendar.calendarName };
   });
 }
 
-type KnownCalendar = Pick<Calendar, "calendarUid"> & Partial<Pick<Calendar, "calendarName">>;
-type IsFree = (uid: string) => boolean;
+/** Two calendars may share an invitation. */
+const byLikeness = (one: Candidate, other: Candidate): number =>
+  other.sharedEvents - one.sharedEvents ||
+  Number(other.isAtPlace) - Number(one.isAtPlace) ||
+  Number(other.isCalledSo) - Number(one.isCalledSo);
 
-/** The calendar that this very file was before. */
-function findAtPlace(
+function listCandidates(
   calendar: Calendar,
-  isFree: IsFree,
   knownBlocks: KnownBlocks,
   earlierSource: EarlierSource | undefined,
-): KnownCalendar | undefined {
-  const names = new Set(
-    earlierSource?.files.filter(({ path }) => path === calendar.path).map(({ name }) => name),
-  );
-  if (names.size === 0) return undefined;
-  const { uid } =
-    knownBlocks
-      .rootsFrom("")
-      .findLast(
-        ({ uid, metadata }) =>
-          [metadata.sourceFile ?? []].flat().some((name) => names.has(name)) &&
-          isFree(uid) &&
-          isNewVersionOf(uid, calendar, knownBlocks),
-      ) ?? {};
-  return uid === undefined ? undefined : { calendarUid: uid };
-}
-
-/** The calendar of its name. If the file of that one is known to lie elsewhere, both must have an event in common. */
-function findNamesake(
-  calendar: Calendar,
-  isFree: IsFree,
-  knownBlocks: KnownBlocks,
-  earlierSource: EarlierSource | undefined,
-): KnownCalendar | undefined {
-  const { calendarUid } = calendar;
-  if (!isFree(calendarUid) || !knownBlocks.find(calendarUid)) return undefined;
-  const isSame = isElsewhere(calendar, knownBlocks, earlierSource)
-    ? knownBlocks.countChildren(calendarUid) === 0 || sharesEvent(calendar, calendarUid, knownBlocks)
-    : earlierSource?.isCopy || isNewVersionOf(calendarUid, calendar, knownBlocks);
-  return isSame ? { calendarUid } : undefined;
-}
-
-function findDownloadedAgain(
-  calendar: Calendar,
-  isFree: IsFree,
-  knownBlocks: KnownBlocks,
-): KnownCalendar | undefined {
+): Candidate[] {
   const likelyName = toLikelyName(calendar.calendarName);
-  for (const { uid: calendarUid, metadata } of knownBlocks.rootsFrom("")) {
+  return knownBlocks.rootsFrom("").flatMap(({ uid: calendarUid, metadata }): Candidate[] => {
+    const places = listPlaces(metadata, earlierSource);
+    const isAtPlace = places.includes(calendar.path);
+    const isCalledSo = calendarUid === calendar.calendarUid;
     const knownName = metadata.original?.calendarName;
-    if (typeof knownName !== "string" || toLikelyName(knownName) !== likelyName) continue;
-    if (!isFree(calendarUid) || !sharesEvent(calendar, calendarUid, knownBlocks)) continue;
+    const isLikely = typeof knownName === "string" && toLikelyName(knownName) === likelyName;
+    if (!isAtPlace && !isCalledSo && !isLikely) return [];
+    const sharedEvents = countShared(calendar, calendarUid, knownBlocks);
+    if (sharedEvents === 0) {
+      const mayBeNewVersion = isAtPlace || (isCalledSo && places.length === 0);
+      const isSame = mayBeNewVersion
+        ? isNewVersionOf(calendarUid, calendar, knownBlocks)
+        : isCalledSo && knownBlocks.countChildren(calendarUid) === 0;
+      if (!isSame) return [];
+    }
     // The shorter one is without the browser's number and the archive's mark.
-    const isShorter = knownName.length < calendar.calendarName.length;
-    return { calendarUid, ...(isShorter && { calendarName: knownName }) };
-  }
-  return undefined;
+    const isShorter = isLikely && knownName.length < calendar.calendarName.length;
+    return [
+      { calendarUid, isAtPlace, isCalledSo, sharedEvents, ...(isShorter && { calendarName: knownName }) },
+    ];
+  });
 }
 
-/** Whether the file of the calendar that has its name is known to lie at another place. */
-function isElsewhere(
-  { path, calendarUid }: Calendar,
-  knownBlocks: KnownBlocks,
-  earlierSource: EarlierSource | undefined,
-): boolean {
-  if (!earlierSource || earlierSource.isCopy) return false;
-  const names = [knownBlocks.metadataOf(calendarUid)?.sourceFile ?? []].flat();
-  const noted = earlierSource.files.filter(({ name }) => names.includes(name));
-  return noted.length > 0 && noted.every((file) => file.path !== path);
+/** Where the files of a calendar lie, as far as that is known. */
+function listPlaces({ sourceFile = [] }: BlockMetadata, source: EarlierSource | undefined): string[] {
+  if (!source || source.isCopy) return [];
+  const names = [sourceFile].flat();
+  return source.files.filter(({ name }) => names.includes(name)).map(({ path }) => path);
 }
 
 /** Some programs give all events other ids in each file. A file without events was emptied. */
-function isNewVersionOf(knownUid: string, calendar: Calendar, knownBlocks: KnownBlocks): boolean {
-  const { events } = calendar;
+function isNewVersionOf(knownUid: string, { events }: Calendar, knownBlocks: KnownBlocks): boolean {
   const known = knownBlocks.childrenOf(knownUid);
-  if (known.length === 0 || events.length === 0 || sharesEvent(calendar, knownUid, knownBlocks)) return true;
+  if (known.length === 0 || events.length === 0) return true;
   const titles = new Set(
     known.map(({ uid }) => normalizeIcsText(knownBlocks.metadataOf(uid)?.original?.summary)),
   );
   return events.filter(({ summary }) => titles.has(normalizeIcsText(summary))).length >= events.length / 2;
 }
 
-function findFreeName(name: string, isNew: IsFree): string {
-  if (isNew(name)) return name;
-  for (let number = 2; ; number++) if (isNew(`${name}-${number}`)) return `${name}-${number}`;
+function findFreeName(name: string, isFree: (name: string) => boolean): string {
+  if (isFree(name)) return name;
+  for (let number = 2; ; number++) if (isFree(`${name}-${number}`)) return `${name}-${number}`;
 }
 
-function sharesEvent({ events, namedAs }: Calendar, knownUid: string, knownBlocks: KnownBlocks): boolean {
+function countShared({ events, namedAs }: Calendar, knownUid: string, knownBlocks: KnownBlocks): number {
   const uids = new EventUids({ calendarUid: knownUid, events, namedAs, isOnlyFile: true, knownBlocks });
-  return events.some((event) => {
+  return events.filter((event) => {
     const own = ownUidOf(event);
     const names = own === "" ? [uids.buildEventSourceUid(event)] : [own, `${knownUid}::${own}`];
     return names.some((uid) => knownBlocks.find(uid)?.container === knownUid);
-  });
+  }).length;
 }
