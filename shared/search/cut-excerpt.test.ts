@@ -24,6 +24,14 @@ it("shows as many of the others as there is room for", () => {
   expect(write(text, ["lighthouse", "harbour", "boats"])).toMatch(/\[harbour\], \[boats\]\.$/);
 });
 
+it("keeps the rarest word in sight where a row shows less", () => {
+  const text = `${FILLER}The ferry leaves at noon, ${"and then ".repeat(6)}we see Hiddensee and a ferry. ${FILLER}ferry`;
+  const size = { length: 160, lead: 30, inSight: 50 };
+  const shown = write(text, ["ferry", "Hiddensee"], size);
+  expect(shown.slice(0, 50)).toContain("[Hiddensee]");
+  expect(shown).toContain("a [ferry]. Nothing");
+});
+
 it("never cuts off what was found", () => {
   const phrase = "between the old lighthouse and the new harbour";
   const text = `${FILLER}It lies ${phrase}. ${FILLER}`;

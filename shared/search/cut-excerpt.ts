@@ -28,6 +28,8 @@ interface TextRange {
 
 /** The matches that are shown together. */
 interface Passage extends TextRange {
+  /** That of the rarest term. */
+  readonly match: TextRange;
   readonly termCount: number;
 }
 
@@ -43,7 +45,7 @@ const LONGEST_WORD = 24;
 export function cutExcerpt(stored: string, terms: readonly string[], size: ExcerptSize): CutExcerpt {
   const text = compose(stored);
   const patterns = terms.map((term) => new RegExp(markPatternOf(term), "giu"));
-  const { from, until } = choosePart(text, findPassage(text, patterns, size.length), size);
+  const { from, until } = choosePart(text, findPassage(text, patterns, size), size);
   return {
     pieces: cutAtMatches(text, patterns, from, until),
     isCutBefore: from > 0,
@@ -51,27 +53,26 @@ export function cutExcerpt(stored: string, terms: readonly string[], size: Excer
   };
 }
 
-function choosePart(text: string, passage: Passage, { length, lead, inSight }: ExcerptSize) {
+function choosePart(text: string, { start, end, match }: Passage, { length, lead, inSight }: ExcerptSize) {
   const isShort = text.length <= length;
-  const { start, end } = passage;
-  const before = Math.min(lead, Math.max(0, Math.floor((length - (end - start)) / 2)));
-  const isSeen = end <= (inSight ?? (isShort ? length : lead));
-  const from = isSeen ? 0 : startOfWord(text, start - before, start);
+  const isSeen = isShort ? match.start < (inSight ?? length) : end <= (inSight ?? lead);
+  const room = Math.min((length - (end - start)) / 2, (inSight ?? length) - (match.end - start));
+  const from = isSeen ? 0 : startOfWord(text, start - Math.min(lead, Math.max(0, Math.floor(room))), start);
   return { from, until: isShort ? text.length : endOfWord(text, Math.max(end, from + length), end) };
 }
 
 /** Where the rarest term stands with most of the others. */
-function findPassage(text: string, patterns: readonly RegExp[], length: number): Passage {
+function findPassage(text: string, patterns: readonly RegExp[], size: ExcerptSize): Passage {
   const places = patterns.map((pattern) => findPlaces(text, pattern)).filter((found) => found.length > 0);
   const [rarest = []] = places.toSorted((one, other) => one.length - other.length);
   const passed = places.map(() => 0);
-  let best: Passage = { start: 0, end: 0, termCount: 0 };
+  let best: Passage = { start: 0, end: 0, match: { start: 0, end: 0 }, termCount: 0 };
   for (const match of rarest) {
     const closest = places.map((found, term) => {
       while (found[passed[term]!] && found[passed[term]!]!.start <= match.start) passed[term]! += 1;
       return found.slice(Math.max(0, passed[term]! - 1), passed[term]! + 1);
     });
-    const passage = widen(match, closest, length);
+    const passage = widen(match, closest, size);
     if (passage.termCount > best.termCount) best = passage;
     if (best.termCount === places.length) break;
   }
@@ -79,15 +80,20 @@ function findPassage(text: string, patterns: readonly RegExp[], length: number):
 }
 
 /** Takes in as many other terms around a match as there is room for. Of each, only the `closest` can be among them. */
-function widen(match: TextRange, closest: readonly (readonly TextRange[])[], length: number): Passage {
+function widen(
+  match: TextRange,
+  closest: readonly (readonly TextRange[])[],
+  { length, inSight = length }: ExcerptSize,
+): Passage {
   const starts = closest.flat().flatMap(({ start }) => (start <= match.start ? start : []));
-  let best: Passage = { ...match, termCount: 1 };
+  let best: Passage = { ...match, match, termCount: 1 };
   for (const start of starts.toSorted((one, other) => other - one)) {
-    const isShown = (other: TextRange) => other.start >= start && other.end <= start + length;
-    if (!isShown(match)) break;
-    const shown = closest.flatMap((found) => found.find(isShown) ?? []);
-    const end = Math.max(match.end, ...shown.map((each) => each.end));
-    if (shown.length > best.termCount) best = { start, end, termCount: shown.length };
+    if (match.end > start + inSight) break;
+    const shown = closest.flatMap(
+      (found) => found.find((other) => other.start >= start && other.end <= start + length) ?? [],
+    );
+    const end = Math.max(...shown.map((each) => each.end));
+    if (shown.length > best.termCount) best = { start, end, match, termCount: shown.length };
   }
   return best;
 }
