@@ -6,6 +6,7 @@ import { type SchemaSnapshot, schemaSnapshot } from "../../testing/schema-snapsh
 import { tempFolder, tempInfrastructure } from "../../testing/temp-infrastructure.ts";
 import { appContext } from "../../testing/test-contexts.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../schema/vault-schema-version.ts";
+import { expectKnownEntries } from "../testing/expect-known-entries.ts";
 import { tempVault } from "../testing/temp-vault.ts";
 import { createWorkerDatabaseApiShim, migrationLogger } from "./migrate-vault-batch.ts";
 import { runMigrationPipelineTask } from "./run-migration-pipeline-task.ts";
@@ -102,6 +103,7 @@ function expectRowsKept(before: VaultContents, after: VaultContents): void {
 function expectSound(vault: QueryConnection): void {
   expect(vault.raw.pragma("integrity_check", { simple: true })).toBe("ok");
   expect(vault.raw.pragma("foreign_key_check")).toEqual([]);
+  expectKnownEntries(vault);
   // Compares the index with the text that it was made from.
   vault.run("INSERT INTO fts_block(fts_block, rank) VALUES ('integrity-check', 1)");
   expect(vault.all("SELECT rowid FROM fts_block WHERE fts_block MATCH 'plums'")).toEqual([{ rowid: 2 }]);

@@ -9,6 +9,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { listKeptDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../../database/vault/schema/vault-schema-version.ts";
+import { expectKnownEntries } from "../../../database/vault/testing/expect-known-entries.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import { TempDbManager } from "../../../features/import-v2/framework/temp-db-manager.ts";
@@ -99,6 +100,7 @@ async function openRebuilt(vault: TestVault): Promise<TestVault> {
   const client = new WorkerDbClient({ dbPath });
   await client.connect();
   onTestFinished(() => client.close());
+  expectKnownEntries(client.db);
   return { client, folder: vault.folder, dbPath };
 }
 
