@@ -57,7 +57,10 @@ itForAda("What was written here is found where it stands", async ({ application,
   await request(ProjectIpcChannel.REPLACE_DOCUMENT_CONTENT, {
     vaultId: vault.id,
     projectId: project._id,
-    rows: rows.with(90, { content: "Trade quince for honey.", markdown: "Trade **quince** for honey." }),
+    rows: rows.with(90, {
+      content: "Trade quince for the honey.",
+      markdown: "Trade **quince** for the honey.",
+    }),
   });
   const { id: threadId } = await request<{ id: string }>(AgentIpcChannel.CREATE_THREAD, { title: "Pests" });
   const memory = new Database(join(application.userDataFolder, "config/database/memory.db"));
@@ -101,4 +104,15 @@ itForAda("What was written here is found where it stands", async ({ application,
   await ada.type("làdybirds");
   await ada.click("link", /ladybirds help/);
   await ada.find("log", "Conversation");
+
+  await ada.page.setViewport({ width: 900, height: 310 });
+  await ada.press("Control+Shift+F");
+  await ada.find("combobox", "Search everything");
+  await ada.type("the");
+  await ada.find("region", "Written here");
+  await ada.see("Buy food for");
+  const writtenHere = (await ada.page.$("[aria-label='Written here']"))!;
+  expect(await writtenHere.isIntersectingViewport()).toBe(false);
+  await writtenHere.scrollIntoView();
+  await ada.see("Trade quince");
 });
