@@ -1,7 +1,8 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { rememberWhole } from "../../data-grid/queries/read-summary.ts";
 import { findEntryMatches, findNearMatches } from "./entry-matches.ts";
 import { explainFailure } from "./explain-failure.ts";
-import type { PassageSearch, PassageSummary } from "./find-fitting-passages.ts";
+import { nameSearch, type PassageSearch, type PassageSummary } from "./find-fitting-passages.ts";
 import { areWords, findOtherAccents } from "./find-other-accents.ts";
 import { join, listSpelledWords, type SearchTree } from "./search-tree.ts";
 
@@ -12,6 +13,9 @@ export interface FoundEntries {
   readonly spelled: SearchTree;
 }
 
+/** Nobody looks through so many to get to what holds the words less closely together. */
+const MANY_PASSAGES = 50_000;
+
 /** What holds all words in several passages, beside the passages that hold all of them. With OR or NOT, nothing does. */
 export function findEntries(
   db: QueryConnection,
@@ -21,10 +25,13 @@ export function findEntries(
 ): FoundEntries {
   const { spelled } = passages;
   const words = listSpelledWords(spelled);
-  if (words.length === 0) return { ids: [], spelled };
-  const ids = explainFailure("search", () => findEntryMatches(db, search, words));
-  const isAnswer = !search.isForPeople || passages.totalCount > 0 || ids.length > 0;
-  return isAnswer ? { ids, spelled } : findWithOtherAccents(db, search, typed);
+  if (words.length === 0 || passages.totalCount > MANY_PASSAGES) return { ids: [], spelled };
+  const { sql, parameters } = nameSearch(db, search, typed);
+  return rememberWhole(db, JSON.stringify(["entries", sql, parameters]), () => {
+    const ids = explainFailure("search", () => findEntryMatches(db, search, words));
+    const isAnswer = !search.isForPeople || passages.totalCount > 0 || ids.length > 0;
+    return isAnswer ? { ids, spelled } : findWithOtherAccents(db, search, typed);
+  });
 }
 
 /** Each word is looked up by itself, as no text has all of them. */

@@ -1,4 +1,4 @@
-import { sql } from "kysely";
+import { type CompiledQuery, sql } from "kysely";
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { remember } from "../../data-grid/queries/read-summary.ts";
@@ -46,17 +46,25 @@ export function sumUpPassages(db: QueryConnection, search: PassageSearch, typed:
 
 function rememberSummary(
   db: QueryConnection,
-  { scope, inDeletion = [], isForPeople = false }: PassageSearch,
+  search: PassageSearch,
   typed: SearchTree,
   find: () => FoundPassages,
 ): PassageSummary {
-  const search = JSON.stringify(["passages", typed, inDeletion, isForPeople]);
-  const key = sql`${search} ${scope ?? sql``}`.compile(db.compose);
-  const [summary] = remember(db, key, () => {
+  const [summary] = remember(db, nameSearch(db, search, typed), () => {
     const { totalCount, spelled } = find();
     return [{ totalCount, spelled }];
   });
   return summary!;
+}
+
+/** Tells one search from others, for what is remembered of it. */
+export function nameSearch(
+  db: QueryConnection,
+  { scope, inDeletion = [], isForPeople = false }: PassageSearch,
+  typed: SearchTree,
+): CompiledQuery {
+  const search = JSON.stringify([typed, inDeletion, isForPeople]);
+  return sql`${search} ${scope ?? sql``}`.compile(db.compose);
 }
 
 function findPage(

@@ -14,7 +14,7 @@ import {
   sumUpPassages,
 } from "./find-fitting-passages.ts";
 import { type MatchPage, type PageRange, sortBlocks } from "./search-matches.ts";
-import { readSearchTree, type SearchTree, wantedTermsOf } from "./search-tree.ts";
+import { listSpelledWords, readSearchTree, type SearchTree, wantedTermsOf } from "./search-tree.ts";
 
 export interface TextSearch extends PassageSearch {
   /** As somebody typed it: words, "phrases", beginnings* and AND, OR, NOT between them. */
@@ -64,23 +64,24 @@ export function findTexts(
 
 /** First the passages, then the entries, unless they are sorted among each other. */
 const findAll: FindPage = (db, search, typed, sorts, page) => {
+  if (sorts.length > 0) return findAllSorted(db, search, typed, sorts, page);
   const passages = findFittingPassages(db, search, typed, sorts, page);
-  const { ranked, totalCount, isEstimated, spelled } = passages;
+  const { ranked, totalCount, isEstimated } = passages;
   const isFull = page.offset + page.limit < totalCount;
-  if (isEstimated || (isFull && sorts.length === 0 && !search.countsAll)) return passages;
-  const entries = findEntries(db, search, typed, passages);
-  if (entries.ids.length === 0) return passages;
-  if (sorts.length > 0) {
-    const all = { ...search, others: entries.ids };
-    return { ...findAsSpelled(db, all, spelled, sorts, page), spelled: entries.spelled };
-  }
+  if (isEstimated || (isFull && !search.countsAll)) return passages;
+  const { ids, spelled } = findEntries(db, search, typed, passages);
   const start = Math.max(page.offset - totalCount, 0);
-  const others = entries.ids.slice(start, start + page.limit - ranked.length);
-  return {
-    ranked: [...ranked, ...others.map(withoutRank)],
-    totalCount: totalCount + entries.ids.length,
-    spelled: entries.spelled,
-  };
+  const others = ids.slice(start, start + page.limit - ranked.length);
+  return { ranked: [...ranked, ...others.map(withoutRank)], totalCount: totalCount + ids.length, spelled };
+};
+
+const findAllSorted: FindPage = (db, search, typed, sorts, page) => {
+  // Nothing else is found in several passages, and to rank what is sorted would be in vain.
+  if (listSpelledWords(typed).length === 0) return findFittingPassages(db, search, typed, sorts, page);
+  const passages = sumUpPassages(db, search, typed);
+  const { ids, spelled } = findEntries(db, search, typed, passages);
+  const found = findAsSpelled(db, { ...search, others: ids }, passages.spelled, sorts, page);
+  return { ...found, spelled };
 };
 
 const findOnlyEntries: FindPage = (db, search, typed, sorts, page) => {
