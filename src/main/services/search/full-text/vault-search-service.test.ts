@@ -37,7 +37,7 @@ async function startService() {
     threads,
     contextService: { getActiveUserContext: async () => user },
   });
-  return { blocks, service };
+  return { blocks, service, vault: api.vault(FIRST) };
 }
 
 it("goes through the vaults page by page", async () => {
@@ -61,6 +61,23 @@ it("goes through the vaults page by page", async () => {
     "nextCursor",
   );
   expect((await service.search({ query: "harbour", cursor: "vault-9z:0" })).results).toEqual([]);
+});
+
+it("goes on behind the passages with entries that hold the words all over", async () => {
+  const { service, vault } = await startService();
+  const add = (content: string, container: number | null = null) =>
+    addRow(vault, "block", { content, container, is_entry: container ? 0 : 1, root_id: null, datastore: 1 });
+  const mail = add("Lisbon flat");
+  const expected = [add("The door in Lisbon"), add("Mind the door", mail), mail];
+  const found: number[] = [];
+  let cursor: string | undefined;
+  do {
+    const page = await service.search({ query: "lisbon door", limit: 1, cursor, vaultId: FIRST });
+    found.push(...page.results.map(({ blockId }) => blockId));
+    cursor = page.nextCursor;
+  } while (cursor);
+  expect([found[0], found.toSorted()]).toEqual([expected[0], expected.toSorted()]);
+  expect((await service.search({ query: "lisbon saxophone" })).results).toEqual([]);
 });
 
 it("passes over a vault that can't be read, unless it must not", async () => {
