@@ -1,7 +1,6 @@
 import { DocumentIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { GetDocumentResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { TreeRow } from "../../../../shared/data-grid/document-page.ts";
-import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { plainTextOf } from "../../../../shared/reading/plain-text-of.ts";
 import { ask } from "../bridge/ask.ts";
 import { takeExcerpt } from "./excerpt.ts";
@@ -40,7 +39,7 @@ export async function searchNear(
   const own = new Set(blocks.map(({ _id }) => _id));
   const { datastore, id_path: path } = blocks[0]!;
   const above = new Set<string>(JSON.parse(path));
-  const isOther = ({ _id, datastoreId, sourceUid }: UiBlock) =>
+  const isOther = ({ _id, datastoreId, sourceUid }: Pick<Hit, "_id" | "datastoreId" | "sourceUid">) =>
     !own.has(_id) && !(datastoreId === datastore && above.has(sourceUid));
   const { hits, lack } = await searchByMeaning(database, {
     ...search,
@@ -53,7 +52,7 @@ export async function searchNear(
   if (!lack) return { hits: hits.map(withoutReason), totalCount: hits.length, notes: [], subject };
   const words = { ...search, text: joinLongestWords(text), isNewestFirst: false };
   const byWord = await findPage(database, words, { view, limit: LIMIT, from: { offset: 0 }, signal });
-  const others = byWord.hits.filter(({ _id }) => !own.has(_id));
+  const others = byWord.hits.filter(isOther);
   return { hits: others, totalCount: others.length, notes: [], subject, lack };
 }
 
