@@ -110,6 +110,15 @@ it("cuts a title never in the middle of a character", () => {
   expect(compose("markdown", {}, {}, title).isWellFormed()).toBe(true);
 });
 
+it("reads answers of ChatGPT without its own signs", () => {
+  const answer = 'entity["people","Marie Curie",0] was born in Warsaw. citeturn0search1turn0search4';
+  expect(compose("chatgpt", {}, {}, "Physicists", answer)).toBe(
+    "Physicists\nMarie Curie was born in Warsaw. [2, 5]",
+  );
+  const pictures = '\ue200image_group\ue202{"query":["Warsaw"]}\ue201';
+  expect(compose("chatgpt", {}, {}, "Physicists", pictures)).toContain("Warsaw");
+});
+
 it("reads the texts of saved articles without their markup", () => {
   const meta = { processed_data: { blockType: "content" } };
   expect(compose("readwise", meta, {}, "Bread", "<p>Flour &amp; <b>water</b></p>")).toBe(

@@ -3,6 +3,8 @@ import { toText } from "hast-util-to-text";
 import { readParagraphText } from "../../../features/import-v2/parsing/domain-trees/apple-notes-paragraph.ts";
 import { readPostText } from "../../../features/import-v2/parsing/domain-trees/build-tweet-domain-ast.ts";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
+import { withoutChatgptSigns } from "../../../libs/chatgpt-signs.ts";
+import { composeWithTitle } from "./compose-with-title.ts";
 import { valueAt } from "./describe-value.ts";
 import { bodyTextOf, type EmbeddingTextContext } from "./embedding-text-context.ts";
 
@@ -88,6 +90,14 @@ const DESCRIBERS: Readonly<Record<string, DatasourceDescriber>> = {
       wrap("[", property("hashtags"), "]"),
     );
     return joinLines(header, readPostText(bodyTextOf(block), blockMeta));
+  },
+
+  /** Signs for citations, names and pictures say nothing. Where there is nothing else, they have to do. */
+  chatgpt(context) {
+    return composeWithTitle(context, (block) => {
+      const text = bodyTextOf(block);
+      return withoutChatgptSigns(text).trim() || text;
+    });
   },
 
   "apple-notes"({ block, boundaryChain }) {

@@ -24,7 +24,7 @@ async function importConversation() {
   const path = join(vault.folder, "export");
   const messages = [
     { role: "user", content: "Who was Marie Curie?" },
-    { content: "She was a physicist." },
+    { content: "She was a physicist. citeturn0search1" },
     { role: "user", content: "Where was she born?\n\nAnd when?" },
     { content: "In Warsaw, in 1867." },
   ];
@@ -67,7 +67,7 @@ it.each([
     "About c",
     "About c\nAnd when?",
     "About c\nIn Warsaw, in 1867.",
-    "About c\nShe was a physicist.",
+    "About c\nShe was a physicist. [2]",
     "About c\nWhere was she born?",
     "About c\nWho was Marie Curie?",
   ]);
