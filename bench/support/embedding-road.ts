@@ -139,6 +139,8 @@ async function writeImport(folder: string, blocks: number): Promise<string> {
       );
     }
   });
+  // Whoever looks a block up has it indexed, as each import does.
+  tempDb.get("SELECT 1 FROM new_state WHERE source_uid = ?", "");
   await tempDb.close();
   return dbPath;
 }
