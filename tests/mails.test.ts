@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect } from "vitest";
 import { beginImport } from "./support/begin-import.ts";
 import { itForAda } from "./support/settled-in.ts";
+import { until } from "./support/until.ts";
 
 const PARTS = [
   "--b\nContent-Type: text/html\n",
@@ -62,6 +63,12 @@ itForAda(
     await ada.read("Added 3 messages");
 
     await ada.press("Control+3");
+    await ada.click("searchbox", "Filter");
+    // One of these words stands in the title, the others in the text.
+    await ada.type("ferries we leave");
+    await until(async () => !(await ada.examine("treeitem", /^Re: Ferries/)));
+    await ada.find("treeitem", /^Ferries Bo Chen/);
+    await ada.click("button", "Clear the filter");
     await ada.click("treeitem", /^Re: Ferries Bo Chen/);
     await ada.see("I'll be there.");
     await ada.click("button", "Quoted text");
