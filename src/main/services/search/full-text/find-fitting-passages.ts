@@ -34,9 +34,12 @@ export function findFittingPassages(
   sorts: readonly UiSort[],
   page: PageRange,
 ): FoundPassages {
-  const found = findPage(db, search, typed, sorts, page);
-  rememberSummary(db, search, typed, () => found);
-  return found;
+  let found: FoundPassages | undefined;
+  const { spelled } = rememberSummary(db, search, typed, () => {
+    found = findPage(db, search, typed, sorts, page);
+    return found;
+  });
+  return found ?? findSpelled(db, search, spelled, sorts, page);
 }
 
 /** How many blocks fit the search by themselves. Whoever asks for what else there is has most often seen them already. */
@@ -74,10 +77,7 @@ function findPage(
   sorts: readonly UiSort[],
   page: PageRange,
 ): FoundPassages {
-  const find = (spelled: SearchTree) => ({
-    ...explainFailure("search", () => findAsSpelled(db, search, spelled, sorts, page)),
-    spelled,
-  });
+  const find = (spelled: SearchTree) => findSpelled(db, search, spelled, sorts, page);
   const found = find(typed);
   const isFound = found.totalCount > 0;
   if (!search.isForPeople || (isFound && areWords(db, typed))) return found;
@@ -87,7 +87,17 @@ function findPage(
 }
 
 /** As `findFittingPassages`, with nothing but the words of the search. */
-export function findAsSpelled(
+export function findSpelled(
+  db: QueryConnection,
+  search: PassageSearch,
+  spelled: SearchTree,
+  sorts: readonly UiSort[],
+  page: PageRange,
+): FoundPassages {
+  return { ...explainFailure("search", () => findMatchPage(db, search, spelled, sorts, page)), spelled };
+}
+
+function findMatchPage(
   db: QueryConnection,
   search: PassageSearch,
   tree: SearchTree,

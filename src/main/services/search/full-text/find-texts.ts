@@ -8,8 +8,8 @@ import {
 import { explainFailure } from "./explain-failure.ts";
 import { findEntries, findNear } from "./find-entries.ts";
 import {
-  findAsSpelled,
   findFittingPassages,
+  findSpelled,
   type PassageSearch,
   sumUpPassages,
 } from "./find-fitting-passages.ts";
@@ -80,7 +80,7 @@ const findAllSorted: FindPage = (db, search, typed, sorts, page) => {
   if (listSpelledWords(typed).length === 0) return findFittingPassages(db, search, typed, sorts, page);
   const passages = sumUpPassages(db, search, typed);
   const { ids, spelled } = findEntries(db, search, typed, passages);
-  const found = findAsSpelled(db, { ...search, others: ids }, passages.spelled, sorts, page);
+  const found = findSpelled(db, { ...search, others: ids }, passages.spelled, sorts, page);
   return { ...found, spelled };
 };
 
