@@ -233,13 +233,15 @@ describe("version 44", () => {
       { annotations_text: "\uFFFCSalt & pepper" },
     );
     const paragraph = addText("Chapter", "# Chapter", { entity: { properties } }, { datastore: 2 });
+    addText("a.md", "local", {}, { datastore: 2, source_uid: "agent-workspace:a.md" });
 
     await migrateTo(44, vault);
 
     const find = (text: string) =>
       vault.all<{ rowid: number }>(`SELECT rowid FROM fts_block('"${text}"')`).map(({ rowid }) => rowid);
-    expect(["Ann", "text", "2.2", "slippery", "salt & pepper", "# Chapter"].map(find)).toEqual([
+    expect(["Ann", "text", "local", "2.2", "slippery", "salt & pepper", "# Chapter"].map(find)).toEqual([
       [message],
+      [],
       [],
       [clause],
       [callout],

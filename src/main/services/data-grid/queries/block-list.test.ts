@@ -204,8 +204,7 @@ describe("executeBlocksUiQuery", () => {
   ])("finds texts that %s %j, with or without a text index", (operator, value, names) => {
     const { vault, add } = emptyVault();
     for (const text of ["A walk in Lisbon", "Über 50% MORE", "über 50% more", 'They say "no']) add(text);
-    const metadata = { processed_data: { datasource: "readwise-reader" } };
-    add("<p>Rye &amp; oats</p>", { metadata, annotations_text: "Rye & oats" });
+    add("<p>Rye &amp; oats</p>", { searched_text: "Rye & oats" });
     const filter = { field: "content", operator, value };
     expect(namesIn(vault, filter)).toEqual(names);
     vault.run("DROP TRIGGER block_ai");

@@ -18,7 +18,7 @@ function vaultOfBlocks() {
   const note = add(equal, "<div>Tom &amp; Jerry</div>", {
     container: top,
     mtime: 30,
-    annotations_text: "Tom & Jerry",
+    searched_text: "Tom & Jerry",
     metadata: JSON.stringify({ format: "enml", entity: BOOKMARK }),
   });
   const type = addRow(db, "block_date_types", { type: "startDate" });

@@ -48,9 +48,7 @@ it("reads a document page by page, and cuts long blocks", async () => {
 
 it("reads the text of an article, not its markup", async () => {
   const { addBlock, read } = await start();
-  const metadata = JSON.stringify({ processed_data: { datasource: "readwise-reader" } });
-  const content = "<ul><li>Rye</li><li>Caraway</li></ul>";
-  const article = addBlock(content, { metadata, annotations_text: "\uFFFC\uFFFCRye\uFFFCCaraway" });
+  const article = addBlock("<ul><li>Rye</li><li>Caraway</li></ul>", { searched_text: "Rye\nCaraway" });
   expect(await read(article)).toMatchObject({ blocks: [{ content: "Rye\nCaraway", truncated: false }] });
   expect(await read(article, { maxCharsPerBlock: 3 })).toMatchObject({
     blocks: [{ content: "Rye", truncated: true }],

@@ -6,9 +6,13 @@ import { type StoredWords, searchedWordsOf } from "../../searched-words-of.ts";
 /** Of texts that are long, or of many that are short. */
 const CHARACTERS_STORED_AT_ONCE = 4_000_000;
 const TEXTS_STORED_AT_ONCE = 1000;
-/** Documents of projects keep their Markdown as the text of their properties, and texts made from others have none. */
-const OF_IMPORTS = `datastore NOT IN (SELECT _id FROM datastore WHERE source_domain = 'project'
-  OR datasource IN (SELECT _id FROM datasource WHERE name = 'Kestrune'))`;
+/**
+ * Documents of projects keep their Markdown as the text of their properties, and texts made from others have none. The
+ * files of a project's assistant are imported like any others.
+ */
+const OF_IMPORTS = `(source_uid GLOB 'agent-workspace:*' OR datastore NOT IN (
+  SELECT _id FROM datastore WHERE source_domain = 'project'
+    OR datasource IN (SELECT _id FROM datasource WHERE name = 'Kestrune')))`;
 
 interface StoredBlock extends StoredWords {
   readonly _id: number;
@@ -23,12 +27,12 @@ interface RenewedWords {
 }
 
 /** Gives imported blocks the texts that an import would store by now. The text index has to be built after it. */
-export function renewSearchedWords(connection: QueryConnection, condition = OF_IMPORTS): void {
+export function renewSearchedWords(connection: QueryConnection): void {
   console.info("[VaultMigration] Collecting the words by which blocks are found");
   const store = connection.raw.prepare(
     "UPDATE block SET property_text = @propertyText, searched_text = @searchedText WHERE _id = @id",
   );
-  for (const blocks of findOutdatedWords(connection, condition)) for (const words of blocks) store.run(words);
+  for (const blocks of findOutdatedWords(connection)) for (const words of blocks) store.run(words);
 }
 
 export function renewTextIndex(connection: QueryConnection): void {
@@ -38,10 +42,10 @@ export function renewTextIndex(connection: QueryConnection): void {
 }
 
 /** Some at a time: nothing can be stored while blocks are being read, and a vault has millions of them. */
-function* findOutdatedWords(connection: QueryConnection, condition: string): Generator<RenewedWords[]> {
+function* findOutdatedWords(connection: QueryConnection): Generator<RenewedWords[]> {
   const blocksAfter = connection.raw.prepare<[number], StoredBlock>(
     `SELECT _id, content, annotations_text, metadata, property_text, searched_text FROM block
-     WHERE _id > ? AND ${condition} ORDER BY _id`,
+     WHERE _id > ? AND ${OF_IMPORTS} ORDER BY _id`,
   );
   let last = Number.MIN_SAFE_INTEGER;
   let isAtEnd = false;
