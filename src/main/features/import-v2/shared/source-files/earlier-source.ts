@@ -42,6 +42,10 @@ const FIND_FILE = `
   SELECT metadata ->> '$.entity.properties.location.uri' AS location, metadata ->> '$.entity.properties.hash' AS checksum
   FROM block WHERE datastore = ? AND source_uid = ? AND json_valid(metadata)`;
 
+const SOURCE_FILES = "json_each(iif(json_valid(metadata), metadata, '{}'), '$.sourceFile')";
+const IS_OF_FOLDER = `is_entry = 1
+  AND (NOT EXISTS (SELECT 1 FROM ${SOURCE_FILES}) OR ? IN (SELECT value FROM ${SOURCE_FILES}))`;
+
 const KEEP_FILE = "INSERT OR IGNORE INTO kept_file (name, source_uid) VALUES (?, ?)";
 
 const FIND_FILE_NAMES = `
@@ -105,9 +109,15 @@ export class EarlierSource {
     return this.#vault.get<EarlierFile>(FIND_FILE, this.#id, uid);
   }
 
-  countEntries(): number {
-    const sql = "SELECT count(*) AS count FROM block WHERE datastore = ? AND is_entry = 1";
-    return this.#vault.get<{ count: number }>(sql, this.#id)!.count;
+  /** Those that came from its own folder. Entries of older vaults don't tell others. */
+  countEntriesOfFolder(): number {
+    const sql = `SELECT count(*) AS count FROM block WHERE datastore = ? AND ${IS_OF_FOLDER}`;
+    return this.#vault.get<{ count: number }>(sql, this.#id, this.findFolderName() ?? "")!.count;
+  }
+
+  isOfFolder(uid: string): boolean {
+    const sql = `SELECT 1 FROM block WHERE datastore = ? AND ${IS_OF_FOLDER} AND source_uid = ?`;
+    return this.#vault.get(sql, this.#id, this.findFolderName() ?? "", uid) !== undefined;
   }
 
   /** All that lies in an entry. */

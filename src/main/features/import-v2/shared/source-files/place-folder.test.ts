@@ -92,6 +92,7 @@ describe.each(Object.keys(KINDS) as (keyof typeof KINDS)[])("a folder of the kin
   it.each([
     ["Others", ["Plan", "Tale", "Song"]],
     ["Others/Work", ["Offer", "Talk", "Trip"]],
+    ["Yours", WHOLE],
   ])("takes nobody's name if it comes from elsewhere, and is known again: %s", async (folder, names) => {
     await write("Notes", WHOLE);
     const { id } = await update("Notes");
@@ -103,7 +104,7 @@ describe.each(Object.keys(KINDS) as (keyof typeof KINDS)[])("a folder of the kin
       expect(entries()).toEqual({ ...first, ...Object.fromEntries(second) });
     }
     await update("Notes", id);
-    expect(Object.keys(entries())).toHaveLength(WHOLE.length + 3);
+    expect(Object.keys(entries())).toHaveLength(WHOLE.length + names.length);
   });
 
   if (kind.startsWith("otter")) return;

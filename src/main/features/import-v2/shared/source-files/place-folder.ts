@@ -24,6 +24,9 @@ export interface PlacedFolder {
   readonly parts: readonly SourcePart[];
 }
 
+/** To compare files means to read them. */
+const MAX_COMPARED_FILES = 100;
+
 /** Names the entries of a chosen folder as they would be called if its files lay there. */
 type NameEntries = (locate: (relativePath: string) => string) => readonly string[];
 
@@ -79,7 +82,8 @@ function isOwnFolder(folder: string, nameEntries: NameEntries, source: EarlierSo
   // A copy is laid out like the folder of the source, however much of that it has.
   if (source.isCopy || folder === source.place) return true;
   if (source.isMadeOfFiles()) return false;
-  return source.countKnown(nameEntries((path) => path)) >= source.countEntries() / 2;
+  const namesakes = nameFiles(nameEntries, (path) => path).filter(({ uid }) => source.isOfFolder(uid));
+  return namesakes.length >= source.countEntriesOfFolder() / 2 && !areOthers(namesakes, folder, "", source);
 }
 
 interface NamedFile {
@@ -109,6 +113,19 @@ function isSame(
   if (path === undefined) return undefined;
   const earlier = { uid, path: join(source.place, folder, path) };
   return isSameFile(join(chosenFolder, path), earlier, source);
+}
+
+/** Two folders may have files of the same names, such as a "README" for each project. */
+function areOthers(
+  namesakes: readonly NamedFile[],
+  chosenFolder: string,
+  folder: string,
+  source: EarlierSource,
+): boolean {
+  const step = Math.ceil(namesakes.length / MAX_COMPARED_FILES);
+  const compared = namesakes.filter((_, index) => index % step === 0);
+  const others = compared.filter((file) => isSame(file, chosenFolder, folder, source) === false);
+  return others.length > compared.length / 2;
 }
 
 /**
@@ -164,9 +181,7 @@ function findPlaceOfForeign(
     const files = filesIn(start);
     const namesakes = files.filter(isKnown);
     if (namesakes.length === 0 || namesakes.length < files.length / 2) return false;
-    // Another folder may be called the same, and so may the files in it.
-    const others = namesakes.filter((file) => isSame(file, folder, start, source) === false);
-    return others.length <= namesakes.length / 2;
+    return !areOthers(namesakes, folder, start, source);
   };
   const steps = folder.split(sep).filter((step) => step !== "");
   const ends = steps.map((_, index) => `${steps.slice(-1 - index).join("/")}/`);
