@@ -27,9 +27,8 @@ const HOUR_MS = 60 * 60 * 1000;
 const DAY_MS = 24 * HOUR_MS;
 /** Passages that are less apart belong together equally well. */
 const CLOSENESS_MS = [HOUR_MS, DAY_MS, 7 * DAY_MS, 30 * DAY_MS, 365 * DAY_MS];
-/** To look at a text takes as long as to read so many finds of the index. */
-const FINDS_PER_TEXT = 10;
-const TEXTS_PER_ENTRY = 5;
+/** To look at the texts of an entry takes about as long as to read so many finds of the index. */
+const FINDS_PER_ENTRY = 50;
 const MOST_NEAR_WORDS = 5;
 const MANY_NEAR_ENTRIES = 10_000;
 
@@ -94,12 +93,12 @@ const allBitsOf = (count: number): number => (2 ** count - 1) | 0;
 
 function putRarestFirst(db: QueryConnection, words: readonly SearchTree[]): SearchTree[] {
   const frequencies = new Map(words.map((word) => [word, estimateFrequency(db, word)]));
-  return words.toSorted((one, other) => (frequencies.get(one)! < frequencies.get(other)! ? -1 : 1));
+  return words.toSorted((one, other) => frequencies.get(one)! - frequencies.get(other)!);
 }
 
 function estimateFrequency(db: QueryConnection, word: SearchTree): number {
   const estimate = (term: string) =>
-    isIndexed(term) ? findRarestPiece(db, term).frequency : Number.POSITIVE_INFINITY;
+    isIndexed(term) ? findRarestPiece(db, term).frequency : Number.MAX_SAFE_INTEGER;
   return wantedTermsOf(word).reduce((sum, term) => sum + estimate(term), 0);
 }
 
@@ -110,8 +109,8 @@ function findHolders(
   entries: ReadonlySet<number> | undefined,
 ): readonly PlacedBlock[] {
   const isWithin = entries && isAmong("held.entry", [...entries]);
-  const textCount = entries ? entries.size * TEXTS_PER_ENTRY : Number.MAX_SAFE_INTEGER;
-  const isListed = estimateFrequency(db, word) < textCount * FINDS_PER_TEXT;
+  const frequency = estimateFrequency(db, word);
+  const isListed = frequency < (entries ? entries.size * FINDS_PER_ENTRY : Number.MAX_SAFE_INTEGER);
   const query = isListed
     ? sql<PlacedBlock>`
       SELECT held.block AS _id, held.entry FROM fts_block CROSS JOIN block_entry AS held ON held.block = fts_block.rowid

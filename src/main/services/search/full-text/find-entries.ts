@@ -6,7 +6,7 @@ import { nameSearch, type PassageSearch, type PassageSummary } from "./find-fitt
 import { areWords, findOtherAccents } from "./find-other-accents.ts";
 import { join, listSpelledWords, type SearchTree } from "./search-tree.ts";
 
-export interface FoundEntries {
+export interface FoundInEntries {
   /** Their passages that hold the words. */
   readonly ids: readonly number[];
   /** The search as the texts spell its words. */
@@ -22,7 +22,7 @@ export function findEntries(
   search: PassageSearch,
   typed: SearchTree,
   passages: PassageSummary,
-): FoundEntries {
+): FoundInEntries {
   const { spelled } = passages;
   const words = listSpelledWords(spelled);
   if (words.length === 0 || passages.totalCount > MANY_PASSAGES) return { ids: [], spelled };
@@ -35,7 +35,7 @@ export function findEntries(
 }
 
 /** Each word is looked up by itself, as no text has all of them. */
-function findWithOtherAccents(db: QueryConnection, search: PassageSearch, typed: SearchTree): FoundEntries {
+function findWithOtherAccents(db: QueryConnection, search: PassageSearch, typed: SearchTree): FoundInEntries {
   const spellings: SearchTree[] = [];
   const respell = (word: SearchTree) => {
     const spelled = findSpellings(db, word);
@@ -47,7 +47,7 @@ function findWithOtherAccents(db: QueryConnection, search: PassageSearch, typed:
 }
 
 /** Where nothing holds all words, what holds most of the rarest. */
-export function findNear(db: QueryConnection, search: PassageSearch, typed: SearchTree): FoundEntries {
+export function findNear(db: QueryConnection, search: PassageSearch, typed: SearchTree): FoundInEntries {
   return explainFailure("search", () => {
     const words = listSpelledWords(typed).map((word) =>
       search.isForPeople && !areWords(db, word) ? findSpellings(db, word) : word,
