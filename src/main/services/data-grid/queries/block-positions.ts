@@ -134,14 +134,16 @@ function toValueKey({ field, direction }: UiSort, value: RawBuilder<unknown>, ca
 function toTimeKey({ field, direction }: UiSort, column: string): SortKey {
   const time = sql.ref(`block.${column}`);
   const isTimed = sql<never>`${time} <> 0`;
-  const compare = (operator: string, value?: unknown) =>
-    buildExpressionCondition(time, { field, operator, value });
   return {
     value: sql.raw(timeOrNull(column)),
     isDescending: direction === "desc",
     nulls: "last",
-    is: (operator, value) =>
-      operator === "isNull" ? isUntimed(column) : allOf([compare(operator, value), isTimed]),
+    is: (operator, value) => {
+      if (operator === "isNull") return isUntimed(column);
+      const passes = buildExpressionCondition(time, { field, operator, value });
+      // Most blocks are from after 1970: what is later than these has a time.
+      return operator === "gt" && Number(value) > 0 ? passes : allOf([passes, isTimed]);
+    },
   };
 }
 

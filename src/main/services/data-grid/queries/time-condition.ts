@@ -38,10 +38,10 @@ export function buildTimeCondition(filter: TimeFilter): MaybeCondition {
   if (operator === "isNull") return isUntimed(field);
   if (field !== OWN_TIME) return compareTime(sql.ref(`block.${field}`), filter);
   const passes = compareTime(sql.ref("own.time"), filter);
+  if (!passes) return undefined;
   // So it is looked up once.
-  return (
-    passes && sql`EXISTS (SELECT 1 FROM (SELECT ${sql.raw(ownTime("block"))} AS time) AS own WHERE ${passes})`
-  );
+  const own = sql`SELECT ${sql.raw(ownTime("block"))} AS time`;
+  return sql`EXISTS (SELECT 1 FROM (${own}) AS own WHERE ${passes})`;
 }
 
 /**
