@@ -1,5 +1,6 @@
+import { withoutChatgptSigns } from "../../../../shared/reading/chatgpt-signs.ts";
+import { isMarkup } from "../../../../shared/reading/is-markup.ts";
 import { isRecord, type PlainRecord, parseRecord, recordOf } from "../../../../shared/values.ts";
-import { withoutChatgptSigns } from "../../libs/chatgpt-signs.ts";
 import { propertyTextOf } from "./property-text-of.ts";
 
 /** Columns of a block as they are stored. */
@@ -27,15 +28,9 @@ function readText(content: string, written: string | null, metadata: PlainRecord
   if (metadata.blockType === "frontmatter") return readProperties(metadata.parsed) ?? content;
   const { datasource } = recordOf(metadata.processed_data);
   if (datasource === "chatgpt") return withoutChatgptSigns(content);
-  if (!written || !isMarkup(content, datasource, metadata)) return content;
+  if (!written || !isMarkup(content, metadata)) return content;
   // Its marks stand where paragraphs, cells and pictures begin.
   return written.replaceAll("\uFFFC", "\n").replace(/^\n+|\n+$/g, "");
-}
-
-/** Some notes and saved articles are markup. In posts and messages, X has escaped signs and shortened links. */
-function isMarkup(content: string, datasource: unknown, { format }: PlainRecord): boolean {
-  if (content.startsWith("<")) return format === "enml" || datasource === "readwise-reader";
-  return content.startsWith('{"text":') || (datasource === "x-twitter" && /&|\/\/t\.co\//.test(content));
 }
 
 /** Of the properties at the top of a note only the values, each in a line of its own. */

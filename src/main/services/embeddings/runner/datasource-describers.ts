@@ -3,7 +3,7 @@ import { toText } from "hast-util-to-text";
 import { readParagraphText } from "../../../features/import-v2/parsing/domain-trees/apple-notes-paragraph.ts";
 import { readPostText } from "../../../features/import-v2/parsing/domain-trees/build-tweet-domain-ast.ts";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
-import { withoutChatgptSigns } from "../../../libs/chatgpt-signs.ts";
+import { withoutChatgptSigns } from "../../../../../shared/reading/chatgpt-signs.ts";
 import { composeWithTitle } from "./compose-with-title.ts";
 import { valueAt } from "./describe-value.ts";
 import { bodyTextOf, type EmbeddingTextContext } from "./embedding-text-context.ts";

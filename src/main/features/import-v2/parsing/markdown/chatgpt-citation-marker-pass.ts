@@ -9,7 +9,7 @@ import {
   parseCitations,
   SEARCHED_FILE,
   writeCitations,
-} from "../../../../libs/chatgpt-signs.ts";
+} from "../../../../../../shared/reading/chatgpt-signs.ts";
 import type { MarkdownPass } from "./markdown-pass.ts";
 import type { RenderedNodeData } from "./rendered-node-data.ts";
 

@@ -1,7 +1,7 @@
 import type { Literal } from "mdast";
 import { findAndReplace } from "mdast-util-find-and-replace";
 import { protectText } from "../../../../../../shared/markdown/protected-text.ts";
-import { BARE_ENTITY, MARKED_ENTITY } from "../../../../libs/chatgpt-signs.ts";
+import { BARE_ENTITY, MARKED_ENTITY } from "../../../../../../shared/reading/chatgpt-signs.ts";
 import type { MarkdownPass } from "./markdown-pass.ts";
 import type { RenderedNodeData } from "./rendered-node-data.ts";
 

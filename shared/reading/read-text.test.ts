@@ -1,0 +1,118 @@
+import { expect, it } from "vitest";
+import { BLOCK_MARKER as M } from "./annotated-text.ts";
+import { readText, type StoredText } from "./read-text.ts";
+import { writeText } from "./write-text.ts";
+
+const mark = (type: string, range: string, attributes = {}) => ({ type, range, attributes });
+const block = (type: string, parents: string[] = [], attributes = {}) => ({ type, parents, attributes });
+const word = { processed_data: { datasource: "word" } };
+const evernote = { format: "enml", processed_data: { datasource: "evernote" } };
+const paragraph = (content: string, annotations_marks: object[], metadata: object = word): StoredText => ({
+  content,
+  annotations_text: M + content,
+  annotations_blocks: [block("paragraph")],
+  annotations_marks,
+  metadata,
+});
+const task = (title: string, dates: object) => ({
+  entity_type: "Task",
+  entity_subtype: "evernote",
+  entity_properties: { title, ...dates },
+});
+
+const CASES: readonly [what: string, stored: StoredText, text: string, line?: string][] = [
+  [
+    "changed amounts",
+    paragraph("The rent is 900850 euros", [mark("delete", "[13..15)"), mark("delete", "[15..16)")]),
+    "The rent is ~~900~~850 euros",
+  ],
+  [
+    "what is crossed out across paragraphs",
+    {
+      content: "<div><s>one</s></div><div><s>two </s></div>",
+      annotations_text: `${M}one${M}two `,
+      annotations_blocks: [block("paragraph"), block("paragraph")],
+      annotations_marks: [mark("delete", "[1..9)")],
+      metadata: evernote,
+    },
+    "~~one~~\n~~two~~",
+    "~~one~~ ~~two~~",
+  ],
+  [
+    "links by name, and addresses once",
+    paragraph("Get your ticket at https://example.org/ or example.org/a…", [
+      mark("link", "[5..16)", { url: "https://example.org/88123" }),
+      mark("link", "[20..40)", { url: "https://example.org/" }),
+      mark("link", "[44..58)", { url: "https://www.example.org/abc" }),
+    ]),
+    "Get [your ticket](https://example.org/88123) at https://example.org/ or https://www.example.org/abc",
+    "Get your ticket at https://example.org/ or example.org/a…",
+  ],
+  [
+    "raised text and signs of footnotes",
+    paragraph("€ 1299 or 5001", [
+      mark("superscript", "[5..7)"),
+      mark("superscript", "[14..15)"),
+      mark("link", "[14..15)", { url: "kestrune://internal/1/block/note" }),
+    ]),
+    "€ 12^99 or 500[^1]",
+    "€ 12^99 or 500",
+  ],
+  [
+    "a task of a Markdown note",
+    {
+      content: "- Pay [[Ann|her]] **now**",
+      annotations_text: `${M}${M}${M}Pay [[Ann|her]] now`,
+      annotations_blocks: [
+        block("bullet_list"),
+        block("list_item", ["bullet_list"]),
+        block("paragraph", ["bullet_list", "list_item"]),
+      ],
+      annotations_marks: [mark("strong", "[19..22)")],
+      metadata: {
+        blockType: "listItem",
+        markerType: "checkbox",
+        isChecked: true,
+        component_entities: [
+          { entity_subtype: "markdown-note", entity_properties: { asset_uri: "Ann", target_uid: "Ann.md" } },
+        ],
+      },
+    },
+    "- [x] Pay [[Ann|her]] **now**",
+    "☑ Pay her now",
+  ],
+  [
+    "when tasks are due",
+    {
+      content: "<ul>…</ul>",
+      annotations_text: `${M}${M}Call the plumber${M}Rest`,
+      annotations_blocks: [
+        block("bullet_list"),
+        block("list_item", ["bullet_list"], { markerType: "checkbox", isChecked: false }),
+        block("list_item", ["bullet_list"], { markerType: "checkbox", isChecked: true }),
+      ],
+      metadata: {
+        ...evernote,
+        component_entities: [
+          task("Call the plumber", {
+            due_date: "2024-03-01T12:00:00.000Z",
+            due_date_ui_option: "date_only",
+            time_zone: "UTC",
+            reminders: [new Date(2024, 1, 28, 9, 5).toISOString()],
+          }),
+        ],
+      },
+    },
+    "- [ ] Call the plumber (due 1 March 2024, reminder on 28 February 2024 at 09:05)\n- [x] Rest",
+    "☐ Call the plumber (due 1 March 2024, reminder on 28 February 2024 at 09:05) ☑ Rest",
+  ],
+];
+
+it.each(CASES.map(([what, stored, text, line = text]) => ({ what, stored, text, line })))(
+  "reads and writes $what",
+  ({ stored, text, line }) => {
+    const read = readText(stored);
+    expect(writeText(read)).toBe(text);
+    expect(writeText(read, { isLine: true })).toBe(line);
+  },
+);
