@@ -44,7 +44,12 @@ const FIND_FILE = `
 
 const SOURCE_FILES = "json_each(iif(json_valid(metadata), metadata, '{}'), '$.sourceFile')";
 const IS_OF_FOLDER = `is_entry = 1
-  AND (NOT EXISTS (SELECT 1 FROM ${SOURCE_FILES}) OR ? IN (SELECT value FROM ${SOURCE_FILES}))`;
+  AND (NOT EXISTS (SELECT 1 FROM ${SOURCE_FILES}) OR :folder IN (SELECT value FROM ${SOURCE_FILES}))
+  AND NOT EXISTS (SELECT 1 FROM json_each(:others) WHERE substr(source_uid, 1, length(value)) = value)`;
+// In a tree, only the topmost block of a folder from elsewhere tells it.
+const FIND_OTHER_FOLDERS = `
+  SELECT source_uid || '/' AS start FROM block
+  WHERE datastore = ? AND is_entry = 0 AND is_boundary = 1 AND EXISTS (SELECT 1 FROM ${SOURCE_FILES})`;
 
 const KEEP_FILE = "INSERT OR IGNORE INTO kept_file (name, source_uid) VALUES (?, ?)";
 
@@ -66,6 +71,8 @@ export class EarlierSource {
   readonly #vault: QueryConnection;
   readonly #context: PipelineContext;
   #fileNames: readonly string[] | undefined;
+  /** As JSON, how the names of all begin that lies in folders from elsewhere. */
+  #otherFolders: string | undefined;
 
   constructor(vault: QueryConnection, context: PipelineContext) {
     this.#vault = vault;
@@ -111,13 +118,20 @@ export class EarlierSource {
 
   /** Those that came from its own folder. Entries of older vaults don't tell others. */
   countEntriesOfFolder(): number {
-    const sql = `SELECT count(*) AS count FROM block WHERE datastore = ? AND ${IS_OF_FOLDER}`;
-    return this.#vault.get<{ count: number }>(sql, this.#id, this.findFolderName() ?? "")!.count;
+    const sql = `SELECT count(*) AS count FROM block WHERE datastore = :id AND ${IS_OF_FOLDER}`;
+    return this.#vault.get<{ count: number }>(sql, this.#describeFolder())!.count;
   }
 
   isOfFolder(uid: string): boolean {
-    const sql = `SELECT 1 FROM block WHERE datastore = ? AND ${IS_OF_FOLDER} AND source_uid = ?`;
-    return this.#vault.get(sql, this.#id, this.findFolderName() ?? "", uid) !== undefined;
+    const sql = `SELECT 1 FROM block WHERE datastore = :id AND ${IS_OF_FOLDER} AND source_uid = :uid`;
+    return this.#vault.get(sql, { ...this.#describeFolder(), uid }) !== undefined;
+  }
+
+  #describeFolder() {
+    this.#otherFolders ??= JSON.stringify(
+      this.#vault.all<{ start: string }>(FIND_OTHER_FOLDERS, this.#id).map(({ start }) => start),
+    );
+    return { id: this.#id, folder: this.findFolderName() ?? "", others: this.#otherFolders };
   }
 
   /** All that lies in an entry. */
