@@ -152,7 +152,7 @@ export class VaultDashboard {
         .map((datastore) => ({
           ...datastore,
           blockCount: blockCounts.get(datastore.datastoreId) ?? 0,
-          lastModified: datastore.lastModified ?? Date.now(),
+          lastModified: datastore.lastModified || Date.now(),
         }));
       return toBreakdown(items);
     });

@@ -51,7 +51,7 @@ const HINTS = [
   "For temporal queries: Use unixepoch() comparisons on ctime/mtime",
   `FTS5 syntax: fts_block MATCH '"search terms"'`,
   "FTS5 join pattern: JOIN fts_block ON block._id = fts_block.rowid",
-  "ctime and mtime are in milliseconds: multiply unixepoch() by 1000",
+  "ctime and mtime are in milliseconds: multiply unixepoch() by 1000. 0 means that the time is unknown",
 ];
 const TIME_HINT = "Time filter example: block.ctime >= unixepoch('now', '-7 days') * 1000";
 

@@ -179,7 +179,7 @@ function keywordHitToRetrievalResult({
   ctime,
   mtime,
 }: VaultSearchHit): RetrievalResult {
-  const timestamp = mtime || ctime;
+  const timestamp = [mtime, ctime].find((time) => Date.parse(time));
   return {
     source: "retrieval",
     content: snippet || title,
