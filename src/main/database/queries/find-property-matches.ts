@@ -1,6 +1,6 @@
 import { isRecord, parseRecord } from "../../../../shared/values.ts";
 import { parseEntityProperties } from "../vault/parse-entity-properties.ts";
-import { calloutTitlesOf, recurrenceOf } from "../vault/property-text-of.ts";
+import { calloutTitlesOf, seriesOf } from "../vault/property-text-of.ts";
 import { visitEntityTexts } from "../vault/visit-entity-texts.ts";
 
 export interface PropertyMatch {
@@ -21,6 +21,6 @@ export function findPropertyMatches(metadata: unknown, terms: readonly string[])
   };
   visitEntityTexts(parseEntityProperties(record), compare);
   for (const title of calloutTitlesOf(record)) compare(title, ["title"]);
-  compare(recurrenceOf(record), ["recurrence"]);
+  for (const text of seriesOf(record)) compare(text, ["recurrence"]);
   return [...matches.values()];
 }

@@ -10,7 +10,7 @@ const SEARCHED_KEYS: ReadonlySet<string | undefined> = new Set(
     "email emails phone number business home mobile formatted impps",
     "organization organizations department job_title titles roles",
     // Of entries
-    "title subject calendar_name filename file_name tags hashtags location place_name",
+    "title subject calendar_name filename file_name tags hashtags location place_name recurrence",
     "url urls source_url sourceUrl description note notes",
   ].flatMap((keys) => keys.split(" ")),
 );

@@ -1,6 +1,6 @@
 import { describeRecurrence } from "../../../../shared/calendar/describe-recurrence.ts";
 import { itemNumberOf } from "../../../../shared/documents/item-number.ts";
-import { type PlainRecord, recordOf } from "../../../../shared/values.ts";
+import { type PlainRecord, recordOf, textOf } from "../../../../shared/values.ts";
 import { flattenEntityProperties } from "./flatten-entity-properties.ts";
 import { parseEntityProperties } from "./parse-entity-properties.ts";
 
@@ -9,7 +9,7 @@ const INNER_CALLOUT = /^[\s>]*>[\s>]*\[!([^\]\s]+)\][+-]?(.*)$/gm;
 /** What the window shows beside a block's own text, by its metadata: an entry in each line. */
 export function propertyTextOf(metadata: PlainRecord): string {
   const properties = flattenEntityProperties(parseEntityProperties(metadata));
-  const lines = [properties, ...calloutTitlesOf(metadata), recurrenceOf(metadata), itemNumberOf(metadata)];
+  const lines = [properties, ...calloutTitlesOf(metadata), ...seriesOf(metadata), itemNumberOf(metadata)];
   return lines.filter(Boolean).join("\n");
 }
 
@@ -21,8 +21,13 @@ export function calloutTitlesOf({ blockType, title, rawContent }: PlainRecord): 
   return titles.flatMap((text) => (typeof text === "string" ? text.trim() : [])).filter(Boolean);
 }
 
-/** Such as "Every week on Tuesday". */
-export function recurrenceOf({ original }: PlainRecord): string {
-  const { FREQ, INTERVAL, BYDAY } = recordOf(recordOf(original).rrule);
-  return FREQ ? describeRecurrence({ FREQ, INTERVAL, BYDAY }) : "";
+/** Of an appointment that comes again: how often, such as "Every week on Tuesday", and what single dates are called. */
+export function seriesOf({ original }: PlainRecord): string[] {
+  const { rrule, recurrences } = recordOf(original);
+  const { FREQ, INTERVAL, BYDAY } = recordOf(rrule);
+  const titles = Object.values(recordOf(recurrences)).map((changed) => {
+    const { summary } = recordOf(changed);
+    return textOf(recordOf(summary).val ?? summary);
+  });
+  return [FREQ ? describeRecurrence({ FREQ, INTERVAL, BYDAY }) : "", ...titles].filter(Boolean);
 }

@@ -42,6 +42,11 @@ it("finds callouts by all their titles, and an event by when it comes again", ()
     "Can they be nested?\nYes, they can\nEven in layers",
   );
   expect(
-    propertyTextOf({ original: { rrule: { FREQ: "WEEKLY", BYDAY: "TU", UNTIL: "20250301T000000Z" } } }),
-  ).toBe("Every week on Tuesday");
+    propertyTextOf({
+      original: {
+        rrule: { FREQ: "WEEKLY", BYDAY: "TU", UNTIL: "20250301T000000Z" },
+        recurrences: { a: { summary: "Choir with guests" } },
+      },
+    }),
+  ).toBe("Every week on Tuesday\nChoir with guests");
 });

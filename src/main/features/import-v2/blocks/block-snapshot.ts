@@ -1,4 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { type StoredWords, searchedWordsOf } from "../../../database/vault/searched-words-of.ts";
 
 const BLOCK_COLUMNS = [
   "_id",
@@ -19,7 +20,6 @@ const BLOCK_COLUMNS = [
   "annotations_text",
   "annotations_blocks",
   "annotations_marks",
-  "searched_text",
 ];
 
 /** What the database deletes together with a block; the first column names the block. */
@@ -33,7 +33,7 @@ const ATTACHED_COLUMNS = {
 type Row = Readonly<Record<string, unknown>>;
 
 /** A stored block with all that it takes to bring it back. */
-export interface BlockSnapshot extends Row {
+export interface BlockSnapshot extends Row, StoredWords {
   readonly id: number;
   readonly source_uid: string;
   readonly datastore: number;
@@ -55,7 +55,9 @@ export function restoreBlock(
   snapshot: BlockSnapshot,
   container: number | null,
 ): void {
-  insertRow(vault, "block", BLOCK_COLUMNS, { ...snapshot, _id: snapshot.id, container });
+  const { searchedText: searched_text } = searchedWordsOf(snapshot);
+  const row = { ...snapshot, _id: snapshot.id, container, searched_text };
+  insertRow(vault, "block", [...BLOCK_COLUMNS, "searched_text"], row);
   for (const [table, columns] of Object.entries(ATTACHED_COLUMNS)) {
     const rows = snapshot.attached[table as keyof typeof ATTACHED_COLUMNS] ?? [];
     for (const row of rows) insertRow(vault, table, columns, row);

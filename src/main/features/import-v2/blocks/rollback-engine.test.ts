@@ -41,8 +41,10 @@ describe("undoing what was written to the vault", () => {
     const bold = { id: "1", type: "bold", range: "[0..1)", attributes: {} };
     const offset_content = { text: "Text", blocks: [], marks: [bold] };
     const paths = ["a", "a/b", "a/b/c", "a/b/c/d", "x", "x/y"];
+    // One reads only the annotated text of it.
+    const content = '{"text":"Text"}';
     new BlockWriter(config).writeBlocks(
-      paths.map((path) => blockAt(path, { offset_content, additional_dates: '{"edited":5}' })),
+      paths.map((path) => blockAt(path, { content, offset_content, additional_dates: '{"edited":5}' })),
     );
     const tag = addRow(client.db, "tag", {});
     client.db.run("INSERT INTO tag_item_block (tag_id, block_id, added_at) SELECT ?, _id, 7 FROM block", tag);
@@ -50,7 +52,7 @@ describe("undoing what was written to the vault", () => {
 
     const moved = [
       { property: "container", oldValue: "x", newValue: "new" },
-      { property: "content", oldValue: "Text of y", newValue: "Changed" },
+      { property: "content", oldValue: content, newValue: "Changed" },
       { property: "metadata", oldValue: "{}", newValue: '{"entity":{"properties":{"title":"text"}}}' },
     ];
     new BlockWriter({ ...config, tempDb }).writeBlocks([
