@@ -1,15 +1,16 @@
+import { nameFolder } from "../reading/folders-of.ts";
 import { toLocalDayOfKnownTime } from "../reading/to-local-day.ts";
 import { recordOf, textOf } from "../values.ts";
 import { describeRecurrence } from "./describe-recurrence.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
 
-/** What a calendar tells of an event besides its title. */
+/** What a calendar tells of an event besides its title, whichever program wrote it. */
 export interface CalendarEvent {
   readonly start: Date | null;
   readonly end: Date | null;
   readonly isAllDay: boolean;
-  /** In which it was planned, such as "Europe/Berlin". */
+  /** In which it was planned, such as "Europe/Berlin". Empty where the calendar names none. */
   readonly timeZone: string;
   /** Such as "Every week on Friday". */
   readonly recurrence: string;
@@ -22,6 +23,8 @@ export interface CalendarEvent {
   /** Pages that are attached to it. Files stand below it. */
   readonly attachedPages: readonly AttachedPage[];
   readonly description: string;
+  /** Where it lay in its mailbox. */
+  readonly folder: string;
 }
 
 interface AttachedPage {
@@ -41,35 +44,73 @@ const ANSWERS: Readonly<Record<string, string>> = {
   "needs-action": "hasn’t answered",
 };
 
-/** Null also for an appointment of a mailbox, which says all of this in its text. */
-export function readCalendarEvent(properties: Fields, original: Fields): CalendarEvent | null {
+/** Calendars write most times as universal ones, wherever people had planned them. */
+const UNIVERSAL_TIME = "Etc/UTC";
+
+/** Reads the metadata of an entry. Null for what is no appointment. */
+export function readCalendarEvent({ entity, original }: Fields): CalendarEvent | null {
+  const properties = recordOf(recordOf(entity).properties);
+  const facts = recordOf(original);
+  return properties.startDate ? readFromMailbox(properties, facts) : readFromCalendarFile(properties, facts);
+}
+
+function readFromCalendarFile(properties: Fields, original: Fields): CalendarEvent | null {
   const { start_datetime, end_datetime, is_all_day, attendees } = properties;
   if (!start_datetime) return null;
   const isAllDay = is_all_day === true;
+  const timeZone = textOf(original.timezone);
   return {
     // An event without a date, or with one that can't be read, has the time at which it was entered.
     start: original.start === start_datetime ? readMoment(start_datetime, isAllDay) : null,
     end: readMoment(end_datetime, isAllDay),
     isAllDay,
-    timeZone: textOf(original.timezone),
+    timeZone: timeZone === UNIVERSAL_TIME ? "" : timeZone,
     recurrence: describeRecurrence(recordOf(original.rrule)),
-    changes: Object.values(recordOf(original.recurrences)).map((changed) => {
-      const { start, summary, datetype } = recordOf(changed);
-      const isDay = datetype === "date";
-      return {
-        start: readMoment(start, isDay),
-        isAllDay: isDay,
-        title: textOf(recordOf(summary).val ?? summary),
-      };
-    }),
+    changes: readChanges(original),
     location: textOf(properties.location),
     organizer: withoutScheme(textOf(properties.organizer)),
     guests: Array.isArray(attendees) ? attendees.map((guest) => describeGuest(recordOf(guest))) : [],
     address: textOf(properties.url),
     attachedPages: [original.attach].flat().flatMap(readAttachedPage),
     description: textOf(properties.description),
+    folder: "",
   };
 }
+
+/** Outlook has names of its own for all of it, and lists of guests as texts. */
+function readFromMailbox(properties: Fields, original: Fields): CalendarEvent {
+  const isAllDay = properties.is_all_day === true;
+  return {
+    start: readMoment(properties.startDate, isAllDay),
+    end: readMoment(properties.endDate, isAllDay),
+    isAllDay,
+    timeZone: "",
+    recurrence: textOf(properties.recurrence),
+    changes: readChanges(original),
+    location: textOf(properties.location),
+    organizer: "",
+    guests: [original.requiredAttendees, original.optionalAttendees].map(textOf).filter(Boolean),
+    address: "",
+    attachedPages: [],
+    description: "",
+    folder: nameFolder({ mailFolder: original.originalFolderPath }),
+  };
+}
+
+/** Of an appointment in a mailbox, this text below it says the same once more, for programs. */
+export const isToldByEvent = (text: string, { processed_data }: Fields): boolean =>
+  recordOf(processed_data).blockType === "calendar-details" && text.startsWith("Start: ");
+
+const readChanges = ({ recurrences }: Fields): ChangedDate[] =>
+  Object.values(recordOf(recurrences)).map((changed) => {
+    const { start, summary, datetype } = recordOf(changed);
+    const isDay = datetype === "date";
+    return {
+      start: readMoment(start, isDay),
+      isAllDay: isDay,
+      title: textOf(recordOf(summary).val ?? summary),
+    };
+  });
 
 function readAttachedPage(attached: unknown): AttachedPage | [] {
   const { params, val = attached } = recordOf(attached);

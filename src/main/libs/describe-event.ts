@@ -8,7 +8,8 @@ const DAY = { weekday: "short", day: "numeric", month: "long", year: "numeric" }
 
 /** All that a calendar tells besides the title, line by line. */
 export function describeEvent(event: CalendarEvent): string[] {
-  const { recurrence, changes, location, organizer, guests, address, attachedPages, description } = event;
+  const { recurrence, changes, location, organizer, guests, folder } = event;
+  const { address, attachedPages, description } = event;
   const entries = {
     When: writeTime(event),
     Repeats: recurrence,
@@ -22,6 +23,7 @@ export function describeEvent(event: CalendarEvent): string[] {
     Where: location,
     "Invited by": organizer,
     Guests: guests.join(", "),
+    Folder: folder,
   };
   return [
     ...Object.entries(entries).flatMap(([label, value]) => (value ? `${label}: ${value}` : [])),
@@ -38,7 +40,8 @@ function writeTime({ start, end, isAllDay, timeZone }: CalendarEvent): string {
     const last = end && new Date(end.getFullYear(), end.getMonth(), end.getDate() - 1);
     return new Intl.DateTimeFormat("en-GB", DAY).formatRange(start, last && last > start ? last : start);
   }
-  const zone = isTimeZone(timeZone) ? timeZone : "UTC";
+  // Without one, it is a time for whoever reads it.
+  const zone = isTimeZone(timeZone) ? timeZone : new Intl.DateTimeFormat().resolvedOptions().timeZone;
   const format = new Intl.DateTimeFormat("en-GB", {
     ...DAY,
     hour: "2-digit",

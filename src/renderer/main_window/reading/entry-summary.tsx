@@ -1,3 +1,4 @@
+import { readCalendarEvent } from "../../../../shared/calendar/calendar-event.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { titleOf } from "../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../shared/reading/to-local-day.ts";
@@ -7,7 +8,6 @@ import { nameSource } from "../sources/name-source.ts";
 import { useCalendarSpan } from "./calendar/calendar-span.tsx";
 import { writeWhenAndWhere } from "./calendar/event-time.ts";
 import { isCalendar } from "./calendar/is-calendar.ts";
-import { readEvent } from "./calendar/read-event.ts";
 import { EntryLines } from "./entry-lines.tsx";
 import { senderOf } from "./sender-of.ts";
 import { useBeginning } from "./use-beginning.ts";
@@ -25,7 +25,7 @@ interface EntrySummaryProps {
 /** An entry of the vault as every list shows it, for a row that is 48 pixels high. */
 export function EntrySummary({ entry, hasSource, time, formatTime }: EntrySummaryProps) {
   const hasEvents = isCalendar(entry.metadata);
-  const event = readEvent(entry.metadata);
+  const event = readCalendarEvent(entry.metadata);
   const beginning = useBeginning(entry.isEntry && !hasEvents && !event ? entry : undefined);
   const span = useCalendarSpan(hasEvents ? entry._id : undefined);
   const title = titleOf(entry);

@@ -1,3 +1,4 @@
+import { isToldByEvent, readCalendarEvent } from "../../../../shared/calendar/calendar-event.ts";
 import type { FtsSearchResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { withItemNumber } from "../../../../shared/documents/item-number.ts";
@@ -14,7 +15,6 @@ import type { Piece } from "../../../../shared/search/cut-excerpt.ts";
 import { writeBoxes } from "../content/components/read-component.ts";
 import { holdsMatch, spellAsIn } from "../content/find-matches.ts";
 import { writeWhenAndWhere } from "../reading/calendar/event-time.ts";
-import { isToldByEvent, readEvent } from "../reading/calendar/read-event.ts";
 import { nameLinkedNotes } from "../reading/document/link-notes.ts";
 import { senderOf } from "../reading/sender-of.ts";
 import type { DatasourceKind } from "../sources/datasource-kinds.ts";
@@ -81,7 +81,7 @@ export function toHits(
     const text = tellEvent(row, document) ?? readableText(row, search);
     const excerpt = takeExcerpt(text, search);
     const title = titleOf(document);
-    const event = readEvent(document.metadata);
+    const event = readCalendarEvent(document.metadata);
     const speaker =
       path
         .map(({ metadata }) => readSpeaker(metadata)?.name || readSpeakerAbove(metadata))
@@ -162,9 +162,8 @@ export const textOf = (pieces: readonly Piece[]): string => pieces.map(({ text }
 
 /** What an appointment of a mailbox keeps for programs, as people read it. */
 function tellEvent({ content, metadata }: UiBlock, appointment: UiBlock): string | undefined {
-  const { processed_data = {} } = metadata as { processed_data?: Readonly<Record<string, unknown>> };
-  if (!isToldByEvent(content, processed_data)) return undefined;
-  const event = readEvent(appointment.metadata);
+  if (!isToldByEvent(content, metadata)) return undefined;
+  const event = readCalendarEvent(appointment.metadata);
   return event
     ? [writeWhenAndWhere(event), ...event.guests, event.folder].filter(Boolean).join(" · ")
     : undefined;

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
 import { parse as parseYaml } from "yaml";
 import type { MarkdownProjectionRequest } from "../../../../../shared/exports/export-options.ts";
 import { FormatRenderingStage } from "./format-rendering-stage.ts";
@@ -25,6 +25,8 @@ async function render(
 }
 
 const bodyOf = (text: string) => text.replace(/^---\n.*?\n---\n\n/s, "");
+
+afterEach(() => vi.unstubAllEnvs());
 
 it("writes nothing when nothing is selected", async () => {
   const { context, progress } = await openRendering([]);
@@ -252,6 +254,52 @@ it("tells when and where an event is, also when it is exported alone", async () 
   expect(bodyOf(files[0]!)).toBe(
     "# Choir\n\nWhen: Fri, 1 March 2024, 10:00–11:30 (Asia/Tokyo)  \nRepeats: Every week  \nWhere: Town hall  \nAttached: Map  \n<https://a.org/map>\n\nPlease  \nbring the scores.\n",
   );
+});
+
+it("tells an appointment of Outlook once, in the time of this computer", async () => {
+  vi.stubEnv("TZ", "Europe/Berlin");
+  const startDate = "2024-03-01T09:00:00.000Z";
+  const endDate = "2024-03-01T10:30:00.000Z";
+  const original = { requiredAttendees: "Ann; Bob", originalFolderPath: "Archive/Calendar" };
+  const metadata = details("Event", { startDate, endDate, location: "Town hall" }, original);
+  const { files } = await render([
+    { id: 1, content: "Choir", metadata },
+    {
+      id: 2,
+      container: 1,
+      content: `Start: ${startDate}\nEnd: ${endDate}\nLocation: Town hall`,
+      metadata: { processed_data: { blockType: "calendar-details" } },
+    },
+  ]);
+  expect(bodyOf(files[0]!)).toBe(
+    "# Choir\n\nWhen: Fri, 1 March 2024, 10:00–11:30 (Europe/Berlin)  \nWhere: Town hall  \nGuests: Ann; Bob  \nFolder: Calendar\n",
+  );
+});
+
+it.each([
+  ["markdown", "# Ann\n\nBirthday: 12 April 1985\n\nWebsite: <https://a.org/_x_>\n"],
+  ["html", '<li>Birthday: 12 April 1985</li>\n<li>Website: <a href="https://a.org/_x_">'],
+])("says what each line of a contact’s card is: %s", async (format, expected) => {
+  const line = (id: number, kind: string, content: string, normalized: object) => ({
+    id,
+    container: 1,
+    content,
+    metadata: {
+      shape: ["list", "item", "contact-detail", kind],
+      normalized,
+      processed_data: { blockType: "contact-detail" },
+    },
+  });
+  const { files } = await render(
+    [
+      { id: 1, content: "Ann", metadata: { shape: ["list", "item", "contact"] } },
+      line(2, "birthday", "1985-04-12", { date: "1985-04-12" }),
+      line(3, "group", "item1", { group: "item1" }),
+      line(4, "url", "https://a.org/_x_", { url: "https://a.org/_x_" }),
+    ],
+    format,
+  );
+  expect(bodyOf(files[0]!)).toContain(expected);
 });
 
 it.each(["group", "reply", "user"])("tells who said what when in a chat of people: %s", async (kind) => {

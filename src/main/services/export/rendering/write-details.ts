@@ -1,4 +1,5 @@
 import { readCalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
+import { writeDetail } from "../../../../../shared/reading/write-detail.ts";
 import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 import { describeEvent } from "../../../libs/describe-event.ts";
 import type { DocumentRow } from "../working-database/rows.ts";
@@ -6,10 +7,15 @@ import type { DocumentRow } from "../working-database/rows.ts";
 import { timeOf } from "./time-of.ts";
 
 const DETAILED = /"entity":\{"type":"(?:Bookmark|Event|Post)"|"is_locked":true/;
+const DETAIL = /"blockType":"(?:contact-detail|calendar-details)"/;
 const LOCKED = "This was locked when it was imported.";
-const WEB_ADDRESS = /^https?:\/\/[^\s<>]+$/i;
+const WEB_ADDRESS = /^((?:[^:\n]+: )?)(https?:\/\/[^\s<>]+)$/i;
 
-export const isWebAddress = (line: string): boolean => WEB_ADDRESS.test(line);
+/** The web address that a line is or names, such as "Website: https://…", and what stands before it. */
+export function splitAddress(line: string): { readonly text: string; readonly address: string } {
+  const [, text = line, address = ""] = WEB_ADDRESS.exec(line) ?? [];
+  return { text, address };
+}
 
 /**
  * Bookmarks, events and posts don't say in their texts where they lead to, or when they are, and locked notes have no
@@ -20,6 +26,12 @@ export function* writeDetails(
   toText = (lines: readonly string[]) => lines.join("\n"),
 ): Generator<DocumentRow> {
   for (const row of rows) {
+    const record = row.metadata && DETAIL.test(row.metadata) ? parseRecord(row.metadata) : undefined;
+    const text = record && writeDetail(row.content, record);
+    if (text !== undefined) {
+      if (text) yield { ...row, content: toText(text.split("\n")), transformed_content: null };
+      continue;
+    }
     yield row;
     const lines = row.metadata && DETAILED.test(row.metadata) ? describe(row, row.metadata) : [];
     if (lines.length === 0) continue;
@@ -35,7 +47,7 @@ function describe({ depth, content }: DocumentRow, metadata: string): string[] {
   if (!isRecord(entity) || !isRecord(entity.properties)) return [];
   const { properties } = entity;
   if (entity.type === "Event") {
-    const event = readCalendarEvent(properties, isRecord(original) ? original : {});
+    const event = readCalendarEvent({ entity, original });
     return event ? describeEvent(event) : [];
   }
   if (entity.type === "Post") {

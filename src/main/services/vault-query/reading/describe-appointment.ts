@@ -1,5 +1,5 @@
 import { type CalendarEvent, readCalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
-import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import { describeEvent } from "../../../libs/describe-event.ts";
 import { writeClock, writeLocalDay } from "./write-local-time.ts";
 
@@ -13,18 +13,20 @@ export interface Appointment {
 }
 
 /** Nothing for what is no appointment. */
-export function describeAppointment({ entity, original }: PlainRecord): Appointment | undefined {
-  if (!isRecord(entity) || entity.type !== "Event" || !isRecord(entity.properties)) return undefined;
-  const { properties } = entity;
-  const { startDate: start, endDate: end } = properties;
-  // Those of mailboxes have names of their own.
-  const event = start
-    ? readCalendarEvent({ ...properties, start_datetime: start, end_datetime: end }, { start })
-    : readCalendarEvent(properties, isRecord(original) ? original : {});
+export function describeAppointment(metadata: PlainRecord): Appointment | undefined {
+  const event = readCalendarEvent(metadata);
   if (!event) return undefined;
   return {
     start: event.start ? writeStart(event.start.getTime(), event) : undefined,
-    time: describe({ ...event, organizer: "", guests: [], address: "", attachedPages: [], description: "" }),
+    time: describe({
+      ...event,
+      organizer: "",
+      guests: [],
+      address: "",
+      attachedPages: [],
+      description: "",
+      folder: "",
+    }),
     details: describe(event),
   };
 }

@@ -1,16 +1,16 @@
 import type { ReactNode } from "react";
+import type { CalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
 import { withoutOverrides } from "../../content/content-tree.ts";
 import { AddressLink } from "../../content/links/address-link.tsx";
 import { formatMonth } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
 import type { DocumentRow } from "../document/document-row.ts";
 import { writeEventTime, writeTimeInZone } from "./event-time.ts";
-import type { ShownEvent } from "./read-event.ts";
 import { writeDescription } from "./write-description.ts";
 
 interface EventCardProps {
   readonly row: DocumentRow;
-  readonly event: ShownEvent;
+  readonly event: CalendarEvent;
   /** It stands below, as the first event of it. */
   readonly newMonth: Date | null;
   readonly isMarked: boolean;

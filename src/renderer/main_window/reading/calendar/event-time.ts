@@ -20,12 +20,9 @@ export function writeEventTime({ start, end, isAllDay }: EventTime): string {
 export const writeWhenAndWhere = (event: EventTime & Pick<CalendarEvent, "location">): string =>
   [writeEventTime(event), event.location].filter(Boolean).join(" · ");
 
-/** Calendars write most times as universal ones, wherever people had planned them. */
-const UNIVERSAL_TIME = "Etc/UTC";
-
 /** "10:00 in Europe/Berlin". Nothing where the clocks there show the same. */
 export function writeTimeInZone({ start, isAllDay, timeZone }: CalendarEvent): string {
-  if (!start || isAllDay || !timeZone || timeZone === UNIVERSAL_TIME) return "";
+  if (!start || isAllDay || !timeZone) return "";
   try {
     const clock = new Intl.DateTimeFormat(undefined, { timeStyle: "short", timeZone }).format(start);
     return clock === formatClock(start) ? "" : `${clock} in ${timeZone.replaceAll("_", " ")}`;

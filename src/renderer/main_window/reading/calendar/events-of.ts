@@ -44,8 +44,8 @@ export async function findEvents(
   };
   const { data, totalCount } = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
   const events = data.flatMap(({ _id: id, metadata }) => {
-    const { entity, original = {} } = metadata as { entity?: { properties?: Fields }; original?: Fields };
-    const event = readCalendarEvent(entity?.properties ?? {}, original);
+    const { original = {} } = metadata as { original?: Fields };
+    const event = readCalendarEvent(metadata);
     return event ? [{ id, event, rule: original.rrule as Fields | undefined }] : [];
   });
   return { events, total: totalCount };

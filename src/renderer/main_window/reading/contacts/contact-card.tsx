@@ -1,4 +1,5 @@
 import { useState } from "react";
+import type { ContactLine as Line } from "../../../../../shared/contacts/contact-line.ts";
 import { withoutOverrides } from "../../content/content-tree.ts";
 import { AddressLink } from "../../content/links/address-link.tsx";
 import { fileAt } from "../../content/media/any-file.ts";
@@ -10,7 +11,7 @@ import { menuOf } from "../../deeds/menu-of.ts";
 import { cx } from "../../primitives/cx.ts";
 import { RightClickMenu } from "../../primitives/menu.tsx";
 import type { DocumentRow } from "../document/document-row.ts";
-import type { Contact, ContactDetail } from "./contact.ts";
+import type { Contact } from "./contact.ts";
 
 /** The top of a contact's card. Its numbers and addresses stand below it. */
 export function ContactHeader({ row, contact }: { readonly row: DocumentRow; readonly contact: Contact }) {
@@ -24,16 +25,7 @@ export function ContactHeader({ row, contact }: { readonly row: DocumentRow; rea
           <h2 dir="auto" className="text-2xl font-semibold tracking-tight wrap-anywhere">
             {name}
           </h2>
-          {contact.otherNames.length > 0 && (
-            <p dir="auto" className="mt-1 text-sm text-text-tertiary wrap-anywhere">
-              {withoutOverrides(contact.otherNames.join(", "))}
-            </p>
-          )}
-          {contact.position && (
-            <p dir="auto" className="mt-1 text-text-secondary wrap-anywhere">
-              {withoutOverrides(contact.position)}
-            </p>
-          )}
+          <ContactFacts contact={contact} />
           {contact.photoAddresses.map((address) => (
             <p key={address} className="mt-1 text-sm">
               <AddressLink url={address} className="text-accent-primary hover:underline">
@@ -51,6 +43,22 @@ export function ContactHeader({ row, contact }: { readonly row: DocumentRow; rea
     </header>
   );
 }
+
+/** What stands below a name wherever the contact is shown. */
+export const ContactFacts = ({ contact: { otherNames, position } }: { readonly contact: Contact }) => (
+  <>
+    {otherNames.length > 0 && (
+      <p dir="auto" className="mt-1 text-sm text-text-tertiary wrap-anywhere">
+        {withoutOverrides(otherNames.join(", "))}
+      </p>
+    )}
+    {position && (
+      <p dir="auto" className="mt-1 text-text-secondary wrap-anywhere">
+        {withoutOverrides(position)}
+      </p>
+    )}
+  </>
+);
 
 const ROUND = "flex size-20 shrink-0 items-center justify-center overflow-hidden rounded-full bg-surface-2";
 
@@ -95,7 +103,7 @@ function Photo({ name, uri }: { readonly name: string; readonly uri: string | un
 }
 
 interface ContactLineProps {
-  readonly detail: ContactDetail;
+  readonly detail: Line;
   /** A search has led here. */
   readonly isMarked: boolean;
 }

@@ -7,7 +7,7 @@ import { formatClock, formatDay, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
 import { CalendarSpan } from "../calendar/calendar-span.tsx";
 import { EventCard } from "../calendar/event-card.tsx";
-import { ContactHeader, ContactLine } from "../contacts/contact-card.tsx";
+import { ContactFacts, ContactHeader, ContactLine } from "../contacts/contact-card.tsx";
 import { FolderLinks } from "../folder-links.tsx";
 import { MailHeader } from "../mail/mail-header.tsx";
 import { AfterMessage, BeforeMessage } from "../messages/notes-on-message.tsx";
@@ -38,6 +38,16 @@ export function DocumentBlock(props: DocumentBlockProps) {
   if (row.mail) return <MailHeader row={row} mail={row.mail} />;
   if (row.bookmark) return <Bookmark row={row} address={row.bookmark} />;
   if (row.contact && row.depth === 0) return <ContactHeader row={row} contact={row.contact} />;
+  if (row.contact) {
+    return (
+      <>
+        <TextBlock {...props} />
+        <div className="text-sm empty:hidden" style={indentationOf(place)}>
+          <ContactFacts contact={row.contact} />
+        </div>
+      </>
+    );
+  }
   if (row.contactDetail) return <ContactLine detail={row.contactDetail} isMarked={props.isMarked} />;
   if (row.event) {
     return <EventCard row={row} event={row.event} newMonth={place.newMonth} isMarked={props.isMarked} />;

@@ -1,3 +1,13 @@
+import {
+  type CalendarEvent,
+  isToldByEvent,
+  readCalendarEvent,
+} from "../../../../../shared/calendar/calendar-event.ts";
+import {
+  type ContactLine,
+  isContactLine,
+  readContactLine,
+} from "../../../../../shared/contacts/contact-line.ts";
 import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
 import { foldersOf } from "../../../../../shared/reading/folders-of.ts";
 import { type Mail, readMail } from "../../../../../shared/reading/mail.ts";
@@ -9,8 +19,7 @@ import { recordOf, textOf } from "../../../../../shared/values.ts";
 import { type AnnotatedContent, BLOCK_MARKER, isAttachment } from "../../content/content-tree.ts";
 import type { FileInPlaceProps } from "../../content/media/file-in-place.tsx";
 import { isCalendar } from "../calendar/is-calendar.ts";
-import { isToldByEvent, readEvent, type ShownEvent } from "../calendar/read-event.ts";
-import { type Contact, type ContactDetail, readContact, readContactDetail } from "../contacts/contact.ts";
+import { type Contact, readContact } from "../contacts/contact.ts";
 import { type MessageNotes, readMessageNotes } from "../messages/message-notes.ts";
 import { sayWhatHappened } from "../messages/say-what-happened.ts";
 import { dateTasks } from "../notes/date-tasks.ts";
@@ -91,9 +100,9 @@ export interface DocumentRow {
   /** It begins a contact's card. */
   readonly contact: Contact | null;
   /** It is a line of such a card. */
-  readonly contactDetail: ContactDetail | null;
+  readonly contactDetail: ContactLine | null;
   /** It is an entry of a calendar. */
-  readonly event: ShownEvent | null;
+  readonly event: CalendarEvent | null;
   readonly isCalendar: boolean;
   /** It is a chat between people, whose latest messages matter most. */
   readonly isChat: boolean;
@@ -167,7 +176,8 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
   const speaker = readSpeaker(metadata);
   const aside = block.depth > 0 ? readAside(metadata, shape, isTurn, attachments.length > 0) : null;
   const original = recordOf(metadata.original);
-  const event = readEvent(metadata);
+  const event = readCalendarEvent(metadata);
+  const contactDetail = readContactLine(metadata);
   return {
     id: block._id,
     datastoreId: block.datastore,
@@ -203,7 +213,9 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     aside,
     isSilent:
       isSilent(recordOf(metadata.processed_data)) ||
-      isToldByEvent(block.content, recordOf(metadata.processed_data)),
+      isToldByEvent(block.content, metadata) ||
+      // It stands below the name, or only programs need it.
+      (isContactLine(metadata) && (contactDetail?.isAtTop ?? true)),
     isAnswered:
       speaker?.side === "assistant" && aside === null && original.end_turn === true && !isToTool(original),
     isEntry: block.is_entry === 1,
@@ -217,7 +229,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     bookmark: entity.type === "Bookmark" ? textOf(properties.url) || null : null,
     work: shape[2] === "source" ? readWork(properties) : null,
     contact: readContact(shape, properties, block.content),
-    contactDetail: readContactDetail(shape, recordOf(metadata.normalized)),
+    contactDetail,
     event,
     isCalendar: isCalendar(metadata),
     isChat: entity.subtype === "human-dialogue",
@@ -387,11 +399,8 @@ const OBJECT_TYPES: ReadonlySet<unknown> = new Set([
 const hasObject = ({ blocks }: AnnotatedContent): boolean =>
   blocks.some((block) => OBJECT_TYPES.has(recordOf(block).type) && !isAttachment(block));
 
-const SILENT_DETAILS: ReadonlySet<unknown> = new Set(["organization", "group", "nickname", "phonetic-name"]);
-
-/** How much room was left, that a document was saved, and what the top of a contact's card shows or only programs need. */
-function isSilent({ blockType, toolName, isError, fieldType }: Fields): boolean {
-  if (blockType === "contact-detail") return SILENT_DETAILS.has(fieldType);
+/** How much room was left, and that a document was saved. */
+function isSilent({ blockType, toolName, isError }: Fields): boolean {
   const isSaved = blockType === "assistant_tool_result" && toolName === "artifacts" && isError !== true;
   return isSaved || blockType === "assistant_token_budget";
 }

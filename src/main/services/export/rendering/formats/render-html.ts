@@ -10,7 +10,7 @@ import { nestItems } from "../nest-items.ts";
 import type { QuotedRow } from "../open-quotes.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
-import { isWebAddress } from "../write-details.ts";
+import { splitAddress } from "../write-details.ts";
 import { escapeHtml } from "./escape-html.ts";
 
 /** Their texts begin with it. */
@@ -98,5 +98,8 @@ class PageOutline {
 }
 
 function linkAddress(line: string): string {
-  return isWebAddress(line) ? `${markTag(`<a href="${escapeHref(line)}">`)}${line}${markTag("</a>")}` : line;
+  const { text, address } = splitAddress(line);
+  return address
+    ? `${text}${markTag(`<a href="${escapeHref(address)}">`)}${address}${markTag("</a>")}`
+    : line;
 }

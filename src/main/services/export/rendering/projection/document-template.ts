@@ -10,7 +10,7 @@ import { keepTablesWhole } from "../keep-tables-whole.ts";
 import { isHeading, leaveOutTitle } from "../leave-out-title.ts";
 import { nameThoughts } from "../name-thoughts.ts";
 import { nameTurns } from "../name-turns.ts";
-import { isWebAddress, writeDetails } from "../write-details.ts";
+import { splitAddress, writeDetails } from "../write-details.ts";
 import { writeEnvelopes } from "../write-envelopes.ts";
 import type { MarkdownProjectionTemplate, ProjectionRenderInput } from "./markdown-projection-template.ts";
 import type { MarkdownWriter } from "./markdown-writer.ts";
@@ -68,7 +68,10 @@ function renderText(
 
 const writeLines = (lines: readonly string[]): string =>
   lines
-    .map((line) => (isWebAddress(line) ? `<${line}>` : escapeLineStarts(escapeMarkdownText(line))))
+    .map((line) => {
+      const { text, address } = splitAddress(line);
+      return escapeLineStarts(escapeMarkdownText(text)) + (address && `<${address}>`);
+    })
     .join("  \n")
     .replaceAll("  \n  \n", "\n\n");
 
