@@ -88,6 +88,8 @@ it("notes who says what stands below a line with a name, without beginning a new
     // Somebody whom Otter doesn't know.
     ["0:12", null, ""],
     ["Hello?", null, ""],
+    ["Ann Lee 0:15", "Ann Lee", ""],
+    ["Transcribed by https://otter.ai", null, ""],
   ] as const;
   await writeDocx(join(folder, "Sync.docx"), said.map(([text]) => paragraph(text)).join(""));
   const { context } = await createPluginContext(folder);

@@ -37,7 +37,7 @@ export interface SpeakerLine {
 }
 
 export const OTTER_FOOTER_URL = "https://otter.ai";
-const OTTER_FOOTER = `Transcribed by ${OTTER_FOOTER_URL}`;
+export const OTTER_FOOTER = `Transcribed by ${OTTER_FOOTER_URL}`;
 
 const SUMMARY_PATTERN = /^(?:summary|overview)(?: keywords)?:?$/i;
 const ACTION_ITEMS_PATTERN = /^action items:?$/i;
