@@ -85,7 +85,7 @@ function readFromMailbox(properties: Fields, original: Fields): CalendarEvent {
     end: readMoment(properties.endDate, isAllDay),
     isAllDay,
     timeZone: "",
-    recurrence: textOf(properties.recurrence),
+    recurrence: writeRecurrence(properties),
     changes: readChanges(original),
     location: textOf(properties.location),
     organizer: "",
@@ -100,6 +100,14 @@ function readFromMailbox(properties: Fields, original: Fields): CalendarEvent {
 /** Of an appointment in a mailbox, this text below it says the same once more, for programs. */
 export const isToldByEvent = (text: string, { processed_data }: Fields): boolean =>
   recordOf(processed_data).blockType === "calendar-details" && text.startsWith("Start: ");
+
+/** "Every Tuesday from 8:00 AM to 8:30 AM, (UTC+01:00) Amsterdam", which holds wherever one reads it. */
+function writeRecurrence({ recurrence, recurrence_time_zone }: Fields): string {
+  const text = textOf(recurrence);
+  if (!text) return "";
+  const sentence = text.charAt(0).toUpperCase() + text.slice(1);
+  return [sentence, textOf(recurrence_time_zone)].filter(Boolean).join(", ");
+}
 
 const readChanges = ({ recurrences }: Fields): ChangedDate[] =>
   Object.values(recordOf(recurrences)).map((changed) => {

@@ -1,6 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
+import { readCalendarEvent } from "../../../../../../../shared/calendar/calendar-event.ts";
 import { tempFolder } from "../../../../../libs/testing/temp-folder.ts";
 import type { BlockMetadata } from "../../../framework/block-metadata.ts";
 import { createPluginContext, runPlugin } from "../../../framework/testing/run-plugin.ts";
@@ -70,7 +71,7 @@ it("puts mails, appointments and contacts below three roots", async () => {
             name: " More",
             items: [
               fakeItem({
-                messageClass: "IPM.Schedule.Meeting.Request",
+                messageClass: "IPM.Appointment",
                 subject: "Lunch",
                 requiredAttendees: "Bob",
                 start: SENT,
@@ -174,6 +175,62 @@ it.each([
     original: { startTime: startDate, endTime: endDate },
   });
   expect(details!.content).toContain(`Start: ${startDate}\nEnd: ${endDate}`);
+});
+
+it("tells how an appointment comes again, and which of its dates were changed", async () => {
+  const changed = (facts: Parameters<typeof fakeItem>[0], files?: Parameters<typeof fakeItem>[1]) => ({
+    name: "message.eml",
+    changedDate: fakeItem(facts, files),
+  });
+  const plan = { name: "plan.txt", read: () => Buffer.from("plan") };
+  const series = fakeItem(
+    {
+      messageClass: "IPM.Appointment",
+      subject: "Choir",
+      start: SENT,
+      repeats: "",
+      recurrence: "every Thursday from 8:00 to 8:30",
+      recurrenceTimeZone: "(UTC+01:00) Amsterdam",
+    },
+    [
+      plan,
+      changed({ start: new Date("2020-01-09T09:00:00Z") }, [plan]),
+      changed({ start: new Date("2020-01-16T03:00:00Z"), subject: "Concert" }, [
+        { ...plan, name: "map.txt" },
+      ]),
+    ],
+  );
+  const { blocks } = await importArchive({ items: [series] });
+  expect(placesOf(blocks).slice(3)).toEqual([
+    ["Choir", "calendar", 0],
+    [expect.stringContaining("Start: "), "Choir", 0],
+    ["plan.txt", "Choir", 1],
+    ["map.txt", "Choir", 2],
+  ]);
+  expect(readCalendarEvent(blocks[3]!.metadata)).toMatchObject({
+    recurrence: "Every Thursday from 8:00 to 8:30, (UTC+01:00) Amsterdam",
+    changes: [
+      { start: new Date("2020-01-09T09:00:00Z"), title: "Choir" },
+      { start: new Date("2020-01-16T03:00:00Z"), title: "Concert" },
+    ],
+  });
+});
+
+it("takes invitations and the answers to them for mails", async () => {
+  const answer = {
+    messageClass: "IPM.Schedule.Meeting.Resp.Neg",
+    subject: "Declined: Board meeting",
+    senderName: "Ann",
+    text: "I’m in Rome, ask Carla instead.",
+    start: SENT,
+  };
+  const { blocks } = await importArchive({ items: [fakeItem(answer)] });
+  expect(placesOf(blocks).slice(3)).toEqual([
+    [answer.subject, "emails", 0],
+    [answer.subject, answer.subject, 0],
+    [answer.text, answer.subject, 0],
+  ]);
+  expect(blocks[3]!.metadata.entity.properties).toMatchObject({ from_name: "Ann" });
 });
 
 it("goes on after what is damaged, and has an update keep it", async () => {

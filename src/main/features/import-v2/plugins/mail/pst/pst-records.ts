@@ -41,6 +41,13 @@ export interface PstEmailRecord extends AnyPstRecord, PstBodies {
   readonly conversationTopic: string;
 }
 
+/** Of a series of appointments, a single date that differs from the others. */
+export interface PstChangedDate {
+  readonly startTime: Date | null;
+  readonly isAllDay: boolean;
+  readonly subject: string;
+}
+
 /** Its body stays in the archive. */
 export interface PstCalendarRecord extends AnyPstRecord {
   readonly kind: "calendar";
@@ -51,6 +58,10 @@ export interface PstCalendarRecord extends AnyPstRecord {
   readonly location: string;
   readonly requiredAttendees: string;
   readonly optionalAttendees: string;
+  /** How it comes again, as Outlook words it, and the time zone in which that holds. Both are empty if it doesn't. */
+  readonly recurrence: string;
+  readonly recurrenceTimeZone: string;
+  readonly changedDates: readonly PstChangedDate[];
   readonly bodyText: string;
 }
 

@@ -1,11 +1,11 @@
 import type { PluginBlockOutput } from "../../../../framework/plugin-block-output.ts";
 import { DocumentShapes } from "../../../../shared/vocabulary/shapes.ts";
-import type { PstCalendarRecord } from "../pst-records.ts";
+import type { PstCalendarRecord, PstChangedDate } from "../pst-records.ts";
 import { extractCalendarEntity, PLATFORM } from "./pst-entities.ts";
 import { ROOT_IDS } from "./root-blocks.ts";
 
 export function buildCalendarItemBlock(event: PstCalendarRecord, sequence: number): PluginBlockOutput {
-  const { sourceUid, subject, ctime, mtime, startTime, endTime } = event;
+  const { sourceUid, subject, ctime, mtime, startTime, endTime, changedDates } = event;
   return {
     source_uid: sourceUid,
     content: subject,
@@ -29,10 +29,17 @@ export function buildCalendarItemBlock(event: PstCalendarRecord, sequence: numbe
         requiredAttendees: event.requiredAttendees,
         optionalAttendees: event.optionalAttendees,
         originalFolderPath: event.originalFolderPath,
+        ...(changedDates.length > 0 && { recurrences: Object.fromEntries(changedDates.map(describeChange)) }),
       },
       processed_data: { blockType: "calendar-item", datasource: PLATFORM },
     },
   };
+}
+
+/** As calendar files tell it. */
+function describeChange({ startTime, isAllDay, subject }: PstChangedDate, index: number) {
+  const start = startTime?.toISOString();
+  return [start ?? String(index), { start, summary: subject, ...(isAllDay && { datetype: "date" }) }];
 }
 
 export function buildCalendarDetailsBlock(event: PstCalendarRecord): PluginBlockOutput {

@@ -11,7 +11,12 @@ const FARTHEST_EAST_MS = 13.5 * HOUR_MS;
  */
 export function inWholeDays(event: PstCalendarRecord): PstCalendarRecord {
   const { isAllDay, startTime, endTime } = event;
-  return isAllDay ? { ...event, startTime: toDay(startTime), endTime: toDay(endTime) } : event;
+  const changedDates = event.changedDates.map((date) =>
+    date.isAllDay ? { ...date, startTime: toDay(date.startTime) } : date,
+  );
+  return isAllDay
+    ? { ...event, changedDates, startTime: toDay(startTime), endTime: toDay(endTime) }
+    : { ...event, changedDates };
 }
 
 const toDay = (time: Date | null): Date | null =>

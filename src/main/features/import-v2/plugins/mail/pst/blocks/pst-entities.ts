@@ -65,6 +65,7 @@ export function detectEmailSubtype(folderPath: string): "draft" | "sent" | "rece
 
 export function extractCalendarEntity(event: PstCalendarRecord) {
   const { subject: title, startTime, endTime, isAllDay, location, attachments, bodyText } = event;
+  const { recurrence, recurrenceTimeZone } = event;
   const variants = detectCalendarVariants(event);
   return {
     entity: {
@@ -79,6 +80,8 @@ export function extractCalendarEntity(event: PstCalendarRecord) {
         has_attachments: attachments.length > 0,
         platform: PLATFORM,
         ...(isAllDay && { is_all_day: true }),
+        ...(recurrence && { recurrence }),
+        ...(recurrenceTimeZone && { recurrence_time_zone: recurrenceTimeZone }),
       },
     },
     shape: DocumentShapes.entry.event(variants),

@@ -4,9 +4,10 @@ import type { PSTTableItem } from "pst-extractor/dist/PSTTableItem.class.js";
 import { decodeText } from "./decode-text.ts";
 import { decompressRtf } from "./decompress-rtf.ts";
 import {
-  ALL_DAY,
   DATE_PROPERTIES,
   type DateProperty,
+  FLAG_PROPERTIES,
+  type FlagProperty,
   type PropertyNumber,
   TEXT_PROPERTIES,
   type TextProperty,
@@ -67,8 +68,9 @@ export class ItemProperties {
     return time && Number.isFinite(time.getTime()) ? time : null;
   }
 
-  get isAllDay(): boolean {
-    return Boolean(this.#parts.pstTableItems?.get(this.#numberOf(ALL_DAY))?.entryValueReference);
+  flag(name: FlagProperty): boolean | undefined {
+    const property = this.#parts.pstTableItems?.get(this.#numberOf(FLAG_PROPERTIES[name]));
+    return property && Boolean(property.entryValueReference);
   }
 
   readBody(format: "text" | "html" | "rtf"): string {

@@ -3,6 +3,7 @@ import { createRequire } from "node:module";
 import { PSTAttachment, PSTFile, PSTFolder, PSTMessage } from "pst-extractor";
 import { UnusableExportError } from "../../../../shared/unusable-export-error.ts";
 import { cacheReads } from "./cache-reads.ts";
+import { isChangedDate } from "./classify-message-class.ts";
 import { ItemProperties } from "./item-properties.ts";
 import { subjectOf } from "./parse-item.ts";
 import type { PstArchive, PstAttachment, PstEntry, PstFolder, PstItem } from "./pst-archive.ts";
@@ -148,7 +149,12 @@ class ArchiveItem extends ItemProperties implements PstItem {
 }
 
 /** A message within another has no file of its own in the archive. */
-function describeMessage(item: PstItem): Pick<PstAttachment, "name" | "mimeType" | "read"> {
+function describeMessage(item: PstItem): Omit<PstAttachment, "creationTime" | "modificationTime"> {
   const name = `${subjectOf(item) || "message"}.eml`;
-  return { name, mimeType: "message/rfc822", read: (tellLoss) => writeMailFile(item, tellLoss) };
+  return {
+    name,
+    mimeType: "message/rfc822",
+    read: (tellLoss) => writeMailFile(item, tellLoss),
+    ...(isChangedDate(item.text("messageClass")) && { changedDate: item }),
+  };
 }

@@ -2,6 +2,7 @@ import { sourceTimeOrEpoch } from "../../../../framework/source-time-or-epoch.ts
 import type {
   PstBodies,
   PstCalendarRecord,
+  PstChangedDate,
   PstContactRecord,
   PstEmailRecord,
   PstKind,
@@ -96,11 +97,26 @@ function parseCalendarItem({ item, nodeId, folderPath }: FoundItem): Parsed<PstC
     startTime,
     endTime,
     location,
-    isAllDay: item.isAllDay,
+    isAllDay: item.flag("allDay") ?? false,
     requiredAttendees: item.text("requiredAttendees"),
     optionalAttendees: item.text("optionalAttendees"),
+    recurrence: item.flag("repeats") ? item.text("recurrence") : "",
+    recurrenceTimeZone: item.flag("repeats") ? item.text("recurrenceTimeZone") : "",
+    changedDates: [],
     bodyText: readBody(item, "text") ?? "",
     isIncomplete: false,
+  };
+}
+
+/** It says only how it differs from the others of its series. */
+export function parseChangedDate(
+  item: PstItem,
+  series: Omit<PstCalendarRecord, "attachments">,
+): PstChangedDate {
+  return {
+    startTime: item.time("start"),
+    isAllDay: item.flag("allDay") ?? series.isAllDay,
+    subject: subjectOf(item) || series.subject,
   };
 }
 

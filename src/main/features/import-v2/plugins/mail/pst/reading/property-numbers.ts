@@ -25,6 +25,9 @@ export const TEXT_PROPERTIES = {
     [MEETING, 0x0006],
   ],
   optionalAttendees: [[APPOINTMENT, 0x823c]],
+  // Such as "every Tuesday from 8:00 AM to 8:30 AM", and the time zone in which that holds.
+  recurrence: [[APPOINTMENT, 0x8232]],
+  recurrenceTimeZone: [[APPOINTMENT, 0x8234]],
   displayName: [0x3001],
   givenName: [0x3a06],
   surname: [0x3a11],
@@ -49,8 +52,12 @@ export const DATE_PROPERTIES = {
   end: [APPOINTMENT, 0x820e],
 } as const satisfies Record<string, PropertyNumber>;
 
-/** Whether an appointment takes whole days. */
-export const ALL_DAY: PropertyNumber = [APPOINTMENT, 0x8215];
+/** Whether an appointment takes whole days, and whether it comes again. */
+export const FLAG_PROPERTIES = {
+  allDay: [APPOINTMENT, 0x8215],
+  repeats: [APPOINTMENT, 0x8223],
+} as const satisfies Record<string, PropertyNumber>;
 
 export type TextProperty = keyof typeof TEXT_PROPERTIES;
 export type DateProperty = keyof typeof DATE_PROPERTIES;
+export type FlagProperty = keyof typeof FLAG_PROPERTIES;

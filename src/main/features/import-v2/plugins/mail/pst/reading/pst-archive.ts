@@ -1,4 +1,4 @@
-import type { DateProperty, TextProperty } from "./property-numbers.ts";
+import type { DateProperty, FlagProperty, TextProperty } from "./property-numbers.ts";
 
 /** An archive of Outlook's, as far as an import needs it. Whatever is damaged in it throws when it is asked for. */
 export interface PstArchive {
@@ -26,8 +26,8 @@ export interface PstItem {
   time(name: DateProperty): Date | null;
   /** Whether it bears the mark of a draft. */
   readonly isUnsent: boolean;
-  /** Whether it is an appointment of whole days. */
-  readonly isAllDay: boolean;
+  /** Nothing when the item has no such property. */
+  flag(name: FlagProperty): boolean | undefined;
   readBody(format: "text" | "html" | "rtf"): string;
   readonly attachmentCount: number;
   attachment(index: number): PstAttachment;
@@ -40,6 +40,8 @@ export interface PstAttachment {
   readonly mimeType: string;
   readonly creationTime: Date | null;
   readonly modificationTime: Date | null;
+  /** Of a series of appointments, a single date that was changed. */
+  readonly changedDate?: PstItem;
   /** Nothing when it is no file. An attached mail may lose files of its own, which are told one by one. */
   read(tellLoss: TellLoss): Buffer | undefined;
 }

@@ -4,7 +4,7 @@ import type { PluginContext } from "../../../../framework/plugin-context.ts";
 import { ROOT_IDS } from "../blocks/root-blocks.ts";
 import type { PstKind, PstRecord } from "../pst-records.ts";
 import { classifyMessageClass, isOutlooksOwn } from "../reading/classify-message-class.ts";
-import { parseItem } from "../reading/parse-item.ts";
+import { parseChangedDate, parseItem } from "../reading/parse-item.ts";
 import type { PstArchive, PstEntry, PstFolder, PstItem } from "../reading/pst-archive.ts";
 import type { AttachmentStager, Warn } from "./attachment-stager.ts";
 import { StagedItems } from "./staged-items.ts";
@@ -94,8 +94,15 @@ export class ArchiveStager {
       const message = "The text of an item lies in a damaged part of the archive";
       this.#warn({ code: "PST_BODY_UNREADABLE", message, details: { folderPath, subject: parsed.subject } });
     }
-    const { attachments, isIncomplete } = await this.#attachments.extractAttachments(item, parsed.sourceUid);
-    return { ...parsed, attachments, isIncomplete: parsed.isIncomplete || isIncomplete };
+    const { attachments, changedDates, isIncomplete } = await this.#attachments.extractAttachments(
+      item,
+      parsed.sourceUid,
+      { isAppointment: kind === "calendar" },
+    );
+    const whole = { ...parsed, attachments, isIncomplete: parsed.isIncomplete || isIncomplete };
+    return whole.kind === "calendar"
+      ? { ...whole, changedDates: changedDates.map((date) => parseChangedDate(date, whole)) }
+      : whole;
   }
 
   /** Tasks, notes and the like. */

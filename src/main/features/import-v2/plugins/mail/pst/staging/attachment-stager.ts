@@ -18,6 +18,8 @@ export type Warn = (warning: {
 
 interface StagedAttachments {
   readonly attachments: readonly PstAttachmentFile[];
+  /** Single dates of an appointment, which are attached to it like files. */
+  readonly changedDates: readonly PstItem[];
   /** Some are in the archive but can't be read. */
   readonly isIncomplete: boolean;
 }
@@ -45,8 +47,13 @@ export class AttachmentStager {
     this.#warn = warn;
   }
 
-  async extractAttachments(item: PstItem, parentSourceUid: string): Promise<StagedAttachments> {
+  async extractAttachments(
+    item: PstItem,
+    parentSourceUid: string,
+    { isAppointment = false } = {},
+  ): Promise<StagedAttachments> {
     const attachments: PstAttachmentFile[] = [];
+    const changedDates: PstItem[] = [];
     let isIncomplete = false;
     for (let index = 0; index < item.attachmentCount; index++) {
       this.#context.cancellationToken.throwIfCancelled();
@@ -56,6 +63,17 @@ export class AttachmentStager {
       };
       try {
         const attachment = item.attachment(index);
+        const { changedDate } = attachment;
+        if (changedDate && isAppointment) {
+          changedDates.push(changedDate);
+          // It has the files of the series, and may have more.
+          const own = await this.extractAttachments(changedDate, parentSourceUid);
+          attachments.push(
+            ...own.attachments.filter((file) => !attachments.some((each) => isSame(each, file))),
+          );
+          isIncomplete ||= own.isIncomplete;
+          continue;
+        }
         const originalName = sanitizeFileName(attachment.name || `attachment-${index + 1}.bin`);
         const bytes = attachment.read(tellLoss);
         if (bytes) attachments.push(await this.#stage(attachment, originalName, bytes));
@@ -65,7 +83,7 @@ export class AttachmentStager {
         tellLoss(error);
       }
     }
-    return { attachments, isIncomplete };
+    return { attachments, changedDates, isIncomplete };
   }
 
   #warnOf(reason: keyof typeof LOSSES, details: Readonly<Record<string, unknown>>): void {
@@ -92,6 +110,9 @@ export class AttachmentStager {
     };
   }
 }
+
+const isSame = (one: PstAttachmentFile, other: PstAttachmentFile): boolean =>
+  one.sha256 === other.sha256 && one.originalName === other.originalName;
 
 export function sanitizeFileName(name: string): string {
   const shown = name.replace(/[<>:"/\\|?*\p{Cc}]/gu, "_").replace(DECEPTIVE_CHARACTERS, "");

@@ -111,6 +111,7 @@ export class StagedItems {
 function contentOf(record: PstRecord): string {
   const { messageClass, originalFolderPath, ctime, mtime, attachments, ...content } = record;
   // Names are made of this, and have to stay: what was added to records later is left out.
-  const known = { ...content, sourceUid: "", isAllDay: undefined };
+  const added = { isAllDay: undefined, recurrence: undefined, recurrenceTimeZone: undefined };
+  const known = { ...content, sourceUid: "", ...added, changedDates: undefined };
   return JSON.stringify([known, attachments.map(({ sha256 }) => sha256)]);
 }

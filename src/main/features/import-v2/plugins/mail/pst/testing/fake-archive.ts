@@ -31,7 +31,7 @@ export function fakeItem(
     text: (name) => give(name, ""),
     time: (name) => give(name, null),
     isUnsent: "unsent" in facts,
-    isAllDay: "allDay" in facts,
+    flag: (name) => name in facts || undefined,
     readBody: (format) => give(format, ""),
     attachmentCount: attachments.length,
     attachment: (index) => ({ ...NO_FILE, ...orThrow(attachments[index]!) }),
