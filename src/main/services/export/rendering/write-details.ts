@@ -7,7 +7,6 @@ import type { DocumentRow } from "../working-database/rows.ts";
 import { timeOf } from "./time-of.ts";
 
 const DETAILED = /"entity":\{"type":"(?:Bookmark|Event|Post)"|"is_locked":true/;
-const DETAIL = /"blockType":"(?:contact-detail|calendar-details)"/;
 const LOCKED = "This was locked when it was imported.";
 const WEB_ADDRESS = /^((?:[^:\n]+: )?)(https?:\/\/[^\s<>]+)$/i;
 
@@ -26,8 +25,7 @@ export function* writeDetails(
   toText = (lines: readonly string[]) => lines.join("\n"),
 ): Generator<DocumentRow> {
   for (const row of rows) {
-    const record = row.metadata && DETAIL.test(row.metadata) ? parseRecord(row.metadata) : undefined;
-    const text = record && writeDetail(row.content, record);
+    const text = writeDetail(row.content, row.metadata);
     if (text !== undefined) {
       if (text) yield { ...row, content: toText(text.split("\n")), transformed_content: null };
       continue;
