@@ -57,5 +57,5 @@ export function findNear(db: QueryConnection, search: PassageSearch, typed: Sear
 }
 
 function findSpellings(db: QueryConnection, word: SearchTree): SearchTree {
-  return findOtherAccents(db, word, { keepsTyped: true, mostPortions: 1 }) ?? word;
+  return findOtherAccents(db, word, { keepsTyped: true }) ?? word;
 }

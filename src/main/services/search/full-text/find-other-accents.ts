@@ -31,7 +31,7 @@ const MOST_PORTIONS = 5;
 export function findOtherAccents(
   db: QueryConnection,
   tree: SearchTree,
-  { keepsTyped = false, mostPortions = MOST_PORTIONS } = {},
+  { keepsTyped = false } = {},
 ): SearchTree | undefined {
   const finder = new SpellingFinder(db);
   if (tree.kind === "term" && !isIndexed(tree.text)) {
@@ -51,7 +51,7 @@ export function findOtherAccents(
     });
 
   let before = Number.MAX_SAFE_INTEGER;
-  for (let portion = 0; portion < mostPortions; portion += 1) {
+  for (let portion = 0; portion < MOST_PORTIONS; portion += 1) {
     // Whatever holds a spelling that is known already is found with it.
     const texts = readTexts(db, `(${known}) NOT (${toExpression(respell())})`, before);
     for (const { content, property_text: properties } of texts) {
