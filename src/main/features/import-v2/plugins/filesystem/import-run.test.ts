@@ -100,6 +100,19 @@ it("only adds to its source what a folder within that holds, and what one from e
   expect(outline()).toEqual([...left, ...others, ...sale].sort());
 });
 
+it("has its own files once when the folder above them is chosen", async () => {
+  const vault = await createTestVault();
+  writeFiles(vault.folder, { "home/papers/Work/Plan.md": "Rye", "home/letters/Plan.md": "Dear" });
+  const papers = join(vault.folder, "home/papers");
+  const { datastoreGuid } = await importInThread(vault, "filesystem", papers);
+  const update = async () =>
+    (await importInThread(vault, "filesystem", join(vault.folder, "home"), datastoreGuid)).statistics
+      .activity;
+  // Two folders, and the letter with its text.
+  expect(await update()).toMatchObject({ ...UNCHANGED, blocksAdded: 4 });
+  expect(await update()).toMatchObject(UNCHANGED);
+});
+
 it("knows what notes refer to, also once that lies elsewhere, and never looks outside of the folder", async () => {
   const vault = await createTestVault();
   const folder = join(vault.folder, "garden");

@@ -1,6 +1,8 @@
+import { isInside } from "../../../../filesystem/guards/is-inside.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import type { SourcePart } from "../../framework/source-part.ts";
 import { placeFolder } from "../../shared/source-files/place-folder.ts";
+import { placeOf } from "../../shared/source-files/place-of.ts";
 import { uidBelow } from "./nodes/filesystem-addresses.ts";
 
 /** Where a chosen folder lies in the one that the source follows. */
@@ -9,6 +11,8 @@ export interface PlaceInSource {
   readonly path: string;
   /** Whether it lies elsewhere on the computer. */
   readonly isForeign?: boolean;
+  /** The source's own folder, if that lies in the chosen one: what is in it keeps its place. */
+  readonly ownFolder?: string;
   readonly readParts: readonly SourcePart[];
 }
 
@@ -24,8 +28,12 @@ export function findPlaceInSource(
   const { isOwn, locate } = placeFolder(folder, uidsAt, context);
   if (isOwn) return { path: "", readParts: [{ uid: sourceUid }] };
   const top = locate("").path;
-  const path = top.replace(/\/$/, "");
-  // What else was there may have moved to another folder of the source.
-  const readParts = uidsAt((file) => (path === "" ? file : `${path}/${file}`)).map((uid) => ({ uid }));
-  return { path, isForeign: top.endsWith("/"), readParts };
+  const place = context.earlierSource?.place;
+  return {
+    path: top.replace(/\/$/, ""),
+    isForeign: top.endsWith("/"),
+    // What else was there may have moved to another folder of the source.
+    readParts: uidsAt((file) => locate(file).path).map((uid) => ({ uid })),
+    ...(place && isInside(placeOf(folder, context.fsApi), place) && { ownFolder: place }),
+  };
 }

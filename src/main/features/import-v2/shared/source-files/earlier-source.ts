@@ -51,6 +51,10 @@ const FIND_OTHER_FOLDERS = `
   SELECT source_uid || '/' AS start FROM block
   WHERE datastore = ? AND is_entry = 0 AND is_boundary = 1 AND EXISTS (SELECT 1 FROM ${SOURCE_FILES})`;
 
+const FIND_OTHER_PLACES = `
+  SELECT DISTINCT rtrim(value, '/') || '/' AS place FROM block, ${SOURCE_FILES}
+  WHERE datastore = ? AND (is_entry = 1 AND value LIKE '%/' OR is_entry = 0 AND is_boundary = 1)`;
+
 const KEEP_FILE = "INSERT OR IGNORE INTO kept_file (name, source_uid) VALUES (?, ?)";
 
 const FIND_FILE_NAMES = `
@@ -125,6 +129,11 @@ export class EarlierSource {
   isOfFolder(uid: string): boolean {
     const sql = `SELECT 1 FROM block WHERE datastore = :id AND ${IS_OF_FOLDER} AND source_uid = :uid`;
     return this.#vault.get(sql, { ...this.#describeFolder(), uid }) !== undefined;
+  }
+
+  /** Where folders from elsewhere have their entries: "Recipes/". */
+  listOtherPlaces(): readonly string[] {
+    return this.#vault.all<{ place: string }>(FIND_OTHER_PLACES, this.#id).map(({ place }) => place);
   }
 
   #describeFolder() {

@@ -26,6 +26,7 @@ export interface PlacedFolder {
 
 /** To compare files means to read them. */
 const MAX_COMPARED_FILES = 100;
+const HALF = 0.5;
 
 /** Names the entries of a chosen folder as they would be called if its files lay there. */
 type NameEntries = (locate: (relativePath: string) => string) => readonly string[];
@@ -83,7 +84,10 @@ function isOwnFolder(folder: string, nameEntries: NameEntries, source: EarlierSo
   if (source.isCopy || folder === source.place) return true;
   if (source.isMadeOfFiles()) return false;
   const namesakes = nameFiles(nameEntries, (path) => path).filter(({ uid }) => source.isOfFolder(uid));
-  return namesakes.length >= source.countEntriesOfFolder() / 2 && !areOthers(namesakes, folder, "", source);
+  return (
+    namesakes.length >= source.countEntriesOfFolder() / 2 &&
+    compareFiles(namesakes, folder, "", source).others <= HALF
+  );
 }
 
 interface NamedFile {
@@ -115,17 +119,26 @@ function isSame(
   return isSameFile(join(chosenFolder, path), earlier, source);
 }
 
-/** Two folders may have files of the same names, such as a "README" for each project. */
-function areOthers(
-  namesakes: readonly NamedFile[],
+interface Shares {
+  readonly same: number;
+  /** Two folders may have files of the same names, such as a "README" for each project. */
+  readonly others: number;
+}
+
+/** How many of the chosen files are those of the source that have their names, and how many surely aren't, from 0 to 1. */
+function compareFiles(
+  files: readonly NamedFile[],
   chosenFolder: string,
   folder: string,
   source: EarlierSource,
-): boolean {
-  const step = Math.ceil(namesakes.length / MAX_COMPARED_FILES);
-  const compared = namesakes.filter((_, index) => index % step === 0);
-  const others = compared.filter((file) => isSame(file, chosenFolder, folder, source) === false);
-  return others.length > compared.length / 2;
+): Shares {
+  const step = Math.ceil(files.length / MAX_COMPARED_FILES);
+  const found = files
+    .filter((_, index) => index % step === 0)
+    .map((file) => isSame(file, chosenFolder, folder, source));
+  const shareOf = (answer: boolean) =>
+    found.filter((each) => each === answer).length / Math.max(found.length, 1);
+  return { same: shareOf(true), others: shareOf(false) };
 }
 
 /**
@@ -134,9 +147,14 @@ function areOthers(
  */
 function isRestOfMoved(folder: string, nameEntries: NameEntries, source: EarlierSource): boolean {
   if (source.place === "" || !isGone(source.place)) return false;
-  const files = nameFiles(nameEntries, (path) => path);
-  const same = files.filter((file) => isSame(file, folder, "", source) === true);
-  return same.length > files.length / 2;
+  return (
+    compareFiles(
+      nameFiles(nameEntries, (path) => path),
+      folder,
+      "",
+      source,
+    ).same > HALF
+  );
 }
 
 function locateIn(
@@ -177,15 +195,18 @@ function findPlaceOfForeign(
   const placed = new Set(filesAt("/").map(({ uid }) => uid));
   const filesIn = (start: string) => filesAt(start).filter(({ uid }) => !placed.has(uid));
   const isKnown = ({ uid }: NamedFile) => source.countKnown([uid]) > 0;
-  const isEarlier = (start: string) => {
+  const compareAt = (start: string): Shares | undefined => {
     const files = filesIn(start);
     const namesakes = files.filter(isKnown);
-    if (namesakes.length === 0 || namesakes.length < files.length / 2) return false;
-    return !areOthers(namesakes, folder, start, source);
+    if (namesakes.length === 0 || namesakes.length < files.length / 2) return undefined;
+    return compareFiles(namesakes, folder, start, source);
   };
+  const isEarlier = (start: string) => (compareAt(start)?.others ?? 1) <= HALF;
   const steps = folder.split(sep).filter((step) => step !== "");
   const ends = steps.map((_, index) => `${steps.slice(-1 - index).join("/")}/`);
-  const known = ends.find(isEarlier);
+  // It, or the folder that it lies in, may have been renamed.
+  const others = source.listOtherPlaces().flatMap((place) => [place, `${place}${ends[0]}`]);
+  const known = ends.find(isEarlier) ?? others.find((start) => (compareAt(start)?.same ?? 0) > HALF);
   if (known !== undefined) return known;
   for (let number = 1; ; number++) {
     const start = `${basename(folder)}${number === 1 ? "" : `-${number}`}/`;
