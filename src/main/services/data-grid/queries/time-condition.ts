@@ -2,7 +2,7 @@ import { type RawBuilder, sql } from "kysely";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import { ownTime } from "../../../database/vault/schema/own-time.ts";
 import { isTimeColumn } from "./block-entity.ts";
-import { buildExpressionCondition, type MaybeCondition, type SqlCondition } from "./ui-filters.ts";
+import { allOf, buildExpressionCondition, type MaybeCondition, type SqlCondition } from "./ui-filters.ts";
 
 export interface TimeFilter extends UiFilter {
   /** The same date and clock time in Greenwich. Without it, the value is a time here. */
@@ -36,12 +36,15 @@ export function buildTimeCondition(filter: TimeFilter): MaybeCondition {
   const { field, operator } = filter;
   if (!isTimeField(field)) return undefined;
   if (operator === "isNull") return isUntimed(field);
-  if (field !== OWN_TIME) return compareTime(sql.ref(`block.${field}`), filter);
-  const passes = compareTime(sql.ref("own.time"), filter);
-  if (!passes) return undefined;
-  // So it is looked up once.
+  if (field === OWN_TIME) return buildOwnTimeCondition([filter]);
+  return compareTime(sql.ref(`block.${field}`), filter);
+}
+
+/** The same for several filters by a block's own time, which is looked up once for all. */
+export function buildOwnTimeCondition(filters: readonly TimeFilter[]): MaybeCondition {
+  const passes = allOf(filters.map((filter) => compareTime(sql.ref("own.time"), filter)));
   const own = sql`SELECT ${sql.raw(ownTime("block"))} AS time`;
-  return sql`EXISTS (SELECT 1 FROM (${own}) AS own WHERE ${passes})`;
+  return passes && sql`EXISTS (SELECT 1 FROM (${own}) AS own WHERE ${passes})`;
 }
 
 /**

@@ -6,6 +6,7 @@ import { allOf, type MaybeCondition, where } from "../../data-grid/queries/ui-fi
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { isVisible } from "../../reading-scope/visible-blocks.ts";
 import { type FilterPredicate, filterPredicateToUiFilter } from "../filtering/filter-predicate.ts";
+import { takeOwnTime } from "../filtering/take-own-time.ts";
 import { leavesOutUndated } from "../filtering/undated-left-out.ts";
 
 /** How SQLite writes the time of each bucket, in UTC. */
@@ -87,7 +88,8 @@ function answer(
     return filter.field === "editedTime" ? { ...filter, field: timeColumn } : filter;
   });
   const shown = isVisible(db.raw, reader);
-  const query = count(allOf([buildBlockCondition(db, filters), shown]));
+  const { others, isInTime } = takeOwnTime(filters);
+  const query = count(allOf([buildBlockCondition(db, others), isInTime, shown]));
   return {
     buckets: db.all(query.compile(db.compose)),
     isUndatedLeftOut: leavesOutUndated(db, filters, shown),

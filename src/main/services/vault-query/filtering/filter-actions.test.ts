@@ -167,6 +167,8 @@ it("takes what has no date for neither old nor new, and finds appointments by wh
     hits: [{ id: dentist }],
     ...undated,
   });
+  const counted = await query("query.count", { ...between("dated", ...inJune), groupBy: "datastore" });
+  expect(counted).toMatchObject({ summary: { total: 1, breakdown: [{ count: 1 }] }, ...undated });
   expect(await query("query.filter", between("edited", ...inJune))).toMatchObject({ hits: [], ...undated });
   const until2010 = filter({ type: "edited-before", ts: "2010-01-01T00:00:00Z" });
   const none = await query("query.count", until2010);

@@ -13,6 +13,7 @@ import { joinRepetitions } from "../reading/find-repetitions.ts";
 import { placeTexts } from "../reading/place-texts.ts";
 import { excerptOf } from "../shorten-content.ts";
 import { toBlockUri, toIsoText } from "../to-research-hit.ts";
+import { takeOwnTime } from "./take-own-time.ts";
 import { leavesOutUndated } from "./undated-left-out.ts";
 
 export interface FilteredBlocksRequest {
@@ -54,7 +55,8 @@ function filteredBlocks(db: QueryConnection, request: FilteredBlocksRequest): Fi
   const hidden = findHiddenDatastores(db.raw, reader);
   const internal = [...findProjectInternalDatastores(db)];
   const shown = allOf([isVisible(db.raw, reader), isNotAmong("block.datastore", internal)]);
-  const { rows } = executeBlocksUiQuery(db, filters, [sort], { limit, offset }, shown);
+  const { others, isInTime } = takeOwnTime(filters);
+  const { rows } = executeBlocksUiQuery(db, others, [sort], { limit, offset }, allOf([shown, isInTime]));
   const ids = joinRepetitions(
     db,
     rows.map(({ _id }) => _id),
@@ -83,8 +85,9 @@ function filteredBlocks(db: QueryConnection, request: FilteredBlocksRequest): Fi
 
 function blockCount(db: QueryConnection, { filters, reader }: BlockCountRequest): BlockCount {
   const shown = isVisible(db.raw, reader);
+  const { others, isInTime } = takeOwnTime(filters);
   return {
-    total: countBlocks(db, buildBlockScope(db, filters, shown)),
+    total: countBlocks(db, buildBlockScope(db, others, allOf([shown, isInTime]))),
     isUndatedLeftOut: leavesOutUndated(db, filters, shown),
   };
 }
