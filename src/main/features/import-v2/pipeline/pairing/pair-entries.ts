@@ -41,7 +41,9 @@ const describe = ({ blocks, unmatched, entries }: Side) => `
   SELECT id, source_uid, is_entry, sequence,
     coalesce(metadata ->> '$.entity.type', ''),
     coalesce(nullif(metadata ->> '$.entity.properties.message_id', ''), metadata ->> '$.original.guid',
-      iif(metadata ->> '$.entity.type' IN ('Contact', 'Event'), metadata ->> '$.original.uid', NULL),
+      -- Single dates of a series share its id.
+      iif(metadata ->> '$.entity.type' IN ('Contact', 'Event'),
+        metadata ->> '$.original.uid' || coalesce(' ' || (metadata ->> '$.original.recurrenceid'), ''), NULL),
       -- Only the name of its file tells a calendar without events from others.
       iif(metadata ->> '$.entity.properties.event_count' = 0, 'empty calendar', NULL)),
     coalesce(metadata ->> '$.entity.properties.full_name', metadata ->> '$.entity.properties.name', ''),

@@ -66,7 +66,7 @@ const mapValues = <Value, Mapped>(record: Readonly<Record<string, Value>>, map: 
   Object.fromEntries(Object.entries(record).map(([name, value]) => [name, map(value)]));
 
 /** The parser names each by its day and by its time. */
-function eachOnce<Value>(byTime: Readonly<Record<string, Value>>): Record<string, Value> {
+export function eachOnce<Value>(byTime: Readonly<Record<string, Value>>): Record<string, Value> {
   const seen = new Set<Value>();
   return Object.fromEntries(
     Object.entries(byTime).filter(([, value]) => !seen.has(value) && seen.add(value)),

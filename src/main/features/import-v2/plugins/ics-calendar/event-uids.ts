@@ -3,6 +3,7 @@ import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
 import { NumberedUids } from "../../shared/numbered-uids.ts";
 import { type CalendarEvent, readDate } from "./calendar-records.ts";
 import { normalizeIcsText } from "./ics-text.ts";
+import { isSingleDate, replacedDay, replacedTime } from "./single-dates.ts";
 
 const HASH_LENGTH = 8;
 const EVENT_HASH_LENGTH = 12;
@@ -24,6 +25,8 @@ export class EventUids {
   readonly #options: EventUidsOptions;
   readonly #numbered = new NumberedUids();
   readonly #otherCalendars = new Map<string, boolean>();
+  /** By the name of a series that the file lacks, which of its dates bears it. */
+  readonly #namedLikeSeries = new Map<string, string>();
 
   constructor(options: EventUidsOptions) {
     this.#options = options;
@@ -32,7 +35,10 @@ export class EventUids {
   buildEventSourceUid(event: CalendarEvent): string {
     const { calendarUid, namedAs } = this.#options;
     const own = ownUidOf(event);
-    if (own) return this.#isAloneWith(own) ? own : `${calendarUid}::${own}`;
+    if (own) {
+      const uid = this.#isAloneWith(own) ? own : `${calendarUid}::${own}`;
+      return isSingleDate(event) ? this.#nameSingleDate(event, uid) : uid;
+    }
     const { summary, start, end } = namedAs.get(event) ?? event;
     const dates = [start, end].map((date) =>
       // A day begins at another time once the computer is in another time zone.
@@ -40,6 +46,21 @@ export class EventUids {
     );
     const hash = generateShortHash([normalizeIcsText(summary), ...dates].join("|"), EVENT_HASH_LENGTH);
     return this.#numbered.next(`${calendarUid}::event-${hash}`).uid;
+  }
+
+  /** One of them has the name of its series, which it keeps until that arrives. */
+  #nameSingleDate(event: CalendarEvent, seriesUid: string): string {
+    const { events, knownBlocks } = this.#options;
+    const nameOf = (date: CalendarEvent) => `${seriesUid}::${replacedDay(date)}`;
+    let named = this.#namedLikeSeries.get(seriesUid);
+    if (named === undefined) {
+      const known = knownBlocks?.metadataOf(seriesUid)?.original?.recurrenceid;
+      const dates = events.filter((date) => isSingleDate(date) && ownUidOf(date) === ownUidOf(event));
+      const first = dates.find((date) => !knownBlocks?.find(nameOf(date)));
+      named = typeof known === "string" ? known : first ? (replacedTime(first) ?? "") : "";
+      this.#namedLikeSeries.set(seriesUid, named);
+    }
+    return replacedTime(event) === named ? seriesUid : this.#numbered.next(nameOf(event)).uid;
   }
 
   #isAloneWith(own: string): boolean {

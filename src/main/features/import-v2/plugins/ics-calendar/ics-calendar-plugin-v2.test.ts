@@ -365,6 +365,56 @@ it("finds a calendar without events again when its file has another name", async
   expect(calendars).toEqual([{ content: "Ours" }]);
 });
 
+it.each([
+  [
+    "a further one",
+    ["18", "04", "11"],
+    [
+      ["board::2024-03-04", "Board 04", "new"],
+      ["board", "Board 11", "kept"],
+      ["board::2024-03-18", "Board 18", "kept"],
+    ],
+  ],
+  [
+    "another one instead of the first",
+    ["18", "25"],
+    [
+      ["board::2024-03-18", "Board 18", "kept"],
+      ["board::2024-03-25", "Board 25", "new"],
+    ],
+  ],
+  ["their series", ["18", "", "11"], [["board", "Board", "kept"]]],
+])("keeps single dates apart that come without their series, then brings %s", async (_, days, expected) => {
+  const vault = await createTestVault();
+  const file = join(vault.folder, "Work.ics");
+  const meeting = (day: string) =>
+    event(
+      "UID:board",
+      `SUMMARY:${`Board ${day}`.trim()}`,
+      `DTSTART;TZID=Europe/Berlin:202403${day || "04"}T100000`,
+      day ? `RECURRENCE-ID;TZID=Europe/Berlin:202403${day}T003000` : "RRULE:FREQ=WEEKLY",
+    );
+  const importDates = async (dates: readonly string[], datastoreId?: string) => {
+    writeFiles(vault.folder, { "Work.ics": calendar(...ZONE, ...dates.flatMap(meeting)) });
+    const { datastoreGuid } = await importInThread(vault, "ics-calendar", file, datastoreId);
+    const sql = "SELECT source_uid, content, _id FROM block WHERE container IS NOT NULL ORDER BY sequence";
+    return {
+      datastoreGuid,
+      rows: vault.client.db.all<{ _id: number; source_uid: string; content: string }>(sql),
+    };
+  };
+  const { datastoreGuid, rows: first } = await importDates(["11", "18"]);
+  expect(first).toMatchObject([
+    { source_uid: "board", content: "Board 11" },
+    { source_uid: "board::2024-03-18", content: "Board 18" },
+  ]);
+  const { rows } = await importDates(days, datastoreGuid);
+  const known = new Set(first.map(({ _id }) => _id));
+  expect(
+    rows.map(({ _id, source_uid, content }) => [source_uid, content, known.has(_id) ? "kept" : "new"]),
+  ).toEqual(expected);
+});
+
 it("finds nothing new in a calendar the next time, and refuses a damaged one", async () => {
   const vault = await createTestVault();
   const file = join(vault.folder, "Work.ics");

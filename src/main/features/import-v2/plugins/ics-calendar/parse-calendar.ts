@@ -7,6 +7,7 @@ import { divideCalendar } from "./divide-calendar.ts";
 import { HomeZone } from "./home-zone.ts";
 import { normalizeIcsText } from "./ics-text.ts";
 import { applyOwnTimeZones, markZone } from "./own-time-zones.ts";
+import { splitSingleDates } from "./single-dates.ts";
 
 export interface ParsedCalendar {
   /** By their start. */
@@ -38,7 +39,7 @@ export function parseCalendar(text: string, homeZone: HomeZone): ParsedCalendar 
   const prepared = settle(zoned);
   const { records, refused } = parse(prepared);
   const components = Object.values(records).filter(isComponent);
-  const events = eventsOf(records);
+  const events = eventsOf(records).flatMap(splitSingleDates);
   const isPrepared = prepared.some((component, index) => component !== divided.components[index]);
   const withoutId = isPrepared ? events.filter(hasNoId) : [];
   const misread =
