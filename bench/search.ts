@@ -51,7 +51,7 @@ const PAUSE_GOAL_MS = 50;
 interface Round {
   readonly kind: string;
   readonly wordMs: number;
-  /** With the second step, which finds what holds the words in several passages. */
+  /** With a second step where the first finds little: what holds the words in several passages. */
   readonly stepsMs: number;
   readonly joinedMs: number;
   readonly bareMs: number;
@@ -75,6 +75,8 @@ const databasePath = connectionManager.getDatabasePath(vaultDatabaseNames(VAULT)
 const logger = OTelLoggerFactory.getLogger("kestrune.bench.search");
 const workerPool = new WorkerPoolSubsystem(eventBus, { logger });
 const readers = new VaultReaders();
+/** They remember nothing of the search by word and meaning. */
+const readersForSteps = new VaultReaders();
 const embeddings = new Worker(new URL("./support/ready-made-embeddings.ts", import.meta.url), {
   workerData: { dimension: DIMENSION },
 });
@@ -96,6 +98,7 @@ try {
   console.log(`meanwhile, ${embedding.countTexts()} texts were embedded`);
 } finally {
   await readers.shutdown();
+  await readersForSteps.shutdown();
   await workerPool.shutdown();
   await embeddings.terminate();
   await connectionManager.closeAllConnections();
@@ -206,19 +209,22 @@ function createAsker(table: Table) {
     const usedBefore = process.threadCpuUsage();
     const pagination = { limit: PAGE, offset: 0 };
     const byWord = { database: VAULT, query, pagination, sorts: [], snippetTokens: 1, isForPeople: true };
-    let count = 0;
-    const findStep = async (finds: "passages" | "entries") => {
-      const { json } = await readers.readEncoded(databasePath, "search", { ...byWord, finds });
-      count = Number(/"totalCount":(\d+)/.exec(Buffer.from(json).toString())![1]);
+    const findInSteps = async () => {
+      const find = (finds: "passages" | "entries") =>
+        readersForSteps.read(databasePath, "search", { ...byWord, finds });
+      if ((await find("passages")).totalCount < PAGE) await find("entries");
     };
     const search = async () => {
       const request = { vaultId: VAULT, query, limit: LIMIT, semanticWeight: 0.5 };
       const { limitations } = (await service.search(userContext(VAULT), request)).meta;
       if (limitations) throw new Error(`The answer lacks something: ${limitations.join(", ")}`);
     };
-    const [wordMs, joinedMs] = await Promise.all([timeOf(() => findStep("passages")), timeOf(search)]);
+    const [wordMs, joinedMs] = await Promise.all([
+      timeOf(() => readers.readEncoded(databasePath, "search", { ...byWord, finds: "passages" })),
+      timeOf(search),
+    ]);
     const { user, system } = process.threadCpuUsage(usedBefore);
-    const stepsMs = wordMs + (count < PAGE ? await timeOf(() => findStep("entries")) : 0);
+    const stepsMs = await timeOf(findInSteps);
     return { kind, wordMs, stepsMs, joinedMs, bareMs, mainMs: (user + system) / 1000 };
   };
 }

@@ -67,6 +67,8 @@ describe("a search for words that stand in several passages", () => {
     const vault = createVault();
     addEntry(vault, "Lisbon flat", ["Hi Ada", "See you there", "The door code is 4711"]);
     addEntry(vault, "Madrid", ["The door is open", "Its code is unknown"]);
+    // What is common is looked for in the texts of entries with the other words.
+    for (let index = 0; index < 100; index += 1) addEntry(vault, `The code of door ${index}`, []);
     expect(find(vault, query).toSorted()).toEqual(texts.toSorted());
   });
 
