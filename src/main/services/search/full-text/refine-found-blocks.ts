@@ -1,7 +1,7 @@
 import type { ActionSurface } from "../../../../../shared/actions/action-capabilities.ts";
 import { OWN_TIME, passesTime, readTimeBound } from "../../data-grid/queries/time-condition.ts";
 import type { BlockWithDatastore } from "../../vault-query/fetch-blocks-by-id.ts";
-import { limitUndated } from "../../vault-query/filtering/undated-left-out.ts";
+import { limitUndated } from "../../vault-query/filtering/undated-limitation.ts";
 import { excerptOf } from "../../vault-query/shorten-content.ts";
 import { toIsoText } from "../../vault-query/to-research-hit.ts";
 

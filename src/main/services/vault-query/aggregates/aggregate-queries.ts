@@ -8,16 +8,7 @@ import { isVisible } from "../../reading-scope/visible-blocks.ts";
 import { type FilterPredicate, filterPredicateToUiFilter } from "../filtering/filter-predicate.ts";
 import { takeOwnTime } from "../filtering/take-own-time.ts";
 import { leavesOutUndated } from "../filtering/undated-left-out.ts";
-
-/** How SQLite writes the time of each bucket, in UTC. */
-export const BUCKET_FORMATS = {
-  hour: "%Y-%m-%dT%H:00",
-  day: "%Y-%m-%d",
-  week: "%G-W%V",
-  month: "%Y-%m",
-  year: "%Y",
-} as const;
-export type BucketSize = keyof typeof BUCKET_FORMATS;
+import { BUCKET_FORMATS, type BucketSize } from "./bucket-formats.ts";
 
 export interface AggregateBucket {
   readonly key: string;

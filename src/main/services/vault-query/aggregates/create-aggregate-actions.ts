@@ -9,9 +9,10 @@ import type { VaultActionParts } from "../../block-navigation/vault-action-parts
 import { answerNothing } from "../answer-nothing.ts";
 import { askVault, type VaultReply } from "../ask-vault.ts";
 import { describeScope, FilterSchema } from "../filtering/filter-predicate.ts";
-import { limitUndated } from "../filtering/undated-left-out.ts";
+import { limitUndated } from "../filtering/undated-limitation.ts";
 import { projectAggregateDimension, projectAggregateTemporal } from "../tool-results/project-counts.ts";
-import { type AggregateAnswer, BUCKET_FORMATS, type BucketSize } from "./aggregate-queries.ts";
+import type { AggregateAnswer } from "./aggregate-queries.ts";
+import { BUCKET_FORMATS, type BucketSize } from "./bucket-formats.ts";
 
 /** What callers ask for that isn't counted, and what they are told. */
 const UNSUPPORTED_DIMENSIONS: Readonly<Record<string, string>> = {

@@ -14,7 +14,7 @@ import {
   filterPredicateToUiFilter,
   findRequestedDatastores,
 } from "./filter-predicate.ts";
-import { limitUndated } from "./undated-left-out.ts";
+import { limitUndated } from "./undated-limitation.ts";
 
 /** Groupings that callers ask for, and what they are told instead of a breakdown. */
 const GROUPING_LIMITATIONS: Readonly<Record<string, string>> = {

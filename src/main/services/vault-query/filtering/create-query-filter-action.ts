@@ -15,7 +15,7 @@ import {
   filterPredicateToUiFilter,
   findRequestedDatastores,
 } from "./filter-predicate.ts";
-import { limitUndated } from "./undated-left-out.ts";
+import { limitUndated } from "./undated-limitation.ts";
 
 const InputSchema = z.object({
   vaultId: z.string().min(1),

@@ -13,25 +13,6 @@ import {
 } from "../../data-grid/queries/time-condition.ts";
 import { allOf, anyOf, type MaybeCondition, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
 
-/** What an answer's limitations say if its times have left out what might belong to it. */
-const UNDATED_LEFT_OUT = "undated-left-out";
-const UNDATED_SENTENCE = "Entries without a date were left out.";
-
-export function limitUndated(isLeftOut: boolean): string[] {
-  return isLeftOut ? [UNDATED_LEFT_OUT] : [];
-}
-
-/** For models, which may not know what this limitation means. */
-export function explainLimitations(limitations: readonly string[]): string[] {
-  return limitations.map((limitation) => (limitation === UNDATED_LEFT_OUT ? UNDATED_SENTENCE : limitation));
-}
-
-/** The same for those that read a text. */
-export function tellUndated(text: string, limitations: readonly string[]): string {
-  if (!limitations.includes(UNDATED_LEFT_OUT)) return text;
-  return `${text}${text.endsWith(".") ? "" : "."} ${UNDATED_SENTENCE}`;
-}
-
 /** Whether the filters leave out entries only because nobody knows their date. */
 export function leavesOutUndated(
   db: QueryConnection,

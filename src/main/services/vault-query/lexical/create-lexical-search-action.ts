@@ -16,7 +16,7 @@ import { type VaultSearchHit, VaultSearchService } from "../../search/full-text/
 import { getFlagCache } from "../../settings/flag-cache.ts";
 import { answerNothing } from "../answer-nothing.ts";
 import { describeExclusions, describeScope, findRequestedDatastores } from "../filtering/filter-predicate.ts";
-import { limitUndated } from "../filtering/undated-left-out.ts";
+import { limitUndated } from "../filtering/undated-limitation.ts";
 import { redactQuery } from "../redact-query.ts";
 import { EXCERPT_LENGTH } from "../shorten-content.ts";
 import { toBlockUri } from "../to-research-hit.ts";

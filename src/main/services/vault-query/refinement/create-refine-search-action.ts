@@ -10,7 +10,7 @@ import { enterVault } from "../../block-navigation/enter-vault.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import { refineToNothing } from "../../search/full-text/refine-found-blocks.ts";
-import { explainLimitations } from "../filtering/undated-left-out.ts";
+import { explainLimitations } from "../filtering/undated-limitation.ts";
 import { projectEscapedResult } from "../tool-results/project-escaped-result.ts";
 import type { ProjectedToolResult } from "../tool-results/projected-tool-result.ts";
 

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { VaultQueryEnvelopeSchema } from "../../../../../shared/vault-query/vault-query-envelope.ts";
-import { tellUndated } from "../filtering/undated-left-out.ts";
+import { tellUndated } from "../filtering/undated-limitation.ts";
 import { escapeSourceText } from "../projections/escape-source-text.ts";
 import type { ProjectedToolResult } from "./projected-tool-result.ts";
 

@@ -1,6 +1,6 @@
 import type { PlainRecord } from "../../../../../shared/values.ts";
 import { VaultQueryEnvelopeSchema } from "../../../../../shared/vault-query/vault-query-envelope.ts";
-import { explainLimitations, tellUndated } from "../filtering/undated-left-out.ts";
+import { explainLimitations, tellUndated } from "../filtering/undated-limitation.ts";
 import { projectSources } from "../projections/project-sources.ts";
 import {
   buildProjectionRequest,

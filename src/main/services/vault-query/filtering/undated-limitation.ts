@@ -1,0 +1,18 @@
+/** What an answer's limitations say if its times have left out what might belong to it. */
+const UNDATED_LEFT_OUT = "undated-left-out";
+const UNDATED_SENTENCE = "Entries without a date were left out.";
+
+export function limitUndated(isLeftOut: boolean): string[] {
+  return isLeftOut ? [UNDATED_LEFT_OUT] : [];
+}
+
+/** For models, which may not know what this limitation means. */
+export function explainLimitations(limitations: readonly string[]): string[] {
+  return limitations.map((limitation) => (limitation === UNDATED_LEFT_OUT ? UNDATED_SENTENCE : limitation));
+}
+
+/** The same for those that read a text. */
+export function tellUndated(text: string, limitations: readonly string[]): string {
+  if (!limitations.includes(UNDATED_LEFT_OUT)) return text;
+  return `${text}${text.endsWith(".") ? "" : "."} ${UNDATED_SENTENCE}`;
+}
