@@ -146,6 +146,22 @@ describe("executeBlocksUiQuery", () => {
     expect(page({ cursorField: "bookmarkUrl", cursor: "1", limit: 1 })).toEqual([1, 1, true, undefined]);
   });
 
+  it.each(["after", "before"] as const)(
+    "pages by time %s a cursor to what has none, and no further",
+    (way) => {
+      const { vault, add } = emptyVault();
+      for (const mtime of [0, 10, 20, 30]) add(`${mtime}`, { mtime });
+      const sorts = [{ field: "editedTime", direction: way === "after" ? "asc" : "desc" }] as const;
+      const pageBehind = (cursor: string) => {
+        const pagination = { cursor, cursorField: "editedTime", cursorDirection: way, limit: 2 };
+        const { rows, nextCursor } = executeBlocksUiQuery(vault, [], sorts, pagination);
+        return [rows.map(({ content }) => content), nextCursor];
+      };
+      expect(pageBehind("20")).toEqual([[way === "after" ? "30" : "10", "0"], "0"]);
+      expect(pageBehind("0")).toEqual([[], undefined]);
+    },
+  );
+
   it("finds a page of many blocks and one of few alike, whatever their times", () => {
     const { vault, add } = emptyVault();
     vault.transaction(() => {
