@@ -1,5 +1,5 @@
 import { DATASOURCES, FORMER_DATASOURCES } from "../datasources/datasources.ts";
-import { itemNumberOf } from "../documents/item-number.ts";
+import { itemNumberOf, withItemNumber } from "../documents/item-number.ts";
 import { type PlainRecord, parseRecord, recordOf, textOf } from "../values.ts";
 import { type AnnotatedText, attributesOf, BLOCK_MARKER, putInto } from "./annotated-text.ts";
 import { withoutChatgptSigns } from "./chatgpt-signs.ts";
@@ -61,12 +61,12 @@ function addNoted(read: AnnotatedText, metadata: PlainRecord): AnnotatedText {
       blocks: [{ type: "horizontal_rule", parents: [], attributes: {} }],
       marks: [],
     };
+  const number = itemNumberOf(metadata);
+  if (read.blocks.length === 0 && number) {
+    return putInto("list_item", { depth: 0, markerType: "number", label: number }, read);
+  }
   if (typeof listMarker === "string") {
-    const attributes = {
-      depth: 0,
-      markerType: itemNumberOf(metadata) ? "number" : "bullet",
-      label: listMarker,
-    };
+    const attributes = { depth: 0, markerType: number ? "number" : "bullet", label: listMarker };
     return changeFirst(read, "paragraph", { type: "list_item", attributes });
   }
   if (kind === "heading")
@@ -123,7 +123,7 @@ function readMarkdown(content: string, metadata: PlainRecord): string | undefine
   if (typeof rawContent === "string") return rawContent.trimEnd();
   if (contentType === "raw" || PLAIN_SOURCES.has(parserDatasource)) return undefined;
   if (markerType === "checkbox") return content.replace(TASK, `$1 [${isChecked === true ? "x" : " "}] `);
-  return datasource === "chatgpt" ? withoutChatgptSigns(content) : content;
+  return datasource === "chatgpt" ? withoutChatgptSigns(content) : withItemNumber(content, metadata);
 }
 
 function listOf(value: unknown): readonly unknown[] {

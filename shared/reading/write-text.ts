@@ -38,8 +38,7 @@ class TextWriter {
   write(): string {
     const { blocks } = this.#read;
     for (const [index, piece] of writeMarks(this.#read, this.#isLine).entries()) {
-      const block = blocks[index - 1];
-      if (block) this.#begin(block, blocks[index - 2]?.type);
+      if (index > 0) this.#begin(blocks[index - 1] ?? {}, blocks[index - 2]?.type);
       this.#add(piece);
     }
     return this.#text.trim();
@@ -106,9 +105,10 @@ class TextWriter {
   }
 
   #add(piece: string): void {
-    if (piece === "") return;
-    this.#text += this.#lead ? piece.trimEnd().replaceAll("\n", `\n${this.#lead}`) : piece;
-    if (piece.trim() === "") return;
+    // Behind the sign of an item, blanks mean nothing.
+    const text = this.#isOpen && this.#text.endsWith(" ") ? piece.trimStart() : piece;
+    this.#text += this.#lead ? text.trimEnd().replaceAll("\n", `\n${this.#lead}`) : text;
+    if (text.trim() === "") return;
     this.#isOpen = false;
     if (this.#dates) this.#text = `${this.#text.trimEnd()} (${this.#dates})`;
     this.#dates = "";

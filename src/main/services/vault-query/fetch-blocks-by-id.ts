@@ -1,6 +1,6 @@
 import type Database from "better-sqlite3";
 import type { BlockRow } from "../../../../shared/data-grid/block-row.ts";
-import { withReadableContent } from "../../database/vault/schema/readable-text.ts";
+import { withReadableContent } from "../../database/vault/readable-content.ts";
 
 export interface BlockWithDatastore {
   readonly block: Omit<BlockRow, "date_fields" | "text_length">;

@@ -1,6 +1,6 @@
 import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { numberText, readableText } from "../../../database/vault/schema/readable-text.ts";
+import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { findPassages } from "../../reading-scope/visible-blocks.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
@@ -49,12 +49,12 @@ export interface BlockHierarchyRequest {
 }
 
 interface NearbyBlock {
-  readonly id: number;
+  readonly _id: number;
   readonly container: number | null;
   readonly datastore: number;
   readonly datastoreName: string;
-  readonly beginning: string;
-  readonly metadata: string | null;
+  /** The beginning of it. */
+  readonly content: string;
   readonly sequence: number;
   readonly mtime: number;
   readonly ctime: number;
@@ -127,8 +127,8 @@ const READERS: Readonly<Record<HierarchyDirection, Reader>> = {
     const relatedBlocks = parent ? [relate(parent, { relationship: "parent", depth: 1 })] : [];
     return { relatedBlocks, truncated: false };
   },
-  children: (surroundings, { id }) =>
-    listFirst(surroundings.getChildBlocks(id, LISTED_BLOCKS + 1), { relationship: "child", depth: 1 }),
+  children: (surroundings, { _id }) =>
+    listFirst(surroundings.getChildBlocks(_id, LISTED_BLOCKS + 1), { relationship: "child", depth: 1 }),
   siblings: (surroundings, block) => {
     const before = surroundings.getSiblingBlocks(block, "before", LISTED_BLOCKS);
     const after = surroundings.getSiblingBlocks(block, "after", LISTED_BLOCKS);
@@ -184,7 +184,7 @@ class Surroundings {
     const place = columns.map((column) => `:${column.replace(/^block\._?/, "")}`);
     const isOnSide = `(${columns.join(", ")}) ${comparison} (${place.join(", ")})`;
     const order = columns.map((column) => `${column} ${direction}`).join(", ");
-    const { id, container, datastore, sequence, mtime, ctime } = block;
+    const { _id: id, container, datastore, sequence, mtime, ctime } = block;
     return this.#select(
       { access, condition: `${condition} AND ${isOnSide}`, order },
       { id, container, datastore, sequence, mtime, ctime, limit },
@@ -207,8 +207,8 @@ class Surroundings {
     values: Readonly<Record<string, number | null>>,
   ): NearbyBlock[] {
     const blocks = this.#db.all<Omit<NearbyBlock, "place">>(
-      `SELECT block._id AS id, container, datastore, datastore.name AS datastoreName, block.metadata,
-         sequence, block.mtime, block.ctime, substr(${readableText("block")}, 1, ${READ_CHARACTERS}) AS beginning
+      `SELECT block._id, container, datastore, datastore.name AS datastoreName, sequence, block.mtime, block.ctime,
+         substr(content, 1, ${READ_CHARACTERS}) AS content
        FROM block ${access} CROSS JOIN datastore ON datastore._id = block.datastore
        WHERE ${condition} AND ${IS_VISIBLE}
        ORDER BY ${order} LIMIT :limit`,
@@ -216,13 +216,10 @@ class Surroundings {
     );
     const places = placeTexts(
       this.#db,
-      blocks.map(({ id }) => id),
+      blocks.map(({ _id }) => _id),
     );
-    return blocks.map((block) => ({
-      ...block,
-      beginning: numberText(block.beginning, block.metadata),
-      place: places.get(block.id)!,
-    }));
+    const read = withReadableContent(this.#db.raw, blocks, { mostCharacters: READ_CHARACTERS });
+    return read.map((block) => ({ ...block, place: places.get(block._id)! }));
   }
 }
 
@@ -240,12 +237,12 @@ function relate(block: NearbyBlock, relation: Relation): RelatedBlock {
   return { ...describe(block), ...relation };
 }
 
-function describe({ id, beginning, datastoreName, place: { speaker, date } }: NearbyBlock) {
-  const title = titleOf(beginning);
+function describe({ _id: id, content, datastoreName, place: { speaker, date } }: NearbyBlock) {
+  const title = titleOf(content);
   return {
     id,
     ...(title && { title }),
-    excerpt: excerptOf(beginning, EXCERPT_LENGTH),
+    excerpt: excerptOf(content, EXCERPT_LENGTH),
     datastoreName,
     ...(speaker && { speaker }),
     ...(date && { date }),

@@ -1,6 +1,6 @@
 import type { BlockRow } from "../../../../../shared/data-grid/block-row.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { numberText, readableText } from "../../../database/vault/schema/readable-text.ts";
+import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import { buildScopeAuthority, type ScopeAuthority } from "../../agent/memory/scope/build-scope-authority.ts";
 import { decideSlotState } from "../../agent/memory/scope/decide-slot-state.ts";
 import { findPassages } from "../../reading-scope/visible-blocks.ts";
@@ -43,7 +43,7 @@ interface CandidateRow extends Datastore {
 // Several datastores may hold a block of the same id.
 const CANDIDATES = `
   SELECT item.block_source_uid AS blockSourceUid, item.position, item.state, item.tombstoned_at AS tombstonedAt,
-    block._id AS blockId, ${readableText("block")} AS content, block.ctime, block.mtime,
+    block._id AS blockId, block.content, block.ctime, block.mtime,
     datastore._id AS datastoreId, datastore.datasource AS datasourceId
   FROM vault_collection_item AS item
     LEFT JOIN block ON item.state = 'live' AND block.source_uid = item.block_source_uid
@@ -73,7 +73,8 @@ export function readGovernedCollection(
         ({ datastoreId, blockId }) => readable.has(datastoreId) || passages.has(blockId!),
       ),
     }));
-  const blocks = found.flatMap(({ block }) => block ?? []);
+  const visible = found.flatMap(({ block }) => (block ? { ...block, _id: block.blockId! } : []));
+  const blocks = withReadableContent(vault.raw, visible);
   const omittedItems = found.filter(({ block }) => !block).map(({ item }) => toOmittedItem(item));
   const tombstones = [
     ...live.filter(([item]) => item!.blockId === null).map(([item]) => toGap(item!)),
@@ -106,8 +107,7 @@ const MOST_CHARS_OF_TITLE = 100;
 function readText(vault: QueryConnection, block: CandidateRow, { reader }: CollectionActorScope): string {
   const sql = "SELECT _id, metadata, ctime FROM block WHERE _id = ?";
   const row = vault.get<Pick<BlockRow, "_id" | "metadata" | "ctime">>(sql, block.blockId)!;
-  const content = numberText(block.content, row.metadata);
-  return readEntry(vault, { ...row, content }, { reader, mostChars: MOST_CHARS_BELOW });
+  return readEntry(vault, { ...row, content: block.content }, { reader, mostChars: MOST_CHARS_BELOW });
 }
 
 const toUid = ({ blockSourceUid }: CandidateRow) => blockSourceUid;

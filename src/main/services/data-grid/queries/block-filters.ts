@@ -1,7 +1,7 @@
 import { sql } from "kysely";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { readableText } from "../../../database/vault/schema/readable-text.ts";
+import { searchedText } from "../../../database/vault/schema/searched-text.ts";
 import { NAVIGATION_CONDITION } from "../../../database/vault/schema/vault-indexes.ts";
 import { buildDateCondition, isDateField } from "./block-dates.ts";
 import { BLOCK_ENTITY, toBlockColumn, UI_TO_STORAGE_FIELD_MAP } from "./block-entity.ts";
@@ -144,7 +144,7 @@ function buildParts(db: QueryConnection, filter: UiFilter, others: readonly UiFi
   if (isAboutEntries(columnFilter)) return { filter: columnFilter, condition: sql`block.is_entry = 1` };
   const isAboutText = columnFilter.field === "content" && isTextOperator(columnFilter.operator);
   const condition = isAboutText
-    ? buildExpressionCondition(sql.raw(readableText("block")), columnFilter)
+    ? buildExpressionCondition(sql.raw(searchedText("block")), columnFilter)
     : (buildTimeCondition(columnFilter) ??
       buildWhereClause(BLOCK_ENTITY.table, [columnFilter], BLOCK_ENTITY.allowedColumns));
   return { filter: columnFilter, condition, search: buildTextSearch(db, columnFilter, condition) };

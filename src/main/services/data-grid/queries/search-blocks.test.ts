@@ -68,7 +68,7 @@ describe("a search", () => {
 
   it("shows the text of an article, not its markup", () => {
     const content = '<p class="harbour">Ships at <b>noon</b></p>';
-    addBlock(5, { content, searched_text: "Ships at noon" });
+    addBlock(5, { content, searched_text: "Ships at noon", annotations_text: "" });
     expect(search({ query: "noon" }).data).toMatchObject([
       { row: { content }, snippet: "Ships at <mark>noon</mark>" },
     ]);

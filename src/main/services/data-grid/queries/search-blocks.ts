@@ -6,7 +6,7 @@ import type {
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { checkFtsSorts } from "../../../database/queries/check-fts-sorts.ts";
-import { withReadableContent } from "../../../database/vault/schema/readable-text.ts";
+import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import { findMatchedPlaces } from "../../search/full-text/find-matched-places.ts";
 import { findTexts, type TextSearch } from "../../search/full-text/find-texts.ts";
 import { foundTextOf } from "../../search/full-text/take-excerpt.ts";

@@ -6,7 +6,7 @@ import type { ProjectMemberRequest } from "../../../../../shared/projects/projec
 import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { hasTable } from "../../../database/migration/table-changes.ts";
-import { readableText } from "../../../database/vault/schema/readable-text.ts";
+import { withReadableContent } from "../../../database/vault/readable-content.ts";
 
 type Member = Omit<ProjectMemberRequest, "vaultId">;
 
@@ -92,15 +92,16 @@ function resolveDisplayNames(vault: QueryConnection, rows: readonly MemberRow[])
      WHERE _id IN (SELECT CAST(value AS INTEGER) FROM json_each(?))`,
     idsOf("datastore"),
   );
-  const blocks = vault.all<{ id: string; name: string }>(
-    `SELECT source_uid AS id, substr(${readableText("block")}, 1, ${SHOWN_CHARACTERS}) AS name FROM block
+  const blocks = vault.all<{ _id: number; id: string; content: string }>(
+    `SELECT _id, source_uid AS id, substr(content, 1, ${SHOWN_CHARACTERS}) AS content FROM block
      WHERE source_uid IN (SELECT value FROM json_each(?))`,
     idsOf("block"),
   );
+  const named = withReadableContent(vault.raw, blocks, { mostCharacters: SHOWN_CHARACTERS, isLine: true });
   const searches = rows.filter((row) => row.member_type === "search");
   return new Map([
     ...datastores.map(({ id, name }) => [keyOf("datastore", String(id)), name] as const),
-    ...blocks.map(({ id, name }) => [keyOf("block", id), name || "Empty block"] as const),
+    ...named.map(({ id, content }) => [keyOf("block", id), content || "Empty block"] as const),
     ...searches.map((row) => [keyOf("search", row.member_id), nameSearch(row)] as const),
   ]);
 }

@@ -2,7 +2,7 @@ import { sql } from "kysely";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { readableText } from "../../../database/vault/schema/readable-text.ts";
+import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import { TABLE_PART } from "../../../database/vault/schema/vault-indexes.ts";
 import { loadBlocks } from "../../data-grid/queries/load-blocks.ts";
 import { loadNameLookupContext } from "../../data-grid/queries/name-lookup-context.ts";
@@ -219,12 +219,13 @@ function toScope(db: QueryConnection, { timeRange, ...filters }: HybridSearchFil
 
 export function loadAncestorRows(db: QueryConnection, wanted: UidsByDatastore): ClusterRow[] {
   const pairs = [...wanted].flatMap(([datastore, uids]) => [...uids].map((uid) => [datastore, uid]));
-  return db.all<ClusterRow>(
+  const rows = db.all<ClusterRow>(
     `SELECT block._id, source_uid, datastore, container, root_id, id_path, is_boundary, structure_type, metadata,
-       substr(${readableText("block")}, 1, ?) AS content
+       substr(content, 1, ?) AS content
      FROM json_each(?) AS wanted
        CROSS JOIN block ON block.source_uid = wanted.value ->> 1 AND block.datastore = wanted.value ->> 0`,
     TITLE_READ_FROM_CHARACTERS,
     JSON.stringify(pairs),
   );
+  return withReadableContent(db.raw, rows, { mostCharacters: TITLE_READ_FROM_CHARACTERS, isLine: true });
 }

@@ -3,7 +3,7 @@ import {
   type SourceWarning,
 } from "../../../../../shared/context-packages/source-inventory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { numberText, readableText } from "../../../database/vault/schema/readable-text.ts";
+import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import { createPlaceFinder } from "../../../features/import-v2/files-in-place/create-place-finder.ts";
 import {
   measureFileInPlace,
@@ -24,10 +24,14 @@ export interface SelectedTexts {
   readonly warnings: readonly SourceWarning[];
 }
 
-type TextRow = SelectedText & { readonly datastore: number; readonly metadata: string | null };
+type TextRow = SelectedText & {
+  readonly _id: number;
+  readonly datastore: number;
+  readonly metadata: string | null;
+};
 
 const TEXTS = `
-  SELECT block._id AS blockId, 'block' AS sourceType, substr(${readableText("block")}, 1, ? + 1) AS content,
+  SELECT block._id, block._id AS blockId, 'block' AS sourceType, substr(block.content, 1, ?) AS content,
     block.ctime, block.mtime, block.metadata, block.datastore
   FROM json_each(?) AS wanted JOIN block ON block._id = wanted.value
   ORDER BY wanted.key`;
@@ -40,12 +44,14 @@ export function readSelectedTexts(
   const wanted = JSON.stringify(blockIds.slice(0, maxSources));
   const readFile = createFileReader(vault);
   const warnings: SourceWarning[] = [];
-  const texts = vault.all<TextRow>(TEXTS, maxCharsPerSource, wanted).map((row) => {
-    const { metadata, datastore: _, ...text } = row;
-    const content = numberText(text.content, metadata);
+  const mostCharacters = maxCharsPerSource + 1;
+  const rows = vault.all<TextRow>(TEXTS, mostCharacters, wanted);
+  const texts = withReadableContent(vault.raw, rows, { mostCharacters }).map((row) => {
+    const { _id, metadata, datastore, ...text } = row;
+    const { content } = text;
     try {
       const lines = readFile(row);
-      return { ...text, content: lines ? `${content}\n\n${lines}`.slice(0, maxCharsPerSource + 1) : content };
+      return { ...text, content: lines ? `${content}\n\n${lines}`.slice(0, mostCharacters) : content };
     } catch {
       const message = `The file “${content}” could not be read where it lies.`;
       warnings.push({ code: FILE_NOT_READ, message, sourceId: `block:${text.blockId}` });

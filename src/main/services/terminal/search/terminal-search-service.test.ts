@@ -16,11 +16,18 @@ async function start(user = userContext(VAULT)) {
   await initializeVaultDatabase(api, VAULT);
   const vault = api.vault(VAULT);
   const datasource = addRow(vault, "datasource", {});
-  const addBlock = (content: string, datastore: object = {}, annotations_text = "", marks: object[] = []) =>
+  const addBlock = (
+    content: string,
+    datastore: object = {},
+    annotations_text = "",
+    marks: object[] = [],
+    format = "",
+  ) =>
     addRow(vault, "block", {
       content,
       annotations_text,
       annotations_marks: JSON.stringify(marks),
+      metadata: JSON.stringify({ format }),
       container: null,
       root_id: null,
       datastore: addRow(vault, "datastore", { datasource, ...datastore }),
@@ -58,7 +65,7 @@ it("shows a block's readable text, and none for an id that names no block", asyn
   const { addBlock, service } = await start();
   const plain = addBlock("Rye");
   const sign = { type: "superscript", range: "[5..6)", attributes: { footnote: "1" } };
-  const parsed = addBlock("<b>Oats</b>", {}, "\uFFFCOats1\uFFFCand rye", [sign]);
+  const parsed = addBlock("<b>Oats</b>", {}, "\uFFFCOats1\uFFFCand rye", [sign], "enml");
   const long = addBlock("a".repeat(50_000));
   expect(await service.getBlock(`${VAULT}:${plain}`)).toEqual({
     title: "Rye",
@@ -66,8 +73,8 @@ it("shows a block's readable text, and none for an id that names no block", asyn
     vaultId: VAULT,
   });
   expect(await service.getBlock(`${VAULT}:${parsed}`)).toMatchObject({
-    title: "Oats",
-    content: "Oats\nand rye",
+    title: "Oats[^1]",
+    content: "Oats[^1]\nand rye",
   });
   expect((await service.getBlock(`${VAULT}:${long}`))?.content).toHaveLength(40_001);
   const ids = [`${VAULT}:999`, "7", `${VAULT}:x`, ":7", `vault-2b:${plain}`];

@@ -1,8 +1,8 @@
-import { withoutFootnoteSigns } from "../../../../../shared/reading/plain-text-of.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { ExecutionContextService } from "../../../database/context/execution-context-service.ts";
 import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
 import { openUserVault } from "../../../database/vault/open-user-vault.ts";
+import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import { toVaultId } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { VaultReaders } from "../../data-grid/reader/vault-readers.ts";
@@ -36,16 +36,7 @@ const SNIPPET_TOKENS = 32;
 /** About ten messages: nobody reads on in a chat. */
 const LONGEST_CONTENT = 40_000;
 
-const TEXT_OF_BLOCK = `
-  SELECT substr(content, 1, @length) AS content, substr(annotations_text, 1, @length) AS text, annotations_marks AS marks
-  FROM block WHERE _id = @id`;
-
-interface StoredText {
-  readonly content: string;
-  /** With marks where paragraphs, cells and pictures begin. Empty where nothing is known of its formatting. */
-  readonly text: string;
-  readonly marks: string;
-}
+const TEXT_OF_BLOCK = "SELECT _id, substr(content, 1, @length) AS content FROM block WHERE _id = @id";
 
 /** Searches the vault that the user has open, in the user's name. */
 export class TerminalSearchService implements TerminalSearch {
@@ -85,10 +76,12 @@ export class TerminalSearchService implements TerminalSearch {
     if (!id) return null;
     try {
       const vault = await openUserVault(id.vaultId, this.#parts);
-      const range = { id: id.numericId, length: LONGEST_CONTENT + 1 };
-      const row = vault.connect().get<StoredText>(TEXT_OF_BLOCK, range);
-      if (!row) return null;
-      const text = readText(row);
+      const db = vault.connect();
+      const length = LONGEST_CONTENT + 1;
+      const stored = db.all<{ _id: number; content: string }>(TEXT_OF_BLOCK, { id: id.numericId, length });
+      const [block] = withReadableContent(db.raw, stored, { mostCharacters: length });
+      if (!block) return null;
+      const { content: text } = block;
       const content = text.length > LONGEST_CONTENT ? `${text.slice(0, LONGEST_CONTENT)}…` : text;
       return { title: titleOf(text), content, vaultId: id.vaultId };
     } catch (error) {
@@ -115,10 +108,4 @@ export class TerminalSearchService implements TerminalSearch {
     const numericId = Number.parseInt(blockId.slice(at + 1), 10);
     return vaultId === "" || Number.isNaN(numericId) ? null : { vaultId, numericId };
   }
-}
-
-function readText({ content, text, marks }: StoredText): string {
-  if (!text) return content;
-  const written = withoutFootnoteSigns({ text, marks: JSON.parse(marks || "[]") });
-  return written.replaceAll("\uFFFC", "\n").replace(/^\n+|\n+$/g, "");
 }

@@ -48,7 +48,10 @@ it("reads a document page by page, and cuts long blocks", async () => {
 
 it("reads the text of an article, not its markup", async () => {
   const { addBlock, read } = await start();
-  const article = addBlock("<ul><li>Rye</li><li>Caraway</li></ul>", { searched_text: "Rye\nCaraway" });
+  const article = addBlock("<ul><li>Rye</li><li>Caraway</li></ul>", {
+    searched_text: "Rye\nCaraway",
+    annotations_text: "",
+  });
   expect(await read(article)).toMatchObject({ blocks: [{ content: "Rye\nCaraway", truncated: false }] });
   expect(await read(article, { maxCharsPerBlock: 3 })).toMatchObject({
     blocks: [{ content: "Rye", truncated: true }],
@@ -59,7 +62,13 @@ it("reads clauses with their numbers, and a table once", async () => {
   const { addBlock, read } = await start();
   const root = addBlock("Lease", { sequence: 0 });
   const add = (content: string, container: number, sequence: number, metadata: object) =>
-    addBlock(content, { container, root_id: root, sequence, metadata: JSON.stringify(metadata) });
+    addBlock(content, {
+      container,
+      root_id: root,
+      sequence,
+      annotations_text: "",
+      metadata: JSON.stringify(metadata),
+    });
   const addPart = (content: string, container: number, sequence: number, blockType: string) =>
     add(content, container, sequence, { processed_data: { blockType } });
   add("Rent", root, 1, { original: { wordAst: { list: { label: "2.2" } } } });

@@ -1,7 +1,7 @@
 import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { ResearchHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { withReadableContent } from "../../../database/vault/schema/readable-text.ts";
+import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import { buildBlockScope, countBlocks } from "../../data-grid/queries/block-filters.ts";
 import { executeBlocksUiQuery } from "../../data-grid/queries/block-list.ts";
 import { allOf, isNotAmong } from "../../data-grid/queries/ui-filters.ts";

@@ -2,7 +2,7 @@ import { TAGS_BESIDE_ANSWER, TYPES_BESIDE_ANSWER } from "../../../../../shared/r
 import { findRepeatedPart, type RepeatedPart } from "../../../../../shared/reading/find-repeated-part.ts";
 import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { readableText } from "../../../database/vault/schema/readable-text.ts";
+import { searchedText } from "../../../database/vault/schema/searched-text.ts";
 import { nameSpeaker } from "./name-speaker.ts";
 
 /** A block, here called a message, with a text that stands first in it. */
@@ -40,7 +40,7 @@ const FIRST_TEXTS = `
     FROM message),
   compared AS (
     SELECT messageId, text._id AS textId, text._id IS firstId AS isFirst, text._id IS NOT plainId AS isBeside,
-      whole.is_entry AS isEntry, ${readableText("text")} AS text, ${readableText("whole")} AS message
+      whole.is_entry AS isEntry, ${searchedText("text")} AS text, ${searchedText("whole")} AS message
     FROM pair CROSS JOIN block AS whole ON whole._id = messageId
       CROSS JOIN block AS text ON text._id IN (firstId, plainId))
   SELECT messageId, textId, isFirst, isBeside, isEntry,

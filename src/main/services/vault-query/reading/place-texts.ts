@@ -4,7 +4,7 @@ import { titleOf } from "../../../../../shared/reading/title-of.ts";
 import { type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { readableText } from "../../../database/vault/schema/readable-text.ts";
+import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import { describeAppointment } from "./describe-appointment.ts";
 import { folderOfMail, senderOf } from "./describe-mail.ts";
 import { nameSpeaker } from "./name-speaker.ts";
@@ -12,7 +12,8 @@ import { writeLocalTime } from "./write-local-time.ts";
 
 interface StoredBlock {
   readonly _id: number;
-  readonly beginning: string;
+  /** The beginning of it. */
+  readonly content: string;
   readonly metadata: string | null;
   readonly ctime: number;
   readonly isBoundary: number;
@@ -40,7 +41,7 @@ const PATHS = `
   SELECT blockId, _id FROM path ORDER BY height DESC`;
 
 const BLOCKS = `
-  SELECT _id, substr(${readableText("block")}, 1, ${READ_CHARACTERS}) AS beginning, metadata, ctime,
+  SELECT _id, substr(content, 1, ${READ_CHARACTERS}) AS content, metadata, ctime,
     is_boundary AS isBoundary, is_entry AS isEntry
   FROM block WHERE _id IN (SELECT value FROM json_each(?))`;
 
@@ -48,19 +49,19 @@ const BLOCKS = `
 export function placeTexts(db: QueryConnection, blockIds: readonly number[]): ReadonlyMap<number, PlacedHit> {
   const lines = db.all<{ blockId: number; _id: number }>(PATHS, JSON.stringify(blockIds));
   const ids = [...new Set(lines.map(({ _id }) => _id))];
-  const blocks = new Map(
-    db.all<StoredBlock>(BLOCKS, JSON.stringify(ids)).map((block) => [block._id, toPathBlock(block)]),
-  );
+  const stored = db.all<StoredBlock>(BLOCKS, JSON.stringify(ids));
+  const read = withReadableContent(db.raw, stored, { mostCharacters: READ_CHARACTERS, isLine: true });
+  const blocks = new Map(read.map((block) => [block._id, toPathBlock(block)]));
   const paths = Map.groupBy(lines, ({ blockId }) => blockId);
   return new Map(
     [...paths].map(([blockId, path]) => [blockId, describePath(path.map(({ _id }) => blocks.get(_id)!))]),
   );
 }
 
-function toPathBlock({ beginning, metadata, isBoundary, isEntry, ...block }: StoredBlock): PathBlock {
+function toPathBlock({ content, metadata, isBoundary, isEntry, ...block }: StoredBlock): PathBlock {
   return {
     ...block,
-    content: typeof beginning === "string" ? beginning : "",
+    content: typeof content === "string" ? content : "",
     metadata: parseRecord(metadata) ?? {},
     isBoundary: isBoundary !== 0,
     isEntry: isEntry !== 0,

@@ -1,5 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { withReadableContent } from "../../../database/vault/schema/readable-text.ts";
+import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import { TABLE } from "../../../database/vault/schema/vault-indexes.ts";
 import { loadTreeRows } from "../../data-grid/queries/document-rows.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
@@ -31,7 +31,9 @@ export function readEntry(
     mostChars,
   });
   const hidden = findHiddenBlocks(db.raw, reader, ids);
-  const rows = withReadableContent(db.raw, loadTreeRows(db, ids, rootId, mostChars), mostChars);
+  const rows = withReadableContent(db.raw, loadTreeRows(db, ids, rootId, mostChars), {
+    mostCharacters: mostChars,
+  });
   const places = placeTexts(db, continued);
   let below = "";
   for (const row of rows) {

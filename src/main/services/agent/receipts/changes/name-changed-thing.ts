@@ -1,6 +1,6 @@
 import type { ChangedThing } from "../../../../../../shared/agent/agent-change.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import { readableText } from "../../../../database/vault/schema/readable-text.ts";
+import { withReadableContent } from "../../../../database/vault/readable-content.ts";
 import { titleOf } from "../../../vault-query/shorten-content.ts";
 import type { ThingReference } from "./find-changed-thing.ts";
 
@@ -19,6 +19,7 @@ interface Named {
 }
 
 interface Entry {
+  readonly _id: number;
   readonly content: string;
   readonly datastoreId: number;
   readonly rootId: number;
@@ -44,8 +45,13 @@ const FILE = `
   SELECT project_id AS id, logical_path AS name FROM agent_workspace_manifest_entries
   JOIN agent_workspaces USING (workspace_id) WHERE entry_id = @id AND revoked_at IS NULL AND project_id IS NOT NULL`;
 
+/** More than any title has. */
+const READ_CHARACTERS = 1000;
+
 const ENTRY = `
-  SELECT ${readableText("block")} AS content, datastore AS datastoreId, coalesce(root_id, _id) AS rootId FROM block WHERE _id = @id`;
+  SELECT _id, substr(content, 1, ${READ_CHARACTERS}) AS content, datastore AS datastoreId,
+    coalesce(root_id, _id) AS rootId
+  FROM block WHERE _id = @id`;
 
 /** Tells how something is called now. What is gone keeps the name that its receipt knows. */
 export function nameChangedThing(reference: ThingReference, databases: NamingDatabases): ChangedThing {
@@ -62,7 +68,7 @@ export function nameChangedThing(reference: ThingReference, databases: NamingDat
       // As long as it runs, only its source is there.
       return describe("source", look(vault, BY_ROW.import) ?? look(vault, BY_ROW.source), name);
     case "entry":
-      return describeEntries(ids, findFirst<Entry>(vault, ENTRY, ids));
+      return describeEntries(ids, findEntry(vault, ids));
     case "fact":
       // What was to be forgotten is not told again.
       return describe(
@@ -90,6 +96,12 @@ function describe(
   name = found?.name ?? formerName,
 ): ChangedThing {
   return { kind, name: name || null, ...(found && { id: String(found.id) }) };
+}
+
+function findEntry(vault: QueryConnection, ids: ThingReference["ids"]): Entry | undefined {
+  const entry = findFirst<Entry>(vault, ENTRY, ids);
+  const form = { mostCharacters: READ_CHARACTERS, isLine: true };
+  return entry && withReadableContent(vault.raw, [entry], form)[0];
 }
 
 function describeEntries(ids: ThingReference["ids"], entry: Entry | undefined): ChangedThing {

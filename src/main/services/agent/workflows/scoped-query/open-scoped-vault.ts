@@ -1,8 +1,8 @@
 import { randomBytes } from "node:crypto";
 import { constants, DatabaseSync } from "node:sqlite";
 import { pathToFileURL } from "node:url";
+import { READ_COLUMNS, readRow, saysMore } from "../../../../database/vault/readable-content.ts";
 import { block } from "../../../../database/vault/schema/content-tables.ts";
-import { readableText } from "../../../../database/vault/schema/readable-text.ts";
 import { isSearched } from "../../../../database/vault/schema/unsearched-blocks.ts";
 import type { WhereClausePart } from "../generated-sql/where-clause-part.ts";
 import type { ScopedQuery } from "./scoped-query.ts";
@@ -11,8 +11,11 @@ type ScopedVault = Pick<ScopedQuery, "databasePath" | "scope" | "hiddenDatastore
 
 const BUSY_TIMEOUT_MS = 5000;
 
+const READ = "kestrune_read";
+const READABLE_CONTENT = `
+  iif(${saysMore("block")}, ${READ}(${READ_COLUMNS.map((column) => `block.${column}`).join(", ")}), block.content)`;
 const BLOCK_COLUMNS = Object.keys(block.columns)
-  .map((column) => (column === "content" ? `${readableText("block")} AS content` : `block.${column}`))
+  .map((column) => (column === "content" ? `${READABLE_CONTENT} AS content` : `block.${column}`))
   .join(", ");
 
 /** What the vault's own tables and views read while they are read: nothing is in them for the statement itself. */
@@ -47,6 +50,8 @@ export function openScopedVault({ databasePath, scope, hiddenDatastoreIds }: Sco
   database.prepare(`ATTACH ? AS ${vault}`).run(`${pathToFileURL(databasePath).href}?mode=ro`);
   // Whatever a statement piles up counts as the process's memory, which is watched, and doesn't fill the disk.
   database.exec("PRAGMA temp_store = MEMORY");
+
+  database.function(READ, { deterministic: true, varargs: true }, (...values) => readRow(values));
 
   const bind = createBinder(database, `${vault}_value`);
   const isVisible = (id: string) =>

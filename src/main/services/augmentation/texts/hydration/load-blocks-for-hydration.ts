@@ -1,6 +1,6 @@
 import { isRecord, parseRecord } from "../../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import { readableText } from "../../../../database/vault/schema/readable-text.ts";
+import { withReadableContent } from "../../../../database/vault/readable-content.ts";
 import { FOLLOWED_GUID } from "../derived-datasource.ts";
 
 export interface SourceBlock {
@@ -17,17 +17,16 @@ export interface SourceBlock {
   readonly resourceUri?: string;
 }
 
-interface BlockRow extends Omit<SourceBlock, "resourceUri"> {
-  /** As the source has it. */
-  readonly stored: string;
+interface BlockRow extends Omit<SourceBlock, "id" | "resourceUri"> {
+  readonly _id: number;
   readonly metadata: string | null;
 }
 
 const RESOURCE = /res:\/\/[0-9a-f]{6,64}\.[0-9a-z]+/i;
 
 const BLOCKS = `
-  SELECT block._id AS id, source_uid AS sourceUid, ${readableText("block")} AS content, block.content AS stored,
-    block.metadata, datastore._id AS datastoreId, datastore.guid AS datastoreGuid, ${FOLLOWED_GUID} AS followedGuid
+  SELECT block._id, source_uid AS sourceUid, block.content, block.metadata,
+    datastore._id AS datastoreId, datastore.guid AS datastoreGuid, ${FOLLOWED_GUID} AS followedGuid
   FROM block JOIN datastore ON datastore._id = block.datastore
     LEFT JOIN datasource ON datasource._id = datastore.datasource
   WHERE block._id IN (SELECT value FROM json_each(?))`;
@@ -38,12 +37,16 @@ export function loadBlocksForHydration(
 ): Map<number, SourceBlock> {
   if (blockIds.length === 0) return new Map();
   const rows = vault.all<BlockRow>(BLOCKS, JSON.stringify(blockIds));
-  return new Map(rows.map((row) => [row.id, toSourceBlock(row)]));
+  const read = withReadableContent(vault.raw, rows);
+  return new Map(rows.map((row, index) => [row._id, toSourceBlock(row, read[index]!.content)]));
 }
 
-function toSourceBlock({ stored, metadata, ...block }: BlockRow): SourceBlock {
+function toSourceBlock(
+  { _id: id, content: stored, metadata, ...block }: BlockRow,
+  content: string,
+): SourceBlock {
   const resourceUri = findBlockResourceUri(stored, metadata);
-  return { ...block, ...(resourceUri && { resourceUri }) };
+  return { ...block, id, content, ...(resourceUri && { resourceUri }) };
 }
 
 export function findBlockResourceUri(content: string, metadata: string | null): string | undefined {

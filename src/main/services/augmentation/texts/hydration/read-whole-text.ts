@@ -1,5 +1,5 @@
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import { numberText, readableText } from "../../../../database/vault/schema/readable-text.ts";
+import { withReadableContent } from "../../../../database/vault/readable-content.ts";
 import { selectTextsToRead } from "../../../vault-query/documents/queries/select-texts-to-read.ts";
 import type { SourceBlock } from "./load-blocks-for-hydration.ts";
 
@@ -7,8 +7,7 @@ const MOST_BLOCKS = 1000;
 const MOST_LEVELS = 50;
 
 const TEXTS = `
-  SELECT ${readableText("block")} AS content, metadata
-  FROM json_each(?) AS wanted JOIN block ON block._id = wanted.value ORDER BY wanted.key`;
+  SELECT _id, content FROM json_each(?) AS wanted JOIN block ON block._id = wanted.value ORDER BY wanted.key`;
 
 export interface WholeText {
   readonly text: string;
@@ -21,7 +20,7 @@ export function readWholeText(vault: QueryConnection, { id }: Pick<SourceBlock, 
   const walk = { rootId: id, maxDepth: MOST_LEVELS, isBounded: true };
   const range = { limit: MOST_BLOCKS, offset: 0, mostChars: Number.POSITIVE_INFINITY };
   const { ids, isWhole } = selectTextsToRead(vault, walk, range);
-  const blocks = vault.all<{ content: string; metadata: string | null }>(TEXTS, JSON.stringify(ids));
-  const texts = blocks.map(({ content, metadata }) => numberText(content, metadata));
+  const blocks = vault.all<{ _id: number; content: string }>(TEXTS, JSON.stringify(ids));
+  const texts = withReadableContent(vault.raw, blocks).map(({ content }) => content);
   return { text: texts.filter((text) => text.trim() !== "").join("\n"), isCut: !isWhole };
 }

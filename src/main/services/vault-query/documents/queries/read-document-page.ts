@@ -1,6 +1,6 @@
 import type { DocumentPage as TreePage } from "../../../../../../shared/data-grid/document-page.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import { withReadableContent } from "../../../../database/vault/schema/readable-text.ts";
+import { withReadableContent } from "../../../../database/vault/readable-content.ts";
 import { beginningOf } from "../../../block-navigation/beginning-of.ts";
 import { loadTreeRows } from "../../../data-grid/queries/document-rows.ts";
 import { countDocument } from "../../../data-grid/queries/document-walk.ts";
@@ -67,7 +67,7 @@ export function readDocumentPage(
       totalCount: isWhole && ids.length > 0 ? end : countDocument(db, walk),
       hasMore: !isWhole,
       nextOffset: isWhole ? null : end,
-      blocks: withReadableContent(db.raw, rows, maxTextLength).map((row) => {
+      blocks: withReadableContent(db.raw, rows, { mostCharacters: maxTextLength }).map((row) => {
         // SQLite also keeps bytes in a column for texts.
         const text = typeof row.content === "string" ? row.content : "";
         return {

@@ -1,5 +1,5 @@
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import { withReadableContent } from "../../../../database/vault/schema/readable-text.ts";
+import { withReadableContent } from "../../../../database/vault/readable-content.ts";
 import { beginningOf } from "../../../block-navigation/beginning-of.ts";
 import { loadTreeRows } from "../../../data-grid/queries/document-rows.ts";
 import { findPassages } from "../../../reading-scope/visible-blocks.ts";
@@ -38,7 +38,9 @@ export function readPassages(
   );
   const end = offset + limit;
   const hasMore = end < inOrder.length;
-  const rows = withReadableContent(db.raw, inOrder.slice(offset, end), maxCharsPerBlock + 1);
+  const rows = withReadableContent(db.raw, inOrder.slice(offset, end), {
+    mostCharacters: maxCharsPerBlock + 1,
+  });
   const places = placeTexts(db, ids);
   return {
     totalCount: inOrder.length,

@@ -4,7 +4,7 @@ import type { ExecutionContext } from "../../../../../database/context/execution
 import { DatabaseAPI } from "../../../../../database/database-api.ts";
 import type { DatabaseInfrastructure } from "../../../../../database/database-infrastructure.ts";
 import { readInThread } from "../../../../../database/queries/read-in-thread.ts";
-import { readableText } from "../../../../../database/vault/schema/readable-text.ts";
+import { withReadableContent } from "../../../../../database/vault/readable-content.ts";
 import { buildTimeCondition } from "../../../../data-grid/queries/time-condition.ts";
 import {
   allOf,
@@ -34,7 +34,10 @@ export interface RecentBlock {
   readonly time: number;
 }
 
-/** The newest blocks that an AI may read, the newest first. */
+/** A single text can have many megabytes. */
+const MOST_CHARACTERS = 20_000;
+
+/** The newest blocks that an AI may read, the newest first. Of long ones, they have the beginning. */
 export async function readRecentBlocks(
   context: ExecutionContext,
   dbInfra: DatabaseInfrastructure,
@@ -46,11 +49,13 @@ export async function readRecentBlocks(
   if (isInScope === "nothing") return [];
   const time = sql.ref(`block.${timeColumn}`);
   const isInTime = buildTimeCondition({ field: timeColumn, operator: "between", value: [after, before] });
-  return readInThread(
+  const blocks = await readInThread(
     vault,
-    sql<RecentBlock>`SELECT ${sql.raw(readableText("block"))} AS content, datastore, ${time} AS time FROM block
+    sql<RecentBlock & { readonly _id: number }>`
+      SELECT _id, substr(content, 1, ${MOST_CHARACTERS}) AS content, datastore, ${time} AS time FROM block
       ${where(allOf([isInScope, isInTime]))} ORDER BY ${time} DESC LIMIT ${limit}`,
   );
+  return withReadableContent(vault.raw, blocks, { mostCharacters: MOST_CHARACTERS });
 }
 
 function findScopeCondition(

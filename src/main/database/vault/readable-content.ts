@@ -1,0 +1,123 @@
+import type Database from "better-sqlite3";
+import { isMarkup } from "../../../../shared/reading/is-markup.ts";
+import { readText } from "../../../../shared/reading/read-text.ts";
+import { shortenAddresses } from "../../../../shared/reading/shorten-addresses.ts";
+import { DETAIL_TYPES, writeDetail } from "../../../../shared/reading/write-detail.ts";
+import { writeText } from "../../../../shared/reading/write-text.ts";
+import { parseRecord } from "../../../../shared/values.ts";
+
+interface StoredBlock {
+  readonly _id: number;
+  readonly content: string | null;
+}
+
+interface ReadingForm {
+  /** Of a longer text, only the beginning is read. */
+  readonly mostCharacters?: number;
+  /** The text is a name, or stands in a row of a list. */
+  readonly isLine?: boolean;
+}
+
+/** Columns of `block` that tell together what one reads of it. */
+export const READ_COLUMNS = [
+  "content",
+  "searched_text",
+  "annotations_text",
+  "annotations_blocks",
+  "annotations_marks",
+  "metadata",
+] as const;
+
+/** What one reads of a block beside its content, or otherwise. */
+const SIGNS: Readonly<Record<string, readonly string[]>> = {
+  annotations_marks: ["delete", "strikethrough", "superscript", "link"],
+  annotations_blocks: ["callout", "checkbox", "media"],
+  metadata: ["rawContent", "markerType", "listMarker", "label", "highlight", ...DETAIL_TYPES],
+};
+
+const ANY_LENGTH = 2 ** 31 - 1;
+/** Markers, and what is left out, take some room, too. */
+const ROOM_OF_TEXT = 4;
+/** Each piece of formatting is a record. */
+const ROOM_OF_RECORDS = 100;
+const RECORD_BEGINS = '},{"id":"a';
+const LONGEST_ADDRESS = 300;
+
+/** For SQL: whether people may read more of a row of `block` than its content. */
+export const saysMore = (row: string): string =>
+  [
+    `${row}.searched_text IS NOT NULL`,
+    `(octet_length(${row}.content) > ${LONGEST_ADDRESS} AND instr(${row}.content, '://'))`,
+    ...Object.entries(SIGNS).flatMap(([column, signs]) =>
+      signs.map((sign) => `instr(${row}.${column}, '"${sign}"')`),
+    ),
+  ].join(" OR ");
+
+const ROOMS: Readonly<Record<string, string>> = {
+  content: ":text",
+  searched_text: ":text",
+  annotations_text: ":text",
+  annotations_blocks: ":records",
+  annotations_marks: ":records",
+};
+const SELECT = `
+  SELECT block._id, ${READ_COLUMNS.map((column) => {
+    const room = ROOMS[column];
+    return room
+      ? `iif(octet_length(${column}) <= ${room}, ${column}, substr(${column}, 1, ${room}))`
+      : column;
+  }).join(", ")}
+  FROM json_each(:ids) AS wanted CROSS JOIN block ON block._id = wanted.value WHERE ${saysMore("block")}`;
+
+/**
+ * Blocks with their texts as people read them: whoever hands texts of a vault to a reader gets them here. Searches and
+ * comparisons have `searchedText`.
+ */
+export function withReadableContent<Block extends StoredBlock>(
+  vault: Database.Database,
+  blocks: readonly Block[],
+  { mostCharacters = ANY_LENGTH, isLine = false }: ReadingForm = {},
+): Block[] {
+  if (blocks.length === 0) return [];
+  const select = vault.prepare<unknown[], [number, ...unknown[]]>(SELECT).raw();
+  const rows = select.all({
+    ids: JSON.stringify(blocks.map(({ _id }) => _id)),
+    text: Math.min(ANY_LENGTH, mostCharacters * ROOM_OF_TEXT),
+    records: Math.min(ANY_LENGTH, mostCharacters * ROOM_OF_RECORDS),
+  });
+  const texts = new Map(rows.map(([id, ...values]) => [id, readRow(values, isLine)]));
+  return blocks.map((block) => {
+    const content = texts.get(block._id);
+    return typeof content === "string" ? { ...block, content: content.slice(0, mostCharacters) } : block;
+  });
+}
+
+/** What one reads of a block, by the values of its `READ_COLUMNS`. */
+export function readRow(values: readonly unknown[], isLine = false): string | null {
+  const [content, searched, text, blocks, marks, metadata] = values.map((value) =>
+    typeof value === "string" ? value : null,
+  );
+  // SQLite also keeps bytes in a column for texts.
+  if (typeof content !== "string") return null;
+  const detail = writeDetail(content, metadata);
+  if (detail !== undefined) return detail;
+  const fields = parseRecord(metadata) ?? {};
+  // The properties of a note are found by their values, but read as they stand.
+  const isFoundAsRead = !text && fields.blockType !== "frontmatter";
+  const read = readText({
+    content: (isFoundAsRead && searched) || content,
+    annotations_text: text,
+    annotations_blocks: endList(blocks),
+    annotations_marks: endList(marks),
+    metadata: fields,
+  });
+  // The rows of a table are annotated in the table alone.
+  const written = writeText(read, { isLine }) || (isMarkup(content, fields) ? "" : content);
+  return shortenAddresses(written, LONGEST_ADDRESS);
+}
+
+/** Of a list that was cut, the last record isn't whole. */
+function endList(json: string | null | undefined): string | null {
+  if (!json || json.endsWith("]")) return json ?? null;
+  return `${json.slice(0, json.lastIndexOf(RECORD_BEGINS))}}]`;
+}
