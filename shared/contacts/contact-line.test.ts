@@ -21,6 +21,11 @@ it.each([
     { date: "19850412" },
     { label: "Birthday", value: expect.stringMatching(/^(?=.*12).*1985/), address: null },
   ],
+  [
+    "date",
+    { date: "2010-06-12", label: "anniversary" },
+    { label: "Anniversary", value: expect.stringMatching(/^(?=.*12).*2010/), address: null },
+  ],
   ["birthday", { date: "in May" }, { label: "Birthday", value: "in May", address: null }],
   ["related", { name: "Ann", label: "spouse" }, { label: "Spouse", value: "Ann", address: null }],
   ["social", { platform: "impp", username: "skype:ann" }, { label: "Skype", value: "ann", address: null }],

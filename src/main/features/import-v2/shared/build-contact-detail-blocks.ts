@@ -38,6 +38,13 @@ export interface RelatedPerson {
   readonly label: string;
 }
 
+export interface ContactDate {
+  /** As the source writes it. */
+  readonly date: string;
+  /** Such as "anniversary". */
+  readonly label: string;
+}
+
 /** What a source knows about a contact, and the block that stands for the contact itself. */
 export interface ContactDetailInput {
   readonly parentSourceUid: string;
@@ -56,6 +63,8 @@ export interface ContactDetailInput {
   readonly relatedPeople?: readonly RelatedPerson[];
   readonly nicknames?: readonly string[];
   readonly phoneticName?: string;
+  /** Besides the birthday. */
+  readonly dates?: readonly ContactDate[];
 }
 
 const EMPTY_PROPERTY_FLAGS = DEFAULT_PROPERTY_FLAGS;
@@ -73,7 +82,7 @@ type MakeBlock = (
 export function buildContactDetailBlocks(contact: ContactDetailInput): PluginBlockOutput[] {
   const { organization = {}, emails = [], phones = [], addresses = [], urls = [] } = contact;
   const { socials = [], birthday, notes, groups = [] } = contact;
-  const { relatedPeople = [], nicknames = [], phoneticName } = contact;
+  const { relatedPeople = [], nicknames = [], phoneticName, dates = [] } = contact;
   const { name, title, role, department } = organization;
   const makeBlock = blockMakerOf(contact);
   return [
@@ -110,6 +119,9 @@ export function buildContactDetailBlocks(contact: ContactDetailInput): PluginBlo
     ...nicknames.map((nickname, index) => makeBlock("nickname", index, nickname, { nickname })),
     ...ifAny(phoneticName).map((text, index) =>
       makeBlock("phonetic-name", index, text, { phonetic_name: text }),
+    ),
+    ...dates.map(({ date, label }, index) =>
+      makeBlock("date", index, labelled(label, date), { date, label }),
     ),
   ];
 }

@@ -76,9 +76,10 @@ it("makes a block of a contact, and one of each detail", async () => {
     "home: 1 Main St",
     "19850412",
     "item1",
+    "anniversary: --0203",
   ]);
   expect(result).toMatchObject({
-    metadata: { blockCount: 8, contactsProcessed: 1 },
+    metadata: { blockCount: 9, contactsProcessed: 1 },
     resources: { count: 1 },
   });
   expect(warnings).toEqual([
@@ -89,7 +90,7 @@ it("makes a block of a contact, and one of each detail", async () => {
   ]);
 });
 
-it("reads what only some programs write: other names, messengers and related people", async () => {
+it("reads what only some programs write: other names, messengers, related people and dates", async () => {
   const text = card(
     "UID:a",
     "FN:Ann Lee",
@@ -110,6 +111,11 @@ it("reads what only some programs write: other names, messengers and related peo
     "RELATED;TYPE=friend;VALUE=text:Di",
     "RELATED;TYPE=friend:urn:uuid:f81d4fae",
     "X-ANDROID-CUSTOM:vnd.android.cursor.item/relation;Ed;2;;",
+    "X-EVOLUTION-ANNIVERSARY:2010-06-12",
+    "X-ANNIVERSARY:20100612T000000",
+    "item2.X-ABDATE:2001-09-03",
+    "item2.X-ABLabel:First met",
+    "X-ANDROID-CUSTOM:vnd.android.cursor.item/contact_event;2004-05-06;0;Name day;",
   );
   const { blocks, find } = await importFiles({ "a.vcf": text }, "a.vcf");
   expect(find("vcf-contact-uid-a")?.metadata.entity.properties).toMatchObject({
@@ -123,6 +129,7 @@ it("reads what only some programs write: other names, messengers and related peo
     "social:2 impp: ann@lync.example",
     "social:3 twitter: annlee",
     "group:0 item1",
+    "group:1 item2",
     "related:0 spouse: Bo",
     "related:1 manager: Cy",
     "related:2 friend: Di",
@@ -130,6 +137,9 @@ it("reads what only some programs write: other names, messengers and related peo
     "nickname:0 Annie",
     "nickname:1 Nan",
     "phonetic-name:0 En Li",
+    "date:0 anniversary: 2010-06-12",
+    "date:1 First met: 2001-09-03",
+    "date:2 Name day: 2004-05-06",
   ]);
 });
 

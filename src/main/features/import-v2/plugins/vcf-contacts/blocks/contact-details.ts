@@ -37,7 +37,7 @@ export function buildContactDetailInput(
   parent: Pick<ContactDetailInput, "parentSourceUid" | "parentCtime" | "parentMtime">,
 ): ContactDetailInput {
   const { phones, emails, addresses } = describeChannels(contact);
-  const { nicknames, phoneticName, profiles, relatedPeople } = describeExtensions(contact);
+  const { nicknames, phoneticName, profiles, relatedPeople, dates } = describeExtensions(contact);
   const name = contact.organizations[0];
   const title = contact.titles[0];
   const role = contact.roles[0];
@@ -61,6 +61,7 @@ export function buildContactDetailInput(
     relatedPeople,
     nicknames,
     ...(phoneticName && { phoneticName }),
+    dates,
   };
 }
 

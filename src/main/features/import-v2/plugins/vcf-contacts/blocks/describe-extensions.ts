@@ -1,5 +1,9 @@
 import { buildFullName } from "../../../shared/address-book/contact-names.ts";
-import type { RelatedPerson, SocialProfile } from "../../../shared/build-contact-detail-blocks.ts";
+import type {
+  ContactDate,
+  RelatedPerson,
+  SocialProfile,
+} from "../../../shared/build-contact-detail-blocks.ts";
 import { getFirstParamValue, getTypeValues } from "../parser/parse-content-line.ts";
 import type { VcfChannelValue, VcfContact, VcfUnknownProperty } from "../parser/vcf-records.ts";
 import { labellerOf } from "./labeller-of.ts";
@@ -41,6 +45,8 @@ const ANY_MESSENGER = /^X-(?:MS|KADDRESSBOOK-X)-IMADDRESS$/;
 /** Also "X-EVOLUTION-SPOUSE" and "X-KADDRESSBOOK-X-ManagersName". */
 const RELATION = /^X-(?:EVOLUTION-|MS-|KADDRESSBOOK-X-)?(ASSISTANT|CHILD|MANAGER|SPOUSE)(?:S?NAME)?$/;
 
+const ANNIVERSARY = /^X-(?:EVOLUTION-|KADDRESSBOOK-X-)?ANNIVERSARY$/;
+
 const OWN_OF_ANDROID = "vnd.android.cursor.item/";
 
 /** By their numbers. The first stands for a word of the person's own. */
@@ -62,6 +68,9 @@ const RELATIONS_OF_ANDROID = [
   "spouse",
 ];
 
+const ANNIVERSARY_OF_ANDROID = "1";
+const BIRTHDAY_OF_ANDROID = "3";
+
 /** What cards say in properties of single programs, and of single versions. */
 export function describeExtensions(contact: VcfContact) {
   const { nicknames, unknownProperties } = contact;
@@ -71,6 +80,7 @@ export function describeExtensions(contact: VcfContact) {
     ...(phoneticName && { phoneticName }),
     profiles: findProfiles(contact),
     relatedPeople: findRelatedPeople(contact),
+    dates: findDates(contact),
   };
 }
 
@@ -126,8 +136,33 @@ function findRelatedPeople(contact: VcfContact): RelatedPerson[] {
   return withoutRepeated([...people, ...ofAndroid]);
 }
 
+/** Besides the birthday. Several programs write a wedding day twice, each in its own way. */
+function findDates(contact: VcfContact): ContactDate[] {
+  const { anniversary, unknownProperties } = contact;
+  const describe = labellerOf(contact);
+  const dates = unknownProperties.flatMap(({ nameCanonical, params, group, valueDecoded }): ContactDate[] => {
+    const date = valueDecoded.trim();
+    if (!date) return [];
+    if (ANNIVERSARY.test(nameCanonical)) return [{ date, label: "anniversary" }];
+    if (nameCanonical !== "X-ABDATE") return [];
+    return [{ date, label: describe({ types: getTypeValues(params), group }) ?? "other" }];
+  });
+  const ofAndroid = readOwnOfAndroid(unknownProperties, "contact_event")
+    .filter(([, type]) => type !== BIRTHDAY_OF_ANDROID)
+    .map(([date, type, label]) => ({
+      date,
+      label: type === ANNIVERSARY_OF_ANDROID ? "anniversary" : label || "other",
+    }));
+  const all = [...(anniversary ? [{ date: anniversary, label: "anniversary" }] : []), ...dates, ...ofAndroid];
+  const keyOf = ({ date, label }: ContactDate) => `${label} ${date.replace(/T.*|-/g, "")}`;
+  return all.filter((one, index) => all.findIndex((other) => keyOf(other) === keyOf(one)) === index);
+}
+
 /** Written as "vnd.android.cursor.item/relation;Ann;14;". */
-function readOwnOfAndroid(properties: readonly VcfUnknownProperty[], kind: "nickname" | "relation") {
+function readOwnOfAndroid(
+  properties: readonly VcfUnknownProperty[],
+  kind: "contact_event" | "nickname" | "relation",
+) {
   return properties
     .filter(({ nameCanonical }) => nameCanonical === "X-ANDROID-CUSTOM")
     .map(({ valueDecoded }) => valueDecoded.split(";").map((part) => part.trim()))
