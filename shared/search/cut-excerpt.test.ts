@@ -47,3 +47,20 @@ it("cuts texts without blanks, but no character", () => {
   const drawn = `${"🌊".repeat(100)}a${"🌊".repeat(100)}`;
   for (const lead of [30, 31]) expect(write(drawn, ["a"], { length: 80, lead })).toMatch(/^<🌊+\[a\]🌊+>$/u);
 });
+
+it.each([
+  ["The rent is ~~900~~850 euros", "900850", "The rent is ~~[900~~850] euros"],
+  [
+    "Now € 12^99, see [your ticket](https://example.org/a) now",
+    "1299",
+    "Now € [12^99], see [your ticket](https://example.org/a) now",
+  ],
+  [
+    "See [your ticket](https://example.org/a) now",
+    "ticket now",
+    "See [your [ticket](https://example.org/a) now]",
+  ],
+  ["500[^1] euros, or 500 euros", "500 euros", "500[^1] euros, or [500 euros]"],
+])("finds in %j what was found without its signs", (text, term, shown) => {
+  expect(write(text, [term])).toBe(shown);
+});

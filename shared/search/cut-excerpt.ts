@@ -1,4 +1,4 @@
-import { compose, markPatternOf } from "./search-term.ts";
+import { compose, markPatternIn } from "./search-term.ts";
 
 export interface Piece {
   readonly text: string;
@@ -44,7 +44,7 @@ const LONGEST_WORD = 24;
  */
 export function cutExcerpt(stored: string, terms: readonly string[], size: ExcerptSize): CutExcerpt {
   const text = compose(stored);
-  const patterns = terms.map((term) => new RegExp(markPatternOf(term), "giu"));
+  const patterns = terms.map((term) => new RegExp(markPatternIn(text, term), "giu"));
   const { from, until } = choosePart(text, findPassage(text, patterns, size), size);
   return {
     pieces: cutAtMatches(text, patterns, from, until),

@@ -13,6 +13,10 @@ const APOSTROPHES = /['’]/g;
 /** Accents behind their letters, and the writings that build characters of several. */
 const MAY_NEED_COMPOSING = /[\u0300-\u1fff\u3000-\uffff]/;
 
+/** The last ones are the sign of a footnote, and the end of a link with its address. */
+const SIGNS = "(?:~~|\\^|\\[\\^[^\\]\\s]+\\]|\\[|\\]\\([^()\\s]*\\))*";
+const MAY_HAVE_SIGNS = /~~|\^|\]\(/;
+
 /** The index finds any three characters or more. What is shorter has to be looked for in the texts. */
 export function isIndexed(term: string): boolean {
   return [...term.normalize("NFC")].length >= SHORTEST_INDEXED_TEXT;
@@ -63,6 +67,19 @@ export function anyAccentPatternOf(term: string): RegExp {
 /** For a pattern that marks the term in a text as it is stored. */
 export function markPatternOf(term: string): string {
   const forms = formsOf(term).map((form) => escapePattern(form).replace(/\s+/g, "\\s+"));
+  return withinWord(term, (after) => `(?:${forms.join("|")})${after}`);
+}
+
+/**
+ * The same for a text that was written for a reader: what is crossed out, raised or a link may begin or end in the middle
+ * of a term, which was found without their signs.
+ */
+export function markPatternIn(text: string, term: string): string {
+  const pattern = markPatternOf(term);
+  if (!MAY_HAVE_SIGNS.test(text) || new RegExp(pattern, "iu").test(text)) return pattern;
+  const forms = formsOf(term).map((form) =>
+    Array.from(form, (letter) => (/\s/.test(letter) ? "\\s+" : escapePattern(letter))).join(SIGNS),
+  );
   return withinWord(term, (after) => `(?:${forms.join("|")})${after}`);
 }
 

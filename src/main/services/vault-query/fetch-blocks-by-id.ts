@@ -3,7 +3,10 @@ import type { BlockRow } from "../../../../shared/data-grid/block-row.ts";
 import { withReadableContent } from "../../database/vault/readable-content.ts";
 
 export interface BlockWithDatastore {
-  readonly block: Omit<BlockRow, "date_fields" | "text_length">;
+  readonly block: Omit<BlockRow, "date_fields" | "text_length"> & {
+    /** By which it is found, without what a reader is told beside it. */
+    readonly searched_text: string;
+  };
   readonly datastore: {
     readonly _id: number;
     readonly name: string;
@@ -33,7 +36,8 @@ export function fetchBlocksById(vault: Database.Database, blockIds: readonly num
   const found = select.all(JSON.stringify([...new Set(blockIds)]));
   const blocks = withReadableContent(
     vault,
-    found.map(({ block }) => block),
+    // It is stored only where it isn't the content.
+    found.map(({ block }) => ({ ...block, searched_text: block.searched_text ?? block.content })),
   );
   return found.map((row, index) => ({ ...row, block: blocks[index]! }));
 }

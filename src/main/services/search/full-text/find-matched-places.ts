@@ -1,4 +1,4 @@
-import { compose, formsOf, markPatternOf } from "../../../../../shared/search/search-term.ts";
+import { compose, formsOf, markPatternIn } from "../../../../../shared/search/search-term.ts";
 import type { FtsMatches } from "../../../database/queries/find-fts-matches.ts";
 import { findPropertyMatches } from "../../../database/queries/find-property-matches.ts";
 
@@ -23,5 +23,5 @@ export function findMatchedPlaces(block: FoundBlock, terms: readonly string[]): 
 
 export function holdsTerm(stored: string, terms: readonly string[]): boolean {
   const text = compose(stored);
-  return terms.some((term) => new RegExp(markPatternOf(term), "iu").test(text));
+  return terms.some((term) => new RegExp(markPatternIn(text, term), "iu").test(text));
 }

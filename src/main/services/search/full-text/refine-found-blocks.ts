@@ -141,7 +141,7 @@ function describeFilters(
   if (contentContains !== undefined) {
     const text = toComparable(contentContains);
     const label = `contains="${contentContains}"`;
-    add("contentContains", label, ({ block }) => toComparable(block.content).includes(text));
+    add("contentContains", label, ({ block }) => toComparable(block.searched_text).includes(text));
   }
   return filters;
 }
