@@ -1,6 +1,7 @@
 import { type PlainRecord, textOf } from "../values.ts";
 import { type AnnotatedText, attributesOf } from "./annotated-text.ts";
 import type { TaskDates } from "./date-tasks.ts";
+import { withoutWikiLinks } from "./link-notes.ts";
 import { writeMarks } from "./write-marks.ts";
 import { writeTaskDates } from "./write-task-dates.ts";
 
@@ -79,7 +80,7 @@ class TextWriter {
         return;
       case "media":
       case "image":
-        this.#add(this.#isLine ? " " : writeFile(attributes));
+        this.#add(this.#isLine ? withoutWikiLinks(textOf(attributes.written)) || " " : writeFile(attributes));
         return;
       case "evernote_crypt":
         this.#add(`Encrypted text${attributes.hint ? ` (hint: ${attributes.hint})` : ""}`);

@@ -1,21 +1,19 @@
 import { isToldByEvent, readCalendarEvent } from "../../../../shared/calendar/calendar-event.ts";
 import type { FtsSearchResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
-import { withItemNumber } from "../../../../shared/documents/item-number.ts";
 import { isBesideAnswer } from "../../../../shared/reading/beside-answer.ts";
 import { documentOf } from "../../../../shared/reading/document-of.ts";
 import { findRepeatedPart, type MessagePart } from "../../../../shared/reading/find-repeated-part.ts";
 import { tellNoteProperties } from "../../../../shared/reading/note-properties.ts";
-import { plainTextOf } from "../../../../shared/reading/plain-text-of.ts";
 import { repeatsTitle } from "../../../../shared/reading/repeats-title.ts";
 import { readSpeaker, readSpeakerAbove, speakerLineOf } from "../../../../shared/reading/speaker.ts";
 import { titleOf } from "../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../shared/reading/to-local-day.ts";
+import { writeLine } from "../../../../shared/reading/write-line.ts";
 import type { Piece } from "../../../../shared/search/cut-excerpt.ts";
 import { writeBoxes } from "../content/components/read-component.ts";
 import { holdsMatch, spellAsIn } from "../content/find-matches.ts";
 import { writeWhenAndWhere } from "../reading/calendar/event-time.ts";
-import { nameLinkedNotes } from "../reading/document/link-notes.ts";
 import { senderOf } from "../reading/sender-of.ts";
 import type { DatasourceKind } from "../sources/datasource-kinds.ts";
 import { nameEntry } from "../sources/name-entry.ts";
@@ -170,13 +168,13 @@ function tellEvent({ content, metadata }: UiBlock, appointment: UiBlock): string
 }
 
 /** The text as it is read, unless the match lies in its formatting. */
-function readableText({ content, offsetContent, metadata }: UiBlock, search: string): string {
+function readableText(block: UiBlock, search: string): string {
+  const { content, metadata } = block;
   const properties = tellNoteProperties(metadata, (line) => holdsMatch(line, search));
   if (properties.length > 0) return properties.join(" · ");
-  const text = plainTextOf(offsetContent);
+  const text = writeBoxes(writeLine(block));
   // Who speaks stands before the excerpt anyway.
-  const said = text.slice(speakerLineOf(text, metadata).length).trim();
-  const readable = withItemNumber(writeBoxes(nameLinkedNotes(said, metadata)), metadata);
+  const readable = text.slice(speakerLineOf(text, metadata).length).trim();
   const candidates = [readable, text, content];
   return candidates.find((each) => holdsMatch(each, search)) ?? (readable || content);
 }
