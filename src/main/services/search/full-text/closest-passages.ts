@@ -2,8 +2,10 @@
 export interface WordsInPassage {
   readonly _id: number;
   readonly words: number;
-  /** In milliseconds since the epoch. */
+  /** In milliseconds since the epoch, 0 where nothing tells. */
   readonly time: number;
+  /** Title and people belong to all that an entry holds, whenever it was written. */
+  readonly isTitle: boolean;
 }
 
 export interface ClosestPassages {
@@ -13,6 +15,11 @@ export interface ClosestPassages {
   readonly latest: number;
 }
 
+interface Span {
+  readonly from: number;
+  readonly until: number;
+}
+
 const MOST_WORDS = 32;
 
 /** Of what an entry holds, the fewest passages with all words that were written closest to each other; none if one is missing. */
@@ -20,19 +27,33 @@ export function findClosestPassages(
   held: readonly WordsInPassage[],
   words: number,
 ): ClosestPassages | undefined {
+  const atAnyTime = held.filter(isOfAnyTime);
+  const missing = atAnyTime.reduce((rest, passage) => rest & ~passage.words, words);
+  const latest = atAnyTime.reduce((time, passage) => Math.max(time, passage.time), 0);
+  const span = missing === 0 ? { from: latest, until: latest } : findShortestSpan(held, missing);
+  if (!span) return undefined;
+  const { from, until } = span;
+  const near = held.filter(
+    (passage) => isOfAnyTime(passage) || (passage.time >= from && passage.time <= until),
+  );
+  return { passages: chooseFewest(near, words), spreadMs: until - from, latest: until };
+}
+
+const isOfAnyTime = ({ isTitle, time }: WordsInPassage): boolean => isTitle || time === 0;
+
+/** The latest of the shortest ones in which all words were written. */
+function findShortestSpan(held: readonly WordsInPassage[], words: number): Span | undefined {
   const bits = Array.from({ length: MOST_WORDS }, (_, index) => 1 << index).filter((bit) => words & bit);
   const latestOf = new Map<number, number>();
-  let closest: { readonly from: number; readonly until: number } | undefined;
-  for (const { words: some, time } of held.toSorted((one, other) => one.time - other.time)) {
+  let shortest: Span | undefined;
+  const dated = held.filter((passage) => !isOfAnyTime(passage));
+  for (const { words: some, time } of dated.toSorted((one, other) => one.time - other.time)) {
     for (const bit of bits) if (some & bit) latestOf.set(bit, time);
     if (latestOf.size < bits.length) continue;
     const from = Math.min(...latestOf.values());
-    if (!closest || time - from <= closest.until - closest.from) closest = { from, until: time };
+    if (!shortest || time - from <= shortest.until - shortest.from) shortest = { from, until: time };
   }
-  if (!closest) return undefined;
-  const { from, until } = closest;
-  const near = held.filter(({ time }) => time >= from && time <= until);
-  return { passages: chooseFewest(near, words), spreadMs: until - from, latest: until };
+  return shortest;
 }
 
 function chooseFewest(held: readonly WordsInPassage[], words: number): WordsInPassage[] {
@@ -46,7 +67,7 @@ function chooseFewest(held: readonly WordsInPassage[], words: number): WordsInPa
   return chosen;
 }
 
-export function countBits(bits: number): number {
+function countBits(bits: number): number {
   let count = 0;
   for (let rest = bits; rest !== 0; rest &= rest - 1) count += 1;
   return count;

@@ -34,8 +34,9 @@ const MANY_NEAR_ENTRIES = 10_000;
 
 /**
  * The entries that hold all words, but not in a single passage: those first whose passages are closest to each other in
- * time, then the newest. Each is given as the passages that hold its words. A word may be one of several spellings, for
- * which `respell` looks as soon as it matters.
+ * time, then the newest. Each is given as the fewest passages that hold its words, and behind all of them follows what
+ * holds them together with its title. A word may be one of several spellings, for which `respell` looks as soon as it
+ * matters.
  */
 export function findEntryMatches(
   db: QueryConnection,
@@ -52,11 +53,28 @@ export function findEntryMatches(
     lists.push(found);
   }
   const all = allBitsOf(lists.length);
-  const found = readHeldWords(db, search, lists, entries!).flatMap((passages) => {
-    const isFoundAlready = passages.some((passage) => passage.words === all);
-    return (isFoundAlready ? undefined : findClosestPassages(passages, all)) ?? [];
+  const found = readHeldWords(db, search, lists, entries!).flatMap((held) => {
+    const isFoundAlready = held.some((passage) => passage.words === all);
+    const closest = isFoundAlready ? undefined : findClosestPassages(held, all);
+    return closest ? { ...closest, others: listOthersBelowTitle(held, closest, all) } : [];
   });
-  return found.toSorted(compareCloseness).flatMap(listIds);
+  const ordered = found.toSorted(compareCloseness);
+  return [...ordered.flatMap(listIds), ...ordered.flatMap(({ others }) => others)];
+}
+
+/** Somebody who types "anna cinema" means all that was said of it in the chat with Anna. The newest comes first. */
+function listOthersBelowTitle(
+  held: readonly WordsInPassage[],
+  { passages }: ClosestPassages,
+  words: number,
+): number[] {
+  const title = held.find(({ isTitle }) => isTitle);
+  if (!title) return [];
+  const chosen = new Set(passages);
+  return held
+    .filter((passage) => (passage.words | title.words) === words && !chosen.has(passage))
+    .toSorted((one, other) => other.time - one.time)
+    .map(({ _id }) => _id);
 }
 
 /** The passages of the entries that hold most of the rarest words. */
@@ -136,7 +154,7 @@ function readHeldWords(
   }
   const passages = new Map<number, WordsInPassage[]>();
   for (const { _id, entry, time } of readVisible(db, search, [...held.keys()])) {
-    const passage = { _id, time, words: held.get(_id)! };
+    const passage = { _id, time, words: held.get(_id)!, isTitle: _id === entry };
     const known = passages.get(entry);
     if (known) known.push(passage);
     else passages.set(entry, [passage]);

@@ -98,6 +98,24 @@ describe("a search for words that stand in several passages", () => {
     ]);
   });
 
+  it("takes a title for part of whatever stands below it, whenever that was written", () => {
+    const vault = createVault();
+    const later = (days: number) => JUNE + days * DAY_MS;
+    const said = (text: string, days: number) => ({ text, time: later(days) });
+    addEntry(vault, "Anna", [said("Cinema?", 900), said("Cinema!", 2000), said("Bread", 2001)]);
+    addEntry(vault, "Without a date: Anna", [said("The cinema", 1000)], 0);
+    addEntry(vault, "Chat", [said("Anna was here", 2000), said("A cinema", 2002)]);
+    expect(find(vault, "anna cinema")).toEqual([
+      "Anna",
+      "Cinema!",
+      "Without a date: Anna",
+      "The cinema",
+      "Anna was here",
+      "A cinema",
+      "Cinema?",
+    ]);
+  });
+
   it("counts and pages through passages and entries as one list, also where they are sorted", () => {
     const vault = createVault();
     for (let index = 0; index < 5; index += 1) {
