@@ -4,8 +4,11 @@ import { type Options as CsvStringifyOptions, type Stringifier, stringify } from
 import { stringify as stringifySync } from "csv-stringify/sync";
 
 export interface CsvReadOptions {
-  /** True: the first record names the columns. A list: these are the names, and the first record is data. */
-  readonly columns?: true | readonly string[];
+  /**
+   * True: the first record names the columns. A list: these are the names, and the first record is data. False: records are
+   * lists of cells.
+   */
+  readonly columns?: boolean | readonly string[];
   readonly bom?: boolean;
   readonly skipEmptyLines?: boolean;
   /** Accepts records with more or fewer fields than there are columns. */
@@ -54,7 +57,7 @@ export function createCsvStringifier(columns: readonly string[], options?: CsvWr
 function readerSettings(options: CsvReadOptions = {}): CsvParseOptions {
   const { columns = true, comment, commentNoInfix } = options;
   return {
-    columns: columns === true ? true : [...columns],
+    columns: typeof columns === "boolean" ? columns : [...columns],
     bom: options.bom ?? true,
     skip_empty_lines: options.skipEmptyLines ?? true,
     relax_column_count: options.relaxColumnCount ?? false,

@@ -104,13 +104,14 @@ it.each([
 
 it("lists a document of which no text can be had, and goes on with the next", async () => {
   writeFiles(root, { "broken.docx": "no", "huge.md": "", "scan.pdf": tinyPdf([""]), "zoo.md": "A cat" });
+  writeFiles(root, { "torn.csv": 'name\n"Ann' });
   const signs = textAt(50, 700, "\\001\\002\\003\\004 a \\005");
   writeFiles(root, { "signs.pdf": tinyPdf([signs]) });
   truncateSync(join(root, "huge.md"), MAX_BLOCKIFY_BYTES + 1);
   const { context, unread, warnings } = await createPluginContext(root);
   const { blocks, find } = await runPlugin(new FilesystemPluginV2(), root, context);
   const uid = (name: string) => `filesystem:${root}/${name}`;
-  expect(blocks).toHaveLength(7);
+  expect(blocks).toHaveLength(8);
   const told = warnings.map(({ code, details }) => [
     (details as { relativePath?: string } | undefined)?.relativePath,
     code,
@@ -119,13 +120,16 @@ it("lists a document of which no text can be had, and goes on with the next", as
     "broken.docx": "BLOCKIFY_FAILED",
     "huge.md": "BLOCKIFY_SKIPPED_OVER_BUDGET",
     "scan.pdf": "BLOCKIFY_SKIPPED",
+    "torn.csv": "BLOCKIFY_FAILED",
   });
   expect(warnings.map(({ code }) => code)).toContain("PDF_FONT_UNREADABLE");
   // The next update tells of its font again, and not of a scan.
   const failureOf = (name: string) => find(uid(name))!.metadata.documentFailure;
   expect([failureOf("signs.pdf"), failureOf("scan.pdf")]).toEqual(["PDF_FONT_UNREADABLE", undefined]);
-  // An update keeps what was known of these two.
-  expect(new Set(unread)).toEqual(new Set([{ uid: uid("broken.docx") }, { uid: uid("huge.md") }]));
+  // An update keeps what was known of these.
+  expect(new Set(unread)).toEqual(
+    new Set(["broken.docx", "huge.md", "torn.csv"].map((name) => ({ uid: uid(name) }))),
+  );
   const renderers = (name: string) => find(uid(name))!.metadata.processed_data.previewRenderers;
   expect(renderers("broken.docx")).toEqual(["base", "metadata"]);
   expect(renderers("zoo.md")).toEqual(["base", "blockified", "metadata"]);

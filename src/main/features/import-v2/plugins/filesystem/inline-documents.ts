@@ -170,7 +170,7 @@ export class InlineDocuments {
     if (warning) this.#context.pushWarning(warning);
     if (blocks.length === 0) {
       if (stats?.skippedNoTextLayer || stats?.skippedTooManyRows) this.#tellOfSkipped(entry, stats);
-      if (stats?.parseError) return this.#keepUnread("", entry, node);
+      if (stats?.parseError) return this.#keepUnread("The table is damaged", entry, node);
       if (stats?.skippedTooManyRows) this.#keepEarlierText(node);
       // The next update tells of it again, without reading the document.
       return { ...NOTHING, ...(warning && { documentFailure: warning.code }) };
@@ -226,9 +226,8 @@ export class InlineDocuments {
     return this.#keepUnread(message, entry, node);
   }
 
-  /** A table that is none is no failure to tell of. */
   #keepUnread(documentFailure: string, entry: WalkedEntry, node: PluginBlockOutput): DocumentContent {
-    if (documentFailure) this.#tellOfFailed(entry, documentFailure);
+    this.#tellOfFailed(entry, documentFailure);
     this.#keepEarlierText(node);
     return { ...NOTHING, documentFailure };
   }

@@ -43,7 +43,12 @@ it.each([
   ["text", Buffer.from("# Grüße\r\n  *1*\r\n\r\n```", "latin1"), ["# Grüße\n  *1*", "```"], {}],
   ["text", Buffer.from("\uFEFF京都\rA\r\rB", "utf16le"), ["京都\nA", "B"], {}],
   ["pdf", tinyPdf([textAt(50, 700, "Some text.")]), ["Some text."], { logicalBlockCount: 1, pageCount: 1 }],
-  ["csv", "\uFEFFname,7,3\nAnn, x ,y,z\n\nBob", ["3: y | 7:  x  | name: Ann", "name: Bob"], { rowCount: 2 }],
+  [
+    "csv",
+    "\uFEFFname,7,3\nAnn, x ,y,z\n\nBob",
+    ["3: y | 7:  x  | name: Ann | z", "name: Bob"],
+    { rowCount: 2 },
+  ],
   [
     "word",
     (path: string) => writeDocx(path, paragraph("Hello") + table(["A"])),
@@ -60,6 +65,38 @@ it.each([
     expect(uids).toContain(container);
     expect(metadata!.processed_data!.parserDatasource).toBe(PARSERS[key] ?? key);
   }
+});
+
+it.each([
+  [
+    "of a bank",
+    "Datum;Posten;Betrag\n02.05.2024;Strom;1.234,56",
+    "Datum: 02.05.2024 | Posten: Strom | Betrag: 1.234,56",
+  ],
+  [
+    "in quotes",
+    '"Tag";"Wer, was";"EUR"\r\n"1.";"REWE";"-12,50"\r\n',
+    "Tag: 1. | Wer, was: REWE | EUR: -12,50",
+  ],
+  [
+    "without names",
+    "02.05.2024;Gas;9,10\n03.05.2024;Strom;12,50",
+    "02.05.2024: 03.05.2024 | Gas: Strom | 9,10: 12,50",
+  ],
+  ["of a spreadsheet", Buffer.from("sep=;\r\nStraße;cm\r\nWeg;1,5", "latin1"), "Straße: Weg | cm: 1,5"],
+  [
+    "with tabs",
+    Buffer.from("\uFEFFName, Ort\tcm\nAnn, Ulm\t1,5", "utf16le"),
+    "Name, Ort: Ann, Ulm | cm: 1,5",
+  ],
+  ["below a title", "Budget 2024,,,\nRent,900,910,920,", "Budget 2024: Rent | 900 | 910 | 920"],
+  ["below a mere title", "Budget 2024\nRent,900,,920", "Budget 2024: Rent | 900 |  | 920"],
+  ["with a name twice", "Name,Phone,Phone\nAnn,1,2", "Name: Ann | Phone: 1 | Phone: 2"],
+  ["with stray quotes", 'Item,Size\nScreen,24" wide', 'Item: Screen | Size: 24" wide'],
+  ["with lists in cells", "name,tags,age\nAnn,x;y\nBob,x;z", "name: Ann | tags: x;y"],
+  ["of numbers", "2,3,1\n4,5,6", "1: 6 | 2: 4 | 3: 5"],
+])("keeps every cell of a table %s", async (_, content, text) => {
+  expect((await blockify("csv", content)).blocks[0]!.content).toBe(text);
 });
 
 it("takes a text of endless lines in by pieces, and refuses what is no text", async () => {
