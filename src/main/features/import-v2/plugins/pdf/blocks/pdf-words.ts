@@ -5,8 +5,10 @@ interface SplitWord {
   readonly whole: string;
   readonly start: string;
   readonly end: string;
-  /** It has further hyphens, as "stop-the-world" does. */
-  readonly isChain: boolean;
+  /** There are hyphens before this one, as in "state-of-the-art". */
+  readonly hasHyphen: boolean;
+  /** There are some behind it. */
+  readonly runsOn: boolean;
 }
 
 const SOFT_HYPHEN = "\u00AD";
@@ -17,6 +19,8 @@ const SPLIT_END = /^[\p{L}\p{M}\p{N}]+/u;
 const WORDS = /[\p{L}\p{M}\p{N}]+(?:[-‐][\p{L}\p{M}\p{N}]+)*[-‐]?/gu;
 /** "Vor- und Nachteile" and "two- to three-year" are several words, "stop-and-go" is one. */
 const AFTER_SHARED_END = /^(?:(?:and|or|und|oder|bis|bzw\.|sowie|als auch)(?![^\s/])|to \S+-)/;
+/** Between two hyphens, such a word is a whole one: "up-to-date". */
+const LITTLE_WORD = /^(?:a|and|at|by|for|in|of|off|on|or|the|to|up)$/;
 /** Two that a document also uses alone are rarely a single one: "language-independent". In German, nouns often are. */
 const LONG_WORD = /^\p{Ll}{5,}$/u;
 
@@ -39,7 +43,7 @@ export class PdfWords {
     return texts.join("").replace(/\s+/g, " ").trim();
   }
 
-  #hasHyphen({ whole, start, end, isChain }: SplitWord, line: string): boolean {
+  #hasHyphen({ whole, start, end, hasHyphen, runsOn }: SplitWord, line: string): boolean {
     if (line.trimEnd().endsWith(SOFT_HYPHEN)) return false;
     this.#written ??= collectWords(this.#lines);
     const { written, words, hyphenated } = this.#written;
@@ -49,8 +53,11 @@ export class PdfWords {
     const isInCapitals = (start + end).toUpperCase() === start + end;
     if (isInCapitals ? words.has(first + last) : written.has(start + end)) return false;
     if (/^\p{Lu}/u.test(end) || isNeverDivided(whole, start)) return true;
-    if (words.has(first + last) || !words.has(first) || !words.has(last)) return false;
-    return isChain || [start, end].every((part) => LONG_WORD.test(part) && written.has(part));
+    if (words.has(first + last)) return false;
+    // German goes on with a noun, which may be divided itself: "Kfz-Versicherung".
+    if ((hasHyphen && /^\p{Ll}/u.test(start)) || (runsOn && LITTLE_WORD.test(end))) return true;
+    if (!words.has(first) || !words.has(last)) return false;
+    return hasHyphen || runsOn || [start, end].every((part) => LONG_WORD.test(part) && written.has(part));
   }
 }
 
@@ -62,8 +69,8 @@ export function findSplitWord(line: string, next: string | undefined): SplitWord
   const [, whole, start] = SPLIT_START.exec(text.slice(-LONGEST_WORD)) ?? [];
   const [end] = SPLIT_END.exec(rest) ?? [];
   if (whole === undefined || start === undefined || end === undefined) return undefined;
-  const isChain = whole.includes("-") || rest[end.length] === "-";
-  return AFTER_SHARED_END.test(rest) ? undefined : { whole, start, end, isChain };
+  if (AFTER_SHARED_END.test(rest)) return undefined;
+  return { whole, start, end, hasHyphen: /[-‐]/.test(whole), runsOn: /[-‐]/.test(rest[end.length] ?? "") };
 }
 
 /** Whether two texts were cut within a word, wherever they stand: the second may begin another column. */
