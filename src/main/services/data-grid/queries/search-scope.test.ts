@@ -4,6 +4,9 @@ import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts
 import { executeFTSSearch } from "./search-blocks.ts";
 import { OWN_TIME } from "./time-condition.ts";
 
+const DAY_MS = 24 * 60 * 60 * 1000;
+const JSON_COLUMNS = { id_path: "[]", annotations_blocks: "[]", annotations_marks: "[]" };
+
 describe.each(["America/New_York", "Asia/Tokyo"])("a search in %s", (zone) => {
   let vault: QueryConnection;
 
@@ -12,8 +15,7 @@ describe.each(["America/New_York", "Asia/Tokyo"])("a search in %s", (zone) => {
     vault = tempVault();
     const datastore = addRow(vault, "datastore", { datasource: addRow(vault, "datasource", {}) });
     const add = (content: string, ctime: number, values: object = {}) => {
-      const json = { id_path: "[]", annotations_blocks: "[]", annotations_marks: "[]" };
-      return addRow(vault, "block", { datastore, content, ctime, is_entry: 1, ...json, ...values });
+      return addRow(vault, "block", { datastore, content, ctime, is_entry: 1, ...JSON_COLUMNS, ...values });
     };
     const dentist = add("teeth: dentist", Date.UTC(2023, 0, 9, 12));
     const type = addRow(vault, "block_date_types", { type: "startDate" });
@@ -57,4 +59,30 @@ describe.each(["America/New_York", "Asia/Tokyo"])("a search in %s", (zone) => {
     expect(orderBy("asc").at(-1)).toBe(5);
     expect(orderBy("desc").at(-1)).toBe(5);
   });
+});
+
+it("finds the newest and the oldest among very many as it does among all", () => {
+  const vault = tempVault();
+  const datastore = addRow(vault, "datastore", { datasource: addRow(vault, "datasource", {}) });
+  const type = addRow(vault, "block_date_types", { type: "startDate" });
+  const add = (ctime: number, values: object = {}) =>
+    addRow(vault, "block", { datastore, content: "tea", ctime, is_entry: 1, ...JSON_COLUMNS, ...values });
+  vault.transaction(() => {
+    for (let day = -300; day < 300; day += 1) {
+      const entry = add(day * DAY_MS);
+      if (day % 3 === 0) add(0, { is_entry: 0, container: entry });
+      // They were entered long before or after.
+      if (day % 7 === 0) addRow(vault, "block_dates", { block: entry, type, date_value: -day * DAY_MS });
+    }
+  });
+  const find = (direction: "asc" | "desc", limit: number, offset: number) => {
+    const sorts = [{ field: OWN_TIME, direction }];
+    const request = { database: "", query: "tea", sorts, pagination: { limit, offset } };
+    return executeFTSSearch(vault, request).data.map(({ row }) => row._id);
+  };
+  for (const direction of ["asc", "desc"] as const) {
+    const all = find(direction, 800, 0);
+    expect(find(direction, 9, 0)).toEqual(all.slice(0, 9));
+    expect(find(direction, 9, 27)).toEqual(all.slice(27, 36));
+  }
 });

@@ -1,6 +1,7 @@
 import { type RawBuilder, sql } from "kysely";
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { ownTime } from "../../../database/vault/schema/own-time.ts";
 import { buildDateCondition, DATE_HERE, isDateField, isDateOf } from "./block-dates.ts";
 import { isTimeColumn, toBlockColumn } from "./block-entity.ts";
 import type { BlockScope } from "./block-filters.ts";
@@ -8,7 +9,8 @@ import { type BlockSort, buildBlockOrder, completeSorts } from "./block-sorts.ts
 import { type BlockIndex, blocksBy } from "./blocks-by.ts";
 import { countRows } from "./count-rows.ts";
 import { readSortedIds } from "./read-sorted-ids.ts";
-import { isUntimed } from "./time-condition.ts";
+import { selectAroundTime } from "./select-around-time.ts";
+import { isUntimed, OWN_TIME } from "./time-condition.ts";
 import { allOf, type MaybeCondition, where } from "./ui-filters.ts";
 import { inDirection } from "./ui-sorts.ts";
 
@@ -43,7 +45,9 @@ export function selectBlockIds(
   const [first, ...others] = complete;
   if (first && isDateField(first.field)) return selectByDate(db, scope, first, others, page);
   const isByTime = first && isTimeColumn(toBlockColumn(first.field));
-  const early = isByTime && selectByTime(db, scope, total, first, others, page);
+  const early = isByTime
+    ? selectByTime(db, scope, total, first, others, page)
+    : first?.field === OWN_TIME && selectAmongFirstByOwnTime(db, scope, total, complete, page);
   if (early) return early;
   if (page.start) return selectIds(db, blocksBy(scope.index), scope.search, buildBlockOrder(complete), page);
   const blocks = { source: blocksBy(scope.index), condition: scope.search, sorts: complete };
@@ -146,6 +150,34 @@ function selectAmongFirst(
   const isAmongFirst = sql<never>`${time} ${direction === "desc" ? sql`>=` : sql`<=`} ${lastTime}`;
   const passes = allOf([isAmongFirst, isList ? search : condition]);
   const ids = selectIds(db, blocksBy(TIME_INDEXES[column]), passes, buildBlockOrder(sorts), page);
+  return ids.length === page.limit ? ids : undefined;
+}
+
+/**
+ * The same by the time that stands beside a block. No index holds it, but indexes find all blocks for which it may be among
+ * the first.
+ */
+function selectAmongFirstByOwnTime(
+  db: QueryConnection,
+  { search }: BlockScope,
+  total: number,
+  sorts: readonly UiSort[],
+  page: Page,
+): number[] | undefined {
+  const [{ direction }] = sorts as [UiSort];
+  const reach = Math.ceil((3 * (page.offset + page.limit) * countRows(db, "block", undefined)) / total);
+  if (page.start || reach >= total) return undefined;
+  const query = sql<{ time: number }>`
+    SELECT ctime AS time FROM block WHERE ctime <> 0
+    ORDER BY ${inDirection(sql`ctime`, direction)} LIMIT 1 OFFSET ${reach}`;
+  const last = db.get(query.compile(db.compose));
+  if (!last) return undefined;
+  const isAmongFirst = (time: RawBuilder<unknown>) =>
+    direction === "desc" ? sql<never>`${time} >= ${last.time}` : sql<never>`${time} <= ${last.time}`;
+  const own = sql.raw(ownTime("block"));
+  const source = sql`(${selectAroundTime(isAmongFirst)}) AS early CROSS JOIN block ON block._id = early._id`;
+  const passes = allOf([isAmongFirst(own), sql`${own} <> 0`, search]);
+  const ids = selectIds(db, source, passes, buildBlockOrder(sorts), page);
   return ids.length === page.limit ? ids : undefined;
 }
 

@@ -43,7 +43,8 @@ export function buildTimeCondition(filter: TimeFilter): MaybeCondition {
 /** The same for several filters by a block's own time, which is looked up once for all. */
 export function buildOwnTimeCondition(filters: readonly TimeFilter[]): MaybeCondition {
   const passes = allOf(filters.map((filter) => compareTime(sql.ref("own.time"), filter)));
-  const own = sql`SELECT ${sql.raw(ownTime("block"))} AS time`;
+  // Without the limit, SQLite would look it up anew for each comparison.
+  const own = sql`SELECT ${sql.raw(ownTime("block"))} AS time LIMIT 1`;
   return passes && sql`EXISTS (SELECT 1 FROM (${own}) AS own WHERE ${passes})`;
 }
 

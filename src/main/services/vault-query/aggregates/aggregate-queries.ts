@@ -79,7 +79,7 @@ function answer(
     return filter.field === "editedTime" ? { ...filter, field: timeColumn } : filter;
   });
   const shown = isVisible(db.raw, reader);
-  const { others, isInTime } = takeOwnTime(filters);
+  const { others, isInTime } = takeOwnTime(db, filters);
   const query = count(allOf([buildBlockCondition(db, others), isInTime, shown]));
   return {
     buckets: db.all(query.compile(db.compose)),

@@ -55,7 +55,7 @@ function filteredBlocks(db: QueryConnection, request: FilteredBlocksRequest): Fi
   const hidden = findHiddenDatastores(db.raw, reader);
   const internal = [...findProjectInternalDatastores(db)];
   const shown = allOf([isVisible(db.raw, reader), isNotAmong("block.datastore", internal)]);
-  const { others, isInTime } = takeOwnTime(filters);
+  const { others, isInTime } = takeOwnTime(db, filters);
   const { rows } = executeBlocksUiQuery(db, others, [sort], { limit, offset }, allOf([shown, isInTime]));
   const ids = joinRepetitions(
     db,
@@ -85,7 +85,7 @@ function filteredBlocks(db: QueryConnection, request: FilteredBlocksRequest): Fi
 
 function blockCount(db: QueryConnection, { filters, reader }: BlockCountRequest): BlockCount {
   const shown = isVisible(db.raw, reader);
-  const { others, isInTime } = takeOwnTime(filters);
+  const { others, isInTime } = takeOwnTime(db, filters);
   return {
     total: countBlocks(db, buildBlockScope(db, others, allOf([shown, isInTime]))),
     isUndatedLeftOut: leavesOutUndated(db, filters, shown),

@@ -1,45 +1,50 @@
-import { sql } from "kysely";
+import { type RawBuilder, sql } from "kysely";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
-import { isDateOf } from "../../data-grid/queries/block-dates.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { blocksBy } from "../../data-grid/queries/blocks-by.ts";
+import { countRows } from "../../data-grid/queries/count-rows.ts";
+import { selectAroundTime, selectOfAppointments } from "../../data-grid/queries/select-around-time.ts";
 import {
   buildOwnTimeCondition,
+  buildTimeCondition,
   isTimeBound,
   OWN_TIME,
   type TimeBound,
 } from "../../data-grid/queries/time-condition.ts";
-import { allOf, anyOf, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
+import { allOf, type MaybeCondition, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
 
 /** What only has a day may be compared with another time of it. */
 const DAY_MS = 24 * 60 * 60 * 1000;
-
-const OF_APPOINTMENTS = sql`
-  SELECT block_entry.block FROM block_dates CROSS JOIN block_entry ON block_entry.entry = block_dates.block
-  WHERE ${isDateOf("startDate")}`;
+/** To find a block by its time takes so many times longer than to look at the next one. */
+const COST_OF_FINDING = 8;
 
 /**
  * Takes the bounds of blocks' own times out of the filters. To look these times up takes long for a whole vault: here it is
- * done once for all bounds, and only for what indexes find.
+ * done once for all bounds, and for few blocks.
  */
-export function takeOwnTime(filters: readonly UiFilter[]): {
-  readonly others: readonly UiFilter[];
-  readonly isInTime: MaybeCondition;
-} {
+export function takeOwnTime(
+  db: QueryConnection,
+  filters: readonly UiFilter[],
+): { readonly others: readonly UiFilter[]; readonly isInTime: MaybeCondition } {
   const isOfOwnTime = (filter: UiFilter): filter is TimeBound =>
     filter.field === OWN_TIME && isTimeBound(filter);
   const bounds = filters.filter(isOfOwnTime);
   if (bounds.length === 0) return { others: filters, isInTime: undefined };
-  return {
-    others: filters.filter((filter) => !isOfOwnTime(filter)),
-    isInTime: allOf([mayPass(bounds), buildOwnTimeCondition(bounds)]),
-  };
+  return { others: filters.filter((filter) => !isOfOwnTime(filter)), isInTime: isWithin(db, bounds) };
 }
 
-/** A block's own time is nearly always its `ctime`. */
-function mayPass(bounds: readonly TimeBound[]): MaybeCondition {
-  const isWrittenThen = bounds.map(({ operator, value }) =>
-    operator === "gte"
-      ? sql<never>`block.ctime >= ${value - DAY_MS}`
-      : sql<never>`block.ctime <= ${value + DAY_MS}`,
-  );
-  return anyOf([allOf(isWrittenThen), sql`block.ctime = 0`, sql`block._id IN (${OF_APPOINTMENTS})`]);
+function isWithin(db: QueryConnection, bounds: readonly TimeBound[]): MaybeCondition {
+  const isAround = (time: RawBuilder<number>): SqlCondition => {
+    const passes = bounds.map(({ operator, value }) =>
+      operator === "gte" ? sql`${time} >= ${value - DAY_MS}` : sql`${time} <= ${value + DAY_MS}`,
+    );
+    return sql`(${sql.join(passes, sql` AND `)})`;
+  };
+  const isOwnWithin = buildOwnTimeCondition(bounds);
+  const writtenThen = countRows(db, blocksBy("idx_block_ctime"), isAround(sql.ref("block.ctime")));
+  if (writtenThen * COST_OF_FINDING < countRows(db, "block", undefined)) {
+    return allOf([sql`block._id IN (${selectAroundTime(isAround)})`, isOwnWithin]);
+  }
+  const isWrittenWithin = allOf(bounds.map((bound) => buildTimeCondition({ ...bound, field: "ctime" })));
+  return sql`iif(block.ctime <> 0 AND block._id NOT IN (${selectOfAppointments()}), ${isWrittenWithin}, ${isOwnWithin})`;
 }
