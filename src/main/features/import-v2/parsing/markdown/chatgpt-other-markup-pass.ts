@@ -1,7 +1,12 @@
 import type { PhrasingContent, Text } from "mdast";
 import { findAndReplace } from "mdast-util-find-and-replace";
 import { SKIP, visit } from "unist-util-visit";
-import { CUT_SPAN, LOOSE_MARKS, OTHER_SPAN, readShownSpan } from "../../../../../../shared/reading/chatgpt-signs.ts";
+import {
+  CUT_SPAN,
+  LOOSE_MARKS,
+  OTHER_SPAN,
+  readShownSpan,
+} from "../../../../../../shared/reading/chatgpt-signs.ts";
 import { toCitationMarker } from "./chatgpt-citation-marker-pass.ts";
 import type { MarkdownPass } from "./markdown-pass.ts";
 

@@ -22,6 +22,7 @@ type Format = (content: PhrasingContent[], attributes: string) => PhrasingConten
 const TAG = /^<(\/?)([a-z][a-z\d]*)(\s.*?)?\/?>$/is;
 
 const bold: Format = (children) => [{ type: "strong", children }];
+const crossedOut: Format = (children) => [{ type: "delete", children }];
 const slanted: Format = (children) => [{ type: "emphasis", children }];
 const code: Format = (children) => [{ type: "inlineCode", value: children.map(plainText).join("") }];
 const plain: Format = (children) => children;
@@ -37,7 +38,8 @@ const FORMATS: ReadonlyMap<string, Format> = new Map([
   ...["b", "strong"].map((name) => [name, bold] as const),
   ...["i", "em", "cite", "var"].map((name) => [name, slanted] as const),
   ...["code", "kbd", "samp", "tt"].map((name) => [name, code] as const),
-  ...["u", "s", "del", "ins", "mark", "span", "font", "small", "big", "center", "div", "p"].map(
+  ...["s", "del", "strike"].map((name) => [name, crossedOut] as const),
+  ...["u", "ins", "mark", "span", "font", "small", "big", "center", "div", "p"].map(
     (name) => [name, plain] as const,
   ),
   ["a", link],

@@ -50,6 +50,12 @@ describe("a markdown tree for annotated text", () => {
     ]);
   });
 
+  it.each(["s", "del", "strike"])("crosses out what stands between tags: %s", (tag) => {
+    expect(parseMarkdown(`<${tag}>500</${tag}> 600`).children).toMatchObject([
+      { children: [{ type: "delete", children: [{ value: "500" }] }, { value: " 600" }] },
+    ]);
+  });
+
   it("tells list items their place", () => {
     expect(parseMarkdown("3. a\n4. b\n   - c").children[0]).toMatchObject({
       children: [
