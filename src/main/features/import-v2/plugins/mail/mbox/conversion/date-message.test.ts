@@ -10,12 +10,8 @@ const message = (dates: readonly string[], stored?: string) => ({
 it.each<[what: string, dates: readonly string[], stored: string | undefined, expected: string | null]>([
   ["its header", ["Tue, 2 Jan 2018 08:00:00 -0500 (EST)"], STORED, "2018-01-02T13:00:00.000Z"],
   ["its header without a zone", ["", "May 8, 2005 1:17 PM"], STORED, "2005-05-08T13:17:00.000Z"],
-  [
-    "its header with an unknown zone",
-    ["Sat, 1 Jan 2000 12:00:00 MET DST"],
-    STORED,
-    "2000-01-01T12:00:00.000Z",
-  ],
+  ["its header with an unknown zone", ["Sat, 1 Jan 2000 12:00:00 XYZ"], STORED, "2000-01-01T12:00:00.000Z"],
+  ["its header in summer", ["Sat, 1 Jul 2000 12:00:00 MEST"], STORED, "2000-07-01T10:00:00.000Z"],
   ["its separator, as nobody can read the header", ["yesterday"], STORED, STORED],
   ["its separator, as the header is ahead", ["Tue, 2 Jan 2238 08:00:00 +0000"], STORED, STORED],
   ["its separator, as the header is from before all mails", ["1 Jan 1904 00:00 GMT"], STORED, STORED],

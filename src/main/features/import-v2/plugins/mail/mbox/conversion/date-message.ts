@@ -3,8 +3,13 @@ import { readTime } from "../reading/read-envelope-line.ts";
 
 type DatedMessage = Pick<MboxMessage, "time" | "headers">;
 
-/** Behind the time of day. Most programs know only some of them. */
+/** Behind the time of day. JavaScript knows only those of America. */
 const ZONE_NAME = /(?<=\d:\d\d) [a-z ]+/i;
+const EUROPEAN_ZONES = new Map([
+  ...["WEST", "MET", "MEZ", "CET"].map((name) => [name, "+0100"] as const),
+  ...["MEST", "MESZ", "CEST", "MET DST", "EET"].map((name) => [name, "+0200"] as const),
+  ["EEST", "+0300"],
+]);
 
 /** When a message was sent, by its header. Only where that says nothing that can be, when it was stored. */
 export function dateMessage({ time, headers }: DatedMessage): string | null {
@@ -20,7 +25,8 @@ export function storedTimeOf({ time, headers }: DatedMessage): number {
 
 /** A zone that nobody knows counts as universal time, as the standard for mails has it. */
 const readWrittenTime = (text: string): Date | undefined =>
-  readTime(text) ?? readTime(text.replace(ZONE_NAME, " "));
+  readTime(text) ??
+  readTime(text.replace(ZONE_NAME, (name) => ` ${EUROPEAN_ZONES.get(name.trim().toUpperCase()) ?? ""} `));
 
 /** Clocks of senders can be wrong by decades. */
 const hasBeen = (date: Date): boolean => date.getTime() > 0 && date.getTime() <= Date.now();
