@@ -109,6 +109,13 @@ it.each([
       { entity: { type: "Email", properties: { date: "2", timestamp: "2" } }, original: { date: "2" } },
     ),
   ],
+  [
+    "which words of a mail are a link",
+    facts(
+      { processed_data: { blockType: "email-body" } },
+      { processed_data: { blockType: "email-body" }, rawContent: "[a](https://x.org)" },
+    ),
+  ],
   ["the same in its envelope", facts({ envelope: { date: "1" } }, { envelope: { date: "2" } })],
   [
     "that a message was read",

@@ -351,12 +351,15 @@ const PARTS_OF_NOTE: Facts = { "": ["component_entities"] };
 
 const CHOSEN_FOLDER = "chosen folder";
 const READ_FILE = "file with texts";
+const TEXT_OF_MAIL = "text of a mail";
 
 /** What only counts as such in blocks of this kind. */
 export const UNNOTICED_FACTS_OF = new Map<string, readonly string[]>([
   ...["export-archive", CHOSEN_FOLDER].map((kind) => [kind, listPlaces(TITLED_BY_FILE)] as const),
   [READ_FILE, listPlaces(FILE_AS_A_WHOLE)],
   [EntityType.Email, listPlaces(SENDING_OF_MAIL)],
+  // The content has the words. What is a link or crossed out was read only later.
+  [TEXT_OF_MAIL, ["rawContent"]],
   [EntityType.Message, listPlaces(FORMS_OF_MESSAGE)],
   [iMessage.contact, listPlaces(FORMS_OF_APPLE_CONTACT)],
   [EntityType.Conversation, ["entity.properties.conversation_id", "original.guid"]],
@@ -391,6 +394,7 @@ export function kindsOf({ entity, isRoot, processed_data }: BlockMetadata): read
     [subtype ?? ""]: subtype,
     [CHOSEN_FOLDER]: isRoot,
     [READ_FILE]: hasExtractedText,
+    [TEXT_OF_MAIL]: processed_data?.blockType === "email-body",
   };
   return Object.keys(kinds).filter((kind) => kinds[kind]);
 }

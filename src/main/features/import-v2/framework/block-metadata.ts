@@ -48,10 +48,12 @@ export interface BlockMetadata {
   /** The window folds what should not be displayed. */
   readonly display_metadata?: { readonly shouldDisplay?: boolean; readonly [fact: string]: unknown };
   /**
-   * What kind of text it is. Like `depth`, `gapBefore`, `rawContent` and all that is not listed here, it comes from
+   * What kind of text it is. Like `depth`, `gapBefore` and all that is not listed here, it comes from
    * `blockifyMarkdown`, and the window draws documents by it.
    */
   readonly blockType?: string;
+  /** The markdown of a callout, a quotation or a paragraph of a mail with the formats that its content leaves out. */
+  readonly rawContent?: string;
   /**
    * Of an entry: the name of the chosen file or folder that it came from, where several can make up one source. More of
    * them may hold it, or it is only known that one of these did.

@@ -23,7 +23,7 @@ export function kestruneBlockParser(
   const parts = datasource === "claude" ? partsOfMessage(metadata) : [];
   if (parts.length > 0) return parseMessageParts(parts, metadata);
   // Markers in a text message stand for its attachments.
-  const text = datasource === "imessage" ? content : prepareBlockText(content);
+  const text = datasource === "imessage" ? content : prepareBlockText(formattedMailText(metadata) ?? content);
   const ast =
     (isToolText(metadata) ? buildToolTextTree(text) : undefined) ??
     (isTypedText(metadata) ? buildTypedTextTree(text) : undefined) ??
@@ -35,6 +35,12 @@ export function kestruneBlockParser(
   const annotations = resolveMediaAnnotations(walked.annotations, metadata);
   const SourceDocument = sourceClassOf(datasource);
   return new SourceDocument({ content: walked.content, annotations }).serialize();
+}
+
+/** The content of a mail has no links, and nothing crossed out in it. */
+function formattedMailText({ processed_data, rawContent }: PlainRecord = {}): string | undefined {
+  const isMail = isRecord(processed_data) && processed_data.blockType === "email-body";
+  return isMail && typeof rawContent === "string" ? rawContent : undefined;
 }
 
 /** The content of a callout's block has lost its markup. */

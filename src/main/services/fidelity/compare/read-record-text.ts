@@ -17,9 +17,12 @@ export function readRecordText(record: BlockTreeNode): string {
   return texts.join("\n");
 }
 
-/** A callout is kept with its title as it was written, beside the text that is shown. */
-const textOf = ({ block, metadata: { rawContent } }: BlockTreeNode): string =>
-  typeof rawContent === "string" ? rawContent : block.content;
+/** A callout is kept with its title as it was written, beside the text that is shown. Of a mail, the words count. */
+function textOf(node: BlockTreeNode): string {
+  const { rawContent } = node.metadata;
+  const isWritten = typeof rawContent === "string" && blockTypeOf(node) !== "email-body";
+  return isWritten ? rawContent : node.block.content;
+}
 
 /** A table holds the text of all its cells, and a message that of its first paragraph. */
 function isSpelledOutBelow({ block: { content }, children }: BlockTreeNode): boolean {

@@ -61,6 +61,8 @@ const QualityMetricsSchema = z.object({
 
 const ContentVersionsSchema = z.object({
   markdown: z.string(),
+  /** The markdown with notes of the formats that it leaves out, where there are any. */
+  noted: z.string().optional(),
   plainText: z.string(),
   /** Without the lines that companies and phones put below a mail. */
   primaryContent: z.string(),

@@ -68,7 +68,7 @@ export function mboxArchive(): EmailParser {
       .use(handleExternalMedia)
       .use(cleanTextEncoding)
       .use(normalizeWhitespace, { trimText: false })
-      .use(generateMarkdown, { includeImages: false, includeLinks: false })
+      .use(generateMarkdown, { includeImages: false, includeLinks: false, notesFormats: true })
       .use(sanitizeOutput)
   );
 }

@@ -1,25 +1,34 @@
 import type { EmailParser } from "./email-parser.ts";
 import { splitHtml } from "./split-html.ts";
 
+interface TextVersions {
+  readonly markdown: string;
+  readonly plainText: string;
+  /** For `FormattedText`, where the markdown leaves out formats. */
+  readonly noted?: string | undefined;
+}
+
 export interface WrittenText {
   /** Missing when the parser could make nothing of the mail. */
-  readonly versions?: { readonly markdown: string; readonly plainText: string };
+  readonly versions?: TextVersions;
   readonly failure?: string | undefined;
 }
 
 /** What there is to read in a mail, however large it is. The parser has to write markdown. */
 export function writeText(parser: EmailParser, html: string): WrittenText {
-  const written: { markdown: string; plainText: string }[] = [];
+  const written: TextVersions[] = [];
   for (const part of splitHtml(html)) {
     const { data, error } = parser.processSync(part);
     const versions = data?.metadata.contentVersions;
     if (!versions) return { failure: error?.message };
     written.push(versions);
   }
-  const join = (version: "markdown" | "plainText") =>
-    written
-      .map((part) => part[version])
-      .filter(Boolean)
-      .join("\n\n");
-  return { versions: { markdown: join("markdown"), plainText: join("plainText") } };
+  const join = (textOf: (part: TextVersions) => string) => written.map(textOf).filter(Boolean).join("\n\n");
+  return {
+    versions: {
+      markdown: join(({ markdown }) => markdown),
+      plainText: join(({ plainText }) => plainText),
+      ...(written.some(({ noted }) => noted) && { noted: join(({ noted, markdown }) => noted ?? markdown) }),
+    },
+  };
 }

@@ -1,6 +1,16 @@
 import type { Element, Nodes, Properties, Root } from "hast";
 import { keepsLines } from "../tree/keeps-lines.ts";
 import { escapeText } from "./escape-text.ts";
+import {
+  type LeftOutFormat,
+  leftOutFormatsOf,
+  linkTo,
+  markWithinNotes,
+  noteFormats,
+  noteNumber,
+  noteReplaced,
+  ROOM_OF_ADDRESSES,
+} from "./left-out-formats.ts";
 import { quoteLines, tidyLines } from "./markdown-lines.ts";
 import { MarkdownOutput } from "./markdown-output.ts";
 import { renderTable, type TableCell, type TableOptions } from "./tables.ts";
@@ -12,20 +22,28 @@ export interface MarkdownOptions extends TableOptions {
   readonly includeTrackingPixels: boolean;
   /** Else tables are written as what is in them, run together. */
   readonly preserveTables: boolean;
+  /** Notes the formats that the markdown leaves out, for `FormattedText`. */
+  readonly notesFormats: boolean;
+}
+
+interface OpenList {
+  readonly tagName: string;
+  nextNumber: number;
 }
 
 /** Where in the mail a node stands that is to be written. */
 export interface RenderState {
   readonly options: MarkdownOptions;
   readonly output: MarkdownOutput;
-  readonly openLists: readonly string[];
-  /** The marks around the text, none of which is written twice. */
+  readonly openLists: readonly OpenList[];
+  /** The marks around the text, none of which is written or noted twice. */
   readonly marks: readonly string[];
   readonly isPreformatted: boolean;
   /** Of the source, also outside of code. */
   readonly keepsLines: boolean;
   /** How many quotes the text stands in. */
   readonly quoteDepth: number;
+  readonly addresses: { room: number };
   /** Of the open table. */
   readonly rows?: TableCell[][];
   readonly row?: TableCell[];
@@ -35,6 +53,8 @@ type Renderer = (element: Element, state: RenderState) => void;
 
 /** Quotes that lie deeper add no marks, which would soon outweigh the text. */
 const MAX_QUOTE_DEPTH = 32;
+/** Markdown knows no longer ones. */
+const MAX_ITEM_NUMBER = 999_999_999;
 
 /** They stand on lines of their own. */
 const LINES = (
@@ -66,7 +86,7 @@ const RENDERERS: ReadonlyMap<string, Renderer> = new Map<string, Renderer>([
 export function astToMarkdown(tree: Root, options: MarkdownOptions): string {
   const output = new MarkdownOutput();
   const place = { openLists: [], marks: [], isPreformatted: false, keepsLines: false, quoteDepth: 0 };
-  const state: RenderState = { options, output, ...place };
+  const state: RenderState = { options, output, ...place, addresses: { room: ROOM_OF_ADDRESSES } };
   for (const child of tree.children) processNode(child, state);
   return tidyLines(output.toString());
 }
@@ -94,6 +114,28 @@ function renderText(text: string, state: RenderState, parentTag?: string): void 
 }
 
 function renderContent(element: Element, state: RenderState): void {
+  const formats = state.options.notesFormats ? leftOutFormatsOf(element) : [];
+  if (formats.length === 0) renderChildren(element, state);
+  else renderNoted(element, state, formats);
+}
+
+/** Its content, with notes of the formats that the markdown doesn't have. */
+function renderNoted(element: Element, state: RenderState, formats: readonly LeftOutFormat[]): void {
+  const { output, marks } = state;
+  const added = canNote(state) ? formats.filter((format) => !marks.includes(markOf(format))) : [];
+  const inner = output.fork();
+  renderChildren(element, { ...state, output: inner, marks: [...marks, ...added.map(markOf)] });
+  const content = noteFormats(inner.toString(), added);
+  if (inner.hasBlocks) output.addBlock(content);
+  else output.add(content);
+}
+
+/** In code, markup is text. */
+const canNote = ({ isPreformatted, marks }: RenderState): boolean => !isPreformatted && !marks.includes("`");
+
+const markOf = (format: LeftOutFormat): string => (format.startsWith("[") ? "[" : format);
+
+function renderChildren(element: Element, state: RenderState): void {
   const tag = element.tagName.toLowerCase();
   const areLinesKept = keepsLines(element) ?? state.keepsLines;
   const inner = areLinesKept === state.keepsLines ? state : { ...state, keepsLines: areLinesKept };
@@ -142,34 +184,60 @@ function renderMarked(element: Element, state: RenderState, mark: string): void 
 
 function renderLink(element: Element, state: RenderState): void {
   const { href } = element.properties;
-  if (!state.options.includeLinks || !href || state.isPreformatted) renderContent(element, state);
-  else renderEnclosed(element, state, "[", `](${toTarget(String(href))})`);
+  const { includeLinks, notesFormats } = state.options;
+  const link = notesFormats && canNote(state) ? noteLink(href, state) : [];
+  if (includeLinks && href && !state.isPreformatted) {
+    const after = `](${toTarget(String(href))})`;
+    renderEnclosed(element, state, "[", after, notesFormats ? link : undefined);
+  } else if (link.length > 0) {
+    renderNoted(element, state, [...leftOutFormatsOf(element), ...link]);
+  } else {
+    renderContent(element, state);
+  }
+}
+
+function noteLink(href: Properties[string], { addresses }: RenderState): readonly LeftOutFormat[] {
+  const link = linkTo(href);
+  if (!link || link.length > addresses.room) return [];
+  addresses.room -= link.length;
+  return [link];
 }
 
 /** An address in which nothing ends the link too early. */
 function toTarget(address: string): string {
   return address
     .trim()
-    .replace(/[\s<>]/g, encodeURIComponent)
+    .replace(/[\s<>\p{Cc}]/gu, encodeURIComponent)
     .replaceAll("(", "%28")
     .replaceAll(")", "%29");
 }
 
-/** Markdown knows marks only close to a text, and only within a paragraph. */
-function renderEnclosed(element: Element, state: RenderState, before: string, after: string): void {
+/** Markdown knows marks only close to a text, and only within a paragraph. Formats that are noted may reach further. */
+function renderEnclosed(
+  element: Element,
+  state: RenderState,
+  before: string,
+  after: string,
+  formats?: readonly LeftOutFormat[],
+): void {
   const { output } = state;
   const inner = output.fork();
   renderContent(element, { ...state, output: inner });
   const content = inner.toString();
   const text = content.trim();
+  const noted = formats ? noteFormats(content, formats) : content;
   if (inner.hasBlocks) {
-    output.addBlock(content);
+    output.addBlock(noted);
   } else if (text === "" || text.includes("\n\n")) {
-    output.add(content);
+    output.add(noted);
   } else {
     const start = content.indexOf(text);
     output.add(content.slice(0, start));
-    output.add(before + text + after);
+    output.add(
+      formats
+        ? noteReplaced(before) + noted.trim() + noteReplaced(after)
+        : markWithinNotes(text, before, after),
+    );
     output.add(content.slice(start + text.length));
   }
 }
@@ -207,16 +275,35 @@ function renderQuote(element: Element, state: RenderState): void {
 }
 
 function renderList(element: Element, state: RenderState): void {
+  const { start } = element.properties;
+  const list = { tagName: element.tagName, nextNumber: readNumber(start) ?? 1 };
   state.output.add("\n");
-  renderContent(element, { ...state, openLists: [...state.openLists, element.tagName] });
+  renderContent(element, { ...state, openLists: [...state.openLists, list] });
   state.output.add("\n");
 }
 
 function renderItem(element: Element, state: RenderState): void {
   const text = renderApart(element, state);
-  const marker = state.openLists.at(-1) === "ol" ? "1." : "-";
+  const marker = state.openLists.at(-1)?.tagName === "ol" ? `${numberItem(element, state)}1.` : "-";
   // Code has to begin on a line of its own.
   if (text) state.output.addBlock(`${marker}${text.startsWith("```") ? "\n" : " "}${text}\n`);
+}
+
+/** A note of the item's number, unless that is what every item has. */
+function numberItem({ properties }: Element, state: RenderState): string {
+  const { options, openLists } = state;
+  const list = openLists.at(-1)!;
+  const number = readNumber(properties.value) ?? list.nextNumber;
+  list.nextNumber = number + 1;
+  // Another sign behind the number tells a list from the one that it lies in.
+  const isInner = openLists.filter(({ tagName }) => tagName === "ol").length % 2 === 0;
+  const written = `${number}${isInner ? ")" : "."}`;
+  return options.notesFormats && canNote(state) && written !== "1." ? noteNumber(written) : "";
+}
+
+function readNumber(value: Properties[string]): number | undefined {
+  const number = Number(value ?? undefined);
+  return Number.isInteger(number) && number >= 0 && number <= MAX_ITEM_NUMBER ? number : undefined;
 }
 
 function renderWholeTable(table: Element, state: RenderState): void {

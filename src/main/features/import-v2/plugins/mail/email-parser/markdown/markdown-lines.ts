@@ -1,10 +1,12 @@
+import { NOTES } from "./left-out-formats.ts";
+
 /** Text and blocks of code in turn. */
 const CODE_BLOCK = /^(```\n.*?\n```)$/ms;
 
 /** A line of these makes a heading of the lines before it, such as that above a signature. */
-const UNDERLINE = /\n(?<=[^\n]\n)(?=(?:-+|=+)(?:\n|$))/g;
+const UNDERLINE = new RegExp(String.raw`\n(?<=[^\n]\n)(?=${NOTES}(?:-+|=+)${NOTES}(?:\n|$))`, "g");
 /** Markdown keeps the addresses of links in such lines, and shows none of them. */
-const LINK_DEFINITION = /^\[(?=[^\]\n]+\]:)/gm;
+const LINK_DEFINITION = new RegExp(String.raw`^(${NOTES})\[(?=[^\]\n]+\]${NOTES}:)`, "gm");
 
 /** Takes out white space that means nothing. In code it does. */
 export function tidyLines(markdown: string): string {
@@ -27,7 +29,7 @@ function tidyText(text: string): string {
     .map((line) => line.replace(/^[ \t]+/, "").trimEnd())
     .join("\n")
     .replace(UNDERLINE, "\n\n")
-    .replace(LINK_DEFINITION, "\\[");
+    .replace(LINK_DEFINITION, "$1\\[");
 }
 
 function mapParts(

@@ -1,4 +1,5 @@
 import type { Element, Properties } from "hast";
+import { withoutNotes } from "./left-out-formats.ts";
 
 /** A cell, and how many columns and rows it reaches over. */
 export interface TableCell {
@@ -84,7 +85,7 @@ export function convertTableToMarkdown(
 
 /** Whether the first row holds the titles of the columns. Only the corner may go without. */
 export function detectHeaderRow(rows: TableRows): boolean {
-  const titles = rows[0] ?? [];
+  const titles = (rows[0] ?? []).map(withoutNotes);
   return (
     titles.length === widthOf(rows) &&
     new Set(titles).size === titles.length &&
@@ -104,7 +105,7 @@ export function flattenTableToText(rows: TableRows): string {
     const cells = row.filter((cell) => cell.trim());
     if (cells.length === 0) continue;
     const line = cells.join(" ");
-    const isLine = cells.length > 1 && line.length <= MAX_LINE_LENGTH && !line.includes("\n");
+    const isLine = cells.length > 1 && withoutNotes(line).length <= MAX_LINE_LENGTH && !line.includes("\n");
     if (text) text += isLine && wasLine ? "\n" : "\n\n";
     text += isLine ? line : cells.join("\n\n");
     wasLine = isLine;

@@ -2,6 +2,7 @@ import type { SyncEmailParserPlugin } from "../email-parser-plugin.ts";
 import { analyzeMarkdownStructure } from "../markdown/analyze-markdown-structure.ts";
 import { astToMarkdown, type MarkdownOptions } from "../markdown/ast-to-markdown.ts";
 import { extractPrimaryContentMarkdown } from "../markdown/extract-primary-content.ts";
+import { withoutNotes } from "../markdown/left-out-formats.ts";
 import { markdownToPlainText } from "../markdown/markdown-to-plain-text.ts";
 
 export interface GenerateMarkdownOptions extends Partial<MarkdownOptions> {
@@ -20,6 +21,7 @@ export function generateMarkdown(options: GenerateMarkdownOptions = {}): SyncEma
     tableStrategy: "detect" as const,
     detectLayoutTables: true,
     escapePipeCharacters: true,
+    notesFormats: false,
     extractPrimaryContent: true,
     stripSignatures: true,
     ...options,
@@ -28,14 +30,21 @@ export function generateMarkdown(options: GenerateMarkdownOptions = {}): SyncEma
     name: "generateMarkdown",
     priority: 10,
     transform(tree, { metadata, patterns }) {
-      const markdown = astToMarkdown(tree, settings);
+      const noted = astToMarkdown(tree, settings);
+      const markdown = settings.notesFormats ? withoutNotes(noted) : noted;
       const primaryContent =
         settings.extractPrimaryContent && settings.stripSignatures
           ? extractPrimaryContentMarkdown(markdown, patterns)
           : markdown;
       const plainText = markdownToPlainText(markdown);
       const primaryPlainText = primaryContent === markdown ? plainText : markdownToPlainText(primaryContent);
-      metadata.contentVersions = { markdown, plainText, primaryContent, primaryPlainText };
+      metadata.contentVersions = {
+        markdown,
+        ...(noted !== markdown && { noted }),
+        plainText,
+        primaryContent,
+        primaryPlainText,
+      };
       metadata.contentStructure = analyzeMarkdownStructure(markdown);
       return tree;
     },

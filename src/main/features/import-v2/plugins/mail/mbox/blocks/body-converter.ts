@@ -12,6 +12,8 @@ export interface EmailBody {
   readonly text: string;
   /** Otherwise every character of the text counts. */
   readonly isMarkdown: boolean;
+  /** For `FormattedText`, where the text leaves out formats. */
+  readonly noted?: string;
 }
 
 /** Makes the text of mails, those of a large archive in threads, and counts how often that went well. */
@@ -55,10 +57,13 @@ export class BodyConverter {
   }
 
   /** A mail of nothing but pictures has no text. */
-  #choose({ markdown, plainText }: NonNullable<ConvertedHtml["versions"]>, plain: EmailBody): EmailBody {
+  #choose(
+    { markdown, plainText, noted }: NonNullable<ConvertedHtml["versions"]>,
+    plain: EmailBody,
+  ): EmailBody {
     if (markdown.trim()) {
       this.markdownSuccesses += 1;
-      return { text: markdown, isMarkdown: true };
+      return { text: markdown, isMarkdown: true, ...(noted && { noted }) };
     }
     this.markdownFailures += 1;
     if (plainText.trim()) return { text: plainText, isMarkdown: false };

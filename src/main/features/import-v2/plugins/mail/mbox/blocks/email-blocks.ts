@@ -3,6 +3,7 @@ import type { PluginBlockOutput } from "../../../../framework/plugin-block-outpu
 import { cutLongPart } from "../../../../shared/markdown/typed-text.ts";
 import { DocumentShapes } from "../../../../shared/vocabulary/shapes.ts";
 import { buildEnvelopeMetadata } from "../../build-envelope-metadata.ts";
+import { FormattedText } from "../../email-parser/markdown/formatted-text.ts";
 import { splitContentIntoParagraphs } from "../../split-content-into-paragraphs.ts";
 import type { EmailBody } from "./body-converter.ts";
 import { dateOf, extractEmailEntity } from "./email-entity.ts";
@@ -31,6 +32,7 @@ export function buildEmailBlocks(
   const described = extractEmailEntity(email);
   const bodyFormat = email.htmlContent ? "html" : "text";
   const paragraphs = splitContentIntoParagraphs(body.text).flatMap((text) => cutWhenLong(text, body));
+  const formatted = body.noted ? new FormattedText(body.noted) : undefined;
   return [
     {
       ...common,
@@ -73,7 +75,7 @@ export function buildEmailBlocks(
       container: envelope,
       sequence: index,
       structure_type: "sequence" as const,
-      metadata: describeParagraph(body),
+      metadata: describeParagraph(body, formatted?.writeParagraph(content)),
     })),
   ];
 }
@@ -90,7 +92,8 @@ function cutWhenLong(paragraph: string, { isMarkdown }: EmailBody): string[] {
   });
 }
 
-const describeParagraph = ({ isMarkdown }: EmailBody): BlockMetadata => ({
+const describeParagraph = ({ isMarkdown }: EmailBody, rawContent: string | undefined): BlockMetadata => ({
   shape: DocumentShapes.item.paragraph(),
   processed_data: { blockType: "email-body", datasource: DATASOURCE, ...(!isMarkdown && RAW) },
+  ...(rawContent && { rawContent }),
 });

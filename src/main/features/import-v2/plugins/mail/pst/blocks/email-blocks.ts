@@ -1,6 +1,7 @@
 import type { PluginBlockOutput } from "../../../../framework/plugin-block-output.ts";
 import { DocumentShapes } from "../../../../shared/vocabulary/shapes.ts";
 import { buildEnvelopeMetadata } from "../../build-envelope-metadata.ts";
+import { FormattedText } from "../../email-parser/markdown/formatted-text.ts";
 import { splitContentIntoParagraphs } from "../../split-content-into-paragraphs.ts";
 import type { ReadableBody } from "../bodies/body-resolver.ts";
 import type { PstEmailRecord } from "../pst-records.ts";
@@ -13,7 +14,7 @@ export const envelopeUidOf = ({ sourceUid }: PstEmailRecord): string => `${sourc
 /** The mail, its envelope, and the paragraphs of its body below that. */
 export function buildEmailBlocks(
   email: PstEmailRecord,
-  { text, isMarkdown, format }: ReadableBody,
+  { text, isMarkdown, format, noted }: ReadableBody,
   sequence: number,
 ): PluginBlockOutput[] {
   const { sourceUid, subject, ctime, mtime } = email;
@@ -22,6 +23,7 @@ export function buildEmailBlocks(
   const described = extractEmailEntity(email);
   const bodyFormat = format === "empty" ? "text" : format;
   const paragraphs = format === "empty" && email.isIncomplete ? [] : splitContentIntoParagraphs(text);
+  const formatted = noted ? new FormattedText(noted) : undefined;
   return [
     {
       source_uid: sourceUid,
@@ -71,10 +73,13 @@ export function buildEmailBlocks(
           datasource: PLATFORM,
           ...(isMarkdown && { parserDatasource: "markdown" }),
         },
+        ...describeFormats(formatted?.writeParagraph(content)),
       },
     })),
   ];
 }
+
+const describeFormats = (rawContent: string | undefined) => rawContent && { rawContent };
 
 function describeOriginal(email: PstEmailRecord) {
   const { messageClass, internetMessageId, conversationTopic, senderName, senderEmail, to, cc, bcc } = email;

@@ -37,5 +37,5 @@ it.each([
   ["the plain text beside mere pictures", "<img src='https://x.org/a.png'>", "text", false],
 ])("gives %s", (_, bodyHtml, text, isMarkdown) => {
   const body = new BodyResolver().readBody({ ...NONE, bodyHtml, bodyText: "text" });
-  expect(body).toEqual({ text, isMarkdown, format: "html" });
+  expect(body).toMatchObject({ text, isMarkdown, format: "html" });
 });

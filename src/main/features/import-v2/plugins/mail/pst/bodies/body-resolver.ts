@@ -13,6 +13,8 @@ export interface ReadableBody {
   readonly text: string;
   /** Otherwise every character of the text counts. */
   readonly isMarkdown: boolean;
+  /** For `FormattedText`, where the text leaves out formats. */
+  readonly noted?: string;
   /** What the body was written in. */
   readonly format: BodyChoice["format"];
 }
@@ -26,8 +28,8 @@ export class BodyResolver {
   readBody(bodies: PstBodies): ReadableBody {
     const { content, format } = this.resolveBody(bodies);
     if (format !== "html") return { text: content, isMarkdown: false, format };
-    const markdown = htmlToMarkdown(content);
-    if (markdown) return { text: markdown, isMarkdown: true, format };
+    const { markdown, noted } = htmlToMarkdown(content) ?? {};
+    if (markdown) return { text: markdown, isMarkdown: true, format, ...(noted && { noted }) };
     return { text: bodies.bodyText.trim() ? bodies.bodyText : EMPTY, isMarkdown: false, format };
   }
 

@@ -5,7 +5,7 @@ import { normalizeWhitespace } from "../../email-parser/plugins/normalize-whites
 import { removeNonContentElements } from "../../email-parser/plugins/remove-non-content-elements.ts";
 import { removePreviewText } from "../../email-parser/plugins/remove-preview-text.ts";
 import { securityHardening } from "../../email-parser/plugins/security-hardening.ts";
-import { writeText } from "../../email-parser/write-text.ts";
+import { type WrittenText, writeText } from "../../email-parser/write-text.ts";
 
 const parser = createEmailParser()
   // The text of forms is to be read, too.
@@ -15,9 +15,10 @@ const parser = createEmailParser()
   .use(cleanTextEncoding)
   .use(normalizeWhitespace, { trimText: false })
   // Its pictures are attachments, or lie on the internet.
-  .use(generateMarkdown, { includeImages: false, extractPrimaryContent: false });
+  .use(generateMarkdown, { includeImages: false, extractPrimaryContent: false, notesFormats: true });
 
 /** What a reader of the mail sees. Nothing for one of nothing but pictures. */
-export function htmlToMarkdown(html: string): string | undefined {
-  return writeText(parser, html).versions?.markdown.trim() || undefined;
+export function htmlToMarkdown(html: string): WrittenText["versions"] {
+  const { versions } = writeText(parser, html);
+  return versions?.markdown ? versions : undefined;
 }

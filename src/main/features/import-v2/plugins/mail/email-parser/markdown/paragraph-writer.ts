@@ -1,0 +1,138 @@
+import { REPLACED, ROOM_OF_ADDRESSES } from "./left-out-formats.ts";
+
+const QUOTE = /^(?:> ?)*/;
+/** Signs by which a line begins something of its own. */
+const OWN_BEGINNING = /^(?:(?:(?:[-+*]|\d{1,9}[.)]|#{1,6})(?: +|$))+|\| ?|-{3,}$)/;
+const CELL_BORDER = /( *(?<!\\)\| *)/;
+const RULE = /^-{3,}$/;
+
+/** Stand around crossed-out words until it is known what is beside them. */
+const BEGINS = "\u0001";
+const ENDS = "\u0002";
+// biome-ignore lint/suspicious/noControlCharactersInRegex: those above.
+const CROSSED_OUT = /\u0001([^\u0002]*)\u0002/g;
+// biome-ignore lint/suspicious/noControlCharactersInRegex: as well.
+const GOES_ON = /\u0002\u0001/g;
+const BLANK_OR_SIGN = /^[\s\p{P}\p{S}]$/u;
+const BRACKETS = /\\.|`[^`]*`|[[\]]/gs;
+
+/** Writes markdown with formats. None reaches from an item or cell into the next. */
+export class ParagraphWriter {
+  /** Signs of the formats that the text is to have, and of those that are written. */
+  readonly #wanted: string[] = [];
+  readonly #open: string[] = [];
+  #text = "";
+  /** What the line begins with, as long as it has no words. */
+  #beginning: string | undefined = "";
+  /** The signs of the quotes that the last line lies in. */
+  #quote = "";
+  #isInTable = false;
+  #isLineByItself = false;
+  #hasItems = false;
+  #itemNumber = "";
+  #roomOfAddresses = ROOM_OF_ADDRESSES;
+
+  /** Begins a format, or ends the last one. */
+  follow(sign: string | undefined): void {
+    if (sign === undefined) {
+      this.#wanted.pop();
+      while (this.#open.length > this.#wanted.length) this.#close();
+    } else if (/^\d/.test(sign)) this.#itemNumber = sign;
+    else this.#wanted.push(sign);
+  }
+
+  add(text: string): void {
+    if (this.#wanted.at(-1) === REPLACED) return;
+    const numbered = this.#itemNumber ? text.replace(/^1\./, this.#itemNumber) : text;
+    for (const [index, line] of numbered.split("\n").entries()) {
+      if (index > 0) this.#beginning = `${this.#beginning ?? ""}\n`;
+      this.#addLine(line);
+      this.#itemNumber = "";
+    }
+  }
+
+  /** Gives the paragraph. The next one has the same formats, unless they end before it. */
+  end(): string {
+    this.#closeAll();
+    const text = this.#text + (this.#beginning ?? "");
+    this.#text = "";
+    this.#beginning = "";
+    this.#hasItems = false;
+    return text
+      .replace(GOES_ON, "")
+      .replace(CROSSED_OUT, (found, words: string, index: number, whole: string) =>
+        crossOut(words, whole[index - 1], whole[index + found.length]),
+      );
+  }
+
+  #addLine(line: string): void {
+    if (this.#beginning === undefined) {
+      this.#addWords(line);
+      return;
+    }
+    const [quote = ""] = QUOTE.exec(line) ?? [];
+    this.#beginning += quote;
+    const rest = line.slice(quote.length);
+    if (rest === "") return;
+    const [signs = ""] = OWN_BEGINNING.exec(rest) ?? [];
+    this.#beginLine(this.#beginning, signs);
+    this.#addWords(rest.slice(signs.length));
+  }
+
+  #beginLine(beginning: string, signs: string): void {
+    const quote = beginning.slice(beginning.lastIndexOf("\n") + 1);
+    if (signs || quote !== this.#quote || this.#isLineByItself) this.#closeAll();
+    // A text goes on with a number, unless a blank line comes before it.
+    if (this.#itemNumber && this.#text && !this.#hasItems) this.#text += `\n${quote.trimEnd()}`;
+    this.#text += beginning + signs;
+    this.#beginning = undefined;
+    this.#quote = quote;
+    this.#hasItems ||= /^[-+*\d]/.test(signs);
+    this.#isInTable = signs.startsWith("|");
+    this.#isLineByItself = this.#isInTable || signs.includes("#");
+  }
+
+  #addWords(words: string): void {
+    for (const [index, part] of (this.#isInTable ? words.split(CELL_BORDER) : [words]).entries()) {
+      if (index % 2 === 1 || RULE.test(part)) this.#closeAll();
+      else if (part.trim()) this.#openAll();
+      const isLinked = this.#open.some(isLink);
+      this.#text += isLinked
+        ? part.replace(BRACKETS, (sign) => (sign.length > 1 ? sign : `\\${sign}`))
+        : part;
+    }
+  }
+
+  #openAll(): void {
+    for (const wanted of this.#wanted.slice(this.#open.length)) {
+      const sign = this.#hasRoomFor(wanted) ? wanted : "";
+      // An exclamation mark would make a picture of the link behind it.
+      if (isLink(sign) && this.#text.endsWith("!")) this.#text = `${this.#text.slice(0, -1)}\\!`;
+      this.#text += sign === "~~" ? BEGINS : isLink(sign) ? "[" : sign;
+      this.#open.push(sign);
+    }
+  }
+
+  #hasRoomFor(sign: string): boolean {
+    if (isLink(sign)) this.#roomOfAddresses -= sign.length;
+    return !isLink(sign) || this.#roomOfAddresses >= 0;
+  }
+
+  #closeAll(): void {
+    while (this.#open.length > 0) this.#close();
+  }
+
+  #close(): void {
+    const sign = this.#open.pop()!;
+    if (sign === "~~") this.#text += ENDS;
+    else this.#text += isLink(sign) ? `](${sign.slice(1)})` : sign.replace("<", "</");
+  }
+}
+
+const isLink = (sign: string): boolean => sign.startsWith("[");
+
+/** Between letters, or beside other tildes, Markdown may not see the signs. */
+function crossOut(words: string, before = " ", after = " "): string {
+  const isSeen = [before, after].every((outer) => outer !== "~" && BLANK_OR_SIGN.test(outer));
+  return isSeen && !words.includes("~") ? `~~${words}~~` : `<s>${words}</s>`;
+}
