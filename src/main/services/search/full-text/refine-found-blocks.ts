@@ -46,14 +46,21 @@ export interface RefineSearchResult {
   readonly limitations: readonly string[];
 }
 
-/** The time that stands beside a block, 0 where there is none. */
-type FindOwnTime = (blockId: number) => number;
+export interface FoundTime {
+  /** 0 where there is none. */
+  readonly time: number;
+  /** Whether the block's entry has none either. */
+  readonly isUndated: number;
+}
+
+/** The time that stands beside a block, or that of its last change. */
+type FindTime = (blockId: number, field: typeof OWN_TIME | "mtime") => FoundTime;
 
 interface AppliedFilter {
   readonly name: string;
   readonly label: string;
   passes(found: BlockWithDatastore): boolean;
-  /** For filters by time: whether the block has none. */
+  /** For filters by time: whether nobody knows the block's. */
   isUndated?(found: BlockWithDatastore): boolean;
 }
 
@@ -62,9 +69,9 @@ const DEFAULT_LIMIT = 20;
 export function refineFoundBlocks(
   blocks: Iterable<BlockWithDatastore>,
   { blockIds, filters, limit = DEFAULT_LIMIT }: RefineSearchRequest,
-  findOwnTime: FindOwnTime,
+  findTime: FindTime,
 ): RefineSearchResult {
-  const applied = describeFilters(filters, findOwnTime);
+  const applied = describeFilters(filters, findTime);
   const matchedFilters = applied.map(({ name }) => name);
   const matching: { readonly mtime: number; readonly refined: RefinedBlock }[] = [];
   let excludedCount = 0;
@@ -112,7 +119,7 @@ export function refineToNothing({ blockIds }: Pick<RefineSearchRequest, "blockId
 
 function describeFilters(
   { datastoreId, afterDate, beforeDate, datedAfter, datedBefore, contentContains }: RefineFilters,
-  findOwnTime: FindOwnTime,
+  findTime: FindTime,
 ): AppliedFilter[] {
   const filters: AppliedFilter[] = [];
   const add = (name: string, label: string, passes: AppliedFilter["passes"]) =>
@@ -128,14 +135,13 @@ function describeFilters(
   ] as const;
   for (const [name, label, operator, date] of bounds) {
     if (date === undefined) continue;
-    const isOwn = label.startsWith("dated-");
-    const timeOf = ({ block }: BlockWithDatastore) => (isOwn ? findOwnTime(block._id) : block.mtime);
-    const bound = readTimeBound(isOwn ? OWN_TIME : "mtime", operator, date);
+    const field = label.startsWith("dated-") ? OWN_TIME : "mtime";
+    const bound = readTimeBound(field, operator, date);
     filters.push({
       name,
       label: `${label}=${date}`,
-      passes: (found) => passesTime(timeOf(found), bound),
-      isUndated: (found) => timeOf(found) === 0,
+      passes: ({ block }) => passesTime(findTime(block._id, field).time, bound),
+      isUndated: ({ block }) => findTime(block._id, field).isUndated === 1,
     });
   }
   if (contentContains !== undefined) {

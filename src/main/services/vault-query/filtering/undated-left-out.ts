@@ -38,7 +38,8 @@ export function buildUndatedCondition(bounds: readonly TimeBound[]): MaybeCondit
   return allOf([anyOf([...byField.keys()].map(isOfUndatedEntry)), ...(byField.size > 1 ? passes : [])]);
 }
 
-function isOfUndatedEntry(field: string): SqlCondition {
+/** Whether a block has no such time, and its entry neither. */
+export function isOfUndatedEntry(field: string): SqlCondition {
   const time = sql.ref(`entry.${field === OWN_TIME ? "ctime" : field}`);
   return sql`(${isUntimed(field)} AND EXISTS (
     SELECT 1 FROM block_entry JOIN block AS entry ON entry._id = block_entry.entry

@@ -50,6 +50,12 @@ it("narrows what was found to what the caller may see and wants", async () => {
     matchingBlocks: [{ id: old }],
     limitations: ["undated-left-out"],
   });
+  const chat = addBlock("A chat", { mtime: 90 * day, is_entry: 1 });
+  const message = addBlock("A message of it", { mtime: 0, container: chat });
+  expect(await refine({ blockIds: [message], filters: { beforeDate: "1970-03-01" } })).toMatchObject({
+    excludedCount: 1,
+    limitations: [],
+  });
 
   const { sanitizeInputForReceipt, sanitizeOutputForReceipt } = registry.get("vault.refineSearch")!;
   const output = await refine({ filters: { datastoreId: notes, contentContains: "something" } });

@@ -1,25 +1,30 @@
+import { sql } from "kysely";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { ownTime } from "../../../database/vault/schema/own-time.ts";
+import { timeOrNull } from "../../data-grid/queries/time-condition.ts";
 import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../../reading-scope/fetch-visible-blocks.ts";
 import {
+  type FoundTime,
   type RefineSearchRequest,
   type RefineSearchResult,
   refineFoundBlocks,
 } from "../../search/full-text/refine-found-blocks.ts";
+import { isOfUndatedEntry } from "../filtering/undated-left-out.ts";
 import { placeTexts } from "../reading/place-texts.ts";
 
 // A thousand whole texts at once may not fit into memory.
 const BLOCKS_AT_ONCE = 50;
-
-const OWN_TIME_OF_BLOCK = `SELECT ${ownTime("block")} FROM block WHERE _id = ?`;
 
 /** What the reader may not see counts like what isn't there. */
 export function refineVisibleBlocks(
   db: QueryConnection,
   request: RefineSearchRequest & VisibleBlocksRequest,
 ): RefineSearchResult {
-  const findOwnTime = db.raw.prepare<[number], number>(OWN_TIME_OF_BLOCK).pluck();
-  const refined = refineFoundBlocks(readVisibleBlocks(db, request), request, (id) => findOwnTime.get(id)!);
+  const refined = refineFoundBlocks(readVisibleBlocks(db, request), request, (id, field) => {
+    const time = sql`coalesce(${sql.raw(timeOrNull(field))}, 0)`;
+    const query = sql<FoundTime>`
+      SELECT ${time} AS time, ${isOfUndatedEntry(field)} AS isUndated FROM block WHERE _id = ${id}`;
+    return db.get(query.compile(db.compose))!;
+  });
   const places = placeTexts(
     db,
     refined.matchingBlocks.map(({ id }) => id),
