@@ -14,12 +14,12 @@ import { useVault } from "../queries/vault-context.ts";
 import { spansLookingBack, spansSince, type TimeSpan } from "./time-spans.ts";
 
 const LATEST_ENTRIES = 30;
-/** An entry whose source tells no time has the very first. */
-const FIRST_KNOWN_TIME = new Date(86_400_000);
 
 interface EntriesWanted {
   readonly start?: Date;
   readonly end?: Date;
+  /** Leaves out those of which nobody knows the time. */
+  readonly isTimed?: boolean;
   readonly limit?: number;
   readonly direction?: "asc" | "desc";
   /** None: all of them. */
@@ -28,7 +28,7 @@ interface EntriesWanted {
 
 /** Conversations, notes and whatever else can be opened, by the time at which they were last written. */
 async function fetchEntries(database: string, wanted: EntriesWanted) {
-  const { start, end, limit = 1, direction = "desc", datastoreIds } = wanted;
+  const { start, end, isTimed = false, limit = 1, direction = "desc", datastoreIds } = wanted;
   const field = "editedTime";
   const request: DataGridQueryRequest = {
     database,
@@ -37,6 +37,7 @@ async function fetchEntries(database: string, wanted: EntriesWanted) {
       { field: "isEntry", operator: "eq", value: true },
       ...(start ? [{ field, operator: "gte", value: start.getTime() }] : []),
       ...(end ? [{ field, operator: "lt", value: end.getTime() }] : []),
+      ...(isTimed ? [{ field, operator: "isNotNull" }] : []),
       ...(datastoreIds ? [{ field: "datastoreId", operator: "in", value: datastoreIds }] : []),
     ],
     sorts: [{ field, direction }],
@@ -94,6 +95,6 @@ export const useEntriesLookingBack = () =>
   });
 
 async function findFirstTime(vaultId: string): Promise<Date | undefined> {
-  const { data } = await fetchEntries(vaultId, { start: FIRST_KNOWN_TIME, direction: "asc" });
+  const { data } = await fetchEntries(vaultId, { isTimed: true, direction: "asc" });
   return data[0]?.editedTime;
 }
