@@ -206,7 +206,7 @@ export function describeWindowRequests(path: string): WindowRequests {
   }
 
   function treeWith(text: () => string): RequestKind {
-    const filters = () => [NAVIGATION, holding(text())];
+    const filters = () => [NAVIGATION, { field: "words", operator: "contains", value: text() }];
     return ["treeChildren", () => ({ ...treeScope(filters(), null), pagination: pageFrom(0) })];
   }
 

@@ -175,13 +175,7 @@ function buildWordsParts(db: QueryConnection, filter: UiFilter, others: readonly
     .map((other) => toColumnFilter(other, UI_TO_STORAGE_FIELD_MAP))
     .filter(({ field }) => field === "datastore");
   const scope = buildWhereClause(BLOCK_ENTITY.table, datastores, BLOCK_ENTITY.allowedColumns);
-  const condition = buildWordsCondition(db, filter, scope);
-  if (!condition) return { filter, condition };
-  return {
-    filter,
-    condition,
-    search: { ids: listFewBlocks(db, sql`SELECT _id FROM block WHERE ${condition}`) },
-  };
+  return { filter, condition: buildWordsCondition(db, filter, scope) };
 }
 
 function buildListParts(filter: UiFilter, ids: readonly number[]): FilterParts {

@@ -68,6 +68,10 @@ export function findMatches(
 ): MatchPage {
   const rare = explainFailure("search", () => findRarePhrase(db, search));
   if (sorts.length > 0) return findSorted(db, search, rare, sorts, page);
+  if (!rare && page.limit === 0) {
+    const { totalCount } = explainFailure("count", () => countMatches(db, search));
+    return { ranked: [], totalCount };
+  }
   if (!rare) return explainFailure("search", () => findBest(db, search, page));
   const best = search.isForPeople ? putNewestFirst(db, rare) : rare;
   return { ranked: takePage(db, search, best, page), totalCount: rare.length };

@@ -10,15 +10,15 @@ import { readSearchTree } from "./search-tree.ts";
 
 /**
  * For SQL: the entries that a person finds by these words, each perhaps more than once, for lists that have an order of
- * their own. What lies beside all entries, such as a folder, stands for itself. The scope tells what a block of `block` has
- * to be like.
+ * their own. What lies beside all entries, such as a folder, stands for itself. The scope tells of which datastores a block
+ * of `block` has to be.
  */
 export function selectFoundEntries(
   db: QueryConnection,
   query: string,
   scope?: MaybeCondition,
 ): RawBuilder<{ _id: number }> {
-  const search = { scope, isForPeople: true };
+  const search = { scope, isByDatastore: true, isForPeople: true };
   const typed = readSearchTree(normalizeFtsOperatorQuery(query.replaceAll("\0", " ")).expression);
   const passages = sumUpPassages(db, search, typed);
   const { ids } = findEntries(db, search, typed, passages);
