@@ -23,6 +23,9 @@ interface VisiblePassage extends PlacedBlock {
   readonly time: number;
 }
 
+/** Knows how a word may be spelled, in some entries or all. */
+export type Respell = (word: SearchTree, entries: ReadonlySet<number> | undefined) => SearchTree;
+
 const HOUR_MS = 60 * 60 * 1000;
 const DAY_MS = 24 * HOUR_MS;
 /** Passages that are less apart belong together equally well. */
@@ -42,12 +45,12 @@ export function findEntryMatches(
   db: QueryConnection,
   search: PassageSearch,
   words: readonly SearchTree[],
-  respell = (word: SearchTree): SearchTree => word,
+  respell: Respell = (word) => word,
 ): number[] {
   const lists: (readonly PlacedBlock[])[] = [];
   let entries: Set<number> | undefined;
   for (const word of putRarestFirst(db, words)) {
-    const found = findHolders(db, respell(word), entries);
+    const found = findHolders(db, respell(word, entries), entries);
     entries = new Set(found.map(({ entry }) => entry));
     if (entries.size === 0) return [];
     lists.push(found);

@@ -1,9 +1,9 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { rememberWhole } from "../../data-grid/queries/read-summary.ts";
-import { findEntryMatches, findNearMatches } from "./entry-matches.ts";
+import { findEntryMatches, findNearMatches, type Respell } from "./entry-matches.ts";
 import { explainFailure } from "./explain-failure.ts";
 import { nameSearch, type PassageSearch, type PassageSummary } from "./find-fitting-passages.ts";
-import { areWords, findOtherAccents } from "./find-other-accents.ts";
+import { areWords, findOtherAccents, findSpellingsIn } from "./find-other-accents.ts";
 import { join, listSpelledWords, type SearchTree } from "./search-tree.ts";
 
 export interface FoundInEntries {
@@ -37,8 +37,8 @@ export function findEntries(
 /** Each word is looked up by itself, as no text has all of them. */
 function findWithOtherAccents(db: QueryConnection, search: PassageSearch, typed: SearchTree): FoundInEntries {
   const spellings: SearchTree[] = [];
-  const respell = (word: SearchTree) => {
-    const spelled = findSpellings(db, word);
+  const respell: Respell = (word, entries) => {
+    const spelled = (entries && findSpellingsIn(db, word, entries)) ?? findSpellings(db, word);
     spellings.push(spelled);
     return spelled;
   };

@@ -4,13 +4,13 @@ import { anyAccentPatternOf, compose, formsOf, isIndexed } from "../../../../../
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { quoteFtsText } from "../../../database/queries/quote-fts-text.ts";
 import { searchedText } from "../../../database/vault/schema/searched-text.ts";
+import { remember } from "../../data-grid/queries/read-summary.ts";
 import { isAmong } from "../../data-grid/queries/ui-filters.ts";
 import { isStillWanted } from "../../data-grid/reader/interruption.ts";
 import { toExpression } from "./search-plan.ts";
 import { join, listWords, replaceTerms, type SearchTree } from "./search-tree.ts";
 
 interface StoredText {
-  readonly _id: number;
   readonly content: string;
   readonly property_text: string;
 }
@@ -19,6 +19,9 @@ const APOSTROPHES: readonly string[] = ["'", "’"];
 const PIECE_LENGTH = 3;
 /** To see whether the index knows so many takes some hundredths of a second. */
 const MANY_FORMS = 2000;
+/** Takes less time than to read the texts that would be found otherwise. */
+const FEW_FORMS = 200;
+const MOST_KNOWN_PIECES = 50_000;
 const PORTION = 2000;
 /** Of a sentence only some words are looked up, and most texts with these lack the others. */
 const MOST_PORTIONS = 5;
@@ -39,7 +42,7 @@ export function findOtherAccents(
     return spelled && keepsTyped ? join("any", [spelled, tree]) : spelled;
   }
   const known = finder.findSpellings(tree);
-  if (!known) return undefined;
+  if (!known || known === toExpression(tree).toLowerCase()) return undefined;
   const spellings = new Map(listTerms(tree).map((term) => [term, new Set<string>()]));
   const patterns = new Map([...spellings.keys()].map((term) => [term, anyAccentPatternOf(term)]));
   // Most texts lack one of the words.
@@ -52,19 +55,40 @@ export function findOtherAccents(
 
   let before = Number.MAX_SAFE_INTEGER;
   for (let portion = 0; portion < MOST_PORTIONS; portion += 1) {
-    // Whatever holds a spelling that is known already is found with it.
-    const texts = readTexts(db, `(${known}) NOT (${toExpression(respell())})`, before);
-    for (const { content, property_text: properties } of texts) {
-      const text = compose(`${content}\n${properties}`);
+    // Whatever holds a spelling that is known already is found with it. What was typed has found nothing, or is kept.
+    const isSpelled = keepsTyped || portion > 0;
+    const sought = isSpelled ? `(${known}) NOT (${toExpression(respell())})` : known;
+    const ids = findTextsBefore(db, sought, before);
+    for (const text of readTexts(db, ids)) {
       if (required.some((pattern) => !pattern.test(text))) continue;
       for (const [term, pattern] of patterns) {
         for (const [, found] of text.matchAll(pattern)) spellings.get(term)!.add(found!);
       }
     }
-    if (texts.length < PORTION) break;
-    before = texts.at(-1)!._id;
+    if (ids.length < PORTION) break;
+    before = ids.at(-1)!;
   }
   return [...spellings.values()].some(({ size }) => size > 0) ? respell() : undefined;
+}
+
+/** The word as some entries spell it, or as it is. Nothing where they have too many texts to look through. */
+export function findSpellingsIn(
+  db: QueryConnection,
+  word: SearchTree,
+  entries: ReadonlySet<number>,
+): SearchTree | undefined {
+  const held = sql<{ _id: number }>`
+    SELECT block AS _id FROM block_entry WHERE ${isAmong("entry", [...entries])} LIMIT ${PORTION}`;
+  const ids = db.all(held.compile(db.compose)).map(({ _id }) => _id);
+  if (ids.length === PORTION) return undefined;
+  const texts = readTexts(db, ids);
+  return replaceTerms(word, (term) => {
+    const pattern = anyAccentPatternOf(term.text);
+    const spellings = new Set(
+      texts.flatMap((text) => Array.from(text.matchAll(pattern), ([, found]) => found!)),
+    );
+    return join("any", [...Array.from(spellings, (text) => ({ kind: "term", text }) as const), term]);
+  });
 }
 
 /** Whether texts have words that begin like each of these. Else the index only finds "елка" in "тарелка". */
@@ -88,26 +112,35 @@ function listTerms(tree: SearchTree): string[] {
 }
 
 /** The latest before this id that the index finds. */
-function readTexts(db: QueryConnection, expression: string, before: number): StoredText[] {
+function findTextsBefore(db: QueryConnection, expression: string, before: number): number[] {
   const find = sql<{ _id: number }>`
     SELECT rowid AS _id FROM fts_block
     WHERE fts_block MATCH ${expression} AND rowid < ${before} AND ${isStillWanted(db.raw, "fts_block.rowid")}
     ORDER BY rowid DESC LIMIT ${PORTION}`;
-  const ids = db.all(find.compile(db.compose)).map(({ _id }) => _id);
+  return db.all(find.compile(db.compose)).map(({ _id }) => _id);
+}
+
+function readTexts(db: QueryConnection, ids: readonly number[]): string[] {
   const read = sql<StoredText>`
-    SELECT _id, ${sql.raw(searchedText("block"))} AS content, property_text FROM block
-    WHERE ${isAmong("block._id", ids)} ORDER BY _id DESC`;
-  return db.all(read.compile(db.compose));
+    SELECT ${sql.raw(searchedText("block"))} AS content, property_text FROM block WHERE ${isAmong("block._id", ids)}`;
+  return db
+    .all(read.compile(db.compose))
+    .map(({ content, property_text: properties }) => compose(`${content}\n${properties}`));
 }
 
 /** Looks up how the index knows words: of the many spellings that accents allow, a vault has few. */
 class SpellingFinder {
-  readonly #isKnown: (text: string) => boolean;
+  readonly #isIndexed: (text: string) => boolean;
+  readonly #knownPieces: Map<string, boolean>;
   #lookedUpCount = 0;
 
   constructor(db: QueryConnection) {
     const find = db.raw.prepare("SELECT 1 FROM fts_block WHERE fts_block MATCH ? LIMIT 1");
-    this.#isKnown = (text) => [...text].length < PIECE_LENGTH || find.get(quoteFtsText(text)) !== undefined;
+    this.#isIndexed = (text) => find.get(quoteFtsText(text)) !== undefined;
+    // Words have most of their pieces in common, and somebody who types asks for the same ones with each letter.
+    const [pieces] = remember(db, sql`pieces`.compile(db.compose), () => [new Map<string, boolean>()]);
+    this.#knownPieces = pieces!;
+    if (pieces!.size > MOST_KNOWN_PIECES) pieces!.clear();
   }
 
   /** The index knows it with the blank before it. */
@@ -165,7 +198,8 @@ class SpellingFinder {
     const piece = letters.slice(start, end);
     // A text keeps most accents either with their letters or behind them.
     const first = [piece.map(({ composed }) => composed), piece.map(({ decomposed }) => decomposed)];
-    let spellings = first.flatMap((forms) => forms.reduce((texts, next) => this.#combine(texts, next), [""]));
+    const begun = first.flatMap((forms) => forms.reduce((texts, next) => this.#combine(texts, next), [""]));
+    let spellings = [...new Set(begun)];
     for (const { composed, decomposed } of letters.slice(end)) {
       if (!this.#mayLookUp(spellings.length * decomposed.length)) break;
       spellings = this.#combine(spellings, [...composed, ...decomposed]);
@@ -179,13 +213,30 @@ class SpellingFinder {
 
   /** What the index knows of them. */
   #combine(beginnings: readonly string[], ends: readonly string[]): string[] {
-    this.#lookedUpCount += beginnings.length * ends.length;
     const texts = beginnings.flatMap((beginning) => ends.map((end) => beginning + end));
-    return [...new Set(texts)].filter(this.#isKnown);
+    return [...new Set(texts)].filter((text) => this.#isKnown(text));
+  }
+
+  /** Most spellings fail at their ends already, which many of them have in common. */
+  #isKnown(text: string): boolean {
+    const letters = [...text];
+    if (letters.length < PIECE_LENGTH) return true;
+    const ends = [letters.slice(0, PIECE_LENGTH), letters.slice(-PIECE_LENGTH)];
+    const isPossible = ends.every((end) => this.#isKnownPiece(end.join("")));
+    return isPossible && (letters.length === PIECE_LENGTH || this.#isIndexed(text));
+  }
+
+  #isKnownPiece(piece: string): boolean {
+    const remembered = this.#knownPieces.get(piece);
+    if (remembered !== undefined) return remembered;
+    this.#lookedUpCount += 1;
+    const known = this.#isIndexed(piece);
+    this.#knownPieces.set(piece, known);
+    return known;
   }
 
   #mayLookUp(formCount: number): boolean {
-    return this.#lookedUpCount + formCount <= MANY_FORMS;
+    return formCount <= FEW_FORMS || this.#lookedUpCount + formCount <= MANY_FORMS;
   }
 }
 
