@@ -7,7 +7,7 @@ import { AgentBindingImmutableError } from "../errors/agent-binding-errors.ts";
 import { type AgentRow, UNSET_COLUMNS } from "./agent-row.ts";
 import { AgentStorage } from "./agent-storage.ts";
 import { DEFAULT_SYSTEM_AGENT } from "./default-system-agent.ts";
-import { DEFAULT_SYSTEM_PROMPT } from "./default-system-prompt.ts";
+import { DEFAULT_SYSTEM_PROMPT, refreshInstructions } from "./default-system-prompt.ts";
 import { loadStoredAgents } from "./load-stored-agents.ts";
 
 let database: DatabaseAPI;
@@ -53,7 +53,7 @@ describe("The default agent", () => {
     const old = DEFAULT_SYSTEM_PROMPT.replace(
       /<access revision="\d+">[^<]*</,
       '<access revision="0">Guess.<',
-    ).replace(/\n *<example question="What did I have in June\?">.*/, "");
+    );
     await storage.updateAgent(id, {
       model: null,
       instructions: `${old}\nAnswer in verse.`,
@@ -77,6 +77,12 @@ describe("The default agent", () => {
     expect(agents[0]?.instructions).toBe(`${current}\n${own}`);
     expect(copied).toBe(current);
     expect(DEFAULT_SYSTEM_PROMPT).toContain(current);
+
+    const ofJune = /<example question="What did I have in June\?">.*\n */;
+    const withoutJune = DEFAULT_SYSTEM_PROMPT.replace(ofJune, "");
+    const beforeJune = withoutJune.replace(" with the offset of the user's time zone", "");
+    expect(refreshInstructions(beforeJune)).toBe(DEFAULT_SYSTEM_PROMPT);
+    expect(refreshInstructions(withoutJune)).toBe(withoutJune);
 
     const examples = [...DEFAULT_SYSTEM_PROMPT.matchAll(/<example [^>]*>(.*)<\/example>/g)];
     expect(examples).toHaveLength(5);

@@ -7,38 +7,48 @@ const KNOWLEDGE_ACCESS_GUIDANCE = `Read the knowledge base through your tools on
 const ACCESS = `<access revision="${GUIDANCE_REVISION}">${KNOWLEDGE_ACCESS_GUIDANCE}</access>`;
 const ACCESS_PATTERN = /<access revision="(\d+)">[^<]*<\/access>/;
 
-/** How a question becomes the input of a search. The former ones name filters that no search knows. */
+const NEXT_LINE = "\n      ";
+
+/**
+ * How a question becomes the input of a search. The former ones name filters that no search knows, or lack what came later:
+ * each is replaced once, so that what a user takes out stays out.
+ */
 const FILTERS = [
   {
     current: `<example question="What did Mira write in my work mail?">{"scope":{"predicates":[{"type":"datastore-in","datastoreIds":[3]}]}}</example>`,
-    former: `<example question="What did Mira write in my work mail?">{"datastoreIds": ["the id of the datastore named work mail"]}</example>`,
+    formers: [
+      `<example question="What did Mira write in my work mail?">{"datastoreIds": ["the id of the datastore named work mail"]}</example>`,
+    ],
   },
   {
     current: `<example question="Look through my bookmarks for recipes">{"scope":{"predicates":[{"type":"datastore-in","datastoreIds":[5,8]}]}}</example>`,
-    former: `<example question="Look through my bookmarks for recipes">{"datasourceIds": ["the id of the datasource of bookmarks"]}</example>`,
+    formers: [
+      `<example question="Look through my bookmarks for recipes">{"datasourceIds": ["the id of the datasource of bookmarks"]}</example>`,
+    ],
   },
   {
     current: `<example question="Which notes have I changed since 1 March 2026?">{"scope":{"predicates":[{"type":"edited-after","ts":"2026-03-01T00:00:00Z"}]}}</example>`,
-    former: `<example question="Which notes have I added since 1 March 2026?">{"timeRange": {"start": 1772323200000, "field": "ctime"}}</example>`,
+    formers: [
+      `<example question="Which notes have I added since 1 March 2026?">{"timeRange": {"start": 1772323200000, "field": "ctime"}}</example>`,
+    ],
   },
   {
     current: `<example question="What is new in my work mail since then?">{"scope":{"predicates":[{"type":"datastore-in","datastoreIds":[3]},{"type":"edited-after","ts":"2026-03-01T00:00:00Z"}]}}</example>`,
-    former: `<example question="Which notes have I changed since then?">{"timeRange": {"start": 1772323200000, "field": "mtime"}}</example>`,
+    formers: [
+      `<example question="Which notes have I changed since then?">{"timeRange": {"start": 1772323200000, "field": "mtime"}}</example>`,
+    ],
   },
   {
-    current:
+    current: [
+      `<example question="What did I have in June?">{"scope":{"predicates":[{"type":"dated-after","ts":"2026-06-01T00:00:00+02:00"},{"type":"dated-before","ts":"2026-06-30T23:59:59+02:00"}]}}</example>`,
+      "<rule>For a kind of source, such as bookmarks, name all of its datastores. The ids above are examples: find out the real ones first. Times are ISO-8601 times with the offset of the user's time zone.</rule>",
+    ].join(NEXT_LINE),
+    formers: [
+      "<rule>Times are Unix times in milliseconds.</rule>",
       "<rule>For a kind of source, such as bookmarks, name all of its datastores. The ids above are examples: find out the real ones first. Times are ISO-8601 times.</rule>",
-    former: "<rule>Times are Unix times in milliseconds.</rule>",
+    ],
   },
 ];
-
-const NEXT_LINE = "\n      ";
-const LAST_LINES = FILTERS.slice(-2).map(({ current }) => current);
-/** Came later than the others. Stored instructions get it as long as the lines around it are still there. */
-const OF_A_MONTH = `<example question="What did I have in June?">{"scope":{"predicates":[{"type":"dated-after","ts":"2026-06-01T00:00:00Z"},{"type":"dated-before","ts":"2026-06-30T23:59:59Z"}]}}</example>`;
-
-const addMonth = (instructions: string): string =>
-  instructions.replace(LAST_LINES.join(NEXT_LINE), () => LAST_LINES.join(NEXT_LINE + OF_A_MONTH + NEXT_LINE));
 
 export const DEFAULT_SYSTEM_PROMPT = `<?xml version="1.0" encoding="UTF-8"?>
 <system_prompt>
@@ -62,7 +72,7 @@ export const DEFAULT_SYSTEM_PROMPT = `<?xml version="1.0" encoding="UTF-8"?>
     ${ACCESS}
     <filters>
       <rule>Turn what the question says about datastores, datasources or times into search filters.</rule>
-      ${addMonth(FILTERS.map(({ current }) => current).join(NEXT_LINE))}
+      ${FILTERS.map(({ current }) => current).join(NEXT_LINE)}
       <rule>Leave a filter out when it is ambiguous.</rule>
       <rule>Combine the filters when the question sets several limits.</rule>
     </filters>
@@ -103,8 +113,10 @@ export const DEFAULT_SYSTEM_PROMPT = `<?xml version="1.0" encoding="UTF-8"?>
 
 /** The same instructions with what is current in the place of what was once in them. All other words are the user's. */
 export function refreshInstructions(instructions: string): string {
-  const refreshed = addMonth(
-    FILTERS.reduce((text, { former, current }) => text.replaceAll(former, current), instructions),
+  const refreshed = FILTERS.reduce(
+    (whole, { formers, current }) =>
+      formers.reduce((text, former) => text.replaceAll(former, current), whole),
+    instructions,
   );
   const revision = ACCESS_PATTERN.exec(refreshed)?.[1];
   if (revision === undefined || Number(revision) >= GUIDANCE_REVISION) return refreshed;
