@@ -20,11 +20,14 @@ it.each(["ON", "OFF"])("stays true whatever is written, with references %s", (se
     const container = () => random(["NULL", id(), id(), id()]);
     const isEntry = () => random([0, 0, 1]);
     const date = () => random([0, DAY_MS, DAY_MS + 1]);
+    const isAllDay = () => random(["true", "false"]);
     const writes = [
       () => `INSERT ${random(["", "OR REPLACE", "OR IGNORE"])} INTO block (_id, source_uid, content, sequence, ctime, mtime,
           datastore, container, is_entry, annotations_text, annotations_blocks, annotations_marks, id_path)
         VALUES (${id()}, '', '', 1, 1, 1, 1, ${container()}, ${isEntry()}, '', '', '', '')`,
       () => `UPDATE block SET container = ${container()}, is_entry = ${isEntry()} WHERE _id = ${id()}`,
+      () => `UPDATE block SET metadata = '{"entity":{"type":"${random(["Event", "Note"])}","properties":{"is_all_day":${isAllDay()}}}}'
+        WHERE _id = ${id()}`,
       () => `UPDATE ${random(["", "OR REPLACE"])} block SET _id = ${id()} WHERE _id = ${id()}`,
       () => `DELETE FROM block WHERE _id IN (${id()}, ${id()})`,
       () => `INSERT OR REPLACE INTO block_dates VALUES (${id()}, ${random([1, 2])}, ${date()})`,

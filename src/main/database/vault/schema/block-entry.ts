@@ -18,13 +18,19 @@ export const blockEntry: TableDefinition = {
   indexes: { idx_block_entry_entry: ["entry"] },
 };
 
+/** An evening in California may begin and end with days of Greenwich: the appointment itself tells what it takes. */
+const mayTakeDays = (block: string): string => `coalesce((
+  SELECT metadata ->> '$.entity.type' <> 'Event' OR coalesce(metadata ->> '$.entity.properties.is_all_day', 0)
+  FROM block WHERE _id = ${block} AND json_valid(metadata)), 1)`;
+
 /**
- * Only where all dates of an appointment are whole days, they mean days. Any other start that looks like one gets a
+ * Only where all dates of an appointment are whole days, they can mean days. Any other start that looks like one gets a
  * millisecond more, and so does that of 1970, which would mean that there is none.
  */
 const startOf = (entry: string): string => `(
-  SELECT date_value + (date_value = 0 OR date_value % ${DAY_MS} = 0 AND EXISTS (
-    SELECT 1 FROM block_dates AS other WHERE other.block = start.block AND other.date_value % ${DAY_MS} <> 0))
+  SELECT date_value + (date_value = 0 OR date_value % ${DAY_MS} = 0 AND (EXISTS (
+    SELECT 1 FROM block_dates AS other WHERE other.block = start.block AND other.date_value % ${DAY_MS} <> 0)
+    OR NOT ${mayTakeDays("start.block")}))
   FROM block_dates AS start
   WHERE start.block = ${entry} AND start.type = (SELECT _id FROM block_date_types WHERE type = 'startDate'))`;
 
@@ -77,6 +83,9 @@ export const BLOCK_ENTRY_TRIGGERS: readonly string[] = [
   `CREATE TRIGGER IF NOT EXISTS block_entry_au AFTER UPDATE OF _id, container, is_entry ON block
     WHEN old._id <> new._id OR old.container IS NOT new.container OR old.is_entry <> new.is_entry
     BEGIN ${forgetWithParts("old._id")} ${forgetWithParts("new._id")} ${add(withParts(NEW_BLOCK))} END`,
+  `CREATE TRIGGER IF NOT EXISTS block_entry_metadata_au AFTER UPDATE OF metadata ON block
+    WHEN (SELECT start FROM block_entry WHERE block = new._id AND entry = new._id) IS NOT NULL
+    BEGIN UPDATE block_entry SET start = ${startOf("new._id")} WHERE entry = new._id; END`,
   `CREATE TRIGGER IF NOT EXISTS block_entry_dates_ai AFTER INSERT ON block_dates BEGIN ${renewStart("new")} END`,
   `CREATE TRIGGER IF NOT EXISTS block_entry_dates_ad AFTER DELETE ON block_dates BEGIN ${renewStart("old")} END`,
   `CREATE TRIGGER IF NOT EXISTS block_entry_dates_au AFTER UPDATE ON block_dates

@@ -1,4 +1,5 @@
 import { expect } from "vitest";
+import { parseRecord, recordOf } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../connection/query-connection.ts";
 
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -31,6 +32,12 @@ function findStart(vault: QueryConnection, entry: number): number | null {
   );
   const start = dates.find(({ type }) => type === "startDate")?.date;
   if (start === undefined) return null;
-  const isDay = start !== 0 && dates.every(({ date }) => date % DAY_MS === 0);
+  const { metadata } = vault.get<{ metadata: string | null }>(
+    "SELECT metadata FROM block WHERE _id = ?",
+    entry,
+  )!;
+  const { entity } = parseRecord(metadata) ?? {};
+  const isTimed = recordOf(entity).type === "Event" && !recordOf(recordOf(entity).properties).is_all_day;
+  const isDay = start !== 0 && !isTimed && dates.every(({ date }) => date % DAY_MS === 0);
   return isDay || start % DAY_MS !== 0 ? start : start + 1;
 }

@@ -55,9 +55,15 @@ describe.each(["America/Los_Angeles", "Asia/Tokyo"])("in %s", (zone) => {
     ]);
   });
 
-  it("takes a meeting that begins with a day in Greenwich for what it is", () => {
+  it.each([3_600_000, 0])("takes a meeting that begins with a day in Greenwich for what it is", (length) => {
     const start = Date.UTC(2024, 4, 1);
-    add("meeting", 0, { startDate: start, endDate: start + 3_600_000 });
+    const meeting = add("meeting", 0, { startDate: start, endDate: start + length });
+    const entity = { type: "Event", properties: { is_all_day: false } };
+    vault.run(
+      "UPDATE block SET is_entry = 1, metadata = ? WHERE _id = ?",
+      JSON.stringify({ entity }),
+      meeting,
+    );
     const day = new Date(start).getDate() === 1 ? 1 : 0;
     expect(find("startDate", "lt", day + 1)).toEqual(["meeting"]);
     expect(find("startDate", "lt", day)).toEqual([]);

@@ -8,8 +8,10 @@ const DATE_FIELDS = ["startDate", "endDate"];
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-const IS_WHOLE_DAY = sql<boolean>`NOT EXISTS (
-  SELECT 1 FROM block_dates AS own WHERE own.block = block_dates.block AND own.date_value % ${sql.lit(DAY_MS)} <> 0)`;
+// An appointment that only seems to take whole days has a start with a millisecond more.
+const IS_WHOLE_DAY = sql<boolean>`(NOT EXISTS (
+    SELECT 1 FROM block_dates AS own WHERE own.block = block_dates.block AND own.date_value % ${sql.lit(DAY_MS)} <> 0)
+  AND coalesce((SELECT start % ${sql.lit(DAY_MS)} = 0 OR start = 1 FROM block_entry WHERE block = block_dates.block), true))`;
 
 /** The value of a row of `block_dates`, as `toEventTime` gives it. */
 export const DATE_HERE = sql<number>`iif(date_value % ${sql.lit(DAY_MS)} = 0 AND ${IS_WHOLE_DAY},

@@ -8,6 +8,7 @@ import type {
   UiQueryResult,
   UiSort,
 } from "../../../../../shared/data-grid/ui-records.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { buildDateCondition, isDateField } from "./block-dates.ts";
 import { BLOCK_ENTITY, isTimeColumn, toBlockColumn } from "./block-entity.ts";
@@ -70,7 +71,8 @@ function buildCursorCondition(pagination: UiPagination): MaybeCondition {
 function cursorValueOf(row: BlockRow, cursorField: string): string | undefined {
   if (isDateField(cursorField)) {
     const dates = JSON.parse(row.date_fields);
-    return dates[cursorField] === undefined ? undefined : String(toEventTime(dates[cursorField], dates));
+    const date = dates[cursorField];
+    return date === undefined ? undefined : String(toEventTime(date, dates, parseRecord(row.metadata) ?? {}));
   }
   const value = new Map(Object.entries(row)).get(toBlockColumn(cursorField)) ?? undefined;
   return value === undefined ? undefined : String(value);

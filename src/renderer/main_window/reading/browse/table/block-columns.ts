@@ -158,7 +158,7 @@ function toLine({ content, offsetContent, metadata }: UiBlock): string {
 const toDay = (value: number) => (value ? formatDay(toLocalDay(value)) : "");
 const toMoment = (value: number) => (value ? formatMoment(toLocalDay(value)) : "");
 
-function writeDate({ dateFields }: UiBlock, id: string, format: (time: number) => string): string {
+function writeDate({ dateFields, metadata }: UiBlock, id: string, format: (time: number) => string): string {
   const date = dateFields[id];
-  return date === undefined ? "" : format(toEventTime(date, dateFields));
+  return date === undefined ? "" : format(toEventTime(date, dateFields, metadata));
 }
