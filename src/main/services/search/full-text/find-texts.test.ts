@@ -205,6 +205,17 @@ it.each(["honey", "honey milk", "ai"])(
   },
 );
 
+it("begins with the newest of very many texts, whenever they were brought in", () => {
+  const vault = vaultWith(Array.from({ length: 4500 }, (_, index) => `Honey ${10_000 + index}`));
+  vault.run("UPDATE block SET ctime = 10000 - _id");
+  const tree = readSearchTree('"honey"');
+  const search = { tree, indexed: tree, scope: undefined, isForPeople: true, isLong: true };
+  const read = (offset: number) =>
+    findInPortions(vault, search, { limit: 1000, offset }).ranked.map(({ _id }) => _id);
+  expect(read(0).slice(0, 3)).toEqual([1, 2, 3]);
+  expect(new Set([0, 1000, 2000, 3000, 4000].flatMap(read)).size).toBe(4500);
+});
+
 it("finds a half-remembered sentence among very many texts with its words, and reaches all of them", () => {
   const others = Array.from(
     { length: 4500 },

@@ -16,6 +16,8 @@ import { countInTexts, type RankedBlock, rankCounted, readTotals } from "./text-
 const PORTION = 2000;
 /** Of so many portions, the newest blocks are looked at first. */
 const PORTIONS_LISTED = 10;
+/** Of these, enough hold a very common word for the first pages. */
+const NEWEST = 500;
 /** Of so many, more or less, the index ranks all without a wait. */
 const MANY_ENTRIES = 500_000;
 const MANY_LETTERS = 200;
@@ -59,8 +61,12 @@ export function findInPortions(
   let isComplete = true;
   for (const portion of listPortions(db, search, expression, end)) {
     const isFull = portion.length === PORTION;
-    const near = isFull && matches.isEmpty && nearEachOther(pieces, words);
-    if (near) matches.add(readIds(db, search, near, end, PORTION));
+    if (isFull && matches.isEmpty) {
+      const near = nearEachOther(pieces, words);
+      if (near) matches.add(readIds(db, search, near, end, PORTION));
+      // What was brought in last may have been written long ago. Common words are in the newest texts as well.
+      if (search.isLong && words.length > 0) matches.add(readNewest(db, search));
+    }
     matches.add(portion);
     isComplete = !isFull || matches.ranked.length <= offset + limit;
     if (!isComplete) break;
@@ -90,6 +96,15 @@ function* listPortions(
     for (let start = 0; start < ids.length; start += PORTION) yield ordered.slice(start, start + PORTION);
     if (ids.length < length) return;
   }
+}
+
+function readNewest(db: QueryConnection, search: PortionedSearch): number[] {
+  const query = sql<{ _id: number }>`
+    SELECT block._id FROM
+      (SELECT _id FROM block INDEXED BY idx_block_ctime ORDER BY ctime DESC LIMIT ${PORTION}) AS newest
+      CROSS JOIN block ON block._id = newest._id
+    WHERE ${allOf([isFindable(search), search.scope])} LIMIT ${NEWEST}`;
+  return readSummary(db, query.compile(db.compose)).map(({ _id }) => _id);
 }
 
 function sortByTime(db: QueryConnection, ids: readonly number[]): number[] {
