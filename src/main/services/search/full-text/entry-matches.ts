@@ -1,9 +1,9 @@
 import { sql } from "kysely";
-import { isIndexed } from "../../../../../shared/search/search-term.ts";
+import { isIndexed, isWholeWord } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { ownTime } from "../../../database/vault/schema/own-time.ts";
 import { readSummary } from "../../data-grid/queries/read-summary.ts";
-import { allOf, anyOf, isAmong } from "../../data-grid/queries/ui-filters.ts";
+import { allOf, anyOf, isAmong, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
 import { isStillWanted } from "../../data-grid/reader/interruption.ts";
 import { type ClosestPassages, findClosestPassages, type WordsInPassage } from "./closest-passages.ts";
 import type { PassageSearch } from "./find-fitting-passages.ts";
@@ -88,11 +88,11 @@ export function findNearMatches(
 ): number[] {
   const lists: (readonly PlacedBlock[])[] = [];
   const entries = new Set<number>();
-  // To look for short words takes long, and they tell little.
-  const telling = words.filter((word) => wantedTermsOf(word).every(isIndexed));
+  // Short words tell little, unless their writing has no longer ones.
+  const telling = words.filter((word) => !wantedTermsOf(word).some(isWholeWord));
   for (const word of putRarestFirst(db, telling)) {
     // What is common only tells which of the others are better.
-    const found = findHolders(db, word, entries.size > MANY_NEAR_ENTRIES ? entries : undefined);
+    const found = findHolders(db, word, entries.size > MANY_NEAR_ENTRIES ? entries : undefined, search.scope);
     if (found.length === 0) continue;
     for (const { entry } of found) entries.add(entry);
     if (lists.push(found) === MOST_NEAR_WORDS) break;
@@ -123,13 +123,17 @@ function estimateFrequency(db: QueryConnection, word: SearchTree): number {
   return wantedTermsOf(word).reduce((sum, term) => sum + estimate(term), 0);
 }
 
-/** The blocks with this word, in some entries or all. */
+/** The blocks with this word, in some entries or all. Only few may be left where the scope is narrow. */
 function findHolders(
   db: QueryConnection,
   word: SearchTree,
   entries: ReadonlySet<number> | undefined,
+  scope?: MaybeCondition,
 ): readonly PlacedBlock[] {
-  const isWithin = entries && isAmong("held.entry", [...entries]);
+  const isWithin = allOf([
+    entries && isAmong("held.entry", [...entries]),
+    scope && sql<never>`EXISTS (SELECT 1 FROM block WHERE block._id = held.block AND ${scope})`,
+  ]);
   const frequency = estimateFrequency(db, word);
   const isListed = frequency < (entries ? entries.size * FINDS_PER_ENTRY : Number.MAX_SAFE_INTEGER);
   const query = isListed

@@ -170,3 +170,20 @@ it("tells what has most of the rarest words, but only where nothing holds all", 
   expect(findNear("piano sunday")).toEqual([]);
   expect(findNear("piano NOT sunday")).toEqual([]);
 });
+
+it("tells what comes close of the searched sources alone, in any writing", () => {
+  const vault = createVault();
+  addEntry(vault, "Lisbon airport, parking, tickets, luggage and customs", []);
+  addEntry(vault, "密码是四七一一", []);
+  addRow(vault, "block", {
+    datastore: 2,
+    container: null,
+    is_entry: 1,
+    content: "The garage",
+    metadata: null,
+  });
+  const scope = sql<never>`block.datastore = 2`;
+  const words = "lisbon airport parking tickets luggage garage";
+  expect(find(vault, words, { finds: "near", scope })).toEqual(["The garage"]);
+  expect(find(vault, "密码 天气", { finds: "near" })).toEqual(["密码是四七一一"]);
+});
