@@ -147,7 +147,8 @@ it("puts the newest of equally good texts first, for people", () => {
     );
   expect(find(true)).toEqual([3, 2, 4, 1]);
   expect(find(true, { limit: 2, offset: 2 })).toEqual([4, 1]);
-  expect(find(false)).toEqual([3, 1, 2, 4]);
+  // Assistants get the best first, be it by ever so little.
+  expect(find(false)).toEqual([3, 2, 1, 4]);
 });
 
 it.each(["honey", "AI", "honey AI"])("puts the newest of 3,000 equally good texts with %s first", (query) => {
@@ -156,15 +157,17 @@ it.each(["honey", "AI", "honey AI"])("puts the newest of 3,000 equally good text
   );
   // The mails of an archive may stand in any order.
   vault.run("UPDATE block SET ctime = 10000 - _id");
-  const search = { query, scope: undefined, isForPeople: true };
-  const find = (offset: number) =>
-    findTexts(vault, search, [], { limit: 2, offset }).ranked.map(({ _id }) => _id);
-  expect([0, 998, 1000, 2998].map(find)).toEqual([
-    [1, 2],
-    [999, 1000],
-    [1001, 1002],
-    [2999, 3000],
-  ]);
+  for (const isForPeople of [true, false]) {
+    const search = { query, scope: undefined, isForPeople };
+    const find = (offset: number) =>
+      findTexts(vault, search, [], { limit: 2, offset }).ranked.map(({ _id }) => _id);
+    expect([0, 998, 1000, 2998].map(find)).toEqual([
+      [1, 2],
+      [999, 1000],
+      [1001, 1002],
+      [2999, 3000],
+    ]);
+  }
 });
 
 it("keeps the first finds of an entry together, for people", () => {

@@ -10,16 +10,28 @@ const NOTICED_RATIO = 1.1;
 /** A list shows no more of an entry at first. */
 const KEPT_TOGETHER = 3;
 
-/** For SQL: in which step of about equally good matches one stands, from the best on. */
-export const stepOf = (rank: RawBuilder<unknown>, best: RawBuilder<unknown>): RawBuilder<number> =>
-  sql`floor(log(${sql.lit(NOTICED_RATIO)}, ${best} / ${rank}))`;
+/** For SQL: in which step of equally good matches one stands, from the best on. Only people take nearly the same for equal. */
+export const stepOf = (
+  rank: RawBuilder<unknown>,
+  best: RawBuilder<unknown>,
+  isForPeople: boolean,
+): RawBuilder<unknown> =>
+  isForPeople ? sql`floor(log(${sql.lit(NOTICED_RATIO)}, ${best} / ${rank}))` : rank;
 
 /** For SQL: the lowest rank of the step in which one stands. */
-export const endOfStep = (rank: RawBuilder<unknown>, best: RawBuilder<unknown>): RawBuilder<number> =>
-  sql`${best} / pow(${sql.lit(NOTICED_RATIO)}, 1 + ${stepOf(rank, best)})`;
+export const endOfStep = (
+  rank: RawBuilder<unknown>,
+  best: RawBuilder<unknown>,
+  isForPeople: boolean,
+): RawBuilder<unknown> =>
+  isForPeople ? sql`${best} / pow(${sql.lit(NOTICED_RATIO)}, 1 + ${stepOf(rank, best, true)})` : rank;
 
-/** Of those that are about equally good, the newest comes first. */
-export function putNewestFirst(db: QueryConnection, ranked: readonly RankedBlock[]): RankedBlock[] {
+/** Of those that are equally good, the newest comes first. */
+export function putNewestFirst(
+  db: QueryConnection,
+  ranked: readonly RankedBlock[],
+  isForPeople: boolean,
+): RankedBlock[] {
   const best = ranked.reduce((lowest, { rank }) => Math.min(lowest, rank), 0);
   const query = sql<{ _id: number; time: number }>`
     SELECT _id, ${sql.raw(ownTime("block"))} AS time FROM block INDEXED BY idx_block_id_ctime
@@ -31,7 +43,7 @@ export function putNewestFirst(db: QueryConnection, ranked: readonly RankedBlock
   return ranked
     .map((block) => ({
       block,
-      step: Math.floor(Math.log(best / block.rank) / Math.log(NOTICED_RATIO)),
+      step: isForPeople ? Math.floor(Math.log(best / block.rank) / Math.log(NOTICED_RATIO)) : block.rank,
       time: times.get(block._id) ?? 0,
     }))
     .toSorted(

@@ -158,9 +158,8 @@ class RankedMatches {
       this.#required.every((index) => counts[index]),
     );
     const ranked = rankCounted(this.#db, found, this.#frequencies);
-    const ordered = this.#isForPeople
-      ? keepEntriesTogether(this.#db, putNewestFirst(this.#db, ranked))
-      : ranked;
+    const newestFirst = putNewestFirst(this.#db, ranked, this.#isForPeople);
+    const ordered = this.#isForPeople ? keepEntriesTogether(this.#db, newestFirst) : newestFirst;
     for (const match of ordered) {
       this.ranked.push(match);
     }

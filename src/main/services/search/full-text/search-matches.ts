@@ -73,38 +73,32 @@ export function findMatches(
     return { ranked: [], totalCount };
   }
   if (!rare) return explainFailure("search", () => findBest(db, search, page));
-  const best = search.isForPeople ? putNewestFirst(db, rare) : rare;
+  const best = putNewestFirst(db, rare, search.isForPeople ?? false);
   return { ranked: takePage(db, search, best, page), totalCount: rare.length };
 }
 
 function findBest(db: QueryConnection, search: BlockSearch, { limit, offset }: PageRange): MatchPage {
   const end = offset + limit;
   const count = end <= FIRST_MATCHES ? FIRST_MATCHES : Math.ceil(end / MANY_MATCHES) * MANY_MATCHES;
-  const select = search.isForPeople ? selectNewestOfBest : selectBest;
   // Ranked and counted in one pass.
   const query = sql<RankedBlock & { totalCount: number }>`
     WITH matches AS MATERIALIZED (
       SELECT fts_block.rowid AS _id, fts_block.rank FROM fts_block WHERE ${isMatch(search)} AND ${isInScope(search)})
-    ${select(count)}`;
+    ${selectNewestOfBest(count, search.isForPeople)}`;
   const best = readSummary(db, query.compile(db.compose));
   return { ranked: takePage(db, search, best, { limit, offset }), totalCount: best[0]?.totalCount ?? 0 };
 }
 
-const MATCH = sql`matches._id, matches.rank, (SELECT count(*) FROM matches) AS totalCount`;
-
-const selectBest = (count: number): RawBuilder<unknown> =>
-  sql`SELECT ${MATCH} FROM matches ORDER BY rank, _id LIMIT ${count}`;
-
 /** Only those that are good enough are worth a look at their times, with all that are equal to the last of them. */
-function selectNewestOfBest(count: number): RawBuilder<unknown> {
+function selectNewestOfBest(count: number, isForPeople = false): RawBuilder<unknown> {
   const best = sql.ref("edges.best");
   const rank = sql.ref("matches.rank");
   return sql`
-    SELECT ${MATCH} FROM (
+    SELECT matches._id, matches.rank, (SELECT count(*) FROM matches) AS totalCount FROM (
         SELECT min(rank) AS best, max(rank) AS last FROM (SELECT rank FROM matches ORDER BY rank LIMIT ${count})) AS edges
       CROSS JOIN matches CROSS JOIN block INDEXED BY idx_block_id_ctime ON block._id = matches._id
-    WHERE ${rank} <= ${endOfStep(sql.ref("edges.last"), best)}
-    ORDER BY ${stepOf(rank, best)}, ${sql.raw(ownTime("block"))} DESC, ${rank}, matches._id LIMIT ${count}`;
+    WHERE ${rank} <= ${endOfStep(sql.ref("edges.last"), best, isForPeople)}
+    ORDER BY ${stepOf(rank, best, isForPeople)}, ${sql.raw(ownTime("block"))} DESC, ${rank}, matches._id LIMIT ${count}`;
 }
 
 /** Entries are kept together within each thousand, so that later pages leave the earlier ones as they were. */
