@@ -106,8 +106,7 @@ export function useFinds(text: string): Finds {
   };
 }
 
-/** A source, project or collection may be opened by a slip of the pen, but nothing be done by one. */
-const toGuess = (command: Command): Entry => ({ ...toEntry(command), isGuess: !command.isPlace });
+const toGuess = (command: Command): Entry => ({ ...toEntry(command), isGuess: true });
 
 /** Each conversation, note or file once, with the best that was found in it. */
 const listEntries = (pages: readonly { readonly hits: readonly Hit[] }[]): Hit[] =>
