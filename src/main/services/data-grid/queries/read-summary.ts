@@ -11,8 +11,6 @@ interface Summaries {
   list?: { readonly key: string; readonly ids: Float64Array };
   /** The last thing that was made of several answers. */
   whole?: { readonly key: string; readonly value: unknown };
-  /** The last thing that was made of several answers. */
-  whole?: { readonly key: string; readonly value: unknown };
 }
 
 const MAX_KNOWN = 1000;
@@ -63,16 +61,6 @@ export function findRememberedIds(
 ): Float64Array | undefined {
   const list = db.raw.readonly ? findSummaries(db).list : undefined;
   return list?.key === keyOf(query) ? list.ids : undefined;
-}
-
-/** As `readSummary`, for what is made of several answers. The key names it; only the last one is remembered. */
-export function rememberWhole<Value>(db: QueryConnection, key: string, make: () => Value): Value {
-  if (!db.raw.readonly) return make();
-  const { whole } = findSummaries(db);
-  if (whole?.key === key) return whole.value as Value;
-  const value = make();
-  findSummaries(db).whole = { key, value };
-  return value;
 }
 
 /** As `readSummary`, for what is made of several answers. The key names it; only the last one is remembered. */
