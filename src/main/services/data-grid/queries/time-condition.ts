@@ -50,11 +50,13 @@ export function buildOwnTimeCondition(filters: readonly TimeFilter[]): MaybeCond
 
 /**
  * A bound as a text in ISO 8601 says it. What only has a day is compared with the date in the text, wherever its reader
- * lives.
+ * lives. A text that only names a day means all of it, here.
  */
 export function readTimeBound(field: string, operator: TimeBound["operator"], text: string): TimeBound {
-  const clockTime = text.replace(/(?:Z|[+-]\d\d:?\d\d)$/i, "Z");
-  return { field, operator, value: Date.parse(text), inGreenwich: Date.parse(clockTime) };
+  const isDay = /^\d{4}-\d\d-\d\d$/.test(text);
+  const time = isDay ? `${text}T${operator === "gte" ? "00:00" : "23:59:59.999"}` : text;
+  const clockTime = time.replace(/(?:Z|[+-]\d\d:?\d\d)$/i, "");
+  return { field, operator, value: Date.parse(time), inGreenwich: Date.parse(`${clockTime}Z`) };
 }
 
 export function isTimeBound(filter: UiFilter): filter is TimeBound {

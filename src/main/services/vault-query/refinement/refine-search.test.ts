@@ -39,10 +39,10 @@ it("narrows what was found to what the caller may see and wants", async () => {
 
   const dentist = addBlock("Dentist", { mtime: 0, ctime: day, is_entry: 1 });
   const type = addRow(vault, "block_date_types", { type: "startDate" });
-  addRow(vault, "block_dates", { block: dentist, type, date_value: 40 * day });
+  addRow(vault, "block_dates", { block: dentist, type, date_value: 40.4 * day });
   const among = { blockIds: [old, dentist] };
-  const inFebruary = { datedAfter: "1970-02-01", datedBefore: "1970-02-28T23:59:59Z" };
-  expect(await refine({ ...among, filters: inFebruary })).toMatchObject({
+  const onThatDay = { datedAfter: "1970-02-10", datedBefore: "1970-02-10" };
+  expect(await refine({ ...among, filters: onThatDay })).toMatchObject({
     matchingBlocks: [{ id: dentist }],
     limitations: [],
   });
