@@ -266,7 +266,7 @@ it.each<[kind: string, imports: Imports]>([
     const before = blocks();
     // The second one reads what the first has left.
     for (const _ of [1, 2]) {
-      vault.client.db.run("UPDATE block SET content = 'damaged' WHERE is_entry");
+      vault.client.db.run("UPDATE block SET content = 'damaged' WHERE container IS NOT NULL");
 
       const folder = join(vault.folder, "datastores", guid!);
       const source = { vaultDb: vault.client.db, datastoreGuid: guid!, datastoreDir: folder };

@@ -116,7 +116,7 @@ it("takes in a text of any length and encoding", async () => {
   expect(texts).toEqual(expect.arrayContaining(["Grüße", "Köln", "[^1]: A kind of grass"]));
 });
 
-it("names chosen notes by what the archive calls them", async () => {
+it("names chosen notes by what the archive calls them, and tells their titles apart by their folders", async () => {
   const folder = tempFolder();
   writeFiles(folder, { "a/plan.md": "A", "b/plan.md": "B", "c.png": "" });
   const { context } = await createPluginContext(folder);
@@ -131,8 +131,7 @@ it("names chosen notes by what the archive calls them", async () => {
   const roots = context.tempDb.all<{ source_uid: string; content: string }>(
     "SELECT source_uid, content FROM new_state WHERE container IS NULL ORDER BY id",
   );
-  expect(new Set(roots.map(({ content }) => content)).size).toBe(2);
-  for (const { content } of roots) expect(content).toMatch(/^plan \([0-9a-f]{6}\)$/);
+  expect(roots.map(({ content }) => content)).toEqual(["plan (a)", "plan (b)"]);
   expect(sourceArchive).toMatchObject({ files: roots.map(({ source_uid: name }) => ({ name })) });
   writeFileSync(join(folder, "empty.txt"), "");
   await expect(

@@ -9,12 +9,9 @@ import type { ArchivedSourceFile, SourceArchiveDescriptor } from "../../framewor
 import type { SourcePart } from "../../framework/source-part.ts";
 import { partsOfFiles } from "../../shared/parts-of-files.ts";
 import { isRenamed } from "../../shared/source-files/file-matches.ts";
-import {
-  type DocumentKind,
-  findKnownDocuments,
-  nameDocuments,
-} from "../../shared/source-files/name-documents.ts";
+import { type DocumentKind, findDocuments, nameDocuments } from "../../shared/source-files/name-documents.ts";
 import { type PlacedFolder, placeFolder } from "../../shared/source-files/place-folder.ts";
+import { placeOf } from "../../shared/source-files/place-of.ts";
 import { withSourceFile } from "../../shared/with-source-file.ts";
 import { analyzeMarkdownFile, type MarkdownSourceAnalysis } from "./analysis/analyze-markdown-file.ts";
 import { mergeMarkdownAnalyses } from "./analysis/merge-markdown-analyses.ts";
@@ -29,6 +26,7 @@ import {
   isMarkdownFile,
   type MarkdownFileEntry,
   type SourceMode,
+  toNoteTitle,
 } from "./source/markdown-file-entry.ts";
 import { PACKAGES_FOLDER, scanNotesFolder } from "./source/scan-notes-folder.ts";
 
@@ -47,7 +45,7 @@ interface LoadedNotes extends FoundNotes {
   readonly duplicateFilenames: ReadonlySet<string>;
 }
 
-const NOTES: DocumentKind = { parser: "markdown", nameOf: (uid) => uid };
+const NOTES: DocumentKind = { parser: "markdown", nameOf: (uid) => uid, toTitle: toNoteTitle };
 const SAMPLE_FILENAMES = 10;
 const ANALYSES_AT_ONCE = 500;
 const SOURCE_TYPES: readonly string[] = ["file", "directory", "files"];
@@ -145,15 +143,16 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
 
   async #importNote(
     entry: MarkdownFileEntry,
-    { duplicateFilenames, sourceMode }: LoadedNotes,
+    { duplicateFilenames }: LoadedNotes,
     references: NoteReferences,
     context: PluginContext,
   ): Promise<void> {
     const known = context.knownBlocks?.metadataOf(entry.relativePath)?.processed_data?.fileName;
     const title =
-      entry.keepsTitle && typeof known === "string"
+      entry.title ??
+      (entry.keepsTitle && typeof known === "string"
         ? known
-        : getDeduplicatedTitle(entry, duplicateFilenames, sourceMode);
+        : getDeduplicatedTitle(entry, duplicateFilenames));
     const note = await this.#attempt(entry, context, () => readNote(entry, title, context.fsApi));
     if (!note) return;
     this.#analyze(entry, note, context);
@@ -314,29 +313,30 @@ async function findNotes(source: ImportSource, context: PluginContext): Promise<
     isRecursive,
     context,
   );
+  const found = await findDocuments(
+    notes.map(({ absolutePath, relativePath, filename: name, sizeBytes }) => ({
+      name,
+      relativePath,
+      sourcePath: absolutePath,
+      sizeBytes,
+    })),
+    NOTES,
+    context,
+  );
   const placed = placeFolder(
     sourcePath,
     (locate) => [...notes.map(({ relativePath }) => relativePath), ...notesInICloud].map(locate),
     context,
-    await findKnownDocuments(
-      notes.map(({ absolutePath, filename: name, sizeBytes }) => ({
-        name,
-        sourcePath: absolutePath,
-        sizeBytes,
-      })),
-      NOTES,
-      context,
-    ),
+    found,
   );
-  // In the archive may lie together what came from several folders.
-  const keepsTitle = !placed.isOwn || context.earlierSource?.isCopy;
   const files = notes.map((entry) => {
     const { path: relativePath, sourceFile } = placed.locate(entry.relativePath);
     return {
       ...entry,
       relativePath,
       sourceFile,
-      keepsTitle: keepsTitle && !isRenamed(relativePath, entry.filename),
+      title: found.get(placeOf(entry.absolutePath, fsApi))?.title,
+      keepsTitle: !placed.isOwn && !isRenamed(relativePath, entry.filename),
     };
   });
   const placedFiles = Array.from(otherFiles, ([path, file]) => [placed.locate(path).path, file] as const);
@@ -357,15 +357,15 @@ async function toEntries(
 ): Promise<MarkdownFileEntry[]> {
   const named = await nameDocuments(chosen, NOTES, context);
   return Promise.all(
-    named.map(async ({ name, sourcePath, sizeBytes, checksum, isKnown, renamedTo }, index) => {
+    named.map(async ({ name, title, sourcePath, sizeBytes, checksum }, index) => {
       const fileTimes = await context.fsApi.stat(sourcePath).then(fileTimesOf, () => undefined);
       return {
         absolutePath: sourcePath,
         relativePath: name,
-        filename: renamedTo ?? chosen[index]!.name,
+        filename: chosen[index]!.name,
+        title,
         sizeBytes,
         checksum,
-        keepsTitle: isKnown && renamedTo === undefined,
         ...(fileTimes && { fileTimes }),
       };
     }),

@@ -8,6 +8,7 @@ import { type NotedFile, readNotedFiles } from "./noted-files.ts";
 /** An entry that lies in no other one, such as a document. */
 export interface EarlierRoot {
   readonly uid: string;
+  readonly title: string;
   /** The SHA-256 of its file, if the importer tells it. */
   readonly checksum: string | null;
 }
@@ -19,7 +20,7 @@ interface EarlierFile {
 }
 
 const FIND_ROOTS = `
-  SELECT source_uid AS uid, iif(json_valid(metadata), metadata ->> '$.processed_data.sha256', NULL) AS checksum
+  SELECT source_uid AS uid, content AS title, iif(json_valid(metadata), metadata ->> '$.processed_data.sha256', NULL) AS checksum
   FROM block WHERE datastore = ? AND container IS NULL AND is_entry`;
 
 const FIND_TEXTS = `

@@ -7,13 +7,14 @@ import { getBlockifier } from "../documents/inline/get-blockifier.ts";
 import { toPlainName } from "../to-plain-name.ts";
 import { type FilePair, ownNamesOf, type SourceFile } from "./file-matches.ts";
 import { neighboursIn, shareOf } from "./share-of-text.ts";
+import type { TitledFile } from "./title-files.ts";
 
 export interface ChosenDocument extends ArchivedSourceFile, SourceFile {
   readonly path: string;
 }
 
 /** Without a path, nobody knows where it lay. */
-export interface EarlierDocument extends SourceFile {
+export interface EarlierDocument extends TitledFile {
   readonly uid: string;
 }
 

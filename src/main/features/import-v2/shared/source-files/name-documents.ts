@@ -6,7 +6,7 @@ import type { PluginContext } from "../../framework/plugin-context.ts";
 import type { ArchivedSourceFile } from "../../framework/source-archive.ts";
 import { checksumOfFile } from "./checksum-of-file.ts";
 import type { EarlierSource } from "./earlier-source.ts";
-import { CONTENT, FileMatches, isRenamed, PLACE, PLAIN_NAME } from "./file-matches.ts";
+import { CONTENT, FileMatches, PLACE, PLAIN_NAME } from "./file-matches.ts";
 import {
   type ChosenDocument,
   type DocumentParser,
@@ -15,17 +15,30 @@ import {
 } from "./find-new-versions.ts";
 import { pathWithin, placeOf } from "./place-of.ts";
 import { tellApart } from "./tell-apart.ts";
+import { titleFiles } from "./title-files.ts";
 
 export interface DocumentKind {
   readonly parser: DocumentParser;
   /** The name of the file whose document is called so in the vault. */
   readonly nameOf: (uid: string) => string;
+  /** What a document is called after its file. In a folder, this has its whole path. */
+  readonly toTitle: (fileName: string) => string;
 }
 
 export interface NamedDocument extends ArchivedSourceFile {
-  readonly isKnown?: boolean;
-  /** What the file of a known document is called by now, if that is quite another name. */
-  readonly renamedTo?: string;
+  /** What people know it by. */
+  readonly title: string;
+}
+
+export interface DocumentInFolder extends ArchivedSourceFile {
+  /** From the chosen folder down. */
+  readonly relativePath: string;
+}
+
+interface FoundDocument {
+  /** Nothing for a new one. */
+  readonly name: string | undefined;
+  readonly title: string;
 }
 
 const READ_AT_ONCE = 4;
@@ -39,10 +52,17 @@ export async function nameDocuments(
   kind: DocumentKind,
   context: PluginContext,
 ): Promise<readonly NamedDocument[]> {
-  const { earlierSource } = context;
-  if (!earlierSource) return tellApart(files);
+  const { earlierSource, fsApi } = context;
+  if (!earlierSource) {
+    const titles = titleFiles(
+      files.map(({ name: fileName, sourcePath }) => ({ fileName, path: placeOf(sourcePath, fsApi) })),
+      [],
+      kind.toTitle,
+    );
+    return tellApart(files).map((file, index) => ({ ...file, title: titles[index]! }));
+  }
   earlierSource.noteNamed();
-  if (earlierSource.isCopy) return files.map((file) => describeCopy(file, earlierSource));
+  if (earlierSource.isCopy) return describeCopies(files, earlierSource, kind);
   const chosen = await describeChosen(files, context);
   const folder = await findFolder(earlierSource);
   const earlier = listDocuments(earlierSource, kind, folder);
@@ -51,32 +71,51 @@ export async function nameDocuments(
     chosen.filter((file) => !matches.get(file)).map((file) => withPlaceIn(folder, file)),
     [...earlier, ...earlierSource.files].map(({ name }) => name),
   );
-  return chosen.map((file) => {
+  const titles = titleChosen(chosen, earlier, matches, kind);
+  return chosen.map((file, index) => {
     const known = matches.get(file);
-    return known ? describeKnown(file, known.name, file.name) : others.shift()!;
+    if (known) return { ...file, name: known.name, title: titles[index]! };
+    const other = others.shift()!;
+    return { ...other, title: folder === undefined ? titles[index]! : kind.toTitle(other.name) };
   });
 }
 
 /**
- * Of the files in a chosen folder, those that are documents of a source made of chosen files: their names there, by their
- * paths. The folder may have been copied or renamed since.
+ * For a source that is made of chosen files, what the documents in a folder are called there, by their paths. Those that it
+ * has already keep their names, though the folder may have been copied or renamed since.
  */
-export async function findKnownDocuments(
-  files: readonly ArchivedSourceFile[],
+export async function findDocuments(
+  files: readonly DocumentInFolder[],
   kind: DocumentKind,
   context: PluginContext,
-): Promise<ReadonlyMap<string, string>> {
-  const { earlierSource } = context;
-  if (!earlierSource?.isMadeOfFiles() || earlierSource.isCopy) return new Map();
+): Promise<ReadonlyMap<string, FoundDocument>> {
+  const { earlierSource, fsApi } = context;
+  if (earlierSource?.isCopy) {
+    const copies = files.map((file) => ({ ...file, name: file.relativePath }));
+    const titled = describeCopies(copies, earlierSource, kind);
+    return new Map(titled.map((file) => [placeOf(file.sourcePath, fsApi), file]));
+  }
+  if (!earlierSource?.isMadeOfFiles()) return new Map();
   const chosen = await describeChosen(files, context);
-  const matches = await matchDocuments(chosen, listDocuments(earlierSource, kind), kind, context);
+  const earlier = listDocuments(earlierSource, kind);
+  const matches = await matchDocuments(chosen, earlier, kind, context);
+  const titles = titleChosen(chosen, earlier, matches, kind);
   return new Map(
-    chosen.flatMap((file) => {
-      const known = matches.get(file);
-      return known ? [[file.path, known.name]] : [];
-    }),
+    chosen.map((file, index) => [file.path, { name: matches.get(file)?.name, title: titles[index]! }]),
   );
 }
+
+const titleChosen = (
+  chosen: readonly ChosenDocument[],
+  earlier: readonly EarlierDocument[],
+  matches: FileMatches<ChosenDocument, EarlierDocument>,
+  { toTitle }: DocumentKind,
+): readonly string[] =>
+  titleFiles(
+    chosen.map((file) => ({ fileName: file.name, path: file.path, earlier: matches.get(file) })),
+    earlier,
+    toTitle,
+  );
 
 const describeChosen = (
   files: readonly ArchivedSourceFile[],
@@ -135,19 +174,28 @@ function withPlaceIn(folder: string | undefined, file: ChosenDocument): ChosenDo
 
 function listDocuments(source: EarlierSource, { nameOf }: DocumentKind, folder?: string): EarlierDocument[] {
   const notes = new Map(source.files.map((file) => [file.name, file]));
-  return source.listRoots().map(({ uid, checksum }) => {
+  return source.listRoots().map(({ uid, title, checksum }) => {
     const name = nameOf(uid);
     const path = folder === undefined ? undefined : join(folder, name);
-    return { uid, name, path, checksum: checksum ?? undefined, ...notes.get(name) };
+    return { uid, name, title, path, checksum: checksum ?? undefined, ...notes.get(name) };
   });
 }
 
-/** What the archive has of a document bears its name already. */
-function describeCopy(file: ArchivedSourceFile, { files }: EarlierSource): NamedDocument {
-  const noted = files.find(({ name }) => name === file.name);
-  return describeKnown(file, file.name, basename(noted?.path ?? file.name));
-}
-
-function describeKnown(file: ArchivedSourceFile, name: string, ownName: string): NamedDocument {
-  return { ...file, name, isKnown: true, ...(isRenamed(name, ownName) && { renamedTo: ownName }) };
+/** What the archive has of documents bears their names already. Where nobody knows its file, each keeps its title. */
+function describeCopies(
+  files: readonly ArchivedSourceFile[],
+  source: EarlierSource,
+  kind: DocumentKind,
+): readonly NamedDocument[] {
+  const earlier = listDocuments(source, kind);
+  const copies = files.map((file) => ({ file, document: earlier.find(({ name }) => name === file.name) }));
+  const placed = copies.flatMap(({ document }) => {
+    const { path } = document ?? {};
+    return path === undefined ? [] : [{ fileName: basename(path), path, earlier: document }];
+  });
+  const titles = titleFiles(placed, earlier, kind.toTitle);
+  return copies.map(({ file, document }) => {
+    const index = placed.findIndex((each) => each.earlier === document);
+    return { ...file, title: titles[index] ?? document?.title ?? kind.toTitle(file.name) };
+  });
 }

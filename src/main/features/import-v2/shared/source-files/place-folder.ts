@@ -28,19 +28,21 @@ export interface PlacedFolder {
 const MAX_COMPARED_FILES = 100;
 const HALF = 0.5;
 
+type KnownFiles = ReadonlyMap<string, { readonly name: string | undefined }>;
+
 /** Names the entries of a chosen folder as they would be called if its files lay there. */
 type NameEntries = (locate: (relativePath: string) => string) => readonly string[];
 
 /**
  * Finds out whether a folder is the source's own: it lies at the same place, or has half of the earlier entries at the same
- * paths. Any other is only a piece, whose entries have their names in the whole. `knownNames` are those of its documents that
- * were chosen before, by their paths.
+ * paths. Any other is only a piece, whose entries have their names in the whole. `known` are its documents that were chosen
+ * before, by their paths.
  */
 export function placeFolder(
   path: string,
   nameEntries: NameEntries,
   context: PluginContext,
-  knownNames: ReadonlyMap<string, string> = new Map(),
+  known: KnownFiles = new Map(),
 ): PlacedFolder {
   const { earlierSource, fsApi } = context;
   const folder = placeOf(path, fsApi);
@@ -58,7 +60,7 @@ export function placeFolder(
   // No entry tells its whole path, so none can go with it.
   const parts = [{ sourceFile: folder }];
   const isOfFiles = earlierSource.isMadeOfFiles();
-  const locate = locateIn(folder, nameEntries, earlierSource, knownNames);
+  const locate = locateIn(folder, nameEntries, earlierSource, known);
   return {
     isOwn: false,
     isOfFiles,
@@ -161,11 +163,14 @@ function locateIn(
   folder: string,
   nameEntries: NameEntries,
   source: EarlierSource,
-  knownNames: ReadonlyMap<string, string>,
+  known: KnownFiles,
 ): PlacedFolder["locate"] {
   const { place, files } = source;
   const isRest = !source.isMadeOfFiles() && isRestOfMoved(folder, nameEntries, source);
-  const chosen = new Map([...files.map((file) => [file.path, file.name] as const), ...knownNames]);
+  const chosen = new Map([
+    ...files.map((file) => [file.path, file.name] as const),
+    ...[...known].flatMap(([path, { name }]) => (name === undefined ? [] : [[path, name] as const])),
+  ]);
   const findPlace = (relativePath: string): PlacedFile | undefined => {
     const path = join(folder, relativePath);
     const name = chosen.get(path) ?? (path === place ? basename(path) : undefined);
@@ -176,8 +181,8 @@ function locateIn(
   };
   let foreign: string | undefined;
   return (relativePath) => {
-    const known = findPlace(relativePath);
-    if (known) return known;
+    const place = findPlace(relativePath);
+    if (place) return place;
     const filesAt = (start: string) =>
       nameFiles(nameEntries, (path) => findPlace(path)?.path ?? start + path);
     foreign ??= findPlaceOfForeign(folder, filesAt, source);

@@ -1,5 +1,5 @@
-import { createHash } from "node:crypto";
 import type { Stats } from "node:fs";
+import { posix } from "node:path";
 
 export interface MarkdownFileEntry {
   readonly absolutePath: string;
@@ -10,6 +10,8 @@ export interface MarkdownFileEntry {
   readonly checksum?: string | undefined;
   /** By which the note tells its folder. That of a chosen file tells the file. */
   readonly sourceFile?: string;
+  /** Where each file was chosen by itself, or is a copy in the archive. */
+  readonly title?: string | undefined;
   /** Where others of its name weren't read that its title tells it from. */
   readonly keepsTitle?: boolean | undefined;
   /** ISO texts. Only reports tell them: a copy of the folder may have others. */
@@ -19,9 +21,10 @@ export interface MarkdownFileEntry {
 export type SourceMode = "directory" | "single_file" | "multi_file";
 
 const MARKDOWN = /\.(?:md|markdown)$/i;
-const HASH_DIGITS = 6;
 
 export const isMarkdownFile = (name: string): boolean => MARKDOWN.test(name);
+
+export const toNoteTitle = (path: string): string => posix.basename(path).replace(MARKDOWN, "");
 
 /** A copy is younger than its text. */
 export function fileTimesOf({ birthtimeMs, mtimeMs }: Stats): NonNullable<MarkdownFileEntry["fileTimes"]> {
@@ -42,14 +45,10 @@ export function detectDuplicates(entries: readonly MarkdownFileEntry[]): Readonl
 
 /** What a note is called: its file's name, and where others have the same, that of its folder too. */
 export function getDeduplicatedTitle(
-  { absolutePath, relativePath, filename }: MarkdownFileEntry,
+  { relativePath, filename }: MarkdownFileEntry,
   duplicateFilenames: ReadonlySet<string>,
-  sourceMode: SourceMode,
 ): string {
-  const title = filename.replace(MARKDOWN, "");
-  if (!duplicateFilenames.has(filename)) return title;
+  const title = toNoteTitle(filename);
   const folder = relativePath.split("/").at(-2);
-  if (folder !== undefined) return `${folder}/${title}`;
-  if (sourceMode !== "multi_file") return title;
-  return `${title} (${createHash("sha256").update(absolutePath).digest("hex").slice(0, HASH_DIGITS)})`;
+  return duplicateFilenames.has(filename) && folder !== undefined ? `${folder}/${title}` : title;
 }

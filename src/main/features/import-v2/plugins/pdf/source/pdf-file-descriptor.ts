@@ -42,17 +42,17 @@ export async function describePdfFiles(
       sourcePath: path,
       sizeBytes: size,
     })),
-    { parser: "pdf", nameOf: (uid) => uid.slice(UID_START.length) },
+    { parser: "pdf", nameOf: (uid) => uid.slice(UID_START.length), toTitle: ensurePdfArchiveName },
     context,
   );
   return Promise.all(
-    named.map(async ({ name, renamedTo, sourcePath, sizeBytes }, importFileIndex) => {
+    named.map(async ({ name, title: displayName, sourcePath, sizeBytes }, importFileIndex) => {
       const stats = await fsApi.stat(sourcePath).catch(() => undefined);
       const archiveName = ensurePdfArchiveName(name);
       return {
         absolutePath: sourcePath,
         archiveName,
-        displayName: renamedTo ? ensurePdfArchiveName(renamedTo) : archiveName,
+        displayName,
         mimeType: "application/pdf",
         sizeBytes: stats?.size ?? sizeBytes,
         importFileIndex,

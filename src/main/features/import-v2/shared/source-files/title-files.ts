@@ -1,0 +1,74 @@
+import { basename, dirname, posix } from "node:path";
+import { toPlainName } from "../to-plain-name.ts";
+import { ownNamesOf, type SourceFile } from "./file-matches.ts";
+
+/** A file that the vault has as an entry. */
+export interface TitledFile extends SourceFile {
+  /** What the entry is called. */
+  readonly title: string;
+}
+
+export interface FileToTitle {
+  readonly fileName: string;
+  /** Where it lies. Of a copy in the archive, where it lay when it was chosen. */
+  readonly path: string;
+  readonly earlier?: TitledFile | undefined;
+}
+
+/** Importers once told notes of the same name apart like this: "plan (3fa2bc)". */
+const HASH = / \((?=.*\d)(?=.*[a-f])[0-9a-f]{6}\)$/;
+
+/**
+ * What entries are called: like their files, whatever the copies in the archive are called. Where others of the source have
+ * the same name, the folder stands behind it. An earlier entry keeps its title as long as its file is called so.
+ */
+export function titleFiles(
+  files: readonly FileToTitle[],
+  earlier: readonly TitledFile[],
+  toTitle: (fileName: string) => string,
+): string[] {
+  const found = new Set(files.map((file) => file.earlier));
+  const others = earlier.filter((file) => !found.has(file));
+  const places = [
+    ...files.map((file) => ({ path: file.path, title: toTitle(ownNameOf(file)) })),
+    ...others.map((file) => ({ path: file.path, title: toTitle(ownNamesOf(file).at(-1)!) })),
+  ];
+  return files.map((file, index) => {
+    const { title } = places[index]!;
+    if (file.earlier && isCalled(file.earlier, title, file.fileName)) return file.earlier.title;
+    const namesakes = places.filter((other, place) => place !== index && areSame(other.title, title));
+    const folder = namesakes.length > 0 && findFolderName(file.path, namesakes);
+    return folder ? `${title} (${folder})` : title;
+  });
+}
+
+/** Somebody may have chosen the copy in the archive. */
+function ownNameOf({ fileName, earlier }: FileToTitle): string {
+  return earlier?.path !== undefined && fileName === earlier.name ? basename(earlier.path) : fileName;
+}
+
+/** Some systems write an accent as a letter of its own. */
+const areSame = (one: string, other: string): boolean => one.normalize("NFC") === other.normalize("NFC");
+
+/** Also with a folder before or behind it. */
+function isCalled(earlier: TitledFile, title: string, fileName: string): boolean {
+  const isRenamed = !ownNamesOf(earlier).map(toPlainName).includes(toPlainName(fileName));
+  if (isRenamed || HASH.test(earlier.title)) return false;
+  const known = toPlainName(earlier.title);
+  const own = toPlainName(title);
+  return posix.basename(known) === own || (known.startsWith(`${own} (`) && known.endsWith(")"));
+}
+
+/** "March", or "2024/March" if another one lies in a folder of that name, too. */
+function findFolderName(
+  path: string,
+  others: readonly { readonly path?: string | undefined }[],
+): string | undefined {
+  const stepsOf = (file: string) => dirname(file).split(/[/\\]/);
+  const steps = stepsOf(path);
+  const taken = others.flatMap((other) => (other.path === undefined ? [] : [stepsOf(other.path)]));
+  const endings = steps.map((_, index) => steps.slice(-1 - index).join("/")).filter((name) => name !== "");
+  return endings.find((name, index) =>
+    taken.every((place) => !areSame(place.slice(-1 - index).join("/"), name)),
+  );
+}
