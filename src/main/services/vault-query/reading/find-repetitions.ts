@@ -1,5 +1,6 @@
 import { TAGS_BESIDE_ANSWER, TYPES_BESIDE_ANSWER } from "../../../../../shared/reading/beside-answer.ts";
 import { findRepeatedPart, type RepeatedPart } from "../../../../../shared/reading/find-repeated-part.ts";
+import { DETAIL_TYPES, writeDetail } from "../../../../../shared/reading/write-detail.ts";
 import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { searchedText } from "../../../database/vault/schema/searched-text.ts";
@@ -48,10 +49,16 @@ const FIRST_TEXTS = `
     substr(message, 1, length(text) + ${LONGEST_ADDITION}) AS message
   FROM compared WHERE text <> '' AND message <> ''`;
 
+const DETAILS = `
+  SELECT _id, container, content, metadata FROM block
+  WHERE _id IN (SELECT value FROM json_each(?)) AND container IS NOT NULL
+    AND (${DETAIL_TYPES.map((type) => `instr(metadata, '"${type}"')`).join(" OR ")})`;
+
 /**
  * Messages of chats repeat the first line of what is said in them, and some titles that of the text: both are blocks. Gives
  * each repetition with the block that says all of it, in the place where it is said. It is about the blocks with these ids
- * and those above them, of which the `root` is read in any case.
+ * and those above them, of which the `root` is read in any case. What lies below an appointment or a contact for programs
+ * alone counts as told by these.
  */
 export function findRepetitions(
   db: QueryConnection,
@@ -65,7 +72,23 @@ export function findRepetitions(
     db,
     found.flatMap(({ part: { messageId, textId } }) => [messageId, textId]),
   );
-  return new Map(found.flatMap((each) => (isRepetition(each, said) ? [toWhole(each, root)] : [])));
+  return new Map([
+    ...found.flatMap((each) => (isRepetition(each, said) ? [toWhole(each, root)] : [])),
+    ...findTold(db, blockIds),
+  ]);
+}
+
+function findTold(
+  db: QueryConnection,
+  blockIds: readonly number[],
+): (readonly [id: number, whole: number])[] {
+  const details = db.all<{ _id: number; container: number; content: string; metadata: string }>(
+    DETAILS,
+    JSON.stringify(blockIds),
+  );
+  return details
+    .filter(({ content, metadata }) => writeDetail(content, metadata) === "")
+    .map(({ _id, container }) => [_id, container]);
 }
 
 function findRepeated(parts: readonly FirstText[]): RepeatedPart<FirstText> | undefined {
