@@ -108,6 +108,15 @@ it("shows a clause with its number, by which it can be found", () => {
   expect(textOf(hit!.excerpt)).toBe("2.2 The rent is due");
 });
 
+it("says what a line of a contact’s card is", () => {
+  const metadata = {
+    shape: ["list", "item", "contact-detail", "birthday"],
+    normalized: { date: "1985-04-12" },
+  };
+  const [hit] = find([{ content: "1985-04-12", metadata }], "1985");
+  expect(textOf(hit!.excerpt)).toMatch(/^Birthday: .*1985/);
+});
+
 it("tells of an appointment in a mailbox as people read it", () => {
   const entry = {
     _id: 1,

@@ -1,4 +1,5 @@
 import { isToldByEvent, readCalendarEvent } from "../../../../shared/calendar/calendar-event.ts";
+import { readContactLine } from "../../../../shared/contacts/contact-line.ts";
 import type { FtsSearchResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { isBesideAnswer } from "../../../../shared/reading/beside-answer.ts";
@@ -175,7 +176,8 @@ function readableText(block: UiBlock, search: string): string {
   const text = writeBoxes(writeLine(block));
   // Who speaks stands before the excerpt anyway.
   const readable = text.slice(speakerLineOf(text, metadata).length).trim();
-  const candidates = [readable, text, content];
+  const line = readContactLine(metadata);
+  const candidates = [line ? `${line.label}: ${line.value}` : readable, text, content];
   return candidates.find((each) => holdsMatch(each, search)) ?? (readable || content);
 }
 
