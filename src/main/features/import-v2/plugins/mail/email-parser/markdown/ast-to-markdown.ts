@@ -123,6 +123,10 @@ function renderContent(element: Element, state: RenderState): void {
 function renderNoted(element: Element, state: RenderState, formats: readonly LeftOutFormat[]): void {
   const { output, marks } = state;
   const added = canNote(state) ? formats.filter((format) => !marks.includes(markOf(format))) : [];
+  if (added.length === 0) {
+    renderChildren(element, state);
+    return;
+  }
   const inner = output.fork();
   renderChildren(element, { ...state, output: inner, marks: [...marks, ...added.map(markOf)] });
   const content = noteFormats(inner.toString(), added);

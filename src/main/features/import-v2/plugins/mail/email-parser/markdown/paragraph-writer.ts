@@ -21,7 +21,7 @@ export class ParagraphWriter {
   /** Signs of the formats that the text is to have, and of those that are written. */
   readonly #wanted: string[] = [];
   readonly #open: string[] = [];
-  #text = "";
+  #pieces: string[] = [];
   /** What the line begins with, as long as it has no words. */
   #beginning: string | undefined = "";
   /** The signs of the quotes that the last line lies in. */
@@ -54,8 +54,8 @@ export class ParagraphWriter {
   /** Gives the paragraph. The next one has the same formats, unless they end before it. */
   end(): string {
     this.#closeAll();
-    const text = this.#text + (this.#beginning ?? "");
-    this.#text = "";
+    const text = this.#pieces.join("") + (this.#beginning ?? "");
+    this.#pieces = [];
     this.#beginning = "";
     this.#hasItems = false;
     return text
@@ -83,8 +83,9 @@ export class ParagraphWriter {
     const quote = beginning.slice(beginning.lastIndexOf("\n") + 1);
     if (signs || quote !== this.#quote || this.#isLineByItself) this.#closeAll();
     // A text goes on with a number, unless a blank line comes before it.
-    if (this.#itemNumber && this.#text && !this.#hasItems) this.#text += `\n${quote.trimEnd()}`;
-    this.#text += beginning + signs;
+    const isBehindText = this.#pieces.length > 0 && !this.#hasItems;
+    if (this.#itemNumber && isBehindText) this.#pieces.push(`\n${quote.trimEnd()}`);
+    this.#pieces.push(beginning + signs);
     this.#beginning = undefined;
     this.#quote = quote;
     this.#hasItems ||= /^[-+*\d]/.test(signs);
@@ -97,20 +98,25 @@ export class ParagraphWriter {
       if (index % 2 === 1 || RULE.test(part)) this.#closeAll();
       else if (part.trim()) this.#openAll();
       const isLinked = this.#open.some(isLink);
-      this.#text += isLinked
-        ? part.replace(BRACKETS, (sign) => (sign.length > 1 ? sign : `\\${sign}`))
-        : part;
+      const escapeBracket = (sign: string) => (sign.length > 1 ? sign : `\\${sign}`);
+      if (part) this.#pieces.push(isLinked ? part.replace(BRACKETS, escapeBracket) : part);
     }
   }
 
   #openAll(): void {
     for (const wanted of this.#wanted.slice(this.#open.length)) {
       const sign = this.#hasRoomFor(wanted) ? wanted : "";
-      // An exclamation mark would make a picture of the link behind it.
-      if (isLink(sign) && this.#text.endsWith("!")) this.#text = `${this.#text.slice(0, -1)}\\!`;
-      this.#text += sign === "~~" ? BEGINS : isLink(sign) ? "[" : sign;
+      if (isLink(sign)) this.#beginLink();
+      else this.#pieces.push(sign === "~~" ? BEGINS : sign);
       this.#open.push(sign);
     }
+  }
+
+  /** An exclamation mark would make a picture of the link behind it. */
+  #beginLink(): void {
+    const last = this.#pieces.at(-1);
+    if (last?.endsWith("!")) this.#pieces.splice(-1, 1, `${last.slice(0, -1)}\\!`);
+    this.#pieces.push("[");
   }
 
   #hasRoomFor(sign: string): boolean {
@@ -124,8 +130,8 @@ export class ParagraphWriter {
 
   #close(): void {
     const sign = this.#open.pop()!;
-    if (sign === "~~") this.#text += ENDS;
-    else this.#text += isLink(sign) ? `](${sign.slice(1)})` : sign.replace("<", "</");
+    if (sign === "~~") this.#pieces.push(ENDS);
+    else this.#pieces.push(isLink(sign) ? `](${sign.slice(1)})` : sign.replace("<", "</"));
   }
 }
 

@@ -3,10 +3,10 @@ import type { Element, Nodes, Root } from "hast";
 interface Span {
   readonly start: number;
   readonly end: number;
-  /** Some letters get longer in lower case. */
-  readonly lowerStart: number;
-  readonly lowerEnd: number;
 }
+
+/** The only letter that gets longer in lower case. */
+const DOTTED_I = "\u0130";
 
 /**
  * The text of every element of a tree: all that is written below it, joined. It is gathered once, and each element's
@@ -15,31 +15,24 @@ interface Span {
 export class TextContents {
   readonly #spans = new Map<Element | Root, Span>();
   readonly #text: string;
-  readonly #lower: string;
+  #lower: string | undefined;
   readonly #places = new Map<string, readonly number[]>();
 
   constructor(tree: Nodes) {
     const texts: string[] = [];
-    const lowerTexts: string[] = [];
     let end = 0;
-    let lowerEnd = 0;
     const read = (node: Nodes): void => {
       if (node.type === "text") {
-        const lower = node.value.toLowerCase();
         texts.push(node.value);
-        lowerTexts.push(lower);
         end += node.value.length;
-        lowerEnd += lower.length;
       }
       if (node.type !== "element" && node.type !== "root") return;
       const start = end;
-      const lowerStart = lowerEnd;
       for (const child of node.children) read(child);
-      this.#spans.set(node, { start, end, lowerStart, lowerEnd });
+      this.#spans.set(node, { start, end });
     };
     read(tree);
     this.#text = texts.join("");
-    this.#lower = lowerTexts.join("");
   }
 
   getTextContent(element: Element | Root): string {
@@ -48,17 +41,23 @@ export class TextContents {
   }
 
   getLowerCaseText(element: Element | Root): string {
-    const { lowerStart, lowerEnd } = this.#spanOf(element);
-    return this.#lower.slice(lowerStart, lowerEnd);
+    const { start, end } = this.#spanOf(element);
+    return this.#readLowerCase().slice(start, end);
   }
 
   /** Whether the element's text holds a phrase, which is given in lower case. */
   holds(element: Element | Root, phrase: string): boolean {
     const places = this.#placesOf(phrase);
     if (places.length === 0) return false;
-    const { lowerStart, lowerEnd } = this.#spanOf(element);
-    const next = places[firstFrom(places, lowerStart)];
-    return next !== undefined && next + phrase.length <= lowerEnd;
+    const { start, end } = this.#spanOf(element);
+    const next = places[firstFrom(places, start)];
+    return next !== undefined && next + phrase.length <= end;
+  }
+
+  /** Each letter at its place. */
+  #readLowerCase(): string {
+    this.#lower ??= this.#text.replaceAll(DOTTED_I, "i").toLowerCase();
+    return this.#lower;
   }
 
   #spanOf(element: Element | Root): Span {
@@ -71,8 +70,8 @@ export class TextContents {
     const known = this.#places.get(phrase);
     if (known) return known;
     const places: number[] = [];
-    for (let at = this.#lower.indexOf(phrase); at >= 0; at = this.#lower.indexOf(phrase, at + 1))
-      places.push(at);
+    const text = this.#readLowerCase();
+    for (let at = text.indexOf(phrase); at >= 0; at = text.indexOf(phrase, at + 1)) places.push(at);
     this.#places.set(phrase, places);
     return places;
   }
