@@ -30,6 +30,25 @@ it.each([
     ],
   },
   {
+    what: "a letter in a file",
+    input: { path: "/home/claude/Letter.md", description: "For Ann", file_text: "# Rent\n\nDear *Ann*" },
+    shown: [
+      "||Rent|Dear Ann",
+      ["artifact", { artifactType: "text/markdown", title: "Letter.md", command: "create" }],
+      ["heading", { level: 1 }],
+      ["paragraph", {}],
+    ],
+  },
+  {
+    what: "a letter without markup",
+    input: { path: "note.txt", file_text: "Dear *Ann*,\nrent" },
+    shown: [
+      "||Dear *Ann*,\nrent",
+      ["artifact", { artifactType: "text/plain", title: "note.txt", command: "create" }],
+      ["paragraph", {}],
+    ],
+  },
+  {
     what: "a file and what is said of it",
     input: { path: "/a.py", file_text: "1\n2", note: "", count: 2 },
     shown: ["|path: /a.py\ncount: 2|1\n2", ["paragraph", {}], ["fence", { info: "py" }]],

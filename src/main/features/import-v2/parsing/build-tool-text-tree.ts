@@ -1,5 +1,6 @@
 import type { RootContent } from "mdast";
 import { filledTextOf, isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
+import { type Letter, readLetter } from "../shared/read-letter.ts";
 import { artifactText, codeNode, toolText } from "./markdown/claude-section-text.ts";
 import type { SyntaxNode } from "./syntax-node.ts";
 
@@ -18,8 +19,23 @@ export function isToolText(metadata: PlainRecord | undefined): boolean {
 export function buildToolTextTree(json: string): SyntaxNode | undefined {
   const fields = parseRecord(json);
   if (!fields) return undefined;
-  const children = isArtifact(fields) ? [toArtifactNode(fields)] : toolText(fields);
-  return { type: "claudeRoot", children } as SyntaxNode;
+  return { type: "claudeRoot", children: readFields(fields) } as SyntaxNode;
+}
+
+function readFields(fields: PlainRecord): (SyntaxNode | RootContent)[] {
+  if (isArtifact(fields)) return [toArtifactNode(fields)];
+  const letter = readLetter(fields);
+  return letter ? [toLetterNode(letter)] : toolText(fields);
+}
+
+/** It is read like an artifact: those were the way to write one before. */
+function toLetterNode({ fileName, text }: Letter): SyntaxNode {
+  const isPlain = /\.txt$/i.test(fileName);
+  const artifactType = isPlain ? "text/plain" : "text/markdown";
+  const children = isPlain
+    ? [{ type: "paragraph", children: [{ type: "text", value: text }] }]
+    : artifactText(text, artifactType);
+  return { type: "claudeArtifact", title: fileName, artifactType, command: "create", children } as SyntaxNode;
 }
 
 const ARTIFACT_COMMANDS: ReadonlySet<unknown> = new Set(["create", "rewrite", "update"]);

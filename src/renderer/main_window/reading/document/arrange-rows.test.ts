@@ -103,10 +103,10 @@ it("lists the web pages of a search in its place, and those of an answer below a
 });
 
 it("shows the documents that an assistant writes in its answer, and nothing of how they were saved", () => {
-  const part = (blockType: string, toolName = "") =>
+  const part = (blockType: string, toolName = "", fileName = "") =>
     turn("assistant", [], {
       shape: ["chat", "turn", "message", "tool", toolName],
-      processed_data: { blockType, toolName },
+      processed_data: { blockType, toolName, fileName },
     });
   const page = { entity_subtype: "claude-citation", entity_properties: { url: "https://a.example" } };
   const rows = storedRows([
@@ -118,9 +118,16 @@ it("shows the documents that an assistant writes in its answer, and nothing of h
     [2, "artifacts", part("assistant_tool_result", "artifacts")],
     [3, "OK"],
     [2, "Token Budget", part("assistant_token_budget")],
+    [2, "create_file", part("assistant_tool_use", "create_file", "letter.md")],
+    [3, "Dear baker"],
+    [2, "create_file", part("assistant_tool_result", "create_file")],
+    [3, "File created"],
+    [2, "create_file", part("assistant_tool_use", "create_file")],
+    [3, "print(1)"],
     [2, "Enjoy"],
   ]);
-  expect(show(rows).lines).toEqual(["Bread", "Assistant:", "Here it is", "A recipe", "Enjoy"]);
+  const documents = ["Here it is", "A recipe", "Dear baker", "(Wrote a file)"];
+  expect(show(rows).lines).toEqual(["Bread", "Assistant:", ...documents, "Enjoy"]);
   const places = arrangeRows(rows, { chosen: new Map(), sizes: new Map() }).places;
   expect(places.filter((place) => place && sourcesBelow(place)).map((place) => place!.row.source)).toEqual([
     "Enjoy",

@@ -399,9 +399,13 @@ const OBJECT_TYPES: ReadonlySet<unknown> = new Set([
 const hasObject = ({ blocks }: AnnotatedContent): boolean =>
   blocks.some((block) => OBJECT_TYPES.has(recordOf(block).type) && !isAttachment(block));
 
+/** They write documents. */
+const WRITING_TOOLS: readonly unknown[] = ["artifacts", "create_file"];
+
 /** How much room was left, and that a document was saved. */
 function isSilent({ blockType, toolName, isError }: Fields): boolean {
-  const isSaved = blockType === "assistant_tool_result" && toolName === "artifacts" && isError !== true;
+  const isSaved =
+    blockType === "assistant_tool_result" && WRITING_TOOLS.includes(toolName) && isError !== true;
   return isSaved || blockType === "assistant_token_budget";
 }
 
@@ -422,8 +426,9 @@ function readAside(
   hasAttachments: boolean,
 ): string | null {
   if (recordOf(entity).subtype === "attachment") return textAt(processed_data, "fileName") || "Attached file";
-  // Documents that an assistant writes are part of its answer.
-  const isDocument = textAt(processed_data, "toolName") === "artifacts";
+  // Documents that an assistant writes are part of its answer. Of files, only those have their names there.
+  const isDocument =
+    textAt(processed_data, "toolName") === "artifacts" || textAt(processed_data, "fileName") !== "";
   if (!isTurn || (isDocument && textAt(processed_data, "blockType") === "assistant_tool_use")) return null;
   const { shouldDisplay, should_display } = recordOf(display_metadata);
   const role = shape[3] ?? "";

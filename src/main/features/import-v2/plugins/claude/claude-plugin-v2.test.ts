@@ -304,6 +304,20 @@ describe("a message", () => {
     expect(below("c-m1_content_5").map(([, content]) => content)).toEqual(["bare text"]);
   });
 
+  it("notes which of its files are letters", async () => {
+    const write = (path: string) => ({
+      type: "tool_use",
+      name: "create_file",
+      input: { path: `/home/claude/${path}`, description: "Done", file_text: "Dear Ann" },
+    });
+    const { find } = await importMessages([
+      { content: "Write to Ann" },
+      { content: ["Letter to Ann.md", "send.py"].map(write) },
+    ]);
+    const nameOf = (index: number) => find(`c-m1_content_${index}`)?.metadata?.processed_data?.fileName;
+    expect([nameOf(0), nameOf(1)]).toEqual(["Letter to Ann.md", undefined]);
+  });
+
   it("may tell its text only as a whole", async () => {
     const standIn = "```\nThis block is not supported on your current device yet.\n```";
     const { find, below } = await importMessages([

@@ -1,6 +1,8 @@
+import { parseRecord } from "../../../../../../shared/values.ts";
 import type { AbstractBasePlugin, BlockOptions } from "../../framework/abstract-base-plugin.ts";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
+import { readLetter } from "../../shared/read-letter.ts";
 import { EntityType } from "../../shared/vocabulary/entity-type.ts";
 import { ChatShapes, DocumentShapes } from "../../shared/vocabulary/shapes.ts";
 import { sanitizePathSegment } from "../ai-conversations/blockify-turn-text.ts";
@@ -226,14 +228,20 @@ export class MessageBlocks {
   ): PluginBlockOutput[] {
     const { id, input } = entry;
     const tool = entry.name || "unknown_tool";
+    const text = typeof input === "string" ? input : JSON.stringify(input ?? undefined, null, 2);
+    const letter = tool === "create_file" ? readLetter(parseRecord(text) ?? {}) : undefined;
     const boundary = this.#createPart(entry, turn, entryIndex, position, {
       content: tool,
       variant: "tool-use",
       properties: { tool_name: tool, tool_id: id ?? undefined },
       shape: ChatShapes.turn.message.tool([tool]),
-      facts: { blockType: "assistant_tool_use", toolName: tool, toolId: id ?? undefined },
+      facts: {
+        blockType: "assistant_tool_use",
+        toolName: tool,
+        toolId: id ?? undefined,
+        fileName: letter?.fileName,
+      },
     });
-    const text = typeof input === "string" ? input : JSON.stringify(input ?? undefined, null, 2);
     return [boundary, ...this.#createRawChildren(boundary, [text ?? ""], "assistant_tool_use")];
   }
 
