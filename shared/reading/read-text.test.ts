@@ -59,6 +59,22 @@ const CASES: readonly [what: string, stored: StoredText, text: string, line?: st
     "€ 12^99 or 500",
   ],
   [
+    "a letter that an assistant wrote into a file",
+    {
+      content: JSON.stringify({ path: "/home/letter.md", file_text: "# Rent\n\nDear **Ann**\n" }),
+      annotations_text: `${M}${M}Rent${M}Dear Ann`,
+      annotations_blocks: [
+        block("artifact", [], { title: "letter.md" }),
+        block("heading", ["artifact"]),
+        block("paragraph", ["artifact"]),
+      ],
+      annotations_marks: [mark("strong", "[12..15)")],
+      metadata: { processed_data: { datasource: "claude", contentType: "raw" } },
+    },
+    "**letter.md**\n\n# Rent\n\nDear **Ann**",
+    "Rent Dear Ann",
+  ],
+  [
     "a task of a Markdown note",
     {
       content: "- Pay [[Ann|her]] **now**",

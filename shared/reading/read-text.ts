@@ -8,6 +8,7 @@ import { isMarkup } from "./is-markup.ts";
 import { linkNotes, withoutWikiLinks } from "./link-notes.ts";
 import { notePropertiesOf } from "./note-properties.ts";
 import { placeFiles } from "./place-files.ts";
+import { readWrittenDocument } from "./read-written-document.ts";
 
 /** Columns of a block. The annotations and the metadata are JSON text, or what was read from it. */
 export interface StoredText {
@@ -44,7 +45,7 @@ export function readText(stored: StoredText): AnnotatedText {
   };
   const linked = placeFiles(linkNotes(annotated, entities), entities);
   const read = addNoted(dateTasks(linked, entities), metadata);
-  const written = readMarkdown(stored.content, metadata);
+  const written = readWrittenDocument(stored.content, read.blocks) ?? readMarkdown(stored.content, metadata);
   return written === undefined ? read : { ...read, written };
 }
 
