@@ -89,6 +89,9 @@ it("notes who says what stands below a line with a name, without beginning a new
     ["0:12", null, ""],
     ["Hello?", null, ""],
     ["Ann Lee 0:15", "Ann Lee", ""],
+    // Names that could be sentences only tell who says what follows.
+    ["dad  0:17", null, ""],
+    ["Dinner!", null, "dad"],
     ["Transcribed by https://otter.ai", null, ""],
   ] as const;
   await writeDocx(join(folder, "Sync.docx"), said.map(([text]) => paragraph(text)).join(""));
