@@ -5,7 +5,6 @@ const BLOCK_COLUMNS = [
   "_id",
   "source_uid",
   "content",
-  "property_text",
   "sequence",
   "ctime",
   "mtime",
@@ -55,9 +54,9 @@ export function restoreBlock(
   snapshot: BlockSnapshot,
   container: number | null,
 ): void {
-  const { searchedText: searched_text } = searchedWordsOf(snapshot);
-  const row = { ...snapshot, _id: snapshot.id, container, searched_text };
-  insertRow(vault, "block", [...BLOCK_COLUMNS, "searched_text"], row);
+  const { propertyText: property_text, searchedText: searched_text } = searchedWordsOf(snapshot);
+  const row = { ...snapshot, _id: snapshot.id, container, property_text, searched_text };
+  insertRow(vault, "block", [...BLOCK_COLUMNS, "property_text", "searched_text"], row);
   for (const [table, columns] of Object.entries(ATTACHED_COLUMNS)) {
     const rows = snapshot.attached[table as keyof typeof ATTACHED_COLUMNS] ?? [];
     for (const row of rows) insertRow(vault, table, columns, row);
