@@ -7,6 +7,7 @@ import { isSingleDate, replacedDay, replacedTime } from "./single-dates.ts";
 
 const HASH_LENGTH = 8;
 const EVENT_HASH_LENGTH = 12;
+const SINGLE_DATE = /^(.*)::\d{4}-\d\d-\d\d(?:-\d+)?$/s;
 
 /** The name under which the file is archived survives its copy, which the file's path doesn't. */
 export const uidOfCalendar = (calendarName: string, archiveName: string): string =>
@@ -83,6 +84,9 @@ export class EventUids {
     return isOther;
   }
 }
+
+/** The name of the series, by that of a single date which is called after it. */
+export const seriesOfSingleDate = (uid: string): string | undefined => SINGLE_DATE.exec(uid)?.[1];
 
 export const ownUidOf = ({ uid }: Pick<CalendarEvent, "uid">): string => normalizeIcsText(uid).trim();
 

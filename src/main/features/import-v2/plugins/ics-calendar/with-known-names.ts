@@ -3,7 +3,7 @@ import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
 import type { EarlierSource } from "../../shared/source-files/earlier-source.ts";
 import { toLikelyName } from "../../shared/source-files/file-matches.ts";
 import type { CalendarEvent } from "./calendar-records.ts";
-import { EventUids, ownUidOf } from "./event-uids.ts";
+import { EventUids, ownUidOf, seriesOfSingleDate } from "./event-uids.ts";
 import { normalizeIcsText } from "./ics-text.ts";
 
 interface Calendar {
@@ -105,9 +105,11 @@ function findFreeName(name: string, isFree: (name: string) => boolean): string {
 
 function countShared({ events, namedAs }: Calendar, knownUid: string, knownBlocks: KnownBlocks): number {
   const uids = new EventUids({ calendarUid: knownUid, events, namedAs, isOnlyFile: true, knownBlocks });
+  // Its dates may be all that the vault has of a series.
+  const series = new Set(knownBlocks.childrenOf(knownUid).map(({ uid }) => seriesOfSingleDate(uid)));
   return events.filter((event) => {
     const own = ownUidOf(event);
     const names = own === "" ? [uids.buildEventSourceUid(event)] : [own, `${knownUid}::${own}`];
-    return names.some((uid) => knownBlocks.find(uid)?.container === knownUid);
+    return names.some((uid) => series.has(uid) || knownBlocks.find(uid)?.container === knownUid);
   }).length;
 }
