@@ -177,6 +177,21 @@ it.each([
   expect(details!.content).toContain(`Start: ${startDate}\nEnd: ${endDate}`);
 });
 
+it("leaves an appointment the name by which the vault tells it from its invitation", async () => {
+  const known = "pst:calendar:7af2f1efa839c7a1d5c1cc64-c43bac72fced";
+  const choir = { subject: "Choir", start: SENT, text: "Sing with us" };
+  const changed = { changedDate: fakeItem({}), read: () => Buffer.from("Later") };
+  const items = [
+    fakeItem({ messageClass: "IPM.Schedule.Meeting.Request", ...choir }),
+    fakeItem({ messageClass: "IPM.Appointment", ...choir }, [changed]),
+  ];
+  const { blocks } = await importArchive({ items }, "mail.pst", { [known]: {} });
+  expect(blocks.filter(({ content, is_entry }) => is_entry && content === "Choir")).toMatchObject([
+    { container: "pst:root:emails" },
+    { container: "pst:root:calendar", source_uid: known },
+  ]);
+});
+
 it("tells how an appointment comes again, and which of its dates were changed", async () => {
   const changed = (facts: Parameters<typeof fakeItem>[0], files?: Parameters<typeof fakeItem>[1]) => ({
     name: "message.eml",

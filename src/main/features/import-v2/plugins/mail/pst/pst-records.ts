@@ -19,6 +19,8 @@ interface AnyPstRecord {
   /** The names of the folders that it lies in, joined with "/". */
   readonly originalFolderPath: string;
   readonly attachments: readonly PstAttachmentFile[];
+  /** Of all that was attached, also of what is no file. */
+  readonly digests: readonly string[];
   /** Its body or attachments lie in damaged parts of the archive. */
   readonly isIncomplete: boolean;
 }

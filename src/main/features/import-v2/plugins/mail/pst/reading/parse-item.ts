@@ -21,11 +21,11 @@ export interface FoundItem {
 /** What an item says by itself. Its attachments come later. */
 export type ParsedItem = PstRecord extends infer Record
   ? Record extends PstRecord
-    ? Omit<Record, "attachments">
+    ? Parsed<Record>
     : never
   : never;
 
-type Parsed<Record extends PstRecord> = Omit<Record, "attachments">;
+type Parsed<Record extends PstRecord> = Omit<Record, "attachments" | "digests">;
 
 const NO_SUBJECT = "(no subject)";
 
@@ -109,10 +109,7 @@ function parseCalendarItem({ item, nodeId, folderPath }: FoundItem): Parsed<PstC
 }
 
 /** It says only how it differs from the others of its series. */
-export function parseChangedDate(
-  item: PstItem,
-  series: Omit<PstCalendarRecord, "attachments">,
-): PstChangedDate {
+export function parseChangedDate(item: PstItem, series: Parsed<PstCalendarRecord>): PstChangedDate {
   return {
     startTime: item.time("start"),
     isAllDay: item.flag("allDay") ?? series.isAllDay,

@@ -94,12 +94,12 @@ export class ArchiveStager {
       const message = "The text of an item lies in a damaged part of the archive";
       this.#warn({ code: "PST_BODY_UNREADABLE", message, details: { folderPath, subject: parsed.subject } });
     }
-    const { attachments, changedDates, isIncomplete } = await this.#attachments.extractAttachments(
+    const { changedDates, isIncomplete, ...attached } = await this.#attachments.extractAttachments(
       item,
       parsed.sourceUid,
       { isAppointment: kind === "calendar" },
     );
-    const whole = { ...parsed, attachments, isIncomplete: parsed.isIncomplete || isIncomplete };
+    const whole = { ...parsed, ...attached, isIncomplete: parsed.isIncomplete || isIncomplete };
     return whole.kind === "calendar"
       ? { ...whole, changedDates: changedDates.map((date) => parseChangedDate(date, whole)) }
       : whole;

@@ -20,6 +20,8 @@ interface StagedAttachments {
   readonly attachments: readonly PstAttachmentFile[];
   /** Single dates of an appointment, which are attached to it like files. */
   readonly changedDates: readonly PstItem[];
+  /** Of all that is attached, also of such dates. */
+  readonly digests: readonly string[];
   /** Some are in the archive but can't be read. */
   readonly isIncomplete: boolean;
 }
@@ -54,6 +56,7 @@ export class AttachmentStager {
   ): Promise<StagedAttachments> {
     const attachments: PstAttachmentFile[] = [];
     const changedDates: PstItem[] = [];
+    const digests: string[] = [];
     let isIncomplete = false;
     for (let index = 0; index < item.attachmentCount; index++) {
       this.#context.cancellationToken.throwIfCancelled();
@@ -66,6 +69,7 @@ export class AttachmentStager {
         const { changedDate } = attachment;
         if (changedDate && isAppointment) {
           changedDates.push(changedDate);
+          digests.push(...digestMessage(attachment));
           // It has the files of the series, and may have more.
           const own = await this.extractAttachments(changedDate, parentSourceUid);
           attachments.push(
@@ -76,14 +80,19 @@ export class AttachmentStager {
         }
         const originalName = sanitizeFileName(attachment.name || `attachment-${index + 1}.bin`);
         const bytes = attachment.read(tellLoss);
-        if (bytes) attachments.push(await this.#stage(attachment, originalName, bytes));
-        else this.#warnOf("stream missing", { parentSourceUid, index, originalName });
+        if (!bytes) {
+          this.#warnOf("stream missing", { parentSourceUid, index, originalName });
+          continue;
+        }
+        const file = await this.#stage(attachment, originalName, bytes);
+        attachments.push(file);
+        digests.push(file.sha256);
       } catch (error) {
         if (hasErrorCode(error, "ENOSPC", "EDQUOT")) throw error;
         tellLoss(error);
       }
     }
-    return { attachments, changedDates, isIncomplete };
+    return { attachments, changedDates, digests, isIncomplete };
   }
 
   #warnOf(reason: keyof typeof LOSSES, details: Readonly<Record<string, unknown>>): void {
@@ -96,7 +105,7 @@ export class AttachmentStager {
     bytes: Uint8Array,
   ): Promise<PstAttachmentFile> {
     const { fsApi } = this.#context;
-    const sha256 = createHash("sha256").update(bytes).digest("hex");
+    const sha256 = digest(bytes);
     const sourcePath = fsApi.join(this.#folder, sha256);
     await fsApi.writeFile(sourcePath, bytes);
     return {
@@ -108,6 +117,18 @@ export class AttachmentStager {
       creationTime,
       modificationTime,
     };
+  }
+}
+
+const digest = (bytes: Uint8Array): string => createHash("sha256").update(bytes).digest("hex");
+
+/** Nothing where it is damaged, which is told of its files. */
+function digestMessage({ read }: PstAttachment): string[] {
+  try {
+    const bytes = read(() => {});
+    return bytes ? [digest(bytes)] : [];
+  } catch {
+    return [];
   }
 }
 

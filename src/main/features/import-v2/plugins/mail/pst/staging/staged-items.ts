@@ -109,9 +109,9 @@ export class StagedItems {
 
 /** What an item says, without where it lies and how often it was touched. */
 function contentOf(record: PstRecord): string {
-  const { messageClass, originalFolderPath, ctime, mtime, attachments, ...content } = record;
+  const { messageClass, originalFolderPath, ctime, mtime, attachments, digests, ...content } = record;
   // Names are made of this, and have to stay: what was added to records later is left out.
   const added = { isAllDay: undefined, recurrence: undefined, recurrenceTimeZone: undefined };
   const known = { ...content, sourceUid: "", ...added, changedDates: undefined };
-  return JSON.stringify([known, attachments.map(({ sha256 }) => sha256)]);
+  return JSON.stringify([known, digests]);
 }
