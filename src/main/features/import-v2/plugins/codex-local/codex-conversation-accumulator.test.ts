@@ -101,6 +101,20 @@ it("calls a conversation as the person has renamed it, else after the request an
   ).toBe("Why?");
 });
 
+it("tells apart what Codex puts before a session, and the HTML that a person sends", () => {
+  const plugins = "<recommended_plugins>\n- maps\n</recommended_plugins>";
+  const page = '<in-app-browser-context url="/a">\n<b>Ferries</b>\n</in-app-browser-context>';
+  const { lines, conversation } = read([
+    message("user", plugins),
+    message("user", `${page}\n<environment_context>/a</environment_context>\n${plugins}`),
+    message("user", `${page}\n<div>Why is this red?</div>`),
+  ]);
+  expect(lines.map(([role]) => role)).toEqual(["system", "system", "user"]);
+  expect(conversation.title).toBe("<div>Why is this red?</div>");
+  const files = "# Files mentioned by the user:\n\n## rent.pdf: /a/rent.pdf\n\n## My request:\nSum it up";
+  expect(read([message("user", files)]).conversation.title).toBe("Sum it up");
+});
+
 it("sums up the harmless settings of both forms", () => {
   const config = '# mine\nmodel = "gpt" # fast\napi_key = "x"\n[profiles.a]\nmodel = \'b\'\nother = 1';
   const tallies: LocalAiSensitiveTally[] = [];

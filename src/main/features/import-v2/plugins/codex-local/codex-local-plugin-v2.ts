@@ -6,6 +6,7 @@ import {
   resolveCodexArtifactName,
 } from "./codex-config.ts";
 import { createCodexJsonlConversationAccumulator } from "./codex-conversation-accumulator.ts";
+import { readCodexNames } from "./read-codex-names.ts";
 
 /** Imports the sessions, instructions and settings that Codex keeps on this machine. */
 export class CodexLocalPluginV2 extends LocalAiPlugin {
@@ -14,6 +15,7 @@ export class CodexLocalPluginV2 extends LocalAiPlugin {
   protected readonly profile = CODEX_LOCAL_PROFILE;
 
   protected readonly format = {
+    nameIndex: { path: "session_index.jsonl", read: readCodexNames },
     createAccumulator: createCodexJsonlConversationAccumulator,
     projectArtifactContent: projectCodexArtifactContent,
     resolveArtifactName: resolveCodexArtifactName,

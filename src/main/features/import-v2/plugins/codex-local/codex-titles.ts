@@ -1,6 +1,7 @@
 import { posix } from "node:path";
 import { userTurnTitleFromTurn } from "../local-ai/blocks/turn-title.ts";
 import type { LocalAiTurn } from "../local-ai/turn-records.ts";
+import { withoutProgramBlocks } from "./program-blocks.ts";
 
 /** With these begin messages that the program writes in the person's name. Lower case. */
 export const CODEX_TITLE_BOILERPLATE_PREFIXES: readonly string[] = [
@@ -13,7 +14,7 @@ export const CODEX_TITLE_BOILERPLATE_PREFIXES: readonly string[] = [
   "<user_shell_command>",
 ];
 /** In editors, what is open and which files are attached stands before it. */
-const REQUEST_HEADING = /^## My request for Codex:/m;
+const REQUEST_HEADING = /^## My request(?: for Codex)?:/m;
 const MAX_TITLE_LENGTH = 80;
 
 /** What a conversation can be called after this turn. */
@@ -22,7 +23,8 @@ export function codexUserTurnTitle(turn: LocalAiTurn): string | null {
   const parts = turn.parts.map((part) => ({ ...part, text: requestIn(part.text) }));
   const text = parts.find((part) => part.text !== "")?.text.toLowerCase() ?? "";
   if (CODEX_TITLE_BOILERPLATE_PREFIXES.some((prefix) => text.startsWith(prefix))) return null;
-  const title = userTurnTitleFromTurn({ ...turn, parts });
+  const written = parts.map((part) => ({ ...part, text: withoutProgramBlocks(part.text) }));
+  const title = userTurnTitleFromTurn({ ...turn, parts: written });
   if (title === null || title.length <= MAX_TITLE_LENGTH) return title;
   const beginning = title.slice(0, MAX_TITLE_LENGTH).replace(/[\uD800-\uDBFF]$/, "");
   return `${beginning.trimEnd()}...`;

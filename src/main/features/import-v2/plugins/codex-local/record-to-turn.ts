@@ -1,9 +1,9 @@
 import type { PlainRecord } from "../../../../../../shared/values.ts";
 import type { TurnPartType, TurnRole } from "../ai-conversations/conversation-vocabulary.ts";
-import { stripLeadingBoilerplateBlocks } from "../local-ai/blocks/turn-title.ts";
 import { firstText, readTimestamp, recordOrUndefined } from "../local-ai/conversation-accumulator.ts";
 import { withoutSecrets } from "../local-ai/policy/secret-texts.ts";
 import type { LocalAiTurn } from "../local-ai/turn-records.ts";
+import { withoutProgramBlocks } from "./program-blocks.ts";
 import { collectVisibleContent } from "./visible-content.ts";
 
 interface RecordContext {
@@ -61,7 +61,7 @@ function inferRole(subject: PlainRecord, record: PlainRecord, probe: string, tex
 }
 
 function isInjected(text: string): boolean {
-  return text.toLowerCase().startsWith(INJECTED_INSTRUCTIONS) || stripLeadingBoilerplateBlocks(text) === null;
+  return text.toLowerCase().startsWith(INJECTED_INSTRUCTIONS) || withoutProgramBlocks(text) === "";
 }
 
 function partTypeOf(role: TurnRole, probe: string): TurnPartType {

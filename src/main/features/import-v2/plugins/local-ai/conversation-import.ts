@@ -14,6 +14,7 @@ import { isExpectedLiveSourceFsError } from "./reading/live-source-errors.ts";
 import { streamJsonlFile } from "./reading/stream-jsonl-file.ts";
 import { type LocalAiRecognizedFile, readFileTimestampOrNull } from "./recognized-file.ts";
 import { runLocalAiIncrementalScan } from "./sync/incremental-scan.ts";
+import { renameKeptConversations } from "./sync/rename-kept-conversations.ts";
 import type { LocalAiSyncSurface } from "./sync/sync-surface.ts";
 import type { LocalAiConversation } from "./turn-records.ts";
 
@@ -67,9 +68,10 @@ export class ConversationImport {
     sync: LocalAiSyncSurface,
     sourceReliable: boolean,
   ): Promise<void> {
-    const { context, counters, profile, warnings } = this.#run;
+    const { context, counters, profile, warnings, names } = this.#run;
     const byPath = new Map(files.map((file) => [file.relativePath, file]));
     if (sync.isUpdate) sync.restoreInventory(new Set(byPath.keys()));
+    renameKeptConversations(sync, names);
     let handled = 0;
     const { skipped } = await runLocalAiIncrementalScan({
       ...sync,
@@ -123,7 +125,7 @@ export class ConversationImport {
     append: AppendBlocks,
     { failOnReadError = false, isTaken = () => false, hadTurns = false }: LogOptions = {},
   ): Promise<string> {
-    const { context, counters, profile, format } = this.#run;
+    const { context, counters, profile, format, names } = this.#run;
     const { relativePath, absolutePath, sizeBytes = 0 } = file;
     const accumulator = format.createAccumulator(relativePath, readFileTimestampOrNull(file));
     const describe = (): LocalAiConversation => {
@@ -162,7 +164,9 @@ export class ConversationImport {
     counters.streamedConversationBytes += sizeBytes;
 
     const { sourceConversationId, isCopy = false } = snapshot ?? describe();
-    const header = { ...accumulator.finish(), sourceConversationId, isCopy };
+    const conversation = accumulator.finish();
+    const title = names.get(sourceConversationId) ?? conversation.title;
+    const header = { ...conversation, title, sourceConversationId, isCopy };
     const root = buildLocalAiConversationRootBlock(profile, header, conversationRootSequence(header));
     await append([root]);
     return root.source_uid;

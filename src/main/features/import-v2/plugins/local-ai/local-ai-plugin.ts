@@ -18,6 +18,7 @@ import { classifyLocalAiArtifact, familyOfFolder } from "./policy/classify-artif
 import { LeftOutFiles } from "./policy/left-out-files.ts";
 import { LocalAiSkipDiagnosticsAccumulator } from "./policy/skip-diagnostics.ts";
 import { LocalAiWarningAccumulator } from "./policy/warning-accumulator.ts";
+import { isExpectedLiveSourceFsError } from "./reading/live-source-errors.ts";
 import {
   expandTildePath,
   type LocalAiManagedRoot,
@@ -38,6 +39,7 @@ export interface LocalAiExtractState {
   readonly unknownCount: number;
   /** False when some folder could not be read. */
   readonly scanReliable: boolean;
+  readonly nameIndexPath: string | undefined;
 }
 
 /** Imports what a coding assistant keeps on this machine, again and again: only logs that have changed are read. */
@@ -77,6 +79,7 @@ export abstract class LocalAiPlugin extends AbstractBasePlugin<LocalAiExtractSta
     let skippedCount = 0;
     let unknownCount = 0;
     let scanReliable = true;
+    let nameIndexPath: string | undefined;
     const isIncluded = (family: LocalAiFamily) => this.includeFamilies?.has(family) ?? true;
     const leftOut = new LeftOutFiles(this.profile, isIncluded);
     const files = walkLocalAiManagedRoot(context, managedRoot, {
@@ -95,6 +98,7 @@ export abstract class LocalAiPlugin extends AbstractBasePlugin<LocalAiExtractSta
       },
     });
     for await (const file of files) {
+      if (file.relativePath === this.format.nameIndex?.path) nameIndexPath = file.absolutePath;
       const classification = classifyLocalAiArtifact(this.profile, file.relativePath);
       const { action, family } = classification;
       if (action === "skip") {
@@ -114,7 +118,15 @@ export abstract class LocalAiPlugin extends AbstractBasePlugin<LocalAiExtractSta
     leftOut.tell(context);
     leftOut.keepReplaced(context);
     recognizedFiles.sort((a, b) => a.relativePath.localeCompare(b.relativePath));
-    this.extractState = { rootPath, managedRoot, recognizedFiles, skippedCount, unknownCount, scanReliable };
+    this.extractState = {
+      rootPath,
+      managedRoot,
+      recognizedFiles,
+      skippedCount,
+      unknownCount,
+      scanReliable,
+      nameIndexPath,
+    };
     return this.extractState;
   }
 
@@ -143,7 +155,8 @@ export abstract class LocalAiPlugin extends AbstractBasePlugin<LocalAiExtractSta
     if (!state) throw new Error(`${this.#className}: transform() called before extract()`);
     const { recognizedFiles, rootPath, scanReliable } = state;
     const { profile, name, format, warnings, includeFamilies } = this;
-    const run: LocalAiRun = { profile, name, format, context, counters, warnings };
+    const names = await this.#readNames(state, context);
+    const run: LocalAiRun = { profile, name, format, context, counters, warnings, names };
     const writer = new BufferedBlockWriter(context);
     const { fsApi } = context;
     await writer.append(
@@ -215,6 +228,18 @@ export abstract class LocalAiPlugin extends AbstractBasePlugin<LocalAiExtractSta
   // A build may have renamed the class itself.
   get #className(): string {
     return `${this.name.replaceAll(" ", "")}PluginV2`;
+  }
+
+  async #readNames({ nameIndexPath }: LocalAiExtractState, { fsApi, logger }: PluginContext) {
+    const { nameIndex } = this.format;
+    if (!nameIndex || !nameIndexPath) return new Map<string, string>();
+    try {
+      return await nameIndex.read(fsApi, nameIndexPath);
+    } catch (error) {
+      if (!isExpectedLiveSourceFsError(error)) throw error;
+      logger.warn("Conversations keep their earlier names, since the new ones can't be read", { error });
+      return new Map<string, string>();
+    }
   }
 
   async #resolveRoot(rootPath: string, { fsApi, pushWarning }: PluginContext): Promise<LocalAiManagedRoot> {

@@ -13,6 +13,13 @@ export const LOCAL_AI_FILE_READ_SKIPPED_WARNING = "LOCAL_AI_FILE_READ_SKIPPED";
 
 /** What only one assistant's importer knows: how its files are written. */
 export interface LocalAiFormat {
+  /** Where the names of conversations are, if not in their logs. */
+  readonly nameIndex?: {
+    /** Below the assistant's home. */
+    readonly path: string;
+    /** Answers them by the ids of the conversations. */
+    read(fsApi: PluginContext["fsApi"], path: string): Promise<ReadonlyMap<string, string>>;
+  };
   createAccumulator(relativePath: string, modifiedAt: Date | null): ConversationAccumulator;
   /** What is stored of a file that is no markdown. */
   projectArtifactContent(
@@ -52,6 +59,8 @@ export interface LocalAiRun {
   readonly context: PluginContext;
   readonly counters: LocalAiRunCounters;
   readonly warnings: LocalAiWarningAccumulator;
+  /** How people call conversations in the assistant itself, by the ids of these. */
+  readonly names: ReadonlyMap<string, string>;
 }
 
 export type AppendBlocks = (blocks: readonly PluginBlockOutput[]) => Promise<void>;

@@ -32,6 +32,18 @@ export function moveTempDbBlock(block: TempDbBlock, container: string): TempDbBl
   return { ...moved, metadata: JSON.stringify({ ...metadata, hashes }) };
 }
 
+/** Of a conversation, whose name also stands among its properties. */
+export function renameTempDbBlock(block: TempDbBlock, name: string): TempDbBlock {
+  const metadata = JSON.parse(block.metadata);
+  const { entity, hashes } = metadata;
+  const renamed = {
+    ...metadata,
+    entity: { ...entity, properties: { ...entity?.properties, title: name } },
+    hashes: { ...hashes, content: digest(name) },
+  };
+  return { ...block, content: name, metadata: JSON.stringify(renamed) };
+}
+
 /** Returns how many blocks were written. */
 export async function flushLocalAiBlocksToTempDb(
   blocks: readonly PluginBlockOutput[],

@@ -52,6 +52,31 @@ export class LocalAiBlockSkeletonStore {
     });
   }
 
+  find(datastoreGuid: string, path: string, uid: string): TempDbBlock | undefined {
+    const row = this.#vault.get<{ temp_db_block: string }>(
+      `SELECT temp_db_block FROM local_ai_block_skeleton WHERE ${OF_FILE} AND source_uid = ?`,
+      datastoreGuid,
+      path,
+      uid,
+    );
+    return row && JSON.parse(row.temp_db_block);
+  }
+
+  /** One block that the file has already. */
+  replace(datastoreGuid: string, path: string, block: TempDbBlock): void {
+    const { content, structure } = hashesOf(block);
+    this.#vault.run(
+      `UPDATE local_ai_block_skeleton SET content_hash = ?, structure_hash = ?, temp_db_block = ?
+       WHERE ${OF_FILE} AND source_uid = ?`,
+      content,
+      structure,
+      JSON.stringify(block),
+      datastoreGuid,
+      path,
+      block.source_uid,
+    );
+  }
+
   readForFile(datastoreGuid: string, path: string): TempDbBlock[] {
     return [...this.pagesForFile(datastoreGuid, path)].flat();
   }
