@@ -44,7 +44,8 @@ const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
  * - A datastore can be read again from the copy that `getSourceArchive` describes. It lies in another folder, and its
  *   files have their old age and the names of the archive. So names of blocks hold no absolute path; those of chosen
  *   files are made of their archive names, which `tellApart` gives, and `nameDocuments` where each file is one document.
- *   `placeFolder` finds those of a folder.
+ *   `placeFolder` finds those of a folder. People don't read these names: `titleFiles` tells what an entry is called that is
+ *   named after its file.
  * - What was not read to its end stays in the vault: `getReadParts` tells what was.
  * - Where a source can be made of several files (`isInParts` in its descriptor), each entry tells as its `sourceFile` which
  *   of them holds it, by the name of the archive.

@@ -409,7 +409,7 @@ it("empties only the calendar whose own file has changed, though another one is 
   const yours = "yours/calendar.ics";
   writeFiles(folder, { [mine]: calendar("Gym", "Talk"), [yours]: calendar() });
   const { datastoreId } = await importFiles("ics-calendar", [mine]);
-  const titles = () => Object.keys(entries()).filter((title) => title !== "calendar");
+  const titles = () => Object.keys(entries()).filter((title) => !title.startsWith("calendar"));
   for (const events of [[], ["Party", "Tea"], ["Tea", "Tax"], []]) {
     writeFiles(folder, { [yours]: calendar(...events) });
     await importFiles("ics-calendar", [yours], datastoreId);
@@ -424,7 +424,7 @@ it("removes an appointment from one of two calendars whose files have one name",
   const { datastoreId } = await importFiles("ics-calendar", [mine, yours]);
   writeFiles(folder, { [mine]: calendar("Gym", "Talk"), [yours]: calendar("Party", "Tea") });
   for (const name of [mine, yours, mine]) await importFiles("ics-calendar", [name], datastoreId);
-  const titles = Object.keys(entries()).filter((title) => title !== "calendar");
+  const titles = Object.keys(entries()).filter((title) => !title.startsWith("calendar"));
   expect(titles.sort()).toEqual(["Gym", "Party", "Talk", "Tea"]);
 });
 

@@ -17,6 +17,7 @@ export interface EnexFile {
   readonly path: string;
   /** That of its copy. */
   readonly name: string;
+  readonly notebook: string;
   /** Its place among those of the import. */
   readonly index: number;
   readonly count: number;
@@ -102,7 +103,10 @@ export class EnexImporter {
     this.stats.missingAttachments += resourceStats.unresolved.length;
     this.stats.totalTasks += taskStats.total;
     this.stats.completedTasks += taskStats.completed;
-    for (const block of this.#blockifier.processNote(note, { sourceFile: file.name })) {
+    for (const block of this.#blockifier.processNote(note, {
+      sourceFile: file.name,
+      notebook: file.notebook,
+    })) {
       const page = this.#pages.add(block);
       if (page) this.blocksWritten += await this.#writeBlocks(page);
     }

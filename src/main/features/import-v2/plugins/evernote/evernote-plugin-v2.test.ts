@@ -87,6 +87,7 @@ it("imports a selection, and the exports that lie in a folder itself", async () 
   expect(selected.result.metadata).toMatchObject({
     notesProcessed: 2,
     conversionStats: { notebooksCount: 3 },
+    notebooks: [{ name: `x (${basename(folder)})` }, { name: "x (b)" }, { name: "c.txt" }],
   });
 
   const found = await importSource(folder, { type: "directory", path: folder });

@@ -21,9 +21,11 @@ import { findEnexFiles } from "./find-enex-files.ts";
 import type { InventoryScanContext } from "./inventory/scan-enex-inventory-file.ts";
 import { scanSourceInventory } from "./inventory/scan-source-inventory.ts";
 import type { SourceInventoryReport } from "./inventory/source-inventory-report.ts";
+import { titleNotebooks } from "./title-notebooks.ts";
 import { readValidationReport } from "./validation-report.ts";
 
 const OUTPUT_FOLDER = "evernote-conversion";
+
 /** Read in a moment. Most exports of a notebook are smaller. */
 const MAX_BYTES_COUNTED_PER_FILE = 64 * 1024 * 1024;
 
@@ -92,10 +94,14 @@ export class EvernotePluginV2 extends AbstractBasePlugin<ExtractedNotes, LoadedN
       this.flushBlocksToTempDb(blocks, context),
     );
     const { stats } = importer;
+    const titles = titleNotebooks(
+      run.enexFiles.map(({ sourcePath }) => sourcePath),
+      context,
+    );
     for (const [index, { sourcePath: path, name }] of run.enexFiles.entries()) {
       const notesBefore = stats.successfulNotes;
-      await importer.importFile({ path, name, index, count: run.enexFiles.length });
-      const notebook = context.fsApi.basename(path).replace(/\.enex$/i, "");
+      const notebook = titles[index]!;
+      await importer.importFile({ path, name, notebook, index, count: run.enexFiles.length });
       run.notebooks.push({ name: notebook, noteCount: stats.successfulNotes - notesBefore });
     }
     run.aggregatedStats = stats;

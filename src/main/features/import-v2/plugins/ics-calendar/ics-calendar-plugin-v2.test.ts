@@ -64,6 +64,16 @@ async function importFiles(files: Readonly<Record<string, string>>, names = Obje
   return { ...told, ...(await runPlugin({ execute }, folder, context)) };
 }
 
+it("calls calendars like their files, with what each calls itself where several have one name", async () => {
+  const events = (name: string) => calendar(`X-WR-CALNAME:${name}`, ...HOLIDAY);
+  const paths = ["a/basic.ics", "b/basic.ics", "Work.ics"];
+  const { blocks } = await importFiles(
+    Object.fromEntries(paths.map((path, index) => [path, events(`${index}`)])),
+  );
+  const titles = blocks.flatMap(({ container, content }) => (container === null ? content : []));
+  expect(titles).toEqual(["basic (0)", "basic (1)", "Work"]);
+});
+
 it("makes a block of each event, by its start", async () => {
   const { blocks, find, result } = await importFiles({
     "Work.ics": calendar(...ZONE, ...WEEKLY, ...MOVED, ...HOLIDAY, ...HOLIDAY),

@@ -23,6 +23,7 @@ import { findEarlierZone } from "./find-earlier-zone.ts";
 import { HomeZone, zoneOfComputer } from "./home-zone.ts";
 import { normalizeIcsText, normalizeOptionalIcsText } from "./ics-text.ts";
 import { type ParsedCalendar, parseCalendar } from "./parse-calendar.ts";
+import { calendarNameOf, titleCalendars } from "./title-calendars.ts";
 import { withKnownNames } from "./with-known-names.ts";
 
 interface CalendarFile extends ParsedCalendar {
@@ -31,6 +32,12 @@ interface CalendarFile extends ParsedCalendar {
   readonly calendarName: string;
   readonly calendarUid: string;
   readonly path: string;
+  /** The name of the file itself. */
+  readonly fileName: string;
+}
+
+interface TitledCalendar extends CalendarFile {
+  readonly title: string;
 }
 
 interface NamedEvent {
@@ -45,7 +52,7 @@ interface DateRange {
 }
 
 /** Imports the events of calendar files. */
-export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], CalendarFile[]> {
+export class IcsCalendarPluginV2 extends AbstractBasePlugin<TitledCalendar[], TitledCalendar[]> {
   readonly id = "ics-calendar";
   override readonly pluginVersion = 4;
 
@@ -65,20 +72,22 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
       name: baseNameOf(name || path),
       sizeBytes: 0,
     }));
-    this.#state = { ...startState(), icsFiles: tellApart(named), ...findHomeZone(knownBlocks) };
+    const fileNames = named.map(({ name }) => name);
+    this.#state = { ...startState(), fileNames, icsFiles: tellApart(named), ...findHomeZone(knownBlocks) };
     logger.info("ICS Calendar preExtract", { fileCount: chosen.length, sourceType: source.type });
   }
 
-  async extract(_input: PluginInput, context: PluginContext): Promise<CalendarFile[]> {
-    const { icsFiles } = this.#state;
+  async extract(_input: PluginInput, context: PluginContext): Promise<TitledCalendar[]> {
+    const { icsFiles, fileNames } = this.#state;
     const files: CalendarFile[] = [];
     for (const [index, file] of icsFiles.entries()) {
       context.cancellationToken.throwIfCancelled();
-      const calendarName = file.name.replace(/\.ics$/i, "") || "calendar";
+      const calendarName = calendarNameOf(file.name);
       const calendarUid = uidOfCalendar(calendarName, file.name);
       const parsed = await this.#readFile(file, calendarUid, context);
       const path = placeOf(file.sourcePath, context.fsApi);
-      if (parsed) files.push({ sourceFile: file.name, path, calendarName, calendarUid, ...parsed });
+      const fileName = fileNames[index]!;
+      if (parsed) files.push({ sourceFile: file.name, fileName, path, calendarName, calendarUid, ...parsed });
       const percent = 10 + ((index + 1) / icsFiles.length) * 20;
       context.emitProgress(percent, `Extracted ${index + 1}/${icsFiles.length} files`);
     }
@@ -91,7 +100,8 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
       filesSkipped: this.#state.filesSkipped,
     });
     const { knownBlocks, earlierSource } = context;
-    return knownBlocks ? withKnownNames(files, knownBlocks, earlierSource) : files;
+    const named = knownBlocks ? withKnownNames(files, knownBlocks, earlierSource) : files;
+    return titleCalendars(named, context);
   }
 
   async #readFile(
@@ -131,15 +141,15 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
     return parseCalendar(text, state.homeZone);
   }
 
-  async load(files: CalendarFile[], { logger }: PluginContext): Promise<CalendarFile[]> {
-    for (const { events, calendarName } of files) {
+  async load(files: TitledCalendar[], { logger }: PluginContext): Promise<TitledCalendar[]> {
+    for (const { events, title: calendarName } of files) {
       if (events.length === 0) logger.warn("No calendar events found in ICS file", { calendarName });
     }
     return files;
   }
 
   /** Writes the blocks itself: a calendar may have gathered events for decades. */
-  async transform(files: CalendarFile[], context: PluginContext): Promise<PluginBlockOutput[]> {
+  async transform(files: TitledCalendar[], context: PluginContext): Promise<PluginBlockOutput[]> {
     const state = this.#state;
     const total = files.reduce((sum, { events }) => sum + events.length, 0);
     context.emitProgress(0, `Processing ${total} calendar events across ${files.length} file(s)`);
@@ -164,8 +174,8 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
     return [];
   }
 
-  async *#buildBlocks(file: CalendarFile, context: PluginContext): AsyncGenerator<PluginBlockOutput> {
-    const { calendarName, calendarUid, events, namedAs, unreadUids, isCutOff } = file;
+  async *#buildBlocks(file: TitledCalendar, context: PluginContext): AsyncGenerator<PluginBlockOutput> {
+    const { title, calendarUid, events, namedAs, unreadUids, isCutOff } = file;
     const state = this.#state;
     const dateRange = dateRangeOf(events);
     yield this.#buildCalendarRootBlock(file, dateRange);
@@ -198,7 +208,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
     }
     const isComplete = !isCutOff && eventCount === events.length + unreadUids.length;
     if (!isComplete) this.#warnOfIncompleteFile(file, context);
-    state.calendarStats.push({ name: calendarName, eventCount });
+    state.calendarStats.push({ name: title, eventCount });
     state.dateRanges.push(dateRange);
     state.hasRecurringEvents ||= events.some(({ rrule }) => rrule !== undefined);
   }
@@ -231,27 +241,27 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
     reportUnread({ uid: sourceUid });
   }
 
-  #warnOfIncompleteFile({ calendarName, calendarUid, isCutOff }: CalendarFile, context: PluginContext): void {
+  #warnOfIncompleteFile({ title, calendarUid, isCutOff }: TitledCalendar, context: PluginContext): void {
     const end = isCutOff ? "breaks off. There may have been further events." : "could not be read in full.";
     context.pushWarning({
       code: "ICS_FILE_INCOMPLETE",
-      message: `The calendar “${calendarName}” ${end}`,
+      message: `The calendar “${title}” ${end}`,
       leftOut: { parts: 1 },
     });
     if (isCutOff) context.reportUnread({ uid: calendarUid });
   }
 
-  #buildCalendarRootBlock(file: CalendarFile, { earliest, latest }: DateRange): PluginBlockOutput {
-    const { sourceFile, calendarName, calendarUid, events, calendarComponent, otherComponents } = file;
+  #buildCalendarRootBlock(file: TitledCalendar, { earliest, latest }: DateRange): PluginBlockOutput {
+    const { sourceFile, title, calendarName, calendarUid, events, calendarComponent, otherComponents } = file;
     const { homeZone } = file;
-    return this.createBlock(calendarUid, calendarName, {
+    return this.createBlock(calendarUid, title, {
       ctime: earliest ?? null,
       mtime: latest ?? null,
       structure_type: "set",
       is_boundary: true,
       is_entry: true,
       metadata: {
-        ...extractCalendarEntity(calendarName, events, calendarComponent),
+        ...extractCalendarEntity(title, events, calendarComponent),
         original: { calendarName, ...calendarComponent, otherComponents: otherComponents.map(toPlainEvent) },
         processed_data: {
           blockType: "calendar",
@@ -351,7 +361,10 @@ const startState = () => ({
   homeZone: new HomeZone(zoneOfComputer()),
   /** The vault tells it. */
   isHomeKnown: false,
+  /** As the archive has them. */
   icsFiles: [] as readonly ArchivedSourceFile[],
+  /** Their own names. */
+  fileNames: [] as readonly string[],
   sourceArchiveFiles: [] as ArchivedSourceFile[],
 });
 

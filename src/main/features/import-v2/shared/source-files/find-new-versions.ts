@@ -15,6 +15,7 @@ export interface ChosenDocument extends ArchivedSourceFile, SourceFile {
 
 /** Without a path, nobody knows where it lay. */
 export interface EarlierDocument extends TitledFile {
+  readonly title: string;
   readonly uid: string;
 }
 

@@ -4,14 +4,16 @@ import { ownNamesOf, type SourceFile } from "./file-matches.ts";
 
 /** A file that the vault has as an entry. */
 export interface TitledFile extends SourceFile {
-  /** What the entry is called. */
-  readonly title: string;
+  /** What the entry is called. Nothing if there are several. */
+  readonly title?: string;
 }
 
 export interface FileToTitle {
   readonly fileName: string;
   /** Where it lies. Of a copy in the archive, where it lay when it was chosen. */
   readonly path: string;
+  /** What it calls itself, which tells it from others better than its folder. */
+  readonly ownName?: string;
   readonly earlier?: TitledFile | undefined;
 }
 
@@ -30,33 +32,41 @@ export function titleFiles(
   const found = new Set(files.map((file) => file.earlier));
   const others = earlier.filter((file) => !found.has(file));
   const places = [
-    ...files.map((file) => ({ path: file.path, title: toTitle(ownNameOf(file)) })),
-    ...others.map((file) => ({ path: file.path, title: toTitle(ownNamesOf(file).at(-1)!) })),
+    ...files.map((file) => ({ ...file, title: toTitle(fileNameOf(file)) })),
+    ...others.map((file) => ({
+      path: file.path,
+      ownName: undefined,
+      title: toTitle(ownNamesOf(file).at(-1)!),
+    })),
   ];
   return files.map((file, index) => {
     const { title } = places[index]!;
-    if (file.earlier && isCalled(file.earlier, title, file.fileName)) return file.earlier.title;
+    const known = file.earlier && findKnownTitle(file.earlier, title, file.fileName);
+    if (known !== undefined) return known;
     const namesakes = places.filter((other, place) => place !== index && areSame(other.title, title));
-    const folder = namesakes.length > 0 && findFolderName(file.path, namesakes);
-    return folder ? `${title} (${folder})` : title;
+    if (namesakes.length === 0) return title;
+    const isAlone = file.ownName && !namesakes.some(({ ownName }) => ownName === file.ownName);
+    const mark = isAlone ? file.ownName : findFolderName(file.path, namesakes);
+    return mark ? `${title} (${mark})` : title;
   });
 }
 
 /** Somebody may have chosen the copy in the archive. */
-function ownNameOf({ fileName, earlier }: FileToTitle): string {
+function fileNameOf({ fileName, earlier }: FileToTitle): string {
   return earlier?.path !== undefined && fileName === earlier.name ? basename(earlier.path) : fileName;
 }
 
 /** Some systems write an accent as a letter of its own. */
 const areSame = (one: string, other: string): boolean => one.normalize("NFC") === other.normalize("NFC");
 
-/** Also with a folder before or behind it. */
-function isCalled(earlier: TitledFile, title: string, fileName: string): boolean {
+/** It may have a folder before or behind it. */
+function findKnownTitle(earlier: TitledFile, title: string, fileName: string): string | undefined {
   const isRenamed = !ownNamesOf(earlier).map(toPlainName).includes(toPlainName(fileName));
-  if (isRenamed || HASH.test(earlier.title)) return false;
+  if (earlier.title === undefined || isRenamed || HASH.test(earlier.title)) return undefined;
   const known = toPlainName(earlier.title);
   const own = toPlainName(title);
-  return posix.basename(known) === own || (known.startsWith(`${own} (`) && known.endsWith(")"));
+  const isCalledSo = posix.basename(known) === own || (known.startsWith(`${own} (`) && known.endsWith(")"));
+  return isCalledSo ? earlier.title : undefined;
 }
 
 /** "March", or "2024/March" if another one lies in a folder of that name, too. */

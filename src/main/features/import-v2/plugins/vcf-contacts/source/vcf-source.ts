@@ -51,7 +51,7 @@ async function findFile(path: string, { fsApi, logger }: PluginContext): Promise
 
 function nameFiles(
   files: Extract<ImportSource, { type: "files" }>["files"],
-  { fsApi }: PluginContext,
+  { earlierSource, fsApi }: PluginContext,
 ): VcfSource {
   const [first] = files;
   if (!first) throw new Error("VCF Contacts plugin requires at least one file");
@@ -75,7 +75,9 @@ function nameFiles(
     sizeBytes,
     relativePath: name,
   }));
-  return describe("multi_file", first.path, sourceFiles[0]!.fileName, sourceFiles);
+  const copied = earlierSource?.isCopy && earlierSource.files.find(({ name }) => name === first.name);
+  const ownName = copied ? fsApi.basename(copied.path) : first.name;
+  return describe("multi_file", first.path, ownName, sourceFiles);
 }
 
 async function findFolder(path: string, context: PluginContext): Promise<VcfSource> {

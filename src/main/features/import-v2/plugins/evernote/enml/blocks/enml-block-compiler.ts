@@ -21,6 +21,7 @@ export interface CompileOptions {
   readonly writtenResources?: WrittenResources;
   /** The export that holds the note. */
   readonly sourceFile?: string;
+  readonly notebook?: string;
   /** For a note that has the same id as an earlier one. */
   readonly noteId?: string;
 }
@@ -35,6 +36,7 @@ const BLANK_CONTENT = "<div><br/></div>";
 
 type NoteContext = Omit<EntityContext, "facts"> & {
   readonly noteId: string;
+  readonly sourceFile: string | undefined;
   readonly times: Pick<PluginBlockOutput, "ctime" | "mtime">;
 };
 
@@ -49,7 +51,7 @@ export class EnmlBlockCompiler {
   }
 
   compile(note: EnexNote, options: CompileOptions = {}): PluginBlockOutput[] {
-    const { includeNoteBlock, serializeAsXml, writtenResources, noteId, sourceFile } = {
+    const { includeNoteBlock, serializeAsXml, writtenResources, noteId, sourceFile, notebook } = {
       ...DEFAULT_OPTIONS,
       ...options,
     };
@@ -60,6 +62,7 @@ export class EnmlBlockCompiler {
       resourceMap,
       writtenResources,
       sourceFile,
+      notebook,
       noteId: noteId ?? this.generateNoteId(note),
       times: { ctime, mtime: readEnexTime(note.data.updated) ?? ctime },
     };

@@ -16,8 +16,7 @@ export interface EntityContext {
   readonly note: EnexNote;
   readonly resourceMap: ResourceMap;
   readonly writtenResources: WrittenResources;
-  /** The export that holds the note. */
-  readonly sourceFile: string | undefined;
+  readonly notebook: string | undefined;
   /** Of the block. */
   readonly facts: BlockFacts;
 }
@@ -45,11 +44,11 @@ export class EnmlEntityMapper {
 
   mapEntity(
     block: DetectedBlock,
-    { note, resourceMap, writtenResources, sourceFile, facts }: EntityContext,
+    { note, resourceMap, writtenResources, notebook, facts }: EntityContext,
   ): MappedEntity {
     const components = extractInlineComponents(block, resourceMap, writtenResources);
     if (block.isRoot) {
-      const properties = buildNoteProperties(note, resourceMap, sourceFile);
+      const properties = buildNoteProperties(note, resourceMap, notebook);
       const entity = { type: EntityType.Note, subtype: "note", properties };
       return withComponents(entity, components.map(putBesideText));
     }

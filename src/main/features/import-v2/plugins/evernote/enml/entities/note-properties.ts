@@ -12,13 +12,10 @@ interface BodyFacts {
   readonly wordCount: number;
 }
 
-/** Evernote exports each notebook to a file of its name. */
-const notebookOf = (sourceFile: string): string => sourceFile.replace(/(?: ?\(\d+\))?\.enex$/i, "");
-
 export function buildNoteProperties(
   note: EnexNote,
   resources: ResourceMap,
-  sourceFile?: string,
+  notebook?: string,
 ): Record<string, unknown> {
   const { title, tags, created, updated, noteAttributes = {} } = note.data;
   const { latitude, longitude, altitude, placeName, reminderTime, reminderDoneTime, reminderOrder } =
@@ -38,7 +35,7 @@ export function buildNoteProperties(
     has_media: resources.size > 0 || hasMedia,
     word_count: wordCount,
     is_daily_note: false,
-    notebook: sourceFile && notebookOf(sourceFile),
+    notebook,
     source_url: noteAttributes.sourceUrl,
     ...(latitude !== undefined && { latitude, longitude, altitude, place_name: placeName }),
     ...(reminderTime && {
