@@ -3,10 +3,11 @@ import { writeDetail } from "../../../../../shared/reading/write-detail.ts";
 import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 import { describeEvent } from "../../../libs/describe-event.ts";
 import type { DocumentRow } from "../working-database/rows.ts";
-
+import { textOf } from "./exported-tree.ts";
 import { timeOf } from "./time-of.ts";
 
 const DETAILED = /"entity":\{"type":"(?:Bookmark|Event|Post)"|"is_locked":true/;
+const APPOINTMENT = /"entity":\{"type":"Event"/;
 const LOCKED = "This was locked when it was imported.";
 const WEB_ADDRESS = /^((?:[^:\n]+: )?)(https?:\/\/[^\s<>]+)$/i;
 
@@ -36,6 +37,15 @@ export function* writeDetails(
     const place = { depth: row.depth + 1, source_uid: `${row.source_uid}-details`, metadata: null };
     yield { ...row, ...place, content: toText(lines), transformed_content: null };
   }
+}
+
+/** The same for a table, in which every block has one row: an appointment says there when it is. */
+export function writeWithDetails(row: DocumentRow): string | null {
+  const { content, metadata, transformed_content } = row;
+  const text = writeDetail(content, metadata);
+  if (text !== undefined) return text;
+  const lines = metadata && APPOINTMENT.test(metadata) ? describe(row, metadata) : [];
+  return lines.length > 0 ? [textOf(row), ...lines].join("\n") : transformed_content;
 }
 
 function describe({ depth, content }: DocumentRow, metadata: string): string[] {

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import type { TransformedTreeRow } from "../../working-database/rows.ts";
+import { writeWithDetails } from "../write-details.ts";
 
 /** What is the same for all blocks of an export. */
 export interface CsvSource {
@@ -58,13 +59,13 @@ export function toRawCsvRow(row: TransformedTreeRow, { datasource, datastoreId }
 
 /** The same, with the block's place in its tree and its text in readable form. */
 export function toFlattenedCsvRow(row: TransformedTreeRow, source: CsvSource) {
-  const { root_id, depth, path, transformed_content, lossiness_level, lossiness_score, recovery_hint } = row;
+  const { root_id, depth, path, lossiness_level, lossiness_score, recovery_hint } = row;
   return {
     ...toRawCsvRow(row, source),
     root_id,
     depth,
     path,
-    transformed_content,
+    transformed_content: writeWithDetails(row),
     lossiness_level,
     lossiness_score,
     recovery_hint,
