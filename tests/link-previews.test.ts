@@ -14,6 +14,7 @@ import { until } from "./support/until.ts";
 const HOST = "127.0.0.1";
 const PICTURE = join(import.meta.dirname, "../src/renderer/main_window/assets/apple-touch-icon.png");
 let title = "Rye bread that rises";
+let isClosed = false;
 const writePage = () => `
   <title>${title}</title>
   <meta name="description" content="With caraway and patience">
@@ -24,7 +25,8 @@ async function startBakery() {
   const requests: (string | undefined)[] = [];
   const server = createServer(({ url }, response) => {
     requests.push(url);
-    if (url === "/loaf.png")
+    if (isClosed) response.writeHead(503).end();
+    else if (url === "/loaf.png")
       response.writeHead(200, { "content-type": "image/png" }).end(readFileSync(PICTURE));
     else response.writeHead(200, { "content-type": "text/html" }).end(writePage());
   });
@@ -66,6 +68,10 @@ it("shows what a bookmark leads to, once somebody asks for it", async () => {
 
   title = "Rye bread that rises higher";
   await ada.click("button", "Fetch again");
+  await ada.read(title);
+  isClosed = true;
+  await ada.click("button", "Fetch again");
+  await ada.read("The page could not be read.");
   await ada.read(title);
   await ada.page.evaluate(() => {
     window.location.hash = "#/settings/data";

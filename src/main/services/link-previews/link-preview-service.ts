@@ -94,7 +94,13 @@ export class LinkPreviewService {
     const earlier = await this.#cache.get(id, EVEN_IF_EXPIRED);
     if (earlier && !options.refresh && !isExpired(earlier.expiresAt, now)) return earlier;
     const preview = await this.#makePreview({ id, sourceUrl, url, now, policy }, options);
-    return this.#keep(withEarlierPictures(preview, earlier));
+    const { status, errorCode } = preview;
+    if (status === "ready" || earlier?.status !== "ready") {
+      return this.#keep(withEarlierPictures(preview, earlier));
+    }
+    // The page may be gone for good: only the answer tells that it can't be had now.
+    const { expiresAt } = datesFrom(now, policy.cacheSuccessTtlMs);
+    return { ...(await this.#keep({ ...earlier, expiresAt })), status, errorCode };
   }
 
   fetch(sourceUrl: string, options?: GenerateOptions): Promise<Result<LinkPreview>> {

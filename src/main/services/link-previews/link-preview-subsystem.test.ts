@@ -83,8 +83,8 @@ it("fetches a page once, and keeps what it is about with its picture", async () 
   expect(outcomes.map(([, { cacheOutcome }]) => cacheOutcome)).toEqual(["miss", "hit", "refresh"]);
 });
 
-it("keeps the picture of a page, also when an agent has the preview made or it can't be had again", async () => {
-  const { hidden, previews, url } = await startPreviews();
+it("keeps what it knows of a page, also when an agent has the preview made or it can't be had again", async () => {
+  const { ask, hidden, previews, url } = await startPreviews();
   const ctx = agentContext("trusted", VAULT);
   const generate = (refresh: boolean) =>
     previews.handleGenerate({ vaultId: VAULT, sourceUrl: url, refresh }, { ctx });
@@ -94,7 +94,15 @@ it("keeps the picture of a page, also when an agent has the preview made or it c
   expect((await generate(true)).preview.image).toEqual(preview.image);
 
   hidden.add("/");
-  expect((await generate(true)).preview).toMatchObject({ status: "error", image: preview.image });
+  const { title, image, fetchedAt } = (await ask(LinkPreviewIpcChannel.GET, { sourceUrl: url }))!;
+  const known = { title, image, fetchedAt };
+  for (let attempt = 0; attempt < 2; attempt += 1) {
+    expect((await generate(true)).preview).toMatchObject({ ...known, status: "error" });
+  }
+  expect(await ask(LinkPreviewIpcChannel.GET, { sourceUrl: url })).toMatchObject({
+    ...known,
+    status: "ready",
+  });
   hidden.delete("/");
   expect((await generate(true)).preview).toMatchObject({ status: "ready", image: preview.image });
 });

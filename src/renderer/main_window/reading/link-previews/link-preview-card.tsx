@@ -35,13 +35,14 @@ export function LinkPreviewCard({ url, isWanted = false }: LinkPreviewCardProps)
     if (isLacking) fetchWanted();
   }, [isLacking]);
   if (isPending) return null;
-  const isReady = preview?.status === "ready";
+  // What is known of a page stays when it can't be fetched again.
+  const isKnown = preview?.status === "ready" || Boolean(preview?.title);
   return (
     <div className="flex flex-col items-start gap-2">
-      {isReady && <Page preview={preview} />}
+      {preview && isKnown && <Page preview={preview} />}
       <div className="flex flex-wrap items-center gap-x-2 text-sm text-text-tertiary">
         {preview && preview.status !== "ready" && !isFetching && <span>{FAILURES[preview.status]}</span>}
-        {isReady && <span>Fetched on {formatDay(Date.parse(preview.fetchedAt))}</span>}
+        {preview && isKnown && <span>Fetched on {formatDay(Date.parse(preview.fetchedAt))}</span>}
         {isOn && (
           <Button
             kind={preview ? "quiet" : "normal"}
