@@ -13,6 +13,7 @@ import { checkVaultAccess } from "./check-vault-access.ts";
 import { deleteVaultDatabase } from "./delete-vault-database.ts";
 import { initializeVaultDatabase } from "./initialize-vault-database.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "./schema/vault-schema-version.ts";
+import { expectKnownEntries } from "./testing/expect-known-entries.ts";
 import { addRow } from "./testing/temp-vault.ts";
 import { addVaultFts, hasVaultFts, rebuildVaultFts } from "./vault-full-text.ts";
 
@@ -153,9 +154,12 @@ it("completes a full-text index that lacks a part, and fills it with the blocks 
   await expect(addVaultFts(api, VAULT)).rejects.toMatchObject({ code: "FTS_ALREADY_EXISTS" });
 
   vault.run("DROP TRIGGER block_au");
+  vault.run("DROP TRIGGER block_entry_ai");
+  addRow(vault, "block", { datastore, content: "A walk in Porto", is_entry: 1 });
   expect(await hasVaultFts(api, VAULT)).toBe(false);
-  expect(await rebuildVaultFts(api, VAULT)).toMatchObject({ success: true, blocksProcessed: 1 });
+  expect(await rebuildVaultFts(api, VAULT)).toMatchObject({ success: true, blocksProcessed: 2 });
   expect(await hasVaultFts(api, VAULT)).toBe(true);
+  expectKnownEntries(vault);
 
   vault.run("DROP TABLE block");
   expect(await rebuildVaultFts(api, VAULT)).toMatchObject({ success: false, error: expect.any(String) });

@@ -3,6 +3,7 @@ import type { DatabaseAPI } from "../database-api.ts";
 import { DatabaseAPIError } from "../database-errors.ts";
 import { vaultDatabaseNames } from "../vault-names.ts";
 import { checkVaultAccess } from "./check-vault-access.ts";
+import { nameEntriesOfBlocks } from "./migrations/steps/name-entries-of-blocks.ts";
 import { BLOCK_FULL_TEXT_TRIGGERS, REBUILD_BLOCK_FULL_TEXT } from "./schema/block-full-text.ts";
 import { createBlockFts } from "./schema/create-vault-schema.ts";
 
@@ -16,7 +17,7 @@ export interface VaultFtsResult {
 
 /**
  * Sets the full-text index of the vault up anew and fills it with every block, for whoever repairs a vault that has lost
- * its own. Migrations have their own statements, which must not change.
+ * its own. To which entries the blocks belong is looked up anew as well, since searches need both.
  */
 export async function rebuildVaultFts(api: DatabaseAPI, vaultId: string): Promise<VaultFtsResult> {
   const startedAt = performance.now();
@@ -62,6 +63,7 @@ function indexAllBlocks({ context, infra }: DatabaseAPI, vaultId: string): numbe
   infra.quotaEnforcer.trackQuery(context, database, "write", 0);
   const connection = infra.connectionManager.getConnection(database);
   return connection.transaction(() => {
+    nameEntriesOfBlocks(connection);
     createBlockFts(connection);
     connection.run(REBUILD_BLOCK_FULL_TEXT);
     return connection.get<{ count: number }>("SELECT count(*) AS count FROM block")!.count;

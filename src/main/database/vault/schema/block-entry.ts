@@ -55,7 +55,7 @@ const add = (rows: string): string => `INSERT OR REPLACE INTO block_entry (block
 const forgetWithParts = (id: string): string => `
   DELETE FROM block_entry WHERE block IN (
     WITH RECURSIVE part(block) AS (
-      SELECT ${id}
+      SELECT block FROM block_entry WHERE block = ${id}
       UNION
       SELECT inner._id FROM part CROSS JOIN block AS inner ON inner.container = part.block
         CROSS JOIN block_entry ON block_entry.block = inner._id
@@ -66,8 +66,10 @@ const forgetWithParts = (id: string): string => `
 
 const holdsBlocks = (row: string): string => `EXISTS (SELECT 1 FROM block WHERE container = ${row}._id)`;
 
-const renewStart = (date: string): string =>
-  `UPDATE block_entry SET start = ${startOf(`${date}.block`)} WHERE entry = ${date}.block;`;
+// Long chats have dates too, and none of them says when their messages begin.
+const renewStart = (entry: string): string => `
+  UPDATE block_entry SET start = ${startOf(entry)} WHERE entry = (
+    SELECT entry FROM block_entry WHERE block = ${entry} AND entry = block AND start IS NOT ${startOf(entry)});`;
 
 // Most blocks are written before what lies in them and deleted after it. To look for their parts would take longer than
 // all the rest. Without enforced references, a replaced block leaves its row and its parts behind.
@@ -85,11 +87,11 @@ export const BLOCK_ENTRY_TRIGGERS: readonly string[] = [
     BEGIN ${forgetWithParts("old._id")} ${forgetWithParts("new._id")} ${add(withParts(NEW_BLOCK))} END`,
   `CREATE TRIGGER IF NOT EXISTS block_entry_metadata_au AFTER UPDATE OF metadata ON block
     WHEN (SELECT start FROM block_entry WHERE block = new._id AND entry = new._id) IS NOT NULL
-    BEGIN UPDATE block_entry SET start = ${startOf("new._id")} WHERE entry = new._id; END`,
-  `CREATE TRIGGER IF NOT EXISTS block_entry_dates_ai AFTER INSERT ON block_dates BEGIN ${renewStart("new")} END`,
-  `CREATE TRIGGER IF NOT EXISTS block_entry_dates_ad AFTER DELETE ON block_dates BEGIN ${renewStart("old")} END`,
+    BEGIN ${renewStart("new._id")} END`,
+  `CREATE TRIGGER IF NOT EXISTS block_entry_dates_ai AFTER INSERT ON block_dates BEGIN ${renewStart("new.block")} END`,
+  `CREATE TRIGGER IF NOT EXISTS block_entry_dates_ad AFTER DELETE ON block_dates BEGIN ${renewStart("old.block")} END`,
   `CREATE TRIGGER IF NOT EXISTS block_entry_dates_au AFTER UPDATE ON block_dates
-    BEGIN ${renewStart("old")} ${renewStart("new")} END`,
+    BEGIN ${renewStart("old.block")} ${renewStart("new.block")} END`,
 ];
 
 /** Fills the empty table for the blocks that are there. */

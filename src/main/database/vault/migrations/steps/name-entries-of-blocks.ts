@@ -3,8 +3,9 @@ import { BLOCK_ENTRY_TRIGGERS, blockEntry, FILL_BLOCK_ENTRIES } from "../../sche
 import { createTable } from "../../schema/create-vault-schema.ts";
 import { VAULT_INDEXES } from "../../schema/vault-indexes.ts";
 
-/** Adds the table that tells the entry of each block, and the index of their times. */
+/** Makes the table that tells the entry of each block anew, and adds the index of their times. */
 export function nameEntriesOfBlocks(connection: QueryConnection): void {
+  connection.run("DROP TABLE IF EXISTS block_entry");
   // The index is much quicker to build once all rows are there.
   createTable(connection, { ...blockEntry, indexes: {} });
   connection.run(FILL_BLOCK_ENTRIES);
