@@ -1,13 +1,16 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { TableDefinition } from "../../../database/tables/table-definition.ts";
 import { settleOwedPackage } from "../../../features/import-v2/packages/owed-package.ts";
+import { isWorkspaceSourceUid } from "../../../features/import-v2/shared/workspace-region.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
+import { completeBlock } from "./complete-block.ts";
 import { fillGaps } from "./fill-gaps.ts";
 import type { LenientVaultReader, PlacedBlock, VaultRow } from "./lenient-vault-reader.ts";
 
 export interface BlockRow extends VaultRow {
   readonly _id: number;
   readonly datastore: number;
+  readonly source_uid: string;
   readonly content: string;
   readonly annotations_text: string;
   readonly container: number | null;
@@ -88,7 +91,7 @@ export class RowCopier {
     for (const [key, value] of Object.entries(settings)) notes.write(row._id, key, value);
     // An interrupted import of an agent's files names an event of the old database.
     settleOwedPackage(this.vault, row._id, { isOlderOwed: true });
-    this.copyBlocks(row._id);
+    this.copyBlocks(row._id, (block) => (isOfWorkspace(block) ? completeBlock(block) : {}));
   }
 
   /**
@@ -137,3 +140,7 @@ export class RowCopier {
     return columns;
   }
 }
+
+/** Besides what people wrote, a project holds the files of its assistant, which are imported. A damaged row can say anything. */
+const isOfWorkspace = ({ source_uid, content }: BlockRow): boolean =>
+  typeof content === "string" && isWorkspaceSourceUid(String(source_uid));

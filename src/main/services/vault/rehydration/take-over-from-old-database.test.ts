@@ -86,6 +86,13 @@ it.each([38, CURRENT_VAULT_SCHEMA_VERSION])(
     const origin = { source_block_id: 10, source_uid: "kyoto" };
     const metadata = JSON.stringify({ augmentation: origin });
     addRow(old, "block", { datastore: summaries, content: "In short", metadata });
+    addRow(old, "block", {
+      datastore: old.get<{ id: number }>("SELECT datastore_id AS id FROM project")!.id,
+      source_uid: "agent-workspace:plan.md",
+      content: "---\ntags: [boxes]\n---",
+      property_text: "local",
+      metadata: '{"blockType":"frontmatter","parsed":{"tags":["boxes"]}}',
+    });
     const [parent, tag] = ["Travel", "Japan"].map((name) => addRow(old, "tag", { name })) as [number, number];
     old.run("UPDATE tag SET parent_id = ? WHERE _id = ?", tag, parent);
     addRow(old, "tag_item_block", { tag_id: tag, block_id: 11 });
@@ -96,7 +103,8 @@ it.each([38, CURRENT_VAULT_SCHEMA_VERSION])(
 
     expect(takeOver()).toEqual([]);
     expect(tables.map((table) => readAll(fresh, table))).toEqual(before);
-    expect(fresh.all("SELECT rowid FROM fts_block('movers')")).toHaveLength(1);
+    const find = (word: string) => fresh.all("SELECT 1 FROM fts_block(?)", word).length;
+    expect(["movers", "boxes", "tags", "local"].map(find)).toEqual([1, 1, 0, 0]);
     expect(fresh.all("SELECT tag_id, block_id FROM tag_item_block")).toEqual([
       { tag_id: tag, block_id: 901 },
     ]);

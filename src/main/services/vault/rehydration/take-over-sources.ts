@@ -1,7 +1,7 @@
 import { clearReferences } from "../../../database/vault/clear-references.ts";
-import { searchedWordsOf } from "../../../database/vault/searched-words-of.ts";
 import { countWords } from "../../../libs/count-words.ts";
-import type { BlockRow, RowCopier } from "./row-copier.ts";
+import { completeBlock } from "./complete-block.ts";
+import type { RowCopier } from "./row-copier.ts";
 
 /** A source whose entries were taken from the old database. */
 export interface TakenSource {
@@ -44,14 +44,4 @@ function takeOverBlocks(copier: RowCopier, id: number, datastoreGuid: string): T
     return completeBlock(row);
   });
   return { datastoreGuid, ...counts, lostCount };
-}
-
-/** An older vault may not tell by which words its blocks are found, and the oldest not even what stands in lists. */
-function completeBlock(block: BlockRow) {
-  const { propertyText, searchedText } = searchedWordsOf(block);
-  return {
-    property_text: propertyText,
-    searched_text: searchedText,
-    is_entry: block.is_entry ?? Number(block.container === null),
-  };
 }
