@@ -188,14 +188,16 @@ function describeCopies(
   kind: DocumentKind,
 ): readonly NamedDocument[] {
   const earlier = listDocuments(source, kind);
-  const copies = files.map((file) => ({ file, document: earlier.find(({ name }) => name === file.name) }));
-  const placed = copies.flatMap(({ document }) => {
-    const { path } = document ?? {};
-    return path === undefined ? [] : [{ fileName: basename(path), path, earlier: document }];
+  const documents = new Map(earlier.map((document) => [document.name, document]));
+  const placed = files.flatMap(({ name }) => {
+    const document = documents.get(name);
+    if (document?.path === undefined) return [];
+    return [{ name, fileName: basename(document.path), path: document.path, earlier: document }];
   });
-  const titles = titleFiles(placed, earlier, kind.toTitle);
-  return copies.map(({ file, document }) => {
-    const index = placed.findIndex((each) => each.earlier === document);
-    return { ...file, title: titles[index] ?? document?.title ?? kind.toTitle(file.name) };
-  });
+  const found = titleFiles(placed, earlier, kind.toTitle);
+  const titles = new Map(placed.map(({ name }, index) => [name, found[index]!]));
+  return files.map((file) => ({
+    ...file,
+    title: titles.get(file.name) ?? documents.get(file.name)?.title ?? kind.toTitle(file.name),
+  }));
 }

@@ -31,7 +31,7 @@ export function titleFiles(
 ): string[] {
   const found = new Set(files.map((file) => file.earlier));
   const others = earlier.filter((file) => !found.has(file));
-  const places = [
+  const all = [
     ...files.map((file) => ({ ...file, title: toTitle(fileNameOf(file)) })),
     ...others.map((file) => ({
       path: file.path,
@@ -39,11 +39,12 @@ export function titleFiles(
       title: toTitle(ownNamesOf(file).at(-1)!),
     })),
   ];
+  const byTitle = Map.groupBy(all, ({ title }) => toComparable(title));
   return files.map((file, index) => {
-    const { title } = places[index]!;
+    const { title } = all[index]!;
     const known = file.earlier && findKnownTitle(file.earlier, title, file.fileName);
     if (known !== undefined) return known;
-    const namesakes = places.filter((other, place) => place !== index && areSame(other.title, title));
+    const namesakes = byTitle.get(toComparable(title))!.filter((other) => other !== all[index]);
     if (namesakes.length === 0) return title;
     const isAlone = file.ownName && !namesakes.some(({ ownName }) => ownName === file.ownName);
     const mark = isAlone ? file.ownName : findFolderName(file.path, namesakes);
@@ -57,7 +58,7 @@ function fileNameOf({ fileName, earlier }: FileToTitle): string {
 }
 
 /** Some systems write an accent as a letter of its own. */
-const areSame = (one: string, other: string): boolean => one.normalize("NFC") === other.normalize("NFC");
+const toComparable = (name: string): string => name.normalize("NFC");
 
 /** It may have a folder before or behind it. */
 function findKnownTitle(earlier: TitledFile, title: string, fileName: string): string | undefined {
@@ -74,11 +75,9 @@ function findFolderName(
   path: string,
   others: readonly { readonly path?: string | undefined }[],
 ): string | undefined {
-  const stepsOf = (file: string) => dirname(file).split(/[/\\]/);
+  const stepsOf = (file: string) => toComparable(dirname(file)).split(/[/\\]/);
   const steps = stepsOf(path);
   const taken = others.flatMap((other) => (other.path === undefined ? [] : [stepsOf(other.path)]));
   const endings = steps.map((_, index) => steps.slice(-1 - index).join("/")).filter((name) => name !== "");
-  return endings.find((name, index) =>
-    taken.every((place) => !areSame(place.slice(-1 - index).join("/"), name)),
-  );
+  return endings.find((name, index) => taken.every((place) => place.slice(-1 - index).join("/") !== name));
 }

@@ -7,6 +7,7 @@ import { createResourceMediaLocation } from "../../../shared/vocabulary/media-lo
 import { DEFAULT_PROPERTY_FLAGS } from "../../../shared/vocabulary/property-flags.ts";
 import { DocumentShapes } from "../../../shared/vocabulary/shapes.ts";
 import type { PdfFileExtraction } from "../pdf-plugin-v2.ts";
+import type { PdfFileDescriptor } from "../source/pdf-file-descriptor.ts";
 
 /** The block of a whole document, which shows the document itself. */
 export function createPdfRootBlock(pdf: PdfFileExtraction): PluginBlockOutput {
@@ -69,11 +70,11 @@ function extractPdfComponentEntity({
   sha256,
   stagedSizeBytes,
 }: PdfFileExtraction): ComponentEntity {
-  const { rootSourceUid, displayName, mimeType, modifiedAt } = descriptor;
+  const { rootSourceUid, mimeType, modifiedAt } = descriptor;
   const time = modifiedAt?.toISOString();
   const properties = {
     location: createResourceMediaLocation(resourceUri),
-    filename: displayName,
+    filename: fileNameOf(descriptor),
     size_bytes: stagedSizeBytes,
     mime_type: mimeType,
     extension: "pdf",
@@ -97,7 +98,12 @@ function extractPdfComponentEntity({
 }
 
 function createPdfDocumentOriginal({ descriptor, extraction }: PdfFileExtraction): PlainRecord {
-  const { displayName: fileName, archiveName, sizeBytes, mimeType } = descriptor;
+  const { archiveName, sizeBytes, mimeType } = descriptor;
+  const fileName = fileNameOf(descriptor);
   const { pageCount, textBearingPageCount, emptyPageCount } = extraction;
   return { fileName, archiveName, sizeBytes, mimeType, pageCount, textBearingPageCount, emptyPageCount };
 }
+
+/** The folder that may stand behind it in the title would hide what kind of file it is. */
+const fileNameOf = ({ displayName }: PdfFileDescriptor): string =>
+  displayName.replace(/(?<=\.pdf) \(.*\)$/s, "");
