@@ -43,6 +43,28 @@ it("reads the rows of a backup, and tells which it can't use", () => {
   });
 });
 
+it("cuts folders only between their names", () => {
+  const read = (...folders: readonly string[]) => {
+    const lines = folders.map((folder, index) => `${index},,,,https://a.example,${folder},,,,,`);
+    const { rows } = parseRaindropCsv([HEADER, ...lines].join("\n"), { fileName: "" });
+    return rows.map(({ folderPath }) => folderPath);
+  };
+  expect(read("Apps/Services / AI Tools", "Apps/Services")).toEqual([
+    ["Apps/Services", "AI Tools"],
+    ["Apps/Services"],
+  ]);
+  expect(read("Apps/Services")).toEqual([["Apps", "Services"]]);
+});
+
+it("ties notes to their highlights", () => {
+  const cell = "Highlight:Files last.\nNote: The point.\n\nTwice\n\nHighlight: Two\nlines\nHighlight: Three";
+  expect(parseHighlights(cell)).toEqual([
+    { id: "csv-1", text: "Files last.", note: "The point.\nTwice" },
+    { id: "csv-4", text: "Two\nlines" },
+    { id: "csv-6", text: "Three" },
+  ]);
+});
+
 it("refuses another table", () => {
   const parse = () => parseRaindropCsv("Title,Author\nEmma,Jane Austen", { fileName: "" });
   expect(parse).toThrow("Raindrop CSV is missing required headers: id, url");

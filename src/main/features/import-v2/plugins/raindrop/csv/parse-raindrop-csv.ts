@@ -33,6 +33,8 @@ export interface RaindropCsv {
 
 type Row = Readonly<Partial<Record<RaindropCsvColumn, string>>>;
 
+/** Stands before its name. */
+const INNER_FOLDER = " / ";
 /** The first row holds the headers. */
 const FIRST_ROW_NUMBER = 2;
 
@@ -44,9 +46,11 @@ export function parseRaindropCsv(text: string, { fileName }: { readonly fileName
   }
   const rows: RaindropBookmark[] = [];
   const warnings: RaindropCsvWarning[] = [];
-  const records = parseCsvSync(text, { relaxColumnCount: true, relaxQuotes: true });
+  const records = parseCsvSync(text, { relaxColumnCount: true, relaxQuotes: true }).map(normalizeRecord);
+  // Names may hold a slash. Only backups without inner folders don't tell how those are written.
+  const separator = records.some(({ folder }) => folder?.includes(INNER_FOLDER)) ? INNER_FOLDER : "/";
   for (const [index, record] of records.entries()) {
-    const bookmark = toBookmark(normalizeRecord(record), index + FIRST_ROW_NUMBER);
+    const bookmark = toBookmark(record, index + FIRST_ROW_NUMBER, separator);
     if (bookmark.id && bookmark.url) rows.push(bookmark);
     else warnings.push(describeSkippedRow(bookmark));
   }
@@ -56,7 +60,7 @@ export function parseRaindropCsv(text: string, { fileName }: { readonly fileName
 const normalizeRecord = (record: CsvRecord): Row =>
   Object.fromEntries(Object.entries(record).map(([header, cell]) => [toColumnKey(header), cell]));
 
-function toBookmark(row: Row, rowNumber: number): RaindropBookmark {
+function toBookmark(row: Row, rowNumber: number, folderSeparator: string): RaindropBookmark {
   const cell = (column: RaindropCsvColumn) => row[column]?.trim() ?? "";
   const highlights = cell("highlights");
   const highlightItems = parseHighlights(highlights);
@@ -66,7 +70,7 @@ function toBookmark(row: Row, rowNumber: number): RaindropBookmark {
     note: cell("note"),
     excerpt: cell("excerpt"),
     url: cell("url"),
-    folderPath: parseFolderPath(cell("folder")),
+    folderPath: splitNames(cell("folder"), folderSeparator),
     tags: parseTags(cell("tags")),
     created: cell("created"),
     cover: cell("cover"),
@@ -84,7 +88,6 @@ const splitNames = (cell: string, separator: string): string[] =>
     .map((name) => name.trim())
     .filter(Boolean);
 
-const parseFolderPath = (cell: string): string[] => splitNames(cell, "/");
 const parseTags = (cell: string): string[] => splitNames(cell, ",");
 const parseBoolean = (cell: string): boolean => ["true", "1", "yes"].includes(cell.toLowerCase());
 
