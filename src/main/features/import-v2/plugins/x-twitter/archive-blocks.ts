@@ -18,6 +18,7 @@ import {
 import { DIRECT_CONVERSATIONS, GROUP_CONVERSATIONS } from "./conversation-list.ts";
 import { extractDMEntity, extractTweetEntity, type XArchiveOwner } from "./item-entities.ts";
 import { findMediaLink } from "./link-targets.ts";
+import { listMediaIds } from "./list-media-ids.ts";
 import { enrichComponentEntitiesWithResourceUris, type MediaLinks, type ShownFile } from "./media-links.ts";
 
 const ROOT_UID = "twitter-export-root";
@@ -72,7 +73,7 @@ export class ArchiveBlocks {
   }
 
   buildTweetBlock(tweet: Tweet, id: string, index: number): PluginBlockOutput {
-    const files = this.#media.filesOf("tweet", id, id);
+    const files = this.#media.filesOf("tweet", id, id, listMediaIds(tweet));
     const { component_entities, ...described } = extractTweetEntity(
       tweet,
       files.map(({ attachment }) => attachment),

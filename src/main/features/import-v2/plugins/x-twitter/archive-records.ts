@@ -8,7 +8,16 @@ const count = z.union([z.string(), z.number()]).nullish().catch(null);
 const listOf = <Fields extends z.ZodRawShape>(fields: Fields) =>
   z.array(z.object(fields)).nullish().catch(null);
 
-const media = listOf({ type: text, url: text, expanded_url: text });
+const media = listOf({
+  type: text,
+  url: text,
+  expanded_url: text,
+  media_url_https: text,
+  video_info: z
+    .object({ variants: listOf({ url: text }) })
+    .nullish()
+    .catch(null),
+});
 
 const TweetSchema = z.object({
   id_str: text,

@@ -30,8 +30,13 @@ export class MediaLinks {
     return this.#resourceToBlockMap.size;
   }
 
-  /** In the order of their names. */
-  filesOf(source: MediaSource, itemId: string, blockUid: string): readonly ShownFile[] {
+  /** In the order of `mediaIds`, then of their names. */
+  filesOf(
+    source: MediaSource,
+    itemId: string,
+    blockUid: string,
+    mediaIds: readonly string[] = [],
+  ): readonly ShownFile[] {
     const shown = new Map(this.#recall(blockUid).map((file) => [file.attachment.localPath, file]));
     for (const file of this.#filesByItem.get(`${source}/${itemId}`) ?? []) {
       const attachment = toAttachment(file);
@@ -39,7 +44,10 @@ export class MediaLinks {
       if (stored || !shown.has(attachment.localPath))
         shown.set(attachment.localPath, { attachment, ...stored });
     }
-    return [...shown].sort(([one], [other]) => (one < other ? -1 : 1)).map(([, file]) => file);
+    const byName = [...shown].sort(([one], [other]) => (one < other ? -1 : 1)).map(([, file]) => file);
+    const placeOf = ({ attachment: { id } }: ShownFile) =>
+      mediaIds.includes(id) ? mediaIds.indexOf(id) : mediaIds.length;
+    return byName.sort((one, other) => placeOf(one) - placeOf(other));
   }
 
   #store(

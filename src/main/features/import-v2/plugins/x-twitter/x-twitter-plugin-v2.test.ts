@@ -134,6 +134,28 @@ it("knows which media belong to which post", async () => {
   ]);
 });
 
+it("shows pictures and films as their post has them, and others behind them", async () => {
+  const media = [
+    { media_url_https: "https://pbs.example/media/Fz1.png" },
+    {
+      media_url_https: "https://pbs.example/thumb/still.jpg",
+      video_info: { variants: [{}, { url: "https://video.example/720x1280/Film.mp4?tag=12" }] },
+    },
+    { media_url_https: "https://pbs.example/media/F01.png" },
+  ];
+  const { find } = await importArchive({
+    "tweets.js": [rawTweet("1", { extended_entities: { media } })],
+    "tweets_media/1-A.png": PICTURE,
+    "tweets_media/1-F01.png": PICTURE,
+    "tweets_media/1-Film.mp4": "a film",
+    "tweets_media/1-Fz1.png": PICTURE,
+  });
+  const names = ["1-Fz1.png", "1-Film.mp4", "1-F01.png", "1-A.png"];
+  expect(find("1")?.metadata?.component_entities).toMatchObject(
+    names.map((filename) => ({ entity_properties: { filename } })),
+  );
+});
+
 const START = "R&D and <more> words. ".repeat(12);
 const escaped = (text: string) =>
   text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
