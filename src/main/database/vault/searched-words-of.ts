@@ -20,11 +20,13 @@ export interface SearchedWords {
 /** By which words a block is found. Whatever writes blocks stores both texts. */
 export function searchedWordsOf({ content, annotations_text, metadata }: StoredWords): SearchedWords {
   const record = parseRecord(metadata) ?? {};
-  const text = readText(content, annotations_text, record);
-  return { propertyText: propertyTextOf(record), searchedText: text === content ? null : text };
+  // SQLite also keeps bytes in a column for texts.
+  const stored = String(content);
+  const text = readText(stored, String(annotations_text ?? ""), record);
+  return { propertyText: propertyTextOf(record), searchedText: text === stored ? null : text };
 }
 
-function readText(content: string, written: string | null, metadata: PlainRecord): string {
+function readText(content: string, written: string, metadata: PlainRecord): string {
   if (metadata.blockType === "frontmatter") return readProperties(metadata.parsed) ?? content;
   const { datasource } = recordOf(metadata.processed_data);
   if (datasource === "chatgpt") return withoutChatgptSigns(content);

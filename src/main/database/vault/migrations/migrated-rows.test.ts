@@ -250,10 +250,12 @@ describe("version 44", () => {
     ]);
   });
 
-  it("finds blocks by their properties, whatever their metadata looks like", async () => {
+  it("finds blocks by their properties, whatever their columns hold", async () => {
     const vault = vaultBefore(44);
     const metadata = [null, "null", "[1]", "{broken", '{"entity":{"properties":["apple"]}}', '"apple"'];
     for (const text of metadata) addBlock(vault, { content: "", metadata: text });
+    const metadataOfChatgpt = '{"processed_data":{"datasource":"chatgpt"}}';
+    const bytes = addBlock(vault, { content: Buffer.from("pear"), metadata: metadataOfChatgpt });
     // More than are read at once.
     vault.transaction(() => {
       for (let id = 1001; id <= 3500; id += 1) {
@@ -266,6 +268,7 @@ describe("version 44", () => {
 
     expect(vault.get("SELECT count(*) AS found FROM fts_block('apple')")).toEqual({ found: 2500 });
     expect(vault.all("SELECT rowid FROM fts_block('\"apple 3500\"')")).toEqual([{ rowid: 3500 }]);
+    expect(vault.all("SELECT rowid FROM fts_block('pear')")).toEqual([{ rowid: bytes }]);
   });
 
   it("counts the entries of imports whose sources still hold just what they brought", async () => {

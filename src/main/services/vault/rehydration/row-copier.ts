@@ -141,6 +141,5 @@ export class RowCopier {
   }
 }
 
-/** Besides what people wrote, a project holds the files of its assistant, which are imported. A damaged row can say anything. */
-const isOfWorkspace = ({ source_uid, content }: BlockRow): boolean =>
-  typeof content === "string" && isWorkspaceSourceUid(String(source_uid));
+/** Besides what people wrote, a project holds the files of its assistant, which are imported. */
+const isOfWorkspace = ({ source_uid }: BlockRow): boolean => isWorkspaceSourceUid(String(source_uid));
