@@ -33,7 +33,8 @@ const CLOSENESS_MS = [HOUR_MS, DAY_MS, 7 * DAY_MS, 30 * DAY_MS, 365 * DAY_MS];
 /** To look at the texts of an entry takes about as long as to read so many finds of the index. */
 const FINDS_PER_ENTRY = 50;
 const MOST_NEAR_WORDS = 5;
-const MANY_NEAR_ENTRIES = 10_000;
+/** Blocks with such a word are no find without another one. */
+const COMMON_FREQUENCY = 20_000;
 
 /**
  * The entries that hold all words, but not in a single passage: those first whose passages are closest to each other in
@@ -87,17 +88,21 @@ export function findNearMatches(
   words: readonly SearchTree[],
 ): number[] {
   const lists: (readonly PlacedBlock[])[] = [];
+  const rarities: number[] = [];
   const entries = new Set<number>();
+  const { rowCount } = readTotals(db);
   // Short words tell little, unless their writing has no longer ones.
   const telling = words.filter((word) => !wantedTermsOf(word).some(isWholeWord));
   for (const word of putRarestFirst(db, telling)) {
+    const frequency = Math.min(estimateFrequency(db, word), rowCount);
     // What is common only tells which of the others are better.
-    const found = findHolders(db, word, entries.size > MANY_NEAR_ENTRIES ? entries : undefined, search.scope);
+    const isCommon = entries.size > 0 && frequency > COMMON_FREQUENCY;
+    const found = findHolders(db, word, isCommon ? entries : undefined, search.scope);
     if (found.length === 0) continue;
+    rarities.push(Math.log(1 + rowCount / (isCommon ? frequency : found.length)));
     for (const { entry } of found) entries.add(entry);
     if (lists.push(found) === MOST_NEAR_WORDS) break;
   }
-  const rarities = lists.map(({ length }) => Math.log(1 + readTotals(db).rowCount / length));
   const found = readHeldWords(db, search, lists, entries).flatMap((passages) => {
     const held = passages.reduce((bits, passage) => bits | passage.words, 0);
     const worth = rarities.reduce((sum, rarity, index) => sum + (held & (1 << index) ? rarity : 0), 0);
