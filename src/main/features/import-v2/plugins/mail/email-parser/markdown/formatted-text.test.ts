@@ -42,6 +42,11 @@ it.each([
     [undefined, "b\n\n2. c\n1) d\n2) e\n3. f"],
   ],
   ["code", `<code>${link("a")}</code> ${link("<code>b</code>")}`, [`\`a\` [\`b\`](${U})`]],
+  [
+    "signs that could end a link, or go on with it",
+    `https://a.org/${link("b")}${link("c\\ ", "https://b.org")}`,
+    [`<https://a.org/>[b](${U})[c\\\\](https://b.org)`],
+  ],
   ["an address that stands there", `${link(U, U)} ${link("a@x.org", "mailto:a@x.org")}`, [undefined]],
   [
     "signs in an address",

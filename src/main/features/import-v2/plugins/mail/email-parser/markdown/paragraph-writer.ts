@@ -14,6 +14,8 @@ const CROSSED_OUT = /\u0001([^\u0002]*)\u0002/g;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: as well.
 const GOES_ON = /\u0002\u0001/g;
 const BLANK_OR_SIGN = /^[\s\p{P}\p{S}]$/u;
+const ADDRESS_AT_END = /\bhttps?:\/\/[^\s<>]{1,2000}$/i;
+const LOOSE_BACKSLASH = /(?<!\\)(?:\\\\)*\\$/;
 const BRACKETS = /\\.|`[^`]*`|[[\]]/gs;
 
 /** Writes markdown with formats. None reaches from an item or cell into the next. */
@@ -112,11 +114,10 @@ export class ParagraphWriter {
     }
   }
 
-  /** An exclamation mark would make a picture of the link behind it. */
   #beginLink(): void {
-    const last = this.#pieces.at(-1);
-    if (last?.endsWith("!")) this.#pieces.splice(-1, 1, `${last.slice(0, -1)}\\!`);
-    this.#pieces.push("[");
+    const last = this.#pieces.pop() ?? "";
+    const isLinkItself = last.startsWith("](");
+    this.#pieces.push(isLinkItself ? last : endBeforeLink(last), "[");
   }
 
   #hasRoomFor(sign: string): boolean {
@@ -130,10 +131,16 @@ export class ParagraphWriter {
 
   #close(): void {
     const sign = this.#open.pop()!;
+    // A backslash at the end would take it away.
+    if (LOOSE_BACKSLASH.test(this.#pieces.at(-1) ?? "")) this.#pieces.push("\\");
     if (sign === "~~") this.#pieces.push(ENDS);
     else this.#pieces.push(isLink(sign) ? `](${sign.slice(1)})` : sign.replace("<", "</"));
   }
 }
+
+/** An exclamation mark would make a picture of the link, and an address would go on with it. */
+const endBeforeLink = (text: string): string =>
+  text.endsWith("!") ? `${text.slice(0, -1)}\\!` : text.replace(ADDRESS_AT_END, "<$&>");
 
 const isLink = (sign: string): boolean => sign.startsWith("[");
 
