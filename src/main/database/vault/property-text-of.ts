@@ -4,7 +4,7 @@ import { type PlainRecord, recordOf, textOf } from "../../../../shared/values.ts
 import { flattenEntityProperties } from "./flatten-entity-properties.ts";
 import { parseEntityProperties } from "./parse-entity-properties.ts";
 
-const INNER_CALLOUT = /^[\s>]*>[\s>]*\[!([^\]\s]+)\][+-]?(.*)$/gm;
+const CALLOUT_LINE = /^(?:[ \t]*>)+[ \t]*\[![^\]\s]+\][+-]?(.*)$/gm;
 
 /** What the window shows beside a block's own text, by its metadata: an entry in each line. */
 export function propertyTextOf(metadata: PlainRecord): string {
@@ -16,8 +16,9 @@ export function propertyTextOf(metadata: PlainRecord): string {
 /** The text of a callout is only what stands below its title, and below those of the callouts in it. */
 export function calloutTitlesOf({ blockType, title, rawContent }: PlainRecord): string[] {
   if (blockType !== "callout") return [];
-  const [, ...inner] = typeof rawContent === "string" ? rawContent.matchAll(INNER_CALLOUT) : [];
-  const titles = [title, ...inner.map(([, , innerTitle]) => innerTitle)];
+  // The first is that of the callout itself.
+  const [, ...inner] = typeof rawContent === "string" ? rawContent.matchAll(CALLOUT_LINE) : [];
+  const titles = [title, ...inner.map(([, innerTitle]) => innerTitle)];
   return titles.flatMap((text) => (typeof text === "string" ? text.trim() : [])).filter(Boolean);
 }
 

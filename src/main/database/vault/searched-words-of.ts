@@ -32,7 +32,7 @@ function readText(content: string, written: string, metadata: PlainRecord): stri
   if (datasource === "chatgpt") return withoutChatgptSigns(content);
   if (!written || !isMarkup(content, metadata)) return content;
   // Its marks stand where paragraphs, cells and pictures begin.
-  return written.replaceAll("\uFFFC", "\n").replace(/^\n+|\n+$/g, "");
+  return written.replaceAll("\uFFFC", "\n").trim();
 }
 
 /** Of the properties at the top of a note only the values, each in a line of its own. */
