@@ -22,8 +22,13 @@ export const TAGS_BESIDE_ANSWER = [
 ] as const;
 
 const TYPES: ReadonlySet<unknown> = new Set(TYPES_BESIDE_ANSWER);
-const SECTION = new RegExp(`^<(${TAGS_BESIDE_ANSWER.join("|")})[ >].*</\\1>$`, "s");
+const TAG_NAMES = TAGS_BESIDE_ANSWER.join("|");
+const SECTION = new RegExp(`^<(${TAG_NAMES})[ >].*</\\1>$`, "s");
+const SECTIONS = new RegExp(`<(${TAG_NAMES})[ >].*?</\\1>`, "gs");
 
 /** Whether a part of a message stands beside what it says: thinking, or a tool. */
 export const isBesideAnswer = (text: string, metadata: unknown): boolean =>
   TYPES.has(recordOf(recordOf(metadata).processed_data).blockType) || SECTION.test(text);
+
+/** What a part says besides, where somebody thinks or uses a tool in the middle of it. */
+export const withoutSections = (text: string): string => text.replace(SECTIONS, "");

@@ -1,3 +1,4 @@
+import { withoutSections } from "./beside-answer.ts";
 import { toWords } from "./to-words.ts";
 
 export interface MessagePart {
@@ -21,8 +22,9 @@ export function findRepeatedPart<Part extends MessagePart>(
   parts: readonly Part[],
 ): RepeatedPart<Part> | undefined {
   for (const part of parts.toSorted((one, other) => Number(one.isBeside) - Number(other.isBeside))) {
-    const common = compare(part.text.trim(), message.trim());
-    if (common) return { part, isLonger: common === "longer" };
+    const said = withoutSections(part.text);
+    const common = compare(said.trim(), message.trim());
+    if (common) return { part, isLonger: common === "longer" || said !== part.text };
   }
   return undefined;
 }

@@ -212,6 +212,34 @@ it("reads an answer once and in its order, whatever was thought and done before"
   expect(joinRepetitions(vault, [answer, thought, paragraph])).toEqual([paragraph, thought]);
 });
 
+it("tells whose thoughts stand before older answers or within them, which are read once", async () => {
+  const { addBlock, read } = await start();
+  const chat = addBlock("Poems", { is_entry: 1 });
+  const addTurn = (speaker: string, ...texts: readonly string[]) => {
+    const metadata = JSON.stringify({
+      shape: ["chat", "turn", "message", speaker],
+      entity: { type: "Turn" },
+    });
+    const said = texts.join("").replace(/<.*>/, "");
+    const container = addBlock(said, { container: chat, root_id: chat, ctime: 0, metadata });
+    for (const text of texts) addBlock(text, { container, root_id: chat, ctime: 0 });
+  };
+  const thought = "<antThinking>A short one.</antThinking>";
+  addTurn("user", "One about the sea?");
+  addTurn("assistant", thought, "The sea is blue.");
+  addTurn("user", "And the lake?");
+  addTurn("assistant", `${thought}The lake is green.`);
+  const { blocks } = (await read(chat)) as { blocks: { content: string }[] };
+  expect(blocks.map(({ content }) => content)).toEqual([
+    "Poems",
+    "User: One about the sea?",
+    `Assistant: ${thought}`,
+    "The sea is blue.",
+    "User: And the lake?",
+    `Assistant: ${thought}The lake is green.`,
+  ]);
+});
+
 it("begins a mail with who wrote to whom and when, and an appointment with its time and place", async () => {
   const { addBlock, read } = await start();
   const addEntry = (content: string, entity: object, original: object = {}) =>

@@ -19,8 +19,8 @@ interface FirstText {
   readonly isBeside: number;
 }
 
-/** The name of a tool may stand before what it was asked. */
-const LONGEST_ADDITION = 300;
+/** The name of a tool may stand before what it was asked, and in the text what was thought before it. */
+const LONGEST_ADDITION = 3000;
 
 const IS_PLAIN = `${TAGS_BESIDE_ANSWER.map((tag) => `part.content NOT GLOB '<${tag}[ >]*</${tag}>'`).join(" AND ")}
   AND CASE WHEN json_valid(part.metadata)

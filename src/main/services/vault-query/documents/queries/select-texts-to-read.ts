@@ -32,6 +32,8 @@ export function selectTextsToRead(
   const tables = new ReadTables(db, walk.rootId, mostChars);
   const ids: number[] = [];
   const continued: number[] = [];
+  /** A message isn't read itself, as a part of it says the same. Whatever comes first in it tells who speaks. */
+  let beginsMessage = false;
   let end = offset;
   // Few documents say much twice.
   for (let wanted = limit + 2; ; wanted = BLOCKS_AT_ONCE) {
@@ -41,12 +43,14 @@ export function selectTextsToRead(
     const wholes = new Set(repetitions.values());
     // Whether the last one is repeated shows in the one after it.
     for (const id of isEnd ? some : some.slice(0, -1)) {
-      const isRead = tables.isRead(id) || (id !== walk.rootId && repetitions.has(id));
+      const isRepetition = id !== walk.rootId && repetitions.has(id);
+      const isRead = tables.isRead(id) || isRepetition;
       if (!isRead && ids.length === limit) return { ids, continued, end, isWhole: false };
       if (!isRead) {
-        if (ids.length === 0 || wholes.has(id)) continued.push(id);
+        if (ids.length === 0 || beginsMessage || wholes.has(id)) continued.push(id);
         ids.push(id);
       }
+      beginsMessage = isRepetition && repetitions.get(id) !== ids.at(-1);
       end += 1;
     }
     if (isEnd) return { ids, continued, end, isWhole: true };
