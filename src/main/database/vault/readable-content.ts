@@ -4,7 +4,6 @@ import { readText } from "../../../../shared/reading/read-text.ts";
 import { shortenAddresses } from "../../../../shared/reading/shorten-addresses.ts";
 import { DETAIL_TYPES, writeDetail } from "../../../../shared/reading/write-detail.ts";
 import { writeText } from "../../../../shared/reading/write-text.ts";
-import { writtenMarkdownOf } from "../../../../shared/reading/written-markdown.ts";
 import { parseRecord } from "../../../../shared/values.ts";
 
 interface StoredBlock {
@@ -105,12 +104,8 @@ export function readRow(values: readonly unknown[], isLine = false): string | nu
   const fields = parseRecord(metadata) ?? {};
   // The properties of a note are found by their values, but read as they stand.
   const isFoundAsRead = !text && fields.blockType !== "frontmatter";
-  const stored = (isFoundAsRead && searched) || content;
-  // Spares a look at all of its formatting.
-  const markdown = isLine ? undefined : writtenMarkdownOf(stored, fields);
-  if (markdown !== undefined) return shortenAddresses(markdown, LONGEST_ADDRESS);
   const read = readText({
-    content: stored,
+    content: (isFoundAsRead && searched) || content,
     annotations_text: text,
     annotations_blocks: endList(blocks),
     annotations_marks: endList(marks),
