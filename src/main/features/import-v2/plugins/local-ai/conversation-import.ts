@@ -71,7 +71,8 @@ export class ConversationImport {
     const { context, counters, profile, warnings, names } = this.#run;
     const byPath = new Map(files.map((file) => [file.relativePath, file]));
     if (sync.isUpdate) sync.restoreInventory(new Set(byPath.keys()));
-    renameKeptConversations(sync, names);
+    const renamedLate = renameKeptConversations(sync, names, (path) => byPath.has(path));
+    for (const uid of renamedLate) noteSameFile(context.tempDb, uid);
     let handled = 0;
     const { skipped } = await runLocalAiIncrementalScan({
       ...sync,
