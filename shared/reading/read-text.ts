@@ -1,14 +1,12 @@
-import { DATASOURCES, FORMER_DATASOURCES } from "../datasources/datasources.ts";
-import { itemNumberOf, withItemNumber } from "../documents/item-number.ts";
+import { itemNumberOf } from "../documents/item-number.ts";
 import { type PlainRecord, parseRecord, recordOf, textOf } from "../values.ts";
 import { type AnnotatedText, attributesOf, BLOCK_MARKER, putInto } from "./annotated-text.ts";
-import { withoutChatgptSigns } from "./chatgpt-signs.ts";
 import { dateTasks } from "./date-tasks.ts";
-import { isMarkup } from "./is-markup.ts";
 import { linkNotes, withoutWikiLinks } from "./link-notes.ts";
 import { notePropertiesOf } from "./note-properties.ts";
 import { placeFiles } from "./place-files.ts";
 import { readWrittenDocument } from "./read-written-document.ts";
+import { writtenMarkdownOf } from "./written-markdown.ts";
 
 /** Columns of a block. The annotations and the metadata are JSON text, or what was read from it. */
 export interface StoredText {
@@ -19,15 +17,9 @@ export interface StoredText {
   readonly metadata?: unknown;
 }
 
-const PLAIN_SOURCES: ReadonlySet<unknown> = new Set(
-  [...DATASOURCES, ...FORMER_DATASOURCES]
-    .filter(({ textFormat = "plain" }) => textFormat === "plain")
-    .flatMap(({ id, aliases }) => [id, ...aliases]),
-);
 /** Of code or data: each of its characters has its place. */
 const WHOLE_FILES: readonly unknown[] = ["user_attachment", "project_document_content"];
 const NOTES_BELOW: readonly unknown[] = ["footnote", "endnote", "comment"];
-const TASK = /^([-*+]|\d+[.)]) (?!\[)/;
 
 /**
  * What a block holds, for all who read it. Much of that stands beside its text: that it is a task, and when that is due,
@@ -45,7 +37,8 @@ export function readText(stored: StoredText): AnnotatedText {
   };
   const linked = placeFiles(linkNotes(annotated, entities), entities);
   const read = addNoted(dateTasks(linked, entities), metadata);
-  const written = readWrittenDocument(stored.content, read.blocks) ?? readMarkdown(stored.content, metadata);
+  const written =
+    readWrittenDocument(stored.content, read.blocks) ?? writtenMarkdownOf(stored.content, metadata);
   return written === undefined ? read : { ...read, written };
 }
 
@@ -115,16 +108,6 @@ function changeFirst(read: AnnotatedText, type: string, changes: PlainRecord): A
   const block = read.blocks[index]!;
   const attributes = { ...attributesOf(block), ...attributesOf(changes) };
   return { ...read, blocks: read.blocks.with(index, { ...block, ...changes, attributes }) };
-}
-
-function readMarkdown(content: string, metadata: PlainRecord): string | undefined {
-  const { rawContent, markerType, isChecked, processed_data } = metadata;
-  const { datasource, parserDatasource = datasource, contentType } = recordOf(processed_data);
-  if (isMarkup(content, metadata)) return undefined;
-  if (typeof rawContent === "string") return rawContent.trimEnd();
-  if (contentType === "raw" || PLAIN_SOURCES.has(parserDatasource)) return undefined;
-  if (markerType === "checkbox") return content.replace(TASK, `$1 [${isChecked === true ? "x" : " "}] `);
-  return datasource === "chatgpt" ? withoutChatgptSigns(content) : withItemNumber(content, metadata);
 }
 
 function listOf(value: unknown): readonly unknown[] {

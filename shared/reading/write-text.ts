@@ -1,4 +1,4 @@
-import { type PlainRecord, textOf } from "../values.ts";
+import { type PlainRecord, recordOf, textOf } from "../values.ts";
 import { type AnnotatedText, attributesOf } from "./annotated-text.ts";
 import type { TaskDates } from "./date-tasks.ts";
 import { withoutWikiLinks } from "./link-notes.ts";
@@ -7,6 +7,7 @@ import { writeTaskDates } from "./write-task-dates.ts";
 
 const QUOTES: readonly unknown[] = ["blockquote", "callout"];
 const LISTS: readonly unknown[] = ["bullet_list", "ordered_list"];
+const RULES: readonly unknown[] = ["horizontal_rule", "thematic_break"];
 /** Other signs only say that something is an item. */
 const IS_NUMBER = /[\p{L}\p{N}]/u;
 
@@ -21,7 +22,9 @@ export function writeText(read: AnnotatedText, { isLine = false } = {}): string 
 class TextWriter {
   readonly #read: AnnotatedText;
   readonly #isLine: boolean;
-  #text = "";
+  /** One alone needs no sign: that it is an item tells nothing. */
+  readonly #hasSeveralItems: boolean;
+  readonly #lines = [""];
   /** Stands before further lines of what is being written. */
   #lead = "";
   /** Text goes on in the line that there is. */
@@ -34,111 +37,120 @@ class TextWriter {
   constructor(read: AnnotatedText, isLine: boolean) {
     this.#read = read;
     this.#isLine = isLine;
+    this.#hasSeveralItems = read.blocks.filter(({ type }) => type === "list_item").length > 1;
   }
 
   write(): string {
     const { blocks } = this.#read;
     for (const [index, piece] of writeMarks(this.#read, this.#isLine).entries()) {
       if (index > 0) this.#begin(blocks[index - 1] ?? {}, blocks[index - 2]?.type);
-      this.#add(piece);
+      this.#add(nameAttribute(blocks[index - 1], piece));
     }
-    return this.#text.trim();
+    if (this.#isLine) return this.#lines.join(" ").trim();
+    // The first line of code may stand farther in.
+    return this.#lines
+      .join("\n")
+      .replace(/^\s*\n/, "")
+      .trimEnd();
   }
 
   #begin(block: PlainRecord, typeBefore: unknown): void {
+    const { type } = block;
     const attributes = attributesOf(block);
     const parents: readonly unknown[] = Array.isArray(block.parents) ? block.parents : [];
-    const quote = "> ".repeat(parents.filter((type) => QUOTES.includes(type)).length);
-    const lists = parents.filter((type) => LISTS.includes(type)).length;
-    const lead = quote + "  ".repeat(lists);
-    switch (block.type) {
-      case "table":
-      case "blockquote":
-        return;
-      case "bullet_list":
-      case "ordered_list":
-        this.#numbers[parents.length] = Number(attributes.start ?? attributes.order) || 1;
-        return;
-      case "list_item":
-        this.#beginLine(
-          quote + "  ".repeat(Math.max(0, lists - 1)) + this.#signOf(attributes, parents),
-          lead,
-        );
-        this.#dates = attributes.dates ? writeTaskDates(attributes.dates as TaskDates) : "";
-        return;
-      case "callout":
-        this.#beginLine(`${quote}> ${this.#titleOf(attributes)}`, `${quote}> `);
-        // A title with links or formatting follows as the first paragraph.
-        this.#isOpen = attributes.isTitled === true;
-        return;
-      case "table_row":
-        this.#beginLine(lead, lead);
-        return;
-      case "table_cell":
-        if (typeBefore !== "table_row") this.#text += this.#isLine ? " | " : "\t";
-        this.#isOpen = true;
-        return;
-      case "media":
-      case "image":
-        this.#add(this.#isLine ? withoutWikiLinks(textOf(attributes.written)) || " " : writeFile(attributes));
-        return;
-      case "evernote_crypt":
-        this.#add(`Encrypted text${attributes.hint ? ` (hint: ${attributes.hint})` : ""}`);
-        return;
-      case "horizontal_rule":
-      case "thematic_break":
-        this.#beginLine(`${lead}---`, lead);
-        this.#isOpen = false;
-        return;
-      default:
-        if (this.#isOpen) return;
-        if (parents.includes("table_cell")) this.#add(" ");
-        else this.#beginLine(lead, lead);
+    if (type === "table" || type === "blockquote") return;
+    if (LISTS.includes(type)) {
+      this.#numbers[parents.length] = Number(attributes.start ?? attributes.order) || 1;
+    } else if (type === "list_item") this.#beginItem(attributes, parents);
+    else if (type === "callout") this.#beginCallout(attributes, parents);
+    else if (type === "table_row") this.#beginLine("", parents);
+    else if (type === "table_cell") {
+      this.#continue(typeBefore === "table_row" ? "" : this.#isLine ? " | " : "\t");
+    } else if (type === "media" || type === "image") this.#add(this.#nameFile(attributes));
+    else if (type === "evernote_crypt") {
+      this.#add(`Encrypted text${attributes.hint ? ` (hint: ${attributes.hint})` : ""}`);
+    } else if (RULES.includes(type)) {
+      this.#beginLine("", parents);
+      this.#add(this.#isLine ? "" : "---");
+    } else if (!this.#isOpen) {
+      if (parents.includes("table_cell")) this.#continue(" ");
+      else this.#beginLine("", parents);
     }
   }
 
-  #beginLine(beginning: string, lead: string): void {
-    const isFirst = this.#text === "";
-    if (this.#isLine) this.#text += `${isFirst ? "" : " "}${beginning.replace(/^[> ]+|^---$/g, "")}`;
-    else this.#text += `${isFirst ? "" : "\n"}${beginning}`;
-    this.#lead = this.#isLine ? "" : lead;
+  #beginItem(attributes: PlainRecord, parents: readonly unknown[]): void {
+    const list = parents.findLastIndex((type) => LISTS.includes(type));
+    this.#beginLine(this.#signOf(attributes, parents), parents.toSpliced(list, list < 0 ? 0 : 1));
+    this.#lead = this.#leadOf(parents);
+    this.#dates = attributes.dates ? writeTaskDates(attributes.dates as TaskDates) : "";
+  }
+
+  #beginCallout({ title, rawType, calloutType, isTitled }: PlainRecord, parents: readonly unknown[]): void {
+    const sign = this.#isLine ? "" : `[!${rawType ?? calloutType ?? "note"}] `;
+    this.#beginLine(sign + textOf(title), [...parents, "callout"]);
+    // A title with links or formatting follows as the first paragraph.
+    this.#isOpen = isTitled === true;
+  }
+
+  #beginLine(sign: string, parents: readonly unknown[]): void {
+    this.#lead = this.#leadOf(parents);
+    this.#lines.push(this.#lead + sign);
+    this.#isOpen = true;
+  }
+
+  #leadOf(parents: readonly unknown[]): string {
+    if (this.#isLine) return "";
+    const quotes = parents.filter((type) => QUOTES.includes(type)).length;
+    return "> ".repeat(quotes) + "  ".repeat(parents.filter((type) => LISTS.includes(type)).length);
+  }
+
+  #continue(separator: string): void {
+    this.#lines[this.#lines.length - 1] += separator;
     this.#isOpen = true;
   }
 
   #add(piece: string): void {
+    const line = this.#lines.at(-1)!;
     // Behind the sign of an item, blanks mean nothing.
-    const text = this.#isOpen && this.#text.endsWith(" ") ? piece.trimStart() : piece;
-    this.#text += this.#lead ? text.trimEnd().replaceAll("\n", `\n${this.#lead}`) : text;
-    if (text.trim() === "") return;
-    this.#isOpen = false;
-    if (this.#dates) this.#text = `${this.#text.trimEnd()} (${this.#dates})`;
-    this.#dates = "";
+    const text = this.#isOpen && line.endsWith(" ") ? piece.trimStart() : piece;
+    const written = line + (this.#lead ? text.trimEnd().replaceAll("\n", `\n${this.#lead}`) : text);
+    const isTask = this.#dates !== "" && text.trim() !== "";
+    this.#lines[this.#lines.length - 1] = isTask ? `${written.trimEnd()} (${this.#dates})` : written;
+    if (isTask) this.#dates = "";
+    if (text.trim() !== "") this.#isOpen = false;
   }
 
   #signOf(attributes: PlainRecord, parents: readonly unknown[]): string {
     const { markerType, isChecked, label, footnote, listOrder } = attributes;
-    const isNumbered = parents.at(-1) === "ordered_list";
-    const number = isNumbered ? this.#numbers[parents.length - 1]! : 0;
-    if (isNumbered) this.#numbers[parents.length - 1] = number + 1;
+    const number = this.#countItem(parents);
     if (footnote) return this.#isLine ? "" : `[^${footnote}]: `;
     if (markerType === "checkbox") {
       if (this.#isLine) return isChecked === true ? "☑ " : "☐ ";
       return isChecked === true ? "- [x] " : "- [ ] ";
     }
     if (typeof label === "string" && IS_NUMBER.test(label)) return `${label} `;
-    if (isNumbered) return `${Number(listOrder) || number}. `;
-    return this.#hasSeveralItems() && !this.#isLine ? "- " : "";
+    if (number > 0) return `${Number(listOrder) || number}. `;
+    return this.#hasSeveralItems && !this.#isLine ? "- " : "";
   }
 
-  /** One alone needs no sign: that it is an item tells nothing. */
-  #hasSeveralItems(): boolean {
-    return this.#read.blocks.filter(({ type }) => type === "list_item").length > 1;
+  /** Its number in a numbered list, or 0. */
+  #countItem(parents: readonly unknown[]): number {
+    if (parents.at(-1) !== "ordered_list") return 0;
+    const number = this.#numbers[parents.length - 1] ?? 1;
+    this.#numbers[parents.length - 1] = number + 1;
+    return number;
   }
 
-  #titleOf({ title, rawType, calloutType }: PlainRecord): string {
-    if (this.#isLine) return textOf(title);
-    return [`[!${rawType ?? calloutType ?? "note"}]`, textOf(title)].filter(Boolean).join(" ");
+  #nameFile(attributes: PlainRecord): string {
+    return this.#isLine ? withoutWikiLinks(textOf(attributes.written)) || " " : writeFile(attributes);
   }
+}
+
+/** Only some attributes of an outline have their names in the text, too. */
+function nameAttribute({ type, attributes }: PlainRecord = {}, piece: string): string {
+  if (type !== "roam_attribute") return piece;
+  const name = `${recordOf(attributes).key}:: `;
+  return piece.startsWith(name) ? piece : name + piece;
 }
 
 /** Files that belong to a text but stand nowhere in it are told beside it. */
