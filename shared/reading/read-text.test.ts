@@ -122,6 +122,94 @@ const CASES: readonly [what: string, stored: StoredText, text: string, line?: st
     "- [ ] Call the plumber (due 1 March 2024, reminder on 28 February 2024 at 09:05)\n- [x] Rest",
     "☐ Call the plumber (due 1 March 2024, reminder on 28 February 2024 at 09:05) ☑ Rest",
   ],
+  [
+    "callouts within callouts",
+    {
+      content: "like this",
+      annotations_text: `${M}${M}${M}like this`,
+      annotations_blocks: [
+        block("callout", [], { title: "Can they be nested?", rawType: "question" }),
+        block("callout", ["callout"], { title: "Yes", rawType: "todo" }),
+        block("paragraph", ["callout", "callout"]),
+      ],
+      metadata: {
+        blockType: "callout",
+        rawContent: "> [!question] Can they be nested?\n> > [!todo] Yes\n> > like this",
+      },
+    },
+    "> [!question] Can they be nested?\n> > [!todo] Yes\n> > like this",
+    "Can they be nested? Yes like this",
+  ],
+  [
+    "a quotation with a numbered list",
+    {
+      content: "<blockquote>…</blockquote>",
+      annotations_text: `${M}${M}Bring:${M}${M}${M}a towel${M}${M}a hat`,
+      annotations_blocks: [
+        block("blockquote"),
+        block("paragraph", ["blockquote"]),
+        block("ordered_list", ["blockquote"], { start: 2 }),
+        block("list_item", ["blockquote", "ordered_list"], { markerType: "bullet" }),
+        block("paragraph", ["blockquote", "ordered_list", "list_item"]),
+        block("list_item", ["blockquote", "ordered_list"], { markerType: "bullet" }),
+        block("paragraph", ["blockquote", "ordered_list", "list_item"]),
+      ],
+      metadata: evernote,
+    },
+    "> Bring:\n> 2. a towel\n> 3. a hat",
+    "Bring: 2. a towel 3. a hat",
+  ],
+  [
+    "clauses with their numbers",
+    paragraph("The rent is due", [], {
+      original: { listMarker: "(a)" },
+      processed_data: { datasource: "pdf" },
+    }),
+    "(a) The rent is due",
+  ],
+  [
+    "pictures in their places, and no attachment",
+    {
+      content: "<div>…</div>",
+      annotations_text: `${M}Our boat: ${M}${M}`,
+      annotations_blocks: [
+        block("paragraph"),
+        { ...block("evernote_media", ["paragraph"], { hash: "0a" }), selfClosing: true },
+        {
+          ...block("media", [], { source: "metadata", sha256: "1", filename: "boat.jpg" }),
+          selfClosing: true,
+        },
+      ],
+      metadata: {
+        ...evernote,
+        component_entities: [
+          {
+            entity_properties: {
+              md5_hash: "0a",
+              sha256: "1",
+              resource_uri: "res://1.jpg",
+              filename: "boat.jpg",
+            },
+          },
+        ],
+      },
+    },
+    "Our boat: ![[boat.jpg]]",
+    "Our boat:",
+  ],
+  [
+    "a mail by what its HTML said",
+    paragraph(
+      "Now € 1299, your ticket",
+      [mark("superscript", "[9..11)"), mark("link", "[13..24)", { url: "https://example.org/8" })],
+      {
+        rawContent: "Now € 12<sup>99</sup>, [your ticket](https://example.org/8)",
+        processed_data: { blockType: "email-body", datasource: "mbox" },
+      },
+    ),
+    "Now € 12^99, [your ticket](https://example.org/8)",
+    "Now € 12^99, your ticket",
+  ],
 ];
 
 it.each(CASES.map(([what, stored, text, line = text]) => ({ what, stored, text, line })))(

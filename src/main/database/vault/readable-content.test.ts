@@ -1,0 +1,61 @@
+import { expect, it } from "vitest";
+import { withReadableContent } from "./readable-content.ts";
+import { addRow, tempVault } from "./testing/temp-vault.ts";
+
+const PARAGRAPH = { id: "a1", type: "paragraph", parents: [], attributes: {} };
+const WORD = { processed_data: { datasource: "word" } };
+
+function start() {
+  const vault = tempVault();
+  const datastore = addRow(vault, "datastore", { datasource: addRow(vault, "datasource", {}) });
+  const add = (content: string, marks: readonly object[] = [], metadata: object = WORD) => ({
+    content,
+    _id: addRow(vault, "block", {
+      datastore,
+      content,
+      annotations_text: `\uFFFC${content}`,
+      annotations_blocks: JSON.stringify([PARAGRAPH]),
+      annotations_marks: JSON.stringify(marks.map((mark, index) => ({ id: `a${index + 2}`, ...mark }))),
+      metadata: JSON.stringify(metadata),
+    }),
+  });
+  return { vault, add };
+}
+
+const crossedOut = (start: number, end: number) => ({
+  type: "delete",
+  range: `[${start}..${end})`,
+  attributes: {},
+});
+
+it("tells what stands beside the content, and leaves the rest as it is", () => {
+  const { vault, add } = start();
+  const site = "https://click.example.org/";
+  const link = { type: "link", range: "[1..12)", attributes: { url: site + "x".repeat(300) } };
+  const blocks = [
+    add("The rent is 900850 euros", [crossedOut(13, 16)]),
+    add("Your ticket", [link]),
+    add(`See ${site}${"x".repeat(300)} now`),
+    add("- Pay the rent", [], { blockType: "listItem", markerType: "checkbox", isChecked: true }),
+    add("Nothing  else\n"),
+  ];
+  expect(withReadableContent(vault.raw, blocks).map(({ content }) => content)).toEqual([
+    "The rent is ~~900~~850 euros",
+    `[Your ticket](${site}…)`,
+    `See ${site}… now`,
+    "- [x] Pay the rent",
+    "Nothing  else\n",
+  ]);
+});
+
+it("reads no more of a long text than is wanted", () => {
+  const { vault, add } = start();
+  const sentence = "The rent is 900850 euros. ";
+  const marks = Array.from({ length: 500 }, (_, index) => {
+    const place = index * sentence.length + 13;
+    return crossedOut(place, place + 3);
+  });
+  const block = add(sentence.repeat(500), marks);
+  const [read] = withReadableContent(vault.raw, [block], { mostCharacters: 40 });
+  expect(read!.content).toBe("The rent is ~~900~~850 euros. The rent i");
+});
