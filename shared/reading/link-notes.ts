@@ -1,16 +1,11 @@
 import { type PlainRecord, recordOf } from "../values.ts";
-import { type AnnotatedText, attributesOf, BLOCK_MARKER, moveMark } from "./annotated-text.ts";
+import { type AnnotatedText, attributesOf, BLOCK_MARKER } from "./annotated-text.ts";
+import { type Edit, editText } from "./edit-text.ts";
 
 /** What a note refers to: another one, or a file that it shows. Neither, when nobody has written it yet. */
 interface Target {
   readonly address?: string;
   readonly file?: PlainRecord;
-}
-
-interface Edit {
-  readonly start: number;
-  readonly end: number;
-  readonly text: string;
 }
 
 const WIKI_LINK = /!?\[\[([^[\]\n|]+)(?:\|([^[\]\n]*))?\]\]/g;
@@ -51,12 +46,10 @@ export function linkNotes(content: AnnotatedText, entities: readonly PlainRecord
     edits.push({ start, end: start + written.length, text });
     movedBy += text.length - written.length;
   }
-  const marks = content.marks.map((mark) => {
-    const led = leadOn(mark, targets);
-    return edits.length > 0 ? moveMark(led, (place) => move(place, edits)) : led;
-  });
+  const marks = content.marks.map((mark) => leadOn(mark, targets));
+  const edited = editText({ ...content, marks }, edits);
   const shown = blocks.map((block) => showFile(block, targets));
-  return { ...content, text: applyEdits(content.text, edits), blocks: shown, marks: [...marks, ...links] };
+  return { ...edited, blocks: shown, marks: [...edited.marks, ...links] };
 }
 
 /** Leads to a note by the id that its source gives it, and to the heading that a link names behind "#". */
@@ -128,23 +121,4 @@ function showFile(block: PlainRecord, targets: ReadonlyMap<unknown, Target>): Pl
   const attributes = attributesOf(block);
   const file = block.type === "media" ? targets.get(attributes.src)?.file : undefined;
   return file?.target_uid ? { ...block, attributes: { ...attributes, ...file } } : block;
-}
-
-function move(place: number, edits: readonly Edit[]): number {
-  let moved = place;
-  for (const { start, end, text } of edits) {
-    if (place >= end) moved += text.length - (end - start);
-    else if (place > start) moved -= place - start;
-  }
-  return moved;
-}
-
-function applyEdits(text: string, edits: readonly Edit[]): string {
-  let edited = "";
-  let from = 0;
-  for (const edit of edits) {
-    edited += text.slice(from, edit.start) + edit.text;
-    from = edit.end;
-  }
-  return edited + text.slice(from);
 }

@@ -1,11 +1,12 @@
 import { memo, useMemo } from "react";
+import type { AnnotatedText } from "../../../../shared/reading/annotated-text.ts";
 import { ContentNodes } from "./content-nodes.tsx";
-import { type AnnotatedContent, toContentTree } from "./content-tree.ts";
+import { toContentTree } from "./content-tree.ts";
 import "./content.css";
 
 interface BlockContentProps {
   /** The same object as long as the text is the same. */
-  readonly content: AnnotatedContent;
+  readonly content: AnnotatedText;
   /** A search whose matches are marked. */
   readonly highlight?: string;
 }

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import type { TaskDates } from "../../../../shared/reading/date-tasks.ts";
 import { Aside } from "./asides.tsx";
 import { CodeBlock } from "./code/code-block.tsx";
 import { Component } from "./components/component.tsx";
@@ -11,6 +12,7 @@ import { isOnlyPicture, LinkedPicture } from "./links/linked-picture.tsx";
 import { PageName } from "./links/page-name.tsx";
 import { Transclusion } from "./links/transclusion.tsx";
 import { Media } from "./media/media.tsx";
+import { writeTaskDates } from "./write-task-dates.ts";
 
 type Shown = (element: ContentElement, key: number) => ReactNode;
 
@@ -73,6 +75,7 @@ const showOrderedList: Shown = ({ attributes, children }, key) => (
 );
 
 const showListItem: Shown = ({ attributes, children }, key) => {
+  const dates = attributes.dates as TaskDates | undefined;
   if (typeof attributes.label === "string") return showLabelledItem(attributes.label, children, key);
   if (attributes.markerType !== "checkbox") return <li key={key}>{show(children)}</li>;
   const isDone = attributes.isChecked === true;
@@ -83,9 +86,7 @@ const showListItem: Shown = ({ attributes, children }, key) => {
     <li key={key} className="content-task">
       {showBox(isDone)}
       {show(children)}
-      {typeof attributes.dates === "string" && (
-        <span className="mt-0 block text-sm text-text-tertiary">{attributes.dates}</span>
-      )}
+      {dates && <span className="mt-0 block text-sm text-text-tertiary">{writeTaskDates(dates)}</span>}
     </li>
   );
 };
@@ -254,6 +255,8 @@ function markerOf({ attributes, children: [inner] }: ContentElement): string | u
 const showMedia: Shown = ({ attributes }, key) => <Media key={key} attributes={attributes} />;
 
 const showLink: Shown = ({ attributes, children }, key) => {
+  // Nobody has written the note yet.
+  if (attributes.url === undefined) return <span key={key}>{show(children)}</span>;
   const url = String(attributes.url ?? "");
   return isOnlyPicture(children) ? (
     <LinkedPicture key={key} url={url}>

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import type { PlainRecord } from "../../../../shared/values.ts";
 import { type ContentNode, textOf, toContentTree } from "./content-tree.ts";
 
 const block = (type: string, parents: string[] = [], selfClosing = false) => ({
@@ -17,7 +18,7 @@ const mark = (type: string, start: number, end: number, attributes = {}) => ({
 const outline = (nodes: readonly ContentNode[]): string =>
   nodes.map((node) => (typeof node === "string" ? node : `${node.type}(${outline(node.children)})`)).join("");
 
-const shown = (text: string, blocks: unknown[], marks: unknown[] = [], highlight?: string) =>
+const shown = (text: string, blocks: PlainRecord[], marks: PlainRecord[] = [], highlight?: string) =>
   outline(toContentTree({ text: text.replaceAll("@", "\uFFFC"), blocks, marks }, highlight));
 
 describe("toContentTree", () => {
@@ -97,12 +98,12 @@ describe("toContentTree", () => {
     ["text before the first block", "one@two", [block("paragraph")], [], "paragraph(one)paragraph(two)"],
     ["fewer blocks than markers", "@one@ two", [block("paragraph")], [], "paragraph(one two)"],
     ["missing parents", "@one", [block("list_item", ["bullet_list"])], [], "list_item(one)"],
-    ["blocks that are none", "@one", [null], [], "paragraph(one)"],
+    ["blocks that are none", "@one", [{}], [], "paragraph(one)"],
     [
       "ranges beyond the text, backwards and unreadable",
       "@one",
       [block("paragraph")],
-      [mark("strong", 2, 99), mark("strong", 3, 1), { type: "strong", range: "all" }, 7],
+      [mark("strong", 2, 99), mark("strong", 3, 1), { type: "strong", range: "all" }, {}],
       "paragraph(ostrong(ne))",
     ],
   ])("shows all text in spite of %s", (_, text, blocks, marks, expected) => {

@@ -1,13 +1,6 @@
-import { isRecord } from "../../../../shared/values.ts";
+import { type AnnotatedText, BLOCK_MARKER } from "../../../../shared/reading/annotated-text.ts";
+import { isRecord, type PlainRecord } from "../../../../shared/values.ts";
 import { findMatches } from "./find-matches.ts";
-
-/** The annotated text of a block, as the vault stores it. */
-export interface AnnotatedContent {
-  /** One marker stands where each of the `blocks` begins. */
-  readonly text: string;
-  readonly blocks: readonly unknown[];
-  readonly marks: readonly unknown[];
-}
 
 export interface ContentElement {
   /** Structure, an embedded object, or formatting of running text. */
@@ -26,7 +19,6 @@ interface Mark {
   readonly attributes: ContentElement["attributes"];
 }
 
-export const BLOCK_MARKER = "\uFFFC";
 /** A marker of the source itself, which stood for an attachment. */
 const ESCAPED_MARKER = "\\uFFFC";
 /** More than anybody reads; what is deeper stays on the deepest level. */
@@ -54,12 +46,12 @@ const NO_ATTRIBUTES = {};
  * Puts the flat annotations of a text into each other. Whatever the stored annotations are like, all of the text is
  * shown, in its order.
  */
-export function toContentTree({ text, blocks, marks }: AnnotatedContent, highlight = ""): ContentNode[] {
+export function toContentTree({ text, blocks, marks }: AnnotatedText, highlight = ""): ContentNode[] {
   const writer = new TreeWriter(text, [...readMarks(marks), ...findMarks(text, highlight)]);
   for (let marker = text.indexOf(BLOCK_MARKER), index = 0; marker >= 0; index += 1) {
     const block = blocks[index];
-    writer.writeUpTo(marker, !isRecord(block) || !block.selfClosing);
-    writer.open(isRecord(block) ? block : undefined);
+    writer.writeUpTo(marker, !block?.selfClosing);
+    writer.open(block?.type ? block : undefined);
     marker = text.indexOf(BLOCK_MARKER, marker + 1);
   }
   writer.writeUpTo(text.length, true);
@@ -104,12 +96,12 @@ class TreeWriter {
     );
   }
 
-  open(block: Readonly<Record<string, unknown>> | undefined): void {
+  open(block: PlainRecord | undefined): void {
     if (block && !isAttachment(block)) this.#openBlock(block);
     this.#at += 1;
   }
 
-  #openBlock(block: Readonly<Record<string, unknown>>): void {
+  #openBlock(block: PlainRecord): void {
     const depth = Array.isArray(block.parents) ? block.parents.length : 0;
     this.#openBlocks.length = Math.min(depth, this.#openBlocks.length, MAX_DEPTH);
     if (block.type === LOOSE_TEXT) return;
@@ -215,9 +207,8 @@ class TreeWriter {
   }
 }
 
-function readMarks(marks: readonly unknown[]): Mark[] {
+function readMarks(marks: readonly PlainRecord[]): Mark[] {
   return marks.flatMap((mark) => {
-    if (!isRecord(mark)) return [];
     const range = /^[[(](\d+)\.\.(\d+)[\])]$/.exec(String(mark.range));
     if (!range) return [];
     return {

@@ -6,6 +6,7 @@ import type {
   DataGridQueryResponse,
 } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
+import { readListedText } from "../../../../../shared/reading/read-listed-text.ts";
 import { ask } from "../../bridge/ask.ts";
 import { useAccount } from "../../queries/account.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
@@ -52,7 +53,7 @@ export function BlockReference({ target, source, isEmbedded = false, draw }: Blo
   // What is known already is given out also when nobody asked for it.
   if (!isShown || !scope) return source;
   if (!block) return isPending ? "…" : source;
-  const nodes = toContentTree(readText(block));
+  const nodes = toContentTree(readListedText(block));
   const lines = nodes.flatMap((node) => (typeof node === "object" ? node.children : node));
   const isLine = nodes.length === 1 && lines.every((node) => isRunningText(node) || isSmallObject(node));
   return (
@@ -87,7 +88,7 @@ function LinesBelow({ block, draw }: { readonly block: UiBlock } & Pick<BlockRef
   return (
     <ul>
       {lines.map((line) => (
-        <li key={line._id}>{draw(toContentTree(readText(line)))}</li>
+        <li key={line._id}>{draw(toContentTree(readListedText(line)))}</li>
       ))}
     </ul>
   );
@@ -103,6 +104,3 @@ async function readBelow(database: string, id: number): Promise<readonly UiBlock
   };
   return (await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request)).data;
 }
-
-const readText = ({ content, offsetContent }: UiBlock) =>
-  offsetContent.text ? offsetContent : { text: content, blocks: [], marks: [] };

@@ -25,13 +25,6 @@ export function readInternalAddress(url: string): InternalAddress | undefined {
 export const addressAround = (blockId: number, heading: string): string =>
   `kestrune://internal/0/around/${blockId}#${encodeURIComponent(decode(heading))}`;
 
-/** Leads to a note by the id that its source gives it, and to the heading that a link names behind "#". */
-export function addressOfNote(uid: string, link: string): string {
-  const [, heading] = /#(.+)$/s.exec(link) ?? [];
-  const address = `kestrune://internal/0/block/${encodeURIComponent(uid)}`;
-  return heading ? `${address}#${encodeURIComponent(decode(heading))}` : address;
-}
-
 /** The text of a link to a page when the user wants to see the page's name rather than its alias. */
 export function withoutAlias(text: string, { kind, id }: InternalAddress): string {
   const isName = text.toLowerCase().replace(/\s+/g, "-") === id;

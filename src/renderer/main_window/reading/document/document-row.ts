@@ -9,24 +9,31 @@ import {
   readContactLine,
 } from "../../../../../shared/contacts/contact-line.ts";
 import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
+import {
+  type AnnotatedText,
+  attributesOf,
+  BLOCK_MARKER,
+  putInto,
+} from "../../../../../shared/reading/annotated-text.ts";
+import { editText } from "../../../../../shared/reading/edit-text.ts";
 import { foldersOf } from "../../../../../shared/reading/folders-of.ts";
+import { isMarkup } from "../../../../../shared/reading/is-markup.ts";
+import { linkNotes } from "../../../../../shared/reading/link-notes.ts";
 import { type Mail, readMail } from "../../../../../shared/reading/mail.ts";
-import { notePropertiesOf } from "../../../../../shared/reading/note-properties.ts";
+import { readText } from "../../../../../shared/reading/read-text.ts";
 import { readSpeaker, type Speaker } from "../../../../../shared/reading/speaker.ts";
 import { nameMailboxPart } from "../../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../../shared/reading/to-local-day.ts";
 import { recordOf, textOf } from "../../../../../shared/values.ts";
-import { type AnnotatedContent, BLOCK_MARKER, isAttachment } from "../../content/content-tree.ts";
+import { isAttachment } from "../../content/content-tree.ts";
 import type { FileInPlaceProps } from "../../content/media/file-in-place.tsx";
 import { isCalendar } from "../calendar/is-calendar.ts";
 import { type Contact, readContact } from "../contacts/contact.ts";
 import { type MessageNotes, readMessageNotes } from "../messages/message-notes.ts";
 import { sayWhatHappened } from "../messages/say-what-happened.ts";
-import { dateTasks } from "../notes/date-tasks.ts";
 import { type NoteFacts, readNoteFacts } from "../notes/note-facts.ts";
-import { placeFiles } from "../notes/place-files.ts";
 import type { CitedWork } from "./cited-work.tsx";
-import { linkNotes, withoutWikiLinks } from "./link-notes.ts";
+import { leadWithin } from "./lead-within.ts";
 import { showProperties } from "./note-properties.ts";
 import { readWebSources, type WebSources } from "./web-sources.ts";
 
@@ -40,7 +47,7 @@ export interface DocumentRow {
   readonly line: readonly number[];
   /** Orders the blocks of the document as they are read. */
   readonly key: string;
-  readonly content: AnnotatedContent;
+  readonly content: AnnotatedText;
   readonly hasText: boolean;
   /** Files that belong to it but stand nowhere in its text. */
   readonly attachments: readonly Fields[];
@@ -197,9 +204,9 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     sources: readWebSources(listOf(metadata.component_entities).map(recordOf)),
     source:
       nameMailboxPart(block.source_uid) ??
-      (isReadBeside(metadata) || original.character_runs || moment
+      (isMarkup(block.content, metadata) || original.character_runs || moment
         ? withoutMarkers(content.text)
-        : readSource(block.content, metadata)),
+        : block.content),
     time: block.ctime ? toLocalDay(block.ctime) : null,
     changedAt: block.mtime ? toLocalDay(block.mtime) : null,
     textType: textOf(metadata.blockType),
@@ -263,114 +270,43 @@ const isNameOf = (file: Fields | undefined, text: string): boolean =>
   file !== undefined && text.replace(/^\w+: /, "") === textOf(file.filename);
 
 interface Said {
-  readonly content: AnnotatedContent;
+  readonly content: AnnotatedText;
   /** Empty unless a speaker begins here. */
   readonly moment: string;
 }
 
 /** In a recording, the first line of a turn says what stands above it anyway. */
-function takeSpeakerLine(content: AnnotatedContent, { processed_data }: Fields): Said {
+function takeSpeakerLine(content: AnnotatedText, { processed_data }: Fields): Said {
   const speaker = textAt(processed_data, "speaker");
   const moment = textAt(processed_data, "timestamp");
   if (!speaker || !moment) return { content, moment: "" };
   const [, markers = "", line = ""] = /^(\uFFFC*)([^\uFFFC\n]*\n*)/.exec(content.text)!;
   if (toWords(line) !== toWords(`${speaker} ${moment}`)) return { content, moment: "" };
   const start = markers.length;
-  const move = (place: number) => (place <= start ? place : Math.max(start, place - line.length));
-  const marks = content.marks.map((mark) => {
-    const range = textAt(mark, "range").replace(/\d+/g, (place) => String(move(Number(place))));
-    return { ...recordOf(mark), range };
-  });
-  return { content: { ...content, text: markers + content.text.slice(start + line.length), marks }, moment };
+  return { content: editText(content, [{ start, end: start + line.length, text: "" }]), moment };
 }
 
 const toWords = (text: string): string => text.trim().replace(/\s+/g, " ");
 
-/** Some notes and saved articles are kept as markup, and what was written on X with escaped signs and shortened links. */
-const isReadBeside = ({ format, original, processed_data }: Fields): boolean =>
-  format === "enml" ||
-  Boolean(recordOf(original).htmlTag) ||
-  recordOf(processed_data).datasource === "x-twitter";
-
-function readSource(text: string, { rawContent, markerType, isChecked }: Fields): string {
-  // Of a quote, whose block holds only what stands in it.
-  if (typeof rawContent === "string") return rawContent;
-  return markerType === "checkbox" ? text.replace(/^- (?!\[)/, `- [${isChecked ? "x" : " "}] `) : text;
-}
-
-function readContent(block: TreeRow, metadata: Fields): AnnotatedContent {
-  const { blockType, title, calloutType, fold, parsed, component_entities } = metadata;
-  const written = {
-    // What hasn't been annotated yet is shown as it was written.
-    text: block.annotations_text || block.content,
-    blocks: parseList(block.annotations_blocks),
-    marks: parseList(block.annotations_marks),
-  };
-  const text = blockType === "frontmatter" && parsed ? showProperties(notePropertiesOf(metadata)) : written;
-  const entities = listOf(component_entities).map(recordOf);
+/** What the block holds, with what only a drawing of it needs. */
+function readContent(block: TreeRow, metadata: Fields): AnnotatedText {
+  const read = readText({ ...block, metadata });
+  const { properties } = attributesOf(recordOf(read.blocks[0]));
+  if (metadata.parsed && Array.isArray(properties)) {
+    const table = linkNotes(showProperties(properties), listOf(metadata.component_entities).map(recordOf));
+    return { ...read, ...table };
+  }
+  const original = recordOf(metadata.original);
+  // The items of a PDF stand farther in than its text.
+  if (original.listMarker) return putInto("bullet_list", {}, read);
   // In Word documents, a link within the text leads to a bookmark.
-  const ownId = blockType && !recordOf(metadata.original).wordAst ? block._id : undefined;
-  const content = dateTasks(placeFiles(linkNotes(text, entities, ownId), entities), entities);
-  // The text of a PDF has no markup: what its layout told stands beside it.
-  const { kind, listMarker, ":block/heading": headingLevel } = recordOf(metadata.original);
-  if (listMarker) return wrap(wrap(content, "list_item", { label: listMarker }), "ordered_list", {});
-  if (kind === "heading") return { ...content, blocks: [{ type: "heading", attributes: { level: 2 } }] };
-  if (metadata.markerType === "checkbox") return { ...content, blocks: content.blocks.map(toTask(metadata)) };
-  if (headingLevel) return { ...content, blocks: content.blocks.map(toHeading(headingLevel)) };
-  // Nothing annotates it: its text would be shown.
-  if (blockType === "thematicBreak" || (!block.annotations_text && /^-{3,}$/.test(block.content)))
-    return wrap(content, "horizontal_rule", {});
-  // What somebody marked on a page are the words of that.
-  if (listOf(metadata.shape)[2] === "highlight") {
-    return wrap(content, "blockquote", { color: recordOf(recordOf(metadata.entity).properties).color });
-  }
-  if (blockType === "blockquote") return wrap(content, "blockquote", {});
-  if (isWholeFile(recordOf(metadata.processed_data))) {
-    return { ...content, blocks: content.blocks.map((block) => ({ ...recordOf(block), type: "fence" })) };
-  }
-  // Texts that an earlier version has annotated lack it.
-  if (blockType !== "callout" || recordOf(content.blocks[0]).type === "callout") return content;
-  return wrap(content, "callout", { title: withoutWikiLinks(String(title ?? "")), calloutType, fold });
-}
-
-/** Of code or data: each of its characters has its place. */
-const isWholeFile = ({ contentType, blockType }: Fields): boolean =>
-  contentType === "raw" && (blockType === "user_attachment" || blockType === "project_document_content");
-
-/** Lines of an outline tell it beside their text. */
-const toHeading =
-  (level: unknown) =>
-  (block: unknown): unknown =>
-    recordOf(block).type === "paragraph"
-      ? { ...recordOf(block), type: "heading", attributes: { level } }
-      : block;
-
-/** Only the notes of a task's block tell that it is one. */
-const toTask =
-  ({ isChecked }: Fields) =>
-  (block: unknown): unknown => {
-    const { type, attributes } = recordOf(block);
-    if (type !== "list_item") return block;
-    return { ...recordOf(block), attributes: { ...recordOf(attributes), markerType: "checkbox", isChecked } };
-  };
-
-/** The block of a quote holds only what stands in it. */
-function wrap({ text, blocks, marks }: AnnotatedContent, type: string, attributes: Fields): AnnotatedContent {
-  const inner = blocks.map((block) => {
-    const { parents, ...rest } = recordOf(block);
-    return { ...rest, parents: [type, ...listOf(parents)] };
-  });
-  const shifted = marks.map((mark) => {
-    const range = textAt(mark, "range").replace(/\d+/g, (place) => String(Number(place) + 1));
-    return { ...recordOf(mark), range };
-  });
-  return { text: BLOCK_MARKER + text, blocks: [{ type, parents: [], attributes }, ...inner], marks: shifted };
+  return metadata.blockType && !original.wordAst ? leadWithin(read, block._id) : read;
 }
 
 const withoutMarkers = (text: string): string => text.replaceAll(BLOCK_MARKER, "").trim();
 
 /** In the order in which they were attached: the annotations may have another one. */
-function readAttachments({ blocks }: AnnotatedContent, { component_entities }: Fields): readonly Fields[] {
+function readAttachments({ blocks }: AnnotatedText, { component_entities }: Fields): readonly Fields[] {
   const entities = listOf(component_entities).map((file) => recordOf(recordOf(file).entity_properties));
   // Of some files only the text is there, which has blocks of its own.
   const texts = entities.filter((file) => file.has_extracted_text === true && !file.resource_uri);
@@ -396,7 +332,7 @@ const OBJECT_TYPES: ReadonlySet<unknown> = new Set([
   "evernote_crypt",
 ]);
 
-const hasObject = ({ blocks }: AnnotatedContent): boolean =>
+const hasObject = ({ blocks }: AnnotatedText): boolean =>
   blocks.some((block) => OBJECT_TYPES.has(recordOf(block).type) && !isAttachment(block));
 
 /** They write documents. */
@@ -448,14 +384,6 @@ function parseRecord(text: string | null): Fields {
     return recordOf(JSON.parse(text ?? "{}"));
   } catch {
     return {};
-  }
-}
-
-function parseList(text: string): readonly unknown[] {
-  try {
-    return listOf(JSON.parse(text || "[]"));
-  } catch {
-    return [];
   }
 }
 

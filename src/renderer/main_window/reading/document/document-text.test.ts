@@ -1,6 +1,8 @@
 import { expect, it } from "vitest";
-import { writeText } from "./document-text.ts";
+import { writeRows } from "./document-text.ts";
 import { storedRows, THOUGHTS, turn } from "./testing/stored-rows.ts";
+
+const CHATGPT = { processed_data: { datasource: "chatgpt" } };
 
 it("writes what a reader sees: who says what, without reasoning", () => {
   const rows = storedRows([
@@ -16,13 +18,13 @@ it("writes what a reader sees: who says what, without reasoning", () => {
       "Wait.\nThen bake.",
       { blockType: "blockquote", gapBefore: true, rawContent: "> Wait.\n> Then bake." },
     ],
-    [2, 'More in \uE200entity\uE202["book","Bread",1]\uE201.\uE200cite\uE202turn0search1\uE201', {}],
+    [2, 'More in \uE200entity\uE202["book","Bread",1]\uE201.\uE200cite\uE202turn0search1\uE201', CHATGPT],
   ]);
-  expect(writeText(rows, "markdown")).toBe(
-    "Bread\n\n**You:**\n\nHow long?\n\n**Assistant:**\n\nSix hours.\n\n- at 19 °C\n   - or less\n\n> Wait.\n> Then bake.\n\nMore in Bread.",
+  expect(writeRows(rows, "markdown")).toBe(
+    "Bread\n\n**You:**\n\nHow long?\n\n**Assistant:**\n\nSix hours.\n\n- at 19 °C\n   - or less\n\n> Wait.\n> Then bake.\n\nMore in Bread.[2]",
   );
-  expect(writeText(rows.slice(3), "markdown")).toMatch(/^Six hours\.\n\n- at/);
-  expect(writeText(rows.slice(3, 7), "text")).toBe("Six hours.\n\n- at 19 °C\n  - or less");
+  expect(writeRows(rows.slice(3), "markdown")).toMatch(/^Six hours\.\n\n- at/);
+  expect(writeRows(rows.slice(3, 7), "text")).toBe("Six hours.\n\n- at 19 °C\n  - or less");
 });
 
 it("writes plain text with its blanks, the cells of its tables, and the sites behind its references", () => {
@@ -60,7 +62,7 @@ it("writes plain text with its blanks, the cells of its tables, and the sites be
     },
   ];
   const rows = blocks.map((row, index) => ({ ...row, content: annotated[index]! }));
-  expect(writeText([answer!, ...rows], "text")).toBe(
+  expect(writeRows([answer!, ...rows], "text")).toBe(
     "\tif rising:\n\n\t\twait()\n\n\tb\nc\td\n\nSo they say[bread.example].",
   );
 });
@@ -70,5 +72,5 @@ it.each(["text", "markdown"] as const)("writes a post as %s as one reads it on X
   const [post] = storedRows([
     [1, "AT&amp;T: https://t.co/a", metadata, 0, [{ type: "paragraph" }], "\uFFFCAT&T: https://a.example"],
   ]);
-  expect(writeText([post!], form)).toBe("AT&T: https://a.example");
+  expect(writeRows([post!], form)).toBe("AT&T: https://a.example");
 });

@@ -4,8 +4,8 @@ import type {
   GetDocumentResponse,
 } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
+import type { AnnotatedText } from "../../../../../shared/reading/annotated-text.ts";
 import { ask } from "../../bridge/ask.ts";
-import type { AnnotatedContent } from "../../content/content-tree.ts";
 import { type DocumentRow, toDocumentRow } from "./document-row.ts";
 
 /** What a tool brought is rarely read; a whole book in one block would stop the window. */
@@ -39,11 +39,7 @@ export const isLong = (row: DocumentRow): boolean =>
 export const isLongerThan = (row: DocumentRow, limit: number): boolean => lengthOf(row) > limit * 1.2;
 
 /** At least so much of a text, if it is that long. */
-export async function fetchText(
-  vaultId: string,
-  row: DocumentRow,
-  length: number,
-): Promise<AnnotatedContent> {
+export async function fetchText(vaultId: string, row: DocumentRow, length: number): Promise<AnnotatedText> {
   if (row.content.text.length >= Math.min(length, lengthOf(row))) return row.content;
   const request: GetDocumentRequest = {
     database: vaultId,

@@ -1,7 +1,7 @@
 import { useMemo, useState } from "react";
+import type { AnnotatedText } from "../../../../../shared/reading/annotated-text.ts";
 import { BlockContent } from "../../content/block-content.tsx";
 import { useContentScope } from "../../content/content-scope.ts";
-import type { AnnotatedContent } from "../../content/content-tree.ts";
 import { formatCount } from "../../formats/numbers.ts";
 import { notify } from "../../notifications/notify.ts";
 import { Button } from "../../primitives/button.tsx";
@@ -12,7 +12,7 @@ import { FIRST_CHARS, fetchText, isLongerThan, lengthOf } from "./fetched-text.t
 const STEP_CHARS = 150_000;
 
 interface ShownPart {
-  readonly content: AnnotatedContent;
+  readonly content: AnnotatedText;
   readonly limit: number;
 }
 

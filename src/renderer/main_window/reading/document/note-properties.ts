@@ -1,10 +1,10 @@
+import { type AnnotatedText, BLOCK_MARKER } from "../../../../../shared/reading/annotated-text.ts";
 import type { NoteProperty } from "../../../../../shared/reading/note-properties.ts";
-import { type AnnotatedContent, BLOCK_MARKER } from "../../content/content-tree.ts";
 
 const CELL_PARENTS = ["table", "table_row"];
 
 /** The properties at the top of a note, as a table of names and values. Without any, there is nothing to show. */
-export function showProperties(properties: readonly NoteProperty[]): AnnotatedContent {
+export function showProperties(properties: readonly NoteProperty[]): AnnotatedText {
   const rows = properties.flatMap(() => [
     { type: "table_row", parents: ["table"], attributes: {} },
     { type: "table_cell", parents: CELL_PARENTS, attributes: { isHeader: true } },

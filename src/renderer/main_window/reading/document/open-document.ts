@@ -16,7 +16,7 @@ import {
 } from "./arrange-rows.ts";
 import { DocumentBranches } from "./document-branches.ts";
 import { DocumentReader, type Reading } from "./document-reader.ts";
-import { type TextForm, writeText } from "./document-text.ts";
+import { type TextForm, writeRows } from "./document-text.ts";
 import { DocumentWindow, type ReadingPlace } from "./document-window.ts";
 import type { NextPlace } from "./reading-places.ts";
 
@@ -225,7 +225,7 @@ export class OpenDocument {
     const rows = await this.reader.readPart(id, undefined, reading);
     const hidden = this.branches.path.value?.hidden;
     const shown = rows.filter(({ line }) => !hidden?.has(line[1]!));
-    const text = writeText(shown, form);
+    const text = writeRows(shown, form);
     await untilFocused(reading.signal);
     await navigator.clipboard.writeText(text);
   }

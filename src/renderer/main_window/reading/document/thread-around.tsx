@@ -1,6 +1,8 @@
 import { MessagesSquare } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
+import { attributesOf } from "../../../../../shared/reading/annotated-text.ts";
+import { readListedText } from "../../../../../shared/reading/read-listed-text.ts";
 import { BlockContent } from "../../content/block-content.tsx";
 import { isAttachment } from "../../content/content-tree.ts";
 import { Attachments } from "../../content/media/attachments.tsx";
@@ -49,17 +51,16 @@ export function ThreadAround({ row, children }: { row: DocumentRow; children: Re
 const OtherPosts = ({ posts }: { posts: readonly UiBlock[] }) =>
   posts.map((post) => <OtherPost key={post._id} post={post} />);
 
-function OtherPost({ post: { content, offsetContent, createdTime } }: { post: UiBlock }) {
-  const files = offsetContent.blocks.filter(isAttachment) as {
-    attributes: Readonly<Record<string, unknown>>;
-  }[];
-  const [text] = useState({ ...offsetContent, text: offsetContent.text || content });
+function OtherPost({ post }: { post: UiBlock }) {
+  const { createdTime } = post;
+  const [text] = useState(() => readListedText(post));
+  const files = text.blocks.filter(isAttachment).map(attributesOf);
   return (
     <article className="pt-6 text-text-secondary">
       <Moment at={createdTime} className="text-xs text-text-tertiary">
         {formatMoment(createdTime)}
       </Moment>
-      {files.length > 0 && <Attachments files={files.map(({ attributes }) => attributes)} />}
+      {files.length > 0 && <Attachments files={files} />}
       <BlockContent content={text} />
     </article>
   );

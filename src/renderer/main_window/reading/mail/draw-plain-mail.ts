@@ -1,11 +1,12 @@
-import { type AnnotatedContent, BLOCK_MARKER } from "../../content/content-tree.ts";
+import { type AnnotatedText, BLOCK_MARKER } from "../../../../../shared/reading/annotated-text.ts";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 
 const MOST_LEVELS = 8;
 const SIGNATURE = /^-- ?$/;
 
 /** Plain text whose quoted lines begin with ">", as quotes within each other. A signature below it is closed. */
-export function drawPlainMail(text: string): AnnotatedContent {
-  const blocks: object[] = [];
+export function drawPlainMail(text: string): AnnotatedText {
+  const blocks: PlainRecord[] = [];
   let drawn = "";
   let outer: readonly string[] = [];
   let level = 0;

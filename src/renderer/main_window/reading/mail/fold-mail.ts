@@ -1,4 +1,4 @@
-import { BLOCK_MARKER } from "../../content/content-tree.ts";
+import { BLOCK_MARKER } from "../../../../../shared/reading/annotated-text.ts";
 import type { LoadedRows } from "../document/arrange-rows.ts";
 import type { DocumentRow } from "../document/document-row.ts";
 import { changeRow } from "../document/fetched-text.ts";

@@ -5,12 +5,15 @@ import type {
 } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
+import type { AnnotatedText } from "../../../../../shared/reading/annotated-text.ts";
+import { readListedText } from "../../../../../shared/reading/read-listed-text.ts";
 import { ask } from "../../bridge/ask.ts";
 import type { ContentScope } from "../../content/content-scope.ts";
 import { refersTo } from "./refers-to.ts";
 
 export interface PageReference {
   readonly block: UiBlock;
+  readonly text: AnnotatedText;
   /** Of the page on which the block stands. */
   readonly title: string;
 }
@@ -51,5 +54,9 @@ export async function findReferences(
   const titles = new Map(pages.map((page) => [page._id, page.content]));
   return [...blocks.values()]
     .sort((one, other) => Number(other.editedTime) - Number(one.editedTime))
-    .map((block) => ({ block, title: titles.get(block.rootId ?? block._id) ?? block.content }));
+    .map((block) => ({
+      block,
+      text: readListedText(block),
+      title: titles.get(block.rootId ?? block._id) ?? block.content,
+    }));
 }

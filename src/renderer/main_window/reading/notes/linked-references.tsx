@@ -29,12 +29,12 @@ export function LinkedReferences({ id, name, isOpen }: LinkedReferencesProps) {
         {count} to this page
       </summary>
       <ul className="mt-2 mb-4 flex flex-col gap-3 border-border-default border-l-2 pl-4">
-        {references.map(({ block, title }) => (
+        {references.map(({ block, title, text }) => (
           <li key={block._id}>
             <a href={placeOfBlock(block)} className="text-text-link text-xs hover:underline">
               {title}
             </a>
-            <BlockContent content={block.offsetContent} />
+            <BlockContent content={text} />
           </li>
         ))}
       </ul>

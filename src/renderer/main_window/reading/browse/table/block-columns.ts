@@ -1,11 +1,10 @@
 import { toEventTime } from "../../../../../../shared/calendar/event-time.ts";
 import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
 import { tellNoteProperties } from "../../../../../../shared/reading/note-properties.ts";
-import { plainTextOf } from "../../../../../../shared/reading/plain-text-of.ts";
 import { toLocalDay } from "../../../../../../shared/reading/to-local-day.ts";
+import { writeLine } from "../../../../../../shared/reading/write-line.ts";
 import { formatDay, formatMoment } from "../../../formats/times.ts";
 import { nameSource } from "../../../sources/name-source.ts";
-import { nameLinkedNotes } from "../../document/link-notes.ts";
 import { nameType } from "./name-type.ts";
 
 export type ColumnKind = "text" | "time" | "number" | "flag" | "source" | "link-state";
@@ -149,9 +148,10 @@ const LONGEST_LINE = 200;
 
 /** The beginning of the text as it is read: without the signs that format it, and in one line. */
 function toLine({ content, offsetContent, metadata }: UiBlock): string {
-  const beginning = plainTextOf({ ...offsetContent, text: offsetContent.text.slice(0, 2 * LONGEST_LINE) });
-  const text = nameLinkedNotes(beginning, metadata) || tellNoteProperties(metadata).join(" · ");
-  return (text || content.slice(0, 2 * LONGEST_LINE)).replace(/\s+/g, " ").trim().slice(0, LONGEST_LINE);
+  const [beginning, annotated] = [content, offsetContent.text].map((text) => text.slice(0, 2 * LONGEST_LINE));
+  const block = { content: beginning!, offsetContent: { ...offsetContent, text: annotated! }, metadata };
+  const line = tellNoteProperties(metadata).join(" · ") || writeLine(block);
+  return (line || beginning!).replace(/\s+/g, " ").trim().slice(0, LONGEST_LINE);
 }
 
 // Sources without times give the beginning of all time.

@@ -1,5 +1,4 @@
 import { expect, it } from "vitest";
-import { formatDay, formatMoment } from "../../formats/times.ts";
 import { dateTasks } from "./date-tasks.ts";
 
 const task = (title: string, dates: object = {}) => ({
@@ -11,12 +10,11 @@ const box = { type: "list_item", attributes: { markerType: "checkbox" } };
 
 it("tells when tasks are due and remind of themselves, beside each of them", () => {
   const due_date = "2024-03-04T01:00:00.000Z";
-  const reminders = ["2024-03-02T09:00:00.000Z", "2024-03-03T09:00:00.000Z"];
-  const wholeDay = { due_date_ui_option: "date_only", time_zone: "America/New_York" };
+  const reminder = "2024-03-02T09:00:00.000Z";
   const tasks = [
-    task("Buy  milk", { due_date, ...wholeDay }),
+    task("Buy  milk", { due_date, due_date_ui_option: "date_only", time_zone: "America/New_York" }),
     task("Rest"),
-    task("Bake", { due_date, reminders }),
+    task("Bake", { due_date, reminders: [reminder, "?"] }),
   ];
   const content = {
     text: "\uFFFC\uFFFCnot a task\uFFFCBuy milk\uFFFCRest\uFFFCBake",
@@ -24,16 +22,13 @@ it("tells when tasks are due and remind of themselves, beside each of them", () 
     marks: [],
   };
   const { blocks } = dateTasks(content, tasks);
-  const [first, second] = reminders.map((time) => formatMoment(new Date(time)));
-  expect(blocks.map((block) => (block as Partial<typeof box>).attributes)).toEqual([
+  expect(blocks.map(({ attributes }) => (attributes as { dates?: object } | undefined)?.dates)).toEqual([
     undefined,
-    box.attributes,
-    { markerType: "checkbox", dates: `Due ${formatDay(new Date(2024, 2, 3))}` },
-    box.attributes,
-    {
-      markerType: "checkbox",
-      dates: `Due ${formatMoment(new Date(due_date))} · Reminder on ${first} · Reminder on ${second}`,
-    },
+    undefined,
+    // It was the evening of the third there, whatever the clock here says.
+    { due: new Date(2024, 2, 3, 20).getTime(), isDueOnDay: true, reminders: [] },
+    undefined,
+    { due: Date.parse(due_date), isDueOnDay: false, reminders: [Date.parse(reminder)] },
   ]);
   expect(dateTasks(content, [task("Buy milk", { due_date: "?" })])).toBe(content);
 });
