@@ -1,4 +1,13 @@
-import { globSync, renameSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  globSync,
+  mkdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { readEntryChanges } from "../../../../../../shared/imports/entry-changes.ts";
@@ -6,6 +15,7 @@ import { readChanges } from "../../../../services/datastore/review/read-changes.
 import { rewindNotes } from "../../../../services/datastore/rewind/testing/rewind-notes.ts";
 import { writeFiles } from "../../framework/testing/write-files.ts";
 import { sessionLog, writeHome } from "../../plugins/local-ai/testing/session-log.ts";
+import { paragraph, writeDocx } from "../../plugins/word/testing/write-docx.ts";
 import { createTestVault, importInThread, runInThread } from "../testing/import-worker-run.ts";
 
 const REPAIR = { added: 0, changed: 0, removed: 0, isRepair: true };
@@ -122,6 +132,22 @@ it("knows by their copies which of the chosen files are the same", async () => {
   expect(entries).toEqual(CHANGED);
   expect(texts).toContain("More about oats");
   expect(texts).not.toContain("About rye");
+});
+
+it("tells no better titles of documents that an older vault called like their copies", async () => {
+  const source = await openSource("word", ["May/bill.docx", "June/bill.docx"]);
+  for (const month of ["May", "June"]) {
+    mkdirSync(join(source.folder, month));
+    await writeDocx(join(source.folder, month, "bill.docx"), paragraph(`Rent of ${month}`));
+  }
+  await source.update();
+  source.db.run(
+    "UPDATE block SET content = replace(metadata ->> '$.sourceFile', '.docx', '') WHERE is_entry",
+  );
+  source.db.run("DELETE FROM datastore_metadata");
+  expect(await source.update()).toEqual({ entries: REPAIR, texts: [] });
+  expect([source.find("bill (May)"), source.find("bill (June)")]).toEqual([1, 1]);
+  expect((await source.update()).entries).toEqual({ added: 0, changed: 0, removed: 0 });
 });
 
 it("tells no conversation that is only read anew", async () => {
