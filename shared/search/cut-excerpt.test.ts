@@ -40,12 +40,22 @@ it("never cuts off what was found", () => {
   expect(write(apart, ["ferry", "inn"])).toMatch(/^<\[ferry\] x+ \[inn\]>$/);
 });
 
+it("shows all of a word that begins where little more of the row is in sight", () => {
+  const text = `${"x ".repeat(39)}lighthouse ${"y ".repeat(50)}`;
+  expect(write(text, ["lighthouse"], { length: 240, lead: 48, inSight: 80 })).toMatch(/^<(x ){0,24}\[lighth/);
+});
+
 it("cuts texts without blanks, but no character", () => {
   expect(write(`${"文".repeat(500)}港口边${"字".repeat(500)}`, ["港口边"])).toMatch(
     /^<文{30}\[港口边\]字+>$/,
   );
-  const drawn = `${"🌊".repeat(100)}a${"🌊".repeat(100)}`;
-  for (const lead of [30, 31]) expect(write(drawn, ["a"], { length: 80, lead })).toMatch(/^<🌊+\[a\]🌊+>$/u);
+  for (const character of ["🌊", "👩‍👩‍👦", "x\u0302"]) {
+    const text = `${character.repeat(100)}pier${character.repeat(100)}`;
+    for (const lead of [30, 31, 32, 33]) {
+      const [before, after] = write(text, ["pier"], { length: 80, lead }).slice(1, -1).split("[pier]");
+      for (const shown of [before, after]) expect(shown?.replaceAll(character, "")).toBe("");
+    }
+  }
 });
 
 it.each([

@@ -37,6 +37,9 @@ interface Passage extends TextRange {
 const MOST_PLACES = 5000;
 /** Some writings have no blanks: then the text is cut where it is. */
 const LONGEST_WORD = 24;
+/** A family of four takes 11 places, and more if its members have colours. */
+const LONGEST_CHARACTER = 32;
+const CHARACTERS = new Intl.Segmenter();
 
 /**
  * The part of a text that tells why it was found: it shows the term that stands least often in the text, with as many of
@@ -55,7 +58,7 @@ export function cutExcerpt(stored: string, terms: readonly string[], size: Excer
 
 function choosePart(text: string, { start, end, match }: Passage, { length, lead, inSight }: ExcerptSize) {
   const isShort = text.length <= length;
-  const isSeen = isShort ? match.start < (inSight ?? length) : end <= (inSight ?? lead);
+  const isSeen = isShort ? match.end <= (inSight ?? length) : end <= (inSight ?? lead);
   const room = Math.min((length - (end - start)) / 2, (inSight ?? length) - (match.end - start));
   const from = isSeen ? 0 : startOfWord(text, start - Math.min(lead, Math.max(0, Math.floor(room))), start);
   return { from, until: isShort ? text.length : endOfWord(text, Math.max(end, from + length), end) };
@@ -136,16 +139,19 @@ function findWithin(text: string, patterns: readonly RegExp[], from: number, unt
 function startOfWord(text: string, index: number, match: number): number {
   if (index <= 0) return 0;
   const [before] = /^\S*\s+/.exec(text.slice(index, Math.min(match, index + LONGEST_WORD))) ?? [];
-  return before === undefined ? withoutHalf(text, index) : index + before.length;
+  return before === undefined ? startOfCharacter(text, index) : index + before.length;
 }
 
 function endOfWord(text: string, index: number, match: number): number {
   if (index >= text.length) return text.length;
   const first = Math.max(match, index - LONGEST_WORD);
   const blank = text.slice(first, index).search(/\s+\S*$/);
-  return blank < 0 ? withoutHalf(text, index) : first + blank;
+  return blank < 0 ? startOfCharacter(text, index) : first + blank;
 }
 
-/** Some characters take two places, between which no text may be cut. */
-const withoutHalf = (text: string, index: number): number =>
-  /[\uDC00-\uDFFF]/.test(text.charAt(index)) ? index - 1 : index;
+/** Letters with accents and drawn characters take several places, between which no text may be cut. */
+function startOfCharacter(text: string, index: number): number {
+  const first = Math.max(0, index - LONGEST_CHARACTER);
+  const around = text.slice(first, index + LONGEST_CHARACTER);
+  return first + (CHARACTERS.segment(around).containing(index - first)?.index ?? 0);
+}
