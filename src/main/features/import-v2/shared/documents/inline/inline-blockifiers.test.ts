@@ -94,6 +94,7 @@ it.each([
   ["with a name twice", "Name,Phone,Phone\nAnn,1,2", "Name: Ann | Phone: 1 | Phone: 2"],
   ["with stray quotes", 'Item,Size\nScreen,24" wide', 'Item: Screen | Size: 24" wide'],
   ["with lists in cells", "name,tags,age\nAnn,x;y\nBob,x;z", "name: Ann | tags: x;y"],
+  ["of one column", "Buy\nBread; milk\nTea;sugar\nRice", "Buy: Bread; milk"],
   ["of numbers", "2,3,1\n4,5,6", "1: 6 | 2: 4 | 3: 5"],
 ])("keeps every cell of a table %s", async (_, content, text) => {
   expect((await blockify("csv", content)).blocks[0]!.content).toBe(text);

@@ -17,6 +17,7 @@ const TOLD_SEPARATOR = /^sep=(.)(?:\r\n?|\n)/i;
 const QUOTED_CELL = /(?<=^|[,;\t])"[^"]*(?:""[^"]*)*"(?=[,;\t]|$)/gm;
 /** Such as in "1,50" and "Berlin, Germany". */
 const COMMA_IN_TEXT = /(?<=\d),(?=\d)|,(?=\s)/g;
+const SEMICOLON_IN_TEXT = /;(?=\s)/g;
 
 /** Reads a table as banks, spreadsheets and phones write it. The first line that isn't empty names the columns. */
 export function readTable(text: string): Table {
@@ -32,20 +33,26 @@ export function readTable(text: string): Table {
 
 /** Of those between the names of the columns, the one that cuts most of the first lines into as many cells. */
 function findSeparator(text: string): string {
+  const [lineEnd = "\n"] = /\r\n?|\n/.exec(text) ?? [];
   const lines = text
     .slice(0, COMPARED_CHARACTERS)
-    .replace(QUOTED_CELL, "")
-    .replace(COMMA_IN_TEXT, "")
-    .split(/[\r\n]+/)
+    .replace(QUOTED_CELL, "quoted")
+    .split(lineEnd)
     .filter((line) => line !== "")
     .slice(0, COMPARED_LINES);
-  const between = SEPARATORS.filter((separator) => lines[0]?.includes(separator));
-  // A title may stand above them.
-  const possible = between.length > 0 ? between : SEPARATORS;
-  return possible.reduce((best, other) =>
+  const [first = "", ...others] = lines.map((line) => line.replace(COMMA_IN_TEXT, ""));
+  const between = SEPARATORS.filter((separator) => first.includes(separator));
+  if (between.length > 0) return findMostEven(between, lines);
+  // It is a title, or the name of the only column.
+  const rows = others.map((line) => line.replace(SEMICOLON_IN_TEXT, ""));
+  const separator = findMostEven(SEPARATORS, rows);
+  return countEvenlyCut(rows, separator) > rows.length / 2 ? separator : ",";
+}
+
+const findMostEven = (separators: readonly string[], lines: readonly string[]): string =>
+  separators.reduce((best, other) =>
     countEvenlyCut(lines, other) > countEvenlyCut(lines, best) ? other : best,
   );
-}
 
 function countEvenlyCut(lines: readonly string[], separator: string): number {
   const cuts = lines.map((line) => line.split(separator).length - 1).filter((count) => count > 0);
