@@ -73,7 +73,7 @@ it("shows a block's readable text, and none for an id that names no block", asyn
     vaultId: VAULT,
   });
   expect(await service.getBlock(`${VAULT}:${parsed}`)).toMatchObject({
-    title: "Oats[^1]",
+    title: "Oats",
     content: "Oats[^1]\nand rye",
   });
   expect((await service.getBlock(`${VAULT}:${long}`))?.content).toHaveLength(40_001);

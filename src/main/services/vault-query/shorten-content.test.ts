@@ -1,0 +1,14 @@
+import { expect, it } from "vitest";
+import { titleOf } from "./shorten-content.ts";
+
+it.each([
+  ["\n## Rent 500[^1]\nmore", "Rent 500"],
+  ["- [x] Pay the rent", "Pay the rent"],
+  ["> [!WARNING] The tax form", "The tax form"],
+  ["> [!note]\n> Ring first", "Ring first"],
+  ["See [your ticket](https://example.org/a) and [1]", "See your ticket and [1]"],
+  ["[^1]: The note", "The note"],
+  ["```js\ncode()\n```", "code()"],
+])("names %j by its first words", (content, title) => {
+  expect(titleOf(content)).toBe(title);
+});
