@@ -81,6 +81,17 @@ it("finds a table once, and not what ChatGPT is told about somebody", async () =
   expect(answer(sql, undefined, '"oats"').rows).toEqual([{ count: 1 }]);
 });
 
+it("tells what is crossed out in a text", async () => {
+  const { ask, vault } = await openVault();
+  vault.run(
+    `UPDATE block SET content = 'For 900850 euros', annotations_text = 'For 900850 euros', annotations_blocks = '[]',
+      annotations_marks = ?, metadata = ? WHERE content = 'A harbour at noon'`,
+    JSON.stringify([{ type: "delete", range: "[4..7)", attributes: {} }]),
+    JSON.stringify({ processed_data: { datasource: "word" } }),
+  );
+  expect((await ask("SELECT content FROM block")).rows).toEqual([{ content: "For ~~900~~850 euros" }]);
+});
+
 it("knows what a project covers, also in the statement itself", async () => {
   const { answer, diary, note, notes, vault } = await openVault();
   const project = addRow(vault, "project", { datastore_id: diary });
