@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
-import { cutExcerpt } from "./cut-excerpt.ts";
+import { cutExcerpt, type ExcerptSize } from "./cut-excerpt.ts";
 
-const write = (text: string, terms: readonly string[], size = { length: 120, lead: 30 }) => {
+const write = (text: string, terms: readonly string[], size: ExcerptSize = { length: 120, lead: 30 }) => {
   const { pieces, isCutBefore, isCutAfter } = cutExcerpt(text, terms, size);
   const shown = pieces.map((piece) => (piece.isMatch ? `[${piece.text}]` : piece.text)).join("");
   return `${isCutBefore ? "<" : ""}${shown}${isCutAfter ? ">" : ""}`;
