@@ -21,7 +21,7 @@ To: ann@example.org
 Date: Mon, 2 Mar 2020 09:00:00 +0000
 Subject: Ferries
 
-When do we leave?
+When do we leave for Malmö?
 
 From -
 Message-ID: <answer@example.org>
@@ -65,9 +65,10 @@ itForAda(
     await ada.press("Control+3");
     await ada.click("searchbox", "Filter");
     // One of these words stands in the title, the others in the text.
-    await ada.type("ferries we leave");
+    await ada.type("ferries malmo");
     await until(async () => !(await ada.examine("treeitem", /^Re: Ferries/)));
-    await ada.find("treeitem", /^Ferries Bo Chen/);
+    await ada.click("treeitem", /^Ferries Bo Chen/);
+    await until(() => ada.page.evaluate(() => document.querySelector("mark")?.textContent === "Malmö"));
     await ada.click("button", "Clear the filter");
     await ada.click("treeitem", /^Re: Ferries Bo Chen/);
     await ada.see("I'll be there.");

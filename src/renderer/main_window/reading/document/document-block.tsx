@@ -19,13 +19,13 @@ import { BranchStepper } from "./branch-stepper.tsx";
 import { CitedWorkTitle } from "./cited-work.tsx";
 import type { DocumentRow } from "./document-row.ts";
 import { indentationOf } from "./indentation.ts";
-import { LongContent } from "./long-content.tsx";
+import { type Highlight, LongContent } from "./long-content.tsx";
 import { SourceList } from "./source-list.tsx";
 import { ThreadAround } from "./thread-around.tsx";
 
 interface DocumentBlockProps {
   readonly place: PlacedRow;
-  readonly highlight: string;
+  readonly highlight: Highlight;
   readonly isMarked: boolean;
   readonly onToggle: (place: PlacedRow) => void;
   readonly onChangeBranch: (from: PlacedRow, turnId: number) => void;

@@ -27,8 +27,11 @@ export function DocumentPane({ document, state, vaultId, datastoreId }: Document
   const root = state.rows[0];
   const pages = pagesOf(root);
   const outline = useMemo(() => outlineKindOf(state.rows), [state.rows]);
-  // A phrase, whatever signs it has.
-  const highlight = find ? `"${find.replaceAll('"', " ")}"` : search;
+  const highlight = useMemo(
+    // A phrase, whatever signs it has.
+    () => ({ text: find ? `"${find.replaceAll('"', " ")}"` : search, isSearch: !find }),
+    [find, search],
+  );
   return (
     <div className="@container relative flex h-full flex-col">
       <DocumentToolbar

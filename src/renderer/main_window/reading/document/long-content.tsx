@@ -2,6 +2,7 @@ import { useMemo, useState } from "react";
 import type { AnnotatedText } from "../../../../../shared/reading/annotated-text.ts";
 import { BlockContent } from "../../content/block-content.tsx";
 import { useContentScope } from "../../content/content-scope.ts";
+import { spellAsIn } from "../../content/find-matches.ts";
 import { formatCount } from "../../formats/numbers.ts";
 import { notify } from "../../notifications/notify.ts";
 import { Button } from "../../primitives/button.tsx";
@@ -16,11 +17,18 @@ interface ShownPart {
   readonly limit: number;
 }
 
+/** What to mark. */
+export interface Highlight {
+  readonly text: string;
+  /** Whatever its accents, as a search finds it. */
+  readonly isSearch: boolean;
+}
+
 /** How much of them the reader has asked for. */
 const shownParts = new WeakMap<DocumentRow, ShownPart>();
 
 /** The text of a block. What is too long to be shown at once opens step by step. */
-export function LongContent({ row, highlight }: { row: DocumentRow; highlight: string }) {
+export function LongContent({ row, highlight }: { row: DocumentRow; highlight: Highlight }) {
   const scope = useContentScope();
   const length = lengthOf(row);
   const firstPart = { content: row.content, limit: FIRST_CHARS[row.aside ? "aside" : "text"] };
@@ -31,6 +39,10 @@ export function LongContent({ row, highlight }: { row: DocumentRow; highlight: s
   const shown = useMemo(
     () => (isCut ? { ...content, text: `${content.text.slice(0, limit)}…` } : content),
     [content, isCut, limit],
+  );
+  const marked = useMemo(
+    () => (highlight.isSearch ? spellAsIn(shown.text, highlight.text) : highlight.text),
+    [shown, highlight],
   );
   const next = limit + STEP_CHARS;
   const isLastStep = !isLongerThan(row, next);
@@ -48,7 +60,7 @@ export function LongContent({ row, highlight }: { row: DocumentRow; highlight: s
   };
   return (
     <>
-      <BlockContent content={shown} highlight={highlight} />
+      <BlockContent content={shown} highlight={marked} />
       {isCut && (
         <Button
           kind="quiet"
