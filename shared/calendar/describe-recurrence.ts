@@ -33,7 +33,8 @@ const ORDINALS: Readonly<Record<string, string>> = {
 /** "Every 2 weeks on Monday and Friday, until 1 Mar 2025", from the rule as calendars write it. */
 export function describeRecurrence(rule: Readonly<Record<string, unknown>>): string {
   const unit = UNITS[String(rule.FREQ)];
-  if (!unit) return "";
+  // Google's calendar of birthdays has a rule where there is only one day.
+  if (!unit || Number(rule.COUNT) === 1) return "";
   const interval = Number(rule.INTERVAL ?? 1);
   const days = typeof rule.BYDAY === "string" ? rule.BYDAY.split(",").flatMap(nameDay) : [];
   return [
