@@ -31,7 +31,7 @@ export const READ_COLUMNS = [
 /** What one reads of a block beside its content, or otherwise. */
 const SIGNS: Readonly<Record<string, readonly string[]>> = {
   annotations_marks: ["delete", "strikethrough", "superscript", "link"],
-  annotations_blocks: ["callout", "checkbox", "media", "artifact"],
+  annotations_blocks: ["callout", "blockquote", "checkbox", "media", "artifact"],
   metadata: ["rawContent", "markerType", "listMarker", "label", "highlight", ...DETAIL_TYPES],
 };
 

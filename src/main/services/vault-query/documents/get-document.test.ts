@@ -98,6 +98,28 @@ it("reads clauses with their numbers, and a table once", async () => {
   expect(await readTexts({ ...cut, offset: 6 })).toMatchObject([["Rye\t2", "Oats\t3", "Signed"], whole]);
 });
 
+it("goes on behind a cut table with what its signs have pushed out", async () => {
+  const { addBlock, read } = await start();
+  const root = addBlock("Prices", { sequence: 0 });
+  const add = (content: string, container: number, sequence: number, blockType: string, details = {}) => {
+    const metadata = JSON.stringify({ processed_data: { datasource: "word", blockType } });
+    const place = { container, root_id: root, sequence, metadata };
+    return addBlock(content, { annotations_text: "", ...place, ...details });
+  };
+  const table = add("Rye\nOats", root, 1, "table", {
+    annotations_text: "Rye\nOats",
+    annotations_blocks: "[]",
+    annotations_marks: JSON.stringify([{ type: "delete", range: "[0..3)", attributes: {} }]),
+  });
+  for (const [index, row] of ["Rye", "Oats"].entries()) add(row, table, index, "table-row");
+  const contentsOf = async (maxCharsPerBlock: number) =>
+    ((await read(root, { maxCharsPerBlock })) as { blocks: { content: string }[] }).blocks.map(
+      ({ content }) => content,
+    );
+  expect(await contentsOf(12)).toEqual(["Prices", "~~Rye~~\nOats"]);
+  expect(await contentsOf(8)).toEqual(["Prices", "~~Rye~~\n", "Oats"]);
+});
+
 it("reads a conversation like a transcript, and no text twice", async () => {
   const { addBlock, read } = await start();
   const day = (date: number, hour: number) => new Date(2024, 0, date, hour).getTime();

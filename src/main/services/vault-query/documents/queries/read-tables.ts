@@ -1,9 +1,11 @@
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { withReadableContent } from "../../../../database/vault/readable-content.ts";
 import { TABLE_PART_CONDITION } from "../../../../database/vault/schema/vault-indexes.ts";
 
 const FIND_PART = `SELECT container FROM block INDEXED BY idx_block_table_part
   WHERE _id = ? AND ${TABLE_PART_CONDITION}`;
 
+const READ_TEXT = "SELECT _id, content FROM block WHERE _id = ?";
 const READ_PARTS = "SELECT _id, content FROM block WHERE container = ? ORDER BY sequence, _id";
 
 /**
@@ -45,12 +47,20 @@ export class ReadTables {
     if (known) return known;
     const beyond = new Set<number>();
     const parts = this.#db.raw.prepare<[number], { _id: number; content: string }>(READ_PARTS);
-    let end = -1;
+    // Rather is a row read twice than not at all.
+    let end = this.#countSigns(container) - 1;
     for (const { _id, content } of parts.iterate(container)) {
       end += 1 + content.length;
       if (end > this.#mostChars) beyond.add(_id);
     }
     this.#beyond.set(container, beyond);
     return beyond;
+  }
+
+  /** What is crossed out or a link takes more room when it is read. */
+  #countSigns(container: number): number {
+    const text = this.#db.get<{ _id: number; content: string }>(READ_TEXT, container)!;
+    const [read] = withReadableContent(this.#db.raw, [text]);
+    return Math.max(0, read!.content.length - text.content.length);
   }
 }
