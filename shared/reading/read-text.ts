@@ -3,6 +3,7 @@ import { type PlainRecord, parseRecord, recordOf, textOf } from "../values.ts";
 import { type AnnotatedText, attributesOf, BLOCK_MARKER, putInto } from "./annotated-text.ts";
 import { dateTasks } from "./date-tasks.ts";
 import { linkNotes, withoutWikiLinks } from "./link-notes.ts";
+import { nameFootnotes } from "./name-footnotes.ts";
 import { notePropertiesOf } from "./note-properties.ts";
 import { placeFiles } from "./place-files.ts";
 import { readWrittenDocument } from "./read-written-document.ts";
@@ -35,7 +36,7 @@ export function readText(stored: StoredText): AnnotatedText {
     blocks: listOf(stored.annotations_blocks).map(recordOf),
     marks: listOf(stored.annotations_marks).map(recordOf),
   };
-  const linked = placeFiles(linkNotes(annotated, entities), entities);
+  const linked = placeFiles(linkNotes(nameFootnotes(annotated), entities), entities);
   const read = addNoted(dateTasks(linked, entities), metadata);
   const written =
     readWrittenDocument(stored.content, read.blocks) ?? writtenMarkdownOf(stored.content, metadata);

@@ -24,7 +24,6 @@ interface Edit {
 
 /** A marker of the source itself, which stood for an attachment. */
 const ESCAPED_MARKER = "\\uFFFC";
-const TO_BLOCK = /^kestrune:\/\/internal\/[^/]*\/block\//;
 const CROSSED_OUT = { open: "~~", close: "~~" };
 
 /**
@@ -61,15 +60,9 @@ function isCrossedOut(mark: PlacedMark): boolean {
 
 function writeRaised(text: string, marks: readonly PlacedMark[], isLine: boolean): Signs[] {
   const raised = marks.filter(({ type }) => type === "superscript");
-  // Some sources only tell by its link that a raised number is the sign of a note.
-  const linked = new Set(
-    raised.length === 0
-      ? []
-      : marks.filter((mark) => TO_BLOCK.test(String(attributesOf(mark).url))).map(({ range }) => range),
-  );
   return raised.map((mark) => {
     const { start, end } = mark;
-    if (attributesOf(mark).footnote || linked.has(mark.range)) {
+    if (attributesOf(mark).footnote) {
       return isLine ? { start, end, instead: "" } : { start, end, open: "[^", close: "]" };
     }
     return /\s/.test(text.slice(start, end).trim())

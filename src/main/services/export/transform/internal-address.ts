@@ -7,7 +7,7 @@ export interface InternalAddress {
 
 /** `kestrune://internal/<datastore>/root/<page>` or `…/block/<id>`; no other program can open them. */
 export function parseInternalAddress(address: unknown): InternalAddress | undefined {
-  const [, kind, id] = /^kestrune:\/\/internal\/[^/]*\/(root|block)\/(.+)$/s.exec(String(address)) ?? [];
+  const [, kind, id] = /^kestrune:\/\/internal\/[^/]*\/(root|block)\/([^#]+)/s.exec(String(address)) ?? [];
   return id === undefined ? undefined : { kind: kind === "root" ? "page" : "block", id: decode(id) };
 }
 

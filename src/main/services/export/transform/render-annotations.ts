@@ -1,7 +1,7 @@
+import type { AnnotatedText } from "../../../../../shared/reading/annotated-text.ts";
 import { speakerLineOf } from "../../../../../shared/reading/speaker.ts";
 import { BLOCK_MARKER, ESCAPED_BLOCK_MARKER } from "../../../features/import-v2/parsing/annotation-types.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { type AnnotatedText, addNotedBlocks } from "./add-noted-blocks.ts";
 import { normalizeAnnotationRecord, readAnnotationList } from "./annotation-records.ts";
 import type { AnnotationNote, AnnotationRenderResult } from "./annotation-render-result.ts";
 import { AnnotationWriter } from "./annotation-writer.ts";
@@ -9,8 +9,8 @@ import { buildAnnotationTree, isDocumentForm } from "./build-annotation-tree.ts"
 import { buildSpanTree } from "./build-span-tree.ts";
 import { breakXmlLines, escapeXmlText } from "./escape-xml.ts";
 import type { ExportTransformerRegistry } from "./export-transformer-registry.ts";
+import { readBlock } from "./read-block.ts";
 import { addEncryptedTexts } from "./rules/encrypted-text.ts";
-import { setCodeApart } from "./set-code-apart.ts";
 import type { TransformContext } from "./transform-context.ts";
 
 export interface AnnotatedBlockText {
@@ -41,7 +41,7 @@ export function renderAnnotatedText(input: AnnotatedBlockText): AnnotationRender
   };
   const writtenCallout = findWrittenCallout(input);
   if (writtenCallout !== undefined) return passThrough(writtenCallout);
-  const annotated = addNotedBlocks(setCodeApart(stored, context), context);
+  const annotated = readBlock(stored, input.content, context);
   if (annotated.blocks.length + marks.length === 0) return passThrough(finishPlainText(input));
   try {
     return renderAnnotations(annotated, input);

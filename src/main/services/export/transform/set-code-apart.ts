@@ -1,7 +1,7 @@
+import type { AnnotatedText } from "../../../../../shared/reading/annotated-text.ts";
 import type { PlainRecord } from "../../../../../shared/values.ts";
 import { BLOCK_MARKER } from "../../../features/import-v2/parsing/annotation-types.ts";
 import { meansLineEnds } from "../../../features/import-v2/parsing/means-line-ends.ts";
-import type { AnnotatedText } from "./add-noted-blocks.ts";
 import { attributesOf, parseRange } from "./annotation-records.ts";
 import type { TransformContext } from "./transform-context.ts";
 

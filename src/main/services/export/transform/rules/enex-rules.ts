@@ -136,7 +136,7 @@ function writeMedia(text: string, attributes: AnnotationAttributes): string {
   const name = textIn(attributes, "alt", "filename", "title");
   const label = name === undefined ? text || "media" : escapeXmlText(name);
   if (!/^https?:\/\//i.test(source)) return `[${label}]`;
-  const isPicture = /^image\b/.test(textIn(attributes, "type", "mediaType") ?? "image");
+  const isPicture = /^image\b/.test(textIn(attributes, "type", "mediaType", "mime_type") ?? "image");
   if (!isPicture) return writeLink(label, source);
   return `<img src="${escapeHref(source)}" alt="${escapeAttribute(name ?? "")}"/>`;
 }

@@ -108,7 +108,7 @@ function writeMedia(text: string, attributes: AnnotationAttributes): string {
   if (target === "") return `[${name}]`;
   const source = escapeAttribute(target);
   const label = escapeAttribute(name);
-  const [kind = ""] = (textIn(attributes, "type", "mediaType") ?? "image").split("/", 1);
+  const [kind = ""] = (textIn(attributes, "type", "mediaType", "mime_type") ?? "image").split("/", 1);
   if (kind === "image") return markTag(`<img src="${source}" alt="${label}">`);
   if (["video", "audio"].includes(kind)) {
     return markTag(`<${kind} src="${source}" controls>${label}</${kind}>`);

@@ -1,4 +1,5 @@
 import { parseInternalAddress } from "../internal-address.ts";
+import type { AnnotationAttributes } from "../transform-rule.ts";
 
 /** Such addresses lead to another note, and only the program that has it can follow them. */
 export const NOTE_ADDRESS = /^(?:kestrune|evernote):/;
@@ -11,6 +12,10 @@ export function findLinkedPage(url: string, shown: string): string | undefined {
   if (address) return address.id;
   return LINKED_NOTE.test(url) ? shown : undefined;
 }
+
+/** Of a link that was written as `[[Kyoto|the city]]`. */
+export const findNamedNote = ({ written }: AnnotationAttributes): string | undefined =>
+  /^!?\[\[([^\]|#]+)/.exec(String(written))?.[1];
 
 /** Notes that were files link to each other by their places. */
 export function findLinkedFile(url: string): string | undefined {

@@ -3,7 +3,7 @@ import { parseInternalAddress } from "../internal-address.ts";
 import { createContextRule } from "../rule-families.ts";
 import type { TransformContext } from "../transform-context.ts";
 import type { TransformOutput } from "../transform-rule.ts";
-import { findLinkedPage, toPageTarget } from "./linked-page.ts";
+import { findLinkedPage, findNamedNote, toPageTarget } from "./linked-page.ts";
 import { NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 
 /** Pictures and code in a label keep their brackets. */
@@ -14,6 +14,8 @@ export const markdownLinkRule = createContextRule({
   ...NO_LOSS,
   groups: ["formatting"],
   render: ({ attributes }, text, context) => {
+    // Notes apps find a note by its name alone.
+    if (findNamedNote(attributes) !== undefined) return { output: String(attributes.written) };
     const url = textIn(attributes, "url");
     if (url === undefined) return { output: text };
     const shown = text || escapeMarkdownText(textIn(attributes, "displayText") ?? url);

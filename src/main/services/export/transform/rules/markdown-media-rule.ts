@@ -10,7 +10,8 @@ export class MarkdownMediaRule extends MarkdownRule {
   }
 
   override transform({ attributes }: TransformAnnotation, children: readonly string[]) {
-    const { alt, src, filename } = attributes;
+    const { alt, src, filename, written } = attributes;
+    if (typeof written === "string") return { output: written };
     const text = children.join("") || (typeof filename === "string" ? escapeLabel(filename) : "");
     const description = typeof alt === "string" ? escapeLabel(alt) : undefined;
     const source = typeof src === "string" ? src.trim() : "";
@@ -31,8 +32,8 @@ function writePlaceholder(name: string) {
 }
 
 /** Some sources give the kind of the file, others its media type. */
-function isPicture({ type, mediaType }: Readonly<Record<string, unknown>>): boolean {
-  const kind = type ?? mediaType;
+function isPicture({ type, mediaType, mime_type }: Readonly<Record<string, unknown>>): boolean {
+  const kind = type ?? mediaType ?? mime_type;
   return kind == null || /^image\b/.test(String(kind));
 }
 

@@ -3,6 +3,7 @@ import { parseInternalAddress } from "../internal-address.ts";
 import { toMediaTarget } from "../media-target.ts";
 import { createAttributeRule, createContextRule, createWrapRule } from "../rule-families.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
+import { findNamedNote } from "./linked-page.ts";
 import { NO_LOSS, quoteForRoam, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 import { createTextRules } from "./text-rules.ts";
 
@@ -28,7 +29,7 @@ export const ROAM_RULES: readonly TransformRule[] = [
     groups: ["media"],
     render: (text, attributes) => {
       const source = toMediaTarget((textIn(attributes, "src") ?? "").trim());
-      return `![${textIn(attributes, "alt") ?? text}](${source})`;
+      return `![${textIn(attributes, "alt", "filename") ?? text}](${source})`;
     },
   }),
   rule("date", (text, attributes) => textIn(attributes, "originalSyntax") ?? text),
@@ -68,6 +69,8 @@ export const ROAM_RULES: readonly TransformRule[] = [
 ];
 
 function writeLink(text: string, attributes: AnnotationAttributes): string {
+  const name = findNamedNote(attributes);
+  if (name) return name === text ? `[[${name}]]` : `[${text}]([[${name}]])`;
   const url = textIn(attributes, "url");
   if (url === undefined || url === text) return text;
   const address = parseInternalAddress(url);

@@ -17,9 +17,7 @@ const PLAIN = ["frontmatter", "formula", "date", "file_path", "tool_result", "ht
 const STRIPPED = [
   "strong",
   "emphasis",
-  "delete",
   "highlight",
-  "superscript",
   "subscript",
   "underline",
   "styled_span",
@@ -51,6 +49,14 @@ export function createTextRules(targetFormat: string, taskSigns = BOXES): Transf
     rule("table_row", (cells) => cells.replace(/\t$/, "")),
     rule("table_cell", (text) => `${text}\t`),
     rule("link", addAddress),
+    // The old price before the new one, and the sign of a note behind a number, would make another number.
+    rule("delete", (text) => text.replace(/\S(?:.*\S)?/s, "~~$&~~")),
+    rule("superscript", (text, attributes) => {
+      const footnote = textIn(attributes, "footnote");
+      // The sign may lead to its note.
+      if (footnote) return text.startsWith("[") ? text.replace("[", "[^") : `[^${footnote}]`;
+      return /\s/.test(text.trim()) ? `^(${text.trim()})` : `^${text}`;
+    }),
     rule("citation_marker", (text, attributes) =>
       addAddress(text || (textIn(attributes, "title") ?? ""), attributes),
     ),
