@@ -54,14 +54,16 @@ it("tells what was said, thought and done, each of it once", () => {
 it("reads a log that holds only events, and counts pictures", () => {
   const picture = { type: "input_image", image_url: "data:image/png;base64,AAAA" };
   const { lines, turns } = read([
+    event("user_message", { message: "<app-context>/a</app-context>" }),
     event("user_message", { message: "Look", images: [picture, { ...picture }] }),
     event("agent_message", { message: "Nice" }),
   ]);
   expect(lines).toEqual([
+    ["system", "text", "<app-context>/a</app-context>", undefined],
     ["user", "text", "Look\n[Image]\n[Image]", undefined],
     ["assistant", "text", "Nice", undefined],
   ]);
-  expect(turns[0]!.metadata).toEqual({ imageCount: 2 });
+  expect(turns[1]!.metadata).toEqual({ imageCount: 2 });
 });
 
 it("calls a conversation as its header does, or after its first question", () => {

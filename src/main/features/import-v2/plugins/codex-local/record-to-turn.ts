@@ -51,14 +51,16 @@ export function recordToTurn(
 
 function inferRole(subject: PlainRecord, record: PlainRecord, probe: string, text: string): TurnRole {
   const told = [subject.role, record.role].find((role) => typeof role === "string" && ROLES.includes(role));
-  // The program puts its instructions into the mouth of the person.
-  if (told === "user") return isInjected(text) ? "system" : "user";
+  if (told === "user") return sayWhoWrote(text);
   if (told) return told as TurnRole;
   if (subject.role === "developer") return "system";
   if (TOOL_KIND.test(probe)) return "tool";
   if (/agent_message|reasoning|response|assistant/.test(probe)) return "assistant";
-  return probe.includes("user") ? "user" : "lifecycle";
+  return probe.includes("user") ? sayWhoWrote(text) : "lifecycle";
 }
+
+/** The program puts its instructions into the mouth of the person. */
+const sayWhoWrote = (text: string): TurnRole => (isInjected(text) ? "system" : "user");
 
 function isInjected(text: string): boolean {
   return text.toLowerCase().startsWith(INJECTED_INSTRUCTIONS) || withoutProgramBlocks(text) === "";
