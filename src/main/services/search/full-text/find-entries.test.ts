@@ -160,6 +160,24 @@ it("gives lists the entries that hold all words, in one passage or several", () 
   expect(texts).toEqual(["München", "Brief", "Tür, München"]);
 });
 
+it("gives lists the entries that hold very common words apart, too", () => {
+  const vault = createVault();
+  vault.run(`
+    WITH RECURSIVE number(value) AS (SELECT 1 UNION ALL SELECT value + 1 FROM number WHERE value <= 50000)
+    INSERT INTO block (source_uid, content, sequence, ctime, mtime, datastore, annotations_text, annotations_blocks,
+      annotations_marks, id_path) SELECT value, 'Milk and honey', 1, 1, 1, 2, '', '', '', '' FROM number`);
+  addEntry(vault, "Honey", ["Milk"]);
+  addEntry(vault, "Only honey", ["Bread"]);
+  addEntry(vault, "Honey there", [{ text: "Milk", datastore: 2 }]);
+  const list = (scope?: TextSearch["scope"]) => {
+    const found = selectFoundEntries(vault, "honey milk", scope);
+    const query = sql<{ content: string }>`SELECT content FROM block WHERE _id IN (${found}) AND is_entry`;
+    return vault.all(query.compile(vault.compose)).map(({ content }) => content);
+  };
+  expect(list()).toEqual(["Honey", "Honey there"]);
+  expect(list(sql<never>`block.datastore = 1`)).toEqual(["Honey"]);
+});
+
 it("tells what has most of the rarest words, but only where nothing holds all", () => {
   const vault = createVault();
   for (let index = 0; index < 20; index += 1)

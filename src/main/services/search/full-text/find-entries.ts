@@ -14,7 +14,7 @@ export interface FoundInEntries {
 }
 
 /** Nobody looks through so many to get to what holds the words less closely together. */
-const MANY_PASSAGES = 50_000;
+export const MANY_PASSAGES = 50_000;
 
 /** What holds all words in several passages, beside the passages that hold all of them. With OR or NOT, nothing does. */
 export function findEntries(
