@@ -94,7 +94,9 @@ it.each([
   ["with a name twice", "Name,Phone,Phone\nAnn,1,2", "Name: Ann | Phone: 1 | Phone: 2"],
   ["with stray quotes", 'Item,Size\nScreen,24" wide', 'Item: Screen | Size: 24" wide'],
   ["with lists in cells", "name,tags,age\nAnn,x;y\nBob,x;z", "name: Ann | tags: x;y"],
-  ["of one column", "Buy\nBread; milk\nTea;sugar\nRice", "Buy: Bread; milk"],
+  ["of one column", "Buy\nTea;sugar\nBread;milk\nRice, oats", "Buy: Tea;sugar"],
+  ["of numbers below a title", "Budget\nYear,EUR\n2024,900\n2025,950", "Budget: Year | EUR"],
+  ["of amounts alone", "EUR\n1,50\n2,50", "EUR: 1,50"],
   ["of numbers", "2,3,1\n4,5,6", "1: 6 | 2: 4 | 3: 5"],
 ])("keeps every cell of a table %s", async (_, content, text) => {
   expect((await blockify("csv", content)).blocks[0]!.content).toBe(text);

@@ -12,12 +12,16 @@ const SEPARATORS = [",", ";", "\t"] as const;
 const COMPARED_LINES = 50;
 const COMPARED_CHARACTERS = 100_000;
 
+/** Cuts nothing. */
+const NO_SEPARATOR = "\0";
+
 /** A line by which a table tells spreadsheets its separator. */
 const TOLD_SEPARATOR = /^sep=(.)(?:\r\n?|\n)/i;
 const QUOTED_CELL = /(?<=^|[,;\t])"[^"]*(?:""[^"]*)*"(?=[,;\t]|$)/gm;
 /** Such as in "1,50" and "Berlin, Germany". */
 const COMMA_IN_TEXT = /(?<=\d),(?=\d)|,(?=\s)/g;
-const SEMICOLON_IN_TEXT = /;(?=\s)/g;
+/** Such as in "Bread; milk" and "hello;hallo". */
+const SEMICOLON_IN_TEXT = /;(?=\s)|;(?=[^;"][^;]*$)(?<=^[^;]*[^;"];)/g;
 
 /** Reads a table as banks, spreadsheets and phones write it. The first line that isn't empty names the columns. */
 export function readTable(text: string): Table {
@@ -36,7 +40,7 @@ function findSeparator(text: string): string {
   const [lineEnd = "\n"] = /\r\n?|\n/.exec(text) ?? [];
   const lines = text
     .slice(0, COMPARED_CHARACTERS)
-    .replace(QUOTED_CELL, "quoted")
+    .replace(QUOTED_CELL, '""')
     .split(lineEnd)
     .filter((line) => line !== "")
     .slice(0, COMPARED_LINES);
@@ -46,7 +50,8 @@ function findSeparator(text: string): string {
   // It is a title, or the name of the only column.
   const rows = others.map((line) => line.replace(SEMICOLON_IN_TEXT, ""));
   const separator = findMostEven(SEPARATORS, rows);
-  return countEvenlyCut(rows, separator) > rows.length / 2 ? separator : ",";
+  if (countEvenlyCut(rows, separator) > rows.length / 2) return separator;
+  return [lines[0], ...rows].some((line) => line?.includes(",")) ? "," : NO_SEPARATOR;
 }
 
 const findMostEven = (separators: readonly string[], lines: readonly string[]): string =>
