@@ -3,7 +3,7 @@ import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
 import { NumberedUids } from "../../shared/numbered-uids.ts";
 import { type CalendarEvent, readDate } from "./calendar-records.ts";
 import { normalizeIcsText } from "./ics-text.ts";
-import { isSingleDate, replacedDay, replacedTime } from "./single-dates.ts";
+import { isSingleDate, listReplacedTimes, replacedDay, replacedTime } from "./single-dates.ts";
 
 const HASH_LENGTH = 8;
 const EVENT_HASH_LENGTH = 12;
@@ -27,7 +27,8 @@ export class EventUids {
   readonly #numbered = new NumberedUids();
   readonly #otherCalendars = new Map<string, boolean>();
   /** By the name of a series that the file lacks, which of its dates bears it. */
-  readonly #namedLikeSeries = new Map<string, string>();
+  readonly #namedLikeSeries = new Map<string, CalendarEvent | undefined>();
+  #singleDates: ReadonlyMap<string, readonly CalendarEvent[]> | undefined;
 
   constructor(options: EventUidsOptions) {
     this.#options = options;
@@ -49,19 +50,24 @@ export class EventUids {
     return this.#numbered.next(`${calendarUid}::event-${hash}`).uid;
   }
 
-  /** One of them has the name of its series, which it keeps until that arrives. */
   #nameSingleDate(event: CalendarEvent, seriesUid: string): string {
-    const { events, knownBlocks } = this.#options;
-    const nameOf = (date: CalendarEvent) => `${seriesUid}::${replacedDay(date)}`;
-    let named = this.#namedLikeSeries.get(seriesUid);
-    if (named === undefined) {
-      const known = knownBlocks?.metadataOf(seriesUid)?.original?.recurrenceid;
-      const dates = events.filter((date) => isSingleDate(date) && ownUidOf(date) === ownUidOf(event));
-      const first = dates.find((date) => !knownBlocks?.find(nameOf(date)));
-      named = typeof known === "string" ? known : first ? (replacedTime(first) ?? "") : "";
-      this.#namedLikeSeries.set(seriesUid, named);
+    if (!this.#namedLikeSeries.has(seriesUid)) {
+      this.#namedLikeSeries.set(seriesUid, this.#findNamedLikeSeries(ownUidOf(event), seriesUid));
     }
-    return replacedTime(event) === named ? seriesUid : this.#numbered.next(nameOf(event)).uid;
+    return this.#namedLikeSeries.get(seriesUid) === event
+      ? seriesUid
+      : this.#numbered.next(nameDate(event, seriesUid)).uid;
+  }
+
+  /** One of the dates has the name of their series, which it keeps until that arrives. */
+  #findNamedLikeSeries(own: string, seriesUid: string): CalendarEvent | undefined {
+    const { events, knownBlocks } = this.#options;
+    this.#singleDates ??= Map.groupBy(events.filter(isSingleDate), ownUidOf);
+    const dates = this.#singleDates.get(own) ?? [];
+    const known = listReplacedTimes(knownBlocks?.metadataOf(seriesUid)?.original);
+    return known.length > 0
+      ? known.map((time) => dates.find((date) => replacedTime(date) === time)).find(Boolean)
+      : dates.find((date) => !knownBlocks?.find(nameDate(date, seriesUid)));
   }
 
   #isAloneWith(own: string): boolean {
@@ -89,6 +95,8 @@ export class EventUids {
 export const seriesOfSingleDate = (uid: string): string | undefined => SINGLE_DATE.exec(uid)?.[1];
 
 export const ownUidOf = ({ uid }: Pick<CalendarEvent, "uid">): string => normalizeIcsText(uid).trim();
+
+const nameDate = (date: CalendarEvent, seriesUid: string): string => `${seriesUid}::${replacedDay(date)}`;
 
 const normalizeForSourceUid = (name: string): string =>
   name

@@ -1,3 +1,4 @@
+import { type PlainRecord, recordOf } from "../../../../../../shared/values.ts";
 import { type CalendarEvent, eachOnce, readDate } from "./calendar-records.ts";
 
 const DAY_LENGTH = "2024-01-31".length;
@@ -22,6 +23,12 @@ export function splitSingleDates(event: CalendarEvent): CalendarEvent[] {
 /** When it would be without the change, by which it is the same date in each file. */
 export const replacedTime = ({ recurrenceid }: CalendarEvent): string | undefined =>
   readDate(recurrenceid)?.toISOString();
+
+/** The same of an event in the vault. Earlier versions kept all dates of a missing series in the first of them. */
+export function listReplacedTimes({ recurrenceid, recurrences }: PlainRecord = {}): unknown[] {
+  if (recurrenceid === undefined) return [];
+  return [recurrenceid, ...Object.values(recordOf(recurrences)).map((date) => recordOf(date).recurrenceid)];
+}
 
 /** The day of that as the calendar writes it, such as "2024-03-08". */
 export function replacedDay(event: CalendarEvent): string {
