@@ -20,6 +20,12 @@ it.each([
   ["no mark of the archive", { "/May/bill.pdf": at("/May/bill.pdf", MARKED, MARKED) }, ["bill.pdf"]],
   ["no mark of its copy", { [`/data/${MARKED}`]: at("/May/bill.pdf", MARKED, MARKED) }, ["bill.pdf"]],
   ["the folder that it had", { "/new/bill.pdf": at("/May/bill.pdf", "bill.pdf (May)") }, ["bill.pdf (May)"]],
+  ["no hash", { "/May/plan.md": at("/May/plan.md", "plan.md (572532)", "plan.md") }, ["plan.md"]],
+  [
+    "a folder that looks like one",
+    { "/202405/bill.pdf": at("/202405/bill.pdf", "bill.pdf (202405)") },
+    ["bill.pdf (202405)"],
+  ],
   ["no browser's number", { "/May/bill (1).pdf": at("/May/bill.pdf", "bill.pdf") }, ["bill.pdf"]],
   ["its new name", { "/May/Rent.pdf": at("/May/bill.pdf", "bill.pdf (May)") }, ["Rent.pdf"]],
 ])("gives a document %s", (_, chosen, titles) => {

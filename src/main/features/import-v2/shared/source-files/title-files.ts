@@ -18,7 +18,7 @@ export interface FileToTitle {
 }
 
 /** Importers once told notes of the same name apart like this: "plan (3fa2bc)". */
-const HASH = / \((?=.*\d)(?=.*[a-f])[0-9a-f]{6}\)$/;
+const HASH = / \(([0-9a-f]{6})\)$/;
 
 /**
  * What entries are called: like their files, whatever the copies in the archive are called. Where others of the source have
@@ -63,11 +63,17 @@ const toComparable = (name: string): string => name.normalize("NFC");
 /** It may have a folder before or behind it. */
 function findKnownTitle(earlier: TitledFile, title: string, fileName: string): string | undefined {
   const isRenamed = !ownNamesOf(earlier).map(toPlainName).includes(toPlainName(fileName));
-  if (earlier.title === undefined || isRenamed || HASH.test(earlier.title)) return undefined;
+  if (earlier.title === undefined || isRenamed || hasHash(earlier)) return undefined;
   const known = toPlainName(earlier.title);
   const own = toPlainName(title);
   const isCalledSo = posix.basename(known) === own || (known.startsWith(`${own} (`) && known.endsWith(")"));
   return isCalledSo ? earlier.title : undefined;
+}
+
+/** A folder may be called "202405". */
+function hasHash({ title = "", path = "" }: TitledFile): boolean {
+  const [, mark] = HASH.exec(title) ?? [];
+  return mark !== undefined && !stepsOf(path).includes(mark);
 }
 
 /** "March", or "2024/March" if another one lies in a folder of that name, too. */
@@ -75,9 +81,11 @@ function findFolderName(
   path: string,
   others: readonly { readonly path?: string | undefined }[],
 ): string | undefined {
-  const stepsOf = (file: string) => toComparable(dirname(file)).split(/[/\\]/);
   const steps = stepsOf(path);
   const taken = others.flatMap((other) => (other.path === undefined ? [] : [stepsOf(other.path)]));
   const endings = steps.map((_, index) => steps.slice(-1 - index).join("/")).filter((name) => name !== "");
   return endings.find((name, index) => taken.every((place) => place.slice(-1 - index).join("/") !== name));
 }
+
+/** The folders that a file lies in, from the outermost one. */
+const stepsOf = (file: string): string[] => toComparable(dirname(file)).split(/[/\\]/);
