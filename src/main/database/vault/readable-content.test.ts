@@ -59,3 +59,13 @@ it("reads no more of a long text than is wanted", () => {
   const [read] = withReadableContent(vault.raw, [block], { mostCharacters: 40 });
   expect(read!.content).toBe("The rent is ~~900~~850 euros. The rent i");
 });
+
+it("reads the row of a table by its cells, which alone know what is crossed out", () => {
+  const { vault, add } = start();
+  const row = add("900850\teuros", [], { processed_data: { datasource: "word", blockType: "table-row" } });
+  const cells = [add("900850", [crossedOut(1, 4)]), add("euros")];
+  for (const [sequence, { _id }] of cells.entries()) {
+    vault.run("UPDATE block SET container = ?, sequence = ? WHERE _id = ?", row._id, sequence, _id);
+  }
+  expect(withReadableContent(vault.raw, [row])).toMatchObject([{ content: "~~900~~850\teuros" }]);
+});

@@ -32,7 +32,7 @@ export const READ_COLUMNS = [
 const SIGNS: Readonly<Record<string, readonly string[]>> = {
   annotations_marks: ["delete", "strikethrough", "superscript", "link"],
   annotations_blocks: ["callout", "blockquote", "checkbox", "media", "artifact"],
-  metadata: ["rawContent", "markerType", "listMarker", "label", "highlight", ...DETAIL_TYPES],
+  metadata: ["rawContent", "markerType", "listMarker", "label", "highlight", "table-row", ...DETAIL_TYPES],
 };
 
 const ANY_LENGTH = 2 ** 31 - 1;
@@ -42,6 +42,12 @@ const ROOM_OF_TEXT = 4;
 const ROOM_OF_RECORDS = 100;
 const RECORD_BEGINS = '},{"id":"a';
 const LONGEST_ADDRESS = 300;
+
+const TABLE_ROW = '"blockType":"table-row"';
+const CELLS = `
+  SELECT cell._id, cell.container, cell.content
+  FROM json_each(?) AS wanted CROSS JOIN block AS cell ON cell.container = wanted.value
+  ORDER BY cell.container, cell.sequence, cell._id`;
 
 /** For SQL: whether people may read more of a row of `block` than its content. */
 export const saysMore = (row: string): string =>
@@ -86,10 +92,25 @@ export function withReadableContent<Block extends StoredBlock>(
     records: Math.min(ANY_LENGTH, mostCharacters * ROOM_OF_RECORDS),
   });
   const texts = new Map(rows.map(([id, ...values]) => [id, readRow(values, isLine)]));
+  const tableRows = rows.filter((values) => String(values.at(-1)).includes(TABLE_ROW)).map(([id]) => id);
+  for (const [id, text] of readTableRows(vault, tableRows)) texts.set(id, text);
   return blocks.map((block) => {
     const content = texts.get(block._id);
     return typeof content === "string" ? { ...block, content: content.slice(0, mostCharacters) } : block;
   });
+}
+
+/** What is crossed out in a row of a Word document, only its cells know. */
+function readTableRows(vault: Database.Database, ids: readonly number[]): Map<number, string> {
+  if (ids.length === 0) return new Map();
+  const select = vault.prepare<unknown[], { _id: number; container: number; content: string }>(CELLS);
+  const cells = Map.groupBy(
+    withReadableContent(vault, select.all(JSON.stringify(ids))),
+    ({ container }) => container,
+  );
+  return new Map(
+    Array.from(cells, ([id, row]) => [id, row.map(({ content }) => content).join("\t")] as const),
+  );
 }
 
 /** What one reads of a block, by the values of its `READ_COLUMNS`. */
