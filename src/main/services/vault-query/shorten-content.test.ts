@@ -9,6 +9,7 @@ it.each([
   ["See [your ticket](https://example.org/a) and [1]", "See your ticket and [1]"],
   ["[^1]: The note", "The note"],
   ["```js\ncode()\n```", "code()"],
+  ["<antThinking>A short one.</antThinking>The sea", "The sea"],
 ])("names %j by its first words", (content, title) => {
   expect(titleOf(content)).toBe(title);
 });

@@ -1,3 +1,5 @@
+import { withoutSections } from "../../../../shared/reading/beside-answer.ts";
+
 const TITLE_LENGTH = 80;
 export const EXCERPT_LENGTH = 240;
 export const LONGEST_EXCERPT = 2000;
@@ -13,7 +15,9 @@ const SIGN_OF_FOOTNOTE = /\[\^[^\]\s]+\](?:: )?/g;
  * their names alone.
  */
 export function titleOf(content: string): string {
-  const line = FIRST_LINE.exec(content)?.groups?.line ?? "";
+  // Older answers tell in the same text what was thought before.
+  const said = content.startsWith("<") ? withoutSections(content) : content;
+  const line = FIRST_LINE.exec(said || content)?.groups?.line ?? "";
   return excerptOf(line.replace(SIGN_OF_FOOTNOTE, "").replace(LINK, "$1"), TITLE_LENGTH);
 }
 
