@@ -171,10 +171,11 @@ const CASES: readonly [what: string, stored: StoredText, text: string, line?: st
     "pictures in their places, and no attachment",
     {
       content: "<div>…</div>",
-      annotations_text: `${M}Our boat: ${M}${M}`,
+      annotations_text: `${M}${M}Our boat: ${M}${M}`,
       annotations_blocks: [
-        block("paragraph"),
-        { ...block("evernote_media", ["paragraph"], { hash: "0a" }), selfClosing: true },
+        block("blockquote"),
+        block("paragraph", ["blockquote"]),
+        { ...block("evernote_media", ["blockquote", "paragraph"], { hash: "0a" }), selfClosing: true },
         {
           ...block("media", [], { source: "metadata", sha256: "1", filename: "boat.jpg" }),
           selfClosing: true,
@@ -194,7 +195,7 @@ const CASES: readonly [what: string, stored: StoredText, text: string, line?: st
         ],
       },
     },
-    "Our boat: ![[boat.jpg]]",
+    "> Our boat: ![[boat.jpg]]",
     "Our boat:",
   ],
   [

@@ -65,7 +65,8 @@ class TextWriter {
     else if (type === "callout") this.#beginCallout(attributes, parents);
     else if (type === "table_row") this.#beginLine("", parents);
     else if (type === "table_cell") {
-      this.#continue(typeBefore === "table_row" ? "" : this.#isLine ? " | " : "\t");
+      const separator = this.#isLine ? " | " : "\t";
+      this.#continue(typeBefore === "table_row" ? "" : separator);
     } else if (type === "media" || type === "image") this.#add(this.#nameFile(attributes));
     else if (type === "evernote_crypt") {
       this.#add(`Encrypted text${attributes.hint ? ` (hint: ${attributes.hint})` : ""}`);
@@ -113,11 +114,16 @@ class TextWriter {
     const line = this.#lines.at(-1)!;
     // Behind the sign of an item, blanks mean nothing.
     const text = this.#isOpen && line.endsWith(" ") ? piece.trimStart() : piece;
-    const written = line + (this.#lead ? text.trimEnd().replaceAll("\n", `\n${this.#lead}`) : text);
+    const written = line + (this.#lead ? this.#leadLines(text) : text);
     const isTask = this.#dates !== "" && text.trim() !== "";
     this.#lines[this.#lines.length - 1] = isTask ? `${written.trimEnd()} (${this.#dates})` : written;
     if (isTask) this.#dates = "";
     if (text.trim() !== "") this.#isOpen = false;
+  }
+
+  /** A quotation would end at an empty line. */
+  #leadLines(text: string): string {
+    return (text.endsWith("\n") ? text.trimEnd() : text).replaceAll("\n", `\n${this.#lead}`);
   }
 
   #signOf(attributes: PlainRecord, parents: readonly unknown[]): string {
