@@ -61,9 +61,9 @@ export async function findSameFiles(
   const { refs, executionContext, cancellationToken } = context;
   const { sourceArchive } = context.getStageMetadata<TransformationMetadata>("transformation") ?? {};
   const { datastoreGuid = "", hasOtherSettings } = refs;
-  if (!sourceArchive || sourceArchive.type === "manifest" || hasOtherSettings || isFromPiece(context)) {
-    return NONE;
-  }
+  if (!sourceArchive || sourceArchive.type === "manifest" || hasOtherSettings) return NONE;
+  // Its files have other places there than in the source.
+  if (sourceArchive.type === "directory" && isFromPiece(context)) return NONE;
   const datastoreDir = join(executionContext.vaultPath, "datastores", datastoreGuid);
   const origins = await listOrigins({ vaultDb: vault, datastoreGuid, datastoreDir });
   const listed = await listFiles(sourceArchive, context);

@@ -134,21 +134,25 @@ it("knows by their copies which of the chosen files are the same", async () => {
   expect(texts).not.toContain("About rye");
 });
 
-it("tells no better titles of documents that an older vault called like their copies", async () => {
-  const source = await openSource("word", ["May/bill.docx", "June/bill.docx"]);
-  for (const month of ["May", "June"]) {
-    mkdirSync(join(source.folder, month));
-    await writeDocx(join(source.folder, month, "bill.docx"), paragraph(`Rent of ${month}`));
-  }
-  await source.update();
-  source.db.run(
-    "UPDATE block SET content = replace(metadata ->> '$.sourceFile', '.docx', '') WHERE is_entry",
-  );
-  source.db.run("DELETE FROM datastore_metadata");
-  expect(await source.update()).toEqual({ entries: REPAIR, texts: [] });
-  expect([source.find("bill (May)"), source.find("bill (June)")]).toEqual([1, 1]);
-  expect((await source.update()).entries).toEqual({ added: 0, changed: 0, removed: 0 });
-});
+it.each(["chosen again", "in a folder"])(
+  "tells no better titles of documents %s that an older vault called like their copies",
+  async (way) => {
+    const source = await openSource("word", ["papers/May/bill.docx", "papers/June/bill.docx"]);
+    for (const month of ["May", "June"]) {
+      mkdirSync(join(source.folder, "papers", month), { recursive: true });
+      await writeDocx(join(source.folder, "papers", month, "bill.docx"), paragraph(`Rent of ${month}`));
+    }
+    await source.update();
+    source.db.run(
+      "UPDATE block SET content = replace(metadata ->> '$.sourceFile', '.docx', '') WHERE is_entry",
+    );
+    source.db.run("DELETE FROM datastore_metadata");
+    if (way === "in a folder") source.move("papers", "moved papers");
+    expect(await source.update()).toEqual({ entries: REPAIR, texts: [] });
+    expect([source.find("bill (May)"), source.find("bill (June)")]).toEqual([1, 1]);
+    expect((await source.update()).entries).toEqual({ added: 0, changed: 0, removed: 0 });
+  },
+);
 
 it("tells no conversation that is only read anew", async () => {
   const source = await openSource("claude-code-local", ".claude");

@@ -63,8 +63,7 @@ const FIND_FILE_NAMES = `
   WHERE datastore = ? AND is_entry = 1 AND json_valid(metadata) AND json_type(metadata, '$.sourceFile') = 'text'
   GROUP BY 1 ORDER BY count(*) DESC`;
 
-/** Of a folder from elsewhere, entries tell "Recipes/". */
-const IS_NO_OWN_FOLDER = /\/$|\.(?:md|markdown|docx|pdf)$/i;
+const IS_DOCUMENT = /\.(?:md|markdown|docx|pdf)$/i;
 
 /** What an update can ask about its source as it was before. */
 export class EarlierSource {
@@ -102,12 +101,14 @@ export class EarlierSource {
   /** By which entries tell that they came from the source's own folder. Nothing when it was made of files. */
   findFolderName(): string | undefined {
     this.#fileNames ??= this.#vault.all<{ name: string }>(FIND_FILE_NAMES, this.#id).map(({ name }) => name);
-    return this.#fileNames.find((name) => !IS_NO_OWN_FOLDER.test(name));
+    // Of a folder from elsewhere, they tell "Recipes/".
+    return this.#fileNames.find((name) => !name.endsWith("/") && !IS_DOCUMENT.test(name));
   }
 
-  /** Each of which is a document. */
+  /** Each of which is a document. In older vaults, only the entries tell so. */
   isMadeOfFiles(): boolean {
-    return this.files.length > 0 && this.findFolderName() === undefined;
+    if (this.findFolderName() !== undefined) return false;
+    return this.files.length > 0 || this.#fileNames!.some((name) => IS_DOCUMENT.test(name));
   }
 
   /** How many of these blocks the vault has. */

@@ -53,6 +53,13 @@ describe.each(["pdf", "word", "markdown"] as const)("of the kind %s", (kind) => 
   const texts = () =>
     Object.values(documents()).map(([, text]) => text.replace(/.*(?=(?:January|February|Yours))/s, ""));
 
+  /** As in older vaults. */
+  const forgetPlaces = () =>
+    vault.client.db.run(
+      "DELETE FROM datastore_metadata WHERE key = (SELECT _id FROM datastore_metadata_keys WHERE key = ?)",
+      SOURCE_FILES_KEY,
+    );
+
   it("has February's bill beside January's", async () => {
     await write("January/invoice", "Rye", "Due in January");
     await write("February/invoice", "Rye", "Due in February");
@@ -119,6 +126,16 @@ describe.each(["pdf", "word", "markdown"] as const)("of the kind %s", (kind) => 
     },
   );
 
+  it.skipIf(kind === "pdf")("has each once when its folder is chosen in an older vault", async () => {
+    await write("a/letter", ...LETTER);
+    await write("b/letter", "Quite another one", "Yours, Bob");
+    await choose("a/letter", "b/letter");
+    const before = documents();
+    forgetPlaces();
+    await importInThread(vault, kind, join(vault.folder, "files"), datastoreId);
+    expect(documents()).toEqual(before);
+  });
+
   it("knows each of three of one name, of which one came later", async () => {
     for (const name of ["a", "b", "c"]) await write(`${name}/plan`, `Plan of ${name}`, "Grow rye");
     await choose("a/plan", "b/plan");
@@ -145,10 +162,7 @@ describe.each(["pdf", "word", "markdown"] as const)("of the kind %s", (kind) => 
   it("goes by name and text where an older vault doesn't know the place", async () => {
     await write("a/letter", ...LETTER);
     await choose("a/letter");
-    vault.client.db.run(
-      "DELETE FROM datastore_metadata WHERE key = (SELECT _id FROM datastore_metadata_keys WHERE key = ?)",
-      SOURCE_FILES_KEY,
-    );
+    forgetPlaces();
     await write("b/letter", ...LETTER, "Edited");
     await write("b/letter (1)", ...LETTER, "Another");
     await choose("b/letter (1)");
