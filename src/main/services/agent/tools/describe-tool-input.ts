@@ -33,6 +33,8 @@ export function describeToolInput(action: PreparedActionDefinition): ToolInputSc
       if (isRecord(propertyNames) && !propertyNames.enum) delete jsonSchema.propertyNames;
       // One pattern or format that they don't know, and strict providers refuse all tools.
       if (pattern !== undefined && !isSchemaPattern(pattern)) delete jsonSchema.pattern;
+      // The format says the same, and each pattern of a time would take a small model the room for three sentences.
+      if (format === "date-time") delete jsonSchema.pattern;
       if (CHECKS_WITHOUT_FORMAT.includes(format)) delete jsonSchema.format;
     },
   });

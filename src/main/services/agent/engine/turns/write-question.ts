@@ -12,8 +12,8 @@ export interface Question extends Pick<AgentMessage, "attachments"> {
 }
 
 /**
- * Gives the place that the question has in its conversation, behind all that was said before, whatever the clock says by now.
- * One that is written again keeps its first place.
+ * Gives the place that the question has in its conversation. One that is written again keeps the first. After a clock that was
+ * ahead, it still comes behind what was said by then.
  */
 export async function writeQuestion(
   messageStore: MessageStore,
@@ -21,7 +21,8 @@ export async function writeQuestion(
 ): Promise<MessagePosition> {
   const id = questionIdOf(executionId);
   const [latest] = await messageStore.getMessages(threadId, { limit: 1 });
-  const createdAt = new Date(Math.max(askedAt, latest ? Date.parse(latest.createdAt) + 1 : 0)).toISOString();
+  const latestAt = latest ? Date.parse(latest.createdAt) : 0;
+  const createdAt = new Date(latestAt < Date.now() ? askedAt : latestAt + 1).toISOString();
   const question = { id, role: "user", content: prompt, stepIndex: 0, tokenCount: null, createdAt } as const;
   const turn = { executionId, ...(attachments && { attachments }) };
   await messageStore.append(threadId, [{ ...question, ...turn }]);
