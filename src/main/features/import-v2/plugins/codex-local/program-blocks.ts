@@ -10,7 +10,7 @@ export function withoutProgramBlocks(text: string): string {
   let rest = text.trim();
   for (let before = ""; before !== rest; ) {
     before = rest;
-    rest = skipTaggedBlocks(stripLeadingBoilerplateBlocks(rest) ?? "");
+    rest = stripLeadingBoilerplateBlocks(skipTaggedBlocks(rest)) ?? "";
   }
   return rest;
 }
