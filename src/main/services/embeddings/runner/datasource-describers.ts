@@ -1,9 +1,9 @@
 import { fromHtml } from "hast-util-from-html";
 import { toText } from "hast-util-to-text";
+import { withoutChatgptSigns } from "../../../../../shared/reading/chatgpt-signs.ts";
 import { readParagraphText } from "../../../features/import-v2/parsing/domain-trees/apple-notes-paragraph.ts";
 import { readPostText } from "../../../features/import-v2/parsing/domain-trees/build-tweet-domain-ast.ts";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
-import { withoutChatgptSigns } from "../../../../../shared/reading/chatgpt-signs.ts";
 import { composeWithTitle } from "./compose-with-title.ts";
 import { valueAt } from "./describe-value.ts";
 import { bodyTextOf, type EmbeddingTextContext } from "./embedding-text-context.ts";
