@@ -98,6 +98,38 @@ it("reads clauses with their numbers, and a table once", async () => {
   expect(await readTexts({ ...cut, offset: 6 })).toMatchObject([["Rye\t2", "Oats\t3", "Signed"], whole]);
 });
 
+it("reads a quotation once, and goes on in it where it is cut", async () => {
+  const { addBlock, read } = await start();
+  const root = addBlock("Note", { sequence: 0 });
+  const add = (
+    content: string,
+    container: number,
+    sequence: number,
+    blockType: string,
+    rawContent?: string,
+  ) =>
+    addBlock(content, {
+      container,
+      root_id: root,
+      sequence,
+      annotations_text: "",
+      metadata: JSON.stringify({ blockType, rawContent, processed_data: { datasource: "markdown" } }),
+    });
+  const written = "> Rye\n>\n> - Oats\n>   - Rye";
+  const quote = add("Rye\n\n- Oats\n  - Rye", root, 1, "blockquote", written);
+  add("Rye", quote, 0, "paragraph");
+  const item = add("- Oats", quote, 1, "listItem");
+  add("- Rye", item, 0, "listItem");
+  add("Bread", root, 2, "paragraph");
+  const contentsOf = async (rootId: number, maxCharsPerBlock = 1000) =>
+    ((await read(rootId, { maxCharsPerBlock })) as { blocks: { content: string }[] }).blocks.map(
+      ({ content }) => content,
+    );
+  expect(await contentsOf(root)).toEqual(["Note", written, "Bread"]);
+  expect(await contentsOf(root, 16)).toEqual(["Note", "> Rye\n>\n> - Oats", "- Rye", "Bread"]);
+  expect(await contentsOf(item)).toEqual(["- Oats", "- Rye"]);
+});
+
 it("goes on behind a cut table with what its signs have pushed out", async () => {
   const { addBlock, read } = await start();
   const root = addBlock("Prices", { sequence: 0 });

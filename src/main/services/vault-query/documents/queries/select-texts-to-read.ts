@@ -1,6 +1,7 @@
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { type DocumentWalk, selectDocumentIds } from "../../../data-grid/queries/document-walk.ts";
 import { findRepetitions } from "../../reading/find-repetitions.ts";
+import { ReadQuotes } from "./read-quotes.ts";
 import { ReadTables } from "./read-tables.ts";
 
 export interface ReadingRange {
@@ -30,6 +31,7 @@ export function selectTextsToRead(
   { limit, offset, mostChars }: ReadingRange,
 ): TextsToRead {
   const tables = new ReadTables(db, walk.rootId, mostChars);
+  const quotes = new ReadQuotes(db, walk.rootId, mostChars);
   const ids: number[] = [];
   const continued: number[] = [];
   /** A message isn't read itself, as a part of it says the same. Whatever comes first in it tells who speaks. */
@@ -44,7 +46,7 @@ export function selectTextsToRead(
     // Whether the last one is repeated shows in the one after it.
     for (const id of isEnd ? some : some.slice(0, -1)) {
       const isRepetition = id !== walk.rootId && repetitions.has(id);
-      const isRead = tables.isRead(id) || isRepetition;
+      const isRead = tables.isRead(id) || quotes.isRead(id) || isRepetition;
       if (!isRead && ids.length === limit) return { ids, continued, end, isWhole: false };
       if (!isRead) {
         if (ids.length === 0 || beginsMessage || wholes.has(id)) continued.push(id);
