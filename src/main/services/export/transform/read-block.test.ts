@@ -3,7 +3,7 @@ import type { PlainRecord } from "../../../../../shared/values.ts";
 import { kestruneBlockParser } from "../../../features/import-v2/parsing/parse-block.ts";
 import { textDatasourceOf } from "../../../features/import-v2/parsing/text-datasource.ts";
 import { createDefaultTransformerRegistry } from "./create-default-transformer-registry.ts";
-import { withoutTags } from "./marked-tags.ts";
+import { escapeAroundTags, withoutTags } from "./marked-tags.ts";
 import { renderAnnotatedText } from "./render-annotations.ts";
 import { createTransformContextFactory } from "./transform-context-factory.ts";
 
@@ -52,6 +52,8 @@ it.each([
   ["roam-json", { markerType: "checkbox", isChecked: true }, "- tea", "{{[[DONE]]}} tea"],
   ["enex", { processed_data: { speaker: "Al", timestamp: "0:03" } }, "Al  0:03\nHello", "<p>Hello</p>"],
   ["markdown", { original: { ":block/heading": "2" } }, "Trips **2024**", "## Trips **2024**"],
+  ["csv", {}, "€ ~~19~~ 12<sup>99</sup>", "€ ~~19~~ 12^99"],
+  ["roam-json", {}, "€ ~~19~~ 12<sup>99</sup>", "€ ~~19~~ 12^99"],
   [
     "markdown",
     { blockType: "frontmatter", processed_data: { parserDatasource: "markdown" } },
@@ -104,6 +106,30 @@ it.each([
   ];
   const content = entities.map((part) => (typeof part === "string" ? part : part.text)).join("");
   expect(write(format, content, { original: { text: entities } }, "telegram")).toBe(expected);
+});
+
+it.each([
+  ["markdown", "In [[Kyoto|the city]], see ![[sea.png]]"],
+  ["html", `In the city, see <img src="resources/${"ab".repeat(32)}.png" alt="sea.png">`],
+  ["enex", `<p>In the city, see <en-media type="image/png" hash="${"ab".repeat(16)}"/></p>`],
+  ["roam-json", `In [the city]([[Kyoto]]), see ![sea.png](resources/${"ab".repeat(32)}.png)`],
+  ["csv", "In the city, see sea.png"],
+])("writes in %s what a note links to and shows", (format, expected) => {
+  const note = { asset_uri: "Kyoto", target_uid: "Kyoto.md" };
+  const picture = {
+    asset_uri: "sea.png",
+    resource_uri: `res://${"ab".repeat(32)}.png`,
+    filename: "sea.png",
+    mime_type: "image/png",
+  };
+  const metadata = {
+    component_entities: [
+      { entity_subtype: "markdown-note", entity_properties: note },
+      { relationship: "embedded", entity_properties: picture },
+    ],
+  };
+  const written = write(format, "In [[Kyoto|the city]], see ![[sea.png]]", metadata, "markdown");
+  expect(escapeAroundTags(written, (text) => text)).toBe(expected);
 });
 
 it("names an attachment once", () => {
