@@ -36,8 +36,9 @@ export function deleteDatastoreBlockBatch(
     setFullTextOrder(vault, NO_ORDER);
     vault.run("CREATE TEMP TABLE IF NOT EXISTS _delete_block_batch (id INTEGER PRIMARY KEY)");
     vault.run("DELETE FROM _delete_block_batch");
+    // The last come first: to delete a long chat before its messages would keep everybody else waiting.
     vault.run(
-      "INSERT INTO _delete_block_batch SELECT _id FROM block WHERE datastore = ? ORDER BY _id LIMIT ?",
+      "INSERT INTO _delete_block_batch SELECT _id FROM block WHERE datastore = ? ORDER BY _id DESC LIMIT ?",
       datastoreId,
       batchSize,
     );
