@@ -160,6 +160,29 @@ const CASES: readonly [what: string, stored: StoredText, text: string, line?: st
     "Bring: 2. a towel 3. a hat",
   ],
   [
+    "lists in the cells of a table",
+    {
+      content: "Bring:\ta towel\na hat\n\t\nRest",
+      annotations_text: `${M}${M}${M}Bring:${M}${M}a towel${M}a hat${M}${M}${M}${M}${M}Rest`,
+      annotations_blocks: [
+        block("table"),
+        block("table_row", ["table"]),
+        block("table_cell", ["table", "table_row"]),
+        block("table_cell", ["table", "table_row"]),
+        block("list_item", ["table", "table_row", "table_cell"]),
+        block("list_item", ["table", "table_row", "table_cell"]),
+        block("table_row", ["table"]),
+        block("table_cell", ["table", "table_row"]),
+        block("table_cell", ["table", "table_row"]),
+        block("table_row", ["table"]),
+        block("table_cell", ["table", "table_row"]),
+      ],
+      metadata: word,
+    },
+    "Bring:\t- a towel\n- a hat\n\t\nRest",
+    "Bring: | a towel a hat  |  Rest",
+  ],
+  [
     "clauses with their numbers",
     paragraph("The rent is due", [], {
       original: { listMarker: "(a)" },
@@ -199,17 +222,18 @@ const CASES: readonly [what: string, stored: StoredText, text: string, line?: st
     "Our boat:",
   ],
   [
-    "a mail by what its HTML said",
+    "a mail as Markdown, with what its HTML said besides",
     paragraph(
-      "Now € 1299, your ticket",
-      [mark("superscript", "[9..11)"), mark("link", "[13..24)", { url: "https://example.org/8" })],
+      "Total: € 1299 850, your ticket",
+      [mark("superscript", "[12..14)"), mark("link", "[20..31)", { url: "https://example.org/8" })],
       {
-        rawContent: "Now € 12<sup>99</sup>, [your ticket](https://example.org/8)",
+        rawContent:
+          "**Total:** <s>€ 12<sup>99</sup></s> 8<sub>50</sub>, \\<s>`<s>` [your ticket](https://example.org/8)",
         processed_data: { blockType: "email-body", datasource: "mbox" },
       },
     ),
-    "Now € 12^99, [your ticket](https://example.org/8)",
-    "Now € 12^99, your ticket",
+    "**Total:** ~~€ 12^99~~ 850, \\<s>`<s>` [your ticket](https://example.org/8)",
+    "Total: € 12^99 850, your ticket",
   ],
 ];
 

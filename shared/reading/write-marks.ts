@@ -24,7 +24,7 @@ interface Edit {
 
 /** A marker of the source itself, which stood for an attachment. */
 const ESCAPED_MARKER = "\\uFFFC";
-const CROSSED_OUT = { open: "~~", close: "~~" };
+export const CROSSED_OUT = { open: "~~", close: "~~" };
 
 /**
  * The text between the markers, with signs where something is crossed out, raised or a link. In a line, links have their
@@ -65,11 +65,12 @@ function writeRaised(text: string, marks: readonly PlacedMark[], isLine: boolean
     if (attributesOf(mark).footnote) {
       return isLine ? { start, end, instead: "" } : { start, end, open: "[^", close: "]" };
     }
-    return /\s/.test(text.slice(start, end).trim())
-      ? { start, end, open: "^(", close: ")" }
-      : { start, end, open: "^" };
+    return { start, end, ...signsOfRaised(text.slice(start, end)) };
   });
 }
+
+export const signsOfRaised = (text: string): { readonly open: string; readonly close: string } =>
+  /\s/.test(text.trim()) ? { open: "^(", close: ")" } : { open: "^", close: "" };
 
 function writeLinks(text: string, marks: readonly PlacedMark[]): Signs[] {
   return marks.flatMap((mark) => {

@@ -29,6 +29,8 @@ class TextWriter {
   #lead = "";
   /** Text goes on in the line that there is. */
   #isOpen = false;
+  /** Nothing stands in the cell yet. */
+  #isNewCell = false;
   /** Of a task, which follow its text. */
   #dates = "";
   /** What comes next in numbered lists, by how deep they lie. */
@@ -67,6 +69,7 @@ class TextWriter {
     else if (type === "table_cell") {
       const separator = this.#isLine ? " | " : "\t";
       this.#continue(typeBefore === "table_row" ? "" : separator);
+      this.#isNewCell = true;
     } else if (type === "media" || type === "image") this.#add(this.#nameFile(attributes));
     else if (type === "evernote_crypt") {
       this.#add(`Encrypted text${attributes.hint ? ` (hint: ${attributes.hint})` : ""}`);
@@ -95,7 +98,9 @@ class TextWriter {
 
   #beginLine(sign: string, parents: readonly unknown[]): void {
     this.#lead = this.#leadOf(parents);
-    this.#lines.push(this.#lead + sign);
+    if (this.#isNewCell && parents.includes("table_cell")) this.#continue(sign);
+    else this.#lines.push(this.#lead + sign);
+    this.#isNewCell = false;
     this.#isOpen = true;
   }
 
@@ -118,7 +123,9 @@ class TextWriter {
     const isTask = this.#dates !== "" && text.trim() !== "";
     this.#lines[this.#lines.length - 1] = isTask ? `${written.trimEnd()} (${this.#dates})` : written;
     if (isTask) this.#dates = "";
-    if (text.trim() !== "") this.#isOpen = false;
+    if (text.trim() === "") return;
+    this.#isOpen = false;
+    this.#isNewCell = false;
   }
 
   /** A quotation would end at an empty line. */

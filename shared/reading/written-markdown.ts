@@ -3,6 +3,7 @@ import { withItemNumber } from "../documents/item-number.ts";
 import { type PlainRecord, recordOf } from "../values.ts";
 import { withoutChatgptSigns } from "./chatgpt-signs.ts";
 import { isMarkup } from "./is-markup.ts";
+import { CROSSED_OUT, signsOfRaised } from "./write-marks.ts";
 
 const PLAIN_SOURCES: ReadonlySet<unknown> = new Set(
   [...DATASOURCES, ...FORMER_DATASOURCES]
@@ -10,17 +11,30 @@ const PLAIN_SOURCES: ReadonlySet<unknown> = new Set(
     .flatMap(({ id, aliases }) => [id, ...aliases]),
 );
 const UNTICKED_ITEM = /^([-*+]|\d+[.)]) (?!\[)/;
+/** Code and escaped signs stay, whatever stands there. */
+const TAG = /\\.|`[^`]*`|<sup>([^<]*)<\/sup>|<\/?(?:s|sub|sup)>/gs;
 
 /** The text of a block as it was written, with what stands beside it. Nothing for what was written otherwise than as Markdown. */
 export function writtenMarkdownOf(content: string, metadata: PlainRecord): string | undefined {
   const { rawContent, markerType, isChecked, processed_data } = metadata;
   const { datasource, parserDatasource = datasource, contentType, blockType } = recordOf(processed_data);
   if (isMarkup(content, metadata)) return undefined;
-  // Of a mail, its importer wrote that: the mail itself was HTML.
-  if (typeof rawContent === "string") return blockType === "email-body" ? undefined : rawContent.trimEnd();
+  if (typeof rawContent === "string")
+    return (blockType === "email-body" ? writeTags(rawContent) : rawContent).trimEnd();
   if (contentType === "raw" || PLAIN_SOURCES.has(parserDatasource)) return undefined;
   if (markerType === "checkbox") {
     return content.replace(UNTICKED_ITEM, `$1 [${isChecked === true ? "x" : " "}] `);
   }
   return datasource === "chatgpt" ? withoutChatgptSigns(content) : withItemNumber(content, metadata);
 }
+
+/** Mails were HTML. Their importer leaves tags in them where Markdown has no signs, or may not see them. */
+const writeTags = (text: string): string =>
+  text.replace(TAG, (found: string, raised: string | undefined) => {
+    if (raised !== undefined) {
+      const { open, close } = signsOfRaised(raised);
+      return open + raised + close;
+    }
+    if (!found.startsWith("<")) return found;
+    return found.endsWith("s>") ? CROSSED_OUT.open : "";
+  });
