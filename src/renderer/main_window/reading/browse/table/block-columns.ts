@@ -1,8 +1,11 @@
 import { toEventTime } from "../../../../../../shared/calendar/event-time.ts";
 import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
+import { isMarkup } from "../../../../../../shared/reading/is-markup.ts";
 import { tellNoteProperties } from "../../../../../../shared/reading/note-properties.ts";
+import { readListedText } from "../../../../../../shared/reading/read-listed-text.ts";
 import { toLocalDay } from "../../../../../../shared/reading/to-local-day.ts";
 import { writeLine } from "../../../../../../shared/reading/write-line.ts";
+import { writeText } from "../../../../../../shared/reading/write-text.ts";
 import { formatDay, formatMoment } from "../../../formats/times.ts";
 import { nameSource } from "../../../sources/name-source.ts";
 import { nameType } from "./name-type.ts";
@@ -65,7 +68,7 @@ export const BLOCK_COLUMNS: readonly BlockColumn[] = [
     isSortable: true,
     isFilterable: true,
     textOf: toLine,
-    fullTextOf: ({ content }) => content,
+    fullTextOf: toWholeText,
   },
   { id: "type", label: "Type", kind: "text", width: 130, textOf: nameType },
   {
@@ -147,12 +150,21 @@ export const GROUP_FIELDS: Readonly<Record<string, string>> = {
 const LONGEST_LINE = 200;
 
 /** The beginning of the text as it is read: without the signs that format it, and in one line. */
-function toLine({ content, offsetContent, metadata }: UiBlock): string {
-  const [beginning, annotated] = [content, offsetContent.text].map((text) => text.slice(0, 2 * LONGEST_LINE));
-  const block = { content: beginning!, offsetContent: { ...offsetContent, text: annotated! }, metadata };
-  const line = tellNoteProperties(metadata).join(" · ") || writeLine(block);
-  return (line || beginning!).replace(/\s+/g, " ").trim().slice(0, LONGEST_LINE);
+function toLine(block: UiBlock): string {
+  const { offsetContent, metadata } = block;
+  const [content, text] = [block.content, offsetContent.text].map((each) => each.slice(0, 2 * LONGEST_LINE));
+  const beginning = { content: content!, offsetContent: { ...offsetContent, text: text! }, metadata };
+  const line = tellNoteProperties(metadata).join(" · ") || writeLine(beginning) || plainContentOf(beginning);
+  return line.replace(/\s+/g, " ").trim().slice(0, LONGEST_LINE);
 }
+
+function toWholeText(block: UiBlock): string {
+  return writeText(readListedText(block)) || plainContentOf(block);
+}
+
+/** An empty line of a note is nothing but markup. */
+const plainContentOf = ({ content, metadata }: Pick<UiBlock, "content" | "metadata">): string =>
+  isMarkup(content, metadata) ? "" : content;
 
 // Sources without times give the beginning of all time.
 const toDay = (value: number) => (value ? formatDay(toLocalDay(value)) : "");
