@@ -234,13 +234,15 @@ it("gives parts of documents and reports on imports only of what is open to the 
       datastores as never,
     ).map((action) => ({ ...action, outputSchema: z.any() })),
   );
-  const note = addBlock(VAULT, "A note");
+  // Texts are written for readers: of so long an address, only the site stays.
+  const note = addBlock(VAULT, `A note on https://example.org/${"x".repeat(300)}`);
   const secret = addBlock(VAULT, "A secret", { ai_access: "denied" });
   const draft = addBlock(VAULT, "A draft", { source_domain: "project" });
   const socket = await connectToSocket(bridge);
   const slice = (targetBlockId: unknown, database = "1a") =>
     socket.request("bridge.document.getBoundedSlice", { database, targetBlockId, limit: 1e9 });
-  expect(await slice(note)).toMatchObject({ targetBlock: { content: "A note" }, totalCount: 1 });
+  const content = "A note on https://example.org/…";
+  expect(await slice(note)).toMatchObject({ targetBlock: { content }, blocks: [{ content }], totalCount: 1 });
   expect(await slice(draft)).toMatchObject({ targetBlock: { content: "A draft" } });
   expect(await socket.request("bridge.search", { query: "draft" })).toEqual({ results: [] });
   const nothing = { targetBlock: null, blocks: [], totalCount: 0, hasMore: false, nextOffset: null };

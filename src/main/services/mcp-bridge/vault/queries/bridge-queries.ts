@@ -1,5 +1,6 @@
 import type { BoundedSlicePage } from "../../../../../../shared/data-grid/document-page.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { withReadableContent } from "../../../../database/vault/readable-content.ts";
 import { getBoundedSlice } from "../../../data-grid/queries/document-queries.ts";
 import { READS_FOR_AI } from "../../../reading-scope/reading-scope.ts";
 import { findBlocksWithin, findHiddenDatastores } from "../../../reading-scope/visible-datastores.ts";
@@ -38,7 +39,10 @@ export const MCP_BRIDGE_QUERIES = {
 /** A document lies within one datastore. */
 function readSlice(db: QueryConnection, { targetBlockId, ...range }: BridgeSliceRequest): BoundedSlicePage {
   if (isHidden(db, Number.parseInt(targetBlockId, 10))) return NOTHING;
-  return escapeVaultTexts(getBoundedSlice(db, targetBlockId, range));
+  const slice = getBoundedSlice(db, targetBlockId, range);
+  const blocks = withReadableContent(db.raw, slice.blocks);
+  const targetBlock = blocks.find(({ depth }) => depth === 0) ?? null;
+  return escapeVaultTexts({ ...slice, targetBlock, blocks });
 }
 
 function readBlock(
