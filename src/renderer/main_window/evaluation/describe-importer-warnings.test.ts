@@ -11,6 +11,7 @@ it.each([
   ["PDF_PARSE_FAILED", "a.pdf: No password given", undefined, /^“a.pdf” is protected by a password\. /],
   ["PDF_PARSE_FAILED", "password.pdf: Invalid PDF structure.", undefined, /^“password.pdf” is damaged/],
   ["PDF_TEXT_LAYER_MISSING", "a.pdf: PDF has no extractable text layer", undefined, /^“a.pdf” is scanned/],
+  ["PDF_PARSE_FAILED", "a.pdf (May): No password given", undefined, /^“a.pdf \(May\)” is protected/],
   ["BLOCKIFY_FAILED", "Failed to blockify 'it's.pdf'; imported.", "No password given", /^“it's.pdf” is prot/],
   ["BLOCKIFY_SKIPPED", "Inline blockification of 'a.csv' produced no blocks.", undefined, /too many rows/],
   ["OTHER", "One page is odd", undefined, /^One page is odd\.$/],

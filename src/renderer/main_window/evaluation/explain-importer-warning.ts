@@ -15,7 +15,8 @@ const TOO_MANY_ROWS: DocumentTrouble = {
   remedy: "",
 };
 
-const PDF = /^(.+?\.pdf): /s;
+/** Behind documents of the same name stands their folder: "bill.pdf (May)". */
+const PDF = /^(.+?\.pdf(?: \(.+?\))?): /s;
 const WORD = /^[^:]+: (.+?\.docx?) \(/s;
 const IN_FOLDER = /^[^']+'(.+)'[^']+$/s;
 
