@@ -8,6 +8,9 @@ it.each([
   ["> [!note]\n> Ring first", "Ring first"],
   ["See [your ticket](https://example.org/a) and [1]", "See your ticket and [1]"],
   ["[^1]: The note", "The note"],
+  ["---\n+49 30 123", "+49 30 123"],
+  ["> ---", ""],
+  ["* **Total:** 12 and **not** *15*", "Total: 12 and not *15*"],
   ["```js\ncode()\n```", "code()"],
   ["<antThinking>A short one.</antThinking>The sea", "The sea"],
 ])("names %j by its first words", (content, title) => {

@@ -6,19 +6,22 @@ export const LONGEST_EXCERPT = 2000;
 /** Some writings have no blanks: then the text is cut where it is. */
 const LONGEST_WORD = 24;
 
-const FIRST_LINE = /^(?:[\s#>*+-]|\[[ x]\] |\[![^\]\s]+\]|(?:`{3,}|~{3,})[^`~\n]*\n)*(?<line>[^\s#>*+-].*)/;
+const FIRST_LINE =
+  /^(?:[\s>]|[#*+-]+\s|\[[ x]\] |\[![^\]\s]+\]|(?:`{3,}|~{3,})[^`~\n]*\n)*(?<line>(?!>)\S*[^\s#>*+-].*)/;
+const BOLD = /\*\*(\S.*?)\*\*/g;
 const LINK = /\[([^[\]]+)\]\([^()\s]+\)/g;
 const SIGN_OF_FOOTNOTE = /\[\^[^\]\s]+\](?:: )?/g;
 
 /**
- * The first line of a block that says anything, without the signs of headings, quotes, lists and code before it. Links have
- * their names alone.
+ * The first line of a block that says anything, without the signs of headings, quotes, lists and code before it, and of
+ * bold words. Links have their names alone.
  */
 export function titleOf(content: string): string {
   // Older answers tell in the same text what was thought before.
   const said = content.startsWith("<") ? withoutSections(content) : content;
   const line = FIRST_LINE.exec(said || content)?.groups?.line ?? "";
-  return excerptOf(line.replace(SIGN_OF_FOOTNOTE, "").replace(LINK, "$1"), TITLE_LENGTH);
+  const named = line.replace(SIGN_OF_FOOTNOTE, "").replace(LINK, "$1").replace(BOLD, "$1");
+  return excerptOf(named, TITLE_LENGTH);
 }
 
 /** The beginning of a block's content on one line. Whoever shows a block to an AI in short shows this. */
