@@ -1,7 +1,7 @@
 import { DocumentIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { GetDocumentResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
-import type { TreeRow } from "../../../../shared/data-grid/document-page.ts";
-import { plainTextOf } from "../../../../shared/reading/plain-text-of.ts";
+import { readText } from "../../../../shared/reading/read-text.ts";
+import { writeText } from "../../../../shared/reading/write-text.ts";
 import { ask } from "../bridge/ask.ts";
 import { takeExcerpt } from "./excerpt.ts";
 import { type Hit, textOf } from "./hits.ts";
@@ -30,7 +30,7 @@ export async function searchNear(
   });
   signal.throwIfAborted();
   // A message repeats its paragraphs, which are blocks as well.
-  const texts = blocks.map(readText).filter(Boolean);
+  const texts = blocks.map((block) => writeText(readText(block), { isLine: true })).filter(Boolean);
   const parts = texts.filter((text, index) => !texts.slice(0, index).some((above) => above.includes(text)));
   const text = parts.join("\n").slice(0, READ_CHARS);
   const subject = textOf(takeExcerpt(parts[0] ?? "", ""));
@@ -55,10 +55,6 @@ export async function searchNear(
   const others = byWord.hits.filter(isOther);
   return { hits: others, totalCount: others.length, notes: [], subject, lack };
 }
-
-/** Without its formatting, where that is known. */
-const readText = ({ annotations_text: text, annotations_marks: marks, content }: TreeRow): string =>
-  text ? plainTextOf({ text, marks: JSON.parse(marks || "[]") }) : content.trim();
 
 /** Asks for whatever has some of them: all words are only in the text itself. */
 function joinLongestWords(text: string): string {
