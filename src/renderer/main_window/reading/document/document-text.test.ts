@@ -51,6 +51,7 @@ it("writes plain text with its blanks, the cells of its tables, and the sites be
     },
     {
       text: "\uFFFCSo they say[2].",
+      written: "So they **say**[2].",
       blocks: [block("paragraph")],
       marks: [
         {
@@ -65,6 +66,7 @@ it("writes plain text with its blanks, the cells of its tables, and the sites be
   expect(writeRows([answer!, ...rows], "text")).toBe(
     "\tif rising:\n\n\t\twait()\n\n\tb\nc\td\n\nSo they say[bread.example].",
   );
+  expect(writeRows([answer!, ...rows], "markdown")).toMatch(/\n\nSo they \*\*say\*\*\[bread\.example\]\.$/);
 });
 
 it.each(["text", "markdown"] as const)("writes a post as %s as one reads it on X", (form) => {

@@ -39,8 +39,8 @@ export function writeRows(rows: readonly DocumentRow[], form: TextForm): string 
   return text;
 }
 
-function toMarkdown({ row, indent }: PlacedRow): string {
-  return writeText(row.content).replace(/^(?=.)/gm, "   ".repeat(indent));
+function toMarkdown(place: PlacedRow): string {
+  return writeText(nameSites(place)).replace(/^(?=.)/gm, "   ".repeat(place.indent));
 }
 
 /** Without the signs by which Markdown formats a text. */
@@ -68,5 +68,12 @@ function nameSites({ row, turn }: PlacedRow): AnnotatedText {
     const [start = 0, end = 0] = String(mark.range).match(/\d+/g)?.map(Number) ?? [];
     return sites.size > 0 ? [{ start, end, text: `[${[...sites].join(", ")}]` }] : [];
   });
-  return editText(row.content, edits);
+  const { text, written } = row.content;
+  if (written === undefined) return editText(row.content, edits);
+  // Both have the same signs in the same order.
+  const named = edits.reduce(
+    (markdown, { start, end, text: sites }) => markdown.replace(text.slice(start, end), () => sites),
+    written,
+  );
+  return { ...editText(row.content, edits), written: named };
 }
