@@ -39,15 +39,14 @@ export function titleFiles(
       title: toTitle(ownNamesOf(file).at(-1)!),
     })),
   ];
-  const byTitle = Map.groupBy(all, ({ title }) => toComparable(title));
+  const namesakes = Map.groupBy(all, ({ title }) => toComparable(title));
+  const marks = new Map(Array.from(namesakes, ([title, alike]) => [title, countMarks(alike)]));
   return files.map((file, index) => {
     const { title } = all[index]!;
     const known = file.earlier && findKnownTitle(file.earlier, title, file.fileName);
     if (known !== undefined) return known;
-    const namesakes = byTitle.get(toComparable(title))!.filter((other) => other !== all[index]);
-    if (namesakes.length === 0) return title;
-    const isAlone = file.ownName && !namesakes.some(({ ownName }) => ownName === file.ownName);
-    const mark = isAlone ? file.ownName : findFolderName(file.path, namesakes);
+    const counts = marks.get(toComparable(title));
+    const mark = counts && listMarks(file).find((each) => counts.get(each) === 1);
     return mark ? `${title} (${mark})` : title;
   });
 }
@@ -76,15 +75,20 @@ function hasHash({ title = "", path = "" }: TitledFile): boolean {
   return mark !== undefined && !stepsOf(path).includes(mark);
 }
 
-/** "March", or "2024/March" if another one lies in a folder of that name, too. */
-function findFolderName(
-  path: string,
-  others: readonly { readonly path?: string | undefined }[],
-): string | undefined {
-  const steps = stepsOf(path);
-  const taken = others.flatMap((other) => (other.path === undefined ? [] : [stepsOf(other.path)]));
-  const endings = steps.map((_, index) => steps.slice(-1 - index).join("/")).filter((name) => name !== "");
-  return endings.find((name, index) => taken.every((place) => place.slice(-1 - index).join("/") !== name));
+type Marked = Partial<Pick<FileToTitle, "path" | "ownName">>;
+
+/** How many of these files each mark fits. Nothing for a single one, which needs none. */
+function countMarks(files: readonly Marked[]): ReadonlyMap<string, number> | undefined {
+  if (files.length === 1) return undefined;
+  const marks = Map.groupBy(files.flatMap(listMarks), (mark) => mark);
+  return new Map(Array.from(marks, ([mark, found]) => [mark, found.length]));
+}
+
+/** What tells a file from others of its name: "March", or "2024/March" if another one lies in a folder of that name, too. */
+function listMarks({ path, ownName }: Marked): string[] {
+  const steps = path === undefined ? [] : stepsOf(path);
+  const places = steps.map((_, index) => steps.slice(-1 - index).join("/"));
+  return [...new Set([ownName ?? "", ...places])].filter((mark) => mark !== "");
 }
 
 /** The folders that a file lies in, from the outermost one. */
