@@ -24,7 +24,8 @@ class TextWriter {
   readonly #isLine: boolean;
   /** One alone needs no sign: that it is an item tells nothing. */
   readonly #hasSeveralItems: boolean;
-  readonly #lines = [""];
+  /** None of them is empty. A line can have thousands, so that they are only joined at the end. */
+  readonly #pieces: string[] = [];
   /** Stands before further lines of what is being written. */
   #lead = "";
   /** Text goes on in the line that there is. */
@@ -48,12 +49,9 @@ class TextWriter {
       if (index > 0) this.#begin(blocks[index - 1] ?? {}, blocks[index - 2]?.type);
       this.#add(nameAttribute(blocks[index - 1], piece));
     }
-    if (this.#isLine) return this.#lines.join(" ").trim();
+    const text = this.#pieces.join("");
     // The first line of code may stand farther in.
-    return this.#lines
-      .join("\n")
-      .replace(/^\s*\n/, "")
-      .trimEnd();
+    return this.#isLine ? text.trim() : text.replace(/^\s*\n/, "").trimEnd();
   }
 
   #begin(block: PlainRecord, typeBefore: unknown): void {
@@ -99,7 +97,7 @@ class TextWriter {
   #beginLine(sign: string, parents: readonly unknown[]): void {
     this.#lead = this.#leadOf(parents);
     if (this.#isNewCell && parents.includes("table_cell")) this.#continue(sign);
-    else this.#lines.push(this.#lead + sign);
+    else this.#push((this.#isLine ? " " : "\n") + this.#lead + sign);
     this.#isNewCell = false;
     this.#isOpen = true;
   }
@@ -111,21 +109,26 @@ class TextWriter {
   }
 
   #continue(separator: string): void {
-    this.#lines[this.#lines.length - 1] += separator;
+    this.#push(separator);
     this.#isOpen = true;
   }
 
   #add(piece: string): void {
-    const line = this.#lines.at(-1)!;
     // Behind the sign of an item, blanks mean nothing.
-    const text = this.#isOpen && line.endsWith(" ") ? piece.trimStart() : piece;
-    const written = line + (this.#lead ? this.#leadLines(text) : text);
-    const isTask = this.#dates !== "" && text.trim() !== "";
-    this.#lines[this.#lines.length - 1] = isTask ? `${written.trimEnd()} (${this.#dates})` : written;
-    if (isTask) this.#dates = "";
-    if (text.trim() === "") return;
+    const text = this.#isOpen && this.#pieces.at(-1)?.endsWith(" ") ? piece.trimStart() : piece;
+    const written = this.#lead ? this.#leadLines(text) : text;
+    if (text.trim() === "") {
+      this.#push(written);
+      return;
+    }
+    this.#push(this.#dates ? `${written.trimEnd()} (${this.#dates})` : written);
+    this.#dates = "";
     this.#isOpen = false;
     this.#isNewCell = false;
+  }
+
+  #push(piece: string): void {
+    if (piece !== "") this.#pieces.push(piece);
   }
 
   /** A quotation would end at an empty line. */
