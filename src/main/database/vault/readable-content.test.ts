@@ -48,6 +48,14 @@ it("tells what stands beside the content, and leaves the rest as it is", () => {
   ]);
 });
 
+it("gives a line without signs of Markdown", () => {
+  const { vault, add } = start();
+  const block = add("## Our *boat*", [], { blockType: "heading" });
+  vault.run("UPDATE block SET annotations_text = ? WHERE _id = ?", "\uFFFCOur boat", block._id);
+  const read = (isLine: boolean) => withReadableContent(vault.raw, [block], { isLine })[0]?.content;
+  expect([read(false), read(true)]).toEqual([block.content, "Our boat"]);
+});
+
 it("reads no more of a long text than is wanted", () => {
   const { vault, add } = start();
   const sentence = "The rent is 900850 euros. ";

@@ -1,4 +1,5 @@
 import type Database from "better-sqlite3";
+import { BLOCK_MARKER } from "../../../../shared/reading/annotated-text.ts";
 import { isMarkup } from "../../../../shared/reading/is-markup.ts";
 import { readText } from "../../../../shared/reading/read-text.ts";
 import { shortenAddresses } from "../../../../shared/reading/shorten-addresses.ts";
@@ -66,7 +67,7 @@ const ROOMS: Readonly<Record<string, string>> = {
   annotations_blocks: ":records",
   annotations_marks: ":records",
 };
-const SELECT = `
+const SELECT_TOLD = `
   SELECT block._id, ${READ_COLUMNS.map((column) => {
     const room = ROOMS[column];
     return room
@@ -74,6 +75,9 @@ const SELECT = `
       : column;
   }).join(", ")}
   FROM json_each(:ids) AS wanted CROSS JOIN block ON block._id = wanted.value WHERE ${saysMore("block")}`;
+/** A line has no signs of Markdown either. Without any, one marker is all that an annotated text has more. */
+const SELECT_LINES = `${SELECT_TOLD} OR (unicode(annotations_text) = ${BLOCK_MARKER.charCodeAt(0)}
+  AND octet_length(annotations_text) <> octet_length(content) + ${Buffer.byteLength(BLOCK_MARKER)})`;
 
 /**
  * Blocks with their texts as people read them: whoever hands texts of a vault to a reader gets them here. Searches and
@@ -85,7 +89,7 @@ export function withReadableContent<Block extends StoredBlock>(
   { mostCharacters = ANY_LENGTH, isLine = false }: ReadingForm = {},
 ): Block[] {
   if (blocks.length === 0) return [];
-  const select = vault.prepare<unknown[], [number, ...unknown[]]>(SELECT).raw();
+  const select = vault.prepare<unknown[], [number, ...unknown[]]>(isLine ? SELECT_LINES : SELECT_TOLD).raw();
   const rows = select.all({
     ids: JSON.stringify(blocks.map(({ _id }) => _id)),
     text: Math.min(ANY_LENGTH, mostCharacters * ROOM_OF_TEXT),
