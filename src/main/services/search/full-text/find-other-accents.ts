@@ -143,8 +143,12 @@ class SpellingFinder {
     if (pieces!.size > MOST_KNOWN_PIECES) pieces!.clear();
   }
 
-  /** The index knows it with the blank before it. */
+  /**
+   * The index knows it with the blank before it. For a single letter it doesn't, and to look through all texts for each of its
+   * accents takes seconds.
+   */
   findShortWord(word: string): SearchTree | undefined {
+    if ([...word].length < PIECE_LENGTH - 1) return undefined;
     const forms = lettersOf(word).map(({ composed }) => composed);
     const spellings = forms
       .reduce((texts, next) => this.#combine(texts, next), [" "])
