@@ -47,5 +47,5 @@ it.each<[name: string, datasourceName: string, plugin: AbstractBasePlugin, conte
     ["link", "your ticket", TICKET],
   ]);
   const read = readText({ content, annotations_text: text, annotations_marks: marks, metadata });
-  expect(writeText(read)).toBe(`Now ~~€ 19<sup>99</sup>~~ € 12<sup>99</sup>, [your ticket](${TICKET})`);
+  expect(writeText(read)).toBe(`Now ~~€ 19^99~~ € 12^99, [your ticket](${TICKET})`);
 });
