@@ -99,7 +99,7 @@ it("reads clauses with their numbers, and a table once", async () => {
 });
 
 it("reads a quotation once, and goes on in it where it is cut", async () => {
-  const { addBlock, read } = await start();
+  const { addBlock, read, vault } = await start();
   const root = addBlock("Note", { sequence: 0 });
   const add = (
     content: string,
@@ -128,6 +128,7 @@ it("reads a quotation once, and goes on in it where it is cut", async () => {
   expect(await contentsOf(root)).toEqual(["Note", written, "Bread"]);
   expect(await contentsOf(root, 16)).toEqual(["Note", "> Rye\n>\n> - Oats", "- Rye", "Bread"]);
   expect(await contentsOf(item)).toEqual(["- Oats", "- Rye"]);
+  expect(joinRepetitions(vault, [item, root, quote])).toEqual([quote, root]);
 });
 
 it("goes on behind a cut table with what its signs have pushed out", async () => {

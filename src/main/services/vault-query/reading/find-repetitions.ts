@@ -4,6 +4,7 @@ import { DETAIL_TYPES, writeDetail } from "../../../../../shared/reading/write-d
 import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { searchedText } from "../../../database/vault/schema/searched-text.ts";
+import { IS_QUOTE } from "../documents/queries/read-quotes.ts";
 import { nameSpeaker } from "./name-speaker.ts";
 
 /** A block, here called a message, with a text that stands first in it. */
@@ -53,6 +54,19 @@ const DETAILS = `
   SELECT _id, container, content, metadata FROM block
   WHERE _id IN (SELECT value FROM json_each(?)) AND container IS NOT NULL
     AND (${DETAIL_TYPES.map((type) => `instr(metadata, '"${type}"')`).join(" OR ")})`;
+
+const MOST_LEVELS = 100;
+/** Finds show about as much of a text. */
+const LONGEST_SHORT_QUOTE = 500;
+const QUOTED = `
+  WITH RECURSIVE line (part, _id, height) AS (
+    SELECT value, value, 0 FROM json_each(:ids)
+    UNION ALL
+    SELECT part, container, height + 1 FROM line JOIN block USING (_id)
+    WHERE container IS NOT NULL AND height < ${MOST_LEVELS})
+  SELECT part, _id AS quote FROM line JOIN block USING (_id)
+  WHERE height > 0 AND _id IN (SELECT value FROM json_each(:ids))
+    AND length(content) <= ${LONGEST_SHORT_QUOTE} AND ${IS_QUOTE}`;
 
 /**
  * Messages of chats repeat the first line of what is said in them, and some titles that of the text: both are blocks. Gives
@@ -124,9 +138,16 @@ function toWhole(
   return isInMessage ? [textId, messageId] : [messageId, textId];
 }
 
-/** A message and its first paragraph are one find, which stands where the first of them was. */
+/**
+ * A message and its first paragraph are one find, which stands where the first of them was, and so are a short quotation
+ * and what lies in it.
+ */
 export function joinRepetitions(db: QueryConnection, blockIds: readonly number[]): number[] {
-  const repetitions = findRepetitions(db, blockIds);
+  const repetitions = new Map(findRepetitions(db, blockIds));
+  const quoted = db.all<{ part: number; quote: number }>(QUOTED, { ids: JSON.stringify(blockIds) });
+  // One that is repeated itself may be so by what lies in it.
+  const wholes = quoted.filter(({ quote }) => !repetitions.has(quote));
+  for (const { part, quote } of wholes) repetitions.set(part, quote);
   const found = new Set(blockIds);
   const join = (id: number): number => {
     const whole = repetitions.get(id);

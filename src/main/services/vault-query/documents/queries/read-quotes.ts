@@ -3,7 +3,9 @@ import type { QueryConnection } from "../../../../database/connection/query-conn
 import { withReadableContent } from "../../../../database/vault/readable-content.ts";
 
 const FIND_CONTAINER = "SELECT container FROM block WHERE _id = ?";
-const FIND_QUOTE = `SELECT 1 FROM block WHERE _id = ? AND instr(metadata, '"blockType":"blockquote"')`;
+/** For SQL. */
+export const IS_QUOTE = `instr(block.metadata, '"blockType":"blockquote"')`;
+const FIND_QUOTE = `SELECT 1 FROM block WHERE _id = ? AND ${IS_QUOTE}`;
 const READ_TEXT = "SELECT _id, content FROM block WHERE _id = ?";
 /** From top to bottom. */
 const READ_PARTS = `
