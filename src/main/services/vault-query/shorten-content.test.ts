@@ -10,7 +10,7 @@ it.each([
   ["[^1]: The note", "The note"],
   ["---\n+49 30 123", "+49 30 123"],
   ["> ---", ""],
-  ["* **Total:** 12 and **not** *15*", "Total: 12 and not *15*"],
+  ["* **Total:** 12 and *not* 2*3*4 or *.md, *.ts", "Total: 12 and not 2*3*4 or *.md, *.ts"],
   ["```js\ncode()\n```", "code()"],
   ["<antThinking>A short one.</antThinking>The sea", "The sea"],
 ])("names %j by its first words", (content, title) => {

@@ -1,6 +1,8 @@
 import { withoutSections } from "../../../../shared/reading/beside-answer.ts";
 
 const TITLE_LENGTH = 80;
+/** Links with long addresses may stand in front. */
+const READ_CHARACTERS = 4000;
 export const EXCERPT_LENGTH = 240;
 export const LONGEST_EXCERPT = 2000;
 /** Some writings have no blanks: then the text is cut where it is. */
@@ -8,19 +10,20 @@ const LONGEST_WORD = 24;
 
 const FIRST_LINE =
   /^(?:[\s>]|[#*+-]+\s|\[[ x]\] |\[![^\]\s]+\]|(?:`{3,}|~{3,})[^`~\n]*\n)*(?<line>(?!>)\S*[^\s#>*+-].*)/;
-const BOLD = /\*\*(\S.*?)\*\*/g;
+/** Other stars are part of what is written: "*.md", "2*3*4". */
+const EMPHASIS = /(?<![\w*])(\*{1,3})(?=[\p{L}\p{N}])(.*?\S)\1(?![\w*])/gu;
 const LINK = /\[([^[\]]+)\]\([^()\s]+\)/g;
 const SIGN_OF_FOOTNOTE = /\[\^[^\]\s]+\](?:: )?/g;
 
 /**
  * The first line of a block that says anything, without the signs of headings, quotes, lists and code before it, and of
- * bold words. Links have their names alone.
+ * bold and slanted words. Links have their names alone.
  */
 export function titleOf(content: string): string {
   // Older answers tell in the same text what was thought before.
   const said = content.startsWith("<") ? withoutSections(content) : content;
-  const line = FIRST_LINE.exec(said || content)?.groups?.line ?? "";
-  const named = line.replace(SIGN_OF_FOOTNOTE, "").replace(LINK, "$1").replace(BOLD, "$1");
+  const line = (FIRST_LINE.exec(said || content)?.groups?.line ?? "").slice(0, READ_CHARACTERS);
+  const named = line.replace(SIGN_OF_FOOTNOTE, "").replace(LINK, "$1").replace(EMPHASIS, "$2");
   return excerptOf(named, TITLE_LENGTH);
 }
 
