@@ -6,7 +6,6 @@ import { linkNotes, withoutWikiLinks } from "./link-notes.ts";
 import { nameFootnotes } from "./name-footnotes.ts";
 import { notePropertiesOf } from "./note-properties.ts";
 import { placeFiles } from "./place-files.ts";
-import { readWrittenDocument } from "./read-written-document.ts";
 import { writtenMarkdownOf } from "./written-markdown.ts";
 
 /** Columns of a block. The annotations and the metadata are JSON text, or what was read from it. */
@@ -38,8 +37,7 @@ export function readText(stored: StoredText): AnnotatedText {
   };
   const linked = placeFiles(linkNotes(nameFootnotes(annotated), entities), entities);
   const read = addNoted(dateTasks(linked, entities), metadata);
-  const written =
-    readWrittenDocument(stored.content, read.blocks) ?? writtenMarkdownOf(stored.content, metadata);
+  const written = writtenMarkdownOf(stored.content, metadata, read.blocks);
   return written === undefined ? read : { ...read, written };
 }
 
