@@ -1,12 +1,12 @@
 import { itemNumberOf } from "../documents/item-number.ts";
 import { type PlainRecord, parseRecord, recordOf, textOf } from "../values.ts";
 import { type AnnotatedText, attributesOf, BLOCK_MARKER, putInto } from "./annotated-text.ts";
-import { dateTasks } from "./date-tasks.ts";
-import { linkNotes, withoutWikiLinks } from "./link-notes.ts";
-import { nameFootnotes } from "./name-footnotes.ts";
 import { notePropertiesOf } from "./note-properties.ts";
-import { placeFiles } from "./place-files.ts";
-import { writtenMarkdownOf } from "./written-markdown.ts";
+import { dateTasks } from "./text/date-tasks.ts";
+import { linkNotes, withoutWikiLinks } from "./text/link-notes.ts";
+import { nameFootnotes } from "./text/name-footnotes.ts";
+import { placeFiles } from "./text/place-files.ts";
+import { writtenMarkdownOf } from "./text/written-markdown.ts";
 
 /** Columns of a block. The annotations and the metadata are JSON text, or what was read from it. */
 export interface StoredText {

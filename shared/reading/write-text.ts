@@ -1,9 +1,9 @@
 import { type PlainRecord, recordOf, textOf } from "../values.ts";
 import { type AnnotatedText, attributesOf } from "./annotated-text.ts";
-import type { TaskDates } from "./date-tasks.ts";
-import { withoutWikiLinks } from "./link-notes.ts";
-import { writeMarks } from "./write-marks.ts";
-import { writeTaskDates } from "./write-task-dates.ts";
+import type { TaskDates } from "./text/date-tasks.ts";
+import { withoutWikiLinks } from "./text/link-notes.ts";
+import { writeMarks } from "./text/write-marks.ts";
+import { writeTaskDates } from "./text/write-task-dates.ts";
 
 const QUOTES: readonly unknown[] = ["blockquote", "callout"];
 const LISTS: readonly unknown[] = ["bullet_list", "ordered_list"];

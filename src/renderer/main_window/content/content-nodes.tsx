@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import type { TaskDates } from "../../../../shared/reading/date-tasks.ts";
+import type { TaskDates } from "../../../../shared/reading/text/date-tasks.ts";
 import { Aside } from "./asides.tsx";
 import { CodeBlock } from "./code/code-block.tsx";
 import { Component } from "./components/component.tsx";

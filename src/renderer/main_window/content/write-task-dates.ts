@@ -1,4 +1,4 @@
-import type { TaskDates } from "../../../../shared/reading/date-tasks.ts";
+import type { TaskDates } from "../../../../shared/reading/text/date-tasks.ts";
 import { formatDay, formatMoment } from "../formats/times.ts";
 
 /** "Due 3 Mar 2024 · Reminder on 2 March 2024 at 14:05" */

@@ -4,10 +4,10 @@ import {
   BLOCK_MARKER,
   putInto,
 } from "../../../../../shared/reading/annotated-text.ts";
-import type { TaskDates } from "../../../../../shared/reading/date-tasks.ts";
-import { type Edit, editText } from "../../../../../shared/reading/edit-text.ts";
 import { readText } from "../../../../../shared/reading/read-text.ts";
-import { writeTaskDates } from "../../../../../shared/reading/write-task-dates.ts";
+import type { TaskDates } from "../../../../../shared/reading/text/date-tasks.ts";
+import { type Edit, editText } from "../../../../../shared/reading/text/edit-text.ts";
+import { writeTaskDates } from "../../../../../shared/reading/text/write-task-dates.ts";
 import { type PlainRecord, recordOf } from "../../../../../shared/values.ts";
 import { EntityType } from "../../../features/import-v2/shared/vocabulary/entity-type.ts";
 import { findNamedNote } from "./rules/linked-page.ts";

@@ -15,13 +15,13 @@ import {
   BLOCK_MARKER,
   putInto,
 } from "../../../../../shared/reading/annotated-text.ts";
-import { editText } from "../../../../../shared/reading/edit-text.ts";
 import { foldersOf } from "../../../../../shared/reading/folders-of.ts";
 import { isMarkup } from "../../../../../shared/reading/is-markup.ts";
-import { linkNotes } from "../../../../../shared/reading/link-notes.ts";
 import { type Mail, readMail } from "../../../../../shared/reading/mail.ts";
 import { readText } from "../../../../../shared/reading/read-text.ts";
 import { readSpeaker, type Speaker } from "../../../../../shared/reading/speaker.ts";
+import { editText } from "../../../../../shared/reading/text/edit-text.ts";
+import { linkNotes } from "../../../../../shared/reading/text/link-notes.ts";
 import { nameMailboxPart } from "../../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../../shared/reading/to-local-day.ts";
 import { recordOf, textOf } from "../../../../../shared/values.ts";

@@ -1,5 +1,5 @@
 import { type AnnotatedText, attributesOf } from "../../../../../shared/reading/annotated-text.ts";
-import { type Edit, editText } from "../../../../../shared/reading/edit-text.ts";
+import { type Edit, editText } from "../../../../../shared/reading/text/edit-text.ts";
 import { writeText } from "../../../../../shared/reading/write-text.ts";
 import { recordOf, textOf } from "../../../../../shared/values.ts";
 import { writeBoxes } from "../../content/components/read-component.ts";

@@ -1,5 +1,5 @@
-import { type PlainRecord, recordOf } from "../values.ts";
-import { type AnnotatedText, attributesOf } from "./annotated-text.ts";
+import { type PlainRecord, recordOf } from "../../values.ts";
+import { type AnnotatedText, attributesOf } from "../annotated-text.ts";
 
 /** Puts the files of an Evernote note where its text names them, by the hash of their bytes. */
 export function placeFiles(content: AnnotatedText, entities: readonly PlainRecord[]): AnnotatedText {

@@ -1,5 +1,5 @@
-import { type PlainRecord, recordOf } from "../values.ts";
-import { type AnnotatedText, attributesOf, BLOCK_MARKER } from "./annotated-text.ts";
+import { type PlainRecord, recordOf } from "../../values.ts";
+import { type AnnotatedText, attributesOf, BLOCK_MARKER } from "../annotated-text.ts";
 import { type Edit, editText } from "./edit-text.ts";
 
 /** What a note refers to: another one, or a file that it shows. Neither, when nobody has written it yet. */

@@ -1,9 +1,9 @@
-import { DATASOURCES, FORMER_DATASOURCES } from "../datasources/datasources.ts";
-import { withItemNumber } from "../documents/item-number.ts";
-import { filledTextOf, type PlainRecord, parseRecord, recordOf } from "../values.ts";
-import { attributesOf } from "./annotated-text.ts";
-import { withoutChatgptSigns } from "./chatgpt-signs.ts";
-import { isMarkup } from "./is-markup.ts";
+import { DATASOURCES, FORMER_DATASOURCES } from "../../datasources/datasources.ts";
+import { withItemNumber } from "../../documents/item-number.ts";
+import { filledTextOf, type PlainRecord, parseRecord, recordOf } from "../../values.ts";
+import { attributesOf } from "../annotated-text.ts";
+import { withoutChatgptSigns } from "../chatgpt-signs.ts";
+import { isMarkup } from "../is-markup.ts";
 import { CROSSED_OUT, signsOfRaised } from "./write-marks.ts";
 
 const PLAIN_SOURCES: ReadonlySet<unknown> = new Set(

@@ -1,4 +1,4 @@
-import { type AnnotatedText, attributesOf } from "./annotated-text.ts";
+import { type AnnotatedText, attributesOf } from "../annotated-text.ts";
 
 const TO_BLOCK = /^kestrune:\/\/internal\/[^/]*\/block\//;
 

@@ -1,5 +1,5 @@
-import { type PlainRecord, recordOf } from "../values.ts";
-import { type AnnotatedText, attributesOf, BLOCK_MARKER } from "./annotated-text.ts";
+import { type PlainRecord, recordOf } from "../../values.ts";
+import { type AnnotatedText, attributesOf, BLOCK_MARKER } from "../annotated-text.ts";
 
 /** Times are milliseconds since the epoch, to be read by the clock of this computer. */
 export interface TaskDates {

@@ -1,5 +1,5 @@
-import { type PlainRecord, recordOf, textOf } from "../values.ts";
-import { type AnnotatedText, attributesOf, BLOCK_MARKER } from "./annotated-text.ts";
+import { type PlainRecord, recordOf, textOf } from "../../values.ts";
+import { type AnnotatedText, attributesOf, BLOCK_MARKER } from "../annotated-text.ts";
 
 interface Range {
   readonly start: number;

@@ -1,4 +1,4 @@
-import { type AnnotatedText, moveMark } from "./annotated-text.ts";
+import { type AnnotatedText, moveMark } from "../annotated-text.ts";
 
 /** Other words for a part of a text. */
 export interface Edit {
