@@ -6,6 +6,7 @@ import { decideSlotState } from "../../agent/memory/scope/decide-slot-state.ts";
 import { findPassages } from "../../reading-scope/visible-blocks.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { readEntry } from "../../vault-query/reading/read-entry.ts";
+import { titleOf } from "../../vault-query/shorten-content.ts";
 import { type CollectionRow, toCollection } from "../records/collection-rows.ts";
 import type {
   CollectionActorScope,
@@ -102,7 +103,6 @@ export function readGovernedCollection(
 /** So many entries come with their text, the others with their titles: a model couldn't read more at once. */
 const MOST_WITH_TEXT = 50;
 const MOST_CHARS_BELOW = 4000;
-const MOST_CHARS_OF_TITLE = 100;
 
 function readText(vault: QueryConnection, block: CandidateRow, { reader }: CollectionActorScope): string {
   const sql = "SELECT _id, metadata, ctime FROM block WHERE _id = ?";
@@ -146,11 +146,11 @@ function countDecisions(
 }
 
 function toSource({ blockId, content, ctime, mtime }: CandidateRow, text: string): CollectionSource {
-  const [title] = content.trim().split("\n", 1);
+  const title = titleOf(content);
   return {
     blockId: String(blockId),
     sourceType: "block",
-    ...(title && { title: title.slice(0, MOST_CHARS_OF_TITLE) }),
+    ...(title && { title }),
     content: text,
     ...(ctime !== null && { ctime }),
     ...(mtime !== null && { mtime }),
