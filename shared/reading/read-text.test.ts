@@ -141,10 +141,10 @@ const CASES: readonly [what: string, stored: StoredText, text: string, line?: st
     "Can they be nested? Yes like this",
   ],
   [
-    "a quotation with a numbered list",
+    "a quotation with a numbered list, and what follows",
     {
       content: "<blockquote>…</blockquote>",
-      annotations_text: `${M}${M}Bring:${M}${M}${M}a towel${M}${M}a hat`,
+      annotations_text: `${M}${M}Bring:${M}${M}${M}a towel${M}${M}a hat${M}Bye`,
       annotations_blocks: [
         block("blockquote"),
         block("paragraph", ["blockquote"]),
@@ -153,11 +153,12 @@ const CASES: readonly [what: string, stored: StoredText, text: string, line?: st
         block("paragraph", ["blockquote", "ordered_list", "list_item"]),
         block("list_item", ["blockquote", "ordered_list"], { markerType: "bullet" }),
         block("paragraph", ["blockquote", "ordered_list", "list_item"]),
+        block("paragraph"),
       ],
       metadata: evernote,
     },
-    "> Bring:\n> 2. a towel\n> 3. a hat",
-    "Bring: 2. a towel 3. a hat",
+    "> Bring:\n> 2. a towel\n> 3. a hat\n\nBye",
+    "Bring: 2. a towel 3. a hat Bye",
   ],
   [
     "lists in the cells of a table",

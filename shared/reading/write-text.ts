@@ -95,9 +95,12 @@ class TextWriter {
   }
 
   #beginLine(sign: string, parents: readonly unknown[]): void {
-    this.#lead = this.#leadOf(parents);
+    const lead = this.#leadOf(parents);
+    // Right below a quotation, Markdown would take it for a part of that.
+    const gap = this.#lead.startsWith(">") && !lead.startsWith(">") ? "\n" : "";
+    this.#lead = lead;
     if (this.#isNewCell && parents.includes("table_cell")) this.#continue(sign);
-    else this.#push((this.#isLine ? " " : "\n") + this.#lead + sign);
+    else this.#push((this.#isLine ? " " : `${gap}\n`) + lead + sign);
     this.#isNewCell = false;
     this.#isOpen = true;
   }
