@@ -113,8 +113,11 @@ it("says what a line of a contact’s card is", () => {
     shape: ["list", "item", "contact-detail", "birthday"],
     normalized: { date: "1985-04-12" },
   };
-  const [hit] = find([{ content: "1985-04-12", metadata }], "1985");
-  expect(textOf(hit!.excerpt)).toMatch(/^Birthday: .*1985/);
+  // Lists show how a contact begins, without any search.
+  for (const search of ["1985", ""]) {
+    const [hit] = find([{ content: "1985-04-12", metadata }], search);
+    expect(textOf(hit!.excerpt)).toMatch(/^Birthday: .*1985/);
+  }
 });
 
 it("tells of an appointment in a mailbox as people read it", () => {

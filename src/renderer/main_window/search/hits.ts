@@ -177,8 +177,8 @@ function readableText(block: UiBlock, search: string): string {
   // Who speaks stands before the excerpt anyway.
   const readable = text.slice(speakerLineOf(text, metadata).length).trim();
   const line = readContactLine(metadata);
-  const candidates = [line ? `${line.label}: ${line.value}` : readable, text, content];
-  return candidates.find((each) => holdsMatch(each, search)) ?? (readable || content);
+  const told = line ? `${line.label}: ${line.value}` : readable;
+  return [told, text, content].find((each) => holdsMatch(each, search)) ?? (told || content);
 }
 
 const keyOf = (datastoreId: number, sourceUid: string): string => `${datastoreId}/${sourceUid}`;
