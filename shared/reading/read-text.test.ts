@@ -23,7 +23,10 @@ const task = (title: string, dates: object) => ({
 const CASES: readonly [what: string, stored: StoredText, text: string, line?: string][] = [
   [
     "changed amounts",
-    paragraph("The rent is 900850 euros", [mark("delete", "[13..15)"), mark("delete", "[15..16)")]),
+    paragraph("The rent is 900850 euros", [
+      mark("delete", "[13..15)"),
+      mark("styled_span", "[15..16)", { style: { strikethrough: true } }),
+    ]),
     "The rent is ~~900~~850 euros",
   ],
   [

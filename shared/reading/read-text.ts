@@ -3,6 +3,7 @@ import { type PlainRecord, parseRecord, recordOf, textOf } from "../values.ts";
 import { type AnnotatedText, attributesOf, BLOCK_MARKER, putInto } from "./annotated-text.ts";
 import { notePropertiesOf } from "./note-properties.ts";
 import { dateTasks } from "./text/date-tasks.ts";
+import { joinCrossedOut } from "./text/join-crossed-out.ts";
 import { linkNotes, withoutWikiLinks } from "./text/link-notes.ts";
 import { nameFootnotes } from "./text/name-footnotes.ts";
 import { placeFiles } from "./text/place-files.ts";
@@ -35,7 +36,8 @@ export function readText(stored: StoredText): AnnotatedText {
     blocks: listOf(stored.annotations_blocks).map(recordOf),
     marks: listOf(stored.annotations_marks).map(recordOf),
   };
-  const linked = placeFiles(linkNotes(nameFootnotes(annotated), entities), entities);
+  const marked = nameFootnotes(joinCrossedOut(annotated));
+  const linked = placeFiles(linkNotes(marked, entities), entities);
   const read = addNoted(dateTasks(linked, entities), metadata);
   const written = writtenMarkdownOf(stored.content, metadata, read.blocks);
   return written === undefined ? read : { ...read, written };

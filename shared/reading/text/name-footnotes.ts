@@ -1,4 +1,5 @@
 import { type AnnotatedText, attributesOf } from "../annotated-text.ts";
+import { readRange } from "./range.ts";
 
 const TO_BLOCK = /^kestrune:\/\/internal\/[^/]*\/block\//;
 
@@ -11,7 +12,7 @@ export function nameFootnotes(read: AnnotatedText): AnnotatedText {
   const marks = read.marks.map((mark) => {
     const { footnote, ...attributes } = attributesOf(mark);
     if (mark.type !== "superscript" || footnote || !linked.has(mark.range)) return mark;
-    const [start, end] = String(mark.range).match(/\d+/g)?.map(Number) ?? [];
+    const { start, end } = readRange(mark.range);
     return { ...mark, attributes: { ...attributes, footnote: read.text.slice(start, end) } };
   });
   return { ...read, marks };

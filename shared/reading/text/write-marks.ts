@@ -1,10 +1,6 @@
-import { type PlainRecord, recordOf, textOf } from "../../values.ts";
+import { type PlainRecord, textOf } from "../../values.ts";
 import { type AnnotatedText, attributesOf, BLOCK_MARKER } from "../annotated-text.ts";
-
-interface Range {
-  readonly start: number;
-  readonly end: number;
-}
+import { type Range, readRange } from "./range.ts";
 
 /** Signs around a part of the text, or what stands in its place. */
 interface Signs extends Range {
@@ -31,10 +27,10 @@ export const CROSSED_OUT = { open: "~~", close: "~~" };
  * names alone, and the signs of footnotes are left out.
  */
 export function writeMarks({ text, marks }: AnnotatedText, isLine: boolean): string[] {
-  const read = marks.map((mark) => ({ ...mark, ...readRange(mark.range) }));
-  const crossedOut = joinRanges(read.filter(isCrossedOut)).map((range) => ({ ...range, ...CROSSED_OUT }));
+  const read = marks.map((mark): PlacedMark => ({ ...mark, ...readRange(mark.range) }));
+  const crossedOut = read.filter(({ type }) => type === "delete");
   const signs = [
-    ...crossedOut,
+    ...crossedOut.map(({ start, end }) => ({ start, end, ...CROSSED_OUT })),
     ...writeRaised(text, read, isLine),
     ...(isLine ? [] : writeLinks(text, read)),
   ];
@@ -53,10 +49,6 @@ export function writeMarks({ text, marks }: AnnotatedText, isLine: boolean): str
 }
 
 type PlacedMark = PlainRecord & Range;
-
-function isCrossedOut(mark: PlacedMark): boolean {
-  return mark.type === "delete" || recordOf(attributesOf(mark).style).strikethrough === true;
-}
 
 function writeRaised(text: string, marks: readonly PlacedMark[], isLine: boolean): Signs[] {
   const raised = marks.filter(({ type }) => type === "superscript");
@@ -94,22 +86,6 @@ const toPlainAddress = (address: string): string =>
     .trim()
     .replace(/^(?:mailto:|tel:|https?:\/\/)(?:www\.)?|^www\./i, "")
     .replace(/\/$/, "");
-
-function readRange(range: unknown): Range {
-  const [start = 0, end = 0] = String(range).match(/\d+/g)?.map(Number) ?? [];
-  return { start, end };
-}
-
-/** Word has a range of its own for each change of the formatting. */
-function joinRanges(ranges: readonly Range[]): Range[] {
-  const joined: Range[] = [];
-  for (const { start, end } of ranges.toSorted((one, other) => one.start - other.start)) {
-    const last = joined.at(-1);
-    if (last && start <= last.end) joined[joined.length - 1] = { ...last, end: Math.max(last.end, end) };
-    else joined.push({ start, end });
-  }
-  return joined;
-}
 
 /** Of what goes on in the next paragraph, each part has its own signs. They don't touch blanks. */
 function cutAtMarkers(text: string, { start, end, ...signs }: Signs): Signs[] {

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import type { TaskDates } from "../../../../shared/reading/text/date-tasks.ts";
+import { recordOf } from "../../../../shared/values.ts";
 import { Aside } from "./asides.tsx";
 import { CodeBlock } from "./code/code-block.tsx";
 import { Component } from "./components/component.tsx";
@@ -237,12 +238,8 @@ const showCodeText = (text: string, language: string): ReactNode => (
 
 /** Other sources have a text of CSS there, which is theirs. */
 const showStyledText: Shown = ({ attributes, children }, key) => {
-  const style = (attributes.style ?? {}) as {
-    readonly underline?: unknown;
-    readonly strikethrough?: unknown;
-  };
-  const text = style.underline === true ? <u>{show(children)}</u> : show(children);
-  return style.strikethrough === true ? <del key={key}>{text}</del> : <span key={key}>{text}</span>;
+  const isUnderlined = recordOf(attributes.style).underline === true;
+  return isUnderlined ? <u key={key}>{show(children)}</u> : <span key={key}>{show(children)}</span>;
 };
 
 /** Evernote names the colour of its marker in the CSS of the marked text. */
