@@ -45,6 +45,23 @@ itForAda("Who types a word and presses Enter reads about it", async ({ ada }) =>
   await ada.find("heading", /^Import/);
 });
 
+itForAda("What stands deep in a long table is in sight as soon as it is found", async ({ ada }) => {
+  const rows = Array.from({ length: 300 }, (_, index) => `| Jar ${index} | ${3 * index} euros |`);
+  await importNotes(ada, "Prices", {
+    "prices.md": ["| What | Price |", "| --- | --- |", ...rows].join("\n"),
+  });
+  await ada.press("Control+Shift+F");
+  await ada.find("combobox", "Search everything");
+  for (const [price, jar] of [
+    ["822 euros", "Jar 274"],
+    ["411 euros", "Jar 137"],
+  ] as const) {
+    await ada.press("Control+A");
+    await ada.type(price);
+    await until(async () => (await ada.page.$(`td::-p-text(${jar})`))?.isIntersectingViewport());
+  }
+});
+
 itForAda("What was written here is found where it stands", async ({ application, ada }) => {
   const request = async <Data>(channel: string, payload: object) =>
     ((await ask(ada.page, channel, payload)) as { readonly data: Data }).data;

@@ -27,6 +27,8 @@ interface DocumentBlockProps {
   readonly place: PlacedRow;
   readonly highlight: Highlight;
   readonly isMarked: boolean;
+  /** The reader was led to it. */
+  readonly isSought: boolean;
   readonly onToggle: (place: PlacedRow) => void;
   readonly onChangeBranch: (from: PlacedRow, turnId: number) => void;
 }
@@ -63,7 +65,7 @@ export function DocumentBlock(props: DocumentBlockProps) {
   );
 }
 
-function TextBlock({ place, highlight, isMarked, onToggle, onChangeBranch }: DocumentBlockProps) {
+function TextBlock({ place, highlight, isMarked, isSought, onToggle, onChangeBranch }: DocumentBlockProps) {
   const { row, asides, turn, isOpen } = place;
   const isQuestion = turn?.speaker?.side === "self";
   const isFirst = turn === row;
@@ -117,7 +119,7 @@ function TextBlock({ place, highlight, isMarked, onToggle, onChangeBranch }: Doc
                 )}
               >
                 <CitedPagesContext value={(turn ?? row).sources.byKey}>
-                  <LongContent row={row} highlight={highlight} />
+                  <LongContent row={row} highlight={highlight} isSought={isSought} />
                 </CitedPagesContext>
               </div>
             </div>

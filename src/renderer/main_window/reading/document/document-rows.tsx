@@ -29,6 +29,7 @@ export function DocumentRows({ document, datastoreId, highlight, isMail }: Docum
   const { window: view, rootId } = document;
   const { rows, above, below } = useStore(view.drawn);
   const marked = useStore(document.marked);
+  const sought = useStore(document.sought);
   /** Where the keys have led. */
   const [current, setCurrent] = useState<number | null>(null);
   const [target, setTarget] = useState<number | null>(null);
@@ -120,6 +121,7 @@ export function DocumentRows({ document, datastoreId, highlight, isMail }: Docum
                 place={place}
                 highlight={highlight}
                 isMarked={marked === place.row.id}
+                isSought={sought === place.row.id}
                 onToggle={document.toggle}
                 onChangeBranch={document.changeBranch}
               />

@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { FileX } from "lucide-react";
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { useStore } from "../../bridge/store.ts";
 import { ContentScopeContext } from "../../content/content-scope.ts";
 import { LeadAgainContext } from "../../content/links/lead-again-context.ts";
@@ -9,6 +9,7 @@ import { Skeleton, SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
+import { useRoute } from "../../routing/route.ts";
 import { noteReading } from "../last-read.ts";
 import { DocumentPane } from "./document-pane.tsx";
 import { OpenDocument } from "./open-document.ts";
@@ -37,12 +38,17 @@ export function DocumentView({ datastoreId, ...props }: DocumentViewProps) {
 
 function Reading({ vaultId, datastoreId, ...props }: DocumentViewProps & { readonly vaultId: string }) {
   const { rootId, at, takesFocus = false } = props;
+  const { q: search } = useRoute().params;
   const [document] = useState(() => new OpenDocument(vaultId, rootId));
   const state = useStore(document.reader.state);
+  /** What is looked for may change while the document is being opened. */
+  const latestAt = useRef(at);
+  latestAt.current = at;
   const { error, refetch } = useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "document", rootId],
     queryFn: async () => {
-      await document.open({ at, place: findReadingPlace(beginVisit(vaultId, rootId, at)) });
+      await document.open({ at, place: findReadingPlace(beginVisit(vaultId, rootId, at, search)) });
+      if (latestAt.current !== at) await document.go({ at: latestAt.current });
       return true;
     },
     staleTime: 0,
@@ -50,11 +56,14 @@ function Reading({ vaultId, datastoreId, ...props }: DocumentViewProps & { reado
   });
 
   useEffect(() => {
-    const visit = beginVisit(vaultId, rootId, at);
+    const visit = beginVisit(vaultId, rootId, at, search);
     if (document.window.place) void document.go({ at, place: findReadingPlace(visit) });
     const keep = () => {
       const { place } = document.window;
-      if (place) keepReadingPlace(visit, place, document.nextPlace(place));
+      // Whoever types a search is often gone before being there.
+      if (place && !document.isOnTheWay) {
+        keepReadingPlace(visit, document.isStillAt(at, place) ? null : place, document.nextPlace(place));
+      }
     };
     // Also for whoever ends the application while it is open.
     const unsubscribe = document.window.visible.subscribe(keep);
@@ -62,7 +71,7 @@ function Reading({ vaultId, datastoreId, ...props }: DocumentViewProps & { reado
       unsubscribe();
       keep();
     };
-  }, [document, vaultId, rootId, at]);
+  }, [document, vaultId, rootId, at, search]);
 
   useEffect(() => {
     const isFree = globalThis.document.activeElement?.matches("body, h1");

@@ -1,5 +1,6 @@
 import { Store } from "../../bridge/store.ts";
 import type { Arrangement, PlacedRow } from "./arrange-rows.ts";
+import { chooseMatch } from "./choose-match.ts";
 import { estimateHeight, UNKNOWN_HEIGHT } from "./estimate-height.ts";
 import { HeightMap } from "./height-map.ts";
 
@@ -33,6 +34,9 @@ const RESTING_MS = 60;
 /** What is still being measured moves the text by less. */
 const OWN_MOVE_PX = 100;
 
+/** Where a found word stands that is further down in its block than a screen, so that one sees what surrounds it. */
+const MATCH_BELOW_EDGE = 1 / 3;
+
 const NOTHING: DrawnRows = { first: 0, last: -1, rows: [], above: 0, below: 0 };
 
 /**
@@ -49,6 +53,8 @@ export class DocumentWindow {
   #scroller: HTMLElement | null = null;
   #isFocusWanted = false;
   #pinned: ReadingPlace | null = null;
+  /** Where to show a block, unless what was searched for would be out of sight. */
+  #sought: ReadingPlace | null = null;
   #place: ReadingPlace | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
   readonly #observer = new ResizeObserver((entries) => {
@@ -59,6 +65,11 @@ export class DocumentWindow {
   /** Where the reader is. */
   get place(): ReadingPlace | null {
     return this.#place;
+  }
+
+  /** The reader hasn't moved since he was led to what he looked for. */
+  get isAtSought(): boolean {
+    return this.#sought !== null;
   }
 
   /** For the element that scrolls. */
@@ -112,8 +123,9 @@ export class DocumentWindow {
   }
 
   /** Scrolls to a block. It stays there, whatever loads around it, until the reader moves himself. */
-  show(place: ReadingPlace): void {
+  show(place: ReadingPlace, { isSought = false } = {}): void {
     this.#pinned = place;
+    this.#sought = isSought ? place : null;
     this.#draw();
     this.settle();
   }
@@ -126,6 +138,8 @@ export class DocumentWindow {
 
   settle(): void {
     if (!this.#scroller) return;
+    if (this.#pinned && this.#sought)
+      this.#pinned = bringMatchIntoSight(this.#scroller, this.#sought) ?? this.#pinned;
     if (this.#pinned) this.#keepInPlace(this.#scroller, this.#pinned);
     this.#look();
   }
@@ -147,6 +161,7 @@ export class DocumentWindow {
 
   readonly #release = (): void => {
     this.#pinned = null;
+    this.#sought = null;
   };
 
   readonly #look = (): void => {
@@ -202,7 +217,9 @@ export class DocumentWindow {
   get #top(): number {
     const pinned = this.#pinned;
     const index = pinned ? this.#arrangement.places.findIndex((place) => place?.row.id === pinned.id) : -1;
-    return index >= 0 ? this.#heights.topOf(index) - pinned!.offset : (this.#scroller?.scrollTop ?? 0);
+    if (index < 0) return this.#scroller?.scrollTop ?? 0;
+    // A long text may be far higher than estimated, and has to be drawn to be measured.
+    return Math.min(this.#heights.topOf(index) - pinned!.offset, this.#heights.topOf(index + 1) - 1);
   }
 
   #keepInPlace(scroller: HTMLElement, place: ReadingPlace): void {
@@ -212,8 +229,11 @@ export class DocumentWindow {
 
   /** How far a block is from where it should be; 0 if it isn't drawn. */
   #distanceTo(scroller: HTMLElement, { id, offset }: ReadingPlace): number {
-    const row = scroller.querySelector(`[data-block="${id}"]`);
-    return row ? row.getBoundingClientRect().top - scroller.getBoundingClientRect().top - offset : 0;
+    const row = findRow(scroller, id);
+    if (!row) return 0;
+    const { top, height } = row.getBoundingClientRect();
+    // A long text that was opened further opens again only after it is drawn.
+    return top - scroller.getBoundingClientRect().top - Math.max(offset, 1 - height);
   }
 
   #measure(element: Element, height: number): void {
@@ -222,6 +242,34 @@ export class DocumentWindow {
     if (block) this.#measured.set(Number(block), height);
     this.#heights.set(Number(index), height);
   }
+}
+
+const findRow = (scroller: HTMLElement, id: number) => scroller.querySelector(`[data-block="${id}"]`);
+
+/** A block may be a table or a log of many screens. */
+function bringMatchIntoSight(scroller: HTMLElement, place: ReadingPlace): ReadingPlace | undefined {
+  const row = findRow(scroller, place.id);
+  if (!row) return undefined;
+  const match = chooseMatch(listMatches(row))?.element;
+  if (!match) return place;
+  // Wide tables scroll by themselves.
+  match.scrollIntoView({ block: "nearest", inline: "nearest" });
+  const { top, bottom } = match.getBoundingClientRect();
+  const { top: topOfRow } = row.getBoundingClientRect();
+  const isInSight = place.offset + bottom - topOfRow <= scroller.clientHeight;
+  return isInSight
+    ? place
+    : { ...place, offset: Math.round(scroller.clientHeight * MATCH_BELOW_EDGE - (top - topOfRow)) };
+}
+
+function listMatches(row: Element) {
+  const matches: { readonly element: Element; readonly word: string; readonly start: number }[] = [];
+  const walker = document.createTreeWalker(row, NodeFilter.SHOW_TEXT);
+  for (let start = 0; walker.nextNode(); start += walker.currentNode.nodeValue!.length) {
+    const element = walker.currentNode.parentElement?.closest("mark:not(.content-highlight)");
+    if (element) matches.push({ element, word: walker.currentNode.nodeValue!, start });
+  }
+  return matches;
 }
 
 /** How a reader moves by himself. */

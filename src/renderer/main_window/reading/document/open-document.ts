@@ -41,6 +41,8 @@ export class OpenDocument {
   readonly window = new DocumentWindow();
   /** The block that the reader was just led to. */
   readonly marked = new Store<number | null>(null);
+  /** The one that was looked for, as long as the reader isn't led to another. */
+  readonly sought = new Store<number | null>(null);
   readonly #database: string;
   readonly #chosen = new Map<number, boolean>();
   #places: Arrangement["places"] = [];
@@ -49,6 +51,9 @@ export class OpenDocument {
   #edition = 0;
   #path: ShownPath | null = null;
   #markTimer = 0;
+  /** The block that somebody was led to last. */
+  #ledTo: number | null = null;
+  #ways = 0;
 
   constructor(database: string, rootId: number) {
     this.rootId = rootId;
@@ -60,14 +65,23 @@ export class OpenDocument {
     this.window.visible.subscribe(() => this.reader.want(this.window.visible.value));
   }
 
+  /** The reader isn't yet where he is being led. */
+  get isOnTheWay(): boolean {
+    return this.#ways > 0;
+  }
+
   /** Reads it, or reads it again after it has changed. Whoever reads already stays where he is. */
-  async open({ at, place }: ReadingStart): Promise<void> {
+  open(start: ReadingStart): Promise<void> {
+    return this.#follow(() => this.#open(start));
+  }
+
+  async #open({ at, place }: ReadingStart): Promise<void> {
     const { place: current } = this.window;
     const target = at === undefined ? undefined : { id: at, offset: SHOWN_BELOW_EDGE_PX };
     const begin = current ?? place ?? target;
     const found = begin && (await this.reader.findPlace(begin.id));
     // What stood there has been deleted.
-    if (found === null && begin === place) return this.open({ at });
+    if (found === null && begin === place) return this.#open({ at });
     const index = found ?? 0;
     // Before anything is drawn, or its beginning would be seen for a moment.
     if (begin && !current) this.window.show(begin);
@@ -79,8 +93,15 @@ export class OpenDocument {
     if (begin) this.#followBranchTo(index);
     if (current) return;
     if (ownBeginning !== undefined) this.#beginAt(ownBeginning);
-    else if (place) this.#reveal(index);
-    else if (at !== undefined) await this.show(at);
+    else if (place) {
+      if (at !== undefined) await this.#unfold(at);
+      this.#reveal(index);
+    } else if (at !== undefined) await this.show(at);
+  }
+
+  /** Still where a link to a block has led, or in that block, which opens as far as what was found in it. */
+  isStillAt(blockId: number | undefined, place: ReadingPlace): boolean {
+    return this.#ledTo === blockId && (this.window.isAtSought || place.id === this.sought.value);
   }
 
   /** Where to begin at the next visit of whoever leaves here. */
@@ -89,7 +110,8 @@ export class OpenDocument {
     const [root] = rows;
     // Whoever has seen the latest messages looks for the latest.
     if (root?.isChat && this.window.visible.value.last === rows.length - 1) return null;
-    return root?.isCalendar ? { ...place, day: toDayText(Date.now()) } : place;
+    if (root?.isCalendar) return { ...place, day: toDayText(Date.now()) };
+    return place.id === this.sought.value ? { ...place, offset: STEP_BELOW_EDGE_PX } : place;
   }
 
   /** Where a document is best read from, unless that is its top. */
@@ -134,21 +156,35 @@ export class OpenDocument {
     this.#arrange();
   }
 
-  async go({ at, place }: ReadingStart): Promise<void> {
-    if (place) await orTell(() => this.#lead(place.id, place.offset));
-    else if (at !== undefined) await this.show(at);
+  go({ at, place }: ReadingStart): Promise<void> {
+    return this.#follow(async () => {
+      if (place && at !== undefined) await this.#unfold(at);
+      if (place) await orTell(() => this.#lead(place.id, place.offset));
+      else if (at !== undefined) await this.show(at);
+    });
+  }
+
+  async #follow(way: () => Promise<void>): Promise<void> {
+    this.#ways += 1;
+    try {
+      await way();
+    } finally {
+      this.#ways -= 1;
+    }
   }
 
   /** Leads the reader to a block, whatever has to be opened for it, and marks it. */
   async show(id: number): Promise<void> {
     await orTell(async () => {
       const place = await this.#lead(id, SHOWN_BELOW_EDGE_PX);
+      if (this.#ledTo !== id) return;
       if (!place) return notify("info", "That part is no longer in this document.");
       // The files of a mail are listed above its text.
       if (place.repeatsTitle && place.row.id !== id) return;
-      if (place.asides && !place.isOpen) this.toggle(place);
-      // A turn shows the text of its blocks.
-      this.#mark((showsText(place) ? place : (this.#places[place.index + 1] ?? place)).row.id);
+      this.#openAside(place);
+      const soughtId = this.#seek(place);
+      this.window.show({ id: soughtId, offset: SHOWN_BELOW_EDGE_PX }, { isSought: true });
+      this.#mark(soughtId);
     });
   }
 
@@ -231,13 +267,40 @@ export class OpenDocument {
   }
 
   async #lead(id: number, offset: number): Promise<PlacedRow | undefined> {
+    this.#ledTo = id;
     const index = await this.reader.findPlace(id);
     if (index === null) return undefined;
     await this.reader.load(index);
+    // Somebody who types a search is led on before the first place is known.
+    if (this.#ledTo !== id) return undefined;
     this.#followBranchTo(index);
     const place = this.#reveal(index);
     if (place) this.window.show({ id: place.row.id, offset });
     return place;
+  }
+
+  /** For whoever comes back to near a block: it is open again, as it was. */
+  async #unfold(id: number): Promise<void> {
+    await orTell(async () => {
+      const index = await this.reader.findPlace(id);
+      if (index === null) return;
+      await this.reader.load(index);
+      const place = this.#reveal(index);
+      if (!place) return;
+      this.#openAside(place);
+      this.#seek(place);
+    });
+  }
+
+  #seek(place: PlacedRow): number {
+    // A turn shows the text of its blocks.
+    const { id } = (showsText(place) ? place : (this.#places[place.index + 1] ?? place)).row;
+    this.sought.set(id);
+    return id;
+  }
+
+  #openAside(place: PlacedRow): void {
+    if (place.asides && !place.isOpen) this.toggle(place);
   }
 
   #followBranchTo(index: number): void {

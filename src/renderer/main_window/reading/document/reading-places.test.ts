@@ -1,11 +1,12 @@
 import { expect, it, vi } from "vitest";
 
 const navigation = { currentEntry: { key: "first" } };
+const history: { state?: unknown } = {};
 const kestrune = { on: vi.fn(), request: vi.fn() };
 vi.stubGlobal("window", {
   kestrune,
   navigation,
-  history: {},
+  history,
   location: { hash: "#/browse" },
   addEventListener: vi.fn(),
 });
@@ -32,4 +33,13 @@ it("What opens at the latest does so again, and what opens at the next event onl
     return findReadingPlace(beginVisit("vault", 2, undefined));
   });
   expect(found).toEqual([undefined, today, undefined]);
+});
+
+it("Finds that are shown as they were left lead to the one that was read last, and to no other", () => {
+  const place = { id: 7, offset: 20 };
+  keepReadingPlace(beginVisit("vault", 3, 6, "tea"), place);
+  navigation.currentEntry.key = "later";
+  history.state = { asLeft: "#/browse" };
+  const found = [6, 8].map((at) => findReadingPlace(beginVisit("vault", 3, at, "tea")));
+  expect(found).toEqual([expect.objectContaining(place), undefined]);
 });
