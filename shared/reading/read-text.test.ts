@@ -22,6 +22,15 @@ const task = (title: string, dates: object) => ({
 
 const CASES: readonly [what: string, stored: StoredText, text: string, line?: string][] = [
   [
+    "commands as they were typed",
+    paragraph(
+      "<command-message>review is running…</command-message>\n<command-name>/review</command-name>\n<command-args>the **last** commit</command-args>",
+      [],
+      { processed_data: { datasource: "claude-code-local" } },
+    ),
+    "/review the **last** commit",
+  ],
+  [
     "changed amounts",
     paragraph("The rent is 900850 euros", [
       mark("delete", "[13..15)"),

@@ -7,6 +7,7 @@ import { joinCrossedOut } from "./text/join-crossed-out.ts";
 import { linkNotes, withoutWikiLinks } from "./text/link-notes.ts";
 import { nameFootnotes } from "./text/name-footnotes.ts";
 import { placeFiles } from "./text/place-files.ts";
+import { typedCommandOf } from "./text/typed-command.ts";
 import { writtenMarkdownOf } from "./text/written-markdown.ts";
 
 /** Columns of a block. The annotations and the metadata are JSON text, or what was read from it. */
@@ -29,6 +30,8 @@ const NOTES_BELOW: readonly unknown[] = ["footnote", "endnote", "comment"];
 export function readText(stored: StoredText): AnnotatedText {
   const metadata =
     typeof stored.metadata === "string" ? (parseRecord(stored.metadata) ?? {}) : recordOf(stored.metadata);
+  const command = typedCommandOf(stored.content, metadata);
+  if (command) return toParagraph(command);
   const entities = listOf(metadata.component_entities).map(recordOf);
   const annotated = {
     // What hasn't been annotated yet is read as it was written.
@@ -42,6 +45,12 @@ export function readText(stored: StoredText): AnnotatedText {
   const written = writtenMarkdownOf(stored.content, metadata, read.blocks);
   return written === undefined ? read : { ...read, written };
 }
+
+const toParagraph = (text: string): AnnotatedText => ({
+  text: BLOCK_MARKER + text,
+  blocks: [{ type: "paragraph", parents: [], attributes: {} }],
+  marks: [],
+});
 
 /** Importers note beside a text that it is a quotation, a task, a heading or a rule. */
 function addNoted(read: AnnotatedText, metadata: PlainRecord): AnnotatedText {

@@ -37,6 +37,7 @@ it("tells what stands beside the content, and leaves the rest as it is", () => {
     add("Your ticket", [link]),
     add(`See ${site}${"x".repeat(300)} now`),
     add("- Pay the rent", [], { blockType: "listItem", markerType: "checkbox", isChecked: true }),
+    add("<command-name>/clear</command-name>", [], { processed_data: { datasource: "claude-code-local" } }),
     add("Nothing  else\n"),
   ];
   expect(withReadableContent(vault.raw, blocks).map(({ content }) => content)).toEqual([
@@ -44,6 +45,7 @@ it("tells what stands beside the content, and leaves the rest as it is", () => {
     `[Your ticket](${site}…)`,
     `See ${site}… now`,
     "- [x] Pay the rent",
+    "/clear",
     "Nothing  else\n",
   ]);
 });

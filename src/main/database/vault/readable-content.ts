@@ -54,6 +54,7 @@ const CELLS = `
 export const saysMore = (row: string): string =>
   [
     `${row}.searched_text IS NOT NULL`,
+    `${row}.content GLOB '<command-*'`,
     `(octet_length(${row}.content) > ${LONGEST_ADDRESS} AND instr(${row}.content, '://'))`,
     ...Object.entries(SIGNS).flatMap(([column, signs]) =>
       signs.map((sign) => `instr(${row}.${column}, '"${sign}"')`),

@@ -38,6 +38,8 @@ it("tells what the person, the assistant and its tools say", () => {
       { type: "tool_result", tool_use_id: "2", content: "b", is_error: true },
     ]),
     said("user", "Be short", { isMeta: true }),
+    said("user", "<command-name>/clear</command-name>"),
+    said("user", "<local-command-stdout>Cleared</local-command-stdout>"),
     { type: "system", content: "Compacted" },
   ]);
   expect(turns.map((turn) => [turn?.role, turn?.parts])).toEqual([
@@ -58,6 +60,8 @@ it("tells what the person, the assistant and its tools say", () => {
       ],
     ],
     ["system", [{ type: "text", text: "Be short" }]],
+    ["user", [{ type: "text", text: "<command-name>/clear</command-name>" }]],
+    ["system", [{ type: "text", text: "<local-command-stdout>Cleared</local-command-stdout>" }]],
     ["lifecycle", [{ type: "lifecycle", text: "Compacted" }]],
   ]);
 });

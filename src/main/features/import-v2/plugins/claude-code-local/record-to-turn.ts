@@ -1,5 +1,6 @@
 import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import type { TurnRole } from "../ai-conversations/conversation-vocabulary.ts";
+import { stripLeadingBoilerplateBlocks } from "../local-ai/blocks/turn-title.ts";
 import { firstText, readTimestamp, recordOrUndefined } from "../local-ai/conversation-accumulator.ts";
 import { withoutSecrets } from "../local-ai/policy/secret-texts.ts";
 import type { LocalAiTurn, LocalAiTurnPart } from "../local-ai/turn-records.ts";
@@ -9,6 +10,8 @@ import { collectText, PICTURE, summarizeToolInput } from "./tool-texts.ts";
 export type ToolNames = Map<string, string>;
 
 const UNNAMED_TOOL = "tool";
+/** What somebody typed stands between such tags, too. */
+const TYPED = /<(?:command-name|bash-input)>/;
 
 /** What a record of a log says, if it says anything. */
 export function recordToTurn(
@@ -106,8 +109,15 @@ function inferRole(record: PlainRecord, message: PlainRecord, eventKind: string)
     content.every((element) => isRecord(element) && element.type === "tool_result");
   if (isResult) return "tool";
   const isWrittenByProgram = [record.isMeta, record.isCompactSummary, record.isSidechain].includes(true);
-  return isWrittenByProgram ? "system" : "user";
+  return isWrittenByProgram || isOutput(content) ? "system" : "user";
 }
+
+/** Of what somebody typed as a command, the program writes down what it gave back. */
+const isOutput = (content: unknown): boolean =>
+  typeof content === "string" &&
+  content.trim() !== "" &&
+  !TYPED.test(content) &&
+  stripLeadingBoilerplateBlocks(content.trim()) === null;
 
 function withoutSecretText(part: LocalAiTurnPart): LocalAiTurnPart {
   return part.text === undefined ? part : { ...part, text: withoutSecrets(part.text) };
