@@ -4,7 +4,7 @@ import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { featureFlags } from "../queries/feature-flags.ts";
 import { MeaningSettingsLink } from "./meaning-lack-note.tsx";
-import { changeSearch, type SearchParams } from "./search-route.ts";
+import { changeSearch, isNarrowed, type SearchParams } from "./search-route.ts";
 import type { Search } from "./search-vault.ts";
 
 interface NothingFoundProps {
@@ -18,7 +18,7 @@ const OPERATORS = /\b(?:AND|OR|NOT)\b/g;
 /** Says what could be changed. */
 export function NothingFound({ search: { text, near }, params }: NothingFoundProps) {
   const isByMeaning = useStore(featureFlags)["embedding-enabled"] === true;
-  const hasFilters = Boolean(params.source || params.from || params.to);
+  const hasFilters = isNarrowed(params);
   const typed = text.replace(/\s+/g, " ");
   const words = typed.replace(SIGNS, " ").replace(OPERATORS, " ").trim().replace(/\s+/g, " ");
   const isAnywhere = { source: undefined, from: undefined, to: undefined };

@@ -69,8 +69,8 @@ function Find({ hit, isFirst }: { hit: Hit; isFirst: boolean }) {
         </>
       )}
       {hit.isClose && <p className="mt-0.5 pl-6.5 text-xs text-text-tertiary">Close in meaning</p>}
-      {hit.properties.map(({ key, value }) => (
-        <p key={key} className="mt-0.5 truncate pl-6.5 text-xs text-text-tertiary">
+      {listProperties(hit).map(([line, { key, value }]) => (
+        <p key={line} className="mt-0.5 truncate pl-6.5 text-xs text-text-tertiary">
           Found in {nameOf(key)}:{" "}
           <bdi>
             <MarkedText pieces={value} />
@@ -81,5 +81,14 @@ function Find({ hit, isFirst }: { hit: Hit; isFirst: boolean }) {
   );
 }
 
-/** "sender_name" → "sender name". */
-const nameOf = (key: string): string => key.replace(/[_.-]+/g, " ").toLowerCase();
+/** Somebody's name and address are often the same. */
+const listProperties = ({ properties }: Hit) => [
+  ...new Map(properties.map((each) => [`${nameOf(each.key)}: ${textOf(each.value)}`, each])),
+];
+
+/** "file_name" → "file name", "attendees.email" → "attendees", "from_name" → "from". */
+const nameOf = (key: string): string =>
+  key
+    .replace(/(?:\.(?:name|email|number)|(?<=^(?:from|sender))_name)$/, "")
+    .replace(/[_.-]+/g, " ")
+    .toLowerCase();

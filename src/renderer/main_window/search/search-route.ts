@@ -22,6 +22,11 @@ export const useSearchParams = (): SearchParams => useRoute().params;
 export const changeSearch = (params: SearchParams, change: SearchParams): void =>
   goTo("/search", { ...params, ...change }, { replace: true });
 
+export const isNarrowed = ({ source, from, to }: SearchParams): boolean => Boolean(source || from || to);
+
+export const searchEverywhere = (params: SearchParams): void =>
+  changeSearch(params, { source: undefined, from: undefined, to: undefined });
+
 /** Also as it was narrowed. */
 export const searchAgain = ({ text, params }: { readonly text: string; readonly params: SearchParams }) =>
   goTo("/search", { ...params, q: text }, { replace: true });

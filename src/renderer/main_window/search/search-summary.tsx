@@ -14,6 +14,7 @@ import { describeFinds } from "./describe-finds.ts";
 import { MeaningLackNote } from "./meaning-lack-note.tsx";
 import type { ResultRow } from "./result-rows.ts";
 import type { MeaningLack } from "./search-by-meaning.ts";
+import { isNarrowed, searchEverywhere, useSearchParams } from "./search-route.ts";
 import type { HitPage } from "./search-vault.ts";
 
 interface SearchSummaryProps {
@@ -58,9 +59,20 @@ export function SearchSummary({ page, rows, count, lack, ...more }: SearchSummar
           </Menu>
         )}
       </div>
-      {page?.isAnyWord && <p>Nothing holds all of these words. Here is what comes close.</p>}
+      {page?.isAnyWord && <ComesClose />}
       {page && page.notes.length > 0 && <p>{page.notes.join(" · ")}</p>}
     </div>
+  );
+}
+
+function ComesClose() {
+  const params = useSearchParams();
+  if (!isNarrowed(params)) return <p>Nothing holds all of these words. Here is what comes close.</p>;
+  return (
+    <p>
+      With these filters, nothing holds all of these words. Here is what comes close.{" "}
+      <TextButton onClick={() => searchEverywhere(params)}>Search all sources and times</TextButton>
+    </p>
   );
 }
 
