@@ -235,8 +235,13 @@ it.each([
   ],
   [
     "navigation.blockDetails",
-    { id: 1, content: "Rent", excerpt: "Rent", meta: { shape: ["document"], entity: { type: "Note" } } },
-    { id: 1, content: "Rent", meta: { entity: { type: "Note" } } },
+    {
+      id: 1,
+      content: "> Rent",
+      excerpt: "> Rent",
+      meta: { shape: ["document"], rawContent: "> Rent", entity: { type: "Note" } },
+    },
+    { id: 1, content: "&gt; Rent", meta: { entity: { type: "Note" } } },
   ],
 ])("shows of the blocks of %s what a model can use, once", (actionId, block, shown) => {
   const projected = projectToolResult(actionId, { blocks: [block] });

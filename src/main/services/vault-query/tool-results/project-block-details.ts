@@ -5,7 +5,7 @@ import type { ProjectedToolResult } from "./projected-tool-result.ts";
 /** With these the window decides how to draw a block. */
 const OF_WINDOW = { shape: undefined, propertyFlags: undefined, display_metadata: undefined } as const;
 
-/** The excerpt of a block only repeats its text. */
+/** The excerpt of a block only repeats its text, and so does what its source wrote. */
 export function projectBlockDetails(result: unknown): ProjectedToolResult | undefined {
   if (!isRecord(result) || !Array.isArray(result.blocks)) return undefined;
   const blocks = result.blocks.map((block) =>
@@ -13,7 +13,7 @@ export function projectBlockDetails(result: unknown): ProjectedToolResult | unde
       ? {
           ...block,
           excerpt: undefined,
-          ...(isRecord(block.meta) && { meta: { ...block.meta, ...OF_WINDOW } }),
+          ...(isRecord(block.meta) && { meta: { ...block.meta, ...OF_WINDOW, rawContent: undefined } }),
         }
       : block,
   );
