@@ -248,6 +248,7 @@ it.each<[string, string, string, object, string, string?]>([
   ["markdown", "list_item", "x\n\n", { markerType: "number", depth: 2 }, "    1. x"],
   ["markdown", "list_item", "x", { markerType: "number", depth: 0, listOrder: 0, label: "iv" }, "- iv: x"],
   ["html", "list_item", "x", { markerType: "number", depth: 0, listOrder: 0, label: "iv" }, "iv: x"],
+  ["csv", "list_item", "x", { markerType: "number", depth: 0, listOrder: 0, label: "iv" }, "[^iv]: x"],
   ["markdown", "list_item", "x", { markerType: "number", depth: 0, listOrder: 3, label: "3)" }, "3) x"],
   ["markdown", "list_item", "x", { markerType: "number", depth: 1, listOrder: 2, label: "2.2" }, "  - 2.2 x"],
   ["html", "list_item", "x", { markerType: "number", depth: 1, listOrder: 2, label: "2.2" }, "2.2 x"],

@@ -7,7 +7,7 @@ import { createEntityReferenceRule } from "./entity-reference-rule.ts";
 import { findLinkedFile, findLinkedPage, NOTE_ADDRESS, toPageTarget } from "./linked-page.ts";
 import { readRoamTask } from "./roam-component-rule.ts";
 import { cellTagIn, headingTagIn, NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
-import { createTextRules } from "./text-rules.ts";
+import { createTextRules, TEXT_SIGNS } from "./text-rules.ts";
 
 const wrap = (type: string, tag: string) =>
   createWrapRule({
@@ -29,7 +29,8 @@ const MARK_TAGS = {
 };
 
 export const HTML_RULES: readonly TransformRule[] = [
-  ...createTextRules("html"),
+  // There, the sign is raised.
+  ...createTextRules("html", { ...TEXT_SIGNS, note: (label) => label }),
   ...["fence", "code_block"].map((type) => wrap(type, "pre")),
   ...Object.entries(MARK_TAGS).map(([type, tag]) => wrap(type, tag)),
   createContextRule({

@@ -5,7 +5,7 @@ import { createAttributeRule, createContextRule, createWrapRule } from "../rule-
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
 import { findNamedNote } from "./linked-page.ts";
 import { NO_LOSS, quoteForRoam, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
-import { createTextRules } from "./text-rules.ts";
+import { createTextRules, TEXT_SIGNS } from "./text-rules.ts";
 
 const ROAM = "roam-json";
 const SIGNS = { strong: "**", emphasis: "__", delete: "~~", highlight: "^^", code_inline: "`" };
@@ -14,7 +14,7 @@ const rule = (type: string, render: (text: string, attributes: AnnotationAttribu
   createAttributeRule({ ...ruleFor(type, ROAM), ...NO_LOSS, render });
 
 export const ROAM_RULES: readonly TransformRule[] = [
-  ...createTextRules(ROAM, { done: "{{[[DONE]]}}", open: "{{[[TODO]]}}" }),
+  ...createTextRules(ROAM, { ...TEXT_SIGNS, done: "{{[[DONE]]}}", open: "{{[[TODO]]}}" }),
   ...Object.entries(SIGNS).map(([type, sign]) =>
     createWrapRule({ ...ruleFor(type, ROAM), prefix: sign, suffix: sign }),
   ),

@@ -29,15 +29,17 @@ const STRIPPED = [
   "transclusion",
 ];
 
-/** What stands before a task. */
-interface TaskSigns {
+/** What stands before items of a list. */
+interface ItemSigns {
   readonly done: string;
   readonly open: string;
+  /** As where the text refers to the note. */
+  readonly note: (label: string) => string;
 }
-const BOXES: TaskSigns = { done: "[x]", open: "[ ]" };
+export const TEXT_SIGNS: ItemSigns = { done: "[x]", open: "[ ]", note: (label) => `[^${label}]` };
 
 /** For formats whose text is nothing but text: signs and tags would be read aloud. */
-export function createTextRules(targetFormat: string, taskSigns = BOXES): TransformRule[] {
+export function createTextRules(targetFormat: string, signs = TEXT_SIGNS): TransformRule[] {
   const rule = (type: string, render: (text: string, attributes: AnnotationAttributes) => string) =>
     createAttributeRule({ ...ruleFor(type, targetFormat), ...SMALL_LOSS, render });
   return [
@@ -45,7 +47,7 @@ export function createTextRules(targetFormat: string, taskSigns = BOXES): Transf
     ...[...KEPT, ...PLAIN].map((type) => createPassthroughRule(ruleFor(type, targetFormat))),
     ...STRIPPED.map((type) => createStripRule(ruleFor(type, targetFormat))),
     createAttributeRule({ ...ruleFor("hardbreak", targetFormat), ...NO_LOSS, render: () => "\n" }),
-    rule("list_item", (text, attributes) => indentLines(text, markerOf(attributes, taskSigns), "  ")),
+    rule("list_item", (text, attributes) => indentLines(text, markerOf(attributes, signs), "  ")),
     rule("table_row", (cells) => cells.replace(/\t$/, "")),
     rule("table_cell", (text) => `${text}\t`),
     rule("link", addAddress),
@@ -89,13 +91,13 @@ export function createTextRules(targetFormat: string, taskSigns = BOXES): Transf
   ];
 }
 
-function markerOf(attributes: AnnotationAttributes, taskSigns: TaskSigns): string {
+function markerOf(attributes: AnnotationAttributes, signs: ItemSigns): string {
   const noteLabel = noteLabelIn(attributes);
-  if (noteLabel) return `${noteLabel}: `;
+  if (noteLabel) return `${signs.note(noteLabel)}: `;
   const number = itemNumberIn(attributes);
   if (number) return `${number} `;
   if (attributes.markerType === "checkbox")
-    return `${attributes.isChecked === true ? taskSigns.done : taskSigns.open} `;
+    return `${attributes.isChecked === true ? signs.done : signs.open} `;
   return "- ";
 }
 
