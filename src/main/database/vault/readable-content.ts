@@ -44,7 +44,8 @@ const ROOM_OF_RECORDS = 100;
 const RECORD_BEGINS = '},{"id":"a';
 const LONGEST_ADDRESS = 300;
 
-const TABLE_ROW = '"blockType":"table-row"';
+/** Stands in the metadata of such a block. */
+export const TABLE_ROW = '"blockType":"table-row"';
 const CELLS = `
   SELECT cell._id, cell.container, cell.content
   FROM json_each(?) AS wanted CROSS JOIN block AS cell ON cell.container = wanted.value

@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { constants, DatabaseSync } from "node:sqlite";
 import { pathToFileURL } from "node:url";
-import { READ_COLUMNS, readRow, saysMore } from "../../../../database/vault/readable-content.ts";
+import { READ_COLUMNS, readRow, saysMore, TABLE_ROW } from "../../../../database/vault/readable-content.ts";
 import { block } from "../../../../database/vault/schema/content-tables.ts";
 import { isSearched } from "../../../../database/vault/schema/unsearched-blocks.ts";
 import type { WhereClausePart } from "../generated-sql/where-clause-part.ts";
@@ -12,11 +12,8 @@ type ScopedVault = Pick<ScopedQuery, "databasePath" | "scope" | "hiddenDatastore
 const BUSY_TIMEOUT_MS = 5000;
 
 const READ = "kestrune_read";
-const READABLE_CONTENT = `
-  iif(${saysMore("block")}, ${READ}(${READ_COLUMNS.map((column) => `block.${column}`).join(", ")}), block.content)`;
-const BLOCK_COLUMNS = Object.keys(block.columns)
-  .map((column) => (column === "content" ? `${READABLE_CONTENT} AS content` : `block.${column}`))
-  .join(", ");
+const readContent = (row: string) =>
+  `iif(${saysMore(row)}, ${READ}(${READ_COLUMNS.map((column) => `${row}.${column}`).join(", ")}), ${row}.content)`;
 
 /** What the vault's own tables and views read while they are read: nothing is in them for the statement itself. */
 const INTERNAL_TABLES = [
@@ -79,7 +76,7 @@ export function openScopedVault({ databasePath, scope, hiddenDatastoreIds }: Sco
         `SELECT * FROM ${vault}.${name}`,
       ]),
     ),
-    block: `SELECT ${BLOCK_COLUMNS} FROM ${vault}.block AS block WHERE ${allOf(conditions)}`,
+    block: `SELECT ${selectColumns(vault)} FROM ${vault}.block AS block WHERE ${allOf(conditions)}`,
     fts_block: `SELECT texts.rowid AS rowid, texts.fts_block AS fts_block FROM ${vault}.fts_block AS texts
       WHERE ${allOf([...isBlockVisible("texts.rowid"), isSearched("texts.rowid", `${vault}.block`)])}`,
     datastore: `SELECT * FROM ${vault}.datastore AS datastore WHERE ${allOf(isDatastoreVisible)}`,
@@ -94,6 +91,16 @@ export function openScopedVault({ databasePath, scope, hiddenDatastoreIds }: Sco
   }
   admitOnly(database, new Set([...Object.keys(views), `${vault}_value`]));
   return database;
+}
+
+function selectColumns(vault: string): string {
+  // What is crossed out in a row of a table, only its cells know.
+  const cells = `SELECT group_concat(${readContent("cell")}, char(9) ORDER BY cell.sequence, cell._id)
+    FROM ${vault}.block AS cell WHERE cell.container = block._id`;
+  const content = `coalesce(iif(instr(block.metadata, '${TABLE_ROW}'), (${cells}), NULL), ${readContent("block")})`;
+  return Object.keys(block.columns)
+    .map((column) => (column === "content" ? `${content} AS content` : `block.${column}`))
+    .join(", ");
 }
 
 /** Views have no parameters, so the values of conditions lie in a table. */

@@ -81,15 +81,24 @@ it("finds a table once, and not what ChatGPT is told about somebody", async () =
   expect(answer(sql, undefined, '"oats"').rows).toEqual([{ count: 1 }]);
 });
 
-it("tells what is crossed out in a text", async () => {
-  const { ask, vault } = await openVault();
+it("tells what is crossed out in a text, and in a row of a table", async () => {
+  const { ask, notes, vault } = await openVault();
   vault.run(
     `UPDATE block SET content = 'For 900850 euros', annotations_text = 'For 900850 euros', annotations_blocks = '[]',
       annotations_marks = ?, metadata = ? WHERE content = 'A harbour at noon'`,
     JSON.stringify([{ type: "delete", range: "[4..7)", attributes: {} }]),
     JSON.stringify({ processed_data: { datasource: "word" } }),
   );
-  expect((await ask("SELECT content FROM block")).rows).toEqual([{ content: "For ~~900~~850 euros" }]);
+  const told = { content: "For ~~900~~850 euros" };
+  expect((await ask("SELECT content FROM block")).rows).toEqual([told]);
+
+  const metadata = JSON.stringify({ processed_data: { blockType: "table-row" } });
+  const row = addRow(vault, "block", { content: "900850\t1", datastore: notes, metadata, container: null });
+  vault.run("UPDATE block SET container = ? WHERE content LIKE 'For%'", row);
+  const amount = { content: "1", datastore: notes, metadata: "{}", container: row, sequence: 9 };
+  addRow(vault, "block", { ...amount, annotations_text: "" });
+  const ofRow = await ask(`SELECT content FROM block WHERE _id = ${row}`);
+  expect(ofRow.rows).toEqual([{ content: `${told.content}\t1` }]);
 });
 
 it("knows what a project covers, also in the statement itself", async () => {
