@@ -40,6 +40,7 @@ it("tells what the person, the assistant and its tools say", () => {
     said("user", "Be short", { isMeta: true }),
     said("user", "<command-name>/clear</command-name>"),
     said("user", "<local-command-stdout>Cleared</local-command-stdout>"),
+    said("user", "<system-reminder>Be short</system-reminder> Why?"),
     { type: "system", content: "Compacted" },
   ]);
   expect(turns.map((turn) => [turn?.role, turn?.parts])).toEqual([
@@ -62,6 +63,7 @@ it("tells what the person, the assistant and its tools say", () => {
     ["system", [{ type: "text", text: "Be short" }]],
     ["user", [{ type: "text", text: "<command-name>/clear</command-name>" }]],
     ["system", [{ type: "text", text: "<local-command-stdout>Cleared</local-command-stdout>" }]],
+    ["user", [{ type: "text", text: "<system-reminder>Be short</system-reminder> Why?" }]],
     ["lifecycle", [{ type: "lifecycle", text: "Compacted" }]],
   ]);
 });

@@ -1,5 +1,6 @@
 import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import type { TurnRole } from "../ai-conversations/conversation-vocabulary.ts";
+import { endsWithTag } from "../local-ai/blocks/ends-with-tag.ts";
 import { stripLeadingBoilerplateBlocks } from "../local-ai/blocks/turn-title.ts";
 import { firstText, readTimestamp, recordOrUndefined } from "../local-ai/conversation-accumulator.ts";
 import { withoutSecrets } from "../local-ai/policy/secret-texts.ts";
@@ -115,7 +116,7 @@ function inferRole(record: PlainRecord, message: PlainRecord, eventKind: string)
 /** Of what somebody typed as a command, the program writes down what it gave back. */
 const isOutput = (content: unknown): boolean =>
   typeof content === "string" &&
-  content.trim() !== "" &&
+  endsWithTag(content) &&
   !TYPED.test(content) &&
   stripLeadingBoilerplateBlocks(content.trim()) === null;
 

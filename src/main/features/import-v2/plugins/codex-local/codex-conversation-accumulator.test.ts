@@ -114,7 +114,8 @@ it("tells apart what Codex puts before a session, and the HTML that a person sen
   expect(lines.map(([role]) => role)).toEqual(["system", "system", "user"]);
   expect(conversation.title).toBe("<div>Why is this red?</div>");
   const place = "<environment_context>\n/a\n</environment_context> Which ferry?";
-  expect(read([message("user", place)]).lines[0]![0]).toBe("user");
+  const asked = [place, "<skill tree> Which one first?"].map((text) => message("user", text));
+  expect(read(asked).lines.map(([role]) => role)).toEqual(["user", "user"]);
   const files = "# Files mentioned by the user:\n\n## rent.pdf: /a/rent.pdf\n\n## My request:\nSum it up";
   expect(read([message("user", files)]).conversation.title).toBe("Sum it up");
 });

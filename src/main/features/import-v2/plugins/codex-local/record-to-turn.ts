@@ -1,5 +1,6 @@
 import type { PlainRecord } from "../../../../../../shared/values.ts";
 import type { TurnPartType, TurnRole } from "../ai-conversations/conversation-vocabulary.ts";
+import { endsWithTag } from "../local-ai/blocks/ends-with-tag.ts";
 import { firstText, readTimestamp, recordOrUndefined } from "../local-ai/conversation-accumulator.ts";
 import { withoutSecrets } from "../local-ai/policy/secret-texts.ts";
 import type { LocalAiTurn } from "../local-ai/turn-records.ts";
@@ -63,7 +64,8 @@ function inferRole(subject: PlainRecord, record: PlainRecord, probe: string, tex
 const sayWhoWrote = (text: string): TurnRole => (isInjected(text) ? "system" : "user");
 
 function isInjected(text: string): boolean {
-  return text.toLowerCase().startsWith(INJECTED_INSTRUCTIONS) || withoutProgramBlocks(text) === "";
+  if (text.toLowerCase().startsWith(INJECTED_INSTRUCTIONS)) return true;
+  return endsWithTag(text) && withoutProgramBlocks(text) === "";
 }
 
 function partTypeOf(role: TurnRole, probe: string): TurnPartType {
