@@ -1,4 +1,5 @@
 import { FolderKanban, MessagesSquare, PencilLine } from "lucide-react";
+import { readCalendarEvent } from "../../../../shared/calendar/calendar-event.ts";
 import { menuOf } from "../deeds/menu-of.ts";
 import { EntryLines } from "../reading/entry-lines.tsx";
 import { entryMenu } from "../reading/entry-menu.ts";
@@ -31,7 +32,11 @@ function Row({ of: begun }: { readonly of: Begun }) {
     case "entry":
       return (
         <TileLink href={placeOfBlock(begun.entry)} menu={() => entryMenu(begun.entry)}>
-          <EntrySummary entry={begun.entry} hasSource />
+          <EntrySummary
+            entry={begun.entry}
+            hasSource
+            time={readCalendarEvent(begun.entry.metadata)?.start?.getTime()}
+          />
         </TileLink>
       );
     case "conversation": {

@@ -29,6 +29,14 @@ it.each([
   expect([ranked.named, ranked.places, ranked.others].map(titlesOf)).toEqual([named, places, others]);
 });
 
+it("A place whose whole name was typed comes before all others", () => {
+  const { namedPlaces, places } = rankCommands("suße kuche", [
+    { title: "Süße Küche 2", isPlace: true },
+    { title: "Süße Küche", isPlace: true },
+  ]);
+  expect([namedPlaces, places].map(titlesOf)).toEqual([["Süße Küche"], ["Süße Küche 2"]]);
+});
+
 it.each([
   ["Setings", ["Settings"]],
   ["serach", ["Search everything"]],

@@ -1,11 +1,13 @@
 import type { Command } from "./commands.ts";
-import { beginsWith, scoreLikeness, scoreMatch } from "./score-match.ts";
+import { beginsWith, isNameOf, scoreLikeness, scoreMatch } from "./score-match.ts";
 
 type Rankable = Pick<Command, "title" | "keywords" | "isPlace" | "isShortcutOnly">;
 
 export interface RankedCommands<Ranked> {
   /** Somebody types their title: they stand before all that the vault holds. */
   readonly named: readonly Ranked[];
+  /** Somebody has typed the whole name of a source, project or collection. */
+  readonly namedPlaces: readonly Ranked[];
   readonly places: readonly Ranked[];
   readonly others: readonly Ranked[];
 }
@@ -20,10 +22,12 @@ export function rankCommands<Ranked extends Rankable>(
   const fitting = sortByScore(commands, (command) => scoreMatch(typed, command));
   const places = fitting.filter(({ isPlace }) => isPlace);
   const rest = fitting.filter(({ isPlace }) => !isPlace);
+  const isWhole = (command: Ranked) => isNameOf(typed, command);
   const isNamed = (command: Ranked) => beginsWith(typed, command);
   return {
     named: rest.filter(isNamed).slice(0, SHOWN),
-    places: places.slice(0, SHOWN),
+    namedPlaces: places.filter(isWhole).slice(0, SHOWN),
+    places: places.filter((place) => !isWhole(place)).slice(0, SHOWN),
     others: rest.filter((command) => !isNamed(command)).slice(0, SHOWN),
   };
 }

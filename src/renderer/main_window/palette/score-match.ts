@@ -22,6 +22,9 @@ export const scoreLikeness = (typed: string, named: Named): number =>
 export const beginsWith = (typed: string, { title }: Named): boolean =>
   withoutAccents(title).startsWith(withoutAccents(typed.trim()));
 
+export const isNameOf = (typed: string, { title }: Named): boolean =>
+  withoutAccents(title) === withoutAccents(typed.trim());
+
 function scoreWords(typed: string, { title, keywords = "" }: Named, score: ScoreWord): number {
   const text = withoutAccents(typed.trim());
   const words = wordsOf(text);

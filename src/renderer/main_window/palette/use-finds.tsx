@@ -38,7 +38,7 @@ interface Finds {
 export function useFinds(text: string): Finds {
   const { id: database } = useVault();
   const commands = listCommands(useStore(commandStore));
-  const { named, places, others } = rankCommands(text, commands);
+  const { named, namedPlaces, places, others } = rankCommands(text, commands);
   const isFindable = hasFindableWord(text);
   const {
     data,
@@ -89,6 +89,7 @@ export function useFinds(text: string): Finds {
   // What holds all words fits better than what holds some.
   const isVaultFirst = hits.length > 0 && !pages[0]!.isAnyWord;
   const groups = [
+    { title: "Named like this", entries: namedPlaces.map(toEntry) },
     { title: "Commands", entries: named.map(toEntry) },
     ...(isVaultFirst ? [inVault, writtenHere] : [writtenHere, inVault]),
     { title: "Sources, projects and collections", entries: places.map(toEntry) },
@@ -100,7 +101,7 @@ export function useFinds(text: string): Finds {
   return {
     groups: fitsNothing ? [{ title: "Commands", entries: similar.map(toGuess) }] : groups,
     isSearching,
-    isUncertain: isOpen && named.length === 0,
+    isUncertain: isOpen && named.length + namedPlaces.length === 0,
     isNothingFound: isFindable && !isOpen && !error && hits.length + writings.length === 0,
     error,
   };
