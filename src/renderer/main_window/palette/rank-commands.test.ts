@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { findSimilarCommands, rankCommands } from "./rank-commands.ts";
 
 const COMMANDS = [
+  { title: "Import from Evernote" },
   { title: "Settings" },
   { title: "Search everything" },
   { title: "Show or hide the sidebar" },
@@ -15,6 +16,7 @@ const titlesOf = (commands: readonly { readonly title: string }[]) => commands.m
 
 it.each([
   ["set", ["Settings"], [], []],
+  ["import", ["Import something", "Import from Evernote"], [], []],
   ["source", ["Sources"], ["Source notes"], ["Import something"]],
   ["every sea", [], [], ["Search everything"]],
   ["sohts", [], [], ["Show or hide the sidebar"]],

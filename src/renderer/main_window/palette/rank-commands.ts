@@ -46,5 +46,8 @@ const sortByScore = <Ranked extends Rankable>(
     .filter(({ isShortcutOnly }) => !isShortcutOnly)
     .map((command) => ({ command, score: scoreOf(command) }))
     .filter(({ score }) => score > 0)
-    .toSorted((one, other) => other.score - one.score)
+    // "Import something" comes before "Import from Evernote".
+    .toSorted((one, other) => other.score - one.score || countWords(one.command) - countWords(other.command))
     .map(({ command }) => command);
+
+const countWords = ({ title }: Rankable): number => title.split(" ").length;
