@@ -9,6 +9,10 @@ export interface SelectedText {
   readonly blockId: number;
   readonly sourceType: "block";
   readonly content: string;
+  /** Where the text begins otherwise, such as with who says it. */
+  readonly title?: string;
+  /** When an appointment begins, by the clock of this computer. */
+  readonly date?: string | undefined;
   readonly ctime: number | null;
   readonly mtime: number | null;
 }

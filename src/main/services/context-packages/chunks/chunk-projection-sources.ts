@@ -92,7 +92,7 @@ function buildChunkProjectionRequest(
 }
 
 function toCitedSource(source: SelectedText, sourceHandle: string, isExcerpt: boolean): ProjectionSource {
-  const title = titleOf(source.content);
+  const title = source.title ?? titleOf(source.content);
   return {
     ...source,
     sourceHandle,

@@ -2,6 +2,7 @@ import {
   FILE_NOT_READ,
   type SourceWarning,
 } from "../../../../../shared/context-packages/source-inventory.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import { createPlaceFinder } from "../../../features/import-v2/files-in-place/create-place-finder.ts";
@@ -10,6 +11,11 @@ import {
   readTextInPlace,
   toFileInPlace,
 } from "../../../features/import-v2/files-in-place/file-in-place.ts";
+import { describeAppointment } from "../../vault-query/reading/describe-appointment.ts";
+import { senderOf } from "../../vault-query/reading/describe-mail.ts";
+import { placeTexts } from "../../vault-query/reading/place-texts.ts";
+import { Transcript } from "../../vault-query/reading/transcript.ts";
+import { titleOf } from "../../vault-query/shorten-content.ts";
 import type { SelectedText } from "../resolved-source-set.ts";
 
 /** How much of the included sources is read. */
@@ -26,13 +32,14 @@ export interface SelectedTexts {
 
 type TextRow = SelectedText & {
   readonly _id: number;
+  readonly container: number | null;
   readonly datastore: number;
   readonly metadata: string | null;
 };
 
 const TEXTS = `
   SELECT block._id, block._id AS blockId, 'block' AS sourceType, substr(block.content, 1, ?) AS content,
-    block.ctime, block.mtime, block.metadata, block.datastore
+    block.ctime, block.mtime, block.metadata, block.datastore, block.container
   FROM json_each(?) AS wanted JOIN block ON block._id = wanted.value
   ORDER BY wanted.key`;
 
@@ -46,19 +53,42 @@ export function readSelectedTexts(
   const warnings: SourceWarning[] = [];
   const mostCharacters = maxCharsPerSource + 1;
   const rows = vault.all<TextRow>(TEXTS, mostCharacters, wanted);
+  const speakers = findSpeakersAbove(vault, rows);
+  const transcript = new Transcript();
   const texts = withReadableContent(vault.raw, rows, { mostCharacters }).map((row) => {
-    const { _id, metadata, datastore, ...text } = row;
-    const { content } = text;
+    const { _id, metadata, datastore, container, ...block } = row;
+    const { content: said } = block;
+    const content = transcript.write({ content: said, metadata, ctime: row.ctime ?? 0 }, speakers.get(_id));
+    const date = describeAppointment(parseRecord(metadata) ?? {})?.start;
+    const text = { ...block, date, ...(content !== said && { title: titleOf(said) }) };
     try {
       const lines = readFile(row);
       return { ...text, content: lines ? `${content}\n\n${lines}`.slice(0, mostCharacters) : content };
     } catch {
-      const message = `The file “${content}” could not be read where it lies.`;
+      const message = `The file “${said}” could not be read where it lies.`;
       warnings.push({ code: FILE_NOT_READ, message, sourceId: `block:${text.blockId}` });
       return { ...text, content };
     }
   });
   return { texts, warnings };
+}
+
+/** Where a message isn't picked itself, only what stands in it, that doesn't tell who says it. */
+function findSpeakersAbove(
+  vault: QueryConnection,
+  rows: readonly TextRow[],
+): ReadonlyMap<number, string | undefined> {
+  const picked = new Set<number | null>(rows.map(({ _id }) => _id));
+  const parts = rows.filter(({ container }) => container !== null && !picked.has(container));
+  const places = placeTexts(
+    vault,
+    parts.map(({ _id }) => _id),
+  );
+  const isMail = ({ metadata }: TextRow) => senderOf(parseRecord(metadata) ?? {}) !== undefined;
+  const mails = new Set(rows.filter(isMail).map(({ _id }) => _id));
+  return new Map(
+    Array.from(places, ([id, { speaker, documentId }]) => [id, mails.has(documentId) ? undefined : speaker]),
+  );
 }
 
 /** Of text files in an imported folder, the vault has only the names. */

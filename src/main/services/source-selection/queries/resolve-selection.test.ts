@@ -146,6 +146,39 @@ it("tells when a datastore has more than is taken", () => {
   ]);
 });
 
+it("tells whose words the texts are, and when an appointment is", () => {
+  const entity = (type: string, properties: object) => ({ type, properties });
+  const add = (content: string, container: number | null, metadata: object) =>
+    addBlock(content, {
+      content,
+      container,
+      metadata: JSON.stringify(metadata),
+      is_entry: Number(container === null),
+      ctime: 0,
+    });
+  const message = add("Hi", null, {
+    entity: { type: "Turn", subtype: "user" },
+    shape: ["chat", "turn", "message", "user"],
+  });
+  const said = add("Hi Ann", message, {});
+  const mail = add("Ferries", null, { entity: entity("Email", { from: "bo@example.org" }) });
+  const line = add("At six", add("", mail, {}), {});
+  const start = new Date(2024, 4, 2, 8).toISOString();
+  const meeting = add("Dentist", null, { entity: entity("Event", { startDate: start, location: "Room 5" }) });
+  const { projectionSources } = resolveSelection(vault, {
+    vaultId: "vault-1a",
+    selectors: [{ type: "block-roots", blockIds: [said, mail, line, meeting] }],
+    reader: READS_EVERYTHING,
+    texts: { maxSources: 9, maxCharsPerSource: 500 },
+  });
+  expect(projectionSources.map(({ title, content }) => [title, content])).toEqual([
+    ["Hi Ann", "User: Hi Ann"],
+    ["Ferries", expect.stringMatching(/^From: .*bo@example\.org.*\nSubject: Ferries/)],
+    [undefined, "At six"],
+    ["Dentist", expect.stringMatching(/^Dentist\nWhen: Thu, 2 May 2024 at 08:00.*\nWhere: Room 5$/)],
+  ]);
+});
+
 it("reads text files that an import has left in their place, and tells which it can't read", () => {
   const folder = tempFolder();
   writeFiles(folder, { "sum.py": "def f():\n  return 1", "sea.png": "pixels" });
