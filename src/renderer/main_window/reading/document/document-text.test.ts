@@ -27,6 +27,38 @@ it("writes what a reader sees: who says what, without reasoning", () => {
   expect(writeRows(rows.slice(3, 7), "text")).toBe("Six hours.\n\n- at 19 °C\n  - or less");
 });
 
+it("names who speaks once, however many turns only used tools", () => {
+  const rows = storedRows([
+    [0, "Bread"],
+    [1, "How long?", turn("user")],
+    [1, "Let me look.", turn("assistant")],
+    [1, "", turn("assistant")],
+    [2, "search: bread", THOUGHTS],
+    [1, "Six hours.", turn("assistant")],
+  ]);
+  expect(writeRows(rows, "text")).toBe(
+    "Bread\n\nYou:\n\nHow long?\n\nAssistant:\n\nLet me look.\n\nSix hours.",
+  );
+});
+
+it("tells all that stands on the cards of appointments and contacts", () => {
+  const detail = (kind: string, normalized: object) => ({
+    shape: ["list", "item", "contact-detail", kind],
+    normalized,
+    processed_data: { blockType: "contact-detail" },
+  });
+  const meeting = { startDate: new Date(2024, 4, 2, 8).toISOString(), location: "Room 5" };
+  const rows = storedRows([
+    [0, "Ann Lee"],
+    [1, "Ferry Line", detail("organization", { organization: "Ferry Line" })],
+    [1, "cell: 555", detail("phone", { number: "555", label: "cell" })],
+    [1, "Dentist", { entity: { type: "Event", properties: meeting } }],
+  ]);
+  expect(writeRows(rows, "text")).toMatch(
+    /^Ann Lee\n\nCompany: Ferry Line\n\nMobile: 555\n\nDentist\nWhen: .*2024.*\nWhere: Room 5$/,
+  );
+});
+
 it("writes plain text with its blanks, the cells of its tables, and the sites behind its references", () => {
   const page = { source_url: "https://www.bread.example/a", citation_key: "turn0search1" };
   const [answer, ...blocks] = storedRows([

@@ -4,6 +4,7 @@ import { writeText } from "../../../../../shared/reading/write-text.ts";
 import { recordOf, textOf } from "../../../../../shared/values.ts";
 import { writeBoxes } from "../../content/components/read-component.ts";
 import { siteOf } from "../../content/links/site-of.ts";
+import { writeEvent } from "../calendar/write-event.ts";
 import { arrangeRows, type PlacedRow, showsText } from "./arrange-rows.ts";
 import type { DocumentRow } from "./document-row.ts";
 
@@ -13,9 +14,13 @@ const NO_FOLDS = { chosen: new Map(), sizes: new Map() };
 
 /** What a reader sees of these blocks while nothing is closed, but for the asides. */
 export const shownPlaces = (rows: readonly DocumentRow[]): readonly PlacedRow[] =>
-  arrangeRows(rows, NO_FOLDS).places.flatMap((place) =>
+  arrangeRows(rows.map(showWhole), NO_FOLDS).places.flatMap((place) =>
     place && !place.hiddenBy && !place.isQuiet ? place : [],
   );
+
+/** What a card has at its top is a line as any other where there is no card. */
+const showWhole = (row: DocumentRow): DocumentRow =>
+  row.contactDetail?.isAtTop ? { ...row, isSilent: false } : row;
 
 /** What a reader sees of these blocks, for use elsewhere. */
 export function writeRows(rows: readonly DocumentRow[], form: TextForm): string {
@@ -24,19 +29,33 @@ export function writeRows(rows: readonly DocumentRow[], form: TextForm): string 
   const hasNames = new Set(shown.map(({ turn }) => turn)).size > 1;
   let text = "";
   let isApart = false;
+  let speaking = "";
   for (const place of shown) {
-    const { row, turn } = place;
-    if (hasNames && turn === row) {
-      const name = row.moment ? `${row.speaker!.name}, ${row.moment}` : row.speaker!.name;
+    const { row, turn, hasSpeaker } = place;
+    if (turn === row) isApart = true;
+    if (hasSpeaker) speaking = "";
+    // Many a turn of an assistant only uses tools, and says nothing.
+    if (!showsText(place)) continue;
+    const name = hasNames && turn ? nameSpeaker(turn) : "";
+    if (name && name !== speaking) {
       text += `${text && "\n\n"}${form === "markdown" ? `**${name}:**` : `${name}:`}`;
       isApart = true;
     }
-    if (!showsText(place)) continue;
+    speaking = name;
     if (text) text += isApart || row.isApart ? "\n\n" : "\n";
-    text += form === "markdown" ? toMarkdown(place) : toPlainText(place);
+    text += writeCard(row) ?? (form === "markdown" ? toMarkdown(place) : toPlainText(place));
     isApart = false;
   }
   return text;
+}
+
+const nameSpeaker = ({ speaker, moment }: DocumentRow): string =>
+  moment ? `${speaker!.name}, ${moment}` : speaker!.name;
+
+/** Of what has a form of its own on the screen, the text holds only a part. */
+function writeCard({ source, event, contactDetail }: DocumentRow): string | undefined {
+  if (contactDetail) return `${contactDetail.label}: ${contactDetail.value}`;
+  return event ? [source, ...writeEvent(event)].join("\n") : undefined;
 }
 
 function toMarkdown(place: PlacedRow): string {
