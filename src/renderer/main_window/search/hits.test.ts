@@ -31,6 +31,18 @@ it("shows a text as it is read, without what can't be shown in a line", () => {
   expect(write(properties, "paint 2025")).toBe("tags: paint, done · created: 2025-10-09");
 });
 
+it("tells beside a text where the words stand that it lacks", () => {
+  const place = { _id: 1, sourceUid: "a", datastoreName: "", idPath: [] };
+  const row = { ...place, content: "Harbour", offsetContent: { text: "" }, metadata: {} };
+  const propertyMatches = [
+    { key: "subject", value: "Harbour" },
+    { key: "from_name", value: "Ann Lee" },
+  ];
+  const found = [{ row, matchedColumns: ["content", "property_text"], propertyMatches }];
+  const [hit] = toHits(found as unknown as Found, [], "harbour lee");
+  expect(hit!.properties.map(({ key }) => key)).toEqual(["from_name"]);
+});
+
 it("lists a message once, and what was thought before it", () => {
   const line = "The harbour is open. ".repeat(12).trim();
   const turn = {

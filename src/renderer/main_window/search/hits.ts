@@ -13,7 +13,7 @@ import { toLocalDay } from "../../../../shared/reading/to-local-day.ts";
 import { writeLine } from "../../../../shared/reading/write-line.ts";
 import type { Piece } from "../../../../shared/search/cut-excerpt.ts";
 import { writeBoxes } from "../content/components/read-component.ts";
-import { holdsMatch, spellAsIn } from "../content/find-matches.ts";
+import { holdsMatch, spellAsIn, termsOf } from "../content/find-matches.ts";
 import { writeWhenAndWhere } from "../reading/calendar/event-time.ts";
 import { senderOf } from "../reading/sender-of.ts";
 import type { DatasourceKind } from "../sources/datasource-kinds.ts";
@@ -80,6 +80,10 @@ export function toHits(
     const text = tellEvent(row, document) ?? readableText(row, search);
     const excerpt = takeExcerpt(text, search);
     const title = titleOf(document);
+    // A mail may be found by a word of its subject and the name of its sender.
+    const missing = termsOf(search)
+      .map((term) => `"${term}"`)
+      .filter((term) => !holdsMatch(text, term));
     const event = readCalendarEvent(document.metadata);
     const speaker =
       path
@@ -109,9 +113,9 @@ export function toHits(
       time:
         event?.start?.getTime() ??
         (toLocalDay(Number(row.createdTime) || Number(document.createdTime)) || undefined),
-      properties: isInText
-        ? []
-        : propertyMatches.map(({ key, value }) => ({ key, value: takeExcerpt(value, search) })),
+      properties: propertyMatches
+        .filter(({ value }) => !isInText || missing.some((term) => holdsMatch(value, term)))
+        .map(({ key, value }) => ({ key, value: takeExcerpt(value, search) })),
     };
   });
 }
