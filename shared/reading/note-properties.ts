@@ -1,4 +1,5 @@
 import { isRecord, recordOf } from "../values.ts";
+import { withoutWikiLinks } from "./text/link-notes.ts";
 
 /** A name with its value. */
 export type NoteProperty = readonly [name: string, value: string];
@@ -17,7 +18,7 @@ export function tellNoteProperties(
   metadata: unknown,
   isFound: (line: string) => boolean = () => true,
 ): readonly string[] {
-  const lines = notePropertiesOf(metadata).map((property) => property.join(": "));
+  const lines = notePropertiesOf(metadata).map(([name, value]) => `${name}: ${withoutWikiLinks(value)}`);
   const found = lines.filter(isFound);
   return found.length > 0 ? found : lines;
 }

@@ -20,7 +20,7 @@ it("shows a text as it is read, without what can't be shown in a line", () => {
     content: "The rent is 500[^1] euros",
     offsetContent: { text: "\uFFFCThe rent is 5001 euros", marks },
   };
-  const parsed = { tags: ["paint", "done"], created: "2025-10-09" };
+  const parsed = { tags: ["paint", "done"], created: "2025-10-09", author: "[[People/Ann|Ann]]" };
   const properties = {
     content: "---\ntags: [paint, done]\ncreated: 2025-10-09\n---",
     metadata: { blockType: "frontmatter", parsed },
@@ -28,6 +28,7 @@ it("shows a text as it is read, without what can't be shown in a line", () => {
   const write = (row: object, search: string) => textOf(find([row], search)[0]!.excerpt);
   expect(write(rent, "rent")).toBe("The rent is 500 euros");
   expect(write(properties, "paint")).toBe("tags: paint, done");
+  expect(write(properties, "ann")).toBe("author: Ann");
   expect(write(properties, "paint 2025")).toBe("tags: paint, done · created: 2025-10-09");
 });
 
