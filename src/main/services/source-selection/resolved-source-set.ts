@@ -8,6 +8,7 @@ import type {
 export interface SelectedText {
   readonly blockId: number;
   readonly sourceType: "block";
+  /** Empty where another one of the texts holds the same. */
   readonly content: string;
   /** Where the text begins otherwise, such as with who says it. */
   readonly title?: string;

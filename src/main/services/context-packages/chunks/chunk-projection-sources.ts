@@ -56,7 +56,9 @@ export function chunkProjectionSources({
   const isExcerpt = profile === "excerpt.v1";
   const request = buildChunkProjectionRequest(budget, isExcerpt ? "excerpt" : "full");
   const cited = sources.map((source, index) => toCitedSource(source, `S${index + 1}`, isExcerpt));
-  const projections = groupByBudget(cited, request).map((group) =>
+  const written = cited.filter(({ content }) => content !== "");
+  // A package has a first chunk in any case.
+  const projections = groupByBudget(written.length > 0 ? written : cited.slice(0, 1), request).map((group) =>
     projectSources({ request, sources: group }),
   );
   const chunks = projections.map(toPackageChunk);

@@ -17,6 +17,7 @@ import { placeTexts } from "../../vault-query/reading/place-texts.ts";
 import { Transcript } from "../../vault-query/reading/transcript.ts";
 import { titleOf } from "../../vault-query/shorten-content.ts";
 import type { SelectedText } from "../resolved-source-set.ts";
+import { findToldTexts } from "./find-told-texts.ts";
 
 /** How much of the included sources is read. */
 export interface TextLimits {
@@ -53,10 +54,15 @@ export function readSelectedTexts(
   const warnings: SourceWarning[] = [];
   const mostCharacters = maxCharsPerSource + 1;
   const rows = vault.all<TextRow>(TEXTS, mostCharacters, wanted);
-  const speakers = findSpeakersAbove(vault, rows);
+  const told = findToldTexts(vault, rows, maxCharsPerSource);
+  const speakers = findSpeakersAbove(
+    vault,
+    rows.filter(({ _id }) => !told.has(_id)),
+  );
   const transcript = new Transcript();
   const texts = withReadableContent(vault.raw, rows, { mostCharacters }).map((row) => {
     const { _id, metadata, datastore, container, ...block } = row;
+    if (told.has(_id)) return { ...block, content: "" };
     const { content: said } = block;
     const content = transcript.write({ content: said, metadata, ctime: row.ctime ?? 0 }, speakers.get(_id));
     const date = describeAppointment(parseRecord(metadata) ?? {})?.start;

@@ -110,7 +110,8 @@ it("says the same to models, in finds, in packages and in exports, each text onc
   const { db } = vault.client;
   const blocks = readDocuments(vault);
   const limits = { maxSources: 100, maxCharsPerSource: 1000 };
-  const ids = blocks.map(({ id }) => id);
+  // Whoever picks a whole source picks the parts of quotations and tables, too.
+  const ids = db.all<{ _id: number }>("SELECT _id FROM block ORDER BY _id").map(({ _id }) => _id);
   const find = (query: string) =>
     searchVaultTexts(db, { query, limit: 1, offset: 0, reader: READS_EVERYTHING }).found[0];
   const readers = {
@@ -125,6 +126,7 @@ it("says the same to models, in finds, in packages and in exports, each text onc
   expect(Object.entries(readers).map(([name, text]) => [name, count(text)])).toEqual(
     Object.keys(readers).map((name) => [name, once]),
   );
+  expect(readers.package.split("Never that")).toHaveLength(2);
   const [rent, tax, , , plumber, milk] = TEXTS;
   expect(["850", "tax", "plumber", "milk"].map((word) => find(word)?.snippet)).toEqual([
     rent,

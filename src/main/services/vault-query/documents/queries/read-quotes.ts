@@ -36,11 +36,12 @@ export class ReadQuotes {
   }
 
   isRead(blockId: number): boolean {
-    const quote = this.#findQuoteAround(blockId);
+    const quote = this.findQuoteAround(blockId);
     return quote !== null && (this.isRead(quote) || !this.#findBeyond(quote).has(blockId));
   }
 
-  #findQuoteAround(blockId: number): number | null {
+  /** The innermost quotation that holds a block. */
+  findQuoteAround(blockId: number): number | null {
     if (blockId === this.#rootId) return null;
     const container = this.#db.get<{ container: number | null }>(FIND_CONTAINER, blockId)?.container ?? null;
     return container === null ? null : this.#findQuote(container);
@@ -49,7 +50,7 @@ export class ReadQuotes {
   #findQuote(blockId: number): number | null {
     const known = this.#quotes.get(blockId);
     if (known !== undefined) return known;
-    const quote = this.#isQuote(blockId) ? blockId : this.#findQuoteAround(blockId);
+    const quote = this.#isQuote(blockId) ? blockId : this.findQuoteAround(blockId);
     this.#quotes.set(blockId, quote);
     return quote;
   }
