@@ -20,7 +20,7 @@ export const nameMailboxPart = (sourceUid: string): string | undefined => PARTS_
 export function titleOf(block: Titled): string {
   const part = nameMailboxPart(block.sourceUid ?? "");
   if (part) return part;
-  const [line = ""] = (writtenTextOf(block).trim() || addressOf(block.metadata)).split("\n", 1);
+  const [line = ""] = (writtenTextOf(block).trim() || bookmarkedAddressOf(block.metadata)).split("\n", 1);
   return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE)}…` : line || "Untitled";
 }
 
@@ -31,7 +31,8 @@ export function writtenTextOf({ content, metadata, offsetContent }: Titled): str
   return offsetContent?.text.replaceAll("\uFFFC", "\n").trim() || content;
 }
 
-function addressOf(metadata: unknown): string {
+/** Where a bookmark leads. Empty for everything else. */
+export function bookmarkedAddressOf(metadata: unknown): string {
   const { entity } = (metadata ?? {}) as { entity?: { type?: string; properties?: { url?: unknown } } };
   const url = entity?.type === "Bookmark" && entity.properties?.url;
   return typeof url === "string" ? url : "";

@@ -38,6 +38,7 @@ it("tells what stands beside the content, and leaves the rest as it is", () => {
     add(`See ${site}${"x".repeat(300)} now`),
     add("- Pay the rent", [], { blockType: "listItem", markerType: "checkbox", isChecked: true }),
     add("<command-name>/clear</command-name>", [], { processed_data: { datasource: "claude-code-local" } }),
+    add("Ferries", [], { entity: { type: "Bookmark", properties: { url: "https://ferry.example.org/" } } }),
     add("Nothing  else\n"),
   ];
   expect(withReadableContent(vault.raw, blocks).map(({ content }) => content)).toEqual([
@@ -46,6 +47,7 @@ it("tells what stands beside the content, and leaves the rest as it is", () => {
     `See ${site}… now`,
     "- [x] Pay the rent",
     "/clear",
+    "Ferries\nhttps://ferry.example.org/",
     "Nothing  else\n",
   ]);
 });

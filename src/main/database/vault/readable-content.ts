@@ -3,6 +3,7 @@ import { BLOCK_MARKER } from "../../../../shared/reading/annotated-text.ts";
 import { isMarkup } from "../../../../shared/reading/is-markup.ts";
 import { readText } from "../../../../shared/reading/read-text.ts";
 import { shortenAddresses } from "../../../../shared/reading/shorten-addresses.ts";
+import { bookmarkedAddressOf } from "../../../../shared/reading/title-of.ts";
 import { DETAIL_TYPES, writeDetail } from "../../../../shared/reading/write-detail.ts";
 import { writeText } from "../../../../shared/reading/write-text.ts";
 import { parseRecord } from "../../../../shared/values.ts";
@@ -33,7 +34,16 @@ export const READ_COLUMNS = [
 const SIGNS: Readonly<Record<string, readonly string[]>> = {
   annotations_marks: ["delete", "strikethrough", "superscript", "link"],
   annotations_blocks: ["callout", "blockquote", "checkbox", "media", "artifact"],
-  metadata: ["rawContent", "markerType", "listMarker", "label", "highlight", "table-row", ...DETAIL_TYPES],
+  metadata: [
+    "rawContent",
+    "markerType",
+    "listMarker",
+    "label",
+    "highlight",
+    "table-row",
+    "Bookmark",
+    ...DETAIL_TYPES,
+  ],
 };
 
 const ANY_LENGTH = 2 ** 31 - 1;
@@ -140,7 +150,9 @@ export function readRow(values: readonly unknown[], isLine = false): string | nu
   });
   // The rows of a table are annotated in the table alone.
   const written = writeText(read, { isLine }) || (isMarkup(content, fields) ? "" : content);
-  return shortenAddresses(written, LONGEST_ADDRESS);
+  const address = isLine ? "" : bookmarkedAddressOf(fields);
+  const whole = written.includes(address) ? written : [written, address].filter(Boolean).join("\n");
+  return shortenAddresses(whole, LONGEST_ADDRESS);
 }
 
 /** Of a list that was cut, the last record isn't whole. */
