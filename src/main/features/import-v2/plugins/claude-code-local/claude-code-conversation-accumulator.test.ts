@@ -39,7 +39,7 @@ it("tells what the person, the assistant and its tools say", () => {
     ]),
     said("user", "Be short", { isMeta: true }),
     said("user", "<command-name>/clear</command-name>"),
-    said("user", "<local-command-stdout>Cleared</local-command-stdout>"),
+    said("user", [{ type: "text", text: "<local-command-stdout>Cleared</local-command-stdout>" }]),
     said("user", "<system-reminder>Be short</system-reminder> Why?"),
     { type: "system", content: "Compacted" },
   ]);

@@ -114,11 +114,17 @@ function inferRole(record: PlainRecord, message: PlainRecord, eventKind: string)
 }
 
 /** Of what somebody typed as a command, the program writes down what it gave back. */
-const isOutput = (content: unknown): boolean =>
-  typeof content === "string" &&
-  endsWithTag(content) &&
-  !TYPED.test(content) &&
-  stripLeadingBoilerplateBlocks(content.trim()) === null;
+function isOutput(content: unknown): boolean {
+  const [only, ...others] = [content].flat();
+  const text = isRecord(only) ? only.text : only;
+  return (
+    others.length === 0 &&
+    typeof text === "string" &&
+    endsWithTag(text) &&
+    !TYPED.test(text) &&
+    stripLeadingBoilerplateBlocks(text.trim()) === null
+  );
+}
 
 function withoutSecretText(part: LocalAiTurnPart): LocalAiTurnPart {
   return part.text === undefined ? part : { ...part, text: withoutSecrets(part.text) };
