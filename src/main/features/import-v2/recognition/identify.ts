@@ -1,4 +1,5 @@
 import { extname } from "node:path";
+import { TELEGRAM } from "../../../../../shared/datasources/sources/telegram.ts";
 import { advise, READ_FROM_BROWSER, type Refusal } from "../../../../../shared/imports/refusal.ts";
 import { isRecord } from "../../../../../shared/values.ts";
 import { scoreConversations, scoreTelegram } from "../orchestration/classify-zip-entries.ts";
@@ -32,6 +33,12 @@ export const LINKS_ONLY = advise(
   "Open them in your browser, and drop here what you get.",
 );
 
+const TELEGRAM_FILE = "result.json";
+export const RENAMED_TELEGRAM = advise(
+  "This is from Telegram, under another name.",
+  "Call it “result.json” again, and drop the folder in which it is.",
+);
+
 const TABLES: readonly (readonly [header: RegExp, kind: string])[] = [
   [/^"?id"?,"?title"?,"?note"?,"?excerpt"?,"?url"?/i, "raindrop"],
   [/^"?Highlight"?,"?Book Title"?/i, "readwise"],
@@ -55,7 +62,11 @@ export async function identify(name: string, head: Buffer): Promise<Proof | unde
       if (isListOfLinks(name) && text.includes("https://")) return { refusal: LINKS_ONLY };
       const content = await parseBeginning(text);
       const isKnownToBeNone = !isOwnName(name) && typeof content === "object" && content !== null;
-      return identifyRecords(content) ?? (isKnownToBeNone ? { kind: null } : undefined);
+      const proof = identifyRecords(content);
+      if (proof && "kind" in proof && proof.kind === TELEGRAM.id && name !== TELEGRAM_FILE) {
+        return { refusal: RENAMED_TELEGRAM };
+      }
+      return proof ?? (isKnownToBeNone ? { kind: null } : undefined);
     }
     case ".csv": {
       const kind = TABLES.find(([header]) => header.test(text))?.[1];
