@@ -11,9 +11,7 @@ export interface TaskDates {
 
 /** Tells of the tasks of an Evernote note, as the attribute `dates`, when they are due and remind of themselves. */
 export function dateTasks(content: AnnotatedText, entities: readonly PlainRecord[]): AnnotatedText {
-  const tasks = entities
-    .filter(({ entity_type, entity_subtype }) => entity_type === "Task" && entity_subtype === "evernote")
-    .map(({ entity_properties }) => recordOf(entity_properties));
+  const tasks = tasksOf(entities);
   if (!tasks.some(readDates)) return content;
   const texts = content.text.split(BLOCK_MARKER).slice(1);
   let next = 0;
@@ -29,6 +27,15 @@ export function dateTasks(content: AnnotatedText, entities: readonly PlainRecord
   });
   return { ...content, blocks };
 }
+
+const tasksOf = (entities: readonly PlainRecord[]): PlainRecord[] =>
+  entities
+    .filter(({ entity_type, entity_subtype }) => entity_type === "Task" && entity_subtype === "evernote")
+    .map(({ entity_properties }) => recordOf(entity_properties));
+
+/** Of each task of an Evernote note, in their order. */
+export const taskDatesOf = (entities: readonly PlainRecord[]): (TaskDates | undefined)[] =>
+  tasksOf(entities).map(readDates);
 
 function readDates({
   due_date,

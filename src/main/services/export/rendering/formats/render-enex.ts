@@ -8,6 +8,7 @@ import { plainTextOf } from "../projection/projection-metadata.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
 import { TurnFiles } from "../turn-files.ts";
+import { dateEnmlTasks } from "./date-enml-tasks.ts";
 import { describeEnexNote } from "./describe-enex-note.ts";
 import { escapeHtml } from "./escape-html.ts";
 import { NoteOutline } from "./note-outline.ts";
@@ -69,7 +70,7 @@ const isEnml = ({ depth, metadata }: DocumentRow): boolean =>
 
 function toElement(row: DocumentRow): string {
   const { depth, transformed_content, content } = row;
-  if (isEnml(row)) return content.replace(TASK_MARKS, "");
+  if (isEnml(row)) return dateEnmlTasks(content, row.metadata).replace(TASK_MARKS, "");
   const text = transformed_content ?? breakXmlLines(escapeHtml(content));
   if (depth === 0) return `<div>${text}</div>`;
   const level = headingLevelOf(row);
