@@ -3,6 +3,7 @@ import { BLOCK_MARKER } from "../../../../shared/reading/annotated-text.ts";
 import { isMarkup } from "../../../../shared/reading/is-markup.ts";
 import { readText } from "../../../../shared/reading/read-text.ts";
 import { shortenAddresses } from "../../../../shared/reading/shorten-addresses.ts";
+import { nameSentFiles } from "../../../../shared/reading/text/name-sent-files.ts";
 import { bookmarkedAddressOf } from "../../../../shared/reading/title-of.ts";
 import { DETAIL_TYPES, writeDetail } from "../../../../shared/reading/write-detail.ts";
 import { writeText } from "../../../../shared/reading/write-text.ts";
@@ -42,6 +43,8 @@ const SIGNS: Readonly<Record<string, readonly string[]>> = {
     "highlight",
     "table-row",
     "Bookmark",
+    "text_link",
+    "strikethrough",
     ...DETAIL_TYPES,
   ],
 };
@@ -150,8 +153,8 @@ export function readRow(values: readonly unknown[], isLine = false): string | nu
   });
   // The rows of a table are annotated in the table alone.
   const written = writeText(read, { isLine }) || (isMarkup(content, fields) ? "" : content);
-  const address = isLine ? "" : bookmarkedAddressOf(fields);
-  const whole = written.includes(address) ? written : [written, address].filter(Boolean).join("\n");
+  const beside = isLine ? [] : [bookmarkedAddressOf(fields), ...nameSentFiles(read, fields)];
+  const whole = [written, ...beside.filter((text) => !written.includes(text))].filter(Boolean).join("\n");
   return shortenAddresses(whole, LONGEST_ADDRESS);
 }
 

@@ -1,0 +1,15 @@
+import { expect, it } from "vitest";
+import { nameSentFiles } from "./name-sent-files.ts";
+
+it("names what was sent with a message, but no file that has its place in a text", () => {
+  const file = (attributes: object) => ({ type: "media", attributes });
+  const blocks = [
+    file({ filename: "contract.pdf", source: "metadata" }),
+    file({ filename: null, alt: "Image", source: "metadata" }),
+    file({ filename: "plan.png" }),
+  ];
+  const read = { text: "\uFFFC\uFFFC\uFFFC", blocks, marks: [] };
+  const sent = ["![[contract.pdf]]", "![[Image]]"];
+  expect(nameSentFiles(read, { entity: { type: "Message" } })).toEqual(sent);
+  expect(nameSentFiles(read, { entity: { type: "Email" } })).toEqual([]);
+});
