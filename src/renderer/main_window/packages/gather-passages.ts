@@ -2,7 +2,7 @@ import { maxCharsPerSource } from "../../../../shared/context-packages/max-chars
 import type { SourceSelector } from "../../../../shared/context-packages/source-selector.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { titleOf, writtenTextOf } from "../../../../shared/reading/title-of.ts";
-import { showsText } from "../reading/document/arrange-rows.ts";
+import { type PlacedRow, showsText } from "../reading/document/arrange-rows.ts";
 import { BranchTree } from "../reading/document/branch-tree.ts";
 import { DocumentReader, type Reading } from "../reading/document/document-reader.ts";
 import type { DocumentRow } from "../reading/document/document-row.ts";
@@ -102,7 +102,10 @@ async function listPassages(database: string, id: number, { signal }: Reading): 
   const tree = new BranchTree(rows.filter(({ depth }) => depth === 1));
   const hidden = tree.hasForks ? tree.findPath(new Map()).hidden : undefined;
   const places = shownPlaces(rows.filter(({ line }) => !hidden?.has(line[1]!)));
-  return places.filter(showsText).map(({ row }) => row);
+  // A message may be nothing but a file.
+  const isPassage = (place: PlacedRow) =>
+    showsText(place) || (place.row.attachments.length > 0 && !place.hasChildren);
+  return places.filter(isPassage).map(({ row }) => row);
 }
 
 const CHARS_PER_WORD = 6;
