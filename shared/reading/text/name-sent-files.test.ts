@@ -10,6 +10,8 @@ it("names what was sent with a message, but no file that has its place in a text
   ];
   const read = { text: "\uFFFC\uFFFC\uFFFC", blocks, marks: [] };
   const sent = ["![[contract.pdf]]", "![[Image]]"];
-  expect(nameSentFiles(read, { entity: { type: "Message" } })).toEqual(sent);
+  for (const type of ["Message", "Turn"]) {
+    expect(nameSentFiles(read, { entity: { type } })).toEqual(sent);
+  }
   expect(nameSentFiles(read, { entity: { type: "Email" } })).toEqual([]);
 });

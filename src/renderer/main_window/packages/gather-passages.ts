@@ -102,9 +102,8 @@ async function listPassages(database: string, id: number, { signal }: Reading): 
   const tree = new BranchTree(rows.filter(({ depth }) => depth === 1));
   const hidden = tree.hasForks ? tree.findPath(new Map()).hidden : undefined;
   const places = shownPlaces(rows.filter(({ line }) => !hidden?.has(line[1]!)));
-  // A message may be nothing but a file.
-  const isPassage = (place: PlacedRow) =>
-    showsText(place) || (place.row.attachments.length > 0 && !place.hasChildren);
+  // A message may be nothing but a file, or only its own block knows what came with it.
+  const isPassage = (place: PlacedRow) => showsText(place) || place.row.attachments.length > 0;
   return places.filter(isPassage).map(({ row }) => row);
 }
 
