@@ -22,23 +22,6 @@ const task = (title: string, dates: object) => ({
 
 const CASES: readonly [what: string, stored: StoredText, text: string, line?: string][] = [
   [
-    "messages of Telegram with their formatting",
-    paragraph("See the site: 900 850", [], {
-      processed_data: { datasource: "telegram" },
-      original: {
-        text: [
-          "See ",
-          { type: "text_link", text: "the site", href: "https://flat.example.org" },
-          ": ",
-          { type: "strikethrough", text: "900" },
-          { type: "plain", text: " 850" },
-        ],
-      },
-    }),
-    "See [the site](https://flat.example.org): ~~900~~ 850",
-    "See the site: ~~900~~ 850",
-  ],
-  [
     "commands as they were typed",
     paragraph(
       "<command-message>review is running…</command-message>\n<command-name>/review</command-name>\n<command-args>the **last** commit</command-args>",

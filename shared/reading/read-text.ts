@@ -5,7 +5,6 @@ import { notePropertiesOf } from "./note-properties.ts";
 import { dateTasks } from "./text/date-tasks.ts";
 import { joinCrossedOut } from "./text/join-crossed-out.ts";
 import { linkNotes, withoutWikiLinks } from "./text/link-notes.ts";
-import { markTelegram } from "./text/mark-telegram.ts";
 import { nameFootnotes } from "./text/name-footnotes.ts";
 import { placeFiles } from "./text/place-files.ts";
 import { typedCommandOf } from "./text/typed-command.ts";
@@ -40,7 +39,7 @@ export function readText(stored: StoredText): AnnotatedText {
     blocks: listOf(stored.annotations_blocks).map(recordOf),
     marks: listOf(stored.annotations_marks).map(recordOf),
   };
-  const marked = nameFootnotes(joinCrossedOut(markTelegram(annotated, metadata)));
+  const marked = nameFootnotes(joinCrossedOut(annotated));
   const linked = placeFiles(linkNotes(marked, entities), entities);
   const read = addNoted(dateTasks(linked, entities), metadata);
   const written = writtenMarkdownOf(stored.content, metadata, read.blocks);

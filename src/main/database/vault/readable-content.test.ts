@@ -39,11 +39,6 @@ it("tells what stands beside the content, and leaves the rest as it is", () => {
     add("- Pay the rent", [], { blockType: "listItem", markerType: "checkbox", isChecked: true }),
     add("<command-name>/clear</command-name>", [], { processed_data: { datasource: "claude-code-local" } }),
     add("Ferries", [], { entity: { type: "Bookmark", properties: { url: "https://ferry.example.org/" } } }),
-    add("900 850", [], {
-      entity: { type: "Message" },
-      processed_data: { datasource: "telegram" },
-      original: { text: [{ type: "strikethrough", text: "900" }, " 850"] },
-    }),
     add("Nothing  else\n"),
   ];
   expect(withReadableContent(vault.raw, blocks).map(({ content }) => content)).toEqual([
@@ -53,7 +48,6 @@ it("tells what stands beside the content, and leaves the rest as it is", () => {
     "- [x] Pay the rent",
     "/clear",
     "Ferries\nhttps://ferry.example.org/",
-    "~~900~~ 850",
     "Nothing  else\n",
   ]);
 });
