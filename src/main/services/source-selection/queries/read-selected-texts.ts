@@ -12,12 +12,10 @@ import {
   toFileInPlace,
 } from "../../../features/import-v2/files-in-place/file-in-place.ts";
 import { describeAppointment } from "../../vault-query/reading/describe-appointment.ts";
-import { senderOf } from "../../vault-query/reading/describe-mail.ts";
-import { placeTexts } from "../../vault-query/reading/place-texts.ts";
-import { Transcript } from "../../vault-query/reading/transcript.ts";
 import { titleOf } from "../../vault-query/shorten-content.ts";
 import type { SelectedText } from "../resolved-source-set.ts";
 import { findToldTexts } from "./find-told-texts.ts";
+import { PickedTranscript } from "./picked-transcript.ts";
 
 /** How much of the included sources is read. */
 export interface TextLimits {
@@ -55,16 +53,15 @@ export function readSelectedTexts(
   const mostCharacters = maxCharsPerSource + 1;
   const rows = vault.all<TextRow>(TEXTS, mostCharacters, wanted);
   const told = findToldTexts(vault, rows, maxCharsPerSource);
-  const speakers = findSpeakersAbove(
+  const transcript = new PickedTranscript(
     vault,
-    rows.filter(({ _id }) => !told.has(_id)),
+    rows.map(({ _id }) => _id),
   );
-  const transcript = new Transcript();
   const texts = withReadableContent(vault.raw, rows, { mostCharacters }).map((row) => {
     const { _id, metadata, datastore, container, ...block } = row;
     if (told.has(_id)) return { ...block, content: "" };
     const { content: said } = block;
-    const content = transcript.write({ content: said, metadata, ctime: row.ctime ?? 0 }, speakers.get(_id));
+    const content = transcript.write({ _id, content: said, metadata, ctime: row.ctime ?? 0 });
     const date = describeAppointment(parseRecord(metadata) ?? {})?.start;
     const text = { ...block, date, ...(content !== said && { title: titleOf(said) }) };
     try {
@@ -77,24 +74,6 @@ export function readSelectedTexts(
     }
   });
   return { texts, warnings };
-}
-
-/** Where a message isn't picked itself, only what stands in it, that doesn't tell who says it. */
-function findSpeakersAbove(
-  vault: QueryConnection,
-  rows: readonly TextRow[],
-): ReadonlyMap<number, string | undefined> {
-  const picked = new Set<number | null>(rows.map(({ _id }) => _id));
-  const parts = rows.filter(({ container }) => container !== null && !picked.has(container));
-  const places = placeTexts(
-    vault,
-    parts.map(({ _id }) => _id),
-  );
-  const isMail = ({ metadata }: TextRow) => senderOf(parseRecord(metadata) ?? {}) !== undefined;
-  const mails = new Set(rows.filter(isMail).map(({ _id }) => _id));
-  return new Map(
-    Array.from(places, ([id, { speaker, documentId }]) => [id, mails.has(documentId) ? undefined : speaker]),
-  );
 }
 
 /** Of text files in an imported folder, the vault has only the names. */

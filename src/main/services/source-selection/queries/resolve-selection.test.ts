@@ -179,6 +179,41 @@ it("tells whose words the texts are, and when an appointment is", () => {
   ]);
 });
 
+it("tells whose words stand behind those of somebody else, and of another conversation", () => {
+  const add = (content: string, container: number | null, metadata = {}) =>
+    addBlock(content, {
+      content,
+      container,
+      metadata: JSON.stringify(metadata),
+      is_entry: Number(container === null),
+      ctime: 0,
+    });
+  const say = (role: string, text: string, chat: number) =>
+    add(text, chat, { entity: { type: "Turn", subtype: role }, shape: ["chat", "turn", "message", role] });
+  const rent = add("Rent", null);
+  const question = say("user", "How much?", rent);
+  say("assistant", "850 euros", rent);
+  add("And the garage?", question);
+  const ferry = add("Ferry", null);
+  say("user", "When?", ferry);
+  const { projectionSources } = resolveSelection(vault, {
+    vaultId: "vault-1a",
+    selectors: [
+      { type: "block-roots", blockIds: Array.from({ length: ferry - rent + 2 }, (_, at) => rent + at) },
+    ],
+    reader: READS_EVERYTHING,
+    texts: { maxSources: 9, maxCharsPerSource: 500 },
+  });
+  expect(projectionSources.map(({ content }) => content)).toEqual([
+    "Rent",
+    "User: How much?",
+    "Assistant: 850 euros",
+    "User: And the garage?",
+    "Ferry",
+    "User: When?",
+  ]);
+});
+
 it("reads text files that an import has left in their place, and tells which it can't read", () => {
   const folder = tempFolder();
   writeFiles(folder, { "sum.py": "def f():\n  return 1", "sea.png": "pixels" });
