@@ -41,6 +41,7 @@ it("tells what the person, the assistant and its tools say", () => {
     said("user", "<command-name>/clear</command-name>"),
     said("user", [{ type: "text", text: "<local-command-stdout>Cleared</local-command-stdout>" }]),
     said("user", "<system-reminder>Be short</system-reminder> Why?"),
+    said("user", "<instructions>Sum it up</instructions>"),
     { type: "system", content: "Compacted" },
   ]);
   expect(turns.map((turn) => [turn?.role, turn?.parts])).toEqual([
@@ -64,6 +65,7 @@ it("tells what the person, the assistant and its tools say", () => {
     ["user", [{ type: "text", text: "<command-name>/clear</command-name>" }]],
     ["system", [{ type: "text", text: "<local-command-stdout>Cleared</local-command-stdout>" }]],
     ["user", [{ type: "text", text: "<system-reminder>Be short</system-reminder> Why?" }]],
+    ["user", [{ type: "text", text: "<instructions>Sum it up</instructions>" }]],
     ["lifecycle", [{ type: "lifecycle", text: "Compacted" }]],
   ]);
 });

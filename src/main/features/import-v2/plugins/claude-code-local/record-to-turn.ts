@@ -13,6 +13,8 @@ export type ToolNames = Map<string, string>;
 const UNNAMED_TOOL = "tool";
 /** What somebody typed stands between such tags, too. */
 const TYPED = /<(?:command-name|bash-input)>/;
+/** People put what they ask between tags of plain words, such as "<instructions>". */
+const TAG_OF_PROGRAM = /^\s*<[a-z]+[_-]/;
 
 /** What a record of a log says, if it says anything. */
 export function recordToTurn(
@@ -120,6 +122,7 @@ function isOutput(content: unknown): boolean {
   return (
     others.length === 0 &&
     typeof text === "string" &&
+    TAG_OF_PROGRAM.test(text) &&
     endsWithTag(text) &&
     !TYPED.test(text) &&
     stripLeadingBoilerplateBlocks(text.trim()) === null
