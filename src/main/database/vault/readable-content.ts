@@ -8,6 +8,7 @@ import { bookmarkedAddressOf } from "../../../../shared/reading/title-of.ts";
 import { DETAIL_TYPES, writeDetail } from "../../../../shared/reading/write-detail.ts";
 import { writeText } from "../../../../shared/reading/write-text.ts";
 import { parseRecord } from "../../../../shared/values.ts";
+import { findFilesOfMessages } from "./files-of-messages.ts";
 
 interface StoredBlock {
   readonly _id: number;
@@ -19,6 +20,8 @@ interface ReadingForm {
   readonly mostCharacters?: number;
   /** The text is a name, or stands in a row of a list. */
   readonly isLine?: boolean;
+  /** Whether the reader may know what was sent with a message of which only the texts in it are read. */
+  readonly isMessageOpen?: (messageId: number) => boolean;
 }
 
 /** Columns of `block` that tell together what one reads of it. */
@@ -99,21 +102,25 @@ const SELECT_LINES = `${SELECT_TOLD} OR (unicode(annotations_text) = ${BLOCK_MAR
 export function withReadableContent<Block extends StoredBlock>(
   vault: Database.Database,
   blocks: readonly Block[],
-  { mostCharacters = ANY_LENGTH, isLine = false }: ReadingForm = {},
+  { mostCharacters = ANY_LENGTH, isLine = false, isMessageOpen }: ReadingForm = {},
 ): Block[] {
   if (blocks.length === 0) return [];
   const select = vault.prepare<unknown[], [number, ...unknown[]]>(isLine ? SELECT_LINES : SELECT_TOLD).raw();
+  const ids = blocks.map(({ _id }) => _id);
   const rows = select.all({
-    ids: JSON.stringify(blocks.map(({ _id }) => _id)),
+    ids: JSON.stringify(ids),
     text: Math.min(ANY_LENGTH, mostCharacters * ROOM_OF_TEXT),
     records: Math.min(ANY_LENGTH, mostCharacters * ROOM_OF_RECORDS),
   });
   const texts = new Map(rows.map(([id, ...values]) => [id, readRow(values, isLine)]));
   const tableRows = rows.filter((values) => String(values.at(-1)).includes(TABLE_ROW)).map(([id]) => id);
   for (const [id, text] of readTableRows(vault, tableRows)) texts.set(id, text);
+  const files = isMessageOpen && findFilesOfMessages(vault, ids, isMessageOpen);
   return blocks.map((block) => {
-    const content = texts.get(block._id);
-    return typeof content === "string" ? { ...block, content: content.slice(0, mostCharacters) } : block;
+    const sent = files?.get(block._id);
+    const text = texts.get(block._id) ?? (sent && block.content);
+    if (typeof text !== "string") return block;
+    return { ...block, content: [text, ...(sent ?? [])].join("\n").slice(0, mostCharacters) };
   });
 }
 

@@ -53,14 +53,17 @@ export function readSelectedTexts(
   const mostCharacters = maxCharsPerSource + 1;
   const rows = vault.all<TextRow>(TEXTS, mostCharacters, wanted);
   const told = findToldTexts(vault, rows, maxCharsPerSource);
-  const transcript = new PickedTranscript(
-    vault,
-    rows.map(({ _id }) => _id),
-  );
-  const texts = withReadableContent(vault.raw, rows, { mostCharacters }).map((row) => {
+  const untold = rows.filter(({ _id }) => !told.has(_id));
+  const read = withReadableContent(vault.raw, untold, {
+    mostCharacters,
+    isMessageOpen: (id) => told.has(id),
+  });
+  const contents = new Map(read.map(({ _id, content }) => [_id, content]));
+  const transcript = new PickedTranscript(vault, [...contents.keys()]);
+  const texts = rows.map((row) => {
     const { _id, metadata, datastore, container, ...block } = row;
-    if (told.has(_id)) return { ...block, content: "" };
-    const { content: said } = block;
+    const said = contents.get(_id);
+    if (said === undefined) return { ...block, content: "" };
     const content = transcript.write({ _id, content: said, metadata, ctime: row.ctime ?? 0 });
     const date = describeAppointment(parseRecord(metadata) ?? {})?.start;
     const text = { ...block, date, ...(content !== said && { title: titleOf(said) }) };

@@ -33,6 +33,7 @@ export function readEntry(
   const hidden = findHiddenBlocks(db.raw, reader, ids);
   const rows = withReadableContent(db.raw, loadTreeRows(db, ids, rootId, mostChars), {
     mostCharacters: mostChars,
+    isMessageOpen: () => hidden.size === 0,
   });
   const places = placeTexts(db, continued);
   let below = "";

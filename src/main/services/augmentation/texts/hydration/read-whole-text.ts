@@ -21,6 +21,8 @@ export function readWholeText(vault: QueryConnection, { id }: Pick<SourceBlock, 
   const range = { limit: MOST_BLOCKS, offset: 0, mostChars: Number.POSITIVE_INFINITY };
   const { ids, isWhole } = selectTextsToRead(vault, walk, range);
   const blocks = vault.all<{ _id: number; content: string }>(TEXTS, JSON.stringify(ids));
-  const texts = withReadableContent(vault.raw, blocks).map(({ content }) => content);
+  const texts = withReadableContent(vault.raw, blocks, { isMessageOpen: () => true }).map(
+    ({ content }) => content,
+  );
   return { text: texts.filter((text) => text.trim() !== "").join("\n"), isCut: !isWhole };
 }

@@ -67,7 +67,10 @@ export function readDocumentPage(
       totalCount: isWhole && ids.length > 0 ? end : countDocument(db, walk),
       hasMore: !isWhole,
       nextOffset: isWhole ? null : end,
-      blocks: withReadableContent(db.raw, rows, { mostCharacters: maxTextLength }).map((row) => {
+      blocks: withReadableContent(db.raw, rows, {
+        mostCharacters: maxTextLength,
+        isMessageOpen: () => true,
+      }).map((row) => {
         // SQLite also keeps bytes in a column for texts.
         const text = typeof row.content === "string" ? row.content : "";
         return {
