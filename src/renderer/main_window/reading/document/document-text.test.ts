@@ -41,6 +41,20 @@ it("names who speaks once, however many turns only used tools", () => {
   );
 });
 
+it("names the files that were sent with a message, or instead of one", () => {
+  const file = (filename: string) => ({ type: "media", attributes: { source: "metadata", filename } });
+  const rows = storedRows([
+    [0, "Lease"],
+    [1, "How much?", turn("user"), 0, [file("lease.pdf")]],
+    [2, "How much?", { blockType: "paragraph", gapBefore: false }],
+    [1, "850 euros", turn("assistant")],
+    [1, "", turn("user"), 0, [file("house.png")]],
+  ]);
+  expect(writeRows(rows, "text")).toBe(
+    "Lease\n\nYou:\n\n![[lease.pdf]]\nHow much?\n\nAssistant:\n\n850 euros\n\nYou:\n\n![[house.png]]",
+  );
+});
+
 it("tells all that stands on the cards of appointments and contacts", () => {
   const detail = (kind: string, normalized: object) => ({
     shape: ["list", "item", "contact-detail", kind],

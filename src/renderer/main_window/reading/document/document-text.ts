@@ -1,5 +1,6 @@
 import { type AnnotatedText, attributesOf } from "../../../../../shared/reading/annotated-text.ts";
 import { type Edit, editText } from "../../../../../shared/reading/text/edit-text.ts";
+import { nameFile } from "../../../../../shared/reading/text/name-sent-files.ts";
 import { writeText } from "../../../../../shared/reading/write-text.ts";
 import { recordOf, textOf } from "../../../../../shared/values.ts";
 import { writeBoxes } from "../../content/components/read-component.ts";
@@ -34,8 +35,10 @@ export function writeRows(rows: readonly DocumentRow[], form: TextForm): string 
     const { row, turn, hasSpeaker } = place;
     if (turn === row) isApart = true;
     if (hasSpeaker) speaking = "";
+    const said = showsText(place) ? writePlace(place, form) : "";
+    const files = row.speaker ? row.attachments.map(nameFile) : [];
     // Many a turn of an assistant only uses tools, and says nothing.
-    if (!showsText(place)) continue;
+    if (!said && files.length === 0) continue;
     const name = hasNames && turn ? nameSpeaker(turn) : "";
     if (name && name !== speaking) {
       text += `${text && "\n\n"}${form === "markdown" ? `**${name}:**` : `${name}:`}`;
@@ -43,7 +46,7 @@ export function writeRows(rows: readonly DocumentRow[], form: TextForm): string 
     }
     speaking = name;
     if (text) text += isApart || row.isApart ? "\n\n" : "\n";
-    text += writeCard(row) ?? (form === "markdown" ? toMarkdown(place) : toPlainText(place));
+    text += [said, ...files].filter(Boolean).join("\n");
     isApart = false;
   }
   return text;
@@ -58,6 +61,9 @@ function writeCard({ source, event, contactDetail, bookmark }: DocumentRow): str
   if (bookmark && !source.includes(bookmark)) return `${source}\n${bookmark}`;
   return event ? [source, ...writeEvent(event)].join("\n") : undefined;
 }
+
+const writePlace = (place: PlacedRow, form: TextForm): string =>
+  writeCard(place.row) ?? (form === "markdown" ? toMarkdown(place) : toPlainText(place));
 
 function toMarkdown(place: PlacedRow): string {
   return writeText(nameSites(place)).replace(/^(?=.)/gm, "   ".repeat(place.indent));
