@@ -60,6 +60,32 @@ itForAda("What stands deep in a long table is in sight as soon as it is found", 
     await ada.type(price);
     await until(async () => (await ada.page.$(`td::-p-text(${jar})`))?.isIntersectingViewport());
   }
+  // Whoever reads on in it comes back to there.
+  await (await ada.page.$("td::-p-text(Jar 137)"))!.hover();
+  await ada.page.mouse.wheel({ deltaY: -2000 });
+  await ada.see("Jar 85");
+  await ada.press("Control+1");
+  await until(async () => !(await ada.page.$("td")));
+  await ada.page.goBack();
+  await ada.see("Jar 85");
+});
+
+itForAda("A long text stays open where it is read while its source changes", async ({ ada }) => {
+  const lines = Array.from({ length: 3000 }, (_, index) => `${index}: The engine runs.`);
+  await importNotes(ada, "Engine", { "log.md": ["```", ...lines.with(1500, "A walrus"), "```"].join("\n") });
+  await ada.press("Control+Shift+F");
+  await ada.find("combobox", "Search everything");
+  await ada.press("Control+A");
+  await ada.type("walrus");
+  const isInSight = async () => (await ada.page.$("pre mark"))?.isIntersectingViewport();
+  await until(isInSight);
+  await ada.click("link", /^Engine/, "right");
+  await ada.click("menuitem", "Rename");
+  await ada.fill("Name", "Old engine");
+  await ada.press("Enter");
+  // All that is shown of it is fetched again.
+  await ada.find("option", /Old engine/);
+  expect(await isInSight()).toBe(true);
 });
 
 itForAda("What was written here is found where it stands", async ({ application, ada }) => {

@@ -19,7 +19,7 @@ import { BranchStepper } from "./branch-stepper.tsx";
 import { CitedWorkTitle } from "./cited-work.tsx";
 import type { DocumentRow } from "./document-row.ts";
 import { indentationOf } from "./indentation.ts";
-import { type Highlight, LongContent } from "./long-content.tsx";
+import { type Highlight, LongContent, type OpenedPart } from "./long-content.tsx";
 import { SourceList } from "./source-list.tsx";
 import { ThreadAround } from "./thread-around.tsx";
 
@@ -29,6 +29,7 @@ interface DocumentBlockProps {
   readonly isMarked: boolean;
   /** The reader was led to it. */
   readonly isSought: boolean;
+  readonly openedParts: Map<number, OpenedPart>;
   readonly onToggle: (place: PlacedRow) => void;
   readonly onChangeBranch: (from: PlacedRow, turnId: number) => void;
 }
@@ -65,7 +66,7 @@ export function DocumentBlock(props: DocumentBlockProps) {
   );
 }
 
-function TextBlock({ place, highlight, isMarked, isSought, onToggle, onChangeBranch }: DocumentBlockProps) {
+function TextBlock({ place, isMarked, onToggle, onChangeBranch, ...ofText }: DocumentBlockProps) {
   const { row, asides, turn, isOpen } = place;
   const isQuestion = turn?.speaker?.side === "self";
   const isFirst = turn === row;
@@ -119,7 +120,7 @@ function TextBlock({ place, highlight, isMarked, isSought, onToggle, onChangeBra
                 )}
               >
                 <CitedPagesContext value={(turn ?? row).sources.byKey}>
-                  <LongContent row={row} highlight={highlight} isSought={isSought} />
+                  <LongContent row={row} {...ofText} />
                 </CitedPagesContext>
               </div>
             </div>

@@ -122,6 +122,7 @@ export function DocumentRows({ document, datastoreId, highlight, isMail }: Docum
                 highlight={highlight}
                 isMarked={marked === place.row.id}
                 isSought={sought === place.row.id}
+                openedParts={document.openedParts}
                 onToggle={document.toggle}
                 onChangeBranch={document.changeBranch}
               />

@@ -47,8 +47,9 @@ function Reading({ vaultId, datastoreId, ...props }: DocumentViewProps & { reado
   const { error, refetch } = useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "document", rootId],
     queryFn: async () => {
+      const isFirst = document.window.place === null;
       await document.open({ at, place: findReadingPlace(beginVisit(vaultId, rootId, at, search)) });
-      if (latestAt.current !== at) await document.go({ at: latestAt.current });
+      if (isFirst && latestAt.current !== at) await document.go({ at: latestAt.current });
       return true;
     },
     staleTime: 0,
@@ -62,7 +63,7 @@ function Reading({ vaultId, datastoreId, ...props }: DocumentViewProps & { reado
       const { place } = document.window;
       // Whoever types a search is often gone before being there.
       if (place && !document.isOnTheWay) {
-        keepReadingPlace(visit, document.isStillAt(at, place) ? null : place, document.nextPlace(place));
+        keepReadingPlace(visit, document.isStillAt(at) ? null : place, document.nextPlace(place));
       }
     };
     // Also for whoever ends the application while it is open.

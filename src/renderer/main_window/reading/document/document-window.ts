@@ -169,11 +169,12 @@ export class DocumentWindow {
     const { drawn } = this;
     if (first < drawn.value.first || last > drawn.value.last) this.#draw();
     const visible = this.#rangeWith(0);
+    const row = this.#arrangement.places[visible.first]?.row;
+    if (row) this.#place = { id: row.id, offset: this.#heights.topOf(visible.first) - this.#top };
+    // Whoever hears of it asks for the place.
     if (visible.first !== this.visible.value.first || visible.last !== this.visible.value.last) {
       this.visible.set(visible);
     }
-    const row = this.#arrangement.places[visible.first]?.row;
-    if (row) this.#place = { id: row.id, offset: this.#heights.topOf(visible.first) - this.#top };
   };
 
   #draw(): void {

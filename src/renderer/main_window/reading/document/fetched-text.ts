@@ -31,6 +31,10 @@ export function changeRow(row: DocumentRow, change: Partial<DocumentRow>): Docum
 
 export const lengthOf = (row: DocumentRow): number => lengths.get(row) ?? row.content.text.length;
 
+/** As far as both were fetched. */
+export const hasSameText = (one: DocumentRow, other: DocumentRow): boolean =>
+  one === other || (lengthOf(one) === lengthOf(other) && one.source === other.source);
+
 /** Only its beginning is shown at first. */
 export const isLong = (row: DocumentRow): boolean =>
   isLongerThan(row, FIRST_CHARS[row.aside ? "aside" : "text"]);

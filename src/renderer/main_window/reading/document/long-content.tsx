@@ -10,7 +10,7 @@ import { Button } from "../../primitives/button.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { chooseMatch } from "./choose-match.ts";
 import type { DocumentRow } from "./document-row.ts";
-import { FIRST_CHARS, fetchText, isLongerThan, lengthOf } from "./fetched-text.ts";
+import { FIRST_CHARS, fetchText, hasSameText, isLongerThan, lengthOf } from "./fetched-text.ts";
 
 const STEP_CHARS = 150_000;
 /** What was found further down has to be opened by hand: to draw so much text takes long. */
@@ -18,9 +18,12 @@ const MOST_SOUGHT_CHARS = 2 * STEP_CHARS;
 /** What follows a found word that would otherwise be cut off. */
 const SHOWN_BEHIND_MATCH = 1500;
 
-interface ShownPart {
+/** How much of a long text is open. */
+export interface OpenedPart {
   readonly content: AnnotatedText;
   readonly limit: number;
+  /** The block as it was then. */
+  readonly row: DocumentRow;
 }
 
 /** What to mark. */
@@ -30,24 +33,23 @@ export interface Highlight {
   readonly isSearch: boolean;
 }
 
-/** How much of them the reader has asked for. */
-const shownParts = new WeakMap<DocumentRow, ShownPart>();
-
 interface LongContentProps {
   readonly row: DocumentRow;
   readonly highlight: Highlight;
   /** The reader was led to it. */
   readonly isSought: boolean;
+  /** Of the whole document, by the ids of the blocks. They stay open while it is fetched again. */
+  readonly openedParts: Map<number, OpenedPart>;
 }
 
 /** The text of a block. What is too long to be shown at once opens step by step, and as far as what was searched for. */
-export function LongContent({ row, highlight, isSought }: LongContentProps) {
+export function LongContent({ row, highlight, isSought, openedParts }: LongContentProps) {
   const scope = useContentScope();
   const length = lengthOf(row);
   const firstPart = { content: row.content, limit: FIRST_CHARS[row.aside ? "aside" : "text"] };
-  const [chosen, setChosen] = useState<{ row: DocumentRow; part: ShownPart } | null>(null);
+  const [opened, setOpened] = useState(openedParts.get(row.id));
   const [isFetching, setFetching] = useState(false);
-  const { content, limit } = (chosen?.row === row ? chosen.part : shownParts.get(row)) ?? firstPart;
+  const { content, limit } = opened && hasSameText(opened.row, row) ? opened : firstPart;
   const isCut = isLongerThan(row, limit);
   const shown = useMemo(
     () => (isCut ? { ...content, text: `${content.text.slice(0, limit)}…` } : content),
@@ -56,9 +58,10 @@ export function LongContent({ row, highlight, isSought }: LongContentProps) {
   const marked = useMemo(() => spell(shown.text, highlight), [shown, highlight]);
   const next = limit + STEP_CHARS;
   const isLastStep = !isLongerThan(row, next);
-  const show = (part: ShownPart) => {
-    shownParts.set(row, part);
-    setChosen({ row, part });
+  const show = (part: Omit<OpenedPart, "row">) => {
+    const shownPart = { ...part, row };
+    openedParts.set(row.id, shownPart);
+    setOpened(shownPart);
   };
   const showMore = async () => {
     setFetching(true);

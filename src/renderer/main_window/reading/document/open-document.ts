@@ -18,6 +18,7 @@ import { DocumentBranches } from "./document-branches.ts";
 import { DocumentReader, type Reading } from "./document-reader.ts";
 import { type TextForm, writeRows } from "./document-text.ts";
 import { DocumentWindow, type ReadingPlace } from "./document-window.ts";
+import type { OpenedPart } from "./long-content.tsx";
 import type { NextPlace } from "./reading-places.ts";
 
 /** Where to begin reading: at a block that somebody looks for, or where the reader was. */
@@ -43,6 +44,7 @@ export class OpenDocument {
   readonly marked = new Store<number | null>(null);
   /** The one that was looked for, as long as the reader isn't led to another. */
   readonly sought = new Store<number | null>(null);
+  readonly openedParts = new Map<number, OpenedPart>();
   readonly #database: string;
   readonly #chosen = new Map<number, boolean>();
   #places: Arrangement["places"] = [];
@@ -99,9 +101,9 @@ export class OpenDocument {
     } else if (at !== undefined) await this.show(at);
   }
 
-  /** Still where a link to a block has led, or in that block, which opens as far as what was found in it. */
-  isStillAt(blockId: number | undefined, place: ReadingPlace): boolean {
-    return this.#ledTo === blockId && (this.window.isAtSought || place.id === this.sought.value);
+  /** Still where a link to a block has led. */
+  isStillAt(blockId: number | undefined): boolean {
+    return this.#ledTo === blockId && this.window.isAtSought;
   }
 
   /** Where to begin at the next visit of whoever leaves here. */
@@ -111,7 +113,7 @@ export class OpenDocument {
     // Whoever has seen the latest messages looks for the latest.
     if (root?.isChat && this.window.visible.value.last === rows.length - 1) return null;
     if (root?.isCalendar) return { ...place, day: toDayText(Date.now()) };
-    return place.id === this.sought.value ? { ...place, offset: STEP_BELOW_EDGE_PX } : place;
+    return place;
   }
 
   /** Where a document is best read from, unless that is its top. */
