@@ -36,6 +36,9 @@ type TextRow = SelectedText & {
   readonly metadata: string | null;
 };
 
+/** Who says a text, and when, may stand before it: so much less of it fits. */
+const ROOM_OF_SPEAKER = 100;
+
 const TEXTS = `
   SELECT block._id, block._id AS blockId, 'block' AS sourceType, substr(block.content, 1, ?) AS content,
     block.ctime, block.mtime, block.metadata, block.datastore, block.container
@@ -52,7 +55,7 @@ export function readSelectedTexts(
   const warnings: SourceWarning[] = [];
   const mostCharacters = maxCharsPerSource + 1;
   const rows = vault.all<TextRow>(TEXTS, mostCharacters, wanted);
-  const told = findToldTexts(vault, rows, maxCharsPerSource);
+  const told = findToldTexts(vault, rows, Math.max(0, maxCharsPerSource - ROOM_OF_SPEAKER));
   const untold = rows.filter(({ _id }) => !told.has(_id));
   const read = withReadableContent(vault.raw, untold, {
     mostCharacters,

@@ -214,6 +214,27 @@ it("tells whose words stand behind those of somebody else, and of another conver
   ]);
 });
 
+it("goes on in a quotation that the name of its speaker has pushed beyond the limit", () => {
+  const add = (content: string, container: number | null, metadata: object) =>
+    addBlock(content, { content, container, metadata: JSON.stringify(metadata), ctime: 0 });
+  const parts = ["rye ".repeat(30).trim(), "oats ".repeat(15).trim()];
+  const message = add("Look", null, {
+    entity: { type: "Turn", subtype: "user" },
+    shape: ["chat", "turn", "message", "user"],
+  });
+  const quote = add(parts.join("\n\n"), message, { blockType: "blockquote" });
+  const blockIds = [quote, ...parts.map((part) => add(part, quote, {}))];
+  const { projectionSources } = resolveSelection(vault, {
+    vaultId: "vault-1a",
+    selectors: [{ type: "block-roots", blockIds }],
+    reader: READS_EVERYTHING,
+    texts: { maxSources: 9, maxCharsPerSource: 200 },
+  });
+  const [whole, , last] = projectionSources.map(({ content }) => content);
+  expect(whole).toMatch(/^User: .*rye/s);
+  expect(last).toBe(parts[1]);
+});
+
 it("reads text files that an import has left in their place, and tells which it can't read", () => {
   const folder = tempFolder();
   writeFiles(folder, { "sum.py": "def f():\n  return 1", "sea.png": "pixels" });
