@@ -14,4 +14,7 @@ it("names what was sent with a message, but no file that has its place in a text
     expect(nameSentFiles(read, { entity: { type } })).toEqual(sent);
   }
   expect(nameSentFiles(read, { entity: { type: "Email" } })).toEqual([]);
+  const isBelow = { entity_properties: { file_name: "contract.pdf", has_extracted_text: true } };
+  const metadata = { entity: { type: "Turn" }, component_entities: [isBelow] };
+  expect(nameSentFiles(read, metadata)).toEqual(["![[Image]]"]);
 });

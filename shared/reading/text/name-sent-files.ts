@@ -8,10 +8,23 @@ const MESSAGES: readonly unknown[] = ["Message", "Turn"];
 export const nameFile = ({ filename, alt }: PlainRecord): string =>
   `![[${textOf(filename) || textOf(alt) || "File"}]]`;
 
+/** Of some files only the text is there, which has blocks of its own: they name the file, too. */
+export function withoutFilesBelow(
+  files: readonly PlainRecord[],
+  { component_entities }: PlainRecord,
+): PlainRecord[] {
+  const entities: readonly unknown[] = Array.isArray(component_entities) ? component_entities : [];
+  const names = entities
+    .map((entity) => recordOf(recordOf(entity).entity_properties))
+    .filter(({ has_extracted_text, resource_uri }) => has_extracted_text === true && !resource_uri)
+    .map(({ file_name }) => file_name);
+  return files.filter(({ filename, sha256 }) => sha256 || !names.includes(filename));
+}
+
 /** Files that somebody sent with a message, or instead of one: its text doesn't have them. */
-export const nameSentFiles = ({ blocks }: AnnotatedText, { entity }: PlainRecord): string[] =>
-  MESSAGES.includes(recordOf(entity).type)
-    ? blocks
-        .filter((block) => block.type === "media" && attributesOf(block).source === "metadata")
-        .map((block) => nameFile(attributesOf(block)))
-    : [];
+export function nameSentFiles({ blocks }: AnnotatedText, metadata: PlainRecord): string[] {
+  if (!MESSAGES.includes(recordOf(metadata.entity).type)) return [];
+  const files = blocks.filter(({ type }) => type === "media").map(attributesOf);
+  const sent = files.filter(({ source }) => source === "metadata");
+  return withoutFilesBelow(sent, metadata).map(nameFile);
+}

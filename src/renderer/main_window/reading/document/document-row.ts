@@ -22,6 +22,7 @@ import { readText } from "../../../../../shared/reading/read-text.ts";
 import { readSpeaker, type Speaker } from "../../../../../shared/reading/speaker.ts";
 import { editText } from "../../../../../shared/reading/text/edit-text.ts";
 import { linkNotes } from "../../../../../shared/reading/text/link-notes.ts";
+import { withoutFilesBelow } from "../../../../../shared/reading/text/name-sent-files.ts";
 import { nameMailboxPart } from "../../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../../shared/reading/to-local-day.ts";
 import { recordOf, textOf } from "../../../../../shared/values.ts";
@@ -306,17 +307,15 @@ function readContent(block: TreeRow, metadata: Fields): AnnotatedText {
 const withoutMarkers = (text: string): string => text.replaceAll(BLOCK_MARKER, "").trim();
 
 /** In the order in which they were attached: the annotations may have another one. */
-function readAttachments({ blocks }: AnnotatedText, { component_entities }: Fields): readonly Fields[] {
-  const entities = listOf(component_entities).map((file) => recordOf(recordOf(file).entity_properties));
-  // Of some files only the text is there, which has blocks of its own.
-  const texts = entities.filter((file) => file.has_extracted_text === true && !file.resource_uri);
-  const files = blocks
+function readAttachments({ blocks }: AnnotatedText, metadata: Fields): readonly Fields[] {
+  const attached = blocks
     .filter(isAttachment)
     .map((file) => recordOf(recordOf(file).attributes))
-    .filter(({ isPlaced }) => !isPlaced)
-    .filter(({ filename, sha256 }) => sha256 || !texts.some(({ file_name }) => file_name === filename));
+    .filter(({ isPlaced }) => !isPlaced);
+  const files = withoutFilesBelow(attached, metadata);
   if (files.length < 2) return files;
-  const order = entities.map(({ sha256 }) => sha256);
+  const entities = listOf(metadata.component_entities);
+  const order = entities.map((file) => recordOf(recordOf(file).entity_properties).sha256);
   return files.toSorted((one, other) => order.indexOf(one.sha256) - order.indexOf(other.sha256));
 }
 
