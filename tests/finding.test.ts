@@ -68,6 +68,9 @@ itForAda("What stands deep in a long table is in sight as soon as it is found", 
   await until(async () => !(await ada.page.$("td")));
   await ada.page.goBack();
   await ada.see("Jar 85");
+  await ada.click("button", "Find in this document");
+  await ada.type("Jar 274");
+  await ada.see("Jar 274");
 });
 
 itForAda("A long text stays open where it is read while its source changes", async ({ ada }) => {

@@ -37,13 +37,13 @@ export function DocumentRows({ document, datastoreId, highlight, isMail }: Docum
   const [previewedPage, setPreviewedPage] = useState<string>();
   const hasPreviews = useStore(featureFlags)["link-previews-enabled"] === true;
   useBranchCommands(document);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: after each change of the rows
+  // biome-ignore lint/correctness/useExhaustiveDependencies: after each change of the rows, or of what is marked in them
   useLayoutEffect(() => {
     view.follow();
     // What comes belongs to it.
     const text = findAllSelected();
     if (text) getSelection()?.selectAllChildren(text);
-  }, [rows]);
+  }, [rows, highlight]);
   useEffect(() => {
     const { activeElement, body } = globalThis.document;
     // What led here may have gone, such as a list that has no room beside the text.

@@ -247,12 +247,11 @@ export class DocumentWindow {
 
 const findRow = (scroller: HTMLElement, id: number) => scroller.querySelector(`[data-block="${id}"]`);
 
-/** A block may be a table or a log of many screens. */
+/** A block may be a table or a log of many screens. Where nothing is marked any more, the reader stays where he is. */
 function bringMatchIntoSight(scroller: HTMLElement, place: ReadingPlace): ReadingPlace | undefined {
   const row = findRow(scroller, place.id);
-  if (!row) return undefined;
-  const match = chooseMatch(listMatches(row))?.element;
-  if (!match) return place;
+  const match = row && chooseMatch(listMatches(row))?.element;
+  if (!match) return undefined;
   // Wide tables scroll by themselves.
   match.scrollIntoView({ block: "nearest", inline: "nearest" });
   const { top, bottom } = match.getBoundingClientRect();
