@@ -80,10 +80,6 @@ export function toHits(
     const text = tellEvent(row, document) ?? readableText(row, search);
     const excerpt = takeExcerpt(text, search);
     const title = titleOf(document);
-    // A mail may be found by a word of its subject and the name of its sender.
-    const missing = termsOf(search)
-      .map((term) => `"${term}"`)
-      .filter((term) => !holdsMatch(text, term));
     const event = readCalendarEvent(document.metadata);
     const speaker =
       path
@@ -113,11 +109,24 @@ export function toHits(
       time:
         event?.start?.getTime() ??
         (toLocalDay(Number(row.createdTime) || Number(document.createdTime)) || undefined),
-      properties: propertyMatches
-        .filter(({ value }) => !isInText || missing.some((term) => holdsMatch(value, term)))
-        .map(({ key, value }) => ({ key, value: takeExcerpt(value, search) })),
+      properties: (isInText ? listBeside(text, propertyMatches, search) : propertyMatches).map(
+        ({ key, value }) => ({ key, value: takeExcerpt(value, search) }),
+      ),
     };
   });
+}
+
+/** A mail may be found by a word of its subject and the name of its sender: what holds the words that its text lacks. */
+function listBeside<Match extends { readonly value: string }>(
+  text: string,
+  matches: readonly Match[],
+  search: string,
+): readonly Match[] {
+  if (matches.length === 0) return matches;
+  const missing = termsOf(search)
+    .map((term) => `"${term}"`)
+    .filter((term) => !holdsMatch(text, term));
+  return matches.filter(({ value }) => missing.some((term) => holdsMatch(value, term)));
 }
 
 /** A post is called by its first words, and may be found by others. */

@@ -4,7 +4,7 @@ import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { featureFlags } from "../queries/feature-flags.ts";
 import { MeaningSettingsLink } from "./meaning-lack-note.tsx";
-import { changeSearch, isNarrowed, type SearchParams } from "./search-route.ts";
+import { changeSearch, isNarrowed, type SearchParams, searchEverywhere } from "./search-route.ts";
 import type { Search } from "./search-vault.ts";
 
 interface NothingFoundProps {
@@ -21,7 +21,6 @@ export function NothingFound({ search: { text, near }, params }: NothingFoundPro
   const hasFilters = isNarrowed(params);
   const typed = text.replace(/\s+/g, " ");
   const words = typed.replace(SIGNS, " ").replace(OPERATORS, " ").trim().replace(/\s+/g, " ");
-  const isAnywhere = { source: undefined, from: undefined, to: undefined };
   return (
     <EmptyState
       icon={SearchX}
@@ -29,7 +28,7 @@ export function NothingFound({ search: { text, near }, params }: NothingFoundPro
       actions={
         <>
           {hasFilters && (
-            <Button onClick={() => changeSearch(params, { ...(text && { q: text }), ...isAnywhere })}>
+            <Button onClick={() => searchEverywhere({ ...params, ...(text && { q: text }) })}>
               Search all sources and times
             </Button>
           )}
