@@ -55,6 +55,8 @@ export class DocumentWindow {
   #pinned: ReadingPlace | null = null;
   /** Where to show a block, unless what was searched for would be out of sight. */
   #sought: ReadingPlace | null = null;
+  /** The row at the upper edge, until what has been fetched above it stands in the page. */
+  #held: { readonly index: number; readonly offset: number } | null = null;
   #place: ReadingPlace | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
   readonly #observer = new ResizeObserver((entries) => {
@@ -104,12 +106,13 @@ export class DocumentWindow {
 
   /** How far below the upper edge a row begins. */
   offsetOf({ index }: PlacedRow): number {
-    return this.#heights.topOf(index) - (this.#scroller?.scrollTop ?? 0);
+    return this.#heights.topOf(index) - this.#scrollTop;
   }
 
   /** Takes over what has been fetched, opened or closed. `isMoved` if blocks changed their places. */
   arrange(arrangement: Arrangement, isMoved: boolean): void {
     if (isMoved) this.#pinned ??= this.#place;
+    this.#held = isMoved ? null : (this.#held ?? this.#findTopRow());
     const { places, hidden } = arrangement;
     this.#arrangement = arrangement;
     this.#heights = new HeightMap(
@@ -132,8 +135,14 @@ export class DocumentWindow {
 
   /** To be called whenever the drawn rows have changed in the page. */
   readonly follow = (): void => {
+    const held = this.#held;
+    this.#held = null;
     // Otherwise it is enough to look when the rows have been measured: to ask now would cost a layout more.
     if (this.#pinned) this.settle();
+    else if (held && this.#scroller) {
+      const row = this.#scroller.querySelector(`[data-index="${held.index}"]`);
+      if (row) scrollBy(this.#scroller, distanceOf(this.#scroller, row) - held.offset);
+    }
   };
 
   settle(): void {
@@ -154,6 +163,8 @@ export class DocumentWindow {
     }
     clearTimeout(this.#timer);
     const { first, last } = this.#rangeWith(0);
+    // Whoever leaves right after it comes back to there.
+    this.#notePlace(first);
     const isPassingBy = first > this.drawn.value.last || last < this.drawn.value.first;
     if (isPassingBy) this.#timer = setTimeout(this.#look, RESTING_MS);
     else this.#look();
@@ -169,13 +180,17 @@ export class DocumentWindow {
     const { drawn } = this;
     if (first < drawn.value.first || last > drawn.value.last) this.#draw();
     const visible = this.#rangeWith(0);
-    const row = this.#arrangement.places[visible.first]?.row;
-    if (row) this.#place = { id: row.id, offset: this.#heights.topOf(visible.first) - this.#top };
+    this.#notePlace(visible.first);
     // Whoever hears of it asks for the place.
     if (visible.first !== this.visible.value.first || visible.last !== this.visible.value.last) {
       this.visible.set(visible);
     }
   };
+
+  #notePlace(first: number): void {
+    const row = this.#arrangement.places[first]?.row;
+    if (row) this.#place = { id: row.id, offset: this.#heights.topOf(first) - this.#top };
+  }
 
   #draw(): void {
     const { first, last } = this.#withSelected(this.#rangeWith(DRAWN_SCREENS));
@@ -218,23 +233,33 @@ export class DocumentWindow {
   get #top(): number {
     const pinned = this.#pinned;
     const index = pinned ? this.#arrangement.places.findIndex((place) => place?.row.id === pinned.id) : -1;
-    if (index < 0) return this.#scroller?.scrollTop ?? 0;
+    if (index < 0) {
+      // What is above may turn out to be far higher than estimated, and the page doesn't know yet.
+      return this.#held ? this.#heights.topOf(this.#held.index) - this.#held.offset : this.#scrollTop;
+    }
     // A long text may be far higher than estimated, and has to be drawn to be measured.
     return Math.min(this.#heights.topOf(index) - pinned!.offset, this.#heights.topOf(index + 1) - 1);
   }
 
+  get #scrollTop(): number {
+    return this.#scroller?.scrollTop ?? 0;
+  }
+
+  #findTopRow() {
+    const index = this.#heights.indexAt(this.#scrollTop);
+    return { index, offset: this.#heights.topOf(index) - this.#scrollTop };
+  }
+
   #keepInPlace(scroller: HTMLElement, place: ReadingPlace): void {
-    const distance = this.#distanceTo(scroller, place);
-    if (Math.abs(distance) >= 1) scroller.scrollTop += distance;
+    scrollBy(scroller, this.#distanceTo(scroller, place));
   }
 
   /** How far a block is from where it should be; 0 if it isn't drawn. */
   #distanceTo(scroller: HTMLElement, { id, offset }: ReadingPlace): number {
     const row = findRow(scroller, id);
     if (!row) return 0;
-    const { top, height } = row.getBoundingClientRect();
     // A long text that was opened further opens again only after it is drawn.
-    return top - scroller.getBoundingClientRect().top - Math.max(offset, 1 - height);
+    return distanceOf(scroller, row) - Math.max(offset, 1 - row.getBoundingClientRect().height);
   }
 
   #measure(element: Element, height: number): void {
@@ -243,6 +268,14 @@ export class DocumentWindow {
     if (block) this.#measured.set(Number(block), height);
     this.#heights.set(Number(index), height);
   }
+}
+
+/** How far below the upper edge a row begins. */
+const distanceOf = (scroller: HTMLElement, row: Element): number =>
+  row.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
+
+function scrollBy(scroller: HTMLElement, distance: number): void {
+  if (Math.abs(distance) >= 1) scroller.scrollTop += distance;
 }
 
 const findRow = (scroller: HTMLElement, id: number) => scroller.querySelector(`[data-block="${id}"]`);
