@@ -1,3 +1,5 @@
+import { withoutWikiLinks } from "../../../../shared/reading/text/link-notes.ts";
+
 type Fields = Readonly<Record<string, unknown>>;
 
 /** By which sources say who an entry is from: a mail, a post, a book, and of a page its site. */
@@ -8,5 +10,6 @@ export function senderOf({ metadata }: { readonly metadata?: unknown }): string 
   const { entity } = (metadata ?? {}) as { entity?: { properties?: Fields } };
   const names = SENDERS.map((field) => entity?.properties?.[field]);
   const name = names.find((each): each is string => typeof each === "string" && each.trim() !== "");
-  return name?.trim() ?? "";
+  // The author of a note may have a note, too.
+  return withoutWikiLinks(name?.trim() ?? "");
 }
