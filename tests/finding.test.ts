@@ -76,6 +76,7 @@ itForAda("What stands deep in a long table is in sight as soon as it is found", 
 itForAda("A long text stays open where it is read while its source changes", async ({ ada }) => {
   const lines = Array.from({ length: 3000 }, (_, index) => `${index}: The engine runs.`);
   await importNotes(ada, "Engine", { "log.md": ["```", ...lines.with(1500, "A walrus"), "```"].join("\n") });
+  await ada.read("Engine: Added 1 note");
   await ada.press("Control+Shift+F");
   await ada.find("combobox", "Search everything");
   await ada.press("Control+A");

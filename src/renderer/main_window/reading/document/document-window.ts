@@ -57,6 +57,8 @@ export class DocumentWindow {
   #sought: ReadingPlace | null = null;
   /** The row at the upper edge, until what has been fetched above it stands in the page. */
   #held: { readonly index: number; readonly offset: number } | null = null;
+  /** Where the pinned block was brought to its place. */
+  #pinnedTop = 0;
   #place: ReadingPlace | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
   readonly #observer = new ResizeObserver((entries) => {
@@ -159,7 +161,9 @@ export class DocumentWindow {
       const { scrollTop, clientHeight, scrollHeight } = this.#scroller;
       const isAtEnd = scrollTop + clientHeight >= scrollHeight - 1;
       const distance = this.#distanceTo(this.#scroller, this.#pinned);
-      if (!isAtEnd && Math.abs(distance) > OWN_MOVE_PX) this.#release();
+      // A text that has just grown is only about to be brought to its place.
+      const moves = [distance, scrollTop - this.#pinnedTop];
+      if (!isAtEnd && moves.every((move) => Math.abs(move) > OWN_MOVE_PX)) this.#release();
     }
     clearTimeout(this.#timer);
     const { first, last } = this.#rangeWith(0);
@@ -252,6 +256,7 @@ export class DocumentWindow {
 
   #keepInPlace(scroller: HTMLElement, place: ReadingPlace): void {
     scrollBy(scroller, this.#distanceTo(scroller, place));
+    this.#pinnedTop = scroller.scrollTop;
   }
 
   /** How far a block is from where it should be; 0 if it isn't drawn. */

@@ -73,15 +73,21 @@ export function LongContent({ row, highlight, isSought, openedParts }: LongConte
       setFetching(false);
     }
   };
-  const showMatch = async () => {
+  const showMatch = async (signal: AbortSignal) => {
     const text = await fetchText(scope!.vaultId, row, Math.min(length, MOST_SOUGHT_CHARS));
+    if (signal.aborted) return;
     const end = endOfMatch(text.text, highlight);
     if (end > limit) show({ content: text, limit: end + SHOWN_BEHIND_MATCH });
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each time that one is led here
   useEffect(() => {
-    if (!isSought || !isCut || !highlight.text) return;
-    showMatch().catch((error: unknown) => writeLog("warn", "A found word could not be shown", { error }));
+    if (!isSought || !isCut || !highlight.text) return undefined;
+    // Whoever types on looks for something else before the text has come.
+    const looking = new AbortController();
+    showMatch(looking.signal).catch((error: unknown) => {
+      writeLog("warn", "A found word could not be shown", { error });
+    });
+    return () => looking.abort();
   }, [isSought, highlight]);
   return (
     <>
