@@ -73,6 +73,25 @@ itForAda("What stands deep in a long table is in sight as soon as it is found", 
   await ada.see("Jar 274");
 });
 
+itForAda("A long text stays open where it is read while its source changes", async ({ ada }) => {
+  const lines = Array.from({ length: 3000 }, (_, index) => `${index}: The engine runs.`);
+  await importNotes(ada, "Engine", { "log.md": ["```", ...lines.with(1500, "A walrus"), "```"].join("\n") });
+  await ada.read("Engine: Added 1 note");
+  await ada.press("Control+Shift+F");
+  await ada.find("combobox", "Search everything");
+  await ada.press("Control+A");
+  await ada.type("walrus");
+  const isInSight = async () => (await ada.page.$("pre mark"))?.isIntersectingViewport();
+  await until(isInSight);
+  await ada.click("link", /^Engine/, "right");
+  await ada.click("menuitem", "Rename");
+  await ada.fill("Name", "Old engine");
+  await ada.press("Enter");
+  // All that is shown of it is fetched again.
+  await ada.find("option", /Old engine/);
+  await until(isInSight);
+});
+
 itForAda("What was written here is found where it stands", async ({ application, ada }) => {
   const request = async <Data>(channel: string, payload: object) =>
     ((await ask(ada.page, channel, payload)) as { readonly data: Data }).data;
