@@ -7,27 +7,26 @@ import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
 
-const meeting = (name: string) =>
-  [
-    "BEGIN:VCALENDAR",
-    "VERSION:2.0",
-    "PRODID:test",
-    "BEGIN:VEVENT",
-    `UID:${name}`,
-    `SUMMARY:${name}`,
-    "DTSTART:20250102T100000Z",
-    "DTEND:20250102T110000Z",
-    "END:VEVENT",
-    "END:VCALENDAR",
-    "",
-  ].join("\r\n");
+const meeting = (name: string): readonly string[] => [
+  "BEGIN:VEVENT",
+  `UID:${name}`,
+  `SUMMARY:${name}`,
+  "DTSTART:20250102T100000Z",
+  "DTEND:20250102T110000Z",
+  "END:VEVENT",
+];
+
+const calendar = (...meetings: readonly string[]): string =>
+  ["BEGIN:VCALENDAR", "VERSION:2.0", "PRODID:test", ...meetings.flatMap(meeting), "END:VCALENDAR", ""].join(
+    "\r\n",
+  );
 
 it("answers what there is on this computer, and imports what is chosen of it", async () => {
   const home = tempFolder();
   const documents = join(home, "Documents/old");
   mkdirSync(documents, { recursive: true });
-  writeFileSync(join(documents, "work.ics"), meeting("Budget"));
-  writeFileSync(join(documents, "family.ics"), meeting("Birthday"));
+  writeFileSync(join(documents, "work.ics"), calendar("Budget", "Team"));
+  writeFileSync(join(documents, "family.ics"), calendar("Birthday"));
   const application = startApplication({ environment: { HOME: home } });
   const ada = new Person(await application.mainPage());
   await settleIn(ada);
@@ -38,7 +37,7 @@ it("answers what there is on this computer, and imports what is chosen of it", a
   await ada.click("button", "Import 1 source");
   await ada.find("button", "Open “work”");
 
-  writeFileSync(join(documents, "work.ics"), meeting("Budget of next year"));
+  writeFileSync(join(documents, "work.ics"), calendar("Budget of next year", "Team"));
   await ada.click("button", "Search again");
   await ada.find("heading", /^Changed since their import/);
   await ada.click("checkbox", "Choose “work.ics”");
@@ -50,25 +49,25 @@ it("answers what there is on this computer, and imports what is chosen of it", a
 
 it("updates a source with its file, also when that was imported by hand", async () => {
   const home = tempFolder();
-  const calendar = join(home, "Documents/work.ics");
+  const file = join(home, "Documents/work.ics");
   mkdirSync(join(home, "Documents"));
-  writeFileSync(calendar, meeting("Budget"));
+  writeFileSync(file, calendar("Budget", "Team"));
   const application = startApplication({ environment: { HOME: home } });
   const ada = new Person(await application.mainPage());
   await settleIn(ada);
   await beginImport(ada, "ics-calendar");
   await ada.find("heading", /^Import from/);
-  await ada.drop(calendar);
+  await ada.drop(file);
   await ada.click("button", "Import");
-  await ada.read("Added 1 event");
+  await ada.read("Added 2 events");
 
   await ada.click("button", "What do I have on this computer?");
   await ada.click("button", "Show 1 file");
-  writeFileSync(calendar, meeting("Budget of next year"));
+  writeFileSync(file, calendar("Budget of next year", "Team"));
   await ada.click("button", "Update “Calendar”");
   await ada.read("Added 1 event, removed 1");
 
-  writeFileSync(calendar, meeting("Budget of last year"));
+  writeFileSync(file, calendar("Budget of last year", "Team"));
   await ada.click("button", "Search again");
   await ada.find("heading", /^Changed since their import/);
 });
@@ -76,7 +75,7 @@ it("updates a source with its file, also when that was imported by hand", async 
 it("keeps what is chosen to its vault, where another one has other files by the same numbers", async () => {
   const home = tempFolder();
   mkdirSync(join(home, "Documents"));
-  writeFileSync(join(home, "Documents/work.ics"), meeting("Budget"));
+  writeFileSync(join(home, "Documents/work.ics"), calendar("Budget"));
   const application = startApplication({ environment: { HOME: home } });
   const ada = new Person(await application.mainPage());
   await settleIn(ada);
