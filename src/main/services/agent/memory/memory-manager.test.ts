@@ -40,9 +40,10 @@ async function rememberConversations() {
     turn.toolCall("c1", "note.read", {});
     await messagePartsStore.writeParts(id, turn.toOrderedParts());
   }
+  // Conversations that begin in the same millisecond may be stored in another order later.
   const readAll = () => {
     const rows = storedRows(connection);
-    return CONVERSATIONS.map((table) => rows[table]);
+    return CONVERSATIONS.map((table) => rows[table]?.map((row) => JSON.stringify(row)).toSorted());
   };
   return { connection, manager, memory, readAll, stores: manager.getSharedMemory() };
 }
