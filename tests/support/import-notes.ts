@@ -13,5 +13,5 @@ export async function importNotes(ada: Person, name: string, files: Record<strin
   await ada.drop(folder);
   if (await ada.examine("radio", /new source/)) await ada.click("radio", /new source/);
   await ada.click("button", "Import");
-  await ada.read("Added");
+  await ada.read(`${name}: Added`);
 }
