@@ -24,6 +24,9 @@ export class RunTools {
     this.#input = input;
   }
 
+  /** Whether the model may call an action, be it that it has to search for it first. */
+  readonly hasTool = (actionId: string): boolean => this.catalog.getByActionId(actionId) !== undefined;
+
   /** The same tools for a run whose model sees at first what stands in this plan. */
   beginningWith({ decision: { config: strategyConfig } }: ProviderToolCallPlan): RunTools {
     const tools = new RunTools({ ...this.#input, toolCatalog: this.catalog, strategyConfig });
