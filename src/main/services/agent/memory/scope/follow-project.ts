@@ -38,7 +38,10 @@ export function findFollowedSearches(
   return lock?.ruleIds ? intersectIdLists(searchRuleIds, lock.ruleIds) : searchRuleIds;
 }
 
-/** The rules that a conversation follows from now on: none once it was asked to read less than its project covers. */
+/**
+ * The rules that a conversation follows from now on. It begins with all that its project has, and keeps to none once it was
+ * asked to read less than they cover.
+ */
 export function chooseFollowedRules(
   lock: ThreadScopeLock | null,
   params: ScopeParams,
@@ -48,7 +51,10 @@ export function chooseFollowedRules(
   const { openDatastoreIds } = coverage;
   const most = lock?.datastoreIds ? intersectIdLists(openDatastoreIds, lock.datastoreIds) : openDatastoreIds;
   const isLess = !most.every((id) => asked.includes(id)) || isPartOfSources(lock) || isPartOfSources(params);
-  return isLess ? [] : (lock?.ruleIds ?? coverage.searchRuleIds);
+  if (isLess) return [];
+  return lock
+    ? (lock.ruleIds ?? coverage.searchRuleIds)
+    : [...coverage.sourceRules.map(({ id }) => id), ...coverage.searchRuleIds];
 }
 
 /** Whether a scope has limits that the finds of searches don't keep to. */

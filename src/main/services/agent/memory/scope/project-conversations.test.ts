@@ -56,7 +56,7 @@ async function startConversations() {
   return { ...projects, read, conversations: threads };
 }
 
-it("a project's assistant reads what its rules cover, new imports included, and never more than before", async () => {
+it("a project's assistant reads what its rules cover, also what comes later, unless it was kept to less", async () => {
   const { addDatastore, addProject, conversations, read, service, vault } = await startConversations();
   const letters = addDatastore("Letters", ["The old harbour"]);
   addDatastore("Diary", ["My secret harbour"]);
@@ -74,13 +74,19 @@ it("a project's assistant reads what its rules cover, new imports included, and 
   expect(await service.addScopeRule(VAULT, rule)).toMatchObject({ success: true });
 
   const begin = () => conversations.create({ agentId: `project:${VAULT}:${projectId}`, vaultId: VAULT });
-  const first = await begin();
-  expect(await read(first.id, projectId)).toEqual(["The old harbour"]);
+  const [first, earlier] = [await begin(), await begin()];
+  expect([await read(first.id, projectId), await read(earlier.id, projectId)]).toEqual([
+    ["The old harbour"],
+    ["The old harbour"],
+  ]);
+  // Nobody can tell whether it was narrowed on purpose.
+  await conversations.updateMetadata(earlier.id, ({ scopeLock }) => ({
+    scopeLock: { ...readScopeLock({ scopeLock })!, ruleIds: [] },
+  }));
 
   addDatastore("More letters", ["The new harbour"], datasource);
-  const second = await begin();
-  expect(await read(second.id, projectId)).toEqual(["The new harbour", "The old harbour"]);
-  expect(await read(first.id, projectId)).toEqual(["The old harbour"]);
+  expect(await read(first.id, projectId)).toEqual(["The new harbour", "The old harbour"]);
+  expect(await read(earlier.id, projectId)).toEqual(["The old harbour"]);
 });
 
 it("what the person lets it see reaches a conversation, as does what comes under the rule later", async () => {
