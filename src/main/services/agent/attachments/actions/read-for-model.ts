@@ -1,4 +1,3 @@
-import { isUtf8 } from "node:buffer";
 import { z } from "zod";
 import type { WorkspaceManifestEntry } from "../../workspace/agent-workspace.ts";
 import { refuseBeyondLimit } from "../../workspace/refuse-beyond-limit.ts";
@@ -19,33 +18,27 @@ interface ReadFile {
   readonly content: string;
 }
 
-const TEXTUAL = /^(?:text\/|application\/(?:json|xml|yaml|javascript)$|.*\+(?:json|xml)$)/;
-
-/** Models can't read the bytes of a document. As with the question that it was attached to, they get its text. */
+/** As with the question that a file was attached to, models get its text. */
 export async function readForModel(
-  entry: WorkspaceManifestEntry,
+  { workspaceId, logicalPath, mimeType, originalName }: WorkspaceManifestEntry,
   { maxBytes, encoding: wanted }: WantedForm,
   { workspaceService }: AttachmentServices,
 ): Promise<ReadFile> {
-  const { workspaceId, logicalPath, mimeType } = entry;
-  const file = { workspaceId, logicalPath };
-  if (wanted !== "base64" && mimeType !== null && DOCUMENT_TYPES.has(mimeType)) {
-    const { bytes } = await workspaceService.readManifestFile(file);
-    const content = await extractText(entry, bytes);
-    // A document's pictures take most of its room, and aren't read.
-    refuseBeyondLimit(Buffer.byteLength(content), maxBytes);
-    return { byteCount: bytes.length, encoding: "utf8", content };
+  const isDocument = wanted !== "base64" && mimeType !== null && DOCUMENT_TYPES.has(mimeType);
+  // A document's pictures take most of its room, and aren't read.
+  const limit = isDocument ? {} : { maxBytes };
+  const { bytes } = await workspaceService.readManifestFile({ workspaceId, logicalPath, ...limit });
+  const byteCount = bytes.length;
+  if (wanted !== "base64") {
+    const { readFileText } = await import("../extraction/read-file-text.ts");
+    const fileName = originalName ?? logicalPath;
+    const { hasText, text } = await readFileText({
+      buffer: bytes,
+      fileName,
+      mimeType: mimeType ?? undefined,
+    });
+    if (isDocument) refuseBeyondLimit(Buffer.byteLength(text), maxBytes);
+    if (hasText || isDocument) return { byteCount, encoding: "utf8", content: text };
   }
-  const { bytes } = await workspaceService.readManifestFile({ ...file, maxBytes });
-  const isTextual = mimeType === null ? isUtf8(bytes) : TEXTUAL.test(mimeType);
-  const encoding = wanted !== "base64" && isTextual ? "utf8" : "base64";
-  return { byteCount: bytes.length, encoding, content: bytes.toString(encoding) };
-}
-
-async function extractText(
-  { originalName, logicalPath, mimeType }: WorkspaceManifestEntry,
-  buffer: Buffer,
-): Promise<string> {
-  const { extractInThread } = await import("../extraction/extract-in-thread.ts");
-  return extractInThread({ buffer, fileName: originalName ?? logicalPath, mimeType: mimeType ?? undefined });
+  return { byteCount, encoding: "base64", content: bytes.toString("base64") };
 }

@@ -3,13 +3,13 @@ import { expect, it } from "vitest";
 import { textAt, tinyPdf } from "../../../../features/import-v2/shared/pdf/testing/tiny-pdf.ts";
 import { zipOf } from "../testing/zip-of.ts";
 import { extractFileText } from "./extract-file-text.ts";
-import { extractInThread } from "./extract-in-thread.ts";
 import { MAX_UNPACKED_BYTES } from "./max-unpacked-bytes.ts";
+import { readFileText } from "./read-file-text.ts";
 
 const SHEET = "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet";
 
-const read = (fileName: string, content: Buffer | string, mimeType?: string) =>
-  extractFileText({ buffer: Buffer.from(content), fileName, mimeType });
+const read = async (fileName: string, content: Buffer | string, mimeType?: string) =>
+  (await extractFileText({ buffer: Buffer.from(content), fileName, mimeType })).text;
 
 it("reads documents of all kinds", async () => {
   const document = `<w:p><w:pPr><w:tabs><w:tab/></w:tabs></w:pPr><w:r><w:t>A</w:t></w:r><w:r>
@@ -40,10 +40,19 @@ it("reads documents of all kinds", async () => {
   ]);
   expect(await read("a.pptx", await zipOf(Object.fromEntries(slides)))).toBe("slide10\nslide2\nslide1");
 
-  expect(await extractInThread({ buffer: tinyPdf([textAt(9, 9, "Hello")]), fileName: "a.pdf" })).toBe(
-    "Hello",
-  );
-  expect(await read("notes.md", "\uFEFFGrüße")).toBe("Grüße");
+  // Attached to a mail without its ending.
+  const pdf = { buffer: tinyPdf([textAt(9, 9, "Hello")]), fileName: "invoice" };
+  expect(await readFileText(pdf)).toEqual({ hasText: true, text: "Hello", length: 5 });
+  expect(await readFileText({ ...pdf, offset: 1, most: 3 })).toMatchObject({ text: "ell", length: 5 });
+});
+
+it.each([
+  ["as programs write it today", Buffer.from("\uFEFFEmpfänger;Müller")],
+  ["as Windows wrote it", Buffer.from("Empfänger;Müller", "latin1")],
+  ["in two bytes for each letter", Buffer.from("\uFEFFEmpfänger;Müller", "utf16le")],
+])("reads a text %s", async (_, content) => {
+  expect(await read("bank.csv", content, "text/csv")).toBe("Empfänger;Müller");
+  expect(await read("bank.export", content)).toBe("Empfänger;Müller");
 });
 
 it("says why there is nothing to read", async () => {
@@ -61,6 +70,7 @@ it("says why there is nothing to read", async () => {
   expect(await read("A.docx", "?")).toMatch(/^\[Failed to extract DOCX text from A.docx: Error: .+\]$/);
   const unknown = await read("notes.txt", "text", "application/octet-stream");
   expect(unknown).toBe("[Unsupported file type: application/octet-stream]");
+  expect(await read("a.bin", "\0")).toBe("[Unsupported file type: a.bin]");
 });
 
 it("refuses small documents that would fill the memory", async () => {

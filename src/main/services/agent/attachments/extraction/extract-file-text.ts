@@ -1,12 +1,11 @@
+import { decodeText } from "../../../../../../shared/decode-text.ts";
+import { readFileSignature } from "../../../../features/import-v2/shared/read-file-signature.ts";
+import { beginningOf } from "../../../block-navigation/beginning-of.ts";
 import { OFFICE_TYPES, PDF } from "./document-types.ts";
 import { extractPdfText } from "./extract-pdf-text.ts";
+import { type FileText, type FileToRead, missText } from "./file-text.ts";
+import { NoTextError } from "./no-text-error.ts";
 import { extractDocxText, extractPptxText, extractXlsxText } from "./office-text.ts";
-
-export interface FileToExtract {
-  readonly buffer: Uint8Array;
-  readonly mimeType?: string | undefined;
-  readonly fileName: string;
-}
 
 interface DocumentKind {
   readonly label: string;
@@ -22,26 +21,30 @@ const DOCUMENT_KINDS: readonly DocumentKind[] = [
   { label: "PPTX", mimeType: OFFICE_TYPES.presentation, extension: ".pptx", extract: extractPptxText },
 ];
 
-const TEXT_EXTENSIONS = [".txt", ".md", ".csv", ".json"];
+const TEXT_TYPE = /^(?:text\/|application\/(?:json|xml|yaml|javascript)$|.*\+(?:json|xml)$)/;
 
-/** What a model can read of a file. Where that is nothing, the text says why, in brackets. */
-export async function extractFileText({ buffer, mimeType = "", fileName }: FileToExtract): Promise<string> {
-  const type = mimeType.toLowerCase();
+/** What can be read of a file. Only `readFileText` calls this, in its thread. */
+export async function extractFileText(file: FileToRead): Promise<FileText> {
+  const { offset = 0, most = Number.POSITIVE_INFINITY, fileName } = file;
+  const type = (file.mimeType || readFileSignature(file.buffer)?.mimeType || "").toLowerCase();
   const name = fileName.toLowerCase();
   const kind = DOCUMENT_KINDS.find((known) => type === known.mimeType || name.endsWith(known.extension));
-  if (!kind) {
-    return isTextLike(type, name)
-      ? new TextDecoder().decode(buffer)
-      : `[Unsupported file type: ${type || name}]`;
-  }
   try {
-    return await kind.extract(buffer, fileName);
+    const text = kind ? await kind.extract(file.buffer, fileName) : readPlainText(file.buffer, type, name);
+    // A cut can go through a character, and providers refuse half ones.
+    const part = beginningOf(text.slice(offset), most).toWellFormed();
+    return { hasText: true, text: part, length: text.length };
   } catch (error) {
-    return `[Failed to extract ${kind.label} text from ${fileName}: ${error}]`;
+    if (error instanceof NoTextError) return missText(error.message);
+    return missText(`Failed to extract ${kind?.label ?? "the"} text from ${fileName}: ${error}`);
   }
 }
 
-function isTextLike(mimeType: string, name: string): boolean {
-  if (mimeType) return mimeType.startsWith("text/") || mimeType === "application/json";
-  return TEXT_EXTENSIONS.some((extension) => name.endsWith(extension));
+function readPlainText(bytes: Uint8Array, type: string, name: string): string {
+  const text = !type || TEXT_TYPE.test(type) ? decodeText(bytes) : undefined;
+  // Hardly any text has a zero character, and hardly any other file has none.
+  if (text === undefined || (!type && text.includes("\0"))) {
+    throw new NoTextError(`Unsupported file type: ${type || name}`);
+  }
+  return text;
 }

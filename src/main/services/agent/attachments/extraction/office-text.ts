@@ -4,6 +4,7 @@ import {
   ROOT_RELATIONSHIPS,
 } from "../../../../features/import-v2/plugins/word/package/relationships.ts";
 import { extractXmlText, type TextElements } from "./extract-xml-text.ts";
+import { NoTextError } from "./no-text-error.ts";
 import { type PackagePart, readPackageParts } from "./read-package-parts.ts";
 
 const SHARED_STRINGS = "xl/sharedStrings.xml";
@@ -20,7 +21,7 @@ export async function extractDocxText(bytes: Uint8Array, fileName: string): Prom
   const xml =
     (await read(MAIN_DOCUMENT)) ?? (await read(findMainDocument((await read(ROOT_RELATIONSHIPS)) ?? "")));
   // Workbooks and presentations that bear the wrong extension have a main part as well.
-  if (!xml?.includes("<w:")) return `[No document.xml found in ${fileName}]`;
+  if (!xml?.includes("<w:")) throw new NoTextError(`No document.xml found in ${fileName}`);
   return extractXmlText(xml.replace(END_OF_DROP_CAP, "$1"), IN_DOCUMENTS);
 }
 
@@ -30,23 +31,20 @@ export async function extractXlsxText(bytes: Uint8Array, fileName: string): Prom
   const parts = await readPackageParts(bytes, (name) => name === SHARED_STRINGS || isWorksheet(name));
   const shared = parts.filter(({ name }) => name === SHARED_STRINGS);
   const worksheets = parts.filter(({ name }) => name !== SHARED_STRINGS);
-  return joinTexts([...shared, ...worksheets], IN_WORKBOOKS) || noTextIn(fileName);
+  return joinTexts([...shared, ...worksheets], IN_WORKBOOKS, fileName);
 }
 
 export async function extractPptxText(bytes: Uint8Array, fileName: string): Promise<string> {
   const slides = await readPackageParts(bytes, isXmlBelow("ppt/slides/slide"));
-  if (slides.length === 0) return `[No slides found in ${fileName}]`;
-  return joinTexts(slides, IN_SLIDES) || noTextIn(fileName);
+  if (slides.length === 0) throw new NoTextError(`No slides found in ${fileName}`);
+  return joinTexts(slides, IN_SLIDES, fileName);
 }
 
 const isXmlBelow = (beginning: string) => (name: string) =>
   name.startsWith(beginning) && name.endsWith(".xml");
 
-function joinTexts(parts: readonly PackagePart[], elements: TextElements): string {
-  return parts
-    .map(({ xml }) => extractXmlText(xml, elements))
-    .filter(Boolean)
-    .join("\n");
+function joinTexts(parts: readonly PackagePart[], elements: TextElements, fileName: string): string {
+  const texts = parts.map(({ xml }) => extractXmlText(xml, elements)).filter(Boolean);
+  if (texts.length === 0) throw new NoTextError(`No extractable text found in ${fileName}`);
+  return texts.join("\n");
 }
-
-const noTextIn = (fileName: string) => `[No extractable text found in ${fileName}]`;

@@ -3,7 +3,7 @@ import { extname } from "node:path";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { detectMimeType } from "../../../../features/import-v2/shared/vocabulary/extension-types.ts";
 import { sanitizeErrorText } from "../../../../libs/sanitize-error-text.ts";
-import { extractInThread } from "../extraction/extract-in-thread.ts";
+import { readFileText } from "../extraction/read-file-text.ts";
 import { AttachmentFormatterRegistry } from "../formatters/attachment-formatter-registry.ts";
 import type {
   AttachmentSpec,
@@ -164,7 +164,7 @@ async function formatFile(config: FileAttachmentConfig): Promise<string> {
   const { path, processingMode } = config;
   const fileName = config.fileName || path.slice(path.lastIndexOf("/") + 1) || "file";
   const mimeType = config.mimeType || detectMimeType(extname(fileName));
-  const describe = processingMode === "metadata" ? describeFile : readFileText;
+  const describe = processingMode === "metadata" ? describeFile : readWithinLimit;
   const content = await describe({ ...config, fileName, mimeType });
   return AttachmentFormatterRegistry.getFormatter("file").format([{ type: "file", content }], {
     fileName,
@@ -182,7 +182,7 @@ async function describeFile({ path, fileName, mimeType }: NamedFile): Promise<st
   return JSON.stringify({ fileName, size, ...times, mimeType }, null, 2);
 }
 
-async function readFileText({
+async function readWithinLimit({
   path,
   fileName,
   mimeType,
@@ -193,7 +193,7 @@ async function readFileText({
   if (maxSize && size > maxSize) {
     return `File exceeds ${maxSize} bytes (size: ${size}). Provide a smaller file or use metadata mode.`;
   }
-  const text = await extractInThread({ buffer: await readFile(path), mimeType, fileName });
+  const { text } = await readFileText({ buffer: await readFile(path), mimeType, fileName });
   return processingMode === "summary" ? summarizeText(text, SUMMARY_CHARACTERS) : text;
 }
 
