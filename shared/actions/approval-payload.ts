@@ -13,6 +13,8 @@ export interface ApprovalFact {
 export interface ApprovalText {
   /** What is about to happen, in a few words. People read the action's `forPeople.name` in its place, which says more. */
   readonly action: string;
+  /** The present text that won't be there afterwards. It stands first on the card. Empty where there is none. */
+  readonly goes?: string;
   readonly summary?: string;
   readonly description?: string;
   readonly affects?: string;
@@ -20,8 +22,12 @@ export interface ApprovalText {
   readonly inputSummary?: readonly ApprovalFact[];
 }
 
+/** What an action says that is marked `replacesText`. */
+export type ReplacingApprovalText = ApprovalText & Required<Pick<ApprovalText, "goes">>;
+
 /** The whole card. Who asks and how dangerous it is never comes from the action's own text. */
-export interface ApprovalPayload extends ApprovalText {
+export interface ApprovalPayload extends Omit<ApprovalText, "goes"> {
+  readonly goes?: ApprovalFact;
   readonly actor?: { readonly id: string; readonly type: string };
   readonly actionDomain?: string;
   readonly sideEffectClass?: SideEffectClass;

@@ -109,6 +109,8 @@ export interface ActionDefinition<Input = unknown, Output = unknown> extends Act
   readonly tags?: readonly string[];
   readonly idempotent?: boolean;
   readonly longRunning?: boolean;
+  /** It searches, lists or counts. Then agents and AI programs outside can't name fields that its input doesn't have. */
+  readonly isQuery?: boolean;
   readonly surfaces?: readonly ActionSurface[];
   /** Agents get it as a tool unless this is false; those of projects, only what `PROJECT_AGENT_TOOL_ALLOWLIST_SET` has. */
   readonly agentExposable?: boolean;
@@ -123,6 +125,8 @@ export interface ActionDefinition<Input = unknown, Output = unknown> extends Act
   /** Ends an execution that takes longer. Only a limit that the definition names itself does. */
   readonly timeoutMs?: number;
   readonly concurrencyPolicy?: ConcurrencyPolicy;
+  /** Whether it changes or removes what somebody has written. The person who is asked then reads first what `goes`. */
+  readonly replacesText?: boolean;
   /** The id of the action that undoes this one. */
   readonly compensation?: string | null;
   readonly compensationImplemented?: boolean;

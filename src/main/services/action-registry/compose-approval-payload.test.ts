@@ -103,6 +103,28 @@ describe("composeApprovalPayload", () => {
     expect(listCutFacts(long).at(-1)?.readWhole()).toContain(`19: ${fact}`);
   });
 
+  it("tells first which text goes, all of it, and asks nobody who can't be told", async () => {
+    const goes = "The rent is 900.\n".repeat(999);
+    const replacing = {
+      replacesText: true,
+      buildApprovalPayload: () => ({ action: "Tidy", goes, affects: "Home" }),
+    };
+    const card = await compose(replacing);
+    expect(listApprovalFacts(HITLApprovalPayloadSchema.parse(card))).toMatchObject([
+      {
+        label: "What goes",
+        value: expect.stringMatching(/^The rent[^…]{1900,}… \(16983 characters in all\)$/),
+        isCut: true,
+      },
+      { label: "Concerns", value: "Home" },
+    ]);
+    expect(listCutFacts(card).map(({ readWhole }) => readWhole())).toEqual([goes]);
+    const broken = () => {
+      throw new Error("broken");
+    };
+    await expect(compose({ ...replacing, buildApprovalPayload: broken })).rejects.toThrow("broken");
+  });
+
   it("calls things by their names, also where an action words its card with ids", async () => {
     const input = { vaultId: "vault-1", projectId: 3, scope: { datastoreIds: ["7", "8"] }, count: 3 };
     expect((await compose({}, input)).inputSummary).toEqual([

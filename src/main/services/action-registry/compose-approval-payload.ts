@@ -5,7 +5,7 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { ActionDefinition, ActionInvocationContext } from "./action-definition.ts";
-import { fitCard } from "./fit-card.ts";
+import { fitCard, fitGoingText } from "./fit-card.ts";
 import { ImpossibleCallError } from "./impossible-call-error.ts";
 import { findNamesIn, type NameFinder, nameIds } from "./name-ids.ts";
 import type { PreparedActionDefinition } from "./prepare-action-definition.ts";
@@ -34,6 +34,7 @@ export async function composeApprovalPayload(
   const hasCompensation = Boolean(compensation) && compensationImplemented !== false;
   return {
     action: text.action,
+    ...(text.goes && { goes: fitGoingText(text.goes) }),
     summary: text.summary,
     description: text.description,
     affects: text.affects,
@@ -65,7 +66,8 @@ async function composeText(question: ApprovalQuestion): Promise<ApprovalText> {
   try {
     text = await action.buildApprovalPayload(input, ctx);
   } catch (error) {
-    if (error instanceof ImpossibleCallError || isDevelopmentMode()) throw error;
+    // Nobody can allow that a text goes which the plain card doesn't tell.
+    if (error instanceof ImpossibleCallError || action.replacesText || isDevelopmentMode()) throw error;
     return fallBack("thrown", "buildApprovalPayload threw", { error: messageOf(error) });
   }
   if (isRecord(text)) return text as unknown as ApprovalText;

@@ -1,5 +1,10 @@
 import type { SideEffectClass } from "../../../../shared/actions/action-capabilities.ts";
-import type { ActionDataScopePolicy, ActionDefinition } from "./action-definition.ts";
+import type { ReplacingApprovalText } from "../../../../shared/actions/approval-payload.ts";
+import type {
+  ActionDataScopePolicy,
+  ActionDefinition,
+  ActionInvocationContext,
+} from "./action-definition.ts";
 
 /**
  * Whoever may read some sources only would read around that with an action that doesn't say how it keeps to them. It is
@@ -7,6 +12,14 @@ import type { ActionDataScopePolicy, ActionDefinition } from "./action-definitio
  */
 interface ReadingAction {
   readonly dataScope: ActionDataScopePolicy | undefined;
+}
+
+/** Nobody can allow that a text goes which they can't read. */
+interface ReplacingAction<Input> {
+  buildApprovalPayload(
+    input: Input,
+    invocation: ActionInvocationContext,
+  ): ReplacingApprovalText | Promise<ReplacingApprovalText>;
 }
 
 /**
@@ -39,13 +52,16 @@ export function defineAction<
   Domain extends Lowercase<string>,
   IsVaultScoped extends boolean = false,
   Effect extends SideEffectClass = "read",
+  ReplacesText extends boolean = false,
 >(
   definition: ActionDefinition<Input, Output> & {
     readonly domain: Domain;
     readonly id: `${NoInfer<Domain>}.${string}`;
     readonly vaultScoped?: IsVaultScoped;
     readonly sideEffectClass?: Effect;
-  } & ([IsVaultScoped, Effect] extends [true, "read"] ? ReadingAction : unknown),
+    readonly replacesText?: ReplacesText;
+  } & ([IsVaultScoped, Effect] extends [true, "read"] ? ReadingAction : unknown) &
+    ([ReplacesText] extends [true] ? ReplacingAction<NoInfer<Input>> : unknown),
 ): ActionDefinition {
   return definition as ActionDefinition;
 }

@@ -21,6 +21,13 @@ export interface CutFact extends ApprovalFact {
   readonly readWhole: () => string;
 }
 
+interface Shortening {
+  readonly extent?: string | undefined;
+  /** Whether there is more than the text tells. */
+  readonly isPart?: boolean | undefined;
+  readonly maxChars?: number | undefined;
+}
+
 /** What an action is asked to do, field by field, as far as a card has room for it. Secrets are left out. */
 export function summarizeInput(input: unknown): readonly (ApprovalFact | CutFact)[] {
   const fields = listFields(JSON.parse(toReadableJson(input) ?? "null"));
@@ -77,11 +84,11 @@ function describe(name: string, value: unknown): string {
   if (value === null || value === "" || (Array.isArray(value) && value.length === 0)) return "none";
   if (!Array.isArray(value)) {
     const text = String(value);
-    return shorten(String(mask(name, text.slice(0, MASKED_CHARS))), `${text.length} characters`);
+    return shorten(String(mask(name, text.slice(0, MASKED_CHARS))), { extent: `${text.length} characters` });
   }
   const listed = mask(name, value.slice(0, MAX_LISTED));
   const text = Array.isArray(listed) ? listed.join(", ") : String(listed);
-  return shorten(text, String(value.length), value.length > MAX_LISTED);
+  return shorten(text, { extent: String(value.length), isPart: value.length > MAX_LISTED });
 }
 
 function mask(name: string, value: unknown): unknown {
@@ -89,9 +96,12 @@ function mask(name: string, value: unknown): unknown {
 }
 
 /** Who reads only the beginning is told how much there is. */
-export function shorten(text: string, extent = `${text.length} characters`, isPart = false): string {
-  if (text.length <= MAX_VALUE_CHARS) return isPart ? `${text} (${extent} in all)` : text;
-  return `${text.slice(0, MAX_VALUE_CHARS - 1)}… (${extent} in all)`;
+export function shorten(
+  text: string,
+  { extent = `${text.length} characters`, isPart = false, maxChars = MAX_VALUE_CHARS }: Shortening = {},
+): string {
+  if (text.length <= maxChars) return isPart ? `${text} (${extent} in all)` : text;
+  return `${text.slice(0, maxChars - 1)}… (${extent} in all)`;
 }
 
 /** "Config: folder path" for `config.folderPath`, and "Rows 2: text" for `rows[1].text`. */

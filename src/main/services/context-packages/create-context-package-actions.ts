@@ -28,7 +28,7 @@ import { defineAction } from "../action-registry/define-action.ts";
 import type { ContextPackageService } from "./context-package-service.ts";
 
 interface PackageAction<Input, Output>
-  extends Omit<ActionDefinition<Input, Output>, "domain" | "execute" | "outputSchema"> {
+  extends Omit<ActionDefinition<Input, Output>, "domain" | "execute" | "outputSchema" | "replacesText"> {
   readonly id: `context.package.${string}`;
   readonly outputSchema: ZodType<Output | ContextPackageRefusal>;
   run(input: Input, invocation: ActionInvocationContext): Promise<NoInfer<Output> | ContextPackageRefusal>;

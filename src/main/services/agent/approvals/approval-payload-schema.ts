@@ -2,9 +2,17 @@ import { z } from "zod";
 import type { ApprovalPayload } from "../../../../../shared/actions/approval-payload.ts";
 import { limitSerializedSize } from "./limit-serialized-size.ts";
 
+const FactSchema = z.object({
+  label: z.string(),
+  value: z.string(),
+  isCut: z.boolean().optional(),
+  namedIds: z.array(z.string()).optional(),
+});
+
 /** The card on which people decide. What it does not name never reaches the window. */
 export const HITLApprovalPayloadSchema: z.ZodType<ApprovalPayload> = z.object({
   action: z.string(),
+  goes: FactSchema.optional(),
   summary: z.string().optional(),
   description: z.string().optional(),
   affects: z.string().optional(),
@@ -12,14 +20,7 @@ export const HITLApprovalPayloadSchema: z.ZodType<ApprovalPayload> = z.object({
   reversibility: z.enum(["reversible", "auto-revert-attempt", "irreversible"]).optional(),
   impact: z.string().optional(),
   inputSummary: z
-    .array(
-      z.object({
-        label: z.string(),
-        value: z.string(),
-        isCut: z.boolean().optional(),
-        namedIds: z.array(z.string()).optional(),
-      }),
-    )
+    .array(FactSchema)
     .superRefine(limitSerializedSize("ApprovalPayload.inputSummary"))
     .readonly()
     .optional(),

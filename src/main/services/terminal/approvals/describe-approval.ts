@@ -12,7 +12,7 @@ export function describeApproval(question: Question): string {
   const facts = listFacts(question).map(([label, value]) => `${label}: ${value}`);
   const isFinal =
     approvalData?.sideEffectClass === "destructive" && approvalData.reversibility === "irreversible";
-  const isCut = approvalData?.inputSummary?.some((fact) => fact.isCut);
+  const isCut = listApprovalFacts(approvalData ?? {}).some((fact) => fact.isCut);
   return showHidden(
     [
       title ? `Approval required: ${title}` : "Approval required",
