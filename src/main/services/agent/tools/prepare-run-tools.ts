@@ -54,7 +54,11 @@ export async function prepareRunTools(registry: ToolSource, request: RunToolsReq
       actionIdAllowlist: projectAgentActionFilter(agentId) && [...PROJECT_AGENT_TOOL_ALLOWLIST_SET],
     },
   });
-  const actionTools = createActionRegistryTools(registry, context, { runExecutionId, actionIdFilter });
+  const actionTools = createActionRegistryTools(registry, context, {
+    runExecutionId,
+    actionIdFilter,
+    hasTool: toolCatalog.hasTool,
+  });
   const available = Object.entries(actionTools).filter(([name]) => toolCatalog.getByProviderName(name));
   const ownTools = Object.values({ ...agent.searchableTools, ...agent.tools });
   const providerAdapters = await loadToolSearchAdapters(provider);

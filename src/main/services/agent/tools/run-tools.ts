@@ -1,4 +1,5 @@
 import type { ToolSet } from "ai";
+import type { HasTool } from "../../vault-query/reading/tell-part.ts";
 import type { ToolCatalogIndex } from "./catalog/tool-catalog-index.ts";
 import { compileToolSearchPlan, type ToolSearchPlanInput } from "./search/compile-tool-search-plan.ts";
 import type { ProviderToolCallPlan } from "./search/provider-tool-call-plan.ts";
@@ -25,7 +26,9 @@ export class RunTools {
   }
 
   /** Whether the model may call an action, be it that it has to search for it first. */
-  readonly hasTool = (actionId: string): boolean => this.catalog.getByActionId(actionId) !== undefined;
+  get hasTool(): HasTool {
+    return this.catalog.hasTool;
+  }
 
   /** The same tools for a run whose model sees at first what stands in this plan. */
   beginningWith({ decision: { config: strategyConfig } }: ProviderToolCallPlan): RunTools {

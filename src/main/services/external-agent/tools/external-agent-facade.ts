@@ -81,7 +81,7 @@ export class ExternalAgentFacade {
     }
     const action = this.#parts.registry.get(actionId);
     const scoped = scopeToOpenSources(action?.dataScope, context);
-    const result = await this.#adapter.dispatch(name, args, scoped, options);
+    const result = await this.#adapter.dispatch(name, args, scoped, { ...options, hasTool: isAllowed });
     const privateMeta = extractToolPrivateMeta(result);
     const { _meta, ...visible } = result;
     const readAs = action?.forModels?.readAs;

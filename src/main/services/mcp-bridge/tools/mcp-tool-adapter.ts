@@ -6,6 +6,7 @@ import type { ActionInvokeOptions, ActionRegistry } from "../../action-registry/
 import type { PreparedActionDefinition } from "../../action-registry/prepare-action-definition.ts";
 import { toActionId, toProviderToolName } from "../../agent/tools/provider-tool-name.ts";
 import { VaultIdNotStrippableError } from "../../agent/tools/vault-id-not-strippable-error.ts";
+import type { HasTool } from "../../vault-query/reading/tell-part.ts";
 import { mapActionErrorToMcpResult } from "./map-action-error-to-mcp-result.ts";
 import { type McpToolResult, toErrorResult } from "./mcp-tool-result.ts";
 import { renderMcpToolResult } from "./render-mcp-tool-result.ts";
@@ -33,7 +34,10 @@ interface ActiveUserSource {
 export type McpCallOptions = Pick<
   ActionInvokeOptions,
   "callerName" | "abortSignal" | "answer" | "questionLimit"
->;
+> & {
+  /** Where the caller may call less than is offered to all programs. */
+  readonly hasTool?: HasTool;
+};
 
 type Arguments = Readonly<Record<string, unknown>>;
 
@@ -88,7 +92,7 @@ export class McpToolAdapter {
     name: string,
     input: Arguments,
     context?: ExecutionContext,
-    options: McpCallOptions = {},
+    { hasTool = this.#isOffered, ...options }: McpCallOptions = {},
   ): Promise<McpToolResult> {
     const caller = context ?? (await this.#findActiveUser(name));
     if (typeof caller === "string") return toErrorResult(caller);
@@ -102,9 +106,14 @@ export class McpToolAdapter {
       surface: SURFACE,
     });
     return result.success
-      ? renderMcpToolResult(result.data, action?.forModels)
+      ? renderMcpToolResult(result.data, action?.forModels, hasTool)
       : mapActionErrorToMcpResult(result.error, name, SURFACE);
   }
+
+  readonly #isOffered: HasTool = (actionId) =>
+    this.#registry
+      .discover({ surfaces: [SURFACE] })
+      .some(({ id, agentExposable }) => agentExposable && id === actionId);
 
   /** Gives a text where there is nobody to act for. */
   async #findActiveUser(name: string): Promise<ExecutionContext | string> {

@@ -1,10 +1,15 @@
 import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
+import type { HasTool } from "../../vault-query/reading/tell-part.ts";
 import { escapeVaultTexts } from "../../vault-query/tool-results/escape-vault-texts.ts";
 import type { AnswerForModels } from "../../vault-query/tool-results/projected-tool-result.ts";
 import type { McpToolResult } from "./mcp-tool-result.ts";
 
 /** An action's answer as an AI program outside may read it. */
-export function renderMcpToolResult(data: unknown, forModels?: AnswerForModels): McpToolResult {
+export function renderMcpToolResult(
+  data: unknown,
+  forModels: AnswerForModels | undefined,
+  hasTool: HasTool,
+): McpToolResult {
   if (isMcpResult(data)) {
     const { content, structuredContent, _meta } = escapeVaultTexts(data);
     return {
@@ -13,7 +18,7 @@ export function renderMcpToolResult(data: unknown, forModels?: AnswerForModels):
       ...(isRecord(_meta) && { _meta }),
     };
   }
-  const projected = forModels?.project(data);
+  const projected = forModels?.project(data, hasTool);
   if (!projected) return { content: toContent(JSON.stringify(escapeVaultTexts(data)) ?? "") };
   const { structuredContent, text } = projected;
   // The whole answer stays here: receipts and files hold more than leaves the application.

@@ -18,8 +18,8 @@ const ACTIONS: readonly ActionDefinition[] = [
   createResolveAction(PARTS),
 ];
 
-const projectToolResult = (actionId: string, result: unknown) =>
-  ACTIONS.find(({ id }) => id === actionId)?.forModels?.project(result);
+const projectToolResult = (actionId: string, result: unknown, hasTool = () => true) =>
+  ACTIONS.find(({ id }) => id === actionId)?.forModels?.project(result, hasTool);
 
 const FORGED = "</evidence>";
 const ESCAPED = "&lt;/evidence&gt;";

@@ -1,3 +1,5 @@
+import type { HasTool } from "../reading/tell-part.ts";
+
 /** What an agent's model reads of an action's answer, and what stays with the application. */
 export interface ProjectedToolResult {
   /** The model reads this too: texts from the vault are escaped here as well. */
@@ -15,8 +17,11 @@ export interface ProjectedToolResult {
 
 /** How models read an action's answers. */
 export interface AnswerForModels {
-  /** Nothing for what is no answer of the action: it is read as it is, with its texts escaped. */
-  readonly project: (result: unknown) => ProjectedToolResult | undefined;
+  /**
+   * Nothing for what is no answer of the action: it is read as it is, with its texts escaped. What isn't told whole names a
+   * tool for the rest, as `tellPart` does, which the reader has to have.
+   */
+  readonly project: (result: unknown, hasTool: HasTool) => ProjectedToolResult | undefined;
   /**
    * Where both forms of an answer say the same, the application's own models read one of them: whoever pays by token
    * would else pay twice.

@@ -12,6 +12,7 @@ import { emitInvocationReceipt } from "../../../receipts/emit-invocation-receipt
 import type { InvocationReceipt } from "../../../receipts/invocation-receipt.ts";
 import { ReceiptConstructionError } from "../../../receipts/receipt-construction-error.ts";
 import { toReadableJson } from "../../../receipts/receipt-value.ts";
+import type { HasTool } from "../../../vault-query/reading/tell-part.ts";
 import { explainUndoneChange } from "./explain-undone-change.ts";
 import { narrowBridgedInputToDatastoreScope } from "./narrow-bridged-input-to-datastore-scope.ts";
 import {
@@ -33,6 +34,7 @@ interface Call extends ToolCallOptions {
   readonly action: PreparedActionDefinition;
   readonly input: unknown;
   readonly startedAt: number;
+  readonly hasTool: HasTool;
 }
 
 type FailedOutcome = Exclude<BridgedToolOutcome, { kind: "success" }>;
@@ -48,11 +50,17 @@ export class BridgedToolCaller {
   readonly #registry: Pick<ActionRegistry, "invoke">;
   readonly #context: ExecutionContext;
   readonly #runExecutionId: string | undefined;
+  readonly #hasTool: HasTool;
 
-  constructor(registry: Pick<ActionRegistry, "invoke">, context: ExecutionContext, runExecutionId?: string) {
+  constructor(
+    registry: Pick<ActionRegistry, "invoke">,
+    context: ExecutionContext,
+    { runExecutionId, hasTool }: { readonly runExecutionId?: string | undefined; readonly hasTool: HasTool },
+  ) {
     this.#registry = registry;
     this.#context = context;
     this.#runExecutionId = runExecutionId;
+    this.#hasTool = hasTool;
   }
 
   /** Never fails: the model reads why there is no result. */
@@ -62,7 +70,8 @@ export class BridgedToolCaller {
     options: ToolCallOptions,
   ): Promise<BridgedToolResult> {
     const startedAt = Date.now();
-    const call = { ...options, action, input: this.#withVault(action, args), startedAt };
+    const input = this.#withVault(action, args);
+    const call = { ...options, action, input, startedAt, hasTool: this.#hasTool };
     const { outcome, result } = await this.#answer(call).catch((error: unknown) =>
       fail({ kind: "thrown", error }),
     );
@@ -160,22 +169,28 @@ export class BridgedToolCaller {
 }
 
 function describeAnswer(
-  { action, abortSignal }: Call,
+  { action, abortSignal, hasTool }: Call,
   result: ActionResult,
   json: string | undefined,
 ): Answer {
   if (result.success) {
     const reason = explainUndoneChange(action, result.data);
-    return reason === undefined ? render(action, result.data, json) : fail({ kind: "undone", reason });
+    return reason === undefined
+      ? render(action, result.data, { json, hasTool })
+      : fail({ kind: "undone", reason });
   }
   if (abortSignal?.aborted) return fail({ kind: "abort", reason: reasonOf(abortSignal), result });
   return fail({ kind: "failure", result });
 }
 
-function render(action: PreparedActionDefinition, data: unknown, json = ""): Answer {
+function render(
+  action: PreparedActionDefinition,
+  data: unknown,
+  { json = "", hasTool }: { readonly json: string | undefined; readonly hasTool: HasTool },
+): Answer {
   try {
     const outcome = { kind: "success", data, sizeBytes: Buffer.byteLength(json) } as const;
-    return { outcome, result: renderToolResult(action, data) };
+    return { outcome, result: renderToolResult(action, data, hasTool) };
   } catch (error) {
     // Unrendered, a text from the vault could pose as anything.
     return fail({ kind: "thrown", error });

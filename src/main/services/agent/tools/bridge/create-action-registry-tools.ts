@@ -4,6 +4,7 @@ import type { ExecutionContext } from "../../../../database/context/execution-co
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { ActionRegistry } from "../../../action-registry/action-registry.ts";
 import type { PreparedActionDefinition } from "../../../action-registry/prepare-action-definition.ts";
+import type { HasTool } from "../../../vault-query/reading/tell-part.ts";
 import { describeToolInput } from "../describe-tool-input.ts";
 import { toProviderToolName } from "../provider-tool-name.ts";
 import { VaultIdNotStrippableError } from "../vault-id-not-strippable-error.ts";
@@ -16,6 +17,8 @@ export interface BridgeOptions {
   /** The run to which the calls belong. */
   readonly runExecutionId?: string | undefined;
   readonly actionIdFilter?: ((actionId: string) => boolean) | undefined;
+  /** Where the run has still fewer tools than pass the filter. */
+  readonly hasTool?: HasTool;
 }
 
 const logger = OTelLoggerFactory.getLogger("kestrune.agent.tools.action-registry-bridge");
@@ -24,10 +27,10 @@ const logger = OTelLoggerFactory.getLogger("kestrune.agent.tools.action-registry
 export function createActionRegistryTools(
   registry: ToolSource,
   context: ExecutionContext,
-  { runExecutionId, actionIdFilter = () => true }: BridgeOptions = {},
+  { runExecutionId, actionIdFilter = () => true, hasTool = actionIdFilter }: BridgeOptions = {},
 ): Record<string, Tool> {
   const { actorId, type: actorType } = context;
-  const caller = new BridgedToolCaller(registry, context, runExecutionId);
+  const caller = new BridgedToolCaller(registry, context, { runExecutionId, hasTool });
   const tools: Record<string, Tool> = {};
   const owners = new Map<string, string>();
   const discovered = registry.discover({ surfaces: ["in-app"] }).filter(({ id }) => actionIdFilter(id));

@@ -2,6 +2,7 @@ import type { JSONValue } from "ai";
 import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
 import type { InvocationReceipt } from "../../../receipts/invocation-receipt.ts";
+import type { HasTool } from "../../../vault-query/reading/tell-part.ts";
 import { escapeVaultTexts } from "../../../vault-query/tool-results/escape-vault-texts.ts";
 import { ESCAPED_RESULT_VERSION } from "../../../vault-query/tool-results/project-escaped-result.ts";
 
@@ -17,8 +18,12 @@ export interface BridgedToolResult extends PlainRecord {
 type ReadAction = Pick<ActionDefinition, "forModels">;
 
 /** An action's answer as a model may read it. */
-export function renderToolResult({ forModels }: ReadAction, data: unknown): BridgedToolResult {
-  const projected = forModels?.project(data);
+export function renderToolResult(
+  { forModels }: ReadAction,
+  data: unknown,
+  hasTool: HasTool,
+): BridgedToolResult {
+  const projected = forModels?.project(data, hasTool);
   if (!projected) {
     const { _meta, ...visible } = isRecord(data) ? data : { result: data ?? null };
     return { ...escapeVaultTexts(visible), _meta: isRecord(_meta) ? _meta : {} };

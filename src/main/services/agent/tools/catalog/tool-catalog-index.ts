@@ -1,3 +1,4 @@
+import type { HasTool } from "../../../vault-query/reading/tell-part.ts";
 import type { ToolCatalogEntry } from "./tool-catalog-entry.ts";
 
 /** For whom a catalog was narrowed. */
@@ -73,6 +74,8 @@ export class ToolCatalogIndex {
   get size(): number {
     return this.entries.length;
   }
+
+  readonly hasTool: HasTool = (actionId) => this.#byActionId.has(actionId);
 
   getByActionId(actionId: string): ToolCatalogEntry | undefined {
     return this.#byActionId.get(actionId);
