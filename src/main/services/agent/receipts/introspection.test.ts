@@ -22,7 +22,6 @@ import { createAgentIntrospectRunAction } from "./create-agent-introspect-run-ac
 import { createAgentIntrospectRunReceiptAction } from "./create-agent-introspect-run-receipt-action.ts";
 import { projectIntrospectRunResult } from "./project-introspected-events.ts";
 import { projectInvocationResult } from "./project-invocation-result.ts";
-import { projectResolvedBytes } from "./project-resolved-bytes.ts";
 import { projectRunReceiptResult } from "./project-run-receipt-result.ts";
 
 const step = (stepIndex: number, details: Partial<StepReceipt> = {}): StepReceipt => ({
@@ -244,15 +243,4 @@ describe("the receipt of an invocation", () => {
       "note.add rolled_back 20ms error=provider-error",
     );
   });
-});
-
-it.each([
-  ["text that just fits", "a".repeat(16_384), { encoding: "utf-8", truncated: false }],
-  ["text that is cut within a character", `a${"ä".repeat(9_000)}`, { encoding: "utf-8", truncated: true }],
-  ["anything else", "\u0000PNG", { encoding: "base64", content: "AFBORw==" }],
-])("a model reads of a file %s", (_, content, expected) => {
-  const bytes = Buffer.from(content);
-  const answer = projectResolvedBytes({ bytes }, "filesystem")!;
-  expect(answer.structuredContent).toMatchObject({ ...expected, byteCount: bytes.length });
-  expect(answer._meta).not.toHaveProperty("canonicalResult");
 });

@@ -1,20 +1,32 @@
-import { isUtf8 } from "node:buffer";
 import { z } from "zod";
 import { escapeSourceText } from "../../vault-query/projections/escape-source-text.ts";
+import { NOTHING_READS_ON, tellPart } from "../../vault-query/reading/tell-part.ts";
 import type { ProjectedToolResult } from "../../vault-query/tool-results/projected-tool-result.ts";
+
+/** What a model reads of a file at a time. More would fill its context. */
+export const MOST_BYTES_READ = 16 * 1024;
+
+/** Of a file's text, what a model has asked for. */
+export const FilePartSchema = z.object({
+  hasText: z.boolean(),
+  /** Where the file has none, the reason. */
+  text: z.string(),
+  mimeType: z.string(),
+  offset: z.int(),
+  /** Where the text goes on. */
+  readsOn: z.object({ tool: z.string(), input: z.string() }).optional(),
+});
+export type FilePart = z.infer<typeof FilePartSchema>;
 
 const ResolvedBytesSchema = z.object({
   bytes: z.instanceof(Uint8Array),
+  forModel: FilePartSchema,
   byteCount: z.number().optional().catch(undefined),
   contentHashPrefix: z.string().catch(""),
   source: z.string().optional().catch(undefined),
   staleContent: z.boolean().catch(false),
   warnings: z.array(z.string()).catch([]),
 });
-
-/** What a model reads of a file. The rest would fill its context. */
-const MAX_SHOWN_BYTES = 16 * 1024;
-const LONGEST_CHARACTER_BYTES = 4;
 
 /** Never holds the file itself: what is kept of an answer would keep the file, too. */
 export function projectResolvedBytes(
@@ -23,15 +35,12 @@ export function projectResolvedBytes(
 ): ProjectedToolResult | undefined {
   const { data: file } = ResolvedBytesSchema.safeParse(result);
   if (!file) return undefined;
-  const { bytes, byteCount = bytes.length, contentHashPrefix, staleContent, warnings } = file;
-  const excerpt = Buffer.from(bytes.subarray(0, MAX_SHOWN_BYTES));
-  const truncated = byteCount > excerpt.length;
-  const encoding = isText(excerpt, truncated) ? "utf-8" : "base64";
-  const content =
-    encoding === "utf-8" ? escapeSourceText(excerpt.toString()).text : excerpt.toString("base64");
+  const { bytes, forModel, byteCount = bytes.length, contentHashPrefix, staleContent, warnings } = file;
+  const { encoding, content } = readContent(bytes, forModel);
+  const truncated = forModel.readsOn !== undefined;
   const headLine = [
     `Resolved ${byteCount} byte(s) as ${encoding}`,
-    truncated ? ` (truncated to first ${MAX_SHOWN_BYTES} bytes for context)` : "",
+    truncated && forModel.offset === 0 ? ` (truncated to first ${MOST_BYTES_READ} bytes for context)` : "",
     staleContent ? " [stale content]" : "",
     ".",
   ].join("");
@@ -46,14 +55,21 @@ export function projectResolvedBytes(
       staleContent,
       warnings,
     },
-    text: encoding === "utf-8" ? `${headLine}\n\n${content}` : headLine,
+    text: encoding === "base64" ? headLine : `${headLine}\n\n${content}`,
     _meta: { projectionVersion: "resolve-bytes.v1", byteCount, contentHashPrefix, truncated },
   };
 }
 
-// The cut can go through a character.
-function isText(bytes: Buffer, isCut: boolean): boolean {
-  if (bytes.includes(0)) return false;
-  const ends = isCut ? LONGEST_CHARACTER_BYTES : 1;
-  return Array.from({ length: ends }, (_, missing) => bytes.subarray(0, bytes.length - missing)).some(isUtf8);
+function readContent(bytes: Uint8Array, { hasText, text, mimeType, readsOn }: FilePart) {
+  const escaped = escapeSourceText(text).text;
+  if (hasText) {
+    const content = tellPart(escaped, {
+      goesOn: readsOn !== undefined,
+      readsOn: readsOn ?? NOTHING_READS_ON,
+    });
+    return { encoding: "utf-8", content };
+  }
+  // Of a picture, the beginning says nothing.
+  if (bytes.length > MOST_BYTES_READ) return { encoding: mimeType, content: escaped };
+  return { encoding: "base64", content: Buffer.from(bytes).toString("base64") };
 }

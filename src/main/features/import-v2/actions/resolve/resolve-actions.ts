@@ -5,9 +5,13 @@ import type {
   ActionDefinition,
   ActionInvocationContext,
 } from "../../../../services/action-registry/action-definition.ts";
-import { projectResolvedBytes } from "../../../../services/agent/receipts/project-resolved-bytes.ts";
+import {
+  FilePartSchema,
+  projectResolvedBytes,
+} from "../../../../services/agent/receipts/project-resolved-bytes.ts";
 import type { BlockLocator } from "./block-locator.ts";
 import type { LocatedTarget } from "./located-target.ts";
+import { readPartForModel } from "./read-part-for-model.ts";
 import { type ResolveAudit, ResolveInvocation } from "./resolve-invocation.ts";
 import type { ResolvedBytes, ResolvedPath, ResolveRefusal } from "./resolve-result.ts";
 import type { ResourceLocator } from "./resource-locator.ts";
@@ -25,6 +29,7 @@ export interface ResolveServices extends ResolveAudit {
 const WarningsSchema = z.array(z.enum(["STALE_CONTENT", "HASH_NOT_AVAILABLE"])).readonly();
 const BytesSchema = z.object({
   bytes: z.custom<Uint8Array>((value) => value instanceof Uint8Array),
+  forModel: FilePartSchema.optional(),
   /** The beginning of the SHA-256 of the bytes, for agents. */
   contentHashPrefix: z.string(),
   byteCount: z.int(),
@@ -33,10 +38,17 @@ const BytesSchema = z.object({
 });
 const SourceSchema = z.enum(["filesystem", "resource"]);
 
+const OFFSET = z
+  .int()
+  .nonnegative()
+  .optional()
+  .describe("From which character on, to read on in a long text");
 const BlockRequestSchema = z.object({ blockId: z.string().min(1) });
+const FileRequestSchema = BlockRequestSchema.extend({ offset: OFFSET });
 const ResourceRequestSchema = z.object({
   resourceUri: z.string().startsWith("res://"),
   datastoreId: z.int(),
+  offset: OFFSET,
 });
 const ResolvedFileSchema = BytesSchema.extend({ source: SourceSchema });
 const ResolvedFilePathSchema = z.object({
@@ -46,6 +58,7 @@ const ResolvedFilePathSchema = z.object({
 });
 
 type BlockRequest = z.infer<typeof BlockRequestSchema>;
+type FileRequest = z.infer<typeof FileRequestSchema>;
 type ResourceRequest = z.infer<typeof ResourceRequestSchema>;
 type ResolvedFile = z.infer<typeof ResolvedFileSchema>;
 type ResolvedFilePath = z.infer<typeof ResolvedFilePathSchema>;
@@ -63,17 +76,19 @@ const logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2.resolve"
 
 export function buildResolveFileAction(
   loadServices: () => Promise<ResolveServices>,
-): ActionDefinition<BlockRequest, ResolvedFile> {
+): ActionDefinition<FileRequest, ResolvedFile> {
   const id = "block.resolveFile";
   return {
     ...CAPABILITIES,
     id,
     name: "Resolve Block File",
-    description: "Return the content of the file that a block stands for. Each call is recorded for audit.",
+    description:
+      "Return the content of the file that a block stands for, of PDFs and Office documents their text. " +
+      "Each call is recorded for audit.",
     forPeople: { name: "Read an entry’s file" },
     domain: "block",
     tags: BLOCK_TAGS,
-    inputSchema: BlockRequestSchema,
+    inputSchema: FileRequestSchema,
     outputSchema: ResolvedFileSchema,
     forModels: { project: (file) => projectResolvedBytes(file, "filesystem"), readAs: "structuredContent" },
     async execute(input, invocation) {
@@ -88,10 +103,11 @@ export function buildResolveFileAction(
       );
       const file = await accept(call, result);
       const output = { ...describeBytes(file), source: file.source };
-      await call.recordRelease({ data: withoutBytes(output), auditFields: auditBytes(file) });
-      return output;
+      await call.recordRelease({ data: withoutContent(output), auditFields: auditBytes(file) });
+      const request = { tool: id, target: `blockId ${input.blockId}`, offset: input.offset };
+      return { ...output, ...(await readPartForModel(file, request, invocation)) };
     },
-    sanitizeOutputForReceipt: withoutBytes,
+    sanitizeOutputForReceipt: withoutContent,
   };
 }
 
@@ -140,7 +156,8 @@ export function buildResolveResourceBytesAction(
     id,
     name: "Resolve Resource Bytes",
     description:
-      "Return the content of a file that an import has stored in a datastore. Each call is recorded for audit.",
+      "Return the content of a file that an import has stored in a datastore, of PDFs and Office documents their " +
+      "text. Each call is recorded for audit.",
     forPeople: { name: "Read a stored file" },
     domain: "resource",
     tags: ["resource", "resolve", "audit", "r41", "read", "bytes"],
@@ -163,10 +180,12 @@ export function buildResolveResourceBytesAction(
       );
       const file = await accept(call, result);
       const output = describeBytes(file);
-      await call.recordRelease({ data: withoutBytes(output), auditFields: auditBytes(file) });
-      return output;
+      await call.recordRelease({ data: withoutContent(output), auditFields: auditBytes(file) });
+      const { resourceUri, datastoreId, offset } = input;
+      const request = { tool: id, target: `resourceUri ${resourceUri}, datastoreId ${datastoreId}`, offset };
+      return { ...output, ...(await readPartForModel(file, request, invocation)) };
     },
-    sanitizeOutputForReceipt: withoutBytes,
+    sanitizeOutputForReceipt: withoutContent,
   };
 }
 
@@ -236,9 +255,10 @@ function auditBytes({ bytes, contentHashPrefix, receipt }: ResolvedBytes) {
   };
 }
 
-function withoutBytes<Output extends { readonly bytes: Uint8Array }>({
-  bytes: _,
+function withoutContent<Output extends ResolvedResourceBytes>({
+  bytes: _bytes,
+  forModel: _text,
   ...output
-}: Output): Omit<Output, "bytes"> {
+}: Output): Omit<Output, "bytes" | "forModel"> {
   return output;
 }

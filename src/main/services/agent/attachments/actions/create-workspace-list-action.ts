@@ -22,6 +22,7 @@ export function createWorkspaceListAction({
     description: "List the active, manifest-backed files materialised into an agent attachment workspace",
     forPeople: { name: "List attached files", purpose: "See which files are attached to the conversation" },
     domain: "fs",
+    isQuery: true,
     inputSchema: z.object({
       workspaceId: z.string().min(1).optional().describe("Without it, the files of this conversation"),
     }),

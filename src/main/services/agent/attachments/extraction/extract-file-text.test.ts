@@ -43,7 +43,7 @@ it("reads documents of all kinds", async () => {
   // Attached to a mail without its ending.
   const pdf = { buffer: tinyPdf([textAt(9, 9, "Hello")]), fileName: "invoice" };
   expect(await readFileText(pdf)).toEqual({ hasText: true, text: "Hello", length: 5 });
-  expect(await readFileText({ ...pdf, offset: 1, most: 3 })).toMatchObject({ text: "ell", length: 5 });
+  expect(await readFileText({ ...pdf, offset: 1, mostBytes: 3 })).toMatchObject({ text: "ell", length: 5 });
 });
 
 it.each([

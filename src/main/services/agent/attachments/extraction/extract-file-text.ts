@@ -1,6 +1,6 @@
 import { decodeText } from "../../../../../../shared/decode-text.ts";
 import { readFileSignature } from "../../../../features/import-v2/shared/read-file-signature.ts";
-import { beginningOf } from "../../../block-navigation/beginning-of.ts";
+import { cutToBytes } from "../../events/cut-to-bytes.ts";
 import { OFFICE_TYPES, PDF } from "./document-types.ts";
 import { extractPdfText } from "./extract-pdf-text.ts";
 import { type FileText, type FileToRead, missText } from "./file-text.ts";
@@ -25,19 +25,24 @@ const TEXT_TYPE = /^(?:text\/|application\/(?:json|xml|yaml|javascript)$|.*\+(?:
 
 /** What can be read of a file. Only `readFileText` calls this, in its thread. */
 export async function extractFileText(file: FileToRead): Promise<FileText> {
-  const { offset = 0, most = Number.POSITIVE_INFINITY, fileName } = file;
+  const { fileName } = file;
   const type = (file.mimeType || readFileSignature(file.buffer)?.mimeType || "").toLowerCase();
   const name = fileName.toLowerCase();
   const kind = DOCUMENT_KINDS.find((known) => type === known.mimeType || name.endsWith(known.extension));
   try {
     const text = kind ? await kind.extract(file.buffer, fileName) : readPlainText(file.buffer, type, name);
-    // A cut can go through a character, and providers refuse half ones.
-    const part = beginningOf(text.slice(offset), most).toWellFormed();
-    return { hasText: true, text: part, length: text.length };
+    return { hasText: true, text: takePart(text, file), length: text.length };
   } catch (error) {
     if (error instanceof NoTextError) return missText(error.message);
     return missText(`Failed to extract ${kind?.label ?? "the"} text from ${fileName}: ${error}`);
   }
+}
+
+function takePart(text: string, { offset = 0, mostBytes }: FileToRead): string {
+  const end = mostBytes === undefined ? undefined : offset + mostBytes;
+  const part = text.slice(offset, end);
+  // Providers refuse half characters.
+  return (mostBytes === undefined ? part : cutToBytes(part, mostBytes)).toWellFormed();
 }
 
 function readPlainText(bytes: Uint8Array, type: string, name: string): string {

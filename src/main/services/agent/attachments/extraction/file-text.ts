@@ -3,16 +3,16 @@ export interface FileToRead {
   /** Without it, the content tells what the file is. */
   readonly mimeType?: string | undefined;
   readonly fileName: string;
-  /** From which character on, and how many of them, where not all are wanted. */
+  /** From which character of the text on it is wanted. */
   readonly offset?: number | undefined;
-  readonly most?: number | undefined;
+  readonly mostBytes?: number | undefined;
 }
 
 export interface FileText {
   readonly hasText: boolean;
   /** Where a file has none, this says why, in brackets. */
   readonly text: string;
-  /** How many characters there are in all. */
+  /** How many characters there are in all, also where only a part was wanted. */
   readonly length: number;
 }
 

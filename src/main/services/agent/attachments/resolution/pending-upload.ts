@@ -20,7 +20,10 @@ export function findUpload(ref: UploadRef): PendingUpload | undefined {
 }
 
 /** Its first bytes tell what a file is. Only of an Office document they tell no more than that it is packed. */
-export function detectUploadType({ fileName, mimeType }: PendingUpload, bytes: Uint8Array): string {
+export function detectUploadType(
+  { fileName, mimeType }: Pick<PendingUpload, "fileName"> & Partial<PendingUpload>,
+  bytes: Uint8Array,
+): string {
   const detected = readFileSignature(bytes)?.mimeType;
   const claimed = [normalizeMimeType(mimeType), detectMimeType(extname(fileName))]
     .filter((type) => type !== undefined)
