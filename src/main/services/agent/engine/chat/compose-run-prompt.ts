@@ -26,9 +26,10 @@ export async function composeRunPrompt(
   { agent, datastoreScope, ...request }: RunPromptRequest,
   { threads, stores, actionRegistry }: Pick<ChatRunnerParts, "threads" | "stores" | "actionRegistry">,
 ): Promise<RunPrompt> {
-  const { scopeParams, vaultId, hasAttachments, hasEarlierFiles, earlierEntries, executionId } = request;
+  const { scopeParams, vaultId, hasAttachments, hasEarlierFiles, earlierEntries, executionId, hasTool } =
+    request;
   // Facts can come from anywhere in the vault.
-  const recall = async () => (datastoreScope ? [] : recallFacts(stores.connection, vaultId));
+  const recall = async () => (datastoreScope ? [] : recallFacts(stores.connection, vaultId, hasTool));
   const [identity, manifest, project, facts = []] = await Promise.all([
     resolveProjectIdentityContribution({ scopeParams, vaultId }),
     resolveProjectScopeManifestContribution({ scopeParams, vaultId, datastoreScope }),

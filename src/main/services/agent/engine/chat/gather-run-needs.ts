@@ -65,6 +65,7 @@ export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat):
         scopeParams,
         datastoreScope,
         userQuery,
+        hasTool: toolbox.tools.hasTool,
         hasAttachments: attachmentRefs.length > 0,
         hasEarlierFiles,
         earlierEntries,

@@ -2,6 +2,7 @@ import { findService } from "../../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
+import type { HasTool } from "../../../vault-query/reading/tell-part.ts";
 import { escapeXmlText } from "../../agents/escape-xml-text.ts";
 import {
   mergePromptContributions,
@@ -13,7 +14,7 @@ import type {
   PromptContribution,
   PromptLayerIndex,
 } from "../../memory/context/prompt/prompt-contribution.ts";
-import { normalizeScopeIdList, type ScopeParams } from "../../memory/scope/scope-params.ts";
+import type { ScopeParams } from "../../memory/scope/scope-params.ts";
 import type { ThreadAuthority } from "../thread-authority.ts";
 
 export interface ProjectPromptRequest {
@@ -23,6 +24,7 @@ export interface ProjectPromptRequest {
   readonly vaultId: string;
   readonly scopeParams?: ScopeParams | undefined;
   readonly userQuery: string;
+  readonly hasTool: HasTool;
 }
 
 export interface IncludedDocumentContributions extends PromptLayerIndex {
@@ -42,14 +44,14 @@ export async function resolveProjectPromptContributions(
   request: ProjectPromptRequest,
   threads: ThreadSource,
 ): Promise<PromptContributionSet> {
-  const { executionId, threadId, agentId, vaultId, scopeParams = {}, userQuery } = request;
+  const { executionId, threadId, agentId, vaultId, scopeParams = {}, userQuery, hasTool } = request;
   const { projectId } = scopeParams;
   if (!projectId || !vaultId) return { contributions: [] };
   const run = { executionId, agentId, projectId };
   try {
     const input = { userQuery: userQuery || NO_QUERY, scopeParams };
     const [{ promptContributions, promptLayer }, documents] = await Promise.all([
-      resolveProjectInstructionsStep.execute(input, { vaultId }),
+      resolveProjectInstructionsStep.execute(input, { vaultId, hasTool }),
       resolveIncludedAdditionalDocuments({ ...request, projectId, scopeParams }, threads).catch((error) => {
         const message =
           "Failed to resolve project additional-document contributions; turn proceeds without them";
@@ -65,7 +67,10 @@ export async function resolveProjectPromptContributions(
   }
 }
 
-/** The project's documents that the user wants to be read in this conversation, as far as they are still there. */
+/**
+ * The project's documents that the user wants to be read in this conversation, as far as they are still there, in the order in
+ * which they were chosen.
+ */
 export async function resolveIncludedAdditionalDocuments(
   {
     threadId,
@@ -73,11 +78,13 @@ export async function resolveIncludedAdditionalDocuments(
     projectId,
     scopeParams,
     userQuery,
+    hasTool,
   }: ProjectPromptRequest & { readonly projectId: string | number },
   threads: ThreadSource,
 ): Promise<IncludedDocumentContributions> {
   const metadata = await threads.getThreadMetadata(threadId);
-  const wantedIds = normalizeScopeIdList(metadata?.includedDocumentViewIds);
+  const chosen = metadata?.includedDocumentViewIds;
+  const wantedIds = Array.isArray(chosen) ? [...new Set(chosen.map(String))] : [];
   if (wantedIds.length === 0) return NO_DOCUMENTS;
   const projects = findService(ServiceTokens.ProjectSubsystem)?.getService();
   if (!projects) return NO_DOCUMENTS;
@@ -87,7 +94,7 @@ export async function resolveIncludedAdditionalDocuments(
   if (includedViewIds.length === 0) return NO_DOCUMENTS;
   const { promptContributions, promptLayer } = await resolveProjectAdditionalDocumentsStep.execute(
     { userQuery: userQuery || NO_QUERY, scopeParams, includedViewIds },
-    { vaultId },
+    { vaultId, hasTool },
   );
   const contributionsById = promptLayer?.contributionsById ?? {};
   // A list says little to whoever doesn't know what it lists.

@@ -1,5 +1,5 @@
 import { expect, it, vi } from "vitest";
-import { INSTRUCTION_SUBTYPE } from "../../../../../../shared/projects/instruction-subtype.ts";
+import { INSTRUCTION_SUBTYPE } from "../../../../../../shared/projects/is-instruction.ts";
 import { startProjects, VAULT } from "../../../projects/testing/start-projects.ts";
 import { bindServices } from "../../../testing/bind-services.ts";
 import { resolveProjectPromptContributions } from "./project-prompt.ts";
@@ -20,22 +20,24 @@ it("has an assistant read its project's instructions and the documents that are 
   const { service, projectId } = await openProject();
   const metadata = { type: "note", entity: { type: "Note", subtype: INSTRUCTION_SUBTYPE } };
   await service.replaceDocumentContent(VAULT, projectId, [{ markdown: "Be brief", content: "", metadata }]);
-  await service.createDocumentView(VAULT, projectId, "Plan", { viewId: "plan" });
-  const rows = [{ markdown: "Buy a boat", content: "" }];
-  await service.replaceDocumentContent(VAULT, projectId, rows, "plan");
+  for (const [viewId, markdown] of Object.entries({ costs: "The rent is 900", plan: "Buy a boat" })) {
+    await service.createDocumentView(VAULT, projectId, viewId, { viewId });
+    await service.replaceDocumentContent(VAULT, projectId, [{ markdown, content: "" }], viewId);
+  }
 
-  const includedDocumentViewIds = ["0", " ", "gone", "plan"];
+  const includedDocumentViewIds = ["0", " ", "gone", "plan", "costs"];
   const read = async () => {
     const run = { executionId: "run-1", threadId: "thread-1", agentId: "agent-1", vaultId: VAULT };
     const { contributions } = await resolveProjectPromptContributions(
-      { ...run, scopeParams: { projectId }, userQuery: "" },
+      { ...run, scopeParams: { projectId }, userQuery: "", hasTool: () => true },
       { getThreadMetadata: async () => ({ includedDocumentViewIds }) },
     );
     return contributions.map(({ content }) => content);
   };
   expect(await read()).toEqual([
     "Be brief",
-    '<document title="Plan" viewId="plan">\nBuy a boat\n</document>',
+    '<document title="plan" viewId="plan">\nBuy a boat\n</document>',
+    '<document title="costs" viewId="costs">\nThe rent is 900\n</document>',
   ]);
   vi.spyOn(service, "listDocumentViews").mockRejectedValue(new Error("The disk is full"));
   expect(await read()).toEqual(["Be brief"]);

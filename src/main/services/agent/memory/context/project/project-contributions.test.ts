@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { INSTRUCTION_SUBTYPE } from "../../../../../../../shared/projects/instruction-subtype.ts";
+import { INSTRUCTION_SUBTYPE } from "../../../../../../../shared/projects/is-instruction.ts";
 import type { DatastoreScope } from "../../../../../database/context/datastore-scope.ts";
 import { startProjects, VAULT } from "../../../../projects/testing/start-projects.ts";
 import { bindServices } from "../../../../testing/bind-services.ts";
@@ -16,7 +16,7 @@ import { resolveProjectInstructionsStep } from "./resolve-project-instructions-s
 import { TextAllowance } from "./text-allowance.ts";
 
 const metadata = { type: "note", entity: { type: "Note", subtype: INSTRUCTION_SUBTYPE } };
-const context = { vaultId: VAULT };
+const context = { vaultId: VAULT, hasTool: () => true };
 
 async function openProjects() {
   const projects = await startProjects();
@@ -111,7 +111,7 @@ it("passes on what the user has written for a project's assistant", async () => 
   expect(promptContributions).toMatchObject([
     given,
     { tier: "developer", priority: 0, content: "Be &lt;brief&gt; &amp; kind" },
-    { priority: 2, content: "x".repeat(5000) },
+    { priority: 2, content: expect.stringMatching(/^x{5000}\n\n\[Only a part .* projectId \d+\.\]$/) },
     {
       priority: 3,
       content: "Last",
@@ -158,7 +158,10 @@ it("runs without a project as it is, and never without the texts of one that it 
   };
   for (const [name, step] of Object.entries(steps)) {
     const execute = (projectId?: string, vaultId?: string) =>
-      step.execute({ userQuery: "_", scopeParams: { projectId }, includedViewIds: ["a"] }, { vaultId });
+      step.execute(
+        { userQuery: "_", scopeParams: { projectId }, includedViewIds: ["a"] },
+        { vaultId, hasTool: () => true },
+      );
     expect(await execute(undefined, VAULT)).toEqual({
       userQuery: "_",
       scopeParams: {},
@@ -171,6 +174,36 @@ it("runs without a project as it is, and never without the texts of one that it 
   }
 });
 
+it("names the instructions and documents that have no room, and how to read them", async () => {
+  const { addProject, service } = await openProjects();
+  const projectId = await addProject();
+  const texts = [..."abcd"].map((letter) => letter.repeat(5000));
+  const notes = [...texts, "Never shout", "Call her **Ann**"].map((markdown) => ({ markdown, metadata }));
+  await service.replaceDocumentContent(VAULT, projectId, notes);
+  const includedViewIds = ["long", ..."bcdef"];
+  for (const viewId of includedViewIds) {
+    await service.createDocumentView(VAULT, projectId, viewId, { viewId });
+    await service.replaceDocumentContent(VAULT, projectId, [{ markdown: viewId.repeat(4000) }], viewId);
+  }
+  const input = { userQuery: "_", scopeParams: { projectId }, includedViewIds };
+  const readEnds = async (step: typeof resolveProjectInstructionsStep, hasTool = true) => {
+    const { promptContributions } = await step.execute(input, { ...context, hasTool: () => hasTool });
+    return promptContributions.map(({ content }) => content.slice(-200).replace(/^(\w)\1+/, "$1"));
+  };
+
+  const rest = `[Only a part stands here. To read the rest: project.listDocumentBlocks, projectId ${projectId}`;
+  expect(await readEnds(resolveProjectInstructionsStep)).toEqual([
+    ..."abcd",
+    `Never shout\nCall her Ann\n${rest}.]`,
+  ]);
+  const documents = await readEnds(resolveProjectAdditionalDocumentsStep);
+  expect(documents[0]).toMatch(`\n\n${rest}, viewId long.]`);
+  expect(documents.slice(1)).toEqual([..."bcde", `${rest}, viewId f.]`]);
+  expect((await readEnds(resolveProjectAdditionalDocumentsStep, false)).at(-1)).toBe(
+    "[Only a part stands here.]",
+  );
+});
+
 it("shares the room of a prompt among texts, in the order in which they come", () => {
   const take = (...texts: string[]) => {
     const allowance = new TextAllowance(5, 12);
@@ -179,15 +212,16 @@ it("shares the room of a prompt among texts, in the order in which they come", (
   };
   expect(take("abcdef", "abcde", "abc", "d")).toEqual({
     taken: [
-      { text: "abcde", truncationReason: "char-cap-truncation" },
-      { text: "abcde" },
-      { text: "ab", truncationReason: "total-char-cap-truncation" },
-      undefined,
+      { most: 5, truncationReason: "char-cap-truncation" },
+      { most: 5 },
+      { most: 2, truncationReason: "total-char-cap-truncation" },
+      { most: 0, truncationReason: "total-char-cap-truncation" },
     ],
     isSpent: true,
   });
   expect(take("abcde", "abcde", "ab")).toMatchObject({ isSpent: false });
-  expect(take("a😀😀😀😀😀").taken).toEqual([{ text: "a😀😀😀😀", truncationReason: "char-cap-truncation" }]);
+  // A character can take two places.
+  expect(take("a😀😀😀😀😀").taken).toEqual([{ most: 9, truncationReason: "char-cap-truncation" }]);
 });
 
 it("has documents follow the instructions", () => {

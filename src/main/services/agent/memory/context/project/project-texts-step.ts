@@ -3,6 +3,7 @@ import { findService } from "../../../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../../../core/container/service-tokens.ts";
 import type { OTelLoggerFactory } from "../../../../../core/logging/otel-logger-factory.ts";
 import type { ProjectService } from "../../../../projects/project-service.ts";
+import type { HasTool } from "../../../../vault-query/reading/tell-part.ts";
 import type { ScopeParams } from "../../scope/scope-params.ts";
 import type { PromptContribution, PromptLayerIndex } from "../prompt/prompt-contribution.ts";
 import type { ProjectRun } from "./project-run.ts";
@@ -14,6 +15,11 @@ export interface ProjectContributionStepInput {
   readonly promptContributions?: readonly PromptContribution[] | undefined;
   /** The documents that the user wants to be read in this conversation. */
   readonly includedViewIds?: readonly string[] | undefined;
+}
+
+export interface ProjectContributionStepContext extends Pick<ProjectRun, "vaultId"> {
+  /** Of the run: it may be able to read what has no room here. */
+  readonly hasTool: HasTool;
 }
 
 export interface ProjectContributionStepOutput {

@@ -1,12 +1,13 @@
 import { OTelLoggerFactory } from "../../../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
+import { readOnBy, tellPart } from "../../../../vault-query/reading/tell-part.ts";
 import { escapeXmlText } from "../../../agents/escape-xml-text.ts";
 import { PROJECT_TEXT_BOUNDS } from "../../../agents/project-text-bounds.ts";
 import type { PromptContribution, PromptLayerEntry } from "../prompt/prompt-contribution.ts";
-import type { ProjectRun } from "./project-run.ts";
 import {
   type OpenProject,
   openProject,
+  type ProjectContributionStepContext,
   type ProjectContributionStepInput,
   type ProjectContributionStepOutput,
   passThrough,
@@ -27,11 +28,11 @@ const STEP = {
   logger,
 };
 
-/** Adds the project's documents that the user wants to be read in this conversation. */
+/** Adds the project's documents that the user wants to be read in this conversation, and tells of those without room. */
 export const resolveProjectAdditionalDocumentsStep = {
   async execute(
     input: ProjectContributionStepInput,
-    { vaultId }: Pick<ProjectRun, "vaultId">,
+    { vaultId, hasTool }: ProjectContributionStepContext,
   ): Promise<ProjectContributionStepOutput> {
     const unchanged = passThrough(input);
     const { scopeParams, includedViewIds = [] } = input;
@@ -47,12 +48,11 @@ export const resolveProjectAdditionalDocumentsStep = {
     const contributions: PromptContribution[] = [];
     const contributionsById: Record<string, PromptLayerEntry> = {};
     for (const [position, documentViewId] of includedViewIds.entries()) {
-      if (allowance.isSpent) break;
       const document = await readDocument(opened, documentViewId);
       if (document.trim() === "") continue;
-      const allowed = allowance.take(document);
-      if (!allowed) break;
-      const { text, truncationReason } = allowed;
+      const { most, truncationReason } = allowance.take(document);
+      const input = `projectId ${projectId}, viewId ${documentViewId}`;
+      const readsOn = readOnBy(hasTool, "project.listDocumentBlocks", input);
       const id = `project.${project.guid}.document.${documentViewId}`;
       contributions.push({
         id,
@@ -60,7 +60,7 @@ export const resolveProjectAdditionalDocumentsStep = {
         priority: ADDITIONAL_DOCUMENT_PRIORITY_BASE + position,
         mutableBy: "user",
         source: "project-additional-document-block",
-        content: escapeXmlText(text),
+        content: escapeXmlText(tellPart(document, { most, readsOn })),
       });
       contributionsById[id] = { documentViewId, ...(truncationReason && { truncationReason }) };
     }

@@ -1,16 +1,25 @@
 import { OTelLoggerFactory } from "../../../../../core/logging/otel-logger-factory.ts";
-import { isInstruction } from "../../../../projects/documents/is-instruction.ts";
+import { isInstruction } from "../../../../../../../shared/projects/is-instruction.ts";
+import { readOnBy, tellPart } from "../../../../vault-query/reading/tell-part.ts";
+import { titleOf } from "../../../../vault-query/shorten-content.ts";
 import { escapeXmlText } from "../../../agents/escape-xml-text.ts";
 import { PROJECT_TEXT_BOUNDS } from "../../../agents/project-text-bounds.ts";
-import type { PromptContribution, PromptLayerEntry } from "../prompt/prompt-contribution.ts";
-import type { ProjectRun } from "./project-run.ts";
+import type {
+  PromptContribution,
+  PromptLayerEntry,
+  TruncationReason,
+} from "../prompt/prompt-contribution.ts";
 import {
   openProject,
+  type ProjectContributionStepContext,
   type ProjectContributionStepInput,
   type ProjectContributionStepOutput,
   passThrough,
 } from "./project-texts-step.ts";
 import { TextAllowance } from "./text-allowance.ts";
+
+/** Of the instructions for which there is no room. */
+const MOST_NAMED = 50;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.memory.context.project-instructions");
 
@@ -25,7 +34,7 @@ const STEP = {
 export const resolveProjectInstructionsStep = {
   async execute(
     input: ProjectContributionStepInput,
-    { vaultId }: Pick<ProjectRun, "vaultId">,
+    { vaultId, hasTool }: ProjectContributionStepContext,
   ): Promise<ProjectContributionStepOutput> {
     const unchanged = passThrough(input);
     if (!input.scopeParams?.projectId) return unchanged;
@@ -39,14 +48,11 @@ export const resolveProjectInstructionsStep = {
       PROJECT_TEXT_BOUNDS.instructionNote,
       PROJECT_TEXT_BOUNDS.allInstructionNotes,
     );
+    const readsOn = readOnBy(hasTool, "project.listDocumentBlocks", `projectId ${projectId}`);
     const contributions: PromptContribution[] = [];
     const contributionsById: Record<string, PromptLayerEntry> = {};
-    for (const { markdown, sequence, sourceUid } of notes) {
-      if (markdown.trim() === "") continue;
-      const allowed = allowance.take(markdown);
-      if (!allowed) break;
-      const { text, truncationReason } = allowed;
-      const id = `project.${project.guid}.instructions.${sourceUid}`;
+    const add = (key: string, sequence: number, text: string, truncationReason?: TruncationReason) => {
+      const id = `project.${project.guid}.instructions.${key}`;
       contributions.push({
         id,
         tier: "developer",
@@ -56,6 +62,17 @@ export const resolveProjectInstructionsStep = {
         content: escapeXmlText(text),
       });
       if (truncationReason) contributionsById[id] = { truncationReason };
+    };
+    const withoutRoom: string[] = [];
+    for (const { markdown, sequence, sourceUid } of notes) {
+      if (markdown.trim() === "") continue;
+      const { most, truncationReason } = allowance.take(markdown);
+      if (most === 0) withoutRoom.push(titleOf(markdown));
+      else add(sourceUid, sequence, tellPart(markdown, { most, readsOn }), truncationReason);
+    }
+    if (withoutRoom.length > 0) {
+      const names = tellPart(withoutRoom, { most: MOST_NAMED, goesOn: true, readsOn });
+      add("without-room", notes.at(-1)!.sequence, names.join("\n"), "total-char-cap-truncation");
     }
     if (allowance.isSpent) {
       const { used: runningTotal, total: cap } = allowance;

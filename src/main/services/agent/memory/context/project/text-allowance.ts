@@ -1,8 +1,9 @@
 import type { TruncationReason } from "../prompt/prompt-contribution.ts";
 
 export interface AllowedText {
-  readonly text: string;
-  /** Where not all of it was allowed. */
+  /** How much of the text there is room for, from its beginning. */
+  readonly most: number;
+  /** Where that isn't all of it. */
   readonly truncationReason?: TruncationReason;
 }
 
@@ -27,30 +28,25 @@ export class TextAllowance {
     return this.#isSpent;
   }
 
-  /** Nothing once there is no room left. */
-  take(source: string): AllowedText | undefined {
-    const room = this.total - this.#used;
-    if (room <= 0) this.#isSpent = true;
-    if (this.#isSpent) return undefined;
-    let text = source;
-    let truncationReason: TruncationReason | undefined;
-    if (text.length > this.#perText) {
-      text = cut(text, this.#perText);
-      truncationReason = "char-cap-truncation";
-    }
-    if (text.length > room) {
-      text = cut(text, room);
+  take(text: string): AllowedText {
+    const room = this.#isSpent ? 0 : Math.max(this.total - this.#used, 0);
+    let most = measure(text, this.#perText);
+    let truncationReason: TruncationReason | undefined =
+      most < text.length ? "char-cap-truncation" : undefined;
+    if (most > room) {
+      most = measure(text, room);
       truncationReason = "total-char-cap-truncation";
       this.#isSpent = true;
     }
-    this.#used += text.length;
-    return { text, ...(truncationReason && { truncationReason }) };
+    this.#used += most;
+    return { most, ...(truncationReason && { truncationReason }) };
   }
 }
 
-/** A character that takes two places stays whole. */
-function cut(text: string, characters: number): string {
+/** The length of the beginning that has so many characters, each of which can take two places. */
+function measure(text: string, characters: number): number {
+  if (text.length <= characters) return text.length;
   return Array.from(text.slice(0, 2 * characters))
     .slice(0, characters)
-    .join("");
+    .join("").length;
 }
