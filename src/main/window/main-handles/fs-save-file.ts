@@ -5,6 +5,7 @@ import { replaceContent } from "../../filesystem/atomic/replace-content.ts";
 import { copyFile } from "../../libs/copy-file.ts";
 import { readFileFolderItem } from "../../libs/file-folder-item.ts";
 import { hasErrorCode } from "../../libs/has-error-code.ts";
+import { nameCopiedFile } from "../../services/export/packaging/name-copied-file.ts";
 import { FileDialog } from "../files/file-dialog.ts";
 import { readRequest } from "../handlers/read-request.ts";
 import { mainHandlesLogger } from "./main-handles-logger.ts";
@@ -30,7 +31,7 @@ export async function fsSaveFile(payload: unknown): Promise<SaveFileAnswer> {
   const { path, defaultName, folder } = readRequest(SaveSchema, payload);
   mainHandlesLogger.debug("Saving file path received", { path });
   const { name } = await readFileFolderItem(path);
-  const proposedName = cleanFileName(defaultName ?? "") || name;
+  const proposedName = nameCopiedFile(defaultName ?? "", name) || name;
   if (folder) {
     const copy = await copyInto(folder, proposedName, path);
     return { success: true, message: "File saved", payload: { path: copy } };
@@ -71,12 +72,4 @@ async function copyInto(folder: string, wanted: string, path: string): Promise<s
       if (!hasErrorCode(error, "EEXIST")) throw error;
     }
   }
-}
-
-/** Empty when nothing is left that every system takes as a name. */
-function cleanFileName(name: string): string {
-  return name
-    .replace(/[\p{Cc}<>:"/\\|?*]+/gu, " ")
-    .replace(/^[\s.]+|[\s.]+$/g, "")
-    .replace(/\s+/g, " ");
 }

@@ -76,7 +76,7 @@ describe("handles for single files", () => {
     expect(readFileSync(filePath, "utf8")).toBe("invoice");
     expect(save).toHaveBeenCalledWith(
       expect.objectContaining({
-        defaultPath: "Invoice 5 2024.pdf",
+        defaultPath: "Invoice 5-2024.pdf",
         filters: [
           { name: "PDF", extensions: ["pdf"] },
           { name: "All Files", extensions: ["*"] },

@@ -7,6 +7,7 @@ import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import type { SourceSelectionMetadata } from "../pipeline/stage-metadata.ts";
 import { type NormalizedExportSelection, normalizeExportSelection } from "./normalize-export-selection.ts";
 import { SelectedBlocks } from "./selected-blocks.ts";
+import { listStoredFiles } from "./stored-files.ts";
 import { type ExportedDatastore, VaultBlocks } from "./vault-blocks.ts";
 
 const COPIED_PERCENT = 30;
@@ -33,6 +34,7 @@ export class SourceSelectionStage implements ExportPipelineStage {
     const { datastore, ...selected } = copied;
     // That can take long, and a vault that is being read grows with each change.
     const added = bringsFiles(context, datastore) ? await addContents(context, datastore.id) : 0;
+    listStoredFiles(context.tempDb);
     const blocks = { ...selected, totalBlocks: selected.totalBlocks + added };
     context.provide(
       "sourceSelection",

@@ -57,6 +57,23 @@ export const WORKING_DATABASE_SCHEMA = `
     path TEXT NOT NULL
   ) STRICT;
 
+  CREATE TABLE IF NOT EXISTS stored_files (
+    block_id INTEGER NOT NULL,
+    root_id INTEGER NOT NULL,
+    name TEXT NOT NULL,
+    filename TEXT,
+    mime_type TEXT,
+    PRIMARY KEY (block_id, name)
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX IF NOT EXISTS idx_stored_files_root ON stored_files (root_id);
+
+  CREATE TABLE IF NOT EXISTS file_places (
+    name TEXT NOT NULL,
+    path TEXT NOT NULL,
+    PRIMARY KEY (name, path)
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX IF NOT EXISTS idx_file_places_path ON file_places (path);
+
   CREATE TABLE IF NOT EXISTS transformations (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
     block_id INTEGER NOT NULL,
