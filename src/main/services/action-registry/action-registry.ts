@@ -16,6 +16,7 @@ import { ApprovalProcess, type ApprovalQuestion } from "./approval-process.ts";
 import { askPerson, type HITLApprovalResult } from "./ask-person.ts";
 import { combineSignals } from "./combine-signals.ts";
 import { checkDepth } from "./gates/check-depth.ts";
+import { checkUnknownFields } from "./gates/check-unknown-fields.ts";
 import { checkVaultScope } from "./gates/check-vault-scope.ts";
 import {
   type ConnectionActionPolicy,
@@ -263,9 +264,11 @@ export class ActionRegistry extends RegisteredActions {
     call.action = action;
     const parsed = await parseWithSchema(action.inputSchema, call.input);
     if (!parsed.success) return this.#refuse(call, refuseInvalidInput(actionId, parsed.issues));
-    call.input = parsed.data;
-
     const invocation = this.#describe(call);
+    const unknownField = checkUnknownFields(action, call.input, invocation);
+    call.input = parsed.data;
+    if (unknownField) return this.#refuse(call, unknownField);
+
     const connectionPolicy = await this.#connectionPolicyFor(action, context);
     const { snapshot } = options;
     const admission = admitInvocation({ action, input: call.input, invocation, snapshot, connectionPolicy });

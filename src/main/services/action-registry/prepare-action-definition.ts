@@ -41,6 +41,7 @@ export const DeclaredFieldsSchema = z.object({
   tags: z.array(z.string()).optional(),
   idempotent: Flag,
   longRunning: Flag,
+  isQuery: Flag,
   surfaces: z.array(z.enum(ACTION_SURFACES)).optional(),
   agentExposable: Flag,
   tier: z.array(z.enum(ACTION_TIERS)).optional(),

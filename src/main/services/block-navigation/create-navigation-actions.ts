@@ -109,6 +109,7 @@ export function createNavigationActions(parts: VaultActionParts): ActionDefiniti
       forPeople: { name: "See what surrounds an entry" },
       surfaces: ["in-app", "mcp"],
       tags: ["block", "hierarchy", "navigation", "read"],
+      isQuery: true,
       inputSchema: z.object({
         blockId: BlockIdSchema,
         direction: z.enum(HIERARCHY_DIRECTIONS),

@@ -100,6 +100,7 @@ export function createDocumentActions(
       id: "project.listDocumentBlocks",
       name: "Read Document",
       description: "Read a document of a project, paragraph by paragraph",
+      isQuery: true,
       inputSchema: ofCaller(OfDocumentSchema),
       outputSchema: z.object({ blocks: z.array(DocumentBlockSchema) }),
       forModels: { project: projectDocumentBlocks },

@@ -98,6 +98,7 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
       id: "project.list",
       name: "List Projects",
       description: "List the projects of a vault, the most recently edited first",
+      isQuery: true,
       inputSchema: ListProjectsRequestSchema,
       outputSchema: z.object({ projects: z.array(ProjectResponseSchema) }),
       dataScope: undefined,
@@ -112,6 +113,7 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
       id: "project.listScopeRules",
       name: "List Scope Rules",
       description: "List the rules that decide what the caller's own project covers",
+      isQuery: true,
       inputSchema: ListScopeRulesRequestSchema.omit({ projectId: true }),
       outputSchema: ScopeRuleListingSchema,
       execute: async (input, invocation) => {
@@ -128,6 +130,7 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
       name: "Inspect Project Boundary",
       description:
         "Name the datastores that the caller's own project covers and the caller may read right now",
+      isQuery: true,
       inputSchema: ListScopeRulesRequestSchema.pick({ vaultId: true, sampleLimit: true }),
       outputSchema: ScopeManifestPreviewSchema,
       execute: async (input, invocation) => {

@@ -45,6 +45,7 @@ export function createSchedulerActions(
       description: "List scheduled task definitions, optionally filtered by task kind",
       forPeople: { purpose: "List what runs by itself at set times" },
       domain: SCHEDULER_DOMAIN,
+      isQuery: true,
       inputSchema: z.object({ taskKind: z.string().optional() }),
       outputSchema: TaskListResponseSchema,
       vaultScoped: false,

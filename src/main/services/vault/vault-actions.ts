@@ -213,6 +213,7 @@ export function buildVaultIdentityActions({
         "Not exposed on MCP; future configurability work may whitelist that surface per-installation.",
       forPeople: { purpose: "List your vaults" },
       surfaces: ["in-app", "cli", "internal"],
+      isQuery: true,
       outputSchema: VaultListOutputSchema,
       async execute(_input, invocation) {
         const userId = userBehind(invocation.ctx);

@@ -92,6 +92,7 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       name: "List Importers",
       description: "List the kinds of sources that can be imported",
       vaultScoped: false,
+      isQuery: true,
       inputSchema: z.object({}),
       outputSchema: z.object({ plugins: z.array(z.looseObject({})) }),
       execute: async () => ({ plugins: (await imports.handleGetPlugins()).map((plugin) => ({ ...plugin })) }),

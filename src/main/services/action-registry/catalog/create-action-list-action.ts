@@ -63,6 +63,7 @@ export function createActionListAction(registry: ActionCatalogRequest["registry"
     description: DESCRIPTION,
     forPeople: { name: "See which tools there are", purpose: "List what it can do in Kestrune" },
     domain: "action",
+    isQuery: true,
     inputSchema: InputSchema,
     outputSchema: OutputSchema,
     sideEffectClass: "read",

@@ -55,6 +55,7 @@ export function createActionWorkActions(getRuntime: () => ActionWorkRuntime): Ac
       description: "List redacted action work jobs for the active vault.",
       forPeople: { name: "List long work", purpose: "See which long work goes on, and how it has ended" },
       sideEffectClass: "read",
+      isQuery: true,
       inputSchema: ActionWorkListInputSchema,
       outputSchema: ActionWorkListOutputSchema,
       execute: (filter, invocation) =>

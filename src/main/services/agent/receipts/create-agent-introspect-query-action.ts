@@ -19,6 +19,7 @@ export function createAgentIntrospectQueryAction({
     description:
       "Find what happened in earlier runs of agents by run, thread, action, kind or time, page by page: which tools were called when, and how that ended, without any texts",
     forPeople: { name: "Search what happened in earlier runs" },
+    isQuery: true,
     inputSchema: QueryEventsRequestSchema,
     outputSchema: QueryEventsResponseSchema,
     forModels: { project: projectIntrospectQueryResult },

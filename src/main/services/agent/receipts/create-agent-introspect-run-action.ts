@@ -47,6 +47,7 @@ export function createAgentIntrospectRunAction({ store, blobReader }: RunEventSo
     name: "Introspect Agent Run",
     description: "List what happened in an earlier run of an agent, step by step",
     forPeople: { name: "Look back at an earlier run" },
+    isQuery: true,
     inputSchema: InputSchema,
     outputSchema: OutputSchema,
     forModels: { project: projectIntrospectRunResult },

@@ -81,6 +81,7 @@ export function createListJobsAction(
       purpose: "See what is being prepared in the background, such as the search by meaning",
     },
     domain: "augmentation",
+    isQuery: true,
     inputSchema: JobListRequestSchema,
     outputSchema: JobListResponseSchema,
     vaultScoped: true,

@@ -103,6 +103,7 @@ export function createCollectionActions(parts: ResolveActionParts): ActionDefini
       id: "collection.list",
       name: "List Collections",
       description: "List the collections of a vault with how much they hold, the last changed first",
+      isQuery: true,
       inputSchema: ListCollectionsRequestSchema,
       outputSchema: CollectionListingSchema,
       tags: ["collection", "list", "read"],

@@ -93,6 +93,7 @@ export function createGraphReadActions(host: GraphReadHost): ActionDefinition[] 
         "List the entities of one kind in the active vault's entity graph, those first that were seen last. Start here to find the ids that the other graph actions need",
       forPeople: { name: "List people, places or topics", purpose: "List who and what your entries name" },
       tags: ["graph", "read", "search"],
+      isQuery: true,
       inputSchema: z.object({
         kind: KindSchema,
         filter: z
@@ -126,6 +127,7 @@ export function createGraphReadActions(host: GraphReadHost): ActionDefinition[] 
         purpose: "List the people, places, files and topics that have to do with one of them",
       },
       tags: ["graph", "read", "traverse"],
+      isQuery: true,
       inputSchema: z.object({
         seed: EntityIdSchema,
         maxHops: HopsSchema,
@@ -155,6 +157,7 @@ export function createGraphReadActions(host: GraphReadHost): ActionDefinition[] 
         purpose: "List relations such as who wrote which document",
       },
       tags: ["graph", "read", "pattern"],
+      isQuery: true,
       inputSchema: z.object({
         pattern: z.object({
           startKind: KindSchema,
@@ -188,6 +191,7 @@ export function createGraphReadActions(host: GraphReadHost): ActionDefinition[] 
         purpose: "Find out over whom or what two people, places, files or topics are connected",
       },
       tags: ["graph", "read", "path"],
+      isQuery: true,
       inputSchema: z.object({
         from: EntityIdSchema,
         to: EntityIdSchema,

@@ -44,6 +44,7 @@ export function createAggregateTemporalAction(parts: VaultActionParts): ActionDe
       "Count the blocks of a vault that pass a filter by the hour, day, week, month or year (UTC) in which they were created or last edited. It shows when something happened, and how much",
     forPeople: { name: "Count entries by time" },
     tags: ["block", "aggregate", "temporal", "read"],
+    isQuery: true,
     inputSchema: z.object({
       vaultId: z.string().min(1),
       filter: FilterSchema,
@@ -80,6 +81,7 @@ export function createAggregateDimensionAction(parts: VaultActionParts): ActionD
       "Count the blocks of a vault that pass a filter by the datastore that they are in, or by their structure type, the largest number first",
     forPeople: { name: "Count entries by source or kind" },
     tags: ["block", "aggregate", "dimension", "read"],
+    isQuery: true,
     inputSchema: z.object({
       vaultId: z.string().min(1),
       filter: FilterSchema,

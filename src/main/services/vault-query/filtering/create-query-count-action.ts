@@ -52,6 +52,7 @@ export function createQueryCountAction(parts: VaultActionParts): ActionDefinitio
       "Count the blocks of a vault that pass a filter, and how many of them are in each datastore. It gives numbers only: to see the blocks, list them",
     forPeople: { name: "Count entries" },
     domain: "vault",
+    isQuery: true,
     inputSchema: InputSchema,
     outputSchema: OutputSchema,
     forModels: { project: projectQueryCount, readAs: "text" },

@@ -45,6 +45,7 @@ export function createQueryFilterAction(parts: VaultActionParts): ActionDefiniti
       "List the blocks of a vault that pass a filter: by datastore, document, structure, date or the time of their last change, a page at a time. To look for words, search instead; to know how many there are, count them",
     forPeople: { name: "List entries" },
     domain: "vault",
+    isQuery: true,
     inputSchema: InputSchema,
     outputSchema: OutputSchema,
     forModels: CITABLE_HITS,

@@ -70,6 +70,7 @@ export function createLexicalSearchAction(parts: LexicalSearchParts): ActionDefi
       "Find blocks of a vault by the words in them, the best matches first: notes, mails, messages, documents and whatever else the user has gathered. Usually the first step of an answer. Each hit shows the part of the text that matches; read the blocks that you rely on before you cite them",
     forPeople: { name: "Search for words" },
     domain: "vault",
+    isQuery: true,
     inputSchema: LexicalSearchInputSchema,
     outputSchema: LexicalSearchOutputSchema,
     forModels: CITABLE_HITS,

@@ -77,6 +77,7 @@ export function createRefineSearchAction(parts: VaultActionParts): ActionDefinit
     vaultScoped: true,
     dataScope: undefined,
     tags: ["block", "search", "filter", "read"],
+    isQuery: true,
     inputSchema: InputSchema,
     outputSchema: ResultSchema,
     forModels: { project: projectRefinedSearch },

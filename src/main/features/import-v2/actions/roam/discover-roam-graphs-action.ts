@@ -42,6 +42,7 @@ export function buildDiscoverRoamGraphsAction(
     idempotent: true,
     tags: ["data-ingestion", "discovery", "roam", "scheduling", "read"],
     ...MCP_READ_PRESET,
+    isQuery: true,
     inputSchema: DiscoveryRequestSchema,
     outputSchema: RoamGraphDiscoveryResultSchema,
     async execute({ vaultId }, invocation) {

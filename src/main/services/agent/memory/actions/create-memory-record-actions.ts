@@ -66,6 +66,7 @@ export function createMemoryRecordActions(
     description: "Read the facts about the user and their projects that were kept for this vault",
     forPeople: { purpose: "Read what it has kept in mind about you and your projects" },
     domain: "memory",
+    isQuery: true,
     inputSchema: z.object({ category: CategorySchema.optional() }),
     outputSchema: z.object({ facts: z.array(FactSchema) }),
     sideEffectClass: "read",

@@ -24,6 +24,7 @@ export function createListThreadArtifactsAction({
     description:
       "List normalized chat-visible artifacts for an agent thread, including user-relevant tool calls, warnings, errors, HITL prompts, usage, reasoning, citations, and system notices",
     domain: "agent",
+    isQuery: true,
     inputSchema: z.object({ threadId: z.string().min(1) }),
     outputSchema: z.object({ artifacts: z.array(ThreadArtifactSchema) }),
     sideEffectClass: "read",
