@@ -53,7 +53,7 @@ it.each([
   services.requests.length = 0;
   services.reply = readFirstFile;
   await ask("What does the plan say?", { ...MODEL, scopeParams: narrow(notes) });
-  expect(services.requests[0]!.sent).toContain("attached to earlier questions");
+  expect(services.requests[0]!.sent).toContain("- plan.pdf");
   expect(services.requests[0]!.sent).not.toContain("Feed the heron");
   expect(services.requests.at(-1)!.sent).toContain("Feed the heron");
 });
@@ -64,7 +64,8 @@ it("isn't led to pictures of earlier questions, of which it would get the bytes"
   const picture = { type: "image", source: { type: "pendingUpload", upload } } as const;
   await ask("What is this?", { ...MODEL, attachmentRefs: [picture] });
   await ask("And where?", MODEL);
-  expect(services.requests.at(-1)!.sent).not.toContain("attached to earlier questions");
+  expect(services.requests.at(-1)!.sent).toContain("dot.gif (a picture");
+  expect(services.requests.at(-1)!.sent).not.toContain("fs_workspace_read");
 });
 
 it("stores the files of a question once, however often its answer is tried", async () => {
@@ -95,17 +96,29 @@ it("keeps in mind which files were too much to be read", async () => {
   expect(question?.attachments).toMatchObject([{ name: "long.txt", isTooMuch: true }]);
 });
 
-it("knows which entries earlier questions were about, and how to read them", async () => {
-  const { ask, addBlock, parts, services } = await startReading();
+it("knows the entries of earlier questions by their titles, as far as they are still open to it", async () => {
+  const { addBlock, addDatastore, ask, parts, services, vault } = await startReading();
   provideDatabases(parts.dbInfra);
-  const diary = String(addBlock("Heron diary"));
-  await ask("What is this?", { ...MODEL, attachmentRefs: [{ type: "block", blockId: diary }] });
-  expect(services.requests[0]!.sent).not.toContain("documents with the ids");
-  services.requests.length = 0;
-  await ask("And what else?", MODEL);
-  expect(services.requests[0]!.sent).toContain(`documents with the ids ${diary}, `);
-  expect(services.requests[0]!.sent).toContain("vault_getDocument");
-  services.requests.length = 0;
-  await ask("Without the vault?", { ...MODEL, scopeParams: { tagIds: [1] } });
-  expect(services.requests[0]!.sent).not.toContain("documents with the ids");
+  const secrets = addDatastore();
+  const diary = addBlock("# Heron diary\nIt stood there.");
+  const letter = addBlock("Letter to the heron", { datastore: secrets });
+  const attachmentRefs = [diary, letter].map((blockId) => ({ type: "block" as const, blockId }));
+  await ask("What is this?", { ...MODEL, attachmentRefs });
+  expect(services.requests[0]!.sent).not.toContain("earlier questions");
+  const askLater = async (question: string, request = {}) => {
+    services.requests.length = 0;
+    await ask(question, { ...MODEL, ...request });
+    return services.requests[0]!.sent;
+  };
+  const later = await askLater("And what else?");
+  expect(later).toContain(`- Heron diary (rootId ${diary})`);
+  expect(later).toContain(`- Letter to the heron (rootId ${letter})`);
+  expect(later).toContain("vault_getDocument");
+  vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", secrets);
+  const closed = await askLater("And now?");
+  expect(closed).toContain("- Heron diary");
+  expect(closed).not.toContain("Letter to the heron");
+  expect(await askLater("Without the vault?", { scopeParams: { tagIds: [1] } })).not.toContain(
+    "- Heron diary",
+  );
 });

@@ -47,8 +47,8 @@ export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat):
   const projectId = scopeParams.projectId?.toString() ?? null;
   const place = { executionId, vaultId, threadId, projectId };
   // Before this question's own files are kept.
-  const hasEarlierFiles = await offerEarlierFiles(toolbox.tools, place, parts);
-  const earlierEntries = await offerEarlierEntries(toolbox.tools, place, parts);
+  const earlierFiles = await offerEarlierFiles(toolbox.tools, place, parts);
+  const earlierEntries = await offerEarlierEntries(toolbox.tools, { ...run, datastoreScope }, parts);
   const [attachments, prompt] = await Promise.all([
     keepAttachments(parts, chat, {
       ...run,
@@ -67,7 +67,7 @@ export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat):
         userQuery,
         hasTool: toolbox.tools.hasTool,
         hasAttachments: attachmentRefs.length > 0,
-        hasEarlierFiles,
+        earlierFiles,
         earlierEntries,
       },
       parts,

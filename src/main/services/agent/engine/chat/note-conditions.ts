@@ -5,38 +5,28 @@ import { ATTACHMENT_RULE } from "./reference-texts.ts";
 
 export interface QuestionConditions {
   readonly hasAttachments: boolean;
-  /** Whether the model can read what was attached to earlier ones. */
-  readonly hasEarlierFiles: boolean;
-  /** The ids of entries that were attached to earlier ones. */
-  readonly earlierEntries?: readonly string[];
+  /** What is to be said of the files and the entries that were attached to earlier ones. */
+  readonly earlierFiles: string;
+  readonly earlierEntries: string;
   readonly scopeParams?: ScopeParams | undefined;
 }
 
 const CLOSED_VAULT =
   "In this conversation you may only read what has certain tags or is from a certain time. Your tools can’t tell that from the rest, so they refuse to read the vault. When the user asks for something in it, say that this limit keeps you from looking, and that you can look in a conversation without it. Don’t say that there is nothing.";
 
-const EARLIER_FILES =
-  "Files were attached to earlier questions of this conversation, and what they say isn’t repeated here. When the user may mean one of them, find it with the tool fs.workspace.list and read it with fs.workspace.read before you answer.";
-
-const describeEarlierEntries = (ids: readonly string[]): string =>
-  `Entries of the vault were attached to earlier questions of this conversation, and what they say isn’t repeated here. They are the documents with the ids ${ids.join(", ")}, the latest first. When the user may mean one of them, read it with the tool vault.getDocument before you answer.`;
-
 /** What a model has to know about a single question, and the user's settings don't say. */
 export function noteConditions({
   hasAttachments,
-  hasEarlierFiles,
-  earlierEntries = [],
+  earlierFiles,
+  earlierEntries,
   scopeParams = {},
 }: QuestionConditions): PromptContribution[] {
-  const isClosed = isFinerThanDatastores(scopeParams);
   return [
     toContribution("today", describeToday()),
     ...(hasAttachments ? [toContribution("attachments", ATTACHMENT_RULE)] : []),
-    ...(hasEarlierFiles ? [toContribution("earlier-files", EARLIER_FILES)] : []),
-    ...(earlierEntries.length > 0 && !isClosed
-      ? [toContribution("earlier-entries", describeEarlierEntries(earlierEntries))]
-      : []),
-    ...(isClosed ? [toContribution("closed-vault", CLOSED_VAULT)] : []),
+    ...(earlierFiles ? [toContribution("earlier-files", earlierFiles)] : []),
+    ...(earlierEntries ? [toContribution("earlier-entries", earlierEntries)] : []),
+    ...(isFinerThanDatastores(scopeParams) ? [toContribution("closed-vault", CLOSED_VAULT)] : []),
   ];
 }
 

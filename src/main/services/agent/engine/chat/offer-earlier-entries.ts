@@ -1,33 +1,44 @@
 import { questionIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
+import type { DatastoreScope } from "../../../../database/context/datastore-scope.ts";
+import { toReadingScope } from "../../../reading-scope/reading-scope.ts";
+import { NOTHING_READS_ON } from "../../../vault-query/reading/tell-part.ts";
 import type { RunTools } from "../../tools/run-tools.ts";
+import { nameAttachedEntries } from "../threads/name-attached-entries.ts";
 import { attemptStage } from "../turns/attempt-stage.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
+import { tellEarlierAttachments } from "./offer-earlier-attachments.ts";
 
 interface Run {
   readonly executionId: string;
   readonly threadId: string;
+  readonly vaultId: string;
+  /** What the run may read. */
+  readonly datastoreScope: DatastoreScope | undefined;
 }
 
 const READING_TOOL = "vault.getDocument";
-const MOST_ENTRIES = 10;
+const MOST_ENTRIES = 100;
 
-/**
- * Has a model see from the start what reads the entries of earlier questions, and answers their ids. That tool decides
- * whether they may still be read.
- */
+/** Names the entries of earlier questions to a model, and has it see from the start what reads them. */
 export async function offerEarlierEntries(
-  tools: RunTools,
-  { executionId, threadId }: Run,
-  { stores }: Pick<ChatRunnerParts, "stores">,
-): Promise<readonly string[]> {
-  if (!tools.catalog.getByActionId(READING_TOOL)) return [];
-  const find = () =>
-    stores.messageStore.listAttachedBlocks(threadId, {
-      exceptOf: questionIdOf(executionId),
-      limit: MOST_ENTRIES,
-    });
-  const blockIds =
+  tools: Pick<RunTools, "hasTool" | "load">,
+  { executionId, threadId, vaultId, datastoreScope }: Run,
+  { stores, database }: Pick<ChatRunnerParts, "stores" | "database">,
+): Promise<string> {
+  const find = async () => {
+    const exceptOf = questionIdOf(executionId);
+    const ids = await stores.messageStore.listAttachedBlocks(threadId, { exceptOf, limit: MOST_ENTRIES });
+    if (ids.length === 0) return [];
+    return nameAttachedEntries(database.vault(vaultId), ids, toReadingScope(true, datastoreScope, vaultId));
+  };
+  const entries =
     (await attemptStage(executionId, "Failed to look for entries of earlier questions", find)) ?? [];
-  if (blockIds.length > 0) tools.load([READING_TOOL]);
-  return blockIds;
+  const canRead = tools.hasTool(READING_TOOL);
+  if (entries.length > 0 && canRead) tools.load([READING_TOOL]);
+  return tellEarlierAttachments({
+    kind: "Entries of the vault",
+    names: entries.map(({ id, title }) => `${title} (rootId ${id})`),
+    readsOn: NOTHING_READS_ON,
+    advice: canRead ? `read it with the tool ${READING_TOOL}` : undefined,
+  });
 }

@@ -1,30 +1,42 @@
+import { readOnBy } from "../../../vault-query/reading/tell-part.ts";
 import { isGrantOf } from "../../attachments/resolution/turn-grants.ts";
 import type { RunTools } from "../../tools/run-tools.ts";
+import type { WorkspaceManifestEntry } from "../../workspace/agent-workspace.ts";
 import type { WorkspacePlace } from "../../workspace/agent-workspace-store.ts";
 import { attemptStage } from "../turns/attempt-stage.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
+import { tellEarlierAttachments } from "./offer-earlier-attachments.ts";
 
 interface Run extends WorkspacePlace {
   readonly executionId: string;
 }
 
-const READING_TOOLS = ["fs.workspace.list", "fs.workspace.read"];
+const LISTING_TOOL = "fs.workspace.list";
+const READING_TOOL = "fs.workspace.read";
 
-/**
- * Has a model see from the start what reads the files of earlier questions. False where there is nothing to read, or it may
- * not.
- */
+/** Names the files of earlier questions to a model, and has it see from the start what reads them. */
 export async function offerEarlierFiles(
-  tools: RunTools,
+  tools: Pick<RunTools, "hasTool" | "load">,
   { executionId, ...place }: Run,
   { workspaces }: Pick<ChatRunnerParts, "workspaces">,
-): Promise<boolean> {
-  if (!READING_TOOLS.every((actionId) => tools.catalog.getByActionId(actionId))) return false;
+): Promise<string> {
   const look = async () => workspaces?.listAttached(place);
   const files = await attemptStage(executionId, "Failed to look for files of earlier questions", look);
-  // Of a picture, a model would only get the bytes.
-  const readable = files?.filter(({ mimeType }) => !mimeType?.startsWith("image/")) ?? [];
-  if (readable.every(({ grantId }) => isGrantOf(executionId, grantId))) return false;
-  tools.load(READING_TOOLS);
-  return true;
+  const earlier = files?.filter(({ grantId }) => !isGrantOf(executionId, grantId)).reverse() ?? [];
+  const canRead = tools.hasTool(LISTING_TOOL) && tools.hasTool(READING_TOOL) && !earlier.every(isPicture);
+  if (canRead) tools.load([LISTING_TOOL, READING_TOOL]);
+  return tellEarlierAttachments({
+    kind: "Files",
+    names: [...new Set(earlier.map(describe))],
+    readsOn: readOnBy(tools.hasTool, LISTING_TOOL, "without a workspaceId"),
+    advice: canRead ? `find it with the tool ${LISTING_TOOL} and read it with ${READING_TOOL}` : undefined,
+  });
+}
+
+const isPicture = ({ mimeType }: WorkspaceManifestEntry): boolean => mimeType?.startsWith("image/") ?? false;
+
+function describe(file: WorkspaceManifestEntry): string {
+  const name = file.originalName ?? file.logicalPath;
+  // Reading it would give a model nothing but its bytes.
+  return isPicture(file) ? `${name} (a picture, which you can’t see again)` : name;
 }
