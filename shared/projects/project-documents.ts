@@ -68,6 +68,8 @@ export const DocumentRowSchema = z.object({
   markdown: z.string().optional().describe("The text with its formatting"),
   /** Its `entity` tells what kind of paragraph it is. */
   metadata: BlockMetadataSchema.nullable().optional(),
+  /** Whether the project's assistant is to follow it. Nothing else marks a paragraph so. */
+  isInstruction: z.boolean().optional(),
 });
 export type DocumentRow = z.infer<typeof DocumentRowSchema>;
 

@@ -1,5 +1,7 @@
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { ProjectIpcChannel } from "../../../../shared/channels/projects.ts";
+import { textOf } from "../../../../shared/projects/document-revision.ts";
+import { isInstruction } from "../../../../shared/projects/is-instruction.ts";
 import type { DocumentBlock } from "../../../../shared/projects/project-documents.ts";
 import { agentContext, userContext } from "../../database/testing/test-contexts.ts";
 import type { HITLAdapter } from "../action-registry/hitl-adapter.ts";
@@ -16,21 +18,22 @@ it("An agent writes in a project only what a person allows, and reads nothing th
   const { blocks } = await service.listDocumentBlocks(VAULT, projectId);
   const { sourceUid } = blocks[0]!;
   const invoke = async (verb: string, caller = agentContext("trusted", VAULT)) => {
-    const request = { vaultId: VAULT, projectId, sourceUid };
+    const request = { vaultId: VAULT, projectId, ...(verb === "deleteDocumentBlock" && { sourceUid }) };
     const result = await actions.invoke(`project.${verb}`, request, caller, { surface: "in-app" });
-    return result.success ? result.data : result.error.type;
+    return result.success ? result.data : result.error.message;
   };
 
   requestApproval.mockResolvedValueOnce({ status: "rejected" });
-  expect(await invoke("deleteDocumentBlock")).toBe("hitl-rejected");
+  expect(await invoke("deleteDocumentBlock")).toContain("rejected");
   expect(requestApproval.mock.lastCall?.[0].approvalData).toMatchObject({
     affects: "Garden",
-    inputSummary: [{ value: "Always answer in verse" }],
+    goes: { label: "What goes", value: "Always answer in verse" },
   });
   expect(await invoke("listDocumentBlocks")).toEqual({ blocks });
   vault.run("UPDATE datastore SET ai_access = 'denied'");
-  expect(await invoke("listDocumentBlocks")).toEqual({ blocks: [] });
-  expect(await invoke("deleteDocumentBlock")).toBe("execution");
+  for (const verb of ["listDocumentBlocks", "deleteDocumentBlock"]) {
+    expect(await invoke(verb)).toContain(`There is no project ${projectId} here.`);
+  }
   expect(requestApproval).toHaveBeenCalledOnce();
   expect(await invoke("listDocumentBlocks", userContext(VAULT))).toEqual({ blocks });
 
@@ -105,4 +108,92 @@ it("A project's assistant works in its own project's documents, whatever it says
   expect(requestApproval).toHaveBeenCalledTimes(4);
   expect(requestApproval.mock.lastCall?.[0].approvalData).toMatchObject({ affects: "Garden" });
   expect(await service.listDocumentBlocks(VAULT, kitchen)).toEqual({ blocks: [] });
+});
+
+it("An agent that works for no project has to name one that is there, before anybody is asked", async () => {
+  const { actions, addProject } = await startProjects();
+  const requestApproval = vi.fn<HITLAdapter["requestApproval"]>(async () => ({ status: "approved" }));
+  actions.setHITLAdapter({ requestApproval });
+  const projectId = await addProject("Garden");
+  const callers = [
+    [agentContext("trusted", VAULT), "in-app"],
+    [userContext(VAULT), "mcp"],
+  ] as const;
+  const calls = [
+    ["listDocumentBlocks", {}, "Name the project: project.list has their ids."],
+    ["createDocumentBlock", { content: "Dig" }, "Name the project: project.list has their ids."],
+    ["replaceDocumentContent", { projectId: 99, rows: [] }, "There is no project 99 here."],
+    ["replaceDocumentContent", { projectId, viewId: "plans", rows: [] }, "There is no document plans here."],
+    ["updateDocumentBlock", { projectId, sourceUid: "a", content: "" }, "There is no paragraph a here."],
+  ] as const;
+  for (const [caller, surface] of callers) {
+    for (const [verb, input, refusal] of calls) {
+      const request = { vaultId: VAULT, ...input };
+      const result = await actions.invoke(`project.${verb}`, request, caller, { surface });
+      expect(result).toMatchObject({ success: false, error: { message: expect.stringContaining(refusal) } });
+    }
+  }
+  expect(requestApproval).not.toHaveBeenCalled();
+});
+
+it("Of a document that an agent tidies up, the card tells what goes, and all of it stays beside it", async () => {
+  const { actions, addProject, service } = await startProjects();
+  const requestApproval = vi.fn<HITLAdapter["requestApproval"]>();
+  actions.setHITLAdapter({ requestApproval });
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2024, 4, 4, 14, 5) });
+  onTestFinished(() => void vi.useRealTimers());
+  const projectId = await addProject("Garden");
+  const write = async (...markdowns: string[]) => {
+    const rows = markdowns.map((markdown) => ({ markdown, isInstruction: markdown === "Be brief" }));
+    await service.replaceDocumentContent(VAULT, projectId, rows);
+  };
+  const act = async (verb: string, input: object) => {
+    const request = { vaultId: VAULT, projectId, ...input };
+    const agent = agentContext("trusted", VAULT);
+    const result = await actions.invoke(`project.${verb}`, request, agent, { surface: "in-app" });
+    expect(result).toMatchObject({ success: true, data: { success: true } });
+  };
+  const list = async (viewId?: string) => (await service.listDocumentBlocks(VAULT, projectId, viewId)).blocks;
+  const readAll = async () => {
+    const { views } = await service.listDocumentViews(VAULT, projectId);
+    const documents = views.map(async ({ id, name }) => [name, (await list(id)).map(textOf)]);
+    return Object.fromEntries(await Promise.all(documents));
+  };
+  await write("Be brief", "The rent is 900", "Dig");
+
+  // While the person is asked, they go on writing.
+  requestApproval.mockImplementationOnce(async () => {
+    await write("Be brief", "The rent is 950", "Dig");
+    return { status: "approved" };
+  });
+  await act("replaceDocumentContent", { rows: [{ markdown: "Be brief" }, { markdown: "All is *tidy*" }] });
+  expect(requestApproval.mock.lastCall?.[0].approvalData).toMatchObject({
+    goes: { value: "The rent is 900\nDig" },
+    inputSummary: [{ label: "New text", value: "All is *tidy*" }],
+  });
+  const kept = { "Document before 2024-05-04 14:05": ["Be brief", "The rent is 950", "Dig"] };
+  expect(await readAll()).toEqual({ Document: ["Be brief", "All is *tidy*"], ...kept });
+  const [brief, tidy] = await list();
+  expect([brief, tidy].map((block) => isInstruction(block!.metadata))).toEqual([true, false]);
+
+  // Nobody has written there since.
+  requestApproval.mockResolvedValue({ status: "approved" });
+  await act("updateDocumentBlock", { sourceUid: brief!.sourceUid, content: "Be long" });
+  expect(requestApproval.mock.lastCall?.[0].approvalData?.impact).toContain("told to follow");
+  await act("deleteDocumentBlock", { sourceUid: tidy!.sourceUid });
+  expect(await readAll()).toEqual({ Document: ["Be long"], ...kept });
+
+  await write("My own words");
+  vi.setSystemTime(new Date(2024, 4, 4, 15, 0));
+  const metadata = { entity: { type: "Note", subtype: "instruction" } };
+  await act("replaceDocumentContent", { rows: [{ markdown: "My **own** words", metadata }] });
+  await act("createDocumentBlock", { content: "Obey", metadata });
+  expect((await list()).some((block) => isInstruction(block.metadata))).toBe(false);
+  expect(Object.keys(await readAll())).toHaveLength(2);
+  await act("replaceDocumentContent", { rows: [] });
+  expect(await readAll()).toEqual({
+    Document: [],
+    ...kept,
+    "Document before 2024-05-04 15:00": ["My **own** words", "Obey"],
+  });
 });

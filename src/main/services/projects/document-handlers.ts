@@ -15,7 +15,7 @@ import type { Outcome } from "../../../../shared/projects/project-record.ts";
 import type { OfProject } from "../../../../shared/projects/project-requests.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import type { AnnounceChange } from "./create-change-announcer.ts";
-import type { ProjectDocuments } from "./documents/project-documents.ts";
+import type { DocumentWriter, ProjectDocuments } from "./documents/project-documents.ts";
 
 interface DocumentHandlerParts {
   readonly documents: ProjectDocuments;
@@ -41,29 +41,35 @@ export class DocumentHandlers {
     return this.#parts.documents.listDocumentBlocks(vaultId, projectId, viewId);
   }
 
-  handleCreateDocumentBlock({ vaultId, projectId, ...input }: CreateDocumentBlockRequest) {
-    const created = this.#parts.documents.createDocumentBlock(vaultId, projectId, input);
+  handleCreateDocumentBlock(
+    { vaultId, projectId, ...input }: CreateDocumentBlockRequest,
+    writer?: DocumentWriter,
+  ) {
+    const created = this.#parts.documents.createDocumentBlock(vaultId, projectId, input, writer);
     return this.#announce(created, "insert", { vaultId, projectId });
   }
 
-  handleUpdateDocumentBlock({ vaultId, projectId, sourceUid, content }: UpdateDocumentBlockRequest) {
-    const updated = this.#parts.documents.updateDocumentBlock(vaultId, projectId, sourceUid, content);
+  handleUpdateDocumentBlock(request: UpdateDocumentBlockRequest, writer?: DocumentWriter) {
+    const { vaultId, projectId, sourceUid, content } = request;
+    const { documents } = this.#parts;
+    const updated = documents.updateDocumentBlock(vaultId, projectId, sourceUid, content, writer);
     return this.#announce(updated, "update", { vaultId, projectId });
   }
 
-  handleDeleteDocumentBlock({ vaultId, projectId, sourceUid }: OfDocumentBlock) {
-    const deleted = this.#parts.documents.deleteDocumentBlock(vaultId, projectId, sourceUid);
+  handleDeleteDocumentBlock({ vaultId, projectId, sourceUid }: OfDocumentBlock, writer?: DocumentWriter) {
+    const deleted = this.#parts.documents.deleteDocumentBlock(vaultId, projectId, sourceUid, writer);
     return this.#announce(deleted, "delete", { vaultId, projectId });
   }
 
-  handleReplaceDocumentContent({ vaultId, projectId, rows, viewId, basis }: ReplaceDocumentContentRequest) {
+  handleReplaceDocumentContent(request: ReplaceDocumentContentRequest, writer?: DocumentWriter) {
+    const { vaultId, projectId, rows, viewId, basis } = request;
     const { documents, logger } = this.#parts;
     const approxBytes = JSON.stringify(rows).length;
     if (approxBytes > LARGE_DOCUMENT_CHARACTERS) {
       const details = { projectId, approxBytes, rowCount: rows.length };
       logger.warn("[ProjectSubsystem] replaceDocumentContent payload exceeds 1MB", details);
     }
-    const replaced = documents.replaceDocumentContent(vaultId, projectId, rows, viewId, basis);
+    const replaced = documents.replaceDocumentContent(vaultId, projectId, rows, viewId, { basis, writer });
     return this.#announce(replaced, "update", { vaultId, projectId });
   }
 

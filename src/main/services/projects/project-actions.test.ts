@@ -89,14 +89,14 @@ it("Whoever is asked about a search sees the words that it looks for", async () 
 it("The agent of a project hears of its own project alone, and only what its run may read", async () => {
   const { addDatastore, addProject, invoke, service, vault } = await startWithActions();
   const garden = await addProject("Garden");
-  const kitchen = await addProject("Kitchen");
+  await addProject("Kitchen");
   const letters = addDatastore("Letters");
   const rule = { ruleType: "datastore", action: "include", targetId: String(letters) } as const;
   await service.addScopeRule(VAULT, { ...rule, projectId: garden });
   const own = (await service.getProjectById(VAULT, garden)).project!.datastoreId;
 
   const mine = projectAgent(garden, own, letters);
-  expect(await invoke("listScopeRules", { projectId: kitchen }, mine)).toMatchObject({
+  expect(await invoke("listScopeRules", {}, mine)).toMatchObject({
     rules: [{ projectId: garden, targetName: "Letters" }],
     preview: { resolvedCount: 2 },
   });
@@ -129,7 +129,7 @@ it("An agent can't have a project cover a datastore that isn't there for it", as
   for (const targetId of [String(diary), "999"]) {
     const rule = { projectId, ruleType: "datastore", action: "include", targetId };
     expect(await invoke("addScopeRule", rule, agentContext("trusted", VAULT))).toMatchObject({
-      message: expect.stringContaining("Datastore not found"),
+      message: expect.stringContaining(`There is no datastore ${targetId} here.`),
     });
   }
   expect(requestApproval).not.toHaveBeenCalled();
@@ -145,12 +145,12 @@ it("A project that is closed to the AI isn't there for agents", async () => {
   expect(await invoke("list", {})).toMatchObject({ projects: [{}, {}] });
   for (const confirmationName of ["Diary", "?"]) {
     expect(await invoke("delete", { projectId: diary, confirmationName }, agent)).toMatchObject({
-      message: expect.stringContaining("Project not found"),
+      message: expect.stringContaining(`There is no project ${diary} here.`),
     });
   }
   const confined = { projectId: garden, ruleType: "datastore", action: "exclude", targetId: "1" };
   expect(await invoke("addScopeRule", confined, projectAgent(diary, 99))).toMatchObject({
-    message: expect.stringContaining("Project not found"),
+    message: expect.stringContaining(`There is no project ${garden} here.`),
   });
   expect(requestApproval).not.toHaveBeenCalled();
 });
@@ -161,5 +161,7 @@ it("Projects of another vault than the caller's are out of reach", async () => {
   const elsewhere = userContext("vault-2b", VAULT);
   expect(await invoke("list", {})).toMatchObject({ projects: [{ _id: projectId }] });
   expect(await invoke("list", {}, elsewhere)).toEqual({ projects: [] });
-  expect(await invoke("archive", { projectId }, elsewhere)).toMatchObject({ success: false });
+  expect(await invoke("archive", { projectId }, elsewhere)).toMatchObject({
+    message: expect.stringContaining(`There is no project ${projectId} here.`),
+  });
 });

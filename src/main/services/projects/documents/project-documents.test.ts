@@ -24,7 +24,7 @@ async function openProject() {
       (await service.listDocumentBlocks(VAULT, projectId, viewId)).blocks.map(({ content }) => content),
     replace: (texts: readonly (string | DocumentRow)[], viewId?: string, basis?: string) => {
       const rows = texts.map((text) => (typeof text === "string" ? { content: text } : text));
-      return service.replaceDocumentContent(VAULT, projectId, rows, viewId, basis);
+      return service.replaceDocumentContent(VAULT, projectId, rows, viewId, { basis });
     },
     async addView(name: string, viewId?: string) {
       const created = await service.createDocumentView(VAULT, projectId, name, { viewId });

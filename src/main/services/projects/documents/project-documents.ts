@@ -18,8 +18,20 @@ import { appendBlock, deleteBlock, listBlocks, updateBlockText } from "./documen
 import { type DocumentRoot, findDocumentRoot, isUsable } from "./document-root.ts";
 import { createView, deleteView, listViews, NO_DATASTORE, renameView } from "./document-views.ts";
 import { findInDocuments } from "./find-in-documents.ts";
+import { keepPersonsText, type OpenDocument } from "./keep-persons-text.ts";
 import { listLatestDocuments } from "./list-latest-documents.ts";
+import { markInstruction } from "./mark-instruction.ts";
+import { recognizeParagraphs } from "./recognize-paragraphs.ts";
 import { replaceBlocks } from "./replace-blocks.ts";
+
+/** Agents stand for programs outside, too. What they take away from a person's text is kept. */
+export type DocumentWriter = "person" | "agent";
+
+interface Rewriting {
+  /** Only a document that is still as it was when it was edited is written. */
+  readonly basis?: string | undefined;
+  readonly writer?: DocumentWriter | undefined;
+}
 
 /** What the folder of a project's workspace takes to be read may take longer; the editor tries again. */
 const LONGEST_WAIT_MS = 10_000;
@@ -67,10 +79,15 @@ export class ProjectDocuments {
     vaultId: string,
     projectId: number,
     input: DocumentBlockInput,
+    writer: DocumentWriter = "person",
   ): Promise<Outcome<{ block: DocumentBlock }>> {
+    const { content, metadata } = input;
+    const block = metadata ? { ...input, metadata: markInstruction(metadata, content, false) } : input;
     return this.#change(vaultId, "createDocumentBlock", "Failed to create block", (rows) => {
       const root = findDocumentRoot(rows, projectId, input.viewId);
-      return isUsable(root) ? { success: true, block: appendBlock(rows, root, input) } : NO_ROOT;
+      if (!isUsable(root)) return NO_ROOT;
+      const append = () => ({ success: true, block: appendBlock(rows, root, block) }) as const;
+      return changeAs(writer, rows, { projectId, root }, append);
     });
   }
 
@@ -80,26 +97,33 @@ export class ProjectDocuments {
     projectId: number,
     sourceUid: string,
     content: string,
+    writer: DocumentWriter = "person",
   ): Promise<Outcome> {
     return this.#change(vaultId, "updateDocumentBlock", "Failed to update block", (rows) =>
-      changeDefaultDocument(rows, projectId, (root) => updateBlockText(rows, root, sourceUid, content)),
+      changeDefaultDocument(writer, rows, projectId, (root) =>
+        updateBlockText(rows, root, sourceUid, content),
+      ),
     );
   }
 
   /** Only in the default document. */
-  deleteDocumentBlock(vaultId: string, projectId: number, sourceUid: string): Promise<Outcome> {
+  deleteDocumentBlock(
+    vaultId: string,
+    projectId: number,
+    sourceUid: string,
+    writer: DocumentWriter = "person",
+  ): Promise<Outcome> {
     return this.#change(vaultId, "deleteDocumentBlock", "Failed to delete block", (rows) =>
-      changeDefaultDocument(rows, projectId, (root) => deleteBlock(rows, root, sourceUid)),
+      changeDefaultDocument(writer, rows, projectId, (root) => deleteBlock(rows, root, sourceUid)),
     );
   }
 
-  /** With a `basis`, only a document that is still as it was when it was edited. */
   replaceDocumentContent(
     vaultId: string,
     projectId: number,
     rows: readonly DocumentRow[],
     viewId?: string,
-    basis?: string,
+    { basis, writer = "person" }: Rewriting = {},
   ): Promise<Outcome> {
     const operation = "replaceDocumentContent";
     return this.vaults.work(vaultId, operation, "Failed to write document", async (vault) => {
@@ -108,7 +132,10 @@ export class ProjectDocuments {
       const write = () =>
         vault.write((connection) => {
           const root = findDocumentRoot(connection, projectId, viewId);
-          return isUsable(root) ? replaceBlocks(connection, root, rows, basis) : NO_ROOT;
+          if (!isUsable(root)) return NO_ROOT;
+          const known = writer === "agent" ? recognizeParagraphs(rows, listBlocks(connection, root)) : rows;
+          const replace = () => replaceBlocks(connection, root, known, basis);
+          return changeAs(writer, connection, { projectId, root }, replace);
         });
       return this.whileNobodyWrites(datastoreId, write);
     });
@@ -170,12 +197,22 @@ export class ProjectDocuments {
   }
 }
 
+function changeAs<Result>(
+  writer: DocumentWriter,
+  vault: QueryConnection,
+  document: OpenDocument,
+  change: () => Outcome<Result>,
+): Outcome<Result> {
+  return writer === "person" ? change() : keepPersonsText(vault, document, change);
+}
+
 function changeDefaultDocument(
+  writer: DocumentWriter,
   vault: QueryConnection,
   projectId: number,
   change: (root: DocumentRoot) => boolean,
 ): Outcome {
   const root = findDocumentRoot(vault, projectId);
   if (!isUsable(root)) return NO_DATASTORE;
-  return change(root) ? { success: true } : NO_BLOCK;
+  return changeAs(writer, vault, { projectId, root }, () => (change(root) ? { success: true } : NO_BLOCK));
 }

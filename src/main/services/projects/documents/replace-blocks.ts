@@ -1,12 +1,12 @@
 import { DOCUMENT_HAS_CHANGED, revisionOf } from "../../../../../shared/projects/document-revision.ts";
-import { INSTRUCTION_SUBTYPE } from "../../../../../shared/projects/instruction-subtype.ts";
+import { isInstruction } from "../../../../../shared/projects/is-instruction.ts";
 import type { DocumentBlock, DocumentRow } from "../../../../../shared/projects/project-documents.ts";
 import type { Outcome } from "../../../../../shared/projects/project-record.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { describeParagraph } from "./describe-paragraph.ts";
 import { createBlockUid, deleteBlock, hasBlock, insertBlock, listBlocks } from "./document-blocks.ts";
 import type { DocumentRoot } from "./document-root.ts";
-import { isInstruction } from "./is-instruction.ts";
+import { markInstruction } from "./mark-instruction.ts";
 
 /** Writes only what differs: each paragraph that stays is the same block as before. To be called in a transaction. */
 export function replaceBlocks(
@@ -29,10 +29,11 @@ export function replaceBlocks(
     else {
       const isFree = sourceUid && !written.has(sourceUid) && !hasBlock(vault, root.datastoreId, sourceUid);
       const uid = isFree ? sourceUid : createBlockUid();
-      const { markdown = row.content, content = markdown, metadata } = row;
+      const { markdown = row.content, content = markdown, metadata, isInstruction: isMarked = false } = row;
       if (content === undefined || markdown === undefined) throw new Error("A new paragraph needs a text");
-      const described = JSON.stringify(metadata ?? describeParagraph(markdown));
-      insertBlock(vault, root, { sourceUid: uid, content, markdown, sequence, metadata: described }, now);
+      const described = markInstruction(metadata ?? describeParagraph(markdown), markdown, isMarked);
+      const text = { content, markdown, sequence };
+      insertBlock(vault, root, { sourceUid: uid, ...text, metadata: JSON.stringify(described) }, now);
     }
     written.add(sourceUid);
   });
@@ -49,13 +50,15 @@ function updateBlock(
   const markdown = row.markdown ?? row.content ?? block.markdown;
   const content = row.content ?? row.markdown ?? block.content;
   const isSameText = content === block.content && markdown === block.markdown;
-  if (isSameText && !row.metadata) {
+  const wasMarked = isInstruction(block.metadata);
+  const { isInstruction: isMarked = wasMarked } = row;
+  if (isSameText && !row.metadata && isMarked === wasMarked) {
     if (sequence !== block.sequence) {
       vault.run("UPDATE block SET sequence = ? WHERE _id = ?", sequence, block._id);
     }
     return;
   }
-  const metadata = row.metadata ?? describeAnew(block, markdown);
+  const described = row.metadata ?? { ...block.metadata, ...describeParagraph(markdown) };
   vault.run(
     `UPDATE block SET content = ?, annotations_text = ?, property_text = ?, sequence = ?, mtime = ?, metadata = ?
      WHERE _id = ?`,
@@ -64,14 +67,7 @@ function updateBlock(
     markdown,
     sequence,
     now,
-    JSON.stringify(metadata),
+    JSON.stringify(markInstruction(described, markdown, isMarked)),
     block._id,
   );
-}
-
-/** An instruction for the project's assistant remains one, whatever it looks like now. */
-function describeAnew({ metadata }: DocumentBlock, markdown: string): Record<string, unknown> {
-  const { entity, ...described } = describeParagraph(markdown);
-  const subtype = isInstruction(metadata) ? INSTRUCTION_SUBTYPE : entity.subtype;
-  return { ...metadata, ...described, entity: { ...entity, subtype } };
 }

@@ -1,5 +1,4 @@
 import { expect, it, vi } from "vitest";
-import { INSTRUCTION_SUBTYPE } from "../../../../../../shared/projects/is-instruction.ts";
 import { startProjects, VAULT } from "../../../projects/testing/start-projects.ts";
 import { bindServices } from "../../../testing/bind-services.ts";
 import { resolveProjectPromptContributions } from "./project-prompt.ts";
@@ -18,8 +17,8 @@ const unbound = { resolveAgentProjectId: async () => null, getParsedThreadScopeL
 
 it("has an assistant read its project's instructions and the documents that are still there", async () => {
   const { service, projectId } = await openProject();
-  const metadata = { type: "note", entity: { type: "Note", subtype: INSTRUCTION_SUBTYPE } };
-  await service.replaceDocumentContent(VAULT, projectId, [{ markdown: "Be brief", content: "", metadata }]);
+  const note = { markdown: "Be brief", content: "", isInstruction: true };
+  await service.replaceDocumentContent(VAULT, projectId, [note]);
   for (const [viewId, markdown] of Object.entries({ costs: "The rent is 900", plan: "Buy a boat" })) {
     await service.createDocumentView(VAULT, projectId, viewId, { viewId });
     await service.replaceDocumentContent(VAULT, projectId, [{ markdown, content: "" }], viewId);

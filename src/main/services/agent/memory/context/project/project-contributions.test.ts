@@ -1,5 +1,4 @@
 import { expect, it } from "vitest";
-import { INSTRUCTION_SUBTYPE } from "../../../../../../../shared/projects/is-instruction.ts";
 import type { DatastoreScope } from "../../../../../database/context/datastore-scope.ts";
 import { startProjects, VAULT } from "../../../../projects/testing/start-projects.ts";
 import { bindServices } from "../../../../testing/bind-services.ts";
@@ -15,7 +14,7 @@ import {
 import { resolveProjectInstructionsStep } from "./resolve-project-instructions-step.ts";
 import { TextAllowance } from "./text-allowance.ts";
 
-const metadata = { type: "note", entity: { type: "Note", subtype: INSTRUCTION_SUBTYPE } };
+const isInstruction = true;
 const context = { vaultId: VAULT, hasTool: () => true };
 
 async function openProjects() {
@@ -88,7 +87,7 @@ it("says in words how large a scope is", () => {
 it("passes on what the user has written for a project's assistant", async () => {
   const { addProject, service } = await openProjects();
   const projectId = await addProject();
-  const note = (markdown: string) => ({ markdown, content: markdown, metadata });
+  const note = (markdown: string) => ({ markdown, content: markdown, isInstruction });
   const rows = [
     note("Be <brief> & kind"),
     { markdown: "No instruction" },
@@ -178,7 +177,10 @@ it("names the instructions and documents that have no room, and how to read them
   const { addProject, service } = await openProjects();
   const projectId = await addProject();
   const texts = [..."abcd"].map((letter) => letter.repeat(5000));
-  const notes = [...texts, "Never shout", "Call her **Ann**"].map((markdown) => ({ markdown, metadata }));
+  const notes = [...texts, "Never shout", "Call her **Ann**"].map((markdown) => ({
+    markdown,
+    isInstruction,
+  }));
   await service.replaceDocumentContent(VAULT, projectId, notes);
   const includedViewIds = ["long", ..."bcdef"];
   for (const viewId of includedViewIds) {

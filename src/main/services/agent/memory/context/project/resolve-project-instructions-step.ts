@@ -1,5 +1,5 @@
-import { OTelLoggerFactory } from "../../../../../core/logging/otel-logger-factory.ts";
 import { isInstruction } from "../../../../../../../shared/projects/is-instruction.ts";
+import { OTelLoggerFactory } from "../../../../../core/logging/otel-logger-factory.ts";
 import { readOnBy, tellPart } from "../../../../vault-query/reading/tell-part.ts";
 import { titleOf } from "../../../../vault-query/shorten-content.ts";
 import { escapeXmlText } from "../../../agents/escape-xml-text.ts";
