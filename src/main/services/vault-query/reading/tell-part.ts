@@ -4,7 +4,7 @@ import { beginningOf } from "../../block-navigation/beginning-of.ts";
 export type HasTool = (actionId: string) => boolean;
 
 /** To be said expressly where no tool of the reader gives the rest. */
-export const NOTHING_READS_ON = "nothing-reads-on";
+export const NOTHING_READS_ON = "nothing-reads-on" as const;
 
 /** How the reader gets the rest: such as by "vault.getDocument" with "rootId 152". */
 export type ReadsOn = { readonly tool: string; readonly input: string } | typeof NOTHING_READS_ON;
