@@ -91,6 +91,8 @@ export interface ForkPreview {
   estimatedCostUsd: number | null;
   /** The names of the attached files, which go along. */
   files: string[];
+  /** The titles of the attached entries that the other model may read as well. */
+  entries: string[];
 }
 
 /** Why a conversation doesn't go on elsewhere. "cost-risen" stands for more than the user has agreed to. */

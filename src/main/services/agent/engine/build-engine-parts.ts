@@ -60,6 +60,8 @@ export function buildEngineParts(options: AgentEngineOptions) {
       publisher,
       registry,
       expenses,
+      authority,
+      database,
       workspaces,
       approvals: new ActionRegistryHITLAdapter(hitlManager, eventBus, { contextService }),
       resolveCostPreviewThresholdUsd: () => resolveCostPreviewThresholdUsd(contextService),

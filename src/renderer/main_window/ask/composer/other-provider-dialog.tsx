@@ -3,15 +3,14 @@ import type { AgentThreadSummary, ForkPreview } from "../../../../../shared/agen
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { ask } from "../../bridge/ask.ts";
-import { listNames } from "../../formats/list-names.ts";
 import { isOutsideModel, isPaidByToken, toModelId } from "../../models/model-id.ts";
 import { modelMenuOptions } from "../../models/model-menu-options.ts";
 import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { unlockSecrets } from "../../settings/tokens/unlock-secrets.ts";
-import { useCollectionOf } from "../use-collection-of.ts";
 import { describeSummaryCost, toShownCost } from "./describe-summary-cost.ts";
 import { forkOnceAllowed, forkThread, isRefusal } from "./fork-thread.ts";
+import { GoesAlong } from "./goes-along.tsx";
 
 interface OtherProviderDialogProps {
   readonly thread: AgentThreadSummary;
@@ -46,8 +45,6 @@ export function OtherProviderDialog({
     staleTime: 0,
   });
   const receiver = modelMenuOptions([to])[0]?.place;
-  const files = preview?.files ?? [];
-  const collection = useCollectionOf(thread);
   const fork = async () => {
     if (isPaidByToken(writer) && !(await unlockSecrets())) return;
     const acceptedCostUsd = toShownCost(preview?.estimatedCostUsd ?? 0);
@@ -70,17 +67,7 @@ export function OtherProviderDialog({
               ? "From then on, the answers are written on this computer."
               : `${receiver?.name ?? "The new model"} gets what was said so far.`}
           </p>
-          {files.length > 0 && (
-            <p className="mt-2 wrap-anywhere">
-              The attached files go along, and {to.displayName} can read them:{" "}
-              {listNames(files, files.length)}.
-            </p>
-          )}
-          {collection && (
-            <p className="mt-2 wrap-anywhere">
-              The collection “{collection.name}” goes along, and {to.displayName} reads what is in it.
-            </p>
-          )}
+          {preview && <GoesAlong thread={thread} to={to} preview={preview} />}
           <p className="mt-2" role="status">
             {preview && describeSummaryCost(preview, writer.displayName)}
             {!preview && !error && "Looking up what it costs…"}

@@ -16,10 +16,13 @@ export interface ForkOwner {
 export class ForkWriter implements ForkMemoryWriter {
   readonly #stores: EngineStores;
   readonly #owner: ForkOwner;
+  /** Attached to what was said before. */
+  readonly #blockIds: readonly string[];
 
-  constructor(stores: EngineStores, owner: ForkOwner) {
+  constructor(stores: EngineStores, owner: ForkOwner, blockIds: readonly string[]) {
     this.#stores = stores;
     this.#owner = owner;
+    this.#blockIds = blockIds;
   }
 
   async saveThread({ title, metadata }: { title: string; metadata: ThreadMetadata }): Promise<SavedThread> {
@@ -31,8 +34,11 @@ export class ForkWriter implements ForkMemoryWriter {
     readonly threadId: string;
     readonly messages: readonly InjectedMessage[];
   }): Promise<void> {
-    const messages = request.messages.map(({ createdAt, metadata: _ofTheFork, ...message }) => ({
+    // The summary stands for the questions that they went with.
+    const attachments = this.#blockIds.map((blockId) => ({ kind: "block" as const, name: "Entry", blockId }));
+    const messages = request.messages.map(({ createdAt, metadata: ofSummary, ...message }) => ({
       ...message,
+      ...(ofSummary && attachments.length > 0 && { attachments }),
       stepIndex: 0,
       tokenCount: null,
       createdAt: createdAt.toISOString(),

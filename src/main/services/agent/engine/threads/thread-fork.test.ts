@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { tempActorsDatabase } from "../../../../database/testing/temp-actors-database.ts";
 import type { HITLApprovalResponse } from "../../../action-registry/hitl-adapter.ts";
+import { startVaultActions } from "../../../block-navigation/testing/start-vault-actions.ts";
 import { buildCitationMap } from "../../../vault-query/citations/citation-map.ts";
 import { projectCitationSidecarPublic } from "../../../vault-query/citations/citation-sidecar.ts";
 import { validateCitations } from "../../../vault-query/citations/validate-citations.ts";
@@ -18,6 +19,7 @@ import { ModelExpenses } from "../../usage/model-expenses.ts";
 import { UsageTracker } from "../../usage/usage-tracker.ts";
 import { openAttachmentServices } from "../chat/testing/open-attachment-services.ts";
 import { openEngineStores } from "../open-engine-stores.ts";
+import { ThreadAuthority } from "../thread-authority.ts";
 import { ThreadFork } from "./thread-fork.ts";
 import { ThreadSummaries } from "./thread-summaries.ts";
 
@@ -39,6 +41,7 @@ async function prepareFork({ thresholdUsd = 1 } = {}) {
   const requestApproval = vi.fn(async (): Promise<HITLApprovalResponse> => ({ status: "rejected" }));
   const publish = vi.fn();
   const { workspaceService: files } = await openAttachmentServices();
+  const { vault, addBlock, addDatastore } = await startVaultActions(() => []);
   const forks = new ThreadFork({
     stores,
     registry,
@@ -47,6 +50,8 @@ async function prepareFork({ thresholdUsd = 1 } = {}) {
     summaries: new ThreadSummaries({ ...stores, storage }),
     expenses: new ModelExpenses(new UsageTracker(actors), new DailySpendTracker()),
     resolveCostPreviewThresholdUsd: async () => thresholdUsd,
+    authority: new ThreadAuthority({ ...stores, registry, storage }),
+    database: { vault: () => vault },
     workspaces: { open: async () => files },
   });
   const toRequest = (sourceThreadId = threadId, sourceModelId = "openai/gpt-5.5") => ({
@@ -67,6 +72,8 @@ async function prepareFork({ thresholdUsd = 1 } = {}) {
     requestApproval,
     publish,
     files,
+    addBlock,
+    addDatastore,
     fork,
     preview,
     forkFor,
@@ -161,7 +168,12 @@ it("takes the collection and the attached files along, which it names before", a
       bytes: Buffer.from("Hello"),
     });
   await attach(2, "plan.txt");
-  expect(await preview()).toEqual({ summarizedMessageCount: 0, estimatedCostUsd: 0, files: ["plan.txt"] });
+  expect(await preview()).toEqual({
+    summarizedMessageCount: 0,
+    estimatedCostUsd: 0,
+    files: ["plan.txt"],
+    entries: [],
+  });
   // Whoever deletes a file from the disk doesn't lose the others.
   const lost = await attach(1, "lost.txt");
   rmSync(join(rootPath, lost.logicalPath));
@@ -170,6 +182,22 @@ it("takes the collection and the attached files along, which it names before", a
   expect(newThread.metadata).toMatchObject({ collectionGuid: "birds" });
   const taken = await files.listAttached({ ...place, threadId: newThreadId });
   expect(taken.map(({ grantId }) => grantId)).toEqual(["g2", "g10"]);
+});
+
+it("takes ticked documents and the entries of earlier questions along, also from one to the next", async () => {
+  const { stores, threadId, say, addBlock, addDatastore, preview, fork } = await prepareFork();
+  const diary = String(addBlock("Diary"));
+  const letter = String(addBlock("Letter", { datastore: addDatastore({ ai_access: "denied" }) }));
+  const [question] = await say(10, 10, 10, 10);
+  const attachments = [diary, letter].map((blockId) => ({ kind: "block", name: "Entry", blockId }) as const);
+  await stores.messageStore.append(threadId, [{ ...question!, attachments }]);
+  await stores.threadManager.updateMetadata(threadId, { includedDocumentViewIds: [7, 3] });
+  expect(await preview()).toMatchObject({ entries: ["Diary"] });
+  const { newThread, newThreadId } = await fork();
+  expect(newThread.metadata).toMatchObject({ includedDocumentViewIds: [7, 3] });
+  const { newThreadId: nextId } = await fork(newThreadId);
+  const kept = await stores.messageStore.listAttachedBlocks(nextId, { limit: 9 });
+  expect(kept.sort()).toEqual([diary, letter].sort());
 });
 
 it("writes nothing when the conversation is deleted before it has its summary", async () => {

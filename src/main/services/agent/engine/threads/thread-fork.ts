@@ -4,7 +4,9 @@ import type { ForkThreadRequest } from "../../../../../../shared/agent/agent-req
 import type { ForkPreview, ForkThreadResult } from "../../../../../../shared/agent/agent-threads.ts";
 import type { ModelInfo } from "../../../../../../shared/models/model-info.ts";
 import { getStaticModelInfo } from "../../../../../../shared/models/static-models.ts";
+import type { DatabaseAPI } from "../../../../database/database-api.ts";
 import type { HITLAdapter } from "../../../action-registry/hitl-adapter.ts";
+import { toReadingScope } from "../../../reading-scope/reading-scope.ts";
 import type { AgentRegistry } from "../../agents/agent-registry.ts";
 import {
   estimateForkSummaryCost,
@@ -20,6 +22,7 @@ import {
   type ConversationSummary,
 } from "../../memory/history/summaries/conversation-summarizer.ts";
 import { ProviderSummaryExecutor } from "../../memory/history/summaries/provider-summary-executor.ts";
+import type { ThreadMetadata } from "../../memory/threads/agent-thread.ts";
 import { admitNamedModel } from "../../runs/admit-named-model.ts";
 import { ownModelOf } from "../../runs/own-model-of.ts";
 import { prepareRunModel } from "../../runs/prepare-run-model.ts";
@@ -31,10 +34,14 @@ import {
 } from "../../runs/resolve-run-model.ts";
 import type { ModelExpenses } from "../../usage/model-expenses.ts";
 import type { AgentWorkspaces } from "../../workspace/agent-workspaces.ts";
+import { narrowScopeOfTools } from "../chat/narrow-scope-of-tools.ts";
+import { resolveRuntimeScopeAuthority } from "../chat/resolve-runtime-scope-authority.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
 import type { EngineStores } from "../engine-stores.ts";
+import type { ThreadAuthority } from "../thread-authority.ts";
 import { copyAttachedFiles, nameAttachedFiles } from "./copy-attached-files.ts";
 import { ForkWriter } from "./fork-writer.ts";
+import { nameAttachedEntries } from "./name-attached-entries.ts";
 import { type ConversationToFork, readConversationToFork } from "./read-conversation-to-fork.ts";
 import type { ThreadSummaries } from "./thread-summaries.ts";
 
@@ -47,10 +54,15 @@ export interface ThreadForkParts {
   /** Asks whether a dear summary may be written. */
   readonly approvals: HITLAdapter;
   readonly resolveCostPreviewThresholdUsd: () => Promise<number>;
+  readonly authority: Pick<ThreadAuthority, "resolveAgentProjectId" | "getParsedThreadScopeLock">;
+  readonly database: Pick<DatabaseAPI, "vault">;
   readonly workspaces?: Pick<AgentWorkspaces, "open"> | undefined;
 }
 
 const DEFAULT_TAIL = 2;
+const MOST_ENTRIES = 100;
+/** What a conversation may read, and what it reads for each answer. */
+const TAKEN_ALONG = ["scopeLock", "collectionGuid", "includedDocumentViewIds"];
 
 /** Goes on with a conversation in a new one, whose model never saw the old one. */
 export class ThreadFork {
@@ -75,6 +87,7 @@ export class ThreadFork {
         ? ((info && estimateForkSummaryCost(preview, info)?.expectedUsd) ?? null)
         : 0,
       files: openWorkspaces ? await nameAttachedFiles(openWorkspaces, sourceThreadId) : [],
+      entries: await this.#nameEntries(request),
     };
   }
 
@@ -95,15 +108,15 @@ export class ThreadFork {
     const source = await stores.threadManager.get(sourceThreadId);
     // What was said must not outlive the conversation, without its vault and its limits.
     if (existed && !source) throw new Error(`Thread ${sourceThreadId} was deleted`);
-    const { scopeLock, collectionGuid } = source?.metadata ?? {};
-    const memoryWriter = new ForkWriter(stores, { agentId, vaultId: source?.vaultId ?? "" });
+    const owner = { agentId, vaultId: source?.vaultId ?? "" };
+    const memoryWriter = new ForkWriter(stores, owner, await this.#listEntries(sourceThreadId));
     const { threadId } = await new ThreadForker({ memoryWriter }).fork({
       sourceThreadId,
       summary,
       verbatimMessages,
       targetModel,
       agentId,
-      threadMetadata: { ...(scopeLock ? { scopeLock } : {}), ...(collectionGuid ? { collectionGuid } : {}) },
+      threadMetadata: takeAlong(source?.metadata),
     });
     await copyAttachedFiles(this.#parts.workspaces, { from: sourceThreadId, to: threadId });
     const thread = await stores.threadManager.get(threadId);
@@ -118,6 +131,22 @@ export class ThreadFork {
       summarizedMessageCount,
       summarizationCostUsd,
     };
+  }
+
+  #listEntries(threadId: string): Promise<string[]> {
+    return this.#parts.stores.messageStore.listAttachedBlocks(threadId, { limit: MOST_ENTRIES });
+  }
+
+  /** As far as the new model may read them. */
+  async #nameEntries({ sourceThreadId: threadId, agentId }: ForkThreadRequest): Promise<string[]> {
+    const { stores, authority, database } = this.#parts;
+    const blockIds = await this.#listEntries(threadId);
+    const { vaultId = "" } = (await stores.threadManager.get(threadId)) ?? {};
+    if (blockIds.length === 0 || !vaultId) return [];
+    const run = { threadId, vaultId, agentId };
+    const scope = await resolveRuntimeScopeAuthority(run, authority);
+    const reader = toReadingScope(true, narrowScopeOfTools({ ...scope, ...run }, database), vaultId);
+    return nameAttachedEntries(database.vault(vaultId), blockIds, reader).map(({ title }) => title);
   }
 
   async #summarize(
@@ -173,6 +202,10 @@ export class ThreadFork {
     const staticId = ownId.slice(ownId.indexOf("/") + 1);
     return resolveModelContextInfo(providers, ownId, providerId).modelInfo ?? getStaticModelInfo(staticId);
   }
+}
+
+function takeAlong(metadata: ThreadMetadata = {}): ThreadMetadata {
+  return Object.fromEntries(TAKEN_ALONG.flatMap((key) => (metadata[key] ? [[key, metadata[key]]] : [])));
 }
 
 function summaryOptionsOf({ sourceModelId: modelId, options = {} }: ForkThreadRequest) {

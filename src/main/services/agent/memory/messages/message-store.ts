@@ -75,7 +75,7 @@ export class MessageStore {
   /** The ids of the blocks that went with the latest questions, the last ones first. */
   async listAttachedBlocks(
     threadId: string,
-    { exceptOf, limit }: { readonly exceptOf: string; readonly limit: number },
+    { exceptOf = "", limit }: { readonly exceptOf?: string; readonly limit: number },
   ): Promise<string[]> {
     const rows = this.#connection.all<{ blockId: string }>(
       `WITH latest AS (SELECT id, created_at, attachments FROM agent_messages WHERE thread_id = ?
