@@ -23,6 +23,7 @@ it("tells a program outside what there is room for, and has no summary written",
   const stores = { messageStore, summaryCheckpointStore: checkpoints };
   const history = await hydrateExternalHistory(threadId, options, stores);
   expect(history.messages).toEqual([
+    { role: "system", content: expect.stringContaining("[Only a part stands here.]") },
     { role: "user", content: "Message 3" },
     { role: "assistant", content: "Message 4" },
   ]);

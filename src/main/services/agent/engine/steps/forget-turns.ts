@@ -1,11 +1,17 @@
-import type { ModelMessage } from "ai";
+import type { ModelMessage, SystemModelMessage } from "ai";
+import { NOTHING_READS_ON, tellPart } from "../../../vault-query/reading/tell-part.ts";
 import { estimateMessageTokens } from "../../memory/context/tool-results/estimate-message-tokens.ts";
 import { findMostForEach } from "../../memory/context/tool-results/find-most-for-each.ts";
+import { toInjectedSummary } from "../../memory/history/injected-summary.ts";
 
 /** Less of a turn helps no model. */
 const LEAST_TOKENS_OF_TURN = 100;
 /** Characters are no exact measure of tokens, and what is cut off leaves a sign. */
 const SPARE_SHARE = 0.1;
+const READS_ON = { readsOn: NOTHING_READS_ON };
+/** Stands for what is left out. */
+const REST = toInjectedSummary(tellPart("", { goesOn: true, ...READS_ON })) as SystemModelMessage;
+const REST_TOKENS = estimateMessageTokens(REST);
 
 /**
  * Leaves out the oldest questions before the latest one, with their answers, until so many tokens are saved. Of the last turn
@@ -17,13 +23,17 @@ export function forgetTurns(messages: readonly ModelMessage[], excess: number): 
   let turnAt = begin;
   let end = begin;
   let saved = 0;
-  while (end < questionAt && (saved < excess || messages[end]?.role !== "user")) {
+  while (end < questionAt && (saved < excess + REST_TOKENS || messages[end]?.role !== "user")) {
     if (messages[end]?.role === "user") turnAt = end;
     saved += estimateMessageTokens(messages[end]!);
     end += 1;
   }
-  const rest = shortenTurn(messages.slice(turnAt, end), (saved - excess) * (1 - SPARE_SHARE));
-  return messages.toSpliced(begin, end - begin, ...rest);
+  if (end === begin) return messages;
+  const isOnlyTurn = turnAt === begin;
+  const room = saved - excess - (isOnlyTurn ? 0 : REST_TOKENS);
+  const beginning = shortenTurn(messages.slice(turnAt, end), room * (1 - SPARE_SHARE));
+  const tellsRest = isOnlyTurn && beginning.length > 0;
+  return messages.toSpliced(begin, end - begin, ...(tellsRest ? [] : [REST]), ...beginning);
 }
 
 function shortenTurn(turn: readonly ModelMessage[], budget: number): readonly ModelMessage[] {
@@ -39,6 +49,6 @@ function shortenText(message: ModelMessage, share: number): ModelMessage | undef
   const { content } = message;
   if (share >= 1) return message;
   if (typeof content !== "string") return undefined;
-  const begun = content.slice(0, Math.floor(content.length * share)).toWellFormed();
-  return { ...message, content: `${begun} […]` } as ModelMessage;
+  const most = Math.floor(content.length * share);
+  return { ...message, content: tellPart(content, { most, ...READS_ON }) } as ModelMessage;
 }

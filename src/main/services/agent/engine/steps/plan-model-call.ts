@@ -1,6 +1,10 @@
 import type { ModelMessage } from "ai";
 import { estimateMessageTokens } from "../../memory/context/tool-results/estimate-message-tokens.ts";
-import { shortenToolResults } from "../../memory/context/tool-results/shorten-tool-results.ts";
+import { readOnByLess } from "../../memory/context/tool-results/read-on-by-less.ts";
+import {
+  type FindReadsOn,
+  shortenToolResults,
+} from "../../memory/context/tool-results/shorten-tool-results.ts";
 import { trimToolResultsToBudget } from "../../memory/context/tool-results/trim-tool-results.ts";
 import type { ToolPlanLimits } from "../../tools/run-tools.ts";
 import type { ProviderToolCallPlan } from "../../tools/search/provider-tool-call-plan.ts";
@@ -64,10 +68,11 @@ export function planModelCall(config: PlanningConfig, messages: readonly ModelMe
  * before the question, then tools that searches have found.
  */
 function makeRoomForResults(
-  { inputBudget, contextWindow }: PlanningConfig,
+  { inputBudget, contextWindow, tools }: PlanningConfig,
   plan: Planning,
   messages: readonly ModelMessage[],
 ): PlannedCall {
+  const findReadsOn = readOnByLess(tools.catalog);
   const latestAt = messages.findLastIndex(({ role }) => role !== "tool") + 1;
   const latest = messages.slice(latestAt);
   const wanted = latest.reduce((sum, message) => sum + estimateMessageTokens(message), 0);
@@ -76,7 +81,7 @@ function makeRoomForResults(
 
   let limits: ToolPlanLimits = { eagerToolCount: 0 };
   let beside = plan(limits, messages.slice(0, latestAt));
-  beside = plan(limits, trimOlderResults(beside.messages, wanted - roomBeside(beside)));
+  beside = plan(limits, trimOlderResults(beside.messages, wanted - roomBeside(beside), findReadsOn));
   if (roomBeside(beside) < least) {
     beside = plan(limits, forgetTurns(beside.messages, least - roomBeside(beside)));
   }
@@ -90,11 +95,15 @@ function makeRoomForResults(
   // Beside a very long question they take a part of the answer's room, but never all of it.
   const most = room + (contextWindow - inputBudget) / 2;
   const kept = room < wanted ? Math.max(room * (1 - SPARE_SHARE), Math.min(least, most), 0) : wanted;
-  return plan(limits, [...beside.messages, ...shortenToolResults(latest, kept)]);
+  return plan(limits, [...beside.messages, ...shortenToolResults(latest, kept, findReadsOn)]);
 }
 
 /** The oldest go first. Of the last one that has to go, the beginning stays where there is room for it. */
-function trimOlderResults(messages: readonly ModelMessage[], excess: number): readonly ModelMessage[] {
+function trimOlderResults(
+  messages: readonly ModelMessage[],
+  excess: number,
+  findReadsOn: FindReadsOn,
+): readonly ModelMessage[] {
   if (excess <= 0) return messages;
   const budget = Math.max(trimToolResultsToBudget(messages, 0).tokenEstimate - excess, 1);
   const { messages: trimmed, tokenEstimate } = trimToolResultsToBudget(messages, budget);
@@ -103,5 +112,7 @@ function trimOlderResults(messages: readonly ModelMessage[], excess: number): re
   if (!last) return trimmed;
   const frames = last.content.length * FRAME_TOKENS;
   const room = budget - tokenEstimate - frames;
-  return room > frames ? trimmed.toSpliced(lastAt, 1, ...shortenToolResults([last], room)) : trimmed;
+  return room > frames
+    ? trimmed.toSpliced(lastAt, 1, ...shortenToolResults([last], room, findReadsOn))
+    : trimmed;
 }

@@ -267,7 +267,7 @@ it("Old results of tools make room for new ones, as far as they have to", async 
   const { sent } = services.requests.at(-1)!;
   expect(sent.split(text.trim())).toHaveLength(2);
   expect(sent).toMatch(
-    /left out to save space.*(?:Once upon a time ){100}.*had room.*(?:Once upon a time ){399}/,
+    /left out to save space.*(?:Once upon a time ){100}.*Only a part stands here.*(?:Once upon a time ){399}/,
   );
   expect(estimateTokens(sent)).toBeLessThan(3000 * 1.1);
 });
@@ -290,7 +290,7 @@ it("The model reads the beginning of a result that is too long, however many too
   await run({ actions, config: { inputBudget: 3000 } });
   const [, { sent } = { sent: "" }] = services.requests;
   expect(sent).toContain("there was a hen");
-  expect(sent).toContain("had room");
+  expect(sent).toContain("[Only a part stands here.]");
   expect(estimateTokens(sent)).toBeLessThan(3000);
 });
 
@@ -323,8 +323,8 @@ describe("The latest result has its part of what a small model can read", () => 
     const { config, state } = await prepare({ actions, config: { inputBudget } });
     await engine.run(config, { ...state, messages: [...before, ...state.messages] });
     const sent = services.requests.at(-1)?.sent ?? "";
-    const [, kept = ""] = /Only the first (\d+) of/.exec(sent) ?? [];
-    expect(estimateTokens("x".repeat(Number(kept)))).toBeGreaterThanOrEqual(config.contextWindow * 0.24);
+    const [kept = ""] = /Once upon a time.*(?=\[Only a part)/.exec(sent) ?? [];
+    expect(estimateTokens(kept)).toBeGreaterThanOrEqual(config.contextWindow * 0.24);
     expect(estimateTokens(sent)).toBeLessThan(inputBudget * 1.1);
     expect(sent).toContain("Hello");
   });
@@ -339,7 +339,7 @@ describe("The latest result has its part of what a small model can read", () => 
     });
     await engine.run(config, state);
     const sent = services.requests.at(-1)?.sent ?? "";
-    expect(sent).toMatch(/Once upon a time.*Only the first \d+ of/);
+    expect(sent).toMatch(/Once upon a time.*Only a part stands here/);
     expect(estimateTokens(sent)).toBeLessThan(config.contextWindow);
   });
 });

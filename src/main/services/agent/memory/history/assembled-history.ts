@@ -1,3 +1,4 @@
+import { NOTHING_READS_ON, tellPart } from "../../../vault-query/reading/tell-part.ts";
 import { toHistoryMessage } from "./checkpoints/checkpoint-summarizer.ts";
 import type { SelectedSummaries } from "./checkpoints/select-summaries.ts";
 import { endOf, startOf } from "./checkpoints/summary-checkpoint.ts";
@@ -42,14 +43,15 @@ export function withoutSummarized(
   return windowOf(messages.slice(firstNew < 0 ? firstRecent : Math.min(firstNew, firstRecent)));
 }
 
-export function toHydratedHistory(
-  { window, summaries }: AssembledHistory,
-  totalMessages: number,
-): HydratedHistory {
+export function toHydratedHistory(history: AssembledHistory, totalMessages: number): HydratedHistory {
+  const { window, summaries } = history;
   const { checkpoints, selected, omitted } = summaries;
-  const injected = checkpoints.map(({ summary }) => toInjectedSummary(summary ?? ""));
+  const earlier = tellPart(
+    checkpoints.map(({ summary }) => summary ?? ""),
+    { goesOn: !isComplete(history, totalMessages), readsOn: NOTHING_READS_ON },
+  );
   return {
-    messages: [...injected, ...window.messages.map(toHistoryMessage)],
+    messages: [...earlier.map(toInjectedSummary), ...window.messages.map(toHistoryMessage)],
     selectedTokenEstimate: summaries.tokenEstimate + window.tokenEstimate,
     totalMessages,
     ...((selected.length > 0 || omitted.length > 0) && { summaryCheckpoints: { selected, omitted } }),

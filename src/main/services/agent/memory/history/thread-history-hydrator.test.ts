@@ -34,8 +34,10 @@ it("reads as many of the newest messages as fit, page by page, and the newest in
   expect(await hydrate(35)).toEqual({ messages: [], selectedTokenEstimate: 0, totalMessages: 0 });
   await say(10, 10, 10, 10, 10);
   const getMessages = vi.spyOn(messages, "getMessages");
+  const rest = { role: "system", content: expect.stringMatching(/\n\[Only a part stands here\.\]$/) };
   expect(await hydrate(35)).toEqual({
     messages: [
+      rest,
       { role: "user", content: "Message 3" },
       { role: "assistant", content: "Message 4" },
       { role: "user", content: "Message 5" },
@@ -44,8 +46,11 @@ it("reads as many of the newest messages as fit, page by page, and the newest in
     totalMessages: 5,
   });
   expect(getMessages).toHaveBeenCalledTimes(2);
-  expect(await hydrate(0)).toEqual({ messages: [], selectedTokenEstimate: 0, totalMessages: 5 });
-  expect(await hydrate(5)).toMatchObject({ messages: [{ content: "Message 5" }], selectedTokenEstimate: 10 });
+  expect(await hydrate(0)).toEqual({ messages: [rest], selectedTokenEstimate: 0, totalMessages: 5 });
+  expect(await hydrate(5)).toMatchObject({
+    messages: [rest, { content: "Message 5" }],
+    selectedTokenEstimate: 10,
+  });
 });
 
 it.each([
@@ -97,7 +102,7 @@ it("goes on without a summary that can't be written, and tells so", async () => 
   const { say, hydrate, checkpoints, threadId } = await openHistory({ summarizer });
   await say(...Array(12).fill(100));
   const history = await hydrate(1000);
-  expect(history.messages).toHaveLength(10);
+  expect(history.messages.map(numbersIn)).toEqual([[], ...[3, 4, 5, 6, 7, 8, 9, 10, 11, 12].map((n) => [n])]);
   expect(history.summaryCheckpoints).toMatchObject({ selected: [], omitted: [{ reason: "failed" }] });
   const [failed] = await checkpoints.listPendingOrFailedForHydration({ threadId });
   expect(failed).toMatchObject({ failureReason: "No connection", coveredMessageCount: 5 });
@@ -129,7 +134,11 @@ it("sends the summaries that fit, and leaves no stretch to one that says less", 
     selected: [{ checkpointId: fitting }],
     omitted: [{ checkpointId: tooLong, reason: "budget_exhausted" }],
   });
-  expect(messages.map(numbersIn)).toEqual([[4, 8], ...[12, 13, 14, 15, 16, 17, 18, 19, 20].map((n) => [n])]);
+  expect(messages.map(numbersIn)).toEqual([
+    [4, 8],
+    [],
+    ...[12, 13, 14, 15, 16, 17, 18, 19, 20].map((n) => [n]),
+  ]);
   expect(await store.listPendingOrFailedForHydration({ threadId })).toEqual([]);
 });
 

@@ -20,7 +20,7 @@ import { type HydratedHistory, toCheckpointEntry } from "./hydrated-history.ts";
 import { KeyedQueue } from "./keyed-queue.ts";
 import { isBefore, type MessagePosition } from "./message-position.ts";
 import type { HistorySource } from "./read-backwards.ts";
-import { type MessageWindow, narrowWindow, selectSlidingWindow } from "./select-sliding-window.ts";
+import { type MessageWindow, narrowWindow, selectSlidingWindow, windowOf } from "./select-sliding-window.ts";
 import { settleWithin } from "./settle-within.ts";
 
 export interface ThreadHistoryHydratorOptions {
@@ -36,6 +36,11 @@ interface Turn {
 
 const INJECTED_CHECKPOINT_LIMIT = 4;
 const LONGEST_DELAY_MS = 30_000;
+const NOTHING_SENT: AssembledHistory = {
+  window: windowOf([]),
+  recent: windowOf([]),
+  summaries: NO_SUMMARIES,
+};
 
 // Each summary goes on from the one before.
 const summaryWork = new KeyedQueue();
@@ -69,7 +74,7 @@ export class ThreadHistoryHydrator {
   ): Promise<HydratedHistory> {
     const totalMessages = await this.#store.getMessageCount(threadId);
     if (totalMessages === 0 || historyBudget <= 0) {
-      return { messages: [], selectedTokenEstimate: 0, totalMessages };
+      return toHydratedHistory(NOTHING_SENT, totalMessages);
     }
     const turn = { threadId, historyBudget, totalMessages };
     let history = await this.#assemble(turn);

@@ -14,10 +14,14 @@ it("leaves short results whole beside long ones, which share the rest of the roo
   const short = result("The miller is Tomas.");
   const long = result("Once upon a time ".repeat(1000));
   const messages: ModelMessage[] = [{ role: "tool", content: [long, short, long] }];
-  const [shortened] = shortenToolResults(messages, 1000) as [ModelMessage];
+  const shorten = (budget: number) =>
+    shortenToolResults(messages, budget, (tool) => ({ tool, input: "a smaller limit" }));
+  const [shortened] = shorten(1000) as [ModelMessage];
   expect(shortened.content[1]).toBe(short);
   expect(shortened.content[0]).toEqual(shortened.content[2]);
-  expect(JSON.stringify(shortened.content[0])).toMatch(/Once upon a time.*Only the first \d{4} of 17000/);
+  expect(JSON.stringify(shortened.content[0])).toMatch(
+    /Once upon a time.*the rest: read, a smaller limit\.\]/,
+  );
   expect(estimateMessageTokens(shortened)).toBeLessThan(1200);
-  expect(shortenToolResults(messages, 100_000)).toBe(messages);
+  expect(shorten(100_000)).toBe(messages);
 });

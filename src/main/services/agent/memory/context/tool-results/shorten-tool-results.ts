@@ -1,21 +1,27 @@
 import type { ModelMessage } from "ai";
+import { type ReadsOn, tellPart } from "../../../../vault-query/reading/tell-part.ts";
 import { canBeShortened } from "./can-be-shortened.ts";
 import { estimateContentPartTokens, toText } from "./estimate-message-tokens.ts";
 import { findMostForEach } from "./find-most-for-each.ts";
+
+/** How a model goes on with a tool's answer of which it reads a part. */
+export type FindReadsOn = (toolName: string) => ReadsOn;
 
 /** Leaves away the ends of the longest of tools' results until all take no more than about so many tokens. */
 export function shortenToolResults(
   messages: readonly ModelMessage[],
   budget: number,
+  findReadsOn: FindReadsOn,
 ): readonly ModelMessage[] {
   const sizes = messages.flatMap(({ content }) =>
     typeof content === "string" ? [] : content.map(estimateContentPartTokens),
   );
   const most = findMostForEach(sizes, budget);
-  return most === undefined ? messages : messages.map((message) => shortenToolMessage(message, most));
+  if (most === undefined) return messages;
+  return messages.map((message) => shortenToolMessage(message, most, findReadsOn));
 }
 
-function shortenToolMessage(message: ModelMessage, most: number): ModelMessage {
+function shortenToolMessage(message: ModelMessage, most: number, findReadsOn: FindReadsOn): ModelMessage {
   if (message.role !== "tool") return message;
   return {
     ...message,
@@ -23,8 +29,10 @@ function shortenToolMessage(message: ModelMessage, most: number): ModelMessage {
       const size = estimateContentPartTokens(part);
       if (!canBeShortened(part) || size <= most) return part;
       const text = toText("value" in part.output ? part.output.value : part.output);
-      const begin = text.slice(0, Math.floor((text.length * most) / size)).toWellFormed();
-      const value = `${begin}\n[Only the first ${begin.length} of ${text.length} characters had room. To read the rest, ask for less at a time.]`;
+      const value = tellPart(text, {
+        most: Math.floor((text.length * most) / size),
+        readsOn: findReadsOn(part.toolName),
+      });
       return { ...part, output: { type: "text" as const, value } };
     }),
   };
