@@ -9,45 +9,62 @@ const ACCESS_PATTERN = /<access revision="(\d+)">[^<]*<\/access>/;
 
 const NEXT_LINE = "\n      ";
 
+// How a question becomes a call.
+const OF_ONE_SOURCE = `<example question="What did Mira write in my work mail?">vault.search.lexical {"query":"Mira","scope":{"predicates":[{"type":"datastore-in","datastoreIds":[3]}]}}</example>`;
+const OF_A_KIND = `<example question="Look through my bookmarks for recipes">vault.search.lexical {"query":"recipe","scope":{"predicates":[{"type":"datastore-in","datastoreIds":[5,8]}]}}</example>`;
+const OF_CHANGES = `<example question="Which notes have I changed since 1 March 2026?">vault.query.filter {"filter":{"predicates":[{"type":"edited-after","ts":"2026-03-01T00:00:00Z"}]}}</example>`;
+const OF_A_MONTH = `<example question="What did I have in June?">vault.query.filter {"filter":{"predicates":[{"type":"dated-after","ts":"2026-06-01T00:00:00+02:00"},{"type":"dated-before","ts":"2026-06-30T23:59:59+02:00"}]}}</example>`;
+const EXPLANATION =
+  "<rule>For a kind of source, such as bookmarks, name all of its datastores. The ids above are examples: find out the real ones first. Times are ISO-8601 times with the offset of the user's time zone.</rule>";
+const FILTERS = [OF_ONE_SOURCE, OF_A_KIND, OF_CHANGES, OF_A_MONTH, EXPLANATION].join(NEXT_LINE);
+
 /**
- * How a question becomes the input of a search. The former ones name filters that no search knows, or lack what came later:
- * each is replaced once, so that what a user takes out stays out.
+ * What was once in the place of these lines, and what it becomes. It names filters that no search knows, doesn't say which
+ * tool takes them, or lacks what came later. Each is replaced once, so that what a user takes out stays out.
  */
-const FILTERS = [
-  {
-    current: `<example question="What did Mira write in my work mail?">{"scope":{"predicates":[{"type":"datastore-in","datastoreIds":[3]}]}}</example>`,
-    formers: [
-      `<example question="What did Mira write in my work mail?">{"datastoreIds": ["the id of the datastore named work mail"]}</example>`,
-    ],
-  },
-  {
-    current: `<example question="Look through my bookmarks for recipes">{"scope":{"predicates":[{"type":"datastore-in","datastoreIds":[5,8]}]}}</example>`,
-    formers: [
-      `<example question="Look through my bookmarks for recipes">{"datasourceIds": ["the id of the datasource of bookmarks"]}</example>`,
-    ],
-  },
-  {
-    current: `<example question="Which notes have I changed since 1 March 2026?">{"scope":{"predicates":[{"type":"edited-after","ts":"2026-03-01T00:00:00Z"}]}}</example>`,
-    formers: [
-      `<example question="Which notes have I added since 1 March 2026?">{"timeRange": {"start": 1772323200000, "field": "ctime"}}</example>`,
-    ],
-  },
-  {
-    current: `<example question="What is new in my work mail since then?">{"scope":{"predicates":[{"type":"datastore-in","datastoreIds":[3]},{"type":"edited-after","ts":"2026-03-01T00:00:00Z"}]}}</example>`,
-    formers: [
-      `<example question="Which notes have I changed since then?">{"timeRange": {"start": 1772323200000, "field": "mtime"}}</example>`,
-    ],
-  },
-  {
-    current: [
-      `<example question="What did I have in June?">{"scope":{"predicates":[{"type":"dated-after","ts":"2026-06-01T00:00:00+02:00"},{"type":"dated-before","ts":"2026-06-30T23:59:59+02:00"}]}}</example>`,
-      "<rule>For a kind of source, such as bookmarks, name all of its datastores. The ids above are examples: find out the real ones first. Times are ISO-8601 times with the offset of the user's time zone.</rule>",
-    ].join(NEXT_LINE),
-    formers: [
-      "<rule>Times are Unix times in milliseconds.</rule>",
-      "<rule>For a kind of source, such as bookmarks, name all of its datastores. The ids above are examples: find out the real ones first. Times are ISO-8601 times.</rule>",
-    ],
-  },
+const FORMER_LINES: readonly (readonly [former: string, current: string])[] = [
+  [
+    `<example question="What did Mira write in my work mail?">{"datastoreIds": ["the id of the datastore named work mail"]}</example>`,
+    OF_ONE_SOURCE,
+  ],
+  [
+    `<example question="What did Mira write in my work mail?">{"scope":{"predicates":[{"type":"datastore-in","datastoreIds":[3]}]}}</example>`,
+    OF_ONE_SOURCE,
+  ],
+  [
+    `<example question="Look through my bookmarks for recipes">{"datasourceIds": ["the id of the datasource of bookmarks"]}</example>`,
+    OF_A_KIND,
+  ],
+  [
+    `<example question="Look through my bookmarks for recipes">{"scope":{"predicates":[{"type":"datastore-in","datastoreIds":[5,8]}]}}</example>`,
+    OF_A_KIND,
+  ],
+  [
+    `<example question="Which notes have I added since 1 March 2026?">{"timeRange": {"start": 1772323200000, "field": "ctime"}}</example>`,
+    OF_CHANGES,
+  ],
+  [
+    `<example question="Which notes have I changed since 1 March 2026?">{"scope":{"predicates":[{"type":"edited-after","ts":"2026-03-01T00:00:00Z"}]}}</example>`,
+    OF_CHANGES,
+  ],
+  // The others show all that these did, and small models need the room.
+  [
+    `${NEXT_LINE}<example question="Which notes have I changed since then?">{"timeRange": {"start": 1772323200000, "field": "mtime"}}</example>`,
+    "",
+  ],
+  [
+    `${NEXT_LINE}<example question="What is new in my work mail since then?">{"scope":{"predicates":[{"type":"datastore-in","datastoreIds":[3]},{"type":"edited-after","ts":"2026-03-01T00:00:00Z"}]}}</example>`,
+    "",
+  ],
+  [
+    `<example question="What did I have in June?">{"scope":{"predicates":[{"type":"dated-after","ts":"2026-06-01T00:00:00+02:00"},{"type":"dated-before","ts":"2026-06-30T23:59:59+02:00"}]}}</example>`,
+    OF_A_MONTH,
+  ],
+  ["<rule>Times are Unix times in milliseconds.</rule>", OF_A_MONTH + NEXT_LINE + EXPLANATION],
+  [
+    "<rule>For a kind of source, such as bookmarks, name all of its datastores. The ids above are examples: find out the real ones first. Times are ISO-8601 times.</rule>",
+    OF_A_MONTH + NEXT_LINE + EXPLANATION,
+  ],
 ];
 
 export const DEFAULT_SYSTEM_PROMPT = `<?xml version="1.0" encoding="UTF-8"?>
@@ -72,7 +89,7 @@ export const DEFAULT_SYSTEM_PROMPT = `<?xml version="1.0" encoding="UTF-8"?>
     ${ACCESS}
     <filters>
       <rule>Turn what the question says about datastores, datasources or times into search filters.</rule>
-      ${FILTERS.map(({ current }) => current).join(NEXT_LINE)}
+      ${FILTERS}
       <rule>Leave a filter out when it is ambiguous.</rule>
       <rule>Combine the filters when the question sets several limits.</rule>
     </filters>
@@ -113,9 +130,8 @@ export const DEFAULT_SYSTEM_PROMPT = `<?xml version="1.0" encoding="UTF-8"?>
 
 /** The same instructions with what is current in the place of what was once in them. All other words are the user's. */
 export function refreshInstructions(instructions: string): string {
-  const refreshed = FILTERS.reduce(
-    (whole, { formers, current }) =>
-      formers.reduce((text, former) => text.replaceAll(former, current), whole),
+  const refreshed = FORMER_LINES.reduce(
+    (text, [former, current]) => text.replaceAll(former, current),
     instructions,
   );
   const revision = ACCESS_PATTERN.exec(refreshed)?.[1];
