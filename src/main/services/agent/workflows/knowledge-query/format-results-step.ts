@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { NOTHING_READS_ON, tellPart } from "../../../vault-query/reading/tell-part.ts";
 import { withPlace } from "../../../vault-query/reading/with-place.ts";
 import { titleOf } from "../../../vault-query/shorten-content.ts";
 import { QueryResultSchema, type Row } from "./execute-sql-step.ts";
@@ -69,8 +70,9 @@ function toCitation(row: Row, index: number): WorkflowCitation {
     sourceHandle: `S${index + 1}`,
     blockId: textOf(row, "_id", "block_id"),
     sourceUid: textOf(row, "sourceUid", "source_uid"),
-    title: textOf(row, "title") || titleOf(contentOf(row, CONTENT_LENGTH)),
-    excerpt: contentOf(row, EXCERPT_LENGTH),
+    title: textOf(row, "title") || titleOf(textOf(row, "content")),
+    // A cut can go through a character, and providers refuse half ones.
+    excerpt: textOf(row, "content").slice(0, EXCERPT_LENGTH).toWellFormed(),
     datastoreName: textOf(row, "datastore_name", "datastoreName"),
   };
 }
@@ -78,14 +80,11 @@ function toCitation(row: Row, index: number): WorkflowCitation {
 function describeRow(row: Row, { sourceHandle, title, datastoreName }: WorkflowCitation): string {
   const heading = [textOf(row, "speaker"), textOf(row, "date")].filter(Boolean).join(", ");
   const place = { appointment: textOf(row, "appointment"), folder: textOf(row, "folder") };
-  const content = withPlace(contentOf(row, CONTENT_LENGTH), place);
+  // Whoever answers the question has no tools.
+  const text = tellPart(textOf(row, "content"), { most: CONTENT_LENGTH, readsOn: NOTHING_READS_ON });
+  const content = withPlace(text, place);
   const told = heading ? `${heading}: ${content}` : content;
   return `[${sourceHandle}] ${title}\nContent: ${told}\nSource: ${datastoreName || "Unknown"}`;
-}
-
-/** A cut can go through a character, and providers refuse half ones. */
-function contentOf(row: Row, length: number): string {
-  return textOf(row, "content").slice(0, length).toWellFormed();
 }
 
 /** Of the first of these columns that the row has. */

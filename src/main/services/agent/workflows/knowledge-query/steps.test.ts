@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { formatResultsStep } from "./format-results-step.ts";
 import { loadSchemaContextStep } from "./load-schema-context-step.ts";
 import { normalizeUserQuery } from "./normalize-user-query.ts";
 import { parseQueryScopeStep } from "./parse-query-scope-step.ts";
@@ -44,4 +45,23 @@ it("tells of times only when the question is about them", async () => {
   };
   expect((await hintsFor("Latest notes")).at(-1)).toContain("Time filter example: ");
   expect((await hintsFor("All notes")).join()).not.toContain("Time filter example: ");
+});
+
+it("tells whoever answers that a long text is only a part", async () => {
+  const rows = ["The rent is 900.", "So be it. ".repeat(60)].map((content) => ({ content }));
+  const results = formatResultsStep.inputSchema.parse({
+    userQuery: "What is the rent?",
+    success: true,
+    rows,
+    totalCount: 2,
+    executionTimeMs: 1,
+    executedQuery: "",
+    explanation: "",
+    warnings: [],
+    confidence: 1,
+    confidenceLevel: "high",
+    confidenceReason: "",
+  });
+  const { formattedContext } = (await formatResultsStep.execute(results, {})) as { formattedContext: string };
+  expect(formattedContext).toMatch(/900\.\nSource.*So be it\. \n\n\[Only a part stands here\.\]\nSource/s);
 });

@@ -1,5 +1,6 @@
 import type { DatabaseSync, SQLOutputValue } from "node:sqlite";
 import { messageOf } from "../../../../libs/message-of.ts";
+import { NOTHING_READS_ON, tellPart } from "../../../vault-query/reading/tell-part.ts";
 import { keepOutermostLevel } from "../generated-sql/keep-outermost-level.ts";
 import { openScopedVault, SECRET_NAME } from "./open-scoped-vault.ts";
 import type { ResultRow, ScopedQuery, ScopedQueryMessage } from "./scoped-query.ts";
@@ -37,9 +38,10 @@ function readRows(database: DatabaseSync, sql: string, parameters: ScopedQuery["
   const shorten = (value: SQLOutputValue) => {
     if (typeof value === "number" || value === null) return value;
     if (typeof value === "bigint") return Number(value);
-    const text = typeof value === "string" ? value.slice(0, Math.min(MAX_TEXT_LENGTH, room)) : "";
-    room -= text.length;
-    return text;
+    if (typeof value !== "string") return "";
+    const most = Math.min(MAX_TEXT_LENGTH, room);
+    room -= Math.min(value.length, most);
+    return tellPart(value, { most, readsOn: NOTHING_READS_ON });
   };
   const rows: ResultRow[] = [];
   for (const row of database.prepare(sql).iterate(...parameters)) {
