@@ -2,6 +2,7 @@ export type AgentWorkspaceErrorCode =
   | "write_mode_requires_checkpoint"
   | "workspace_denied_root"
   | "write_failed"
+  | "present_text_not_kept"
   | "manifest_entry_missing"
   | "read_too_large"
   | "workspace_missing"

@@ -29,7 +29,7 @@ async function startProject() {
   bindServices({ ActionRegistry: registry });
   const { imports, infrastructure, eventBus, vault } = await startImports();
   const { contextService } = findService(ServiceTokens.ContextInfra)!;
-  bindServices({ ContextInfra: { contextService, appContext: appContext() } });
+  bindServices({ ContextInfra: { contextService, appContext: appContext() }, CentralEventBus: eventBus });
   provideUserData();
   const importActions = new ImportActions(imports);
   await importActions.initialize();
@@ -86,9 +86,18 @@ it("carries what a project's agent writes into the vault, and knows what it was 
     truncated: false,
     error: null,
   });
-  const changed = await ask("history", { targetSequence: 2 });
-  expect(projectWorkspaceHistory(changed)?.text).toContain("Sow beans & <corn>");
-  expect(await ask("history", { targetSequence: 2, limit: 1 })).toMatchObject({ truncated: true });
+  const changed = await ask("history", {});
+  expect(changed).toMatchObject({ targetSequence: 2 });
+  expect(projectWorkspaceHistory(changed, () => true)?.text).toContain("Sow beans & <corn>");
+  const cut = await ask("history", { path, limit: 1, maxBytesPerBlock: 2 });
+  const [whole, rest] = ["maxBytesPerBlock", "limit or the path of one file"].map(
+    (input) =>
+      `[Only a part stands here. To read the rest: fs.workspace.history, targetSequence 2, a higher ${input}.]`,
+  );
+  expect(projectWorkspaceHistory(cut, () => true)?.structuredContent).toMatchObject({
+    blocks: [{ sourceUid: path, content: `pl\n\n${whole}` }],
+    rest,
+  });
   expect(await ask("history", { targetSequence: 9 })).toMatchObject({ error: "sequence-out-of-range" });
 
   await loseFolder();
@@ -98,6 +107,35 @@ it("carries what a project's agent writes into the vault, and knows what it was 
   await ask("write", { path: ".late", content: "" });
   await restart();
   await vi.waitFor(() => expect(listTexts()).toContain(".late"), PATIENCE);
+}, 180_000);
+
+it("brings back every text, however quickly it was changed and whatever its file is called", async () => {
+  const { ask } = await startProject();
+  const texts = ['{\n  "rent": 900\n}', "a;b\n1,5;2", "last"];
+  const paths = ["rent.json", "notes/table.csv", "Makefile"];
+  for (const path of paths) await ask("write", { path, content: texts[0] });
+  await ask("write", { path: "a.png", content: "iVBORw0KGgoA", encoding: "base64" });
+  // Models call several tools at once.
+  await Promise.all(
+    paths.map(async (path) => {
+      await ask("edit", { path, content: texts[1] });
+      await ask("edit", { path, content: texts[2] });
+      await ask("delete", { path });
+    }),
+  );
+  for (const path of paths) {
+    const found: unknown[] = [];
+    for (let targetSequence: number | undefined; targetSequence !== 0; targetSequence! -= 1) {
+      const state = (await ask("history", { path, targetSequence })) as {
+        readonly targetSequence: number;
+        readonly blocks: readonly { readonly content: string }[];
+      };
+      ({ targetSequence } = state);
+      const text = state.blocks[1]?.content;
+      if (text !== undefined && text !== found.at(-1)) found.push(text);
+    }
+    expect(found).toEqual(texts.toReversed());
+  }
 }, 180_000);
 
 it("deletes the files of conversations that are gone or were forgotten, once no copy holds them", async () => {

@@ -43,6 +43,7 @@ export class AgentWorkspaces {
         editWorkspaceFile: async (edit) => (await this.open()).editWorkspaceFile(edit),
         moveWorkspaceFile: async (move) => (await this.open()).moveWorkspaceFile(move),
         deleteWorkspaceFile: async (file) => (await this.open()).deleteWorkspaceFile(file),
+        readManifestFile: async (file) => (await this.open()).readManifestFile(file),
         getWorkspace: async (workspaceId) => (await this.open()).getWorkspace(workspaceId),
         noteFolded: async (...folded) => (await this.open()).noteFolded(...folded),
       },
@@ -50,7 +51,9 @@ export class AgentWorkspaces {
       getVaultDb: openUserVault,
       submitReconcile,
     });
-    this.actions = [createWorkspaceHistoryAction(), ...this.#fold.actions];
+    const { actions, coordinator } = this.#fold;
+    const settle = coordinator.settle.bind(coordinator);
+    this.actions = [createWorkspaceHistoryAction(settle), ...actions];
   }
 
   /** The one service of the application: it has changes of the same workspace wait for each other. */

@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { fsWriteFileExclusiveNoFollow } from "../../../features/import-v2/shared/physical-files.ts";
 import { KeyedQueue } from "../memory/history/keyed-queue.ts";
@@ -30,13 +31,15 @@ interface FileChange {
 
 export interface FileToDelete extends FileChange {
   readonly logicalPath: string;
+  /** Learns what the file holds before that goes. If it fails, nothing goes. */
+  readonly beforeLoss?: (present: Uint8Array) => Promise<void>;
 }
 
 export interface FileEdit extends FileToDelete {
   readonly bytes: Uint8Array;
 }
 
-export interface NewFile extends FileEdit {
+export interface NewFile extends Omit<FileEdit, "beforeLoss"> {
   readonly mimeType?: string | null;
   readonly originalName?: string | null;
 }
@@ -100,9 +103,12 @@ export class WorkspaceFileChanges {
     });
   }
 
-  edit({ workspaceId, logicalPath, bytes, now = Date.now() }: FileEdit): Promise<WorkspaceManifestEntry> {
+  edit(edit: FileEdit): Promise<WorkspaceManifestEntry> {
+    const { workspaceId, logicalPath, bytes } = edit;
     return this.#change(workspaceId, async ({ rootPath }) => {
       const entry = await this.requireEntry(workspaceId, validateLogicalPath(logicalPath));
+      await tellOfLoss(rootPath, edit);
+      const now = edit.now ?? Date.now();
       const path = await prepareMaterializedPath(rootPath, logicalPath);
       const { success } = await replaceWorkspaceFile(rootPath, path, bytes);
       if (!success) {
@@ -138,9 +144,12 @@ export class WorkspaceFileChanges {
     });
   }
 
-  delete({ workspaceId, logicalPath, now = Date.now() }: FileToDelete): Promise<WorkspaceManifestEntry> {
+  delete(file: FileToDelete): Promise<WorkspaceManifestEntry> {
+    const { workspaceId, logicalPath } = file;
     return this.#change(workspaceId, async ({ rootPath }) => {
       const entry = await this.requireEntry(workspaceId, validateLogicalPath(logicalPath));
+      await tellOfLoss(rootPath, file);
+      const now = file.now ?? Date.now();
       await removeWorkspaceFile(rootPath, logicalPath);
       return this.#update({ ...entry, revokedAt: now }, now);
     });
@@ -195,6 +204,13 @@ export class WorkspaceFileChanges {
     await refreshWorkspaceManifestHash(entry.workspaceId, now);
     return entry;
   }
+}
+
+/** A file that is gone already has nothing to lose. */
+async function tellOfLoss(rootPath: string, { logicalPath, beforeLoss }: FileToDelete): Promise<void> {
+  const path = join(rootPath, logicalPath);
+  if (!beforeLoss || !(await isThere(path))) return;
+  await beforeLoss(await readFile(await assertMaterializedFileInsideWorkspace(rootPath, path)));
 }
 
 async function orUndo(step: Promise<void>, undo: () => Promise<void>): Promise<void> {

@@ -16,7 +16,9 @@ import { pathWithin } from "../../shared/source-files/place-of.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import { normalizeToForwardSlash } from "../../shared/vocabulary/normalize-to-forward-slash.ts";
 import { BlockWindow } from "./block-window.ts";
+import { classifyAgentFile } from "./classification/classify-agent-file.ts";
 import { classifyFile } from "./classification/classify-file.ts";
+import type { FileClassification } from "./classification/file-classification.ts";
 import { RECORD_SET_CANDIDATE_EXTENSIONS } from "./classification/sniff-record-set.ts";
 import { FilesystemStats } from "./filesystem-stats.ts";
 import { type DocumentContent, InlineDocuments } from "./inline-documents.ts";
@@ -239,7 +241,7 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
     const walked = this.#toEntryOfSource(found);
     const uid = this.#uidOf(walked.absolutePath);
     const entry = earlierImport?.withKnownTimes(walked, uid) ?? walked;
-    const classification = entry.kind === "file" ? classifyFile(nameOf(entry), entry.headBytes) : undefined;
+    const classification = entry.kind === "file" ? await this.#classify(entry) : undefined;
     const node = { ...buildBlockForEntry(entry, this.#uidsByFolder, classification), source_uid: uid };
     if (entry.kind === "folder") this.#uidsByFolder.set(entry.relativePath, uid);
     this.#manifestEntries.push(toManifestEntry(walked));
@@ -260,6 +262,10 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
     }
     const content = await this.#documents!.maybeBlockify(entry, node, classification);
     return [describeDocument(node, content), ...content.blocks];
+  }
+
+  async #classify(file: WalkedEntry): Promise<FileClassification> {
+    return this.#isRegionScopedFold ? classifyAgentFile(file) : classifyFile(nameOf(file), file.headBytes);
   }
 
   async #write(blocks: readonly PluginBlockOutput[], context: PluginContext): Promise<void> {

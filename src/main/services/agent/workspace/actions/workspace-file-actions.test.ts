@@ -1,14 +1,17 @@
 import { expect, it, onTestFinished, vi } from "vitest";
+import { listApprovalFacts } from "../../../../../../shared/actions/list-approval-facts.ts";
 import type { ExecutionContext } from "../../../../database/context/execution-context.ts";
 import { applicationDatabase } from "../../../../database/testing/application-database.ts";
 import { agentContext, userContext } from "../../../../database/testing/test-contexts.ts";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import type { ActionInvocationContext } from "../../../action-registry/action-definition.ts";
 import { ActionRegistry } from "../../../action-registry/action-registry.ts";
+import type { HITLApprovalRequest } from "../../../action-registry/hitl-adapter.ts";
 import { getFlagCache } from "../../../settings/flag-cache.ts";
 import { createAttachmentActions } from "../../attachments/actions/create-attachment-actions.ts";
 import { RunScopes } from "../../attachments/actions/run-scopes.ts";
 import type { AttachmentGrantService } from "../../memory/attachments/attachment-grant-service.ts";
+import { AgentWorkspaceError } from "../agent-workspace-error.ts";
 import { AgentWorkspaceService } from "../agent-workspace-service.ts";
 import { AgentWorkspaceStore } from "../agent-workspace-store.ts";
 import { toProjectWorkspaceScope } from "../project-workspace-scope.ts";
@@ -29,8 +32,10 @@ async function startActions() {
   const store = new AgentWorkspaceStore(() => connection);
   const workspaceService = new AgentWorkspaceService({ store, storageRoot: tempFolder() });
   const onWriteCommitted = vi.fn();
+  const keepPresentText = vi.fn(async (_file: object) => {});
   const options = {
     workspaceService,
+    keepPresentText,
     onWriteCommitted,
     resolveProjectWorkspace: async (
       project: typeof PROJECT,
@@ -57,7 +62,7 @@ async function startActions() {
     const result = await registry.invoke(`fs.workspace.${action}`, request, ctx, { surface: "in-app" });
     return result.success ? result.data : result.error;
   };
-  return { ask, onWriteCommitted, registry, requestApproval };
+  return { ask, keepPresentText, onWriteCommitted, registry, requestApproval };
 }
 
 it("lets a project's agent write, change, move and delete files, as a person allows it", async () => {
@@ -84,7 +89,10 @@ it("lets a project's agent write, change, move and delete files, as a person all
     },
   });
   await ask("edit", { path, content: "AAH/ /w==", encoding: "base64", projectId: undefined });
-  const { projectWorkspaceId: workspaceId } = (await ask("list", {})) as Record<string, unknown>;
+  const { projectWorkspaceId: workspaceId } = (await ask("list", { projectId: undefined })) as Record<
+    string,
+    unknown
+  >;
   expect(await ask("read", { workspaceId, logicalPath: path, encoding: "base64" })).toMatchObject({
     content: "AAH//w==",
   });
@@ -104,6 +112,23 @@ it("lets a project's agent write, change, move and delete files, as a person all
   const broken = { path: "a.png", content: "no digits!", encoding: "base64" };
   expect(await ask("write", broken)).toMatchObject({ entry: null, error: "invalid_content" });
   expect(onWriteCommitted).toHaveBeenCalledTimes(4);
+});
+
+it("shows which lines go, and changes nothing whose present text can't be kept", async () => {
+  const { ask, keepPresentText, requestApproval } = await startActions();
+  const readCard = () =>
+    listApprovalFacts((requestApproval.mock.lastCall![0] as HITLApprovalRequest).approvalData!);
+  const path = "a.txt";
+  await ask("write", { path, content: "Rent: 900\nGas: 80\n" });
+  keepPresentText.mockRejectedValueOnce(new AgentWorkspaceError("present_text_not_kept"));
+  expect(await ask("edit", { path, content: "Gas: 80\nRent: 950\n" })).toMatchObject({
+    error: "present_text_not_kept",
+  });
+  expect(readCard()[0]).toEqual({ label: "What goes", value: "Rent: 900" });
+  await ask("edit", { path, content: "AAH/", encoding: "base64" });
+  expect(readCard()[0]).toEqual({ label: "What goes", value: "Rent: 900\nGas: 80" });
+  await ask("delete", { path });
+  expect(readCard()).toContainEqual({ label: "Effect", value: "Its present content can’t be brought back." });
 });
 
 it.each<[string, ExecutionContext, object, string]>([
@@ -128,7 +153,10 @@ it.each<[string, ExecutionContext, object, string]>([
 it("lets all conversations of a project read what its agent wrote, and no others", async () => {
   const { ask } = await startActions();
   await ask("write", { path: "a.md", content: "1 < 2" });
-  const { projectWorkspaceId: workspaceId } = (await ask("list", {})) as Record<string, unknown>;
+  const { projectWorkspaceId: workspaceId } = (await ask("list", { projectId: undefined })) as Record<
+    string,
+    unknown
+  >;
   const read = (ctx: ExecutionContext) => ask("read", { workspaceId, logicalPath: "a.md" }, ctx);
   expect(await read(AGENT)).toMatchObject({ content: "1 < 2", encoding: "utf8" });
   for (const other of [projectAgent(VAULT, "8"), agentContext("trusted", VAULT)]) {

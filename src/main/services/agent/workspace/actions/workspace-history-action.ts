@@ -10,17 +10,29 @@ import type {
 import { defineAction } from "../../../action-registry/define-action.ts";
 import { datastoreDirOf } from "../../../datastore/rewind/rewind-task.ts";
 import { projectWorkspaceHistory } from "../history/project-workspace-history.ts";
+import type { WorkspaceHistory } from "../history/read-workspace-history.ts";
 import { findAccessDenial, ProjectIdSchema, resolveProject } from "./authorize-workspace-access.ts";
+
+/** As many as the longest text of a file can have. */
+const MAX_BLOCKS = 5000;
+/** As long as the longest line of a file can be. */
+const MAX_CHARACTERS = 1024 * 1024;
 
 const InputSchema = z.object({
   vaultId: z.string().min(1),
   projectId: ProjectIdSchema,
-  targetSequence: z.int().describe("The sequence of the event after which the files are wanted."),
-  limit: z.int().min(1).max(1000).default(200).describe("How many blocks to return at most."),
+  targetSequence: z
+    .int()
+    .optional()
+    .describe(
+      "Without it, the state before the latest change. Lower numbers than its own lead further back.",
+    ),
+  path: z.string().min(1).optional().describe("Only this file or folder."),
+  limit: z.int().min(1).max(MAX_BLOCKS).default(200).describe("How many blocks to return at most."),
   maxBytesPerBlock: z
     .int()
     .min(1)
-    .max(65_536)
+    .max(MAX_CHARACTERS)
     .default(4096)
     .describe("How much of each block's content to return at most."),
 });
@@ -28,7 +40,7 @@ const InputSchema = z.object({
 const OutputSchema = z.object({
   vaultId: z.string(),
   projectId: z.string(),
-  targetSequence: z.int(),
+  targetSequence: z.int().nullable(),
   blocks: z.array(
     z.object({
       sourceUid: z.string(),
@@ -45,21 +57,22 @@ const OutputSchema = z.object({
 
 type Input = z.output<typeof InputSchema>;
 
-const DESCRIPTION = `Read the files of YOUR project's agent workspace as they were after an earlier event, and return their blocks.
+const DESCRIPTION = `Read what the files of YOUR project's agent workspace said earlier, and return their blocks.
 
 Use when:
 - You need an earlier version of a file, or one that was deleted.
 
-Input: \`projectId\`, \`targetSequence\`, \`limit\`, \`maxBytesPerBlock\`.
+Input: \`path\`, \`projectId\`, \`targetSequence\`, \`limit\`, \`maxBytesPerBlock\`.
 - The project id can be left out. It must be that of the project this run is bound to: another project's workspace gives error 'project-scope-denied'.
-- \`targetSequence\` is the sequence of an event in the history of the project's datastore; one that can't be rebuilt gives error 'sequence-out-of-range'.
+- Without \`targetSequence\`, you get the state before the latest change, with its number. Lower numbers lead further back; one that can't be rebuilt gives error 'sequence-out-of-range'.
 
-Output: \`{ vaultId, projectId, targetSequence, blocks, truncated, error }\`. \`sourceUid\` and \`container\` are region-relative logical paths; \`truncated\` tells that there are more blocks, or that a block's content was cut. \`error\` is null on success, or a stable reason.`;
+Output: \`{ vaultId, projectId, targetSequence, blocks, truncated, error }\`. \`sourceUid\` and \`container\` are region-relative logical paths. The blocks in a file are its paragraphs, with blank lines between them. \`truncated\` tells that there are more blocks, or that a block's content was cut. \`error\` is null on success, or a stable reason.`;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.agent.workspace.history");
 
+/** `settle` has the vault take over what was changed a moment ago. */
 export function createWorkspaceHistoryAction(
-  openVault: (vaultId: string) => Promise<UserVault> = openUserVault,
+  settle: (vaultId: string, projectId: string) => Promise<void>,
 ): ActionDefinition {
   return defineAction({
     ...MCP_READ_PRESET,
@@ -81,26 +94,28 @@ export function createWorkspaceHistoryAction(
     tags: ["agent", "workspace", "history", "read"],
     async execute(input, invocation) {
       const resolved = resolveProject(input, invocation);
-      const found = await readHistory(input, resolved, invocation, openVault);
-      const answer = { ...resolved.project, targetSequence: input.targetSequence };
-      if (typeof found === "string") return { ...answer, blocks: [], truncated: false, error: found };
-      return { ...answer, blocks: [...found.blocks], truncated: found.truncated, error: null };
+      const found = await readHistory(input, resolved, invocation, settle);
+      const { targetSequence = null } = input;
+      if (typeof found === "string") {
+        return { ...resolved.project, targetSequence, blocks: [], truncated: false, error: found };
+      }
+      return { ...resolved.project, ...found, blocks: [...found.blocks], error: null };
     },
   });
 }
 
 async function readHistory(
-  { targetSequence, limit, maxBytesPerBlock }: Input,
+  { targetSequence, path, limit, maxBytesPerBlock }: Input,
   { project, binding }: ReturnType<typeof resolveProject>,
   invocation: ActionInvocationContext,
-  openVault: (vaultId: string) => Promise<UserVault>,
-) {
+  settle: (vaultId: string, projectId: string) => Promise<void>,
+): Promise<WorkspaceHistory | string> {
   const { vaultId, projectId } = project;
   const denial = findAccessDenial(vaultId, invocation);
   if (denial) return denial;
   let vault: UserVault;
   try {
-    vault = await openVault(vaultId);
+    vault = await openUserVault(vaultId);
   } catch (error) {
     const details = { vaultId, error: messageOf(error) };
     logger.error("Failed to resolve vault DB for fs.workspace.history", details);
@@ -113,6 +128,7 @@ async function readHistory(
   const isPerson = invocation.ctx.type === "user" && invocation.surface === "in-app";
   const isOpen = binding === "none" && isPerson && hasProjectDatastore(vault.connect(), projectId);
   if (binding !== "own" && !isOpen) return "project-scope-denied";
+  await settle(vaultId, projectId);
   const target = resolveWorkspaceHistoryTarget(vault.connect(), projectId);
   if (!target) return "workspace-not-found";
   const { datastoreGuid } = target;
@@ -123,6 +139,7 @@ async function readHistory(
       ...target,
       datastoreDir,
       targetSequence,
+      path,
       limit,
       maxBytesPerBlock,
     });

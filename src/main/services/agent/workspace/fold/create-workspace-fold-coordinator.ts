@@ -5,7 +5,7 @@ import { WorkspaceFoldCoordinator, type WorkspaceFoldDeps } from "./workspace-fo
 
 export interface WorkspaceFoldCoordinatorOptions {
   readonly getWorkspace: (workspaceId: string) => Promise<FoldedWorkspace | null>;
-  readonly getVaultDb: (vaultId: string) => Promise<Pick<UserVault, "write">>;
+  readonly getVaultDb: (vaultId: string) => Promise<Pick<UserVault, "connect" | "write">>;
   readonly submitReconcile: WorkspaceFoldDeps["submitReconcile"];
   readonly noteFolded: WorkspaceFoldDeps["noteFolded"];
   readonly debounceMs?: number | undefined;

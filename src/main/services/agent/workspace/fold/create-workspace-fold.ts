@@ -19,7 +19,7 @@ export interface WorkspaceFoldOptions
   readonly workspaceService: Pick<
     AgentWorkspaceService,
     | ("writeWorkspaceFile" | "editWorkspaceFile")
-    | ("moveWorkspaceFile" | "deleteWorkspaceFile" | "getWorkspace" | "noteFolded")
+    | ("moveWorkspaceFile" | "deleteWorkspaceFile" | "readManifestFile" | "getWorkspace" | "noteFolded")
   >;
   readonly resolveProjectWorkspace: ResolveProjectWorkspace;
 }
@@ -41,6 +41,10 @@ export function createWorkspaceFold({
   const governed: WorkspaceFileActionOptions = {
     workspaceService,
     resolveProjectWorkspace,
+    async keepPresentText(file) {
+      const { keepPresentText } = await import("./keep-present-text.ts");
+      await keepPresentText(file, { getVaultDb: options.getVaultDb, coordinator });
+    },
     onWriteCommitted: ({ vaultId, projectId, workspaceId }) =>
       coordinator.signal(vaultId, projectId, workspaceId),
   };

@@ -1,6 +1,7 @@
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { AgentWorkspace } from "../agent-workspace.ts";
+import type { OfProjectWorkspace } from "../project-workspace-scope.ts";
 import type { WorkspaceRegionTarget } from "./workspace-region-target.ts";
 
 export type FoldedWorkspace = Pick<AgentWorkspace, "vaultId" | "rootPath" | "createdAt" | "manifestHash">;
@@ -28,11 +29,6 @@ export interface WorkspaceFoldDeps {
   noteFolded(workspaceId: string, manifestHash: string): Promise<void>;
 }
 
-interface FoldedProject extends Readonly<Record<string, string>> {
-  readonly vaultId: string;
-  readonly projectId: string;
-}
-
 const DEFAULT_DEBOUNCE_MS = 2000;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.agent.workspace.fold");
@@ -44,7 +40,7 @@ export class WorkspaceFoldCoordinator {
   readonly #timers = new Map<string, NodeJS.Timeout>();
   /** The workspace that changed last, by project. */
   readonly #pendingWorkspaceId = new Map<string, string>();
-  readonly #inFlight = new Set<string>();
+  readonly #inFlight = new Map<string, Promise<unknown>>();
   #disposed = false;
 
   constructor(deps: WorkspaceFoldDeps, debounceMs = DEFAULT_DEBOUNCE_MS) {
@@ -86,14 +82,31 @@ export class WorkspaceFoldCoordinator {
       return;
     }
     this.#pendingWorkspaceId.delete(key);
-    this.#inFlight.add(key);
     try {
-      await this.#fold(projectId, workspaceId, details);
+      await this.#foldAlone(key, details, workspaceId);
     } catch (error) {
       logger.warn("workspace-fold.flush_failed", { ...details, error: messageOf(error) });
-    } finally {
-      this.#inFlight.delete(key);
     }
+  }
+
+  /** Carries over what still waits for a pause. Never fails. */
+  async settle(vaultId: string, projectId: string): Promise<void> {
+    const key = foldKey(vaultId, projectId);
+    await this.#inFlight.get(key);
+    if (this.#pendingWorkspaceId.has(key)) await this.flush(vaultId, projectId);
+  }
+
+  /** Carries over all that lies in the folder, if that is still needed once no fold runs. Fails where it isn't possible. */
+  async carryOver(
+    { vaultId, projectId }: OfProjectWorkspace,
+    workspaceId: string,
+    isNeeded: () => Promise<boolean>,
+  ): Promise<void> {
+    const key = foldKey(vaultId, projectId);
+    while (this.#inFlight.has(key)) await this.#inFlight.get(key);
+    if (!(await isNeeded())) return;
+    if (await this.#foldAlone(key, { vaultId, projectId }, workspaceId)) return;
+    throw new Error("The files of the project could not be carried into its vault");
   }
 
   /** What was not carried over yet waits for the next start. */
@@ -105,21 +118,39 @@ export class WorkspaceFoldCoordinator {
     this.#inFlight.clear();
   }
 
-  async #fold(projectId: string, workspaceId: string, details: FoldedProject): Promise<void> {
+  async #foldAlone(key: string, project: OfProjectWorkspace, workspaceId: string): Promise<boolean> {
+    const fold = this.#fold(project, workspaceId);
+    this.#inFlight.set(
+      key,
+      fold.catch(() => {}),
+    );
+    try {
+      return await fold;
+    } finally {
+      this.#inFlight.delete(key);
+    }
+  }
+
+  /** Whether it could be done. */
+  async #fold(project: OfProjectWorkspace, workspaceId: string): Promise<boolean> {
     const workspace = await this.#deps.loadWorkspace(workspaceId);
     if (!workspace) {
-      logger.debug("workspace-fold.no_workspace", details);
-      return;
+      logger.debug("workspace-fold.no_workspace", { ...project });
+      return false;
     }
     const { vaultId, rootPath, createdAt, manifestHash } = workspace;
     // Databases close soon after.
-    if (this.#disposed) return;
-    const region = await this.#deps.seatAndResolveRegion({ vaultId, projectId, createdAt });
+    if (this.#disposed) return false;
+    const region = await this.#deps.seatAndResolveRegion({
+      vaultId,
+      projectId: project.projectId,
+      createdAt,
+    });
     if (!region) {
-      logger.warn("workspace-fold.region_unresolved", details);
-      return;
+      logger.warn("workspace-fold.region_unresolved", { ...project });
+      return false;
     }
-    if (this.#disposed) return;
+    if (this.#disposed) return false;
     const isDone = await this.#deps.submitReconcile({
       vaultId,
       datasourceName: "filesystem",
@@ -128,6 +159,7 @@ export class WorkspaceFoldCoordinator {
       regionScope: { rootId: region.rootId },
     });
     if (isDone && !this.#disposed) await this.#deps.noteFolded(workspaceId, manifestHash);
+    return isDone;
   }
 }
 

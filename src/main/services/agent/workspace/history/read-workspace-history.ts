@@ -3,27 +3,38 @@ import { rmdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { z } from "zod";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import type { WorkerDbClient } from "../../../../database/worker/worker-db-client.ts";
 import type { WorkspaceHistoryPage } from "./workspace-history-blocks.ts";
+
+export interface WorkspaceHistory extends WorkspaceHistoryPage {
+  /** The event after which the files were so. */
+  readonly targetSequence: number;
+}
 
 const ParamsSchema = z.object({
   datastoreGuid: z.string(),
   datastoreId: z.int(),
   datastoreDir: z.string(),
   rootId: z.int(),
-  targetSequence: z.int(),
+  targetSequence: z.int().optional(),
+  path: z.string().optional(),
   limit: z.int(),
   maxBytesPerBlock: z.int(),
 });
 
 const TEMPORARY_FOLDER = join(tmpdir(), "kestrune-workspace-history");
+const EVENTS_LOOKED_THROUGH = 100;
 
-/** Tells what lay in a workspace's folder after an earlier event, or why that can't be known any more. */
+/**
+ * Tells what lay in a workspace's folder after an earlier event, or before its last change where none is named. Or tells why
+ * that can't be known any more.
+ */
 export async function readWorkspaceHistory(
   { db: vaultDb }: WorkerDbClient,
   params: unknown,
-): Promise<WorkspaceHistoryPage | { readonly declined: string }> {
-  const { rootId, limit, maxBytesPerBlock, ...target } = ParamsSchema.parse(params);
+): Promise<WorkspaceHistory | { readonly declined: string }> {
+  const { rootId, limit, maxBytesPerBlock, path, ...target } = ParamsSchema.parse(params);
   const [{ ImportFolders }, { TempDbManager }, { reconstructBlockState }, errors, blocks] = await Promise.all(
     [
       import("../../../../features/import-v2/framework/import-folders.ts"),
@@ -38,13 +49,19 @@ export async function readWorkspaceHistory(
   const tempDir = join(TEMPORARY_FOLDER, `import-${randomUUID()}.${process.pid}`);
   const tempDbManager = new TempDbManager({ tempDir });
   try {
+    const targetSequence =
+      target.targetSequence ?? (await findStateBeforeLastChange(vaultDb, target.datastoreGuid));
     const tempDb = await reconstructBlockState({
       ...target,
+      targetSequence,
       vaultDb,
       tempDbManager,
       regionScope: { rootId },
     });
-    return blocks.readWorkspaceHistoryBlocks(tempDb, { limit, maxBytesPerBlock });
+    return {
+      targetSequence,
+      ...blocks.readWorkspaceHistoryBlocks(tempDb, { path, limit, maxBytesPerBlock }),
+    };
   } catch (error) {
     if (error instanceof errors.BlockStateReconstructionError) return { declined: error.message };
     throw error;
@@ -52,4 +69,17 @@ export async function readWorkspaceHistory(
     await tempDbManager.closeAll().catch(() => {});
     await rmdir(tempDir).catch(() => {});
   }
+}
+
+/** No state has the number 0. */
+async function findStateBeforeLastChange(vaultDb: QueryConnection, datastoreGuid: string): Promise<number> {
+  const { queryDatastoreHistory } = await import(
+    "../../../../features/import-v2/packages/history/query-datastore-history.ts"
+  );
+  const { rows } = queryDatastoreHistory(vaultDb, datastoreGuid, EVENTS_LOOKED_THROUGH);
+  const last = rows.find(
+    ({ eventSequence, addedBlocks, changedBlocks, deletedBlocks }) =>
+      eventSequence !== null && addedBlocks + changedBlocks + deletedBlocks > 0,
+  );
+  return last?.previousSequence ?? 0;
 }

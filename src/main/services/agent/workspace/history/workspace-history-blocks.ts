@@ -31,25 +31,32 @@ interface ContentRow extends BlockRow {
 }
 
 // The rebuilt state may hold the whole datastore of the project, with its documents.
-const FROM_REGION = `
-  FROM new_state WHERE container IS NOT NULL AND substr(source_uid, 1, ${WORKSPACE_SOURCE_UID_PREFIX.length}) = ?
+const LIST_REGION = `
+  SELECT source_uid, container FROM new_state
+  WHERE container IS NOT NULL AND substr(source_uid, 1, ${WORKSPACE_SOURCE_UID_PREFIX.length}) = ?
   ORDER BY sequence, source_uid`;
+const SELECT_SHOWN = `
+  SELECT source_uid, container, content, structure_type, sequence
+  FROM json_each(?) AS shown CROSS JOIN new_state ON source_uid = shown.value ORDER BY shown.key`;
+
+export interface WantedHistory {
+  /** Of the only file or folder that is wanted. */
+  readonly path?: string | undefined;
+  readonly limit: number;
+  readonly maxBytesPerBlock: number;
+}
 
 /** What lay in a workspace's folder, from the rebuilt state of its datastore. */
 export function readWorkspaceHistoryBlocks(
   tempDb: Pick<TempDatabase, "all">,
-  { limit, maxBytesPerBlock }: { readonly limit: number; readonly maxBytesPerBlock: number },
+  { path, limit, maxBytesPerBlock }: WantedHistory,
 ): WorkspaceHistoryPage {
-  const rows = tempDb.all<BlockRow>(
-    `SELECT source_uid, container ${FROM_REGION}`,
-    WORKSPACE_SOURCE_UID_PREFIX,
-  );
+  const rows = tempDb.all<BlockRow>(LIST_REGION, WORKSPACE_SOURCE_UID_PREFIX);
   const paths = new RegionPaths(rows);
-  const shown = tempDb.all<ContentRow>(
-    `SELECT source_uid, container, content, structure_type, sequence ${FROM_REGION} LIMIT ?`,
-    WORKSPACE_SOURCE_UID_PREFIX,
-    limit,
-  );
+  const wanted = rows
+    .map(({ source_uid }) => source_uid)
+    .filter((uid) => path === undefined || `${paths.of(uid)}/`.startsWith(`${path}/`));
+  const shown = tempDb.all<ContentRow>(SELECT_SHOWN, JSON.stringify(wanted.slice(0, limit)));
   return {
     blocks: shown.map(({ source_uid, container, content, structure_type, sequence }) => ({
       sourceUid: paths.of(source_uid),
@@ -59,7 +66,7 @@ export function readWorkspaceHistoryBlocks(
       sequence: Number(sequence) || 0,
       truncated: (content ?? "").length > maxBytesPerBlock,
     })),
-    truncated: rows.length > limit,
+    truncated: wanted.length > limit,
   };
 }
 

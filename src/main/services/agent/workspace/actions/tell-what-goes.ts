@@ -1,0 +1,21 @@
+import { decodeText } from "../../../../../../shared/decode-text.ts";
+import { isAgentText } from "../../../../features/import-v2/plugins/filesystem/classification/classify-agent-file.ts";
+
+const LOST_FOR_GOOD = "Its present content can’t be brought back.";
+
+/** For the question whether a file may be overwritten or deleted: the lines that won't be there any more. */
+export function tellWhatGoes(present: Uint8Array | undefined, next = "") {
+  if (!present) return { goes: "" };
+  if (!isAgentText(present)) return { goes: "", impact: LOST_FOR_GOOD };
+  return { goes: listLostLines(decodeText(present), next).join("\n").trimEnd() };
+}
+
+function listLostLines(present: string, next: string): string[] {
+  const staying = new Map<string, number>();
+  for (const line of next.split("\n")) staying.set(line, (staying.get(line) ?? 0) + 1);
+  return present.split("\n").filter((line) => {
+    const count = staying.get(line) ?? 0;
+    staying.set(line, count - 1);
+    return count <= 0;
+  });
+}

@@ -1,0 +1,58 @@
+import { hash } from "node:crypto";
+import type { UserVault } from "../../../../database/vault/open-user-vault.ts";
+import { isAgentText } from "../../../../features/import-v2/plugins/filesystem/classification/classify-agent-file.ts";
+import { messageOf } from "../../../../libs/message-of.ts";
+import { AgentWorkspaceError } from "../agent-workspace-error.ts";
+import type { OfProjectWorkspace } from "../project-workspace-scope.ts";
+import type { WorkspaceFoldCoordinator } from "./workspace-fold-coordinator.ts";
+import { resolveWorkspaceHistoryTarget } from "./workspace-region-target.ts";
+
+export interface PresentFile extends OfProjectWorkspace {
+  readonly workspaceId: string;
+  readonly logicalPath: string;
+  readonly bytes: Uint8Array;
+}
+
+interface TextKeeping {
+  readonly getVaultDb: (vaultId: string) => Promise<Pick<UserVault, "connect">>;
+  readonly coordinator: Pick<WorkspaceFoldCoordinator, "carryOver">;
+}
+
+// The folder of a workspace is named by its id, wherever it lies.
+const FIND_TEXT = `
+  SELECT 1 FROM block WHERE datastore = $datastoreId AND substr(source_uid, -length($place)) = $place
+    AND metadata ->> '$.entity.properties.hash' = $hash
+    AND metadata ->> '$.documentVersion' IS NOT NULL AND metadata ->> '$.documentFailure' IS NULL`;
+
+/**
+ * To be called before a file of a project's agent is overwritten or deleted: only the vault knows afterwards what it said. It
+ * may have been written a moment ago, or changed with another program.
+ */
+export async function keepPresentText(
+  file: PresentFile,
+  { getVaultDb, coordinator }: TextKeeping,
+): Promise<void> {
+  if (!isAgentText(file.bytes)) return;
+  try {
+    await coordinator.carryOver(
+      file,
+      file.workspaceId,
+      async () => !isKept(file, await getVaultDb(file.vaultId)),
+    );
+  } catch (error) {
+    const message = `The present text of a file could not be kept: ${messageOf(error)}`;
+    throw new AgentWorkspaceError("present_text_not_kept", message, { cause: error });
+  }
+}
+
+function isKept(
+  { projectId, workspaceId, logicalPath, bytes }: PresentFile,
+  vault: Pick<UserVault, "connect">,
+): boolean {
+  const region = resolveWorkspaceHistoryTarget(vault.connect(), projectId);
+  if (!region) return false;
+  const { datastoreId } = region;
+  const place = `/${workspaceId}/${logicalPath}`;
+  const text = { datastoreId, place, hash: hash("sha256", bytes, "hex") };
+  return vault.connect().get(FIND_TEXT, text) !== undefined;
+}
