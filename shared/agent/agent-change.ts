@@ -31,7 +31,7 @@ export interface AgentChange {
   /** Whoever made it, if that is still known. */
   readonly actorName: string | null;
   readonly isFromOutside: boolean;
-  /** What it was called before. */
+  /** What it was called before, or how it was described. */
   readonly formerName?: string;
   readonly thing?: ChangedThing;
   /** The conversation in which it was asked for, as long as there is one. */

@@ -89,9 +89,9 @@ describe("a datastore", () => {
 
   it("keeps its description exactly as given", async () => {
     const description = `Ann's "best" letters'); DROP TABLE block; --`;
-    expect(await updateDatastoreDescription(api, { vaultId, datastoreId: NOTES, description })).toEqual({
-      success: true,
-    });
+    expect(await updateDatastoreDescription(api, { vaultId, datastoreId: NOTES, description })).toMatchObject(
+      { success: true },
+    );
     expect(vault.get("SELECT description FROM datastore WHERE _id = ?", NOTES)).toEqual({ description });
     expect(await updateDatastoreDescription(api, { vaultId, datastoreId: 9, description })).toEqual({
       success: false,

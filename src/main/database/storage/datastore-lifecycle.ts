@@ -142,19 +142,19 @@ export async function renameDatastore(
 export async function updateDatastoreDescription(
   api: DatabaseAPI,
   { vaultId, datastoreId, description }: { vaultId: string; datastoreId: number; description: string },
-): Promise<{ readonly success: true } | Failure> {
+): Promise<{ readonly success: true; readonly oldDescription: string } | Failure> {
   try {
     const open = () => openVault(api, vaultId, "datastore", "write");
-    const { changes } = await writeWithoutStalling(open, (vault) =>
-      vault.run(
-        "UPDATE datastore SET description = ?, mtime = ? WHERE _id = ?",
-        description,
-        Date.now(),
+    return await writeWithoutStalling(open, (vault) => {
+      const datastore = vault.get<{ description: string | null }>(
+        "SELECT description FROM datastore WHERE _id = ?",
         datastoreId,
-      ),
-    );
-    if (changes === 0) throw new Error(NOT_FOUND);
-    return { success: true };
+      );
+      if (!datastore) throw new Error(NOT_FOUND);
+      const sql = "UPDATE datastore SET description = ?, mtime = ? WHERE _id = ?";
+      vault.run(sql, description, Date.now(), datastoreId);
+      return { success: true, oldDescription: datastore.description ?? "" };
+    });
   } catch (error) {
     return failureOf(error);
   }

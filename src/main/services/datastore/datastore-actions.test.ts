@@ -5,7 +5,8 @@ import { agentContext, userContext } from "../../database/testing/test-contexts.
 import type { HITLAdapter } from "../action-registry/hitl-adapter.ts";
 import { startDatastores, VAULT } from "./testing/start-datastores.ts";
 
-const NOT_FOUND = expect.objectContaining({ message: expect.stringContaining("Datastore not found") });
+const thereIsNo = (name: string | number) =>
+  expect.objectContaining({ message: expect.stringContaining(`There is no datastore ${name} here.`) });
 
 async function startWithActions() {
   const datastores = await startDatastores();
@@ -27,20 +28,21 @@ async function startWithActions() {
 
 it("keeps a denied datastore from agents and programs outside as if it did not exist", async () => {
   const { add, invoke, requestApproval, service, vault } = await startWithActions();
-  const datastoreGuid = "diary";
   const id = add("Diary", { ai_access: "denied" });
   add("Letters");
   const callers = [
     [agentContext("trusted", VAULT), "in-app"],
     [userContext(VAULT), "mcp"],
   ] as const;
-  const requests: [verb: string, input: object][] = [
+  const byId: [verb: string, input: object][] = [
     ["rename", { newName: "Mine" }],
     ["updateDescription", { description: "" }],
     ["setIcon", { icon: null }],
     ["setAiAccess", { aiAccess: "allowed" }],
     ["getAiAccess", {}],
     ["delete", {}],
+  ];
+  const byGuid: typeof byId = [
     ["health", {}],
     ["events", {}],
     ["diffPage", { eventSequence: 1 }],
@@ -51,10 +53,16 @@ it("keeps a denied datastore from agents and programs outside as if it did not e
     ["rewind", { targetSequence: 1 }],
   ];
   for (const [caller, surface] of callers) {
-    for (const [verb, input] of requests) {
-      const hidden = await invoke(verb, { id, datastoreGuid, ...input }, caller, surface);
-      const missing = await invoke(verb, { id: 99, datastoreGuid: "gone", ...input }, caller, surface);
-      expect(hidden, verb).toEqual(missing);
+    for (const name of [id, 99]) {
+      for (const [verb, input] of byId) {
+        expect(await invoke(verb, { id: name, ...input }, caller, surface), verb).toEqual(thereIsNo(name));
+      }
+    }
+    for (const name of ["diary", "gone"]) {
+      for (const [verb, input] of byGuid) {
+        const request = { datastoreGuid: name, ...input };
+        expect(await invoke(verb, request, caller, surface), verb).toEqual(thereIsNo(name));
+      }
     }
     expect(await invoke("list", {}, caller, surface)).toMatchObject({ datastores: [{ name: "Letters" }] });
   }
@@ -83,6 +91,16 @@ it("asks the user before an agent changes anything, naming the datastore", async
     inputSummary: [{ label: "AI access", value: "denied" }],
   });
   expect(await invoke("setAiAccess", { id, aiAccess: "denied" }, agent)).toEqual({ success: true });
+  const mail = add("Mail", { description: "From Ann" });
+  expect(await invoke("updateDescription", { id: mail, description: "All mail" }, agent)).toEqual({
+    success: true,
+    description: "All mail",
+    oldDescription: "From Ann",
+  });
+  expect(requestApproval.mock.lastCall?.[0].approvalData).toMatchObject({
+    goes: { label: "What goes", value: "From Ann" },
+    inputSummary: [{ label: "Description", value: "All mail" }],
+  });
   requestApproval.mockClear();
   expect(await invoke("setAiAccess", { id, aiAccess: "allowed" }, userContext(VAULT))).toEqual({
     success: true,
@@ -110,8 +128,10 @@ it("reaches only the active vault and the datastores of the caller's scope", asy
     });
     return agent;
   };
-  expect(await invoke("rename", { id: bills, newName: "Costs" }, scopedTo(VAULT))).toEqual(NOT_FOUND);
-  expect(await invoke("rename", { id: letters, newName: "Post" }, scopedTo("vault-2b"))).toEqual(NOT_FOUND);
+  expect(await invoke("rename", { id: bills, newName: "Costs" }, scopedTo(VAULT))).toEqual(thereIsNo(bills));
+  expect(await invoke("rename", { id: letters, newName: "Post" }, scopedTo("vault-2b"))).toEqual(
+    thereIsNo(letters),
+  );
   expect(await invoke("rename", { id: letters, newName: "Post" }, scopedTo(VAULT))).toMatchObject({
     success: true,
   });

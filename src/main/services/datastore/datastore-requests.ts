@@ -30,6 +30,8 @@ export const UpdateDatastoreDescriptionRequestSchema = GetDatastoreByIdRequestSc
 export type UpdateDatastoreDescriptionRequest = z.infer<typeof UpdateDatastoreDescriptionRequestSchema>;
 export const UpdateDatastoreDescriptionResponseSchema = OutcomeSchema.extend({
   description: z.string().optional(),
+  /** The history tells what it was. */
+  oldDescription: z.string().optional(),
 });
 
 export const DatastorePropertyUpdateSchema = z.object({ key: z.string(), value: z.string().nullable() });

@@ -54,6 +54,12 @@ export interface Refusal {
 
 export type Outcome = { readonly success: true } | Refusal;
 
+export interface DescriptionChange {
+  readonly success: true;
+  readonly description: string;
+  readonly oldDescription: string;
+}
+
 export type NormalizedPropertyUpdates =
   | {
       readonly success: true;
@@ -263,7 +269,7 @@ export class DatastoreService {
     vaultId: string,
     id: number,
     description: string,
-  ): Promise<{ readonly success: true; readonly description: string } | Refusal> {
+  ): Promise<DescriptionChange | Refusal> {
     const { logger } = this.#services;
     const access = await this.#openForChange("description update");
     if ("refusal" in access) return access.refusal;
@@ -273,7 +279,7 @@ export class DatastoreService {
       return result;
     }
     logger.info("[DatastoreService] Datastore description updated", { id });
-    return { success: true, description };
+    return { ...result, description };
   }
 
   async updateDatastoreProperties(

@@ -64,11 +64,12 @@ it("lets a name be used again after an import under it has failed", async () => 
 
 it("changes a datastore's description and icon", async () => {
   const { add, ask, events, vault } = await startDatastores();
-  const id = add("Letters", { mtime: 1 });
+  const id = add("Letters", { mtime: 1, description: "From Ann" });
   const describe = { id, description: "" };
   expect(await ask(DatastoreIpcChannel.UPDATE_DESCRIPTION, describe)).toEqual({
     success: true,
     description: "",
+    oldDescription: "From Ann",
   });
 
   const update = (...updates: object[]) => ask(DatastoreIpcChannel.UPDATE_PROPERTY, { id, updates });

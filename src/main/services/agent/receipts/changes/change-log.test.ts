@@ -83,7 +83,8 @@ it("lists what agents and programs outside have changed in a vault, page by page
     { ok: false, message: "It runs" },
   ];
   const sameName = { success: true, oldName: "Post", newName: "Post" };
-  for (const outputs of [...undone, { wasKnown: false }, { reparsed: 0 }, sameName])
+  const sameText = { success: true, oldDescription: "From Ann", description: "From Ann" };
+  for (const outputs of [...undone, { wasKnown: false }, { reparsed: 0 }, sameName, sameText])
     record({ ...note, outputs });
   record({ ...ofNobody, actor_id: "user-1" });
   record({ ...ofNobody, actor_id: "user-1", surface: "mcp", caller_name: "Sorter" });
@@ -98,7 +99,7 @@ it("lists what agents and programs outside have changed in a vault, page by page
     "note.add /  / Archivist / Tidy up",
     "note.add /  / Archivist / Tidy up",
   ]);
-  expect(changes.map(({ time }) => time)).toEqual([170, 160, 150, 20, 5]);
+  expect(changes.map(({ time }) => time)).toEqual([180, 170, 160, 20, 5]);
   expect(nextOffset).toBeNull();
 
   const first = await log.list({ vaultId: VAULT, limit: 3 });

@@ -26,7 +26,7 @@ const findSource: Finder = ({ inputs, outputs }) => {
     kind: "source",
     ids: idsOf(inputs.id, inputs.datastoreGuid, inputs.datastoreId, outputs.datastoreGuid),
     name: firstText(deleted.name, inputs.newName, inputs.datastoreName),
-    formerName: firstText(outputs.oldName),
+    formerName: firstText(outputs.oldName, outputs.oldDescription),
   };
 };
 

@@ -1,14 +1,16 @@
 import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
-import { explainUndoneChange } from "../../tools/bridge/explain-undone-change.ts";
+import { explainUndoneChange } from "../../../action-registry/explain-undone-change.ts";
 
 /** Whether an action that may change something has, by what it has answered. */
 export function hasChangedSomething(outputs: PlainRecord): boolean {
   if (explainUndoneChange({ sideEffectClass: "write" }, outputs) !== undefined) return false;
-  const { augmentedBlocks, jobId, reparsed, wasKnown, oldName, newName } = outputs;
+  const { augmentedBlocks, jobId, reparsed, wasKnown } = outputs;
   // Long work is answered before it is done.
   if (typeof jobId === "string") return true;
   if (reparsed === 0 || wasKnown === false) return false;
+  const { oldName, newName, oldDescription, description } = outputs;
   if (typeof oldName === "string" && oldName === newName) return false;
+  if (typeof oldDescription === "string" && oldDescription === description) return false;
   return !Array.isArray(augmentedBlocks) || augmentedBlocks.some(hasText);
 }
 
