@@ -3,7 +3,6 @@ import { MCP_READ_PRESET } from "../../../../../shared/actions/capability-preset
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { toScopeParams } from "../../agent/memory/scope/scope-params.ts";
 import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
-import { projectCollection } from "../../vault-query/tool-results/project-collection.ts";
 import type { CollectionService, ResolvedCollection } from "../collection-service.ts";
 import {
   type CollectionResolveReceipt,
@@ -11,6 +10,7 @@ import {
 } from "../resolution/governed-collection.ts";
 import type { VanishedItem } from "../resolution/mark-vanished-items.ts";
 import { collectionAction, refuse } from "./collection-action.ts";
+import { projectCollection } from "./project-collection.ts";
 
 export interface ResolveActionParts {
   readonly collectionService: CollectionService;

@@ -11,6 +11,14 @@ export interface CollectionActorScope {
   readonly reader: ReadingScope;
   readonly effectiveScopeParams?: ScopeParams;
   readonly datastoreScope?: DatastoreScope;
+  /** How much the actor reads. */
+  readonly room?: CollectionRoom;
+}
+
+/** In characters. Beyond that, entries have only what stands in their first block, such as a title. */
+export interface CollectionRoom {
+  readonly most: number;
+  readonly mostOfEach: number;
 }
 
 const ItemRefSchema = z.object({ blockSourceUid: z.string(), position: z.int() });
@@ -20,6 +28,7 @@ const CollectionSourceSchema = z.object({
   sourceType: z.literal("block"),
   title: z.string().optional(),
   content: z.string(),
+  goesOn: z.boolean().optional().describe("Whether it has more text than stands here"),
   ctime: z.number().optional(),
   mtime: z.number().optional(),
 });

@@ -5,12 +5,13 @@ import { buildScopeAuthority, type ScopeAuthority } from "../../agent/memory/sco
 import { decideSlotState } from "../../agent/memory/scope/decide-slot-state.ts";
 import { findPassages } from "../../reading-scope/visible-blocks.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
-import { readEntry } from "../../vault-query/reading/read-entry.ts";
+import { type EntryBeginning, readBeginningOfEntry } from "../../vault-query/reading/read-entry.ts";
 import { titleOf } from "../../vault-query/shorten-content.ts";
 import { type CollectionRow, toCollection } from "../records/collection-rows.ts";
 import type {
   CollectionActorScope,
   CollectionResolveReceipt,
+  CollectionRoom,
   CollectionSource,
   CollectionTombstone,
   GovernedCollection,
@@ -81,11 +82,10 @@ export function readGovernedCollection(
     ...live.filter(([item]) => item!.blockId === null).map(([item]) => toGap(item!)),
     ...items.filter(([item]) => item!.state === "tombstoned").map(([item]) => toEarlierTombstone(item!)),
   ];
+  const read = readTexts(vault, scope, readable);
   return {
     collection: toCollection(row),
-    projectionSources: blocks.map((block, index) =>
-      toSource(block, index < MOST_WITH_TEXT ? readText(vault, block, scope) : block.content),
-    ),
+    projectionSources: blocks.map((block) => toSource(block, read(block))),
     owners: blocks.map((block) => toOwner(vaultId, block)),
     tombstones,
     omittedItems,
@@ -100,14 +100,35 @@ export function readGovernedCollection(
   };
 }
 
-/** So many entries come with their text, the others with their titles: a model couldn't read more at once. */
-const MOST_WITH_TEXT = 50;
-const MOST_CHARS_BELOW = 4000;
+/** A model couldn't read more at once. */
+const ROOM: CollectionRoom = { most: 200_000, mostOfEach: 4000 };
+/** An entry takes that much beside its text. */
+const FRAME_CHARACTERS = 200;
 
-function readText(vault: QueryConnection, block: CandidateRow, { reader }: CollectionActorScope): string {
-  const sql = "SELECT _id, metadata, ctime FROM block WHERE _id = ?";
-  const row = vault.get<Pick<BlockRow, "_id" | "metadata" | "ctime">>(sql, block.blockId)!;
-  return readEntry(vault, { ...row, content: block.content }, { reader, mostChars: MOST_CHARS_BELOW });
+/** Reads one entry after the other, as long as there is room. */
+function readTexts(
+  vault: QueryConnection,
+  { reader, room = ROOM }: CollectionActorScope,
+  readable: ReadonlySet<number>,
+): (block: CandidateRow) => EntryBeginning {
+  let left = room.most;
+  return ({ blockId, datastoreId, content }) => {
+    const _id = blockId!;
+    if (left <= 0) {
+      const below = "SELECT 1 FROM block WHERE container = ? LIMIT 1";
+      // Where only passages may be read, nothing is told of the others.
+      return { text: content, goesOn: readable.has(datastoreId) && vault.get(below, _id) !== undefined };
+    }
+    const sql = "SELECT metadata, ctime FROM block WHERE _id = ?";
+    const row = vault.get<Pick<BlockRow, "metadata" | "ctime">>(sql, _id)!;
+    const entry = readBeginningOfEntry(
+      vault,
+      { ...row, _id, content },
+      { reader, mostChars: room.mostOfEach },
+    );
+    left -= entry.text.length + FRAME_CHARACTERS;
+    return entry;
+  };
 }
 
 const toUid = ({ blockSourceUid }: CandidateRow) => blockSourceUid;
@@ -145,13 +166,17 @@ function countDecisions(
   return { ...shown, denied: omitted, disabled: 0, omitted };
 }
 
-function toSource({ blockId, content, ctime, mtime }: CandidateRow, text: string): CollectionSource {
+function toSource(
+  { blockId, content, ctime, mtime }: CandidateRow,
+  { text, goesOn }: EntryBeginning,
+): CollectionSource {
   const title = titleOf(content);
   return {
     blockId: String(blockId),
     sourceType: "block",
     ...(title && { title }),
     content: text,
+    ...(goesOn && { goesOn }),
     ...(ctime !== null && { ctime }),
     ...(mtime !== null && { mtime }),
   };

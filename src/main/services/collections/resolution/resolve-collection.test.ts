@@ -1,8 +1,10 @@
 import { beforeEach, expect, it } from "vitest";
 import type { CollectionItem } from "../../../../../shared/collections/collection-record.ts";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
+import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { AGENT, agentOf, type Caller, USER } from "../../block-navigation/testing/start-vault-actions.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
+import { projectCollection } from "../actions/project-collection.ts";
 import type { ResolvedCollection } from "../collection-service.ts";
 import { startCollections, VAULT } from "../testing/start-collections.ts";
 import { markVanishedItems } from "./mark-vanished-items.ts";
@@ -71,6 +73,32 @@ it("calls a mail by its subject, and gives it with its sender", async () => {
   expect(await resolve(guid)).toMatchObject({
     projectionSources: [{ title: "Roof", content: expect.stringMatching(/^From: .*\nSubject: Roof/) }],
   });
+});
+
+it("says of which entries there is more to read", async () => {
+  const { addBlocks, addCollection, notes, vault } = collections;
+  addBlocks("abcd");
+  const idOf = (uid: string) =>
+    vault.get<{ _id: number }>("SELECT _id FROM block WHERE source_uid = ?", uid)!._id;
+  for (const [uid, content] of Object.entries({ b: "x".repeat(5000), c: "Short", d: "Unread" })) {
+    addRow(vault, "block", { content, container: idOf(uid), datastore: notes });
+  }
+  vault.run("UPDATE block SET content = ? WHERE source_uid = 'c'", "y".repeat(200_000));
+  const { guid } = await addCollection("abcd");
+  const resolved = await resolve(guid);
+  expect(resolved).toMatchObject({
+    projectionSources: [
+      { content: "Text of a" },
+      { content: expect.stringMatching(/^Text of b\n\nx{4000}$/), goesOn: true },
+      { content: expect.stringMatching(/y\n\nShort$/) },
+      { content: "Text of d", goesOn: true },
+    ],
+  });
+  const { text } = projectCollection(resolved, () => true)!;
+  expect(text.match(/To read the rest: [^\]]*/g)).toEqual([
+    `To read the rest: vault.getDocument, rootId ${idOf("b")}.`,
+    `To read the rest: vault.getDocument, rootId ${idOf("d")}.`,
+  ]);
 });
 
 it("keeps callers to their datastores", async () => {

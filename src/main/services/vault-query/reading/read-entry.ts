@@ -6,24 +6,44 @@ import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { findHiddenBlocks } from "../../reading-scope/visible-blocks.ts";
 import { selectTextsToRead } from "../documents/queries/select-texts-to-read.ts";
 import { placeTexts } from "./place-texts.ts";
+import { tellPart } from "./tell-part.ts";
 import { Transcript, type WrittenText } from "./transcript.ts";
 
 const MOST_BLOCKS = 400;
 const MAX_DEPTH = 100;
 
+type Entry = WrittenText & { readonly _id: number };
+
+interface EntryRoom {
+  readonly reader: ReadingScope;
+  readonly mostChars: number;
+}
+
+export interface EntryBeginning {
+  readonly text: string;
+  /** Whether there is more, for whoever tells it to a model. */
+  readonly goesOn: boolean;
+}
+
+export function readEntry(db: QueryConnection, entry: Entry, room: EntryRoom): string {
+  const { text, goesOn } = readBeginningOfEntry(db, entry, room);
+  const readsOn = { tool: "vault.getDocument", input: `rootId ${entry._id}` };
+  return tellPart(text, { goesOn, readsOn });
+}
+
 /**
  * An entry as it is read from top to bottom: the block of a note or a conversation is only its title. `mostChars` limits
  * what stands below that, where nothing is told of what the reader may not know of.
  */
-export function readEntry(
+export function readBeginningOfEntry(
   db: QueryConnection,
-  { _id: rootId, ...title }: WrittenText & { readonly _id: number },
-  { reader, mostChars }: { readonly reader: ReadingScope; readonly mostChars: number },
-): string {
+  { _id: rootId, ...title }: Entry,
+  { reader, mostChars }: EntryRoom,
+): EntryBeginning {
   const transcript = new Transcript();
   const beginning = transcript.write(title, placeTexts(db, [rootId]).get(rootId)?.speaker);
   // That holds all of its rows.
-  if (title.metadata?.includes(TABLE)) return beginning;
+  if (title.metadata?.includes(TABLE)) return { text: beginning, goesOn: false };
   const walk = { rootId, maxDepth: MAX_DEPTH, isBounded: false };
   const { ids, continued, isWhole } = selectTextsToRead(db, walk, {
     limit: MOST_BLOCKS,
@@ -31,8 +51,10 @@ export function readEntry(
     mostChars,
   });
   const hidden = findHiddenBlocks(db.raw, reader, ids);
-  const rows = withReadableContent(db.raw, loadTreeRows(db, ids, rootId, mostChars), {
-    mostCharacters: mostChars,
+  // One more shows whether a text goes on.
+  const mostCharacters = mostChars + 1;
+  const rows = withReadableContent(db.raw, loadTreeRows(db, ids, rootId, mostCharacters), {
+    mostCharacters,
     isMessageOpen: () => hidden.size === 0,
   });
   const places = placeTexts(db, continued);
@@ -42,8 +64,6 @@ export function readEntry(
     below += `${below && "\n\n"}${transcript.write(row, places.get(row._id)?.speaker)}`;
     if (below.length > mostChars) break;
   }
-  if (below.length > mostChars || !isWhole) {
-    below = `${below.slice(0, mostChars).toWellFormed()}\n\n[This is only the beginning. All of it can be read as the document with the id ${rootId}.]`;
-  }
-  return [beginning, below].filter(Boolean).join("\n\n");
+  const text = [beginning, below.slice(0, mostChars).toWellFormed()].filter(Boolean).join("\n\n");
+  return { text, goesOn: below.length > mostChars || !isWhole };
 }

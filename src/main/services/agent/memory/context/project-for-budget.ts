@@ -13,13 +13,13 @@ const FEWEST_TOKENS_PER_SOURCE = 20;
 export function projectForBudget(
   sources: readonly ProjectionSource[],
   budget: number,
-  citationPolicy?: ProjectionOptions["citationPolicy"],
+  policies: Pick<ProjectionOptions, "citationPolicy" | "contentPolicy"> = {},
 ): SourceProjection {
   const tokenBudget = Math.max(1, Math.floor(budget));
   const request = buildProjectionRequest("answer-question", {
     mode: "citation-card.v1",
     tokenBudget,
-    citationPolicy,
+    ...policies,
   });
   // A collection can have thousands of texts, and each would be prepared in vain.
   const candidates = sources.slice(0, Math.ceil(tokenBudget / FEWEST_TOKENS_PER_SOURCE));

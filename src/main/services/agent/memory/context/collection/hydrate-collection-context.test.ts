@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { addRow } from "../../../../../database/vault/testing/temp-vault.ts";
 import { startCollections, VAULT } from "../../../../collections/testing/start-collections.ts";
 import { type CollectionContextRequest, hydrateCollectionContext } from "./hydrate-collection-context.ts";
 
@@ -11,6 +12,7 @@ async function openCollections() {
       collectionBudget: 1000,
       collectionGuid,
       executionId: "e-1",
+      hasTool: () => true,
       ...details,
     });
   return { ...collections, hydrate };
@@ -42,7 +44,28 @@ it("tells a small model how to read what had no room", async () => {
   addBlocks("abcd");
   const { guid } = await addCollection("abcd");
   const few = await hydrate(guid, { collectionBudget: 100 });
-  expect(few?.renderedContext).toMatch(/Text of a.*Only 1 of the 4 entries.*with the ids \d+, \d+, \d+\.]$/s);
+  expect(few?.renderedContext).toMatch(/Text of a.*the rest: vault\.getDocument, rootId \d+, \d+, \d+\.]$/s);
+  const untold = await hydrate(guid, { collectionBudget: 100, hasTool: () => false });
+  expect(untold?.renderedContext).toMatch(/Text of a.*\n\n\[Only a part stands here\.\]$/s);
+});
+
+it("reads as many entries as the budget holds, and says of which it is only a part", async () => {
+  const { addCollection, addBlocks, hydrate, notes, vault } = await openCollections();
+  const uids = String.fromCharCode(...Array.from({ length: 60 }, (_, index) => 0x4e00 + index));
+  addBlocks(uids);
+  const last = vault.get<{ _id: number }>("SELECT max(_id) AS _id FROM block")!._id;
+  const below = (content: string) => ({ content, container: last, datastore: notes });
+  addRow(vault, "block", { ...below("The rent is 900."), sequence: 0 });
+  addRow(vault, "block", { ...below("So be it. ".repeat(500)), sequence: 1 });
+  const { guid } = await addCollection(uids);
+  const read = await hydrate(guid, { collectionBudget: 10_000 });
+  expect(read?.renderedContext).toMatch(
+    new RegExp(
+      `The rent is 900.*So be it\\. .*\\[Only a part .* vault.getDocument, rootId ${last}\\.\\]`,
+      "s",
+    ),
+  );
+  expect(read?.renderedContext.split("Only a part")).toHaveLength(2);
 });
 
 it("says why there is nothing to read", async () => {

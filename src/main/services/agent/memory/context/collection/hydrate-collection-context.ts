@@ -2,7 +2,9 @@ import { OTelLoggerFactory } from "../../../../../core/logging/otel-logger-facto
 import type { DatastoreScope } from "../../../../../database/context/datastore-scope.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
 import type { CollectionService, ResolvedCollection } from "../../../../collections/collection-service.ts";
+import { tellEntry } from "../../../../collections/resolution/tell-entry.ts";
 import { toReadingScope } from "../../../../reading-scope/reading-scope.ts";
+import { type HasTool, type ReadsOn, readOnBy, tellPart } from "../../../../vault-query/reading/tell-part.ts";
 import type { ScopeParams } from "../../scope/scope-params.ts";
 import { isWithinTimeRange } from "../is-within-time-range.ts";
 import { estimateCoarsely, projectForBudget } from "../project-for-budget.ts";
@@ -18,6 +20,7 @@ export interface CollectionContextRequest {
   readonly threadId?: string | undefined;
   readonly datastoreScope?: DatastoreScope | undefined;
   readonly executionId: string;
+  readonly hasTool: HasTool;
 }
 
 type Rendering = Pick<BlockContextSlotInput, "renderedContext" | "citationMap" | "tokenEstimate">;
@@ -25,7 +28,10 @@ type Sources = Extract<ResolvedCollection, { success: true }>["projectionSources
 
 /** What searches find is cited as "S1" in the same answer. */
 const HANDLE_PREFIX = "N";
-const MOST_UNREAD_NAMED = 20;
+const FEWEST_NAMED = 20;
+const SHARE_OF_NAMED = 0.1;
+const MOST_CHARACTERS_OF_ENTRY = 2000;
+const CHARACTERS_PER_TOKEN = 4;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.memory.context.collection-context");
 
@@ -66,7 +72,7 @@ export async function hydrateCollectionContext(
     tombstoned,
     owners: owners.filter((_, index) => isReadable[index]),
     reason: CollectionContextReason.RESOLVED,
-    ...render(sources, collectionBudget),
+    ...render(sources, request),
   };
 }
 
@@ -84,30 +90,51 @@ function selectNothing(reason: CollectionContextReason): BlockContextSlotInput {
 }
 
 function resolveForRun(
-  { collectionService, collectionGuid, effectiveScopeParams, datastoreScope }: CollectionContextRequest,
+  {
+    collectionService,
+    collectionGuid,
+    collectionBudget,
+    effectiveScopeParams,
+    datastoreScope,
+  }: CollectionContextRequest,
   vaultId: string,
 ): Promise<ResolvedCollection> {
   const reader = toReadingScope(true, datastoreScope, vaultId);
-  const scope = { reader, effectiveScopeParams, datastoreScope };
+  const room = { most: collectionBudget * CHARACTERS_PER_TOKEN, mostOfEach: MOST_CHARACTERS_OF_ENTRY };
+  const scope = { reader, effectiveScopeParams, datastoreScope, room };
   return collectionService.resolveCollection(vaultId, collectionGuid, scope);
 }
 
-/** Otherwise a small model would take what it reads for the whole collection. */
-function describeUnread(unread: readonly string[], count: number): string {
-  if (unread.length === 0) return "";
-  const ids = unread.slice(0, MOST_UNREAD_NAMED).join(", ");
-  return `[Only ${count - unread.length} of the ${count} entries of this collection had room here. The next ones can be read as the documents with the ids ${ids}.]`;
+/** The next ones are named by their ids, as far as these take little room beside what is read. */
+function findUnread(
+  unread: readonly string[],
+  { collectionGuid, collectionBudget, hasTool }: CollectionContextRequest,
+): ReadsOn {
+  const most = Math.max(FEWEST_NAMED, Math.floor(collectionBudget * SHARE_OF_NAMED));
+  const ids = `rootId ${unread.slice(0, most).join(", ")}`;
+  const hasMore = unread.length > most && hasTool("collection.resolve");
+  const input = hasMore ? `${ids}, …; all ids: collection.resolve, guid ${collectionGuid}` : ids;
+  return readOnBy(hasTool, "vault.getDocument", input);
 }
 
-function render(sources: Sources, budget: number): Rendering {
+function render(sources: Sources, request: CollectionContextRequest): Rendering {
   try {
-    const projection = projectForBudget(sources, budget, { handlePrefix: HANDLE_PREFIX });
+    const { collectionBudget, hasTool } = request;
+    const entries = sources.map((source) => ({
+      ...source,
+      content: tellEntry(source, hasTool, MOST_CHARACTERS_OF_ENTRY),
+    }));
+    const projection = projectForBudget(entries, collectionBudget, {
+      citationPolicy: { handlePrefix: HANDLE_PREFIX },
+      // They are short enough, and what is said of the rest doesn't count.
+      contentPolicy: { maxCharsPerSource: 2 * MOST_CHARACTERS_OF_ENTRY },
+    });
     const { renderedContext, citationMap, tokenEstimate, includedBlockIds } = projection;
-    const unread = sources
-      .map(({ blockId }) => String(blockId))
-      .filter((id) => !includedBlockIds.includes(id));
+    const read = new Set(includedBlockIds);
+    const unread = sources.map(({ blockId }) => blockId).filter((id) => !read.has(id));
+    const readsOn = findUnread(unread, request);
     return {
-      renderedContext: [renderedContext, describeUnread(unread, sources.length)].filter(Boolean).join("\n\n"),
+      renderedContext: tellPart(renderedContext, { goesOn: unread.length > 0, readsOn }),
       citationMap,
       tokenEstimate,
     };
