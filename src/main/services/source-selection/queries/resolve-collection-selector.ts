@@ -8,7 +8,9 @@ export function resolveCollectionSelector(
 ): SelectorAnswer {
   const kind = "collection-item";
   const sourceId = `collection:${guid}`;
-  const found = readGovernedCollection(vault, { vaultId, guid, scope: { reader } });
+  // Only what the collection names is asked for here.
+  const scope = { reader, room: { most: 0, mostOfEach: 0 } };
+  const found = readGovernedCollection(vault, { vaultId, guid, scope });
   if (!found) {
     const message = "Collection selector did not resolve to a collection.";
     return {
