@@ -1,4 +1,4 @@
-import type { LucideIcon } from "lucide-react";
+import { Check, type LucideIcon } from "lucide-react";
 import { ContextMenu, DropdownMenu } from "radix-ui";
 import { type ReactNode, useRef } from "react";
 import { cx } from "./cx.ts";
@@ -10,6 +10,8 @@ export interface MenuItem {
   readonly shortcut?: string;
   readonly danger?: boolean;
   readonly disabled?: boolean;
+  /** For what is on or off. */
+  readonly isChecked?: boolean;
   readonly onSelect: () => void;
 }
 
@@ -85,7 +87,8 @@ function useChoice() {
   };
 }
 
-type MenuParts = Pick<typeof DropdownMenu, "Group" | "Item" | "Separator"> | typeof ContextMenu;
+type MenuParts =
+  Pick<typeof DropdownMenu, "CheckboxItem" | "Group" | "Item" | "Separator"> | typeof ContextMenu;
 
 interface GroupsProps extends Pick<MenuProps, "groups"> {
   readonly of: MenuParts;
@@ -93,32 +96,37 @@ interface GroupsProps extends Pick<MenuProps, "groups"> {
 }
 
 function Groups({ of: parts, groups, onChoose }: GroupsProps) {
-  const { Group, Item, Separator } = parts as typeof DropdownMenu;
+  const { CheckboxItem, Group, Item, Separator } = parts as typeof DropdownMenu;
   const all = typeof groups === "function" ? groups() : groups;
   const filled = all.filter((group) => group.length > 0);
   return filled.map((group, index) => (
     <Group key={group[0]!.label}>
       {index > 0 && <Separator className="mx-1 my-1 h-px bg-border-subtle" />}
-      {group.map(({ label, icon: Icon, shortcut, danger, disabled, onSelect }) => (
-        <Item
-          key={label}
-          disabled={disabled}
-          onSelect={() => onChoose(onSelect)}
-          className={cx(
-            "flex items-center gap-2.5 rounded-md px-2 py-1.5 outline-none data-disabled:opacity-45 data-highlighted:bg-surface-2 dark:data-highlighted:bg-surface-3",
-            danger && "text-error-foreground",
-          )}
-        >
-          {Icon && (
-            <Icon
-              aria-hidden
-              className={cx("size-4 shrink-0", danger ? "opacity-80" : "text-text-tertiary")}
-            />
-          )}
-          <span className="min-w-0 flex-1 truncate">{label}</span>
-          {shortcut && <Shortcut keys={shortcut} />}
-        </Item>
-      ))}
+      {group.map(({ label, icon, shortcut, danger, disabled, isChecked, onSelect }) => {
+        const Icon = isChecked ? Check : icon;
+        const Row = isChecked === undefined ? Item : CheckboxItem;
+        return (
+          <Row
+            key={label}
+            disabled={disabled}
+            {...(isChecked !== undefined && { checked: isChecked })}
+            onSelect={() => onChoose(onSelect)}
+            className={cx(
+              "flex items-center gap-2.5 rounded-md px-2 py-1.5 outline-none data-disabled:opacity-45 data-highlighted:bg-surface-2 dark:data-highlighted:bg-surface-3",
+              danger && "text-error-foreground",
+            )}
+          >
+            {Icon && (
+              <Icon
+                aria-hidden
+                className={cx("size-4 shrink-0", danger ? "opacity-80" : "text-text-tertiary")}
+              />
+            )}
+            <span className="min-w-0 flex-1 truncate">{label}</span>
+            {shortcut && <Shortcut keys={shortcut} />}
+          </Row>
+        );
+      })}
     </Group>
   ));
 }

@@ -4,11 +4,15 @@ import { ProjectEntity } from "../../../../../shared/channels/projects.ts";
 import type { CacheInvalidation } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import { useStore } from "../../bridge/store.ts";
 import { type PushedEvent, usePushed } from "../../bridge/use-pushed.ts";
+import { useCommands } from "../../palette/commands.ts";
 import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { explainProblem } from "../../problems/explain-problem.ts";
 import { Problem } from "../../problems/problem.tsx";
 import type { DocumentSession } from "./document-session.ts";
 import { WritingSurface } from "./surface/writing-surface.tsx";
+
+/** Marks the paragraph with the caret, or takes the mark back. */
+export const INSTRUCTION_COMMAND = "Instruction for the assistant";
 
 interface DocumentEditorProps {
   readonly session: DocumentSession;
@@ -23,6 +27,13 @@ export function DocumentEditor({ session, name, isNew }: DocumentEditorProps) {
   usePushed<PushedEvent<Partial<CacheInvalidation>>>(DataGridRendererChannel.INVALIDATE, ({ data }) => {
     if (data.entities?.includes(ProjectEntity.BLOCKS)) session.hearOfChange();
   });
+  const marking = {
+    id: "document-instruction",
+    title: INSTRUCTION_COMMAND,
+    group: "This project",
+    run: () => session.toggleInstruction(),
+  };
+  useCommands(isLoaded && session.hasInstructions ? [marking] : []);
   if (!isLoaded) {
     return problem === undefined ? (
       <SkeletonLines />

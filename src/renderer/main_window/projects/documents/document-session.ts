@@ -1,5 +1,6 @@
 import { ProjectIpcChannel } from "../../../../../shared/channels/projects.ts";
 import { DOCUMENT_HAS_CHANGED, revisionOf } from "../../../../../shared/projects/document-revision.ts";
+import { isInstruction } from "../../../../../shared/projects/is-instruction.ts";
 import type {
   DocumentBlock,
   OfDocument,
@@ -20,7 +21,13 @@ import {
   type Writing,
 } from "./text/lines.ts";
 import { areSame, mergeParagraphs } from "./text/merge-paragraphs.ts";
-import { type Paragraph, toLines, toParagraphs } from "./text/paragraphs.ts";
+import {
+  isInstructionAt,
+  type Paragraph,
+  toggleInstruction,
+  toLines,
+  toParagraphs,
+} from "./text/paragraphs.ts";
 import { UndoHistory } from "./text/undo-history.ts";
 
 export interface DocumentState {
@@ -62,6 +69,16 @@ export class DocumentSession {
     this.#draftKey = toDraftKey(document);
   }
 
+  /** The project's assistant follows what is marked in its first document. */
+  get hasInstructions(): boolean {
+    return this.document.viewId === undefined;
+  }
+
+  /** Whether the paragraph with the caret is one. Undefined where nothing is written. */
+  get isInstruction(): boolean | undefined {
+    return isInstructionAt(this.#present());
+  }
+
   get isSaved(): boolean {
     return this.#unsavedSince === undefined;
   }
@@ -98,6 +115,11 @@ export class DocumentSession {
     if (!isSameSelection(selection, this.selection)) this.#history.endStep();
     if (next.lines !== lines) this.#history.record(this.#present(), step);
     this.#write(next);
+  }
+
+  /** For the paragraph with the caret. */
+  toggleInstruction(): void {
+    this.edit(toggleInstruction(this.#present()));
   }
 
   undo(): void {
@@ -148,6 +170,10 @@ export class DocumentSession {
     });
   }
 
+  #present(): Writing {
+    return { lines: this.writing.value.lines, selection: this.selection };
+  }
+
   #write(next: Writing | undefined): void {
     if (!next) return;
     const isEdited = next.lines !== this.writing.value.lines;
@@ -158,10 +184,6 @@ export class DocumentSession {
   #show(writing: Writing): void {
     this.selection = writing.selection;
     this.writing.set(writing);
-  }
-
-  #present(): Writing {
-    return { lines: this.writing.value.lines, selection: this.selection };
   }
 
   #saveSoon(): void {
@@ -178,7 +200,11 @@ export class DocumentSession {
     const stored = new Set(this.#stored);
     const request: ReplaceDocumentContentRequest = {
       ...this.document,
-      rows: rows.map((row) => (stored.has(row) ? { sourceUid: row.sourceUid } : row)),
+      rows: rows.map((row) =>
+        stored.has(row)
+          ? { sourceUid: row.sourceUid }
+          : { ...row, ...(this.hasInstructions && { isInstruction: row.isInstruction === true }) },
+      ),
       basis: revisionOf(this.#stored),
     };
     try {
@@ -198,11 +224,11 @@ export class DocumentSession {
       this.document,
     );
     while (this.isComposing) await new Promise((resolve) => setTimeout(resolve, SAVED_AFTER_MS));
-    const stored = answer.blocks.map(({ sourceUid, content, markdown }) => ({
-      sourceUid,
-      content,
-      markdown,
-    }));
+    const stored = answer.blocks.map(({ sourceUid, content, markdown, metadata }): Paragraph => {
+      const paragraph = { sourceUid, content, markdown };
+      const isMarked = this.hasInstructions && isInstruction(metadata);
+      return isMarked ? { ...paragraph, isInstruction: true } : paragraph;
+    });
     if (areSame(stored, this.#stored)) return;
     const base = this.#stored;
     this.#stored = stored;

@@ -1,4 +1,4 @@
-import { Ellipsis, FolderOutput, Pencil, Plus, Trash2 } from "lucide-react";
+import { Bot, Ellipsis, FolderOutput, Pencil, Plus, Trash2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { DocumentView } from "../../../../../shared/projects/project-documents.ts";
 import type { ProjectResponse } from "../../../../../shared/projects/project-record.ts";
@@ -13,8 +13,9 @@ import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
 import { goTo, useRoute } from "../../routing/route.ts";
 import { newProjectId } from "../new-project.ts";
-import { DocumentEditor } from "./document-editor.tsx";
+import { DocumentEditor, INSTRUCTION_COMMAND } from "./document-editor.tsx";
 import { DocumentDialog, type DocumentQuestion } from "./document-question.tsx";
+import type { DocumentSession } from "./document-session.ts";
 import { sessionOf } from "./document-sessions.ts";
 import { useDocuments } from "./use-documents.ts";
 
@@ -52,6 +53,7 @@ export function ProjectDocuments({ of }: { readonly of: ProjectResponse }) {
     goTo(path, {}, { replace: true });
   };
   const shown = documents.find(({ id }) => id === wanted) ?? documents[0];
+  const session = shown && sessionOf(shown.isDefault ? project : { ...project, viewId: shown.id });
   return (
     <>
       <nav aria-label="Documents" className="mb-5 flex flex-wrap items-center gap-1">
@@ -72,18 +74,18 @@ export function ProjectDocuments({ of }: { readonly of: ProjectResponse }) {
           </button>
         ))}
         <IconButton icon={Plus} label="New document" onClick={() => setQuestion({ kind: "create" })} />
-        {shown && (
-          <Menu groups={menuOf(of, shown, setQuestion)}>
+        {session && (
+          <Menu groups={() => menuOf(of, shown, session, setQuestion)}>
             <IconButton icon={Ellipsis} label={`More about “${shown.name}”`} className="ml-auto" />
           </Menu>
         )}
       </nav>
-      {shown && (
+      {session && (
         <DocumentEditor
           key={shown.id}
           name={shown.name}
           isNew={shown.id === createdId || (isNewProject && shown.isDefault)}
-          session={sessionOf(shown.isDefault ? project : { ...project, viewId: shown.id })}
+          session={session}
         />
       )}
       {question && (
@@ -104,6 +106,7 @@ export function ProjectDocuments({ of }: { readonly of: ProjectResponse }) {
 function menuOf(
   project: ProjectResponse,
   document: DocumentView,
+  session: DocumentSession,
   ask: (question: DocumentQuestion) => void,
 ): MenuGroups {
   const exporting = {
@@ -111,7 +114,16 @@ function menuOf(
     icon: FolderOutput,
     onSelect: () => askToExport({ project, document }),
   };
-  if (document.isDefault) return [[exporting]];
+  if (document.isDefault) {
+    const marking = {
+      label: INSTRUCTION_COMMAND,
+      icon: Bot,
+      disabled: session.isInstruction === undefined,
+      isChecked: session.isInstruction === true,
+      onSelect: () => session.toggleInstruction(),
+    };
+    return [[marking], [exporting]];
+  }
   return [
     [exporting, { label: "Rename", icon: Pencil, onSelect: () => ask({ kind: "rename", document }) }],
     [{ label: "Delete", icon: Trash2, danger: true, onSelect: () => ask({ kind: "delete", document }) }],

@@ -76,15 +76,25 @@ const isSamePart = (one: Part, other: Part): boolean =>
   one.lines.every((line, index) => line === other.lines[index] && one.code[index] === other.code[index]);
 
 const WrittenPart = memo(function WrittenPart({ lines, code }: Part) {
-  return lines.map(({ key, text, drawing = 0 }, index) => (
-    <WrittenLine key={`${key} ${drawing}`} text={text} code={code[index]} />
+  return lines.map(({ key, text, isInstruction, drawing = 0 }, index) => (
+    <WrittenLine key={`${key} ${drawing}`} text={text} code={code[index]} isInstruction={isInstruction} />
   ));
 }, isSamePart);
 
-const WrittenLine = memo(function WrittenLine({ text, code }: { text: string; code: CodePart | undefined }) {
+interface WrittenLineProps extends Pick<Line, "text" | "isInstruction"> {
+  readonly code: CodePart | undefined;
+}
+
+const WrittenLine = memo(function WrittenLine({ text, code, isInstruction }: WrittenLineProps) {
   const { kind, level, isDone, pieces } = describeLine(text, code);
   return (
-    <div dir="auto" data-kind={kind} data-level={level} data-done={isDone}>
+    <div
+      dir="auto"
+      data-kind={kind}
+      data-level={level}
+      data-done={isDone}
+      data-edge={isInstruction && "Instruction"}
+    >
       {pieces.map(({ text: shown, isMark, look, url }, index) => (
         <span
           // biome-ignore lint/suspicious/noArrayIndexKey: pieces have nothing else to be known by

@@ -2,6 +2,8 @@
 export interface Line {
   readonly key: string;
   readonly text: string;
+  /** Whether the project's assistant is to follow the paragraph that has this line's key. */
+  readonly isInstruction?: true;
   /** Changes when the line has to be drawn anew, because not only we have changed what is on the screen. */
   readonly drawing?: number;
 }
@@ -30,6 +32,16 @@ export interface Writing {
 }
 
 export const createLine = (text: string): Line => ({ key: `project_block_${crypto.randomUUID()}`, text });
+
+/** The same line or paragraph, as an instruction for the assistant or as none. */
+export function markAs<Text extends Pick<Line, "isInstruction">>(
+  text: Text,
+  isInstruction: true | undefined,
+): Text {
+  if (text.isInstruction === isInstruction) return text;
+  const { isInstruction: _former, ...bare } = text;
+  return { ...bare, ...(isInstruction && { isInstruction }) } as Text;
+}
 
 export const caretAt = (line: number, column: number): Selection => {
   const position = { line, column };

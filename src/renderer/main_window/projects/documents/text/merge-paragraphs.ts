@@ -1,5 +1,5 @@
 import { textOf } from "../../../../../../shared/projects/document-revision.ts";
-import { createLine } from "./lines.ts";
+import { createLine, markAs } from "./lines.ts";
 import type { Paragraph } from "./paragraphs.ts";
 
 export interface MergedParagraphs {
@@ -21,17 +21,20 @@ export function mergeParagraphs(
   const merged = here.flatMap((own) => {
     const old = before.get(own.sourceUid);
     const other = others.get(own.sourceUid);
-    const isUntouched = old !== undefined && isSame(own, old);
+    const isUntouched = old !== undefined && hasSameText(own, old);
     if (!other) return isUntouched ? [] : [own];
-    if (isUntouched || isSame(own, other)) return [other];
-    if (old && isSame(other, old)) return [own];
+    // Whoever has changed the mark decides about it, whatever was written meanwhile.
+    const { isInstruction } = own.isInstruction === old?.isInstruction ? other : own;
+    const marked = (paragraph: Paragraph) => markAs(paragraph, isInstruction);
+    if (isUntouched || hasSameText(own, other)) return [marked(other)];
+    if (old && hasSameText(other, old)) return [marked(own)];
     isContested = true;
-    return [own, { ...other, sourceUid: createLine("").key }];
+    return [marked(own), { ...other, sourceUid: createLine("").key }];
   });
   const own = byUid(here);
   elsewhere.forEach((other, index) => {
     const old = before.get(other.sourceUid);
-    if (own.has(other.sourceUid) || (old && isSame(other, old))) return;
+    if (own.has(other.sourceUid) || (old && hasSameText(other, old))) return;
     merged.splice(placeOf(index, elsewhere, merged), 0, other);
   });
   return { paragraphs: merged, isContested };
@@ -41,10 +44,11 @@ export const areSame = (some: readonly Paragraph[], others: readonly Paragraph[]
   some.length === others.length &&
   some.every((paragraph, index) => {
     const other = others[index]!;
-    return paragraph.sourceUid === other.sourceUid && isSame(paragraph, other);
+    const isSame = paragraph.sourceUid === other.sourceUid && hasSameText(paragraph, other);
+    return isSame && paragraph.isInstruction === other.isInstruction;
   });
 
-const isSame = (one: Paragraph, other: Paragraph): boolean => textOf(one) === textOf(other);
+const hasSameText = (one: Paragraph, other: Paragraph): boolean => textOf(one) === textOf(other);
 
 /** Behind the paragraph before it, else before the next one that is still there, else at the end. */
 function placeOf(index: number, elsewhere: readonly Paragraph[], merged: readonly Paragraph[]): number {

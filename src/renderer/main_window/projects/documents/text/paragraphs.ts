@@ -1,10 +1,13 @@
 import { textOf } from "../../../../../../shared/projects/document-revision.ts";
 import type { DocumentBlock } from "../../../../../../shared/projects/project-documents.ts";
 import { bareText, type CodePart, findCode } from "./line-look.ts";
-import { createLine, type Line } from "./lines.ts";
+import { createLine, type Line, markAs, type Writing } from "./lines.ts";
 
 /** A paragraph as the vault keeps it. Code, a quote and a table are one each, with all of their lines. */
-export type Paragraph = Pick<DocumentBlock, "sourceUid" | "content" | "markdown">;
+export interface Paragraph extends Pick<DocumentBlock, "sourceUid" | "content" | "markdown"> {
+  /** Whether the project's assistant is to follow it. */
+  readonly isInstruction?: true;
+}
 
 interface Written {
   readonly line: Line;
@@ -19,8 +22,12 @@ export function toParagraphs(lines: readonly Line[], stored: readonly Paragraph[
     const markdown = textIn(group);
     const paragraph = known.get(sourceUid);
     // Others write without markdown, and what nobody has changed stays as they wrote it.
-    if (paragraph && textOf(paragraph) === markdown) return paragraph;
-    return { sourceUid, markdown, content: readBareText(group) };
+    const { isInstruction } = leadOf(group);
+    if (paragraph && textOf(paragraph) === markdown && paragraph.isInstruction === isInstruction) {
+      return paragraph;
+    }
+    const written = { sourceUid, markdown, content: readBareText(group) };
+    return isInstruction ? { ...written, isInstruction } : written;
   });
 }
 
@@ -30,20 +37,44 @@ export function toLines(paragraphs: readonly Paragraph[], present: readonly Line
   const lines = paragraphs.flatMap((paragraph) => {
     const text = textOf(paragraph).replace(/\r\n?/g, "\n");
     const group = groups.get(paragraph.sourceUid);
-    if (group && textIn(group) === text) return group.map(({ line }) => line);
+    const { isInstruction } = paragraph;
+    if (group && textIn(group) === text) {
+      return group.map(({ line }) => (line === leadOf(group) ? markAs(line, isInstruction) : line));
+    }
     const texts = text.split("\n");
     const first = Math.max(
       texts.findIndex((each) => each.trim()),
       0,
     );
     return texts.map((each, index) =>
-      index === first ? { key: paragraph.sourceUid, text: each } : createLine(each),
+      index === first
+        ? markAs<Line>({ key: paragraph.sourceUid, text: each }, isInstruction)
+        : createLine(each),
     );
   });
   // Somebody may be about to write in the empty lines at the end.
   const end = present.findLastIndex(({ text }) => text.trim());
   const all = end < 0 ? lines : [...lines, ...present.slice(end + 1)];
   return all.length > 0 ? all : [createLine("")];
+}
+
+/** Whether the paragraph in which somebody writes is an instruction. Undefined where nothing is written. */
+export function isInstructionAt({ lines, selection }: Writing): boolean | undefined {
+  const lead = leadAt(lines, selection.focus.line);
+  return lead && lead.isInstruction === true;
+}
+
+/** Has the assistant follow the paragraph in which somebody writes, or no longer. */
+export function toggleInstruction({ lines, selection }: Writing): Writing | undefined {
+  const lead = leadAt(lines, selection.focus.line);
+  if (!lead) return undefined;
+  const marked = markAs(lead, lead.isInstruction ? undefined : true);
+  return { lines: lines.with(lines.indexOf(lead), marked), selection };
+}
+
+function leadAt(lines: readonly Line[], index: number): Line | undefined {
+  const group = groupLines(lines).find((each) => each.some(({ line }) => line === lines[index]));
+  return group?.some(({ line }) => line.text.trim()) ? leadOf(group) : undefined;
 }
 
 function groupLines(lines: readonly Line[]): Written[][] {
@@ -69,8 +100,11 @@ function goesOn(group: readonly Written[], { line: { text }, code }: Written): b
   return sign !== undefined && !last.code && last.line.text.trimStart().startsWith(sign);
 }
 
-const uidOf = (group: readonly Written[]): string =>
-  (group.find(({ line }) => line.text.trim()) ?? group[0]!).line.key;
+/** The line that stands for its paragraph. */
+const leadOf = (group: readonly Written[]): Line =>
+  (group.find(({ line }) => line.text.trim()) ?? group[0]!).line;
+
+const uidOf = (group: readonly Written[]): string => leadOf(group).key;
 
 const textIn = (group: readonly Written[]): string => group.map(({ line }) => line.text).join("\n");
 

@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
 import { describeLine, findCode } from "./line-look.ts";
-import { caretAt, createLine, type Line, replaceRange, type Writing } from "./lines.ts";
+import { caretAt, createLine, type Line, rangeOf, replaceRange, type Writing } from "./lines.ts";
 import { mergeParagraphs } from "./merge-paragraphs.ts";
-import { type Paragraph, toLines, toParagraphs } from "./paragraphs.ts";
+import { type Paragraph, toggleInstruction, toLines, toParagraphs } from "./paragraphs.ts";
 import { breakLine, dropLeadingMarks, indentItems, leaveBullet, toggleBox, toggleMarks } from "./typing.ts";
 
 const textOf = ({ lines }: Pick<Writing, "lines">): string => lines.map(({ text }) => text).join("\n");
@@ -190,6 +190,31 @@ describe("paragraphs", () => {
     expect(textOf({ lines })).toBe(text);
     expect(toParagraphs(lines, paragraphs)).toEqual(paragraphs);
     expect(toLines(paragraphs, [...lines, createLine("")]).slice(0, -1)).toEqual(lines);
+  });
+});
+
+describe("instructions", () => {
+  it("are marked where somebody writes, whatever is written there afterwards", () => {
+    const quote = at("one\n> two\n> th|ree\n\n");
+    const { lines, selection } = toggleInstruction(quote)!;
+    const [one, two] = toParagraphs(lines, []);
+    expect([one?.isInstruction, two?.isInstruction]).toEqual([undefined, true]);
+    const longer = toParagraphs(replaceRange(lines, rangeOf(selection), "x").lines, []);
+    expect(longer[1]?.isInstruction).toBe(true);
+    const back = toggleInstruction({ lines: toLines([one!, two!], lines), selection })!;
+    expect(back.lines).toEqual(quote.lines);
+    expect(toggleInstruction(at("one\n|"))).toBeUndefined();
+  });
+
+  it("stay as whoever changed the mark wants it, while others write", () => {
+    const plain = { sourceUid: "a", content: "a", markdown: "" };
+    const marked = { ...plain, isInstruction: true } as const;
+    const longer = { ...plain, content: "a2" };
+    const merge = (...[base, here, elsewhere]: readonly Paragraph[]) =>
+      mergeParagraphs([base!], [here!], [elsewhere!]).paragraphs;
+    expect(merge(plain, marked, longer)).toEqual([{ ...longer, isInstruction: true }]);
+    expect(merge(marked, plain, { ...longer, isInstruction: true })).toEqual([longer]);
+    expect(merge(plain, longer, marked)).toEqual([{ ...longer, isInstruction: true }]);
   });
 });
 
