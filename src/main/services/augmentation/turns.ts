@@ -7,7 +7,7 @@ export class Turns {
   /** Fails with the signal's reason when that fires before the turn has come. */
   run<Result>(matter: string, work: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
     const before = this.#last.get(matter) ?? Promise.resolve();
-    const turn = (signal ? rejectOnAbort(signal, () => before) : before).then(work);
+    const turn = rejectOnAbort(signal, () => before).then(work);
     // Whoever gives up waiting lets nobody pass those before them.
     const end = Promise.allSettled([before, turn]).then(() => {
       if (this.#last.get(matter) === end) this.#last.delete(matter);

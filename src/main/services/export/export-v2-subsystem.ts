@@ -329,6 +329,7 @@ export class ExportV2Subsystem extends SubSystemBaseClass<Channels> {
         this.#schedule(request, vaultId),
       handleDeleteExportSchedule: schedules.delete.bind(schedules),
       handleTriggerExportNow: schedules.trigger.bind(schedules),
+      runExportNow: schedules.run.bind(schedules),
     };
     this.offerActions([
       ...createExportActions(handlers, this.#parts.datastores),

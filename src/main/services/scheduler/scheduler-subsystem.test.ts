@@ -6,7 +6,7 @@ import type { ExecutionContext } from "../../database/context/execution-context.
 import type { DatabaseAPI } from "../../database/database-api.ts";
 import { tempActorsDatabase } from "../../database/testing/temp-actors-database.ts";
 import { appContext, userContext } from "../../database/testing/test-contexts.ts";
-import type { ActionDefinition } from "../action-registry/action-definition.ts";
+import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { testInvocation } from "../action-registry/testing/test-invocation.ts";
 import type { DatastoreKey } from "../datastore/datastore-queries.ts";
 import { bindServices } from "../testing/bind-services.ts";
@@ -297,6 +297,30 @@ describe("SchedulerSubsystem", () => {
     await expect(trigger.execute({ taskId: "nightly" }, invocation)).resolves.toMatchObject({
       success: true,
     });
+  });
+
+  it("tells models how a run has ended, which people see beside the task", async () => {
+    await scheduler.registerTask({ ...NIGHTLY, actionInput: {} });
+    const ctx = userContext("vault-1a");
+    const run = (details: Partial<ActionInvocationContext>) =>
+      actions.get("scheduler.triggerNow")!.execute({ taskId: "nightly" }, testInvocation(ctx, details));
+    const error = "The folder is not there";
+    invoke.mockResolvedValue({ success: true, data: { success: false, error } });
+    expect(await run({ surface: "in-app" })).toEqual({ success: true, executionId: expect.any(String) });
+    const told = await run({ surface: "mcp" });
+    expect(told).toEqual({ success: false, executionId: expect.any(String), error });
+    const lastRun = { at: "2026-01-15T00:00:00.000Z", success: false, error };
+    const list = actions.get("scheduler.listTasks")!.execute({}, testInvocation(ctx));
+    await expect(list).resolves.toMatchObject({ tasks: [{ id: "nightly", lastRun }] });
+
+    const end = startLongAction();
+    const asker = new AbortController();
+    const waiting = run({ surface: "mcp", abortSignal: asker.signal });
+    asker.abort(new Error("Nobody waits"));
+    await expect(waiting).rejects.toThrow("Nobody waits");
+    expect(scheduler.isTaskExecuting("nightly")).toBe(true);
+    end();
+    await vi.waitFor(() => expect(scheduler.isTaskExecuting("nightly")).toBe(false));
   });
 
   it("tells AI programs of no task of another vault or of a datastore that is closed to them", async () => {

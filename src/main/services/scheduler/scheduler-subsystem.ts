@@ -24,7 +24,7 @@ import {
   type TaskExecutionRecord,
 } from "./scheduler-channel-config.ts";
 import { SCHEDULER_PERSISTABLE_EVENTS } from "./scheduler-persistable-events.ts";
-import { TaskExecutions } from "./task-executions.ts";
+import { type EndedRun, TaskExecutions } from "./task-executions.ts";
 import { checkSchedule, nextRunOf, startTaskTimer } from "./task-timer.ts";
 import { type KeyCheck, TasksAwaitingKeys } from "./tasks-awaiting-keys.ts";
 import { toError } from "./to-error.ts";
@@ -198,11 +198,16 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
 
   /** Runs the task at once, whatever its schedule and the gate say. Gives the execution's id at its end. */
   async triggerTaskNow(taskId: string): Promise<string> {
+    return (await this.runTaskNow(taskId)).executionId;
+  }
+
+  /** The same for whoever has to know how the run has ended. */
+  async runTaskNow(taskId: string): Promise<EndedRun> {
     const { config } = this.#jobOf(taskId);
     this.#refuseBlocked(taskId);
     // What was unlocked for this run has started the one that waited.
     const awaited = this.#awaitingKeys.runOf(taskId);
-    return (awaited && (await awaited)) || this.#executions.executeTask(config, "manual");
+    return (awaited && (await awaited)) ?? this.#executions.executeTask(config, "manual");
   }
 
   /** Runs the task as its schedule would. Gives an empty text when it was put off. */
@@ -210,7 +215,7 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
     const { config } = this.#jobOf(taskId);
     this.#refuseBlocked(taskId);
     if (this.#isDeferred(config) || (await this.#awaitsKeys(config))) return "";
-    return this.#executions.executeTask(config, "cron");
+    return (await this.#executions.executeTask(config, "cron")).executionId;
   }
 
   /** Gives the next run; none while the task is disabled. A schedule that makes no sense changes nothing. */
@@ -431,17 +436,17 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
     return true;
   }
 
-  async #runUnlocked(taskId: string): Promise<string> {
+  async #runUnlocked(taskId: string): Promise<EndedRun | undefined> {
     const config = this.getTask(taskId);
     // Whoever has started it by hand meanwhile has had the keys unlocked for that.
     if (!config?.enabled || this.#blockedTaskExecutions.has(taskId) || this.isTaskExecuting(taskId)) {
-      return "";
+      return undefined;
     }
     try {
       return await this.#executions.executeTask(config, "cron");
     } catch (error) {
       this.#logger.error("[SchedulerSubsystem] A scheduled run left no record", { taskId, error });
-      return "";
+      return undefined;
     }
   }
 

@@ -16,6 +16,13 @@ interface TaskExecutionsOptions {
   readonly onTaskIdle: (taskId: string) => Promise<void>;
 }
 
+/** A run that has ended. */
+export interface EndedRun {
+  readonly executionId: string;
+  /** Why it failed. */
+  readonly error?: string;
+}
+
 /** Runs tasks, keeps their history and knows which are being worked on. One task can have several runs at once. */
 export class TaskExecutions {
   /** Who does the work. Without it every run fails. */
@@ -37,8 +44,8 @@ export class TaskExecutions {
     return [...this.#openRecords];
   }
 
-  /** Gives the execution's id at its end. A failed run is recorded and announced, not thrown. */
-  async executeTask(config: ScheduledTaskConfig, trigger: TaskTrigger): Promise<string> {
+  /** Answers at the run's end. A failed run is recorded and announced, not thrown. */
+  async executeTask(config: ScheduledTaskConfig, trigger: TaskTrigger): Promise<EndedRun> {
     const { logger, publish } = this.#options;
     const { id: taskId, actionId } = config;
     const executionId = randomUUID();
@@ -52,16 +59,17 @@ export class TaskExecutions {
       const durationMs = await this.#record(taskId, startedAt, opening);
       publish(SchedulerEventType.TASK_COMPLETED, { taskId, executionId, durationMs, timestamp: Date.now() });
       logger.info("[SchedulerSubsystem] Task completed", { taskId, executionId, durationMs });
+      return { executionId };
     } catch (failure) {
       const error = toError(failure);
       const durationMs = await this.#record(taskId, startedAt, opening, error);
       publish(SchedulerEventType.TASK_FAILED, { taskId, executionId, error, timestamp: Date.now() });
       const { message } = error;
       logger.error("[SchedulerSubsystem] Task failed", { taskId, executionId, error: message, durationMs });
+      return { executionId, error: message };
     } finally {
       await this.#markTaskExecutionCompleted(taskId);
     }
-    return executionId;
   }
 
   clear(): void {

@@ -1,4 +1,5 @@
 import type { ScheduledTaskConfig } from "./scheduled-task-config.ts";
+import type { EndedRun } from "./task-executions.ts";
 
 /** Knows the tasks that need one of the user's keys, and when those can be read. */
 export interface KeyCheck {
@@ -8,16 +9,19 @@ export interface KeyCheck {
   readonly whenUnlocked: () => Promise<void>;
 }
 
+/** Gives nothing where the task did not have to run any more. */
+type LateRun = Promise<EndedRun | undefined>;
+
 /** Tasks whose time came while the keys that they need were locked. Each runs once when those can be read. */
 export class TasksAwaitingKeys {
   /** Without it, no task waits. */
   check: KeyCheck | undefined;
-  readonly #run: (taskId: string) => Promise<string>;
+  readonly #run: (taskId: string) => LateRun;
   readonly #taskIds = new Set<string>();
   /** The runs that were made up for, until their end. */
-  readonly #runs = new Map<string, Promise<string>>();
+  readonly #runs = new Map<string, LateRun>();
 
-  constructor(run: (taskId: string) => Promise<string>) {
+  constructor(run: (taskId: string) => LateRun) {
     this.#run = run;
   }
 
@@ -44,7 +48,7 @@ export class TasksAwaitingKeys {
   }
 
   /** The run for which the task had waited, while it goes on. */
-  runOf(taskId: string): Promise<string> | undefined {
+  runOf(taskId: string): LateRun | undefined {
     return this.#runs.get(taskId);
   }
 

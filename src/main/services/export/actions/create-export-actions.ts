@@ -22,7 +22,9 @@ import {
   ofExportScheduleSchema,
 } from "../../../../../shared/exports/export-schedules.ts";
 import { recordOf } from "../../../../../shared/values.ts";
+import { rejectOnAbort } from "../../../libs/reject-on-abort.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
+import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import { ImpossibleCallError } from "../../action-registry/impossible-call-error.ts";
 import { prepareOutputFolder } from "../output-folder.ts";
 import type { ExportOrder } from "../runs/export-order.ts";
@@ -47,6 +49,8 @@ export interface ExportActionHandlers {
   ): Promise<CreatedExportSchedule>;
   handleDeleteExportSchedule(request: OfExportSchedule): Promise<ExportOutcome>;
   handleTriggerExportNow(request: OfExportSchedule): Promise<ExportOutcome>;
+  /** Also answers whether the export has failed. */
+  runExportNow(request: OfExportSchedule): Promise<ExportOutcome>;
 }
 
 const WRITE = { ...MCP_WRITE_PRESET, domain: "export", hitl: { agent: "required" } } as const;
@@ -156,10 +160,16 @@ export function createExportActions(
       outputSchema: exportOutcomeSchema,
       longRunning: true,
       tags: ["data-export"],
-      execute: async (input, invocation) =>
-        (await mayChange(handlers.findSchedule(input.scheduleId), invocation, datastores))
-          ? handlers.handleTriggerExportNow(input)
-          : scheduleNotFound(input),
+      execute: async (input, invocation) => {
+        const target = handlers.findSchedule(input.scheduleId);
+        if (!(await mayChange(target, invocation, datastores))) return scheduleNotFound(input);
+        const { ctx, surface, abortSignal } = invocation;
+        return rejectOnAbort(abortSignal, () =>
+          actsForAnAgent(ctx.type, surface)
+            ? handlers.runExportNow(input)
+            : handlers.handleTriggerExportNow(input),
+        );
+      },
       buildApprovalPayload: async (input, invocation) => ({
         action: "Trigger Export Now",
         inputSummary: await tellSchedule(input, invocation),

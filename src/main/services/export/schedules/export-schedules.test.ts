@@ -90,6 +90,17 @@ it("tells why a run can't begin, and doesn't count it", async () => {
   expect(existsSync(outputPath)).toBe(false);
 });
 
+it("answers agents that an export has failed, and why", async () => {
+  const { actions, outputPath, run, scheduleId, scheduler } = await startWithSchedule();
+  scheduler.runTaskNow = async () => ({ executionId: "run-1", ...((await run()) as object) });
+  rmSync(outputPath, { recursive: true });
+  actions.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
+  const agent = agentContext("trusted", VAULT);
+  const result = await actions.invoke("export.triggerNow", { scheduleId }, agent, { surface: "in-app" });
+  const message = expect.stringMatching(/^Failed to export: The folder “.*” is not there/);
+  expect(result).toMatchObject({ data: { success: false, message } });
+});
+
 it("exports from its own vault, whichever is open by then", { timeout: 30_000 }, async () => {
   const { activeVault, ask, events, openOtherVault, request, run, scheduleId, scheduler } =
     await startWithSchedule();

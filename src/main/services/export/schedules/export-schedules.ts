@@ -35,6 +35,7 @@ type Scheduler = Pick<
   | "updateActionInput"
   | "unregisterTask"
   | "triggerTaskNow"
+  | "runTaskNow"
 >;
 
 interface ExportSchedulesParts {
@@ -124,6 +125,15 @@ export class ExportSchedules {
     return this.#attempt(scheduleId, "Failed to trigger export", async (scheduler) => {
       await scheduler.triggerTaskNow(scheduleId);
       return { message: "Export triggered successfully" };
+    });
+  }
+
+  /** The same for whoever has to know how the run has ended. */
+  run({ scheduleId }: OfExportSchedule): Promise<ExportOutcome> {
+    return this.#attempt(scheduleId, "Failed to export", async (scheduler) => {
+      const { error } = await scheduler.runTaskNow(scheduleId);
+      if (error !== undefined) throw new Error(error);
+      return { message: "Exported successfully" };
     });
   }
 

@@ -69,6 +69,11 @@ it("runs what is called in the user’s vault, and says in the protocol’s word
         throw new Error("The <note> is gone");
       },
     },
+    {
+      id: "note.keeps",
+      sideEffectClass: "write",
+      execute: async () => ({ ok: false, reason: "The <note> is closed" }),
+    },
     { id: "note.inner", agentExposable: false },
     { id: "note.window", surfaces: ["in-app"] },
   );
@@ -81,6 +86,7 @@ it("runs what is called in the user’s vault, and says in the protocol’s word
   expect(await call("note_fails")).toBe(
     "Error: Tool 'note_fails' execution failed: The &lt;note&gt; is gone",
   );
+  expect(await call("note_keeps")).toBe("Error: The &lt;note&gt; is closed");
   for (const name of ["note_inner", "note_missing"]) {
     expect(await call(name)).toBe(`Error: Tool not found: ${name}`);
   }

@@ -3,10 +3,12 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ActionInvokeOptions, ActionRegistry } from "../../action-registry/action-registry.ts";
+import { explainUndoneChange } from "../../action-registry/explain-undone-change.ts";
 import type { PreparedActionDefinition } from "../../action-registry/prepare-action-definition.ts";
 import { toActionId, toProviderToolName } from "../../agent/tools/provider-tool-name.ts";
 import { VaultIdNotStrippableError } from "../../agent/tools/vault-id-not-strippable-error.ts";
 import type { HasTool } from "../../vault-query/reading/tell-part.ts";
+import { escapeVaultTexts } from "../../vault-query/tool-results/escape-vault-texts.ts";
 import { mapActionErrorToMcpResult } from "./map-action-error-to-mcp-result.ts";
 import { type McpToolResult, toErrorResult } from "./mcp-tool-result.ts";
 import { renderMcpToolResult } from "./render-mcp-tool-result.ts";
@@ -105,9 +107,10 @@ export class McpToolAdapter {
       ...options,
       surface: SURFACE,
     });
-    return result.success
-      ? renderMcpToolResult(result.data, action?.forModels, hasTool)
-      : mapActionErrorToMcpResult(result.error, name, SURFACE);
+    if (!result.success) return mapActionErrorToMcpResult(result.error, name, SURFACE);
+    const undone = action && explainUndoneChange(action, result.data);
+    if (undone !== undefined) return toErrorResult(escapeVaultTexts(undone));
+    return renderMcpToolResult(result.data, action?.forModels, hasTool);
   }
 
   readonly #isOffered: HasTool = (actionId) =>

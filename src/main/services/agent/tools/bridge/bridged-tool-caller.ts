@@ -4,6 +4,7 @@ import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.
 import type { ExecutionContext } from "../../../../database/context/execution-context.ts";
 import type { ActionRegistry } from "../../../action-registry/action-registry.ts";
 import type { ActionFailureResult, ActionResult } from "../../../action-registry/action-result.ts";
+import { explainUndoneChange } from "../../../action-registry/explain-undone-change.ts";
 import type { PreparedActionDefinition } from "../../../action-registry/prepare-action-definition.ts";
 import { scopeToOpenSources } from "../../../reading-scope/scope-to-open-sources.ts";
 import { applyReceiptInputSanitizer } from "../../../receipts/apply-receipt-input-sanitizer.ts";
@@ -13,7 +14,6 @@ import type { InvocationReceipt } from "../../../receipts/invocation-receipt.ts"
 import { ReceiptConstructionError } from "../../../receipts/receipt-construction-error.ts";
 import { toReadableJson } from "../../../receipts/receipt-value.ts";
 import type { HasTool } from "../../../vault-query/reading/tell-part.ts";
-import { explainUndoneChange } from "./explain-undone-change.ts";
 import { narrowBridgedInputToDatastoreScope } from "./narrow-bridged-input-to-datastore-scope.ts";
 import {
   type BridgedToolOutcome,
