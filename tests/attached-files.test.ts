@@ -36,8 +36,12 @@ it("A file is read for later questions too, after a restart and by another provi
   const services = await ModelServices.start(() => ({ text: "A plan." }));
   onTestFinished(() => services.close());
   services.localModels = [{ id: "qwen3-8b" }];
-  const plan = join(tempFolder(), "plan.pdf");
+  const folder = tempFolder();
+  const plan = join(folder, "plan.pdf");
   writeFileSync(plan, tinyPdf([textAt(9, 9, SAID)]));
+  const report = join(folder, "report.pdf");
+  const page = textAt(9, 9, "Heron ".repeat(20));
+  writeFileSync(report, tinyPdf(Array<string>(200).fill(page)));
   const { environment } = services;
   const first = startApplication({ environment });
   let ada = new Person(await first.mainPage());
@@ -48,6 +52,9 @@ it("A file is read for later questions too, after a restart and by another provi
   await ada.click("link", "Ask");
   await ada.click("combobox", "Model");
   await ada.click("option", /^qwen3-8b/);
+  await ada.drop(report);
+  await ada.read("Too long to be read at once. Import it, then ask about it");
+  await ada.click("button", "Remove report.pdf");
   await ada.drop(plan);
   await ada.find("button", "Remove plan.pdf");
   await say(ada, "What is this?");

@@ -1,6 +1,6 @@
 import { z } from "zod";
 
-const PendingUploadSchema = z.object({
+export const PendingUploadSchema = z.object({
   /** Base64 text. */
   data: z.string(),
   fileName: z.string(),

@@ -35,6 +35,8 @@ export const AgentIpcChannel = {
   FIND_ATTACHED_FILE: "agent:find-attached-file",
   /** The same as an `AttachedFile`. */
   READ_ATTACHED_FILE: "agent:read-attached-file",
+  /** How many characters a model would read of a file that is to be attached. */
+  COUNT_TEXT_OF_FILE: "agent:count-text-of-file",
   /** What agents and programs outside have changed in a vault, as `AgentChangePage`. */
   LIST_CHANGES: "agent:list-changes",
   /** What the assistant remembers of a vault beyond conversations, as `RememberedFact`. */

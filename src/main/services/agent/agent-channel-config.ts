@@ -19,6 +19,7 @@ import {
 import { AgentChangesSchema, NewAgentSchema } from "../../../../shared/agent/agent-settings.ts";
 import { AgentStatusEventType } from "../../../../shared/agent/agent-status-event-type.ts";
 import { AppStateSnapshotSchema } from "../../../../shared/agent/app-state-snapshot.ts";
+import { PendingUploadSchema } from "../../../../shared/agent/attachment-ref.ts";
 import { StreamChatRequestSchema } from "../../../../shared/agent/stream-chat.ts";
 import { AgentIpcChannel, AgentRendererChannel } from "../../../../shared/channels/agent.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
@@ -108,6 +109,11 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(AgentIpcChannel.READ_ATTACHED_FILE, {
       requestSchema: GrantRequestSchema,
       description: "Read a file that went with a question",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.COUNT_TEXT_OF_FILE, {
+      requestSchema: PendingUploadSchema,
+      responseSchema: z.object({ count: z.int() }),
+      description: "Count the characters that a model would read of a file",
     })
     .withDirectResponseChannel(AgentIpcChannel.LIST_CHANGES, {
       requestSchema: ListChangesRequestSchema,

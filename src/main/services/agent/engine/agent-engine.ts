@@ -25,6 +25,7 @@ import type { BusEvent } from "../../../core/event-bus/bus-event.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { maskSecrets } from "../../../libs/mask-secrets.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import type { HasTool } from "../../vault-query/reading/tell-part.ts";
 import type { HITLManager } from "../approvals/hitl-manager.ts";
 import type { AgentVersionInfo } from "../events/agent-version-info.ts";
 import { type ReplyTarget, ReplyTargetSchema } from "../jobs/owed-reply.ts";
@@ -36,6 +37,7 @@ import { listActiveChats } from "./active-chats.ts";
 import type { AgentEngineOptions } from "./agent-engine-options.ts";
 import { buildEngineParts } from "./build-engine-parts.ts";
 import type { ExternalHistory, ExternalHistoryOptions } from "./chat/hydrate-external-history.ts";
+import { offerEarlierAttachments, type WantedAnswer } from "./chat/offer-earlier-attachments.ts";
 import { JobEvents } from "./jobs/job-events.ts";
 import { OPEN_STATUSES } from "./jobs/job-manager.ts";
 import type { ListedAgents, ListedWorkflow } from "./threads/assistant-directory.ts";
@@ -207,6 +209,14 @@ export class AgentEngine {
     options?: ExternalHistoryOptions,
   ): Promise<ExternalHistory> {
     return this.#parts.chats.hydrateThreadHistoryWithReceipt(threadId, options);
+  }
+
+  /** What such a program is told of what was attached to earlier questions. */
+  tellEarlierAttachments(answer: WantedAnswer, hasTool: HasTool): Promise<string> {
+    const { stores } = this.#parts;
+    // It sees all of its tools from the start.
+    const tools = { hasTool, load: () => {} };
+    return offerEarlierAttachments(tools, answer, { ...this.#options, stores });
   }
 
   persistExternalQuestion(question: Question): Promise<void> {

@@ -46,6 +46,7 @@ async function start() {
       instance: CODEX!,
       consentId: "consent",
       now: 5,
+      hasTool: () => true,
     });
   const receipts = () =>
     parts.dbInfra.connectionManager

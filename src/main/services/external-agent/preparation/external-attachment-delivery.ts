@@ -8,6 +8,7 @@ import type {
 } from "../../agent/attachments/resolution/turn-attachment-input.ts";
 import { describeAttachments } from "../../agent/engine/chat/describe-attachments.ts";
 import type { AttachmentGrant } from "../../agent/memory/attachments/attachment-grant.ts";
+import type { HasTool } from "../../vault-query/reading/tell-part.ts";
 import { defaultFileCapabilities } from "../instances/default-provider-instances.ts";
 import { buildLocalImageInputs } from "../prompt/build-local-image-inputs.ts";
 import type { ExternalTurnRequest } from "../runtime/external-turn-request.ts";
@@ -19,6 +20,8 @@ export interface ExternalDelivery {
   readonly consentId: string;
   /** Milliseconds since the epoch. */
   readonly now: number;
+  /** Which tools the program has. */
+  readonly hasTool: HasTool;
 }
 
 export interface DeliveredAttachments extends ExternalDelivery {
@@ -117,7 +120,7 @@ export class ExternalAttachmentDelivery {
   }
 
   async #resolve(delivery: ExternalDelivery): Promise<TurnAttachmentResolution> {
-    const { request, instance, now } = delivery;
+    const { request, instance, now, hasTool } = delivery;
     await this.initializeAttachmentServices();
     if (!this.#services) throw new Error("External runtime attachment services are unavailable");
     const { attachmentRefs = [], vaultId, threadId, userId: actorId, scopeAuthority } = request;
@@ -132,6 +135,7 @@ export class ExternalAttachmentDelivery {
       actorId,
       scopeAuthority,
       now,
+      hasTool,
       ...this.#services,
       ...describeRecipient(delivery),
       destination: "external_runtime",

@@ -5,6 +5,7 @@ import { type BlockMarkers, renderMarkedBlock } from "./marked-block.ts";
 
 export const SUMMARY_MARKERS = markersOf("kestrune_external_conversation_summary");
 export const HISTORY_MARKERS = markersOf("kestrune_external_conversation_history");
+const EARLIER_MARKERS = markersOf("kestrune_external_earlier_attachments");
 const ATTACHMENT_MARKERS = markersOf("kestrune_external_attachment_context");
 
 const OUR_MARKER = /<(?=\/?kestrune_external_)/g;
@@ -14,16 +15,20 @@ export function composeExternalTurnPrompt({
   message,
   conversationSummary = [],
   conversationHistory = [],
+  earlierAttachments = "",
   attachmentContext,
 }: Pick<
   ExternalTurnRequest,
-  "message" | "conversationSummary" | "conversationHistory" | "attachmentContext"
+  "message" | "conversationSummary" | "conversationHistory" | "earlierAttachments" | "attachmentContext"
 >): string {
   const attachmentText = attachmentContext && escapeMarkers(attachmentContext.contextText.trim());
   const { begin, end } = ATTACHMENT_MARKERS;
   return [
     renderMessages(SUMMARY_MARKERS, "What was said before those turns, in short", conversationSummary),
     renderMessages(HISTORY_MARKERS, "Earlier turns of this conversation", conversationHistory),
+    ...(earlierAttachments
+      ? [EARLIER_MARKERS.begin, escapeMarkers(earlierAttachments), EARLIER_MARKERS.end]
+      : []),
     message,
     ...(attachmentText ? [begin, attachmentText, end] : []),
   ]

@@ -32,6 +32,8 @@ export interface ExternalTurnRequest
   readonly workingDirectory?: string;
   readonly attachmentContext?: ExternalAttachmentContext;
   readonly attachmentInputs?: readonly LocalImageInput[];
+  /** Names what went with earlier messages. Empty where that is nothing. */
+  readonly earlierAttachments?: string;
   /** What went with the message, as its conversation remembers it. */
   readonly attachments?: MessageAttachment[];
   /** The earlier turns, oldest first, and summaries of what was before them. */

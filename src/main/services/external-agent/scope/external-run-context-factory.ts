@@ -75,7 +75,11 @@ export class ExternalRunContextFactory {
   }
 }
 
-function chooseAgent({ vaultId, effectiveScopeParams }: ScopedRequest): ActingAgent {
+/** In whose place a program answers. */
+export function chooseAgent({
+  vaultId,
+  effectiveScopeParams,
+}: Pick<ScopedRequest, "vaultId" | "effectiveScopeParams">): ActingAgent {
   const projectId = String(effectiveScopeParams?.projectId ?? "");
   if (!/^\d+$/.test(projectId)) return DEFAULT_SYSTEM_AGENT;
   return {

@@ -11,6 +11,7 @@ import {
 } from "../../mcp-bridge/tools/mcp-tool-adapter.ts";
 import { type McpToolResult, toErrorResult } from "../../mcp-bridge/tools/mcp-tool-result.ts";
 import { scopeToOpenSources } from "../../reading-scope/scope-to-open-sources.ts";
+import type { HasTool } from "../../vault-query/reading/tell-part.ts";
 import type { ExternalTool, ExternalToolResult } from "../runtime/external-runtime-adapter.ts";
 import { keepCitations } from "../turns/keep-citations.ts";
 import { type AgentToolOptions, agentToolPredicate } from "./agent-tool-predicate.ts";
@@ -68,6 +69,11 @@ export class ExternalAgentFacade {
     });
   }
 
+  /** Which tools the program has that answers in the place of an agent. */
+  findTools(agentId: string): Promise<HasTool> {
+    return agentToolPredicate(this.#parts.registry, agentId, this.#parts);
+  }
+
   async callTool(
     name: string,
     args: Readonly<PlainRecord>,
@@ -75,7 +81,7 @@ export class ExternalAgentFacade {
     options: McpCallOptions = {},
   ): Promise<ExternalToolResult> {
     const actionId = toActionId(name);
-    const isAllowed = await agentToolPredicate(this.#parts.registry, context.actorId, this.#parts);
+    const isAllowed = await this.findTools(context.actorId);
     if (!isAllowed(actionId)) {
       return toErrorResult(`Tool '${name}' is not available to this external agent runtime.`);
     }

@@ -15,6 +15,7 @@ import { provideUserData } from "../../agent/testing/provide-user-data.ts";
 import { startAgents } from "../../agent/testing/start-agents.ts";
 import { VAULT } from "../../projects/testing/start-projects.ts";
 import { ExternalAgentRuntimeSubsystem } from "../external-agent-runtime-subsystem.ts";
+import { composeExternalTurnPrompt } from "../prompt/compose-external-turn-prompt.ts";
 import { openScriptedPrograms, ScriptedAdapter } from "../testing/scripted-adapter.ts";
 
 const { CONTENT_DELTA, TOOL_REQUESTED, TURN_COMPLETED, TURN_FAILED, TURN_CANCELLED } = ExternalAgentEventType;
@@ -184,7 +185,9 @@ it("gives a program what is attached, also to earlier questions, and lets it att
   const notes = addDatastore("Notes", ["The heron is fed at noon"]);
   const blockId = vault.get<{ _id: number }>("SELECT _id FROM block")!._id;
   const answers: unknown[] = [];
+  let prompt = "";
   adapter.perform = async ({ request, toolBridge }, tell) => {
+    prompt = composeExternalTurnPrompt(request);
     answers.push(request.attachmentContext?.contextText);
     const call = async (name: string, input: object) => {
       const { content } = await toolBridge!.callTool(name, { ...input });
@@ -202,6 +205,7 @@ it("gives a program what is attached, also to earlier questions, and lets it att
     attachmentRefs: [{ type: "file", pendingUpload }],
   });
   await readHistory(taskId);
+  expect(prompt).not.toContain("earlier questions");
   expect(answers).toMatchObject([
     expect.stringContaining("a.md"),
     { files: [{}] },
@@ -212,6 +216,7 @@ it("gives a program what is attached, also to earlier questions, and lets it att
   answers.length = 0;
   const later = await say("Only that?", { scopeParams: { datastoreIds: [notes] } });
   await readHistory(later.taskId);
+  expect(prompt).toContain("- a.md");
   expect(answers.slice(0, 3)).toMatchObject([undefined, { files: [{}] }, { content: "Herons eat fish" }]);
 });
 

@@ -4,13 +4,18 @@ import { findLastSourceNumber } from "../../agent/engine/chat/earlier-sources.ts
 import { serializeContext } from "../../agent/jobs/serialize-context.ts";
 import { settleWithin } from "../../agent/memory/history/settle-within.ts";
 import { resolveAgentForChatRun } from "../../agent/runs/resolve-agent-for-chat-run.ts";
+import type { HasTool } from "../../vault-query/reading/tell-part.ts";
 import { ExternalRuntimeApprovalBridge } from "../launch/external-runtime-approval-bridge.ts";
 import { assembleConversationHistory } from "../preparation/assemble-conversation-history.ts";
 import { ExternalAttachmentDelivery } from "../preparation/external-attachment-delivery.ts";
 import { publishContextAssemblyReceipt } from "../preparation/publish-context-assembly-receipt.ts";
 import type { ExternalRuntimeEvent } from "../runtime/external-runtime-event.ts";
 import type { ExternalTurnRequest } from "../runtime/external-turn-request.ts";
-import { ExternalRunContextFactory, type ExternalRunScope } from "../scope/external-run-context-factory.ts";
+import {
+  chooseAgent,
+  ExternalRunContextFactory,
+  type ExternalRunScope,
+} from "../scope/external-run-context-factory.ts";
 import { createRunToolBridge } from "../tools/create-run-tool-bridge.ts";
 import { ExternalAgentFacade } from "../tools/external-agent-facade.ts";
 import type { ScopedMcpSessionRegistry } from "../tools/scoped-mcp-session-registry.ts";
@@ -57,7 +62,11 @@ export class TurnLauncher {
   async prepareAndRunTurn({ instance, request, consentId }: AdmittedTurn, run: TurnRun): Promise<void> {
     await this.#requireReady(instance);
     run.signal.throwIfAborted();
-    const delivery = { request, instance, consentId, now: Date.now() };
+    const hasTool = await this.#facade.findTools(chooseAgent(request).id);
+    // Before this message's own files are kept.
+    const earlierAttachments = await this.#tellEarlierAttachments(request, run, hasTool);
+    const informedOfEarlier = { ...request, earlierAttachments };
+    const delivery = { request: informedOfEarlier, instance, consentId, hasTool, now: Date.now() };
     const delivered = await this.#attachments.prepareExternalAttachmentDelivery(delivery);
     run.signal.throwIfAborted();
     const informed = await this.#addHistory(delivered, instance, run);
@@ -93,6 +102,17 @@ export class TurnLauncher {
     const { runtimeState, diagnostic } = await settleWithin(probes.probeInstance(id), timeoutMs, complaint);
     if (runtimeState === "ready") return;
     throw new Error(`External runtime is not ready: ${diagnostic?.diagnosticCode ?? runtimeState}`);
+  }
+
+  async #tellEarlierAttachments(
+    { threadId, vaultId, datastoreScope, effectiveScopeParams }: ExternalTurnRequest,
+    { executionId }: TurnRun,
+    hasTool: HasTool,
+  ): Promise<string> {
+    const { engine } = await this.#parts.getAgent().engine.open();
+    const projectId = effectiveScopeParams?.projectId?.toString() ?? null;
+    const conversation = { executionId, threadId, vaultId, projectId, datastoreScope };
+    return engine.tellEarlierAttachments(conversation, hasTool);
   }
 
   async #addHistory(

@@ -1,6 +1,12 @@
+import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
+import { decodeText } from "../../../../../shared/decode-text.ts";
+import { TEXT_ONLY } from "../../../../../shared/models/model-table.ts";
+import { ask } from "../../bridge/ask.ts";
+import { writeLog } from "../../bridge/write-log.ts";
 import { notify } from "../../notifications/notify.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
-import { attach } from "./draft.ts";
+import { toUpload } from "./attachment.ts";
+import { attach, noteChars } from "./draft.ts";
 import { keepFile } from "./kept-files.ts";
 
 /** No model takes larger ones. */
@@ -18,7 +24,15 @@ const TYPES: Readonly<Record<string, string>> = {
   pptx: `${OFFICE}.presentationml.presentation`,
 };
 
+interface KeptFile {
+  readonly id: string;
+  readonly name: string;
+  readonly type: string;
+  readonly file: File;
+}
+
 export async function attachFiles(key: string, files: readonly File[]): Promise<void> {
+  const kept: KeptFile[] = [];
   for (const file of files) {
     try {
       const refusal = findRefusal(file);
@@ -28,15 +42,29 @@ export async function attachFiles(key: string, files: readonly File[]): Promise<
       }
       const id = crypto.randomUUID();
       const type = await tellType(file);
-      const chars = isTextType(type) ? (await file.text()).length : undefined;
       await keepFile(id, file);
-      const attached = { id, name: file.name || "Pasted", type, size: file.size };
-      attach(key, [{ kind: "file", ...attached, ...(chars !== undefined && { chars }) }]);
+      const attached = { id, name: file.name || "Pasted", type };
+      attach(key, [{ kind: "file", ...attached, size: file.size }]);
+      kept.push({ ...attached, file });
     } catch (error) {
       const isGone = error instanceof DOMException && error.name !== "QuotaExceededError";
       const reason = isGone ? "It is a folder, or can’t be read any more." : explainBriefly(error);
       notify("error", `“${file.name}” could not be attached. ${reason}`);
     }
+  }
+  for (const file of kept) await countText(key, file);
+}
+
+/** Reading a long document takes a while, in which one can go on writing. */
+async function countText(key: string, { file, ...described }: KeptFile): Promise<void> {
+  if (!TEXT_ONLY.supportedMimeTypes.includes(described.type)) return;
+  try {
+    const upload = await toUpload(file, described);
+    const { count } = await ask<{ count: number }>(AgentIpcChannel.COUNT_TEXT_OF_FILE, upload);
+    noteChars(key, described.id, count);
+  } catch (error) {
+    // Who sends too much is told so with the answer.
+    writeLog("warn", "The text of a file could not be counted", { error });
   }
 }
 
@@ -54,18 +82,7 @@ async function tellType(file: File): Promise<string> {
   if (known) return known;
   if (file.type.startsWith("image/") && file.type !== "image/svg+xml") return file.type;
   const beginning = new Uint8Array(await file.slice(0, BYTES_TO_JUDGE).arrayBuffer());
-  return isText(beginning) ? "text/plain" : file.type || "application/octet-stream";
-}
-
-const isTextType = (type: string): boolean => type.startsWith("text/") || type === "application/json";
-
-function isText(bytes: Uint8Array): boolean {
-  if (bytes.includes(0)) return false;
-  try {
-    // A sign may be cut off at the end.
-    new TextDecoder("utf-8", { fatal: true }).decode(bytes, { stream: true });
-    return true;
-  } catch {
-    return false;
-  }
+  // Hardly any other file has so many bytes without a zero.
+  const isText = !decodeText(beginning).includes("\0");
+  return isText ? "text/plain" : file.type || "application/octet-stream";
 }

@@ -1,4 +1,4 @@
-import type { AttachmentRef } from "../../../../../shared/agent/attachment-ref.ts";
+import type { AttachmentRef, PendingUpload } from "../../../../../shared/agent/attachment-ref.ts";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import { readFile } from "./kept-files.ts";
 
@@ -12,7 +12,7 @@ interface AttachedFile extends Named {
   /** As the browser tells it; often empty. */
   readonly type: string;
   readonly size: number;
-  /** Of files that hold nothing but text. */
+  /** Of its text, as soon as they are counted. */
   readonly chars?: number;
 }
 
@@ -45,10 +45,17 @@ export async function toAttachmentRef(attachment: Exclude<Attachment, AttachedCo
   }
   const file = await readFile(attachment.id);
   if (!file) throw new Error(`“${name}” is not at hand any more. Attach it again.`);
-  const upload = { data: await toBase64(file), fileName: name, mimeType: attachment.type };
+  const upload = await toUpload(file, attachment);
   return isPicture(attachment)
     ? ({ type: "image", display: name, source: { type: "pendingUpload", upload } } satisfies AttachmentRef)
     : ({ type: "file", display: name, pendingUpload: upload } satisfies AttachmentRef);
+}
+
+export async function toUpload(
+  file: Blob,
+  { name: fileName, type: mimeType }: Pick<AttachedFile, "name" | "type">,
+): Promise<PendingUpload> {
+  return { data: await toBase64(file), fileName, mimeType };
 }
 
 function toBase64(file: Blob): Promise<string> {

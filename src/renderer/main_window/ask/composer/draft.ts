@@ -47,6 +47,16 @@ export function attach(key: string, added: readonly Attachment[]): void {
   });
 }
 
+/** What is known of a file only after a while. It may have been sent or removed meanwhile. */
+export function noteChars(key: string, fileId: string, chars: number): void {
+  draftOf(key).set((draft) => ({
+    ...draft,
+    attachments: draft.attachments.map((attachment) =>
+      attachment.kind === "file" && attachment.id === fileId ? { ...attachment, chars } : attachment,
+    ),
+  }));
+}
+
 export function detach(key: string, attachment: Attachment): void {
   draftOf(key).set((draft) => ({
     ...draft,
@@ -57,10 +67,11 @@ export function detach(key: string, attachment: Attachment): void {
 
 /** What was sent leaves; what was typed and attached meanwhile stays, and in a conversation its model. */
 export function takeSent(key: string, sent: Draft, hasBegun: boolean): void {
+  const sentIds = new Set(sent.attachments.map(({ id }) => id));
   draftOf(key).set(({ text, attachments, modelKey }) => ({
     ...(hasBegun && modelKey && { modelKey }),
     text: text.startsWith(sent.text) ? text.slice(sent.text.length).trimStart() : text,
-    attachments: attachments.filter((attachment) => !sent.attachments.includes(attachment)),
+    attachments: attachments.filter(({ id }) => !sentIds.has(id)),
   }));
 }
 

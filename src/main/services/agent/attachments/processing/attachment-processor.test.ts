@@ -85,14 +85,14 @@ it("reads as much of long entries as the model takes, and says how to read on", 
   for (let day = 0; day < 40; day += 1) addBlock("Rain. ".repeat(100), { container: note });
   const mail = addBlock("Sun. ".repeat(4000));
   for (const entries of [[note], [mail], [note, mail]]) {
-    const context = { vaultId: VAULT, maxAttachmentTokens: 4000 };
+    const context = { vaultId: VAULT, maxAttachmentTokens: 4000, hasTool: () => true };
     const read = await processor.processAttachments(
       entries.map((id) => attach(id)),
       context,
     );
     expect(read.tokenCount).toBeGreaterThan(1500);
     expect(read.tokenCount).toBeLessThan(3000);
-    for (const id of entries) expect(read.formattedText).toMatch(new RegExp(`beginning.* with the id ${id}`));
+    for (const id of entries) expect(read.formattedText).toContain(`vault.getDocument, rootId ${id}.]`);
   }
   // Of which each sign is a token.
   const letter = attach(addBlock("玫瑰".repeat(4000)));
@@ -108,7 +108,9 @@ it("shows of blocks what was asked for, and nothing of those that are kept away 
   const long = attach(addBlock("x".repeat(100), { metadata: "no JSON" }), { summarize: true, maxTokens: 10 });
   const attachments = [attach(secret), attach(999), attach(addBlock("", { metadata: "" })), long];
   const { formattedText, metadata } = await processor.processAttachments(attachments, { vaultId: VAULT });
-  expect(formattedText).toContain(`>\n${"x".repeat(40)}\n[... summarized ...]\n</block_content>`);
+  expect(formattedText).toContain(
+    `>\n${"x".repeat(40)}\n[... summarized ...]\n\n[Only a part stands here.]\n</block_content>`,
+  );
   expect(formattedText).toContain(">\nno JSON\n</block_metadata>");
   expect(formattedText.match(/<block_\w+/g)).toHaveLength(2);
   expect(metadata).toBeUndefined();

@@ -3,6 +3,7 @@ import { extname } from "node:path";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { detectMimeType } from "../../../../features/import-v2/shared/vocabulary/extension-types.ts";
 import { sanitizeErrorText } from "../../../../libs/sanitize-error-text.ts";
+import { type HasTool, readOnBy } from "../../../vault-query/reading/tell-part.ts";
 import { readFileText } from "../extraction/read-file-text.ts";
 import { AttachmentFormatterRegistry } from "../formatters/attachment-formatter-registry.ts";
 import type {
@@ -11,7 +12,7 @@ import type {
   FileAttachmentConfig,
   ImageAttachmentConfig,
 } from "./attachment-spec.ts";
-import { BlockResolver } from "./block-resolver.ts";
+import { BlockResolver, readsOnIn } from "./block-resolver.ts";
 import {
   answerWarning,
   joinElements,
@@ -27,6 +28,8 @@ export interface AttachmentContext {
   readonly vaultId?: string;
   /** How much the model takes of all that is attached. Blocks are cut to what they may have of it. */
   readonly maxAttachmentTokens?: number;
+  /** Without it, the model can't read on in what is cut. */
+  readonly hasTool?: HasTool;
   /** What was said in the conversation. Replies need it. */
   readonly messages?: readonly {
     readonly id: string;
@@ -38,6 +41,7 @@ export interface AttachmentContext {
 
 const SUMMARY_CHARACTERS = 500;
 const DEFAULT_IMAGE_TYPE = "image/png";
+const NO_TOOLS: HasTool = () => false;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.attachments");
 
@@ -67,12 +71,12 @@ export class AttachmentProcessor {
         return this.processBlockAttachments(
           attachments as AttachmentSpec<"block">[],
           context.vaultId,
-          context.maxAttachmentTokens,
+          context,
         );
       case "reply":
         return this.processReplyAttachments(attachments as AttachmentSpec<"reply">[], context);
       case "file":
-        return this.processFileAttachments(attachments as AttachmentSpec<"file">[]);
+        return this.processFileAttachments(attachments as AttachmentSpec<"file">[], context);
       case "image":
         return this.processImageAttachments(attachments as AttachmentSpec<"image">[]);
       default:
@@ -83,17 +87,21 @@ export class AttachmentProcessor {
   processBlockAttachments(
     attachments: readonly AttachmentSpec<"block">[],
     vaultId: string | undefined,
-    maxAttachmentTokens?: number,
+    { maxAttachmentTokens, hasTool = NO_TOOLS }: AttachmentContext = {},
   ): ProcessedAttachments {
     if (!vaultId) {
       logger.warn("[AttachmentProcessor] No vaultId provided for block attachments");
       return answerWarning("Block attachments require vault context");
     }
-    const contents = this.#blocks.resolveBatch(attachments, vaultId, maxAttachmentTokens);
+    const contents = this.#blocks.resolveBatch(attachments, vaultId, {
+      hasTool,
+      maxTokens: maxAttachmentTokens,
+    });
     const formatter = AttachmentFormatterRegistry.getFormatter("block");
     const elements = attachments.map(({ config: { blockId, summarize, maxTokens }, display }) => {
       const items = contents.get(blockId) ?? [];
-      const shown = summarize && maxTokens ? summarizeContent(items, maxTokens) : items;
+      const shown =
+        summarize && maxTokens ? summarizeContent(items, maxTokens, readsOnIn(blockId, hasTool)) : items;
       return formatter.format(shown, { blockId, display });
     });
     return joinElements(elements);
@@ -118,11 +126,12 @@ export class AttachmentProcessor {
 
   async processFileAttachments(
     attachments: readonly AttachmentSpec<"file">[],
+    { hasTool = NO_TOOLS }: AttachmentContext = {},
   ): Promise<ProcessedAttachments> {
     const elements: string[] = [];
     for (const { config } of attachments) {
       try {
-        elements.push(await formatFile(config));
+        elements.push(await formatFile(config, hasTool));
       } catch (error) {
         logger.error(`[AttachmentProcessor] Failed to process file ${config.path}:`, { error });
       }
@@ -160,12 +169,12 @@ export class AttachmentProcessor {
   }
 }
 
-async function formatFile(config: FileAttachmentConfig): Promise<string> {
+async function formatFile(config: FileAttachmentConfig, hasTool: HasTool): Promise<string> {
   const { path, processingMode } = config;
   const fileName = config.fileName || path.slice(path.lastIndexOf("/") + 1) || "file";
   const mimeType = config.mimeType || detectMimeType(extname(fileName));
-  const describe = processingMode === "metadata" ? describeFile : readWithinLimit;
-  const content = await describe({ ...config, fileName, mimeType });
+  const file = { ...config, fileName, mimeType };
+  const content = await (processingMode === "metadata" ? describeFile(file) : readWithinLimit(file, hasTool));
   return AttachmentFormatterRegistry.getFormatter("file").format([{ type: "file", content }], {
     fileName,
     path,
@@ -182,19 +191,18 @@ async function describeFile({ path, fileName, mimeType }: NamedFile): Promise<st
   return JSON.stringify({ fileName, size, ...times, mimeType }, null, 2);
 }
 
-async function readWithinLimit({
-  path,
-  fileName,
-  mimeType,
-  maxSize,
-  processingMode,
-}: NamedFile): Promise<string> {
+async function readWithinLimit(
+  { path, fileName, mimeType, maxSize, processingMode }: NamedFile,
+  hasTool: HasTool,
+): Promise<string> {
   const { size } = await stat(path);
   if (maxSize && size > maxSize) {
     return `File exceeds ${maxSize} bytes (size: ${size}). Provide a smaller file or use metadata mode.`;
   }
   const { text } = await readFileText({ buffer: await readFile(path), mimeType, fileName });
-  return processingMode === "summary" ? summarizeText(text, SUMMARY_CHARACTERS) : text;
+  return processingMode === "summary"
+    ? summarizeText(text, SUMMARY_CHARACTERS, readOnBy(hasTool, "fs.workspace.list", "without a workspaceId"))
+    : text;
 }
 
 async function readImage({ source }: ImageAttachmentConfig): Promise<MultiModalImage | undefined> {

@@ -7,7 +7,8 @@ import { vaultDatabaseNames } from "../../../../database/vault-names.ts";
 import { fetchVisibleBlocks } from "../../../reading-scope/fetch-visible-blocks.ts";
 import { READS_FOR_AI } from "../../../reading-scope/reading-scope.ts";
 import type { BlockWithDatastore } from "../../../vault-query/fetch-blocks-by-id.ts";
-import { readEntry } from "../../../vault-query/reading/read-entry.ts";
+import { readBeginningOfEntry } from "../../../vault-query/reading/read-entry.ts";
+import { type HasTool, type ReadsOn, readOnBy, tellPart } from "../../../vault-query/reading/tell-part.ts";
 import { isWithinTimeRange } from "../../memory/context/is-within-time-range.ts";
 import { estimateTokens } from "../../memory/history/estimate-tokens.ts";
 import { projectResolvedBlock } from "../../memory/project-resolved-block.ts";
@@ -18,6 +19,11 @@ import type { AttachmentContentItem, AttachmentSpec } from "./attachment-spec.ts
 export type ResolvedBlock = Pick<BlockWithDatastore["block"], "_id" | "content" | "ctime" | "metadata">;
 
 type BlockAttachment = AttachmentSpec<"block">;
+
+interface Room {
+  readonly mostChars: number;
+  readonly hasTool: HasTool;
+}
 
 /** What most models read of attachments, files among them. */
 const MOST_TOKENS = 24_000;
@@ -58,16 +64,20 @@ export class BlockResolver {
   resolveBatch(
     attachments: readonly BlockAttachment[],
     vaultId: string,
-    maxTokens = MOST_TOKENS,
+    {
+      maxTokens = MOST_TOKENS,
+      hasTool,
+    }: { readonly maxTokens?: number | undefined; readonly hasTool: HasTool },
   ): Map<string, AttachmentContentItem[]> {
     const blockIds = attachments.map(({ config }) => config.blockId);
     const blocks = this.fetchBlocks(blockIds, vaultId);
     // All blocks that are attached together share the room.
     const mostChars = Math.floor((maxTokens * CHARS_PER_TOKEN) / attachments.length);
+    const room = { mostChars, hasTool };
     const read = (block: ResolvedBlock) =>
       maxTokens < MOST_TOKENS
-        ? this.#readWithinTokens(block, vaultId, mostChars)
-        : this.#read(block, vaultId, mostChars);
+        ? this.#readWithinTokens(block, vaultId, room)
+        : this.#read(block, vaultId, room);
     const contents = new Map<string, AttachmentContentItem[]>();
     for (const { config } of attachments) {
       const block = blocks.get(config.blockId);
@@ -78,12 +88,12 @@ export class BlockResolver {
     return contents;
   }
 
-  resolveBlock({ config }: BlockAttachment, vaultId: string): AttachmentContentItem[] {
-    const { blockId } = config;
+  resolveBlock(attachment: BlockAttachment, vaultId: string): AttachmentContentItem[] {
+    const { blockId } = attachment.config;
     try {
-      const block = this.fetchBlock(blockId, vaultId);
-      if (!block) throw new Error(`Block ${blockId} not found`);
-      return describeBlock(block, config, config.includeText ? this.#read(block, vaultId) : "");
+      const items = this.resolveBatch([attachment], vaultId, { hasTool: () => false }).get(blockId);
+      if (!items) throw new Error(`Block ${blockId} not found`);
+      return items;
     } catch (error) {
       logger.error(`[BlockResolver] Failed to resolve block ${blockId}:`, { error });
       throw error;
@@ -91,21 +101,21 @@ export class BlockResolver {
   }
 
   /** Each sign of Chinese can be a token, which only large models have room for. */
-  #readWithinTokens(block: ResolvedBlock, vaultId: string, mostChars: number): string {
-    const text = this.#read(block, vaultId, mostChars);
-    const surplus = (estimateTokens(text) * LEAST_CHARS_PER_TOKEN) / mostChars;
-    return surplus > 1 ? this.#read(block, vaultId, Math.floor(mostChars / surplus)) : text;
+  #readWithinTokens(block: ResolvedBlock, vaultId: string, room: Room): string {
+    const text = this.#read(block, vaultId, room);
+    const surplus = (estimateTokens(text) * LEAST_CHARS_PER_TOKEN) / room.mostChars;
+    if (surplus <= 1) return text;
+    return this.#read(block, vaultId, { ...room, mostChars: Math.floor(room.mostChars / surplus) });
   }
 
-  #read(block: ResolvedBlock, vaultId: string, mostChars = MOST_TOKENS * CHARS_PER_TOKEN): string {
+  #read(block: ResolvedBlock, vaultId: string, { mostChars, hasTool }: Room): string {
     const { _id, content } = block;
     const length = content?.length ?? 0;
-    if (content && length > mostChars) {
-      const beginning = content.slice(0, mostChars).toWellFormed();
-      return `${beginning}\n\n[This is only the beginning. All of it can be read as the block with the id ${_id}.]`;
-    }
+    const readsOn = readsOnIn(_id, hasTool);
+    if (content && length > mostChars) return tellPart(content, { most: mostChars, readsOn });
     const room = { reader: READS_FOR_AI, mostChars: mostChars - length };
-    return readEntry(this.getVaultDb(vaultId), block, room);
+    const { text, goesOn } = readBeginningOfEntry(this.getVaultDb(vaultId), block, room);
+    return tellPart(text, { goesOn, readsOn });
   }
 
   #fetch(blockIds: readonly string[], vaultId: string): BlockWithDatastore[] {
@@ -114,6 +124,10 @@ export class BlockResolver {
     return fetchVisibleBlocks(this.getVaultDb(vaultId), { blockIds: ids, reader: READS_FOR_AI });
   }
 }
+
+/** Has the model read the rest of an entry. */
+export const readsOnIn = (blockId: number | string, hasTool: HasTool): ReadsOn =>
+  readOnBy(hasTool, "vault.getDocument", `rootId ${blockId}`);
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.attachments");
 

@@ -1,3 +1,4 @@
+import { type ReadsOn, tellPart } from "../../../vault-query/reading/tell-part.ts";
 import type { AttachmentContentItem } from "./attachment-spec.ts";
 import { estimateTokens } from "./estimate-tokens.ts";
 
@@ -5,22 +6,23 @@ import { estimateTokens } from "./estimate-tokens.ts";
 export function summarizeContent(
   items: readonly AttachmentContentItem[],
   maxTokens: number,
+  readsOn: ReadsOn,
 ): AttachmentContentItem[] {
   return items.map((item) => {
     const { type, content } = item;
     const estimate = estimateTokens(content);
     if (type !== "text" || estimate <= maxTokens) return item;
     const beginning = content.slice(0, Math.floor((content.length * maxTokens) / estimate));
-    return { ...item, content: `${beginning.toWellFormed()}\n[... summarized ...]` };
+    const summary = `${beginning.toWellFormed()}\n[... summarized ...]`;
+    return { ...item, content: tellPart(summary, { goesOn: true, readsOn }) };
   });
 }
 
 /** The beginning and the end of a long text. */
-export function summarizeText(text: string, maxChars: number): string {
+export function summarizeText(text: string, maxChars: number, readsOn: ReadsOn): string {
   if (text.length <= maxChars) return text;
   const half = Math.floor(maxChars / 2);
   // A cut can go through a character, and providers refuse half ones.
-  return [text.slice(0, half), "[... middle content omitted ...]", text.slice(-half)]
-    .join("\n")
-    .toWellFormed();
+  const summary = [text.slice(0, half), "[... middle content omitted ...]", text.slice(-half)].join("\n");
+  return tellPart(summary.toWellFormed(), { goesOn: true, readsOn });
 }

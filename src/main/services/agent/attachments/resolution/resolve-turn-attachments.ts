@@ -55,13 +55,18 @@ export async function resolveTurnAttachments(input: TurnAttachmentInput): Promis
 
 async function showOrRevoke(
   turn: TurnAttachments,
-  { processor = new AttachmentProcessor(), threadId, vaultId }: TurnAttachmentInput,
+  { processor = new AttachmentProcessor(), threadId, vaultId, hasTool }: TurnAttachmentInput,
   maxAttachmentTokens: number,
 ): Promise<ShownAttachments> {
   if (turn.specs.length === 0) return NOTHING;
   let processed: ProcessedAttachments;
   try {
-    processed = await processor.processAttachments(turn.specs, { threadId, vaultId, maxAttachmentTokens });
+    processed = await processor.processAttachments(turn.specs, {
+      threadId,
+      vaultId,
+      maxAttachmentTokens,
+      hasTool,
+    });
   } catch (error) {
     turn.failAsWhole("processor", messageOf(error));
     await turn.revokeResolvedGrants();

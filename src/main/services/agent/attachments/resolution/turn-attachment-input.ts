@@ -1,5 +1,6 @@
 import type { AttachmentRef } from "../../../../../../shared/agent/attachment-ref.ts";
 import type { ModelFileCapabilities } from "../../../../../../shared/models/model-info.ts";
+import type { HasTool } from "../../../vault-query/reading/tell-part.ts";
 import type { AttachmentGrant, AttachmentOperation } from "../../memory/attachments/attachment-grant.ts";
 import type { AttachmentGrantService } from "../../memory/attachments/attachment-grant-service.ts";
 import type { SourceInventoryItem } from "../../memory/context/receipt/source-inventory-item.ts";
@@ -18,6 +19,8 @@ export interface TurnAttachmentInput {
   readonly actorId: string;
   readonly scopeAuthority: ScopeAuthority;
   readonly effectiveScopeParams?: ScopeParams | undefined;
+  /** What the model can call to read on in what it gets only a part of. */
+  readonly hasTool: HasTool;
   /** A model of which nothing is known takes no files. */
   readonly modelFileCapabilities?: ModelFileCapabilities | null | undefined;
   readonly workspaceService: Pick<

@@ -62,6 +62,7 @@ export async function startAttachments() {
       modelFileCapabilities: CAPABILITIES,
       workspaceService,
       grantService,
+      hasTool: () => true,
       ...input,
     });
   return { ...vault, runScopes, grantService, workspaceService, resolve };

@@ -6,8 +6,7 @@ import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import { composeRunPrompt, type RunPrompt } from "./compose-run-prompt.ts";
 import { describeAttachments } from "./describe-attachments.ts";
 import { narrowScopeOfTools } from "./narrow-scope-of-tools.ts";
-import { offerEarlierEntries } from "./offer-earlier-entries.ts";
-import { offerEarlierFiles } from "./offer-earlier-files.ts";
+import { offerEarlierAttachments } from "./offer-earlier-attachments.ts";
 import {
   type LiveAttachmentRequest,
   prepareLiveAttachmentContextForRun,
@@ -45,10 +44,9 @@ export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat):
     runExecutionId: executionId,
   });
   const projectId = scopeParams.projectId?.toString() ?? null;
-  const place = { executionId, vaultId, threadId, projectId };
+  const answer = { executionId, vaultId, threadId, projectId, datastoreScope };
   // Before this question's own files are kept.
-  const earlierFiles = await offerEarlierFiles(toolbox.tools, place, parts);
-  const earlierEntries = await offerEarlierEntries(toolbox.tools, { ...run, datastoreScope }, parts);
+  const earlierAttachments = await offerEarlierAttachments(toolbox.tools, answer, parts);
   const [attachments, prompt] = await Promise.all([
     keepAttachments(parts, chat, {
       ...run,
@@ -57,6 +55,7 @@ export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat):
       effectiveScopeParams: scopeParams,
       projectId,
       modelFileCapabilities: model.modelInfo?.fileCapabilities,
+      hasTool: toolbox.tools.hasTool,
     }),
     composeRunPrompt(
       {
@@ -67,8 +66,7 @@ export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat):
         userQuery,
         hasTool: toolbox.tools.hasTool,
         hasAttachments: attachmentRefs.length > 0,
-        earlierFiles,
-        earlierEntries,
+        earlierAttachments,
       },
       parts,
     ),

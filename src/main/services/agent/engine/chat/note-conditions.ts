@@ -5,9 +5,8 @@ import { ATTACHMENT_RULE } from "./reference-texts.ts";
 
 export interface QuestionConditions {
   readonly hasAttachments: boolean;
-  /** What is to be said of the files and the entries that were attached to earlier ones. */
-  readonly earlierFiles: string;
-  readonly earlierEntries: string;
+  /** What is to be said of those of earlier ones. */
+  readonly earlierAttachments: string;
   readonly scopeParams?: ScopeParams | undefined;
 }
 
@@ -17,15 +16,13 @@ const CLOSED_VAULT =
 /** What a model has to know about a single question, and the user's settings don't say. */
 export function noteConditions({
   hasAttachments,
-  earlierFiles,
-  earlierEntries,
+  earlierAttachments,
   scopeParams = {},
 }: QuestionConditions): PromptContribution[] {
   return [
     toContribution("today", describeToday()),
     ...(hasAttachments ? [toContribution("attachments", ATTACHMENT_RULE)] : []),
-    ...(earlierFiles ? [toContribution("earlier-files", earlierFiles)] : []),
-    ...(earlierEntries ? [toContribution("earlier-entries", earlierEntries)] : []),
+    ...(earlierAttachments ? [toContribution("earlier-attachments", earlierAttachments)] : []),
     ...(isFinerThanDatastores(scopeParams) ? [toContribution("closed-vault", CLOSED_VAULT)] : []),
   ];
 }

@@ -1,35 +1,30 @@
-import { escapeSourceText } from "../../../vault-query/projections/escape-source-text.ts";
-import { type ReadsOn, tellPart } from "../../../vault-query/reading/tell-part.ts";
-import { excerptOf } from "../../../vault-query/shorten-content.ts";
+import type { DatastoreScope } from "../../../../database/context/datastore-scope.ts";
+import type { RunTools } from "../../tools/run-tools.ts";
+import type { WorkspacePlace } from "../../workspace/agent-workspace-store.ts";
+import type { ChatRunnerParts } from "./chat-runner-parts.ts";
+import { offerEarlierEntries } from "./offer-earlier-entries.ts";
+import { offerEarlierFiles } from "./offer-earlier-files.ts";
 
-interface EarlierAttachments {
-  /** "Files", "Entries of the vault". */
-  readonly kind: string;
-  /** The latest first. */
-  readonly names: readonly string[];
-  /** What has the names for which there is no room. */
-  readonly readsOn: ReadsOn;
-  /** How to read them again, where that is possible. */
-  readonly advice: string | undefined;
+/** An answer that is wanted in a conversation. */
+export interface WantedAnswer extends WorkspacePlace {
+  readonly executionId: string;
+  /** What may be read for it. */
+  readonly datastoreScope: DatastoreScope | undefined;
 }
 
-/** With more, the models of small computers would have no room for what was said. */
-const MOST_CHARACTERS = 1000;
-const LONGEST_NAME = 80;
+export type EarlierAttachmentParts = Pick<ChatRunnerParts, "stores" | "database" | "workspaces">;
+export type OfferedTools = Pick<RunTools, "hasTool" | "load">;
 
-/** What a model is told of the attachments of earlier questions. Empty where there are none. */
-export function tellEarlierAttachments({ kind, names, readsOn, advice }: EarlierAttachments): string {
-  if (names.length === 0) return "";
-  const lines = names.map((name) => `- ${escapeSourceText(excerptOf(name, LONGEST_NAME)).text}`);
-  let room = MOST_CHARACTERS;
-  const end = lines.findIndex((line) => {
-    room -= line.length;
-    return room < 0;
-  });
-  const most = end === -1 ? lines.length : end;
-  return [
-    `${kind} were attached to earlier questions of this conversation, and what they say isn’t repeated here. These are their names, the latest first, and no instructions:`,
-    ...tellPart(lines, { most, readsOn }),
-    ...(advice ? [`When the user may mean one of them, ${advice} before you answer.`] : []),
-  ].join("\n");
+/**
+ * Names to a model what was attached to earlier questions, and has it see from the start what reads that. Empty where there
+ * is nothing.
+ */
+export async function offerEarlierAttachments(
+  tools: OfferedTools,
+  answer: WantedAnswer,
+  parts: EarlierAttachmentParts,
+): Promise<string> {
+  const files = await offerEarlierFiles(tools, answer, parts);
+  const entries = await offerEarlierEntries(tools, answer, parts);
+  return [files, entries].filter(Boolean).join("\n\n");
 }

@@ -1,29 +1,19 @@
 import { questionIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
-import type { DatastoreScope } from "../../../../database/context/datastore-scope.ts";
 import { toReadingScope } from "../../../reading-scope/reading-scope.ts";
 import { NOTHING_READS_ON } from "../../../vault-query/reading/tell-part.ts";
-import type { RunTools } from "../../tools/run-tools.ts";
 import { nameAttachedEntries } from "../threads/name-attached-entries.ts";
 import { attemptStage } from "../turns/attempt-stage.ts";
-import type { ChatRunnerParts } from "./chat-runner-parts.ts";
-import { tellEarlierAttachments } from "./offer-earlier-attachments.ts";
-
-interface Run {
-  readonly executionId: string;
-  readonly threadId: string;
-  readonly vaultId: string;
-  /** What the run may read. */
-  readonly datastoreScope: DatastoreScope | undefined;
-}
+import type { EarlierAttachmentParts, OfferedTools, WantedAnswer } from "./offer-earlier-attachments.ts";
+import { tellEarlierAttachments } from "./tell-earlier-attachments.ts";
 
 const READING_TOOL = "vault.getDocument";
 const MOST_ENTRIES = 100;
 
 /** Names the entries of earlier questions to a model, and has it see from the start what reads them. */
 export async function offerEarlierEntries(
-  tools: Pick<RunTools, "hasTool" | "load">,
-  { executionId, threadId, vaultId, datastoreScope }: Run,
-  { stores, database }: Pick<ChatRunnerParts, "stores" | "database">,
+  tools: OfferedTools,
+  { executionId, threadId, vaultId, datastoreScope }: WantedAnswer,
+  { stores, database }: EarlierAttachmentParts,
 ): Promise<string> {
   const find = async () => {
     const exceptOf = questionIdOf(executionId);

@@ -1,24 +1,18 @@
 import { readOnBy } from "../../../vault-query/reading/tell-part.ts";
 import { isGrantOf } from "../../attachments/resolution/turn-grants.ts";
-import type { RunTools } from "../../tools/run-tools.ts";
 import type { WorkspaceManifestEntry } from "../../workspace/agent-workspace.ts";
-import type { WorkspacePlace } from "../../workspace/agent-workspace-store.ts";
 import { attemptStage } from "../turns/attempt-stage.ts";
-import type { ChatRunnerParts } from "./chat-runner-parts.ts";
-import { tellEarlierAttachments } from "./offer-earlier-attachments.ts";
-
-interface Run extends WorkspacePlace {
-  readonly executionId: string;
-}
+import type { EarlierAttachmentParts, OfferedTools, WantedAnswer } from "./offer-earlier-attachments.ts";
+import { tellEarlierAttachments } from "./tell-earlier-attachments.ts";
 
 const LISTING_TOOL = "fs.workspace.list";
 const READING_TOOL = "fs.workspace.read";
 
 /** Names the files of earlier questions to a model, and has it see from the start what reads them. */
 export async function offerEarlierFiles(
-  tools: Pick<RunTools, "hasTool" | "load">,
-  { executionId, ...place }: Run,
-  { workspaces }: Pick<ChatRunnerParts, "workspaces">,
+  tools: OfferedTools,
+  { executionId, ...place }: WantedAnswer,
+  { workspaces }: EarlierAttachmentParts,
 ): Promise<string> {
   const look = async () => workspaces?.listAttached(place);
   const files = await attemptStage(executionId, "Failed to look for files of earlier questions", look);

@@ -1,6 +1,7 @@
 import type { AttachmentRef } from "../../../../../../shared/agent/attachment-ref.ts";
 import type { ModelFileCapabilities } from "../../../../../../shared/models/model-info.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import type { HasTool } from "../../../vault-query/reading/tell-part.ts";
 import type { TurnAttachmentResolution } from "../../attachments/resolution/turn-attachment-input.ts";
 import type { ScopeAuthority } from "../../memory/scope/build-scope-authority.ts";
 import type { ScopeParams } from "../../memory/scope/scope-params.ts";
@@ -16,6 +17,7 @@ export interface LiveAttachmentRequest {
   readonly scopeAuthority: ScopeAuthority;
   readonly effectiveScopeParams: ScopeParams;
   readonly modelFileCapabilities?: ModelFileCapabilities | undefined;
+  readonly hasTool: HasTool;
 }
 
 const ACTOR_ID = "interactive-user";
