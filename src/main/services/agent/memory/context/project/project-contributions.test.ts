@@ -110,7 +110,7 @@ it("passes on what the user has written for a project's assistant", async () => 
   expect(promptContributions).toMatchObject([
     given,
     { tier: "developer", priority: 0, content: "Be &lt;brief&gt; &amp; kind" },
-    { priority: 2, content: expect.stringMatching(/^x{5000}\n\n\[Only a part .* projectId \d+\.\]$/) },
+    { priority: 2, content: expect.stringMatching(/^x{5000}\n\n\[Only a part .* offset 3\.\]$/) },
     {
       priority: 3,
       content: "Last",
@@ -185,7 +185,10 @@ it("names the instructions and documents that have no room, and how to read them
   const includedViewIds = ["long", ..."bcdef"];
   for (const viewId of includedViewIds) {
     await service.createDocumentView(VAULT, projectId, viewId, { viewId });
-    await service.replaceDocumentContent(VAULT, projectId, [{ markdown: viewId.repeat(4000) }], viewId);
+    const paragraphs =
+      viewId === "long" ? [..."xyz"].map((letter) => letter.repeat(3000)) : [viewId.repeat(4000)];
+    const rows = paragraphs.map((markdown) => ({ markdown }));
+    await service.replaceDocumentContent(VAULT, projectId, rows, viewId);
   }
   const input = { userQuery: "_", scopeParams: { projectId }, includedViewIds };
   const readEnds = async (step: typeof resolveProjectInstructionsStep, hasTool = true) => {
@@ -193,14 +196,18 @@ it("names the instructions and documents that have no room, and how to read them
     return promptContributions.map(({ content }) => content.slice(-200).replace(/^(\w)\1+/, "$1"));
   };
 
-  const rest = `[Only a part stands here. To read the rest: project.listDocumentBlocks, projectId ${projectId}`;
+  const restFrom = async (offset: number, viewId?: string) => {
+    const { rootBlockId } = await service.getDocumentRoot(VAULT, projectId, viewId);
+    return `[Only a part stands here. To read the rest: vault.getDocument, rootId ${rootBlockId}, offset ${offset}.]`;
+  };
   expect(await readEnds(resolveProjectInstructionsStep)).toEqual([
     ..."abcd",
-    `Never shout\nCall her Ann\n${rest}.]`,
+    `Never shout\nCall her Ann\n${await restFrom(5)}`,
   ]);
   const documents = await readEnds(resolveProjectAdditionalDocumentsStep);
-  expect(documents[0]).toMatch(`\n\n${rest}, viewId long.]`);
-  expect(documents.slice(1)).toEqual([..."bcde", `${rest}, viewId f.]`]);
+  // It ends in the second paragraph.
+  expect(documents[0]).toBe(`y\n\n${await restFrom(2, "long")}`);
+  expect(documents.slice(1)).toEqual([..."bcde", await restFrom(1, "f")]);
   expect((await readEnds(resolveProjectAdditionalDocumentsStep, false)).at(-1)).toBe(
     "[Only a part stands here.]",
   );

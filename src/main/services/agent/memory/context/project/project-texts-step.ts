@@ -3,7 +3,7 @@ import { findService } from "../../../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../../../core/container/service-tokens.ts";
 import type { OTelLoggerFactory } from "../../../../../core/logging/otel-logger-factory.ts";
 import type { ProjectService } from "../../../../projects/project-service.ts";
-import type { HasTool } from "../../../../vault-query/reading/tell-part.ts";
+import { type HasTool, type ReadsOn, readOnBy } from "../../../../vault-query/reading/tell-part.ts";
 import type { ScopeParams } from "../../scope/scope-params.ts";
 import type { PromptContribution, PromptLayerIndex } from "../prompt/prompt-contribution.ts";
 import type { ProjectRun } from "./project-run.ts";
@@ -70,4 +70,16 @@ export async function openProject(
   const { project } = await projects.getProjectById(vaultId, Number(projectId));
   if (!project) throw new Error(`${name}: project not found (vaultId=${vaultId}, projectId=${projectId})`);
   return { projects, project, vaultId, projectId: project._id };
+}
+
+/** Has the model read a document of the project from one of its paragraphs on. */
+export async function findWayToReadOn(
+  { projects, vaultId, projectId }: OpenProject,
+  hasTool: HasTool,
+  viewId?: string,
+): Promise<(paragraph: number) => ReadsOn> {
+  const { rootBlockId } = await projects.getDocumentRoot(vaultId, projectId, viewId);
+  // The first block is that of the document itself.
+  return (paragraph) =>
+    readOnBy(hasTool, "vault.getDocument", `rootId ${rootBlockId}, offset ${paragraph + 1}`);
 }

@@ -1,10 +1,11 @@
 import { OTelLoggerFactory } from "../../../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
-import { readOnBy, tellPart } from "../../../../vault-query/reading/tell-part.ts";
+import { tellPart } from "../../../../vault-query/reading/tell-part.ts";
 import { escapeXmlText } from "../../../agents/escape-xml-text.ts";
 import { PROJECT_TEXT_BOUNDS } from "../../../agents/project-text-bounds.ts";
 import type { PromptContribution, PromptLayerEntry } from "../prompt/prompt-contribution.ts";
 import {
+  findWayToReadOn,
   type OpenProject,
   openProject,
   type ProjectContributionStepContext,
@@ -16,6 +17,8 @@ import { TextAllowance } from "./text-allowance.ts";
 
 /** Beyond the number of paragraphs of any document. */
 export const ADDITIONAL_DOCUMENT_PRIORITY_BASE = 1_000_000_000;
+
+const BETWEEN_PARAGRAPHS = "\n\n";
 
 const logger = OTelLoggerFactory.getLogger(
   "kestrune.services.agent.memory.context.project-additional-documents",
@@ -48,11 +51,12 @@ export const resolveProjectAdditionalDocumentsStep = {
     const contributions: PromptContribution[] = [];
     const contributionsById: Record<string, PromptLayerEntry> = {};
     for (const [position, documentViewId] of includedViewIds.entries()) {
-      const document = await readDocument(opened, documentViewId);
+      const paragraphs = await readParagraphs(opened, documentViewId);
+      const document = paragraphs.filter(Boolean).join(BETWEEN_PARAGRAPHS);
       if (document.trim() === "") continue;
       const { most, truncationReason } = allowance.take(document);
-      const input = `projectId ${projectId}, viewId ${documentViewId}`;
-      const readsOn = readOnBy(hasTool, "project.listDocumentBlocks", input);
+      const readOnAt = await findWayToReadOn(opened, hasTool, documentViewId);
+      const readsOn = readOnAt(findParagraphAt(paragraphs, most));
       const id = `project.${project.guid}.document.${documentViewId}`;
       contributions.push({
         id,
@@ -82,13 +86,13 @@ export const resolveProjectAdditionalDocumentsStep = {
   },
 };
 
-async function readDocument({ projects, vaultId, projectId }: OpenProject, viewId: string): Promise<string> {
+async function readParagraphs(
+  { projects, vaultId, projectId }: OpenProject,
+  viewId: string,
+): Promise<readonly string[]> {
   try {
     const { blocks } = await projects.listDocumentBlocks(vaultId, projectId, viewId);
-    return blocks
-      .map(({ markdown, content }) => markdown || content)
-      .filter(Boolean)
-      .join("\n\n");
+    return blocks.map(({ markdown, content }) => markdown || content);
   } catch (error) {
     const message = messageOf(error);
     logger.error("Failed to read additional document blocks", { projectId, viewId, error: message });
@@ -97,4 +101,13 @@ async function readDocument({ projects, vaultId, projectId }: OpenProject, viewI
       { cause: error },
     );
   }
+}
+
+/** The paragraph that has the character at this place of the document. */
+function findParagraphAt(paragraphs: readonly string[], place: number): number {
+  let end = 0;
+  return paragraphs.findIndex((paragraph) => {
+    if (paragraph) end += paragraph.length + BETWEEN_PARAGRAPHS.length;
+    return end > place;
+  });
 }

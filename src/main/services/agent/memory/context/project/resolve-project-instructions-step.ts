@@ -1,6 +1,7 @@
 import { isInstruction } from "../../../../../../../shared/projects/is-instruction.ts";
+import type { DocumentBlock } from "../../../../../../../shared/projects/project-documents.ts";
 import { OTelLoggerFactory } from "../../../../../core/logging/otel-logger-factory.ts";
-import { readOnBy, tellPart } from "../../../../vault-query/reading/tell-part.ts";
+import { tellPart } from "../../../../vault-query/reading/tell-part.ts";
 import { titleOf } from "../../../../vault-query/shorten-content.ts";
 import { escapeXmlText } from "../../../agents/escape-xml-text.ts";
 import { PROJECT_TEXT_BOUNDS } from "../../../agents/project-text-bounds.ts";
@@ -10,6 +11,7 @@ import type {
   TruncationReason,
 } from "../prompt/prompt-contribution.ts";
 import {
+  findWayToReadOn,
   openProject,
   type ProjectContributionStepContext,
   type ProjectContributionStepInput,
@@ -48,7 +50,7 @@ export const resolveProjectInstructionsStep = {
       PROJECT_TEXT_BOUNDS.instructionNote,
       PROJECT_TEXT_BOUNDS.allInstructionNotes,
     );
-    const readsOn = readOnBy(hasTool, "project.listDocumentBlocks", `projectId ${projectId}`);
+    const readOnAt = await findWayToReadOn(opened, hasTool);
     const contributions: PromptContribution[] = [];
     const contributionsById: Record<string, PromptLayerEntry> = {};
     const add = (key: string, sequence: number, text: string, truncationReason?: TruncationReason) => {
@@ -63,15 +65,21 @@ export const resolveProjectInstructionsStep = {
       });
       if (truncationReason) contributionsById[id] = { truncationReason };
     };
-    const withoutRoom: string[] = [];
-    for (const { markdown, sequence, sourceUid } of notes) {
+    const withoutRoom: DocumentBlock[] = [];
+    for (const note of notes) {
+      const { markdown, sequence, sourceUid } = note;
       if (markdown.trim() === "") continue;
       const { most, truncationReason } = allowance.take(markdown);
-      if (most === 0) withoutRoom.push(titleOf(markdown));
+      const readsOn = readOnAt(blocks.indexOf(note));
+      if (most === 0) withoutRoom.push(note);
       else add(sourceUid, sequence, tellPart(markdown, { most, readsOn }), truncationReason);
     }
-    if (withoutRoom.length > 0) {
-      const names = tellPart(withoutRoom, { most: MOST_NAMED, goesOn: true, readsOn });
+    const [first] = withoutRoom;
+    if (first) {
+      const names = tellPart(
+        withoutRoom.map(({ markdown }) => titleOf(markdown)),
+        { most: MOST_NAMED, goesOn: true, readsOn: readOnAt(blocks.indexOf(first)) },
+      );
       add("without-room", notes.at(-1)!.sequence, names.join("\n"), "total-char-cap-truncation");
     }
     if (allowance.isSpent) {
