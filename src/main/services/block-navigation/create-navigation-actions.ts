@@ -33,6 +33,7 @@ const BlockDetailsSchema = z.object({
       id: z.int(),
       sourceUid: z.string(),
       content: z.string(),
+      rest: z.enum(["here", "below"]).optional(),
       excerpt: z.string(),
       datastoreName: z.string(),
       datastoreId: z.int(),

@@ -118,6 +118,44 @@ it("lists the siblings that stand next to a block", async () => {
   }
 });
 
+it("tells an answer from the blocks in which it goes on, without those that are closed to the reader", async () => {
+  const { addBlock, addDatastore, ask } = await start();
+  const secrets = addDatastore({ ai_access: "denied" });
+  const chat = addBlock("Sorting");
+  const shape = ["chat", "turn", "message"];
+  const say = (role: string, text: string) => {
+    const metadata = JSON.stringify({ shape: [...shape, role], entity: { type: "Turn", subtype: role } });
+    return addBlock(text, { container: chat, metadata });
+  };
+  const question = say("user", "How do I sort?");
+  const answer = say("assistant", "Like this:");
+  const parts = ["Like this:", "sorted(items)", "It returns a new list."];
+  for (const [sequence, text] of parts.entries()) addBlock(text, { container: answer, sequence });
+  addBlock("From your diary", { container: answer, sequence: 4, datastore: secrets });
+  const later = say("user", "Thanks");
+
+  const look = (blockId: number, direction: string) =>
+    ask("navigation.blockHierarchy", { blockId, direction }, AGENT);
+  expect(await look(question, "siblings")).toMatchObject({
+    relatedBlocks: [
+      { id: answer, title: "Like this:", excerpt: "Like this: sorted(items) It returns a new list." },
+      { id: later, excerpt: "Thanks" },
+    ],
+  });
+  // Its messages have texts of their own.
+  expect(await look(chat, "children")).toMatchObject({ rootBlock: { excerpt: "Sorting" } });
+  const details = { blockIds: [answer] };
+  const { blocks } = (await ask("navigation.blockDetails", details, AGENT)) as { blocks: object[] };
+  expect(blocks).toMatchObject([{ content: parts.join("\n\n") }]);
+  expect(blocks).not.toMatchObject([{ rest: expect.anything() }]);
+
+  addBlock("x ".repeat(2000), { container: answer, sequence: 5 });
+  expect(await ask("navigation.blockDetails", details, AGENT)).toMatchObject({ blocks: [{ rest: "below" }] });
+  expect(await look(question, "siblings")).toMatchObject({
+    relatedBlocks: [{ excerpt: expect.stringMatching(/ x…$/) }, {}],
+  });
+});
+
 it("tells of each paragraph whose words it holds", async () => {
   const { addBlock, ask } = await start();
   const entity = { type: "Email", properties: { from: "ann@a.org" } };

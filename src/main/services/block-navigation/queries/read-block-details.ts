@@ -3,6 +3,7 @@ import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-en
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../../reading-scope/fetch-visible-blocks.ts";
 import type { BlockWithDatastore } from "../../vault-query/fetch-blocks-by-id.ts";
+import { type ContinuedText, continueTexts } from "../../vault-query/reading/continue-texts.ts";
 import { placeTexts } from "../../vault-query/reading/place-texts.ts";
 import { excerptOf } from "../../vault-query/shorten-content.ts";
 import { toIsoText } from "../../vault-query/to-research-hit.ts";
@@ -12,8 +13,10 @@ import { isDeeplyNested } from "./is-deeply-nested.ts";
 export interface BlockDetail extends PlacedHit {
   readonly id: number;
   readonly sourceUid: string;
-  /** Its beginning, where it is long. */
+  /** The beginning of a long text, which may go on in the blocks below. */
   readonly content: string;
+  /** Whether the rest of it stands in the block itself or below it. Absent where there is none. */
+  readonly rest?: "here" | "below";
   readonly excerpt: string;
   readonly datastoreName: string;
   readonly datastoreId: number;
@@ -42,18 +45,32 @@ export function readBlockDetails(db: QueryConnection, request: VisibleBlocksRequ
     db,
     visible.map(({ block }) => block._id),
   );
-  const blocks = visible.map((found) => ({ ...places.get(found.block._id)!, ...toDetail(found) }));
+  const continued = continueTexts(
+    db,
+    visible.map(({ block }) => block),
+    { reader: request.reader, mostChars: CONTENT_LENGTH },
+  );
+  const blocks = visible.map((found) => {
+    const { _id } = found.block;
+    return { ...places.get(_id)!, ...toDetail(found, continued.get(_id)) };
+  });
   const found = new Set(blocks.map(({ id }) => id));
   return { blocks, notFound: request.blockIds.filter((id) => !found.has(id)) };
 }
 
-function toDetail({ block, datastore }: BlockWithDatastore): Omit<BlockDetail, keyof PlacedHit> {
+function toDetail(
+  { block, datastore }: BlockWithDatastore,
+  continued: ContinuedText | undefined,
+): Omit<BlockDetail, keyof PlacedHit> {
   const metadata = parseMetadata(block.metadata);
+  const { text, goesOn } = continued ?? { text: block.content, goesOn: false };
+  const isPart = goesOn || text.length > CONTENT_LENGTH;
   return {
     id: block._id,
     sourceUid: block.source_uid,
-    content: beginningOf(block.content, CONTENT_LENGTH),
-    excerpt: excerptOf(block.content, EXCERPT_LENGTH),
+    content: beginningOf(text, CONTENT_LENGTH),
+    ...(isPart && { rest: continued ? "below" : "here" }),
+    excerpt: excerptOf(text, EXCERPT_LENGTH),
     datastoreName: datastore.name,
     datastoreId: datastore._id,
     sourceDomain: datastore.source_domain,

@@ -4,6 +4,7 @@ import { withReadableContent } from "../../../database/vault/readable-content.ts
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { findPassages } from "../../reading-scope/visible-blocks.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
+import { withContinuedTexts } from "../../vault-query/reading/continue-texts.ts";
 import { placeTexts } from "../../vault-query/reading/place-texts.ts";
 import { excerptOf, titleOf } from "../../vault-query/shorten-content.ts";
 
@@ -111,7 +112,11 @@ export function readBlockHierarchy(
   if (!block) return describeUnknownBlock(blockId, "[Block not found]");
   const { relatedBlocks, truncated } = READERS[direction](surroundings, block, maxDepth);
   return {
-    rootBlock: { ...describe(block), hasParent: block.container !== null, parentId: block.container },
+    rootBlock: {
+      ...describe(surroundings.readOn([block])[0]!),
+      hasParent: block.container !== null,
+      parentId: block.container,
+    },
     relatedBlocks,
     totalFound: relatedBlocks.length,
     truncated,
@@ -127,17 +132,28 @@ const READERS: Readonly<Record<HierarchyDirection, Reader>> = {
     const relatedBlocks = parent ? [relate(parent, { relationship: "parent", depth: 1 })] : [];
     return { relatedBlocks, truncated: false };
   },
-  children: (surroundings, { _id }) =>
-    listFirst(surroundings.getChildBlocks(_id, LISTED_BLOCKS + 1), { relationship: "child", depth: 1 }),
+  children: (surroundings, { _id }) => {
+    // One more than is listed tells whether there are more.
+    const children = surroundings.getChildBlocks(_id, LISTED_BLOCKS + 1);
+    const listed = surroundings.readOn(children.slice(0, LISTED_BLOCKS));
+    return {
+      relatedBlocks: listed.map((child) => relate(child, { relationship: "child", depth: 1 })),
+      truncated: children.length > LISTED_BLOCKS,
+    };
+  },
   siblings: (surroundings, block) => {
     const before = surroundings.getSiblingBlocks(block, "before", LISTED_BLOCKS);
     const after = surroundings.getSiblingBlocks(block, "after", LISTED_BLOCKS);
-    const relateOn = (side: 1 | -1) => (sibling: NearbyBlock, index: number) =>
-      relate(sibling, { relationship: "sibling", depth: 0, distance: side * (index + 1) });
+    const listOn = (side: 1 | -1, siblings: readonly NearbyBlock[]) =>
+      surroundings
+        .readOn(siblings)
+        .map((sibling, index) =>
+          relate(sibling, { relationship: "sibling", depth: 0, distance: side * (index + 1) }),
+        );
     return {
       relatedBlocks: [
-        ...before.slice(0, roomBeside(after)).map(relateOn(-1)).reverse(),
-        ...after.slice(0, roomBeside(before)).map(relateOn(1)),
+        ...listOn(-1, before.slice(0, roomBeside(after))).reverse(),
+        ...listOn(1, after.slice(0, roomBeside(before))),
       ],
       truncated: before.length + after.length > LISTED_BLOCKS,
     };
@@ -158,11 +174,13 @@ const READERS: Readonly<Record<HierarchyDirection, Reader>> = {
 /** Finds the blocks around others, as far as the reader may see them. */
 class Surroundings {
   readonly #db: QueryConnection;
+  readonly #reader: ReadingScope;
   readonly #hidden: string;
   readonly #passages: string;
 
   constructor(db: QueryConnection, reader: ReadingScope) {
     this.#db = db;
+    this.#reader = reader;
     this.#hidden = JSON.stringify([...findHiddenDatastores(db.raw, reader)]);
     this.#passages = JSON.stringify(findPassages(db.raw, reader));
   }
@@ -202,6 +220,11 @@ class Surroundings {
     return ancestors;
   }
 
+  /** The same blocks, with what goes on below them. */
+  readOn(blocks: readonly NearbyBlock[]): NearbyBlock[] {
+    return withContinuedTexts(this.#db, blocks, { reader: this.#reader, mostChars: EXCERPT_LENGTH });
+  }
+
   #select(
     { access, condition, order }: Record<"access" | "condition" | "order", string>,
     values: Readonly<Record<string, number | null>>,
@@ -226,12 +249,6 @@ class Surroundings {
 /** How many siblings are listed on one side: half of them, or more where the other side ends. */
 const roomBeside = (others: readonly NearbyBlock[]): number =>
   Math.max(LISTED_BLOCKS / 2, LISTED_BLOCKS - others.length);
-
-/** One more than is listed has been read, to know whether there are more. */
-function listFirst(blocks: readonly NearbyBlock[], relation: Relation): Related {
-  const relatedBlocks = blocks.slice(0, LISTED_BLOCKS).map((block) => relate(block, relation));
-  return { relatedBlocks, truncated: blocks.length > LISTED_BLOCKS };
-}
 
 function relate(block: NearbyBlock, relation: Relation): RelatedBlock {
   return { ...describe(block), ...relation };

@@ -2,13 +2,20 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { messageOf } from "../../../libs/message-of.ts";
 import type { VisibleBlocksRequest } from "../../reading-scope/fetch-visible-blocks.ts";
 import { type BlockDetail, readBlockDetails } from "./read-block-details.ts";
-import { type HierarchyDirection, type RelatedBlock, readBlockHierarchy } from "./read-block-hierarchy.ts";
+import {
+  type BlockHierarchy,
+  type HierarchyDirection,
+  type RelatedBlock,
+  readBlockHierarchy,
+} from "./read-block-hierarchy.ts";
 
 export interface BlockSurroundings {
   readonly block: BlockDetail;
   readonly parent: RelatedBlock | undefined;
   readonly children: readonly RelatedBlock[];
   readonly siblings: readonly RelatedBlock[];
+  /** Whether there are more siblings or children. */
+  readonly truncated: boolean;
   /** The nearest first. */
   readonly ancestors: readonly RelatedBlock[];
 }
@@ -23,6 +30,8 @@ export interface SurroundingsRequest extends VisibleBlocksRequest {
   /** How many ancestors to read; 0 for the blocks alone. */
   readonly depth: number;
 }
+
+const NOTHING: Pick<BlockHierarchy, "relatedBlocks" | "truncated"> = { relatedBlocks: [], truncated: false };
 
 /** Tells where blocks stand. One that can't be read doesn't keep the others from it. */
 export function readBlockSurroundings(
@@ -47,12 +56,17 @@ function lookAround(
   { depth, reader }: Omit<SurroundingsRequest, "blockIds">,
 ): BlockSurroundings[] {
   const look = (direction: HierarchyDirection, maxDepth = 1) =>
-    depth === 0 ? [] : readBlockHierarchy(db, { blockId, direction, maxDepth, reader }).relatedBlocks;
-  return readBlockDetails(db, { blockIds: [blockId], reader }).blocks.map((block) => ({
-    block,
-    parent: look("parent")[0],
-    children: look("children"),
-    siblings: look("siblings"),
-    ancestors: look("ancestors", depth),
-  }));
+    depth === 0 ? NOTHING : readBlockHierarchy(db, { blockId, direction, maxDepth, reader });
+  return readBlockDetails(db, { blockIds: [blockId], reader }).blocks.map((block) => {
+    const children = look("children");
+    const siblings = look("siblings");
+    return {
+      block,
+      parent: look("parent").relatedBlocks[0],
+      children: children.relatedBlocks,
+      siblings: siblings.relatedBlocks,
+      truncated: children.truncated || siblings.truncated,
+      ancestors: look("ancestors", depth).relatedBlocks,
+    };
+  });
 }

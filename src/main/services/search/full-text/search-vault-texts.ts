@@ -8,6 +8,7 @@ import { findPassages } from "../../reading-scope/visible-blocks.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { type BlockWithDatastore, fetchBlocksById } from "../../vault-query/fetch-blocks-by-id.ts";
 import { buildUndatedCondition } from "../../vault-query/filtering/undated-left-out.ts";
+import { continueTexts } from "../../vault-query/reading/continue-texts.ts";
 import { joinRepetitions } from "../../vault-query/reading/find-repetitions.ts";
 import { placeTexts } from "../../vault-query/reading/place-texts.ts";
 import { titleOf } from "../../vault-query/shorten-content.ts";
@@ -60,6 +61,8 @@ export interface VaultTextAnswer {
   readonly isUndatedLeftOut: boolean;
 }
 
+/** Longer texts are cut, which shows that they go on. */
+const SHOWN_WHOLE = 512;
 const FIRST_ONE: PageRange = { limit: 1, offset: 0 };
 
 /** The texts of a vault that its reader may see and that match, the best first. */
@@ -88,9 +91,19 @@ export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest)
   const ids = joinRepetitions(db, [...ranks.keys()]);
   const places = placeTexts(db, ids);
   const blocks = fetchBlocksById(db.raw, ids);
+  const begun = continueTexts(
+    db,
+    blocks.map(({ block }) => block),
+    { reader: request.reader, mostChars: SHOWN_WHOLE },
+  );
   return {
     found: blocks.map((stored) => ({
-      ...describe(stored, ranks.get(stored.block._id)!, terms, request.snippetTokens),
+      ...describe(stored, {
+        rank: ranks.get(stored.block._id)!,
+        terms,
+        snippetTokens: request.snippetTokens,
+        goesOn: begun.has(stored.block._id),
+      }),
       place: places.get(stored.block._id)!,
     })),
     hasMore: offset + ranked.length < totalCount && ranked.length > 0,
@@ -100,18 +113,25 @@ export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest)
   };
 }
 
+interface Find {
+  readonly rank: number;
+  readonly terms: readonly string[];
+  readonly snippetTokens: number | undefined;
+  /** In the blocks below. */
+  readonly goesOn: boolean;
+}
+
 function describe(
   { block, datastore, datasource }: BlockWithDatastore,
-  rank: number,
-  terms: readonly string[],
-  snippetTokens: number | undefined,
+  { rank, terms, snippetTokens, goesOn }: Find,
 ): Omit<FoundVaultText, "place"> {
   const metadata = parseRecord(block.metadata);
+  const text = goesOn ? { ...block, content: `${block.content} …` } : block;
   return {
     blockId: block._id,
     sourceUid: block.source_uid,
     title: titleOf(foundTextOf(block, terms)),
-    ...takeExcerpt(block, findMatchedPlaces(block, terms), terms, snippetTokens),
+    ...takeExcerpt(text, findMatchedPlaces(block, terms), terms, snippetTokens),
     score: Math.abs(rank),
     datastoreId: datastore._id,
     datastoreName: datastore.name,

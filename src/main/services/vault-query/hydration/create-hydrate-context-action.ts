@@ -23,6 +23,7 @@ const HitSchema = ResearchHitSchema.extend({
   parent: NearbyBlockSchema.nullable(),
   children: z.array(NearbyBlockSchema),
   siblings: z.array(NearbyBlockSchema),
+  truncated: z.boolean().optional().describe("Whether there are more siblings or children"),
   idPath: z.string().describe("The ids of the block and its ancestors, the topmost first"),
 });
 type ContextHit = z.output<typeof HitSchema>;
@@ -77,7 +78,8 @@ function failForAll(ids: readonly number[], error: string): FoundSurroundings {
   return { found: [], failures: [...new Set(ids)].map((id) => ({ id, error })) };
 }
 
-function toContextHit({ block, parent, children, siblings, ancestors }: BlockSurroundings): ContextHit {
+function toContextHit(surroundings: BlockSurroundings): ContextHit {
+  const { block, parent, children, siblings, truncated, ancestors } = surroundings;
   const { id, documentId, title, speaker, date, appointment, folder } = block;
   return {
     documentId,
@@ -97,6 +99,7 @@ function toContextHit({ block, parent, children, siblings, ancestors }: BlockSur
     parent: parent ? toNearbyBlock(parent) : null,
     children: children.map(toNearbyBlock),
     siblings: siblings.map(toNearbyBlock),
+    ...(truncated && { truncated }),
     idPath: [...ancestors.map((ancestor) => ancestor.id).reverse(), id].join("/"),
   };
 }

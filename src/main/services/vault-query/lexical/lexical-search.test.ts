@@ -46,7 +46,8 @@ it("tells of each hit what an agent needs to go on", async () => {
     ctime: "1970-01-01T00:00:00.000Z",
     mtime: "1970-01-01T00:00:01.000Z",
     excerpt: "Harbours",
-    snippet: "# Harbours\nThe old harbour",
+    // It goes on below.
+    snippet: "# Harbours\nThe old harbour …",
     score: expect.any(Number),
     documentId: root,
     title: "# Harbours",
@@ -127,10 +128,14 @@ it("finds for each caller only what is there for it", async () => {
 
   const ask = (datastoreIds: number[], caller = AGENT) =>
     search({ ...query, scope: { predicates: [{ type: "datastore-in", datastoreIds }] } }, caller);
-  const hidden = await ask([secrets]);
-  const missing = await ask([999]);
-  expect(hidden).toMatchObject({ hits: [], limitations: [], scope: { datastores_searched: [secrets] } });
-  expect(missing).toMatchObject({ hits: [], limitations: [], scope: { datastores_searched: [999] } });
+  for (const id of [secrets, 999]) {
+    expect(await ask([id])).toContain(`There is no datastore ${id} here.`);
+    expect(await ask([id, archive])).toMatchObject({
+      hits: [{ id: archived }],
+      limitations: [`datastore-not-found:${id}`],
+      scope: { datastores_searched: [archive] },
+    });
+  }
   const exclusions = [`project-datastore-excluded:${drafts}`];
   expect(await ask([drafts, notes])).toMatchObject({
     hits: [{ id: open }],

@@ -159,7 +159,10 @@ describe("hits that can be cited", () => {
     expect(handles).toEqual(handles.map((_, index) => `S${index + 1}`));
     expect(Object.keys(_meta.citationMap as object)).toEqual(handles);
     expect(Object.keys(_meta.fullRecordsByBlockId as object)).toHaveLength(30);
-    expect(structuredContent.limitations).toEqual([`${30 - handles.length}-hits-omitted-to-fit`]);
+    expect(structuredContent.limitations).toEqual([
+      `${30 - handles.length}-hits-omitted-to-fit`,
+      `[Only a part stands here. To read the rest: the same search, limit ${handles.length}, page by page.]`,
+    ]);
   });
 });
 
@@ -213,7 +216,11 @@ it("shows what stands around a block in the order in which it is read", () => {
   const relatedBlocks = siblings.map((sibling) => ({ ...sibling, relationship: "sibling", depth: 0 }));
   const hierarchy = { rootBlock: told(4, "Ann"), relatedBlocks, totalFound: 2, truncated: true };
   expect(projectToolResult("navigation.blockHierarchy", hierarchy)?.text).toBe(
-    ["B4 and what stands around it, in order.", ...texts, "There are more."].join("\n\n"),
+    [
+      "B4 and what stands around it, in order.",
+      ...texts,
+      "There are more: navigation.blockHierarchy, blockId 3 or 6.",
+    ].join("\n\n"),
   );
 });
 
@@ -239,9 +246,16 @@ it.each([
       id: 1,
       content: "> Rent",
       excerpt: "> Rent",
+      createdAt: "1970-01-01T00:00:00.000Z",
+      modifiedAt: "2024-01-01T00:00:00.000Z",
       meta: { shape: ["document"], rawContent: "> Rent", entity: { type: "Note" } },
     },
-    { id: 1, content: "&gt; Rent", meta: { entity: { type: "Note" } } },
+    {
+      id: 1,
+      content: "&gt; Rent",
+      modifiedAt: "2024-01-01T00:00:00.000Z",
+      meta: { entity: { type: "Note" } },
+    },
   ],
 ])("shows of the blocks of %s what a model can use, once", (actionId, block, shown) => {
   const projected = projectToolResult(actionId, { blocks: [block] });
@@ -276,7 +290,7 @@ const BLOCK = { id: 7, handle: "B7", depth: 0, content: "Root", truncated: true 
 it.each([
   [
     pageOf([BLOCK], { totalCount: 3, hasMore: true, nextOffset: 1, limitations: ["block-truncated:7"] }),
-    "Document rooted at B7: 1 block(s) on this page of 3 total, in document order. Reference any block by its B<id> handle. More blocks follow — call vault.getDocument again with offset 1 to continue. Limitations: block-truncated:7.\n\n[B7]\nRoot",
+    "Document rooted at B7: 1 block(s) on this page of 3 total, in document order. Reference any block by its B<id> handle. More blocks follow — call vault.getDocument again with offset 1 to continue. Limitations: block-truncated:7.\n\n[B7]\nRoot\n\n[Only a part stands here. To read the rest: block.hydrate.content, ids [7].]",
   ],
   [pageOf([], { totalCount: 3 }), "Document rooted at B7: no blocks on this page (of 3 total)."],
   [
@@ -296,4 +310,38 @@ it.each([
   ],
 ])("shows a page of a document", (page, text) => {
   expect(projectToolResult("vault.getDocument", page)?.text).toBe(text);
+});
+
+it.each([
+  [
+    "navigation.blockDetails",
+    { blocks: [{ id: 7, content: "Dear Ann", rest: "here" }] },
+    "Dear Ann\\n\\n[Only a part stands here. To read the rest: block.hydrate.content, ids [7].]",
+  ],
+  [
+    "navigation.blockDetails",
+    { blocks: [{ id: 7, content: "Sort it", rest: "below" }] },
+    "Sort it\\n\\n[Only a part stands here. To read the rest: vault.getDocument, rootId 7.]",
+  ],
+  [
+    "vault.search.lexical",
+    envelopeOf([hitOf(6), hitOf(7, { snippet: "...the rent...", appointment: "When: now" })]),
+    "[Only a part stands here. To read the rest: vault.getDocument, rootId 7 for S2.]",
+  ],
+  [
+    "navigation.blockHierarchy",
+    {
+      rootBlock: { id: 6, excerpt: "And?" },
+      relatedBlocks: [{ id: 7, excerpt: "Sort it…", relationship: "sibling", distance: 1 }],
+      truncated: false,
+    },
+    "[Only a part stands here. To read the rest: vault.getDocument, rootId 7 for B7.]",
+  ],
+])("says of a part in answers of %s how the reader gets the rest", (actionId, result, sentence) => {
+  const { structuredContent, text } = projectToolResult(actionId, result)!;
+  expect(text).toContain(sentence);
+  expect(JSON.stringify(structuredContent)).toContain(sentence);
+  // People take tools away from assistants.
+  const withoutTools = projectToolResult(actionId, result, () => false)!;
+  expect(withoutTools.text).toContain("[Only a part stands here.]");
 });

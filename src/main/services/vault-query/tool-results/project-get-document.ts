@@ -1,6 +1,8 @@
 import { z } from "zod";
 import { escapeSourceText } from "../projections/escape-source-text.ts";
+import { type HasTool, NOTHING_READS_ON, tellPart } from "../reading/tell-part.ts";
 import type { ProjectedToolResult } from "./projected-tool-result.ts";
+import { byWholeBlock } from "./read-on-tools.ts";
 import { renderHandledBlocks } from "./render-handled-blocks.ts";
 
 const ShownBlockSchema = z
@@ -11,8 +13,8 @@ const ShownBlockSchema = z
     content: z.string().catch(""),
     truncated: z.boolean().catch(false),
   })
-  .transform(({ id = "", handle = `B${id}`, depth, content, truncated }) => {
-    return { handle, depth, content: escapeSourceText(content).text, truncated };
+  .transform(({ id, handle = `B${id ?? ""}`, depth, content, truncated }) => {
+    return { id, handle, depth, content: escapeSourceText(content).text, truncated };
   });
 
 /** A damaged block is shown as far as it goes: an answer without a form of its own would not be escaped. */
@@ -25,18 +27,24 @@ const ShownPageSchema = z.object({
   // Documents have empty paragraphs, which tell a model nothing.
   blocks: z.array(ShownBlockSchema).transform((blocks) => blocks.filter(({ content }) => content.trim())),
 });
-type ShownPage = z.output<typeof ShownPageSchema>;
 
 /** Nothing for whatever is no page of a document. */
-export function projectGetDocument(result: unknown): ProjectedToolResult | undefined {
-  const { data: page } = ShownPageSchema.safeParse(result);
-  if (!page) return undefined;
+export function projectGetDocument(result: unknown, hasTool: HasTool): ProjectedToolResult | undefined {
+  const { data: found } = ShownPageSchema.safeParse(result);
+  if (!found) return undefined;
+  const blocks = found.blocks.map(({ id, ...block }) => {
+    const readsOn = id === undefined ? NOTHING_READS_ON : byWholeBlock(hasTool, id);
+    return { ...block, content: tellPart(block.content, { goesOn: block.truncated, readsOn }) };
+  });
+  const page = { ...found, blocks };
   return {
     structuredContent: page,
     text: renderHandledBlocks(describePage(page), page.blocks),
     _meta: { canonicalResult: result, projectionVersion: "get-document.v1" },
   };
 }
+
+type ShownPage = Omit<z.output<typeof ShownPageSchema>, "blocks"> & { readonly blocks: readonly unknown[] };
 
 function describePage({ rootId, blocks, totalCount, hasMore, nextOffset, limitations }: ShownPage): string {
   const listed = limitations.join(", ");

@@ -7,9 +7,11 @@ import {
   type ProjectionMode,
   type ProjectionTask,
 } from "../projections/projection-request.ts";
+import { type HasTool, type ReadsOn, tellPart } from "../reading/tell-part.ts";
 import { LONGEST_EXCERPT } from "../shorten-content.ts";
 import { escapeVaultTexts } from "./escape-vault-texts.ts";
 import type { AnswerForModels, ProjectedToolResult } from "./projected-tool-result.ts";
+import { endExcerpts } from "./read-on-tools.ts";
 import { vaultHitToProjectionSource } from "./vault-hit-to-projection-source.ts";
 
 /** How much of each hit a model reads, and for what. */
@@ -18,6 +20,8 @@ interface SourceEntry {
   readonly mode: ProjectionMode;
   readonly contentMode: "full" | "excerpt";
   readonly maxCharsPerSource: number;
+  /** How to get those that had no room, where the reader has been shown the first of them. */
+  readonly readsOn: (shown: number) => ReadsOn;
 }
 
 const TOKEN_BUDGET = 4000;
@@ -27,18 +31,28 @@ const CITABLE_EXCERPTS: SourceEntry = {
   mode: "record-card.v1",
   contentMode: "excerpt",
   maxCharsPerSource: 800,
+  readsOn: (shown) => ({ tool: "the same search", input: `limit ${shown}, page by page` }),
 };
 
 /** For actions that answer with a `VaultQueryEnvelope` whose hits models may cite. */
 export const CITABLE_HITS: AnswerForModels = {
-  project: (result) => projectVaultHitsForAgent(result, CITABLE_EXCERPTS),
+  project: (result, hasTool) => projectVaultHitsForAgent(result, CITABLE_EXCERPTS, hasTool),
+  readAs: "structuredContent",
+};
+
+/** For one whose caller has named the blocks. */
+export const CITABLE_BLOCKS: AnswerForModels = {
+  project: (result, hasTool) => {
+    const readsOn = () => ({ tool: "the same call", input: "with the other ids" });
+    return projectVaultHitsForAgent(result, { ...CITABLE_EXCERPTS, readsOn }, hasTool);
+  },
   readAs: "structuredContent",
 };
 
 /** For one whose caller has said how much of the text to give. */
 export const CITED_HIT: AnswerForModels = {
-  project: (result) =>
-    projectVaultHitsForAgent(result, { ...CITABLE_EXCERPTS, maxCharsPerSource: LONGEST_EXCERPT }),
+  project: (result, hasTool) =>
+    projectVaultHitsForAgent(result, { ...CITABLE_EXCERPTS, maxCharsPerSource: LONGEST_EXCERPT }, hasTool),
   readAs: "structuredContent",
 };
 
@@ -59,7 +73,8 @@ const NEEDLESS_DETAILS: ReadonlySet<string> = new Set([
 /** What was found, as sources with handles. Those that no longer fit are left out at the end. */
 function projectVaultHitsForAgent(
   result: unknown,
-  { task, mode, ...contentPolicy }: SourceEntry,
+  { task, mode, readsOn, ...contentPolicy }: SourceEntry,
+  hasTool: HasTool,
 ): ProjectedToolResult | undefined {
   const { data: envelope } = VaultQueryEnvelopeSchema.safeParse(result);
   if (!envelope) return undefined;
@@ -77,10 +92,24 @@ function projectVaultHitsForAgent(
   const { derivation_method: derivationMethod } = envelope;
   const summary = envelope.summary && withoutNeedlessDetails(envelope.summary);
   // Whoever goes on with the next page would never know of those left out.
-  const omitted = omittedBlockIds.length > 0 ? [`${omittedBlockIds.length}-hits-omitted-to-fit`] : [];
+  const omitted =
+    omittedBlockIds.length > 0
+      ? tellPart([`${omittedBlockIds.length}-hits-omitted-to-fit`], {
+          goesOn: true,
+          readsOn: readsOn(results.length),
+        })
+      : [];
   const limitations = [...envelope.limitations, ...omitted];
+  const rest = endExcerpts(
+    results.map(({ blockId: id, handle }, index) => {
+      const { snippet, excerpt } = envelope.hits[index]!;
+      return { id, handle, excerpt: typeof snippet === "string" ? snippet : excerpt };
+    }),
+    hasTool,
+  );
   const structuredContent = escapeVaultTexts({
     results,
+    ...(rest && { rest }),
     identity: IDENTITY,
     derivationMethod,
     limitations: explainLimitations(limitations),
@@ -92,6 +121,7 @@ function projectVaultHitsForAgent(
       describeResults(results.length, { ...structuredContent, limitations }),
       projection.renderedContext,
       ...(results.length > 0 ? [results.map(nameIds).join("\n")] : []),
+      ...(rest && [rest]),
     ].join("\n\n"),
     _meta: {
       citationMap,

@@ -1,0 +1,143 @@
+import { isBesideAnswer } from "../../../../../shared/reading/beside-answer.ts";
+import { findRepeatedPart } from "../../../../../shared/reading/find-repeated-part.ts";
+import { parseRecord } from "../../../../../shared/values.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { withReadableContent } from "../../../database/vault/readable-content.ts";
+import { TABLE_PART_CONDITION } from "../../../database/vault/schema/vault-indexes.ts";
+import { selectDocumentIds } from "../../data-grid/queries/document-walk.ts";
+import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
+import { findHiddenBlocks } from "../../reading-scope/visible-blocks.ts";
+import { IS_QUOTE } from "../documents/queries/read-quotes.ts";
+import { findRepetitions } from "./find-repetitions.ts";
+import { nameSpeaker } from "./name-speaker.ts";
+
+interface BegunText {
+  readonly _id: number;
+  /** As one reads it. */
+  readonly content: string;
+}
+
+export interface ContinuedText {
+  readonly text: string;
+  /** Whether still more follows. */
+  readonly goesOn: boolean;
+}
+
+interface ReadingLimit {
+  readonly reader: ReadingScope;
+  readonly mostChars: number;
+}
+
+interface Part {
+  readonly _id: number;
+  readonly container: number;
+  readonly content: string;
+  readonly metadata: string | null;
+  readonly isEntry: number;
+  readonly isQuote: number | null;
+  readonly isOfTable: number | null;
+}
+
+/** Few paragraphs are shorter. */
+const LEAST_CHARS_PER_PART = 20;
+const MOST_LEVELS = 100;
+
+const HAVE_PARTS = `
+  SELECT block._id FROM json_each(?) AS wanted CROSS JOIN block ON block._id = wanted.value
+  WHERE EXISTS (SELECT 1 FROM block AS part INDEXED BY idx_block_container_sequence WHERE part.container = block._id)
+    AND ${IS_QUOTE} IS NOT true`;
+const PARTS = `
+  SELECT _id, container, substr(content, 1, :mostChars) AS content, metadata, is_entry OR is_boundary AS isEntry,
+    ${IS_QUOTE} AS isQuote, ${TABLE_PART_CONDITION} AS isOfTable
+  FROM block WHERE _id IN (SELECT value FROM json_each(:ids))`;
+
+/**
+ * The texts of those of the blocks whose text goes on in the blocks below, up to about so many characters: of an assistant's
+ * answer, the block itself has only the first line, and of a note the title.
+ */
+export function continueTexts(
+  db: QueryConnection,
+  blocks: readonly BegunText[],
+  { reader, mostChars }: ReadingLimit,
+): ReadonlyMap<number, ContinuedText> {
+  const short = new Map(
+    blocks.filter(({ content }) => content.length < mostChars).map(({ _id, content }) => [_id, content]),
+  );
+  const begun = db.all<{ _id: number }>(HAVE_PARTS, JSON.stringify([...short.keys()]));
+  const limit = Math.ceil(mostChars / LEAST_CHARS_PER_PART);
+  const selections = begun.map(({ _id }) => ({ _id, ...selectParts(db, _id, limit) }));
+  const ids = selections.flatMap(({ partIds }) => partIds);
+  const parts = loadParts(db, ids, { reader, mostChars });
+  const continued = new Map<number, ContinuedText>();
+  for (const { _id, partIds, isWhole } of selections) {
+    const visible = partIds.flatMap((id) => parts.get(id) ?? []);
+    // Nothing tells of what is closed to the reader.
+    const isEnd = isWhole || visible.length < partIds.length;
+    const text = continueText(short.get(_id)!, visible, isEnd);
+    if (text) continued.set(_id, text);
+  }
+  return continued;
+}
+
+/** The same blocks, from whose texts excerpts are taken: these show by "…" where a text goes on. */
+export function withContinuedTexts<Block extends BegunText>(
+  db: QueryConnection,
+  blocks: readonly Block[],
+  limit: ReadingLimit,
+): Block[] {
+  const continued = continueTexts(db, blocks, limit);
+  return blocks.map((block) => {
+    const { text, goesOn } = continued.get(block._id) ?? { text: block.content, goesOn: false };
+    return { ...block, content: goesOn ? `${text} …` : text };
+  });
+}
+
+/** The first blocks below one, without the line that it repeats. */
+function selectParts(db: QueryConnection, rootId: number, limit: number) {
+  const walk = { rootId, maxDepth: MOST_LEVELS, isBounded: true };
+  const ids = selectDocumentIds(db, walk, { limit, offset: 0 });
+  const repetitions = findRepetitions(db, ids, rootId);
+  const partIds = ids.filter((id) => id !== rootId && !repetitions.has(id));
+  return { partIds, isWhole: ids.length < limit };
+}
+
+function loadParts(
+  db: QueryConnection,
+  ids: readonly number[],
+  { reader, mostChars }: ReadingLimit,
+): ReadonlyMap<number, Part> {
+  const hidden = findHiddenBlocks(db.raw, reader, ids);
+  const visible = JSON.stringify(ids.filter((id) => !hidden.has(id)));
+  const stored = db.all<Part>(PARTS, { ids: visible, mostChars });
+  const read = withReadableContent(db.raw, stored, { mostCharacters: mostChars });
+  return new Map(read.map((part) => [part._id, part]));
+}
+
+function continueText(beginning: string, parts: readonly Part[], isEnd: boolean): ContinuedText | undefined {
+  const next = parts.findIndex(hasOwnText);
+  const [first, ...others] = listSaid(next < 0 ? parts : parts.slice(0, next));
+  if (first === undefined) return undefined;
+  const isRepeated = findRepeatedPart(beginning, [{ text: first, isBeside: false }]) !== undefined;
+  return {
+    text: [...(isRepeated ? [] : [beginning]), first, ...others].join("\n\n"),
+    goesOn: next < 0 && !isEnd,
+  };
+}
+
+/** Entries, and what somebody else says below, don't continue a text. */
+function hasOwnText({ isEntry, metadata }: Part): boolean {
+  return isEntry !== 0 || nameSpeaker(parseRecord(metadata) ?? {}) !== null;
+}
+
+/** A table and a quotation hold the texts of their parts. */
+function listSaid(parts: readonly Part[]): string[] {
+  const quoted = new Set<number>();
+  const said: string[] = [];
+  for (const { _id, container, content, metadata, isQuote, isOfTable } of parts) {
+    const isQuoted = quoted.has(container);
+    if (isQuoted || isQuote) quoted.add(_id);
+    if (isQuoted || isOfTable || isBesideAnswer(content, parseRecord(metadata))) continue;
+    if (content.trim()) said.push(content);
+  }
+  return said;
+}
