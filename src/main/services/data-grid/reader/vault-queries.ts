@@ -24,6 +24,7 @@ import { EXPORT_QUERIES } from "../../export/export-queries.ts";
 import { MCP_BRIDGE_QUERIES } from "../../mcp-bridge/vault/queries/bridge-queries.ts";
 import { PROJECT_QUERIES } from "../../projects/scope/find-saved-search-blocks.ts";
 import { HYBRID_SEARCH_QUERIES } from "../../search/hybrid/hybrid-search-queries.ts";
+import { TERMINAL_QUERIES } from "../../terminal/search/read-entry-from-find.ts";
 import { VAULT_ACTION_QUERIES } from "../../vault-query/queries/vault-action-queries.ts";
 import { executeActivitiesUiQuery } from "../queries/activities-query.ts";
 import { executeBlocksUiQuery } from "../queries/block-list.ts";
@@ -117,6 +118,7 @@ export const VAULT_QUERIES = {
   ...EXPORT_QUERIES,
   ...MCP_BRIDGE_QUERIES,
   ...PROJECT_QUERIES,
+  ...TERMINAL_QUERIES,
 } satisfies Record<string, VaultQuery>;
 
 export type VaultQueryName = keyof typeof VAULT_QUERIES;

@@ -18,6 +18,10 @@ import type { UpdateDeduplicator } from "./update-deduplicator.ts";
 const RATE_WINDOW_MS = 60_000;
 /** What people send, as opposed to what Telegram tells of a chat. */
 const UNREADABLE: FilterQuery[] = [
+  "message:photo",
+  "message:document",
+  "message:audio",
+  "message:voice",
   "message:video",
   "message:video_note",
   "message:sticker",
@@ -53,6 +57,7 @@ export function createTerminalBot(options: TerminalBotOptions): TerminalBot {
     client: options.client,
   });
   const { bot } = polling;
+  let lastAlbumId: string | undefined;
   bot.use(
     limit({
       timeFrame: RATE_WINDOW_MS,
@@ -65,14 +70,23 @@ export function createTerminalBot(options: TerminalBotOptions): TerminalBot {
     queueBySession(options.queue, logger),
     async (context) => {
       const event = readUpdate(context.update);
-      if (event) await options.pipelineHandler(toSessionKey(event.chatId), event);
-      else if (context.has(UNREADABLE))
-        await context.reply("Messages of this kind don’t reach the assistant.");
+      if (event) return options.pipelineHandler(toSessionKey(event.chatId), event);
+      // Each picture of an album is a message.
+      const albumId = context.message?.media_group_id;
+      if (!context.has(UNREADABLE) || (albumId !== undefined && albumId === lastAlbumId)) return;
+      lastAlbumId = albumId;
+      await context.reply("Messages of this kind don’t reach the assistant.");
     },
   );
   bot.catch(({ error, ctx }) =>
     logger.error("Bot error", { error: messageOf(error), updateId: ctx.update.update_id }),
   );
   const dispatch = keepMessagesInOrder((action) => dispatchOutboundAction(action, bot.api));
-  return { bot, start: () => polling.start(), stop: () => polling.stop(), createDispatcher: () => dispatch };
+  return {
+    bot,
+    start: () => polling.start(),
+    stop: () => polling.stop(),
+    close: () => polling.close(),
+    createDispatcher: () => dispatch,
+  };
 }

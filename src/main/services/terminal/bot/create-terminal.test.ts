@@ -7,12 +7,13 @@ import type { TerminalDeps, TerminalEngine } from "./terminal-services.ts";
 
 const OWNER = 42;
 const STRANGER = 666;
-const QUICK = { debounceWindowMs: 30, fragmentCoalesceWindowMs: 60, albumBufferTimeoutMs: 60 };
+const QUICK = { debounceWindowMs: 30, fragmentCoalesceWindowMs: 60 };
 
 const NOTHING_OWED = {
   listOwedReplies: async () => [],
   resumeChat: () => Promise.reject(new Error("Nothing is owed")),
   endReply: async () => {},
+  cancelReplies: async () => {},
 } satisfies Partial<TerminalEngine>;
 
 /** A bot that talks to a server on this machine; its agent answers with `answer`. */
@@ -127,24 +128,34 @@ describe("what reaches the agent", () => {
     await until(() => expect(prompts[1]).toBe(long.join("")));
   });
 
-  test("an album is one prompt, and an unknown command is text", async () => {
+  test("a question below the text to which it replies, also as an unknown command", async () => {
     const { server, prompts } = await startBot({});
-    const photo = (id: string) => [{ file_id: `${id}-small` }, { file_id: id }];
-    server.write(OWNER, { photo: photo("p1"), media_group_id: "g", caption: "Holidays" });
-    server.write(OWNER, { photo: photo("p2"), media_group_id: "g" });
-    await until(() => expect(prompts).toEqual(["Holidays\n[photo: p1]\n[photo: p2]"]));
-    server.write(OWNER, { document: { file_id: "d1", file_name: "plan.pdf" } });
-    server.write(OWNER, "/translate@kes_bot good\nmorning");
-    await until(() => expect(prompts.slice(1)).toEqual(["[document: plan.pdf]", "/translate good\nmorning"]));
+    const reply_to_message = { message_id: 1, date: 1, text: "Bonjour,\n\nles amis" };
+    server.write(OWNER, { text: "What does it say?", reply_to_message });
+    await until(() => expect(prompts).toEqual(["> Bonjour,\n> \n> les amis\n\nWhat does it say?"]));
+    server.write(OWNER, {
+      text: "/translate@kes_bot into\nEnglish",
+      reply_to_message,
+      quote: { text: "les amis", position: 10 },
+    });
+    await until(() => expect(prompts[1]).toBe("> les amis\n\n/translate into\nEnglish"));
   });
 
   test("nothing that it can't read, which the owner is told", async () => {
     const { server, texts } = await startBot({});
     server.write(OWNER, { pinned_message: { message_id: 1 } });
     server.write(OWNER, { video: { file_id: "v1" }, caption: "Look!" });
+    for (const id of ["p1", "p2"]) {
+      server.write(OWNER, { photo: [{ file_id: id }], media_group_id: "album", caption: "Holidays" });
+    }
+    server.write(OWNER, { voice: { file_id: "a1" } });
+    server.write(OWNER, { document: { file_id: "d1", file_name: "plan.pdf" } });
     server.write(OWNER, "Hello");
     await until(() => expect(texts()).toContain("You said: Hello"));
-    expect(texts()).toEqual(["Messages of this kind don’t reach the assistant.", "You said: Hello"]);
+    expect(texts()).toEqual([
+      ...Array(4).fill("Messages of this kind don’t reach the assistant."),
+      "You said: Hello",
+    ]);
   });
 
   test("a message written while the bot stops is still put to the agent", async () => {
@@ -294,6 +305,7 @@ describe("a bot whose predecessor has left something unanswered", () => {
         [{ ...owed, type }].filter((reply) => reply.botId === botId && reply.chatId === chatId),
       resumeChat,
       endReply,
+      cancelReplies: async () => {},
     };
     return { endReply, agentEngine };
   };
@@ -357,6 +369,36 @@ describe("a bot whose predecessor has left something unanswered", () => {
     expect(server.messages).toMatchObject([{ text: "Hello" }]);
   });
 });
+
+test("a stopped bot sends nothing more, and owes the answers that are still written", async () => {
+  const { promise: answer, resolve } = Promise.withResolvers<{ text: string }>();
+  const endReply = vi.fn(async () => {});
+  const chat: TerminalEngine["chat"] = async (_threadId, _prompt, _modelId, { onSubmit }) => {
+    onSubmit?.("run-1");
+    return answer;
+  };
+  const agentEngine: TerminalEngine = {
+    handlesTimeouts: true,
+    ...NOTHING_OWED,
+    getOrCreateThread: async () => "thread",
+    chat,
+    endReply,
+  };
+  const { server, terminal } = await startBot({ deps: { agentEngine } });
+  server.write(OWNER, "When does the ferry leave?");
+  await until(() => expect(server.callsOf("sendChatAction")).toHaveLength(1));
+  const dispatch = terminal.botInstance.createDispatcher();
+  server.setOffline(true);
+  const notice = dispatch({ kind: "sendText", chatId: String(OWNER), text: "Waits for the network" });
+  const isRefused = expect(notice).rejects.toThrow("The bot was stopped");
+  await terminal.stop();
+  expect(endReply).toHaveBeenCalledExactlyOnceWith("run-1", false);
+  server.setOffline(false);
+  resolve({ text: "At six." });
+  await isRefused;
+  await expect(dispatch({ kind: "typing", chatId: String(OWNER) })).rejects.toThrow("The bot was stopped");
+  expect(server.messages).toEqual([]);
+}, 15_000);
 
 describe("a bot without its connection", () => {
   test("notices a revoked token", async () => {

@@ -3,7 +3,6 @@ import { messageOf } from "../../../libs/message-of.ts";
 import type { CommandContext } from "../commands/command-context.ts";
 import type { CommandRouter } from "../commands/command-router.ts";
 import { createCommandRouter } from "../commands/create-command-router.ts";
-import { AlbumBuffer } from "./album-buffer.ts";
 import { BotStateKeeper } from "./bot-state-keeper.ts";
 import { createTerminalBot } from "./create-terminal-bot.ts";
 import { FragmentCoalescer } from "./fragment-coalescer.ts";
@@ -18,6 +17,7 @@ import type { ApprovalAnswers, TerminalDeps } from "./terminal-services.ts";
 import { TerminalSessionQueue } from "./terminal-session-queue.ts";
 import { TextDebounceBuffer } from "./text-debounce-buffer.ts";
 import { UpdateDeduplicator } from "./update-deduplicator.ts";
+import { withQuotation } from "./with-quotation.ts";
 
 /** Together ten seconds: without a network, work can wait for ever, but the application doesn't. */
 const DRAIN_LIMIT_MS = 6_000;
@@ -44,7 +44,6 @@ class Terminal implements TerminalInstance {
   readonly #ownerId: number | null;
   readonly #texts: TextDebounceBuffer;
   readonly #fragments: FragmentCoalescer;
-  readonly #albums: AlbumBuffer;
   readonly #router: CommandRouter;
   readonly #dispatch: OutboundDispatcher;
   #hitlBridge: ApprovalAnswers | undefined;
@@ -59,15 +58,13 @@ class Terminal implements TerminalInstance {
       const session = this.#keeper.getSession(key);
       void this.#agent.processText(key, text, toChatId(key), session, this.#dispatch, messageId);
     });
-    this.#fragments = new FragmentCoalescer(config.fragmentCoalesceWindowMs, (key, { text, messageId }) =>
-      this.#texts.add(key, text, messageId),
+    this.#fragments = new FragmentCoalescer(config.fragmentCoalesceWindowMs, (key, event) =>
+      this.#texts.add(key, withQuotation(event.text, event), event.messageId),
     );
-    this.#albums = new AlbumBuffer(config.albumBufferTimeoutMs, (key, album) => {
-      void this.#agent.handleEvent(key, album, this.#keeper.getSession(key), this.#dispatch);
+    this.#router = createCommandRouter(async ({ event, sessionKey }) => {
+      const text = `/${event.command} ${event.args}`.trim();
+      this.#texts.add(sessionKey, withQuotation(text, event), event.messageId);
     });
-    this.#router = createCommandRouter(async ({ event, sessionKey }) =>
-      this.#texts.add(sessionKey, `/${event.command} ${event.args}`.trim(), event.messageId),
-    );
     this.botInstance = createTerminalBot({
       config,
       logger,
@@ -96,6 +93,7 @@ class Terminal implements TerminalInstance {
   }
 
   async stop(): Promise<void> {
+    this.#agent.owe();
     this.#releasePending();
     await atMost(DRAIN_LIMIT_MS, this.#drain());
     await atMost(FAREWELL_LIMIT_MS, this.botInstance.stop());
@@ -103,13 +101,15 @@ class Terminal implements TerminalInstance {
     await atMost(LAST_DRAIN_LIMIT_MS, this.#queue.drain());
     this.#releasePending();
     await atMost(LAST_DRAIN_LIMIT_MS, this.#drain());
+    this.botInstance.close();
     this.#keeper.setStartedAt(null);
   }
 
   dispose(): void {
+    this.#agent.owe();
+    this.botInstance.close();
     this.#texts.dispose();
     this.#fragments.dispose();
-    this.#albums.dispose();
   }
 
   getBotState() {
@@ -136,8 +136,6 @@ class Terminal implements TerminalInstance {
         return this.#handlePressedButton(sessionKey, event);
       case "text":
         return this.#fragments.process(sessionKey, event);
-      case "media":
-        return this.#albums.process(sessionKey, event);
     }
   }
 
@@ -163,11 +161,9 @@ class Terminal implements TerminalInstance {
 
   /** Whether there is something that only this process knows. */
   #hasPending(): boolean {
-    const buffers = [this.#fragments, this.#texts, this.#albums];
+    const { pendingCount } = this.#fragments;
     return (
-      this.#queue.activeSessionCount > 0 ||
-      buffers.some(({ pendingCount }) => pendingCount > 0) ||
-      this.#agent.isSubmitting
+      this.#queue.activeSessionCount + pendingCount + this.#texts.pendingCount > 0 || this.#agent.isSubmitting
     );
   }
 
@@ -180,7 +176,6 @@ class Terminal implements TerminalInstance {
   #releasePending(): void {
     this.#fragments.flushAll();
     this.#texts.flushAll();
-    this.#albums.flushAll();
   }
 }
 

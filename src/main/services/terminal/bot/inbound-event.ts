@@ -5,36 +5,24 @@ interface EventOrigin {
   readonly messageId: number;
 }
 
-export interface TextEvent extends EventOrigin {
+/** Written as a reply to another message. */
+interface Reply {
+  readonly replyTo?: { readonly messageId?: number; readonly text?: string; readonly fromUserId?: number };
+}
+
+export interface TextEvent extends EventOrigin, Reply {
   readonly kind: "text";
   readonly text: string;
   readonly timestamp: number;
-  readonly replyTo?: { readonly messageId: number; readonly text?: string; readonly fromUserId?: number };
 }
 
-export interface CommandEvent extends EventOrigin {
+export interface CommandEvent extends EventOrigin, Reply {
   readonly kind: "command";
   readonly command: string;
   readonly args: string;
   readonly timestamp: number;
   /** Set when a button was pressed. */
   readonly callbackId?: string;
-}
-
-export interface Attachment {
-  readonly type: "photo" | "document" | "audio" | "voice";
-  readonly fileId: string;
-  readonly fileName?: string;
-  readonly mimeType?: string;
-  readonly fileSize?: number;
-}
-
-export interface MediaEvent extends EventOrigin {
-  readonly kind: "media";
-  readonly attachments: readonly Attachment[];
-  readonly caption?: string;
-  readonly timestamp: number;
-  readonly mediaGroupId?: string;
 }
 
 export interface CallbackEvent extends EventOrigin {
@@ -47,4 +35,4 @@ export interface ReactionEvent extends EventOrigin {
   readonly kind: "reaction";
 }
 
-export type InboundEvent = TextEvent | CommandEvent | MediaEvent | CallbackEvent | ReactionEvent;
+export type InboundEvent = TextEvent | CommandEvent | CallbackEvent | ReactionEvent;

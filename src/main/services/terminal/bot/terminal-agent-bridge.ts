@@ -3,7 +3,6 @@ import { messageOf } from "../../../libs/message-of.ts";
 import { ModelOutOfReachError } from "../../agent/errors/model-out-of-reach-error.ts";
 import { AgentTimeoutError } from "./agent-timeout-error.ts";
 import type { SessionState } from "./bot-state.ts";
-import type { InboundEvent, MediaEvent } from "./inbound-event.ts";
 import type { OutboundDispatcher } from "./outbound-action.ts";
 import { toSessionKey } from "./session-key.ts";
 import type { AgentChatOptions, TerminalEngine } from "./terminal-services.ts";
@@ -33,39 +32,15 @@ export class TerminalAgentBridge {
   readonly #submissions = new Set<Promise<void>>();
   /** Messages that Telegram may send again, since the application ended right after it had taken them over. */
   readonly #takenOver = new Set<number>();
+  /** Each gives up waiting for an answer that the engine writes anyway. */
+  readonly #waits = new Set<() => void>();
+  #isOwing = false;
 
   constructor(engine: TerminalEngine, timeoutMs: number, logger: NamedLogger, botId: string) {
     this.#engine = engine;
     this.#timeoutMs = timeoutMs;
     this.#logger = logger;
     this.#botId = botId;
-  }
-
-  async handleEvent(
-    sessionKey: string,
-    event: InboundEvent,
-    session: SessionState,
-    dispatch: OutboundDispatcher,
-  ): Promise<void> {
-    switch (event.kind) {
-      case "text":
-        return this.processText(sessionKey, event.text, event.chatId, session, dispatch, event.messageId);
-      case "media":
-        return this.processMedia(sessionKey, event, session, dispatch);
-      case "command":
-      case "callback":
-        this.#logger.warn(`Unexpected ${event.kind} event in agent bridge`, { sessionKey });
-    }
-  }
-
-  async processMedia(
-    sessionKey: string,
-    event: MediaEvent,
-    session: SessionState,
-    dispatch: OutboundDispatcher,
-  ): Promise<void> {
-    const { chatId, messageId } = event;
-    await this.processText(sessionKey, describeMedia(event), chatId, session, dispatch, messageId);
   }
 
   async processText(
@@ -97,6 +72,12 @@ export class TerminalAgentBridge {
       });
     });
     endSubmission();
+  }
+
+  /** From now on, answers are owed: whoever starts the next bot has them sent. */
+  owe(): void {
+    this.#isOwing = true;
+    for (const giveUp of this.#waits) giveUp();
   }
 
   get isSubmitting(): boolean {
@@ -144,7 +125,7 @@ export class TerminalAgentBridge {
     let executionId: string | undefined;
     let isSent = true;
     try {
-      const { text } = await this.#withinTime(
+      const { text } = await this.#awaitAnswer((onSubmit) =>
         ask({
           source: "kestrune-terminal",
           chatId: place.chatId,
@@ -152,15 +133,33 @@ export class TerminalAgentBridge {
           onLateAnswer: send,
           onSubmit: (id) => {
             executionId = id;
+            onSubmit();
           },
         }),
       );
       if (text.trim() || !isLate) await send(text.trim() || NO_WORDS);
     } catch (error) {
-      this.#logger.error("Agent bridge error", { sessionKey, error: messageOf(error) });
-      isSent = !isLate && (await this.#apologise(error, place, dispatch));
+      const details = { sessionKey, error: messageOf(error) };
+      if (this.#isOwing) this.#logger.info("An answer is owed until the next start", details);
+      else this.#logger.error("Agent bridge error", details);
+      isSent = !this.#isOwing && !isLate && (await this.#apologise(error, place, dispatch));
     }
     if (executionId !== undefined) await this.#engine.endReply(executionId, isSent);
+  }
+
+  /** Until the bot is stopped, but not before the engine has taken the message over. */
+  async #awaitAnswer<Answer>(ask: (onSubmit: () => void) => Promise<Answer>): Promise<Answer> {
+    const { promise: end, reject } = Promise.withResolvers<never>();
+    const giveUp = () => reject(new Error("The bot was stopped"));
+    const answer = ask(() => {
+      this.#waits.add(giveUp);
+      if (this.#isOwing) giveUp();
+    });
+    try {
+      return await Promise.race([this.#withinTime(answer), end]);
+    } finally {
+      this.#waits.delete(giveUp);
+    }
   }
 
   async #withinTime<Answer>(answer: Promise<Answer>): Promise<Answer> {
@@ -201,11 +200,6 @@ function explain(reason: unknown): string {
 /** Whoever is advised to choose another model does it with a command here. */
 const nameCommand = (text: string): string =>
   text.replace(/(can’t be reached\. .+, or choose another model)\.$/, "$1 with /model.");
-
-function describeMedia({ caption, attachments }: MediaEvent): string {
-  const lines = attachments.map(({ type, fileName, fileId }) => `[${type}: ${fileName ?? fileId}]`);
-  return [...(caption ? [caption] : []), ...lines].join("\n") || "[media received]";
-}
 
 function sendOnce(send: () => Promise<void>): () => Promise<void> {
   let sent: Promise<void> | undefined;

@@ -14,7 +14,6 @@ export interface TerminalConfig {
   readonly maxQueueDepth: number;
   readonly dedupeCacheTtlMs: number;
   readonly fragmentCoalesceWindowMs: number;
-  readonly albumBufferTimeoutMs: number;
   /** Updates per sender and minute. */
   readonly inboundRateLimit: number;
 }
@@ -27,7 +26,6 @@ export const TERMINAL_CONFIG_DEFAULTS = {
   maxQueueDepth: 50,
   dedupeCacheTtlMs: 5 * 60_000,
   fragmentCoalesceWindowMs: 1_500,
-  albumBufferTimeoutMs: 1_000,
   // People can forward a hundred messages at once.
   inboundRateLimit: 120,
 } as const satisfies Omit<TerminalConfig, "botToken" | "authorizedUserId">;

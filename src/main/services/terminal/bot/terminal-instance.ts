@@ -9,15 +9,17 @@ export interface TerminalBot {
   /** Polling goes on in the background. */
   start(): void;
   stop(): Promise<void>;
+  /** From now on, nothing is sent any more, not even what waits for the network. */
+  close(): void;
   createDispatcher(): OutboundDispatcher;
 }
 
 /** One bot with all that it needs: started once, stopped once, then disposed of. */
 export interface TerminalInstance {
   start(): Promise<void>;
-  /** Answers what is pending; takes ten seconds at most. */
+  /** Puts what is pending to the agent, whose answers are owed until the next start. Takes ten seconds at most. */
   stop(): Promise<void>;
-  /** Drops what is pending. */
+  /** Drops what is pending, and sends nothing any more. */
   dispose(): void;
   getBotState(): BotState;
   getRegisteredCommands(): { name: string; description: string; example: string }[];

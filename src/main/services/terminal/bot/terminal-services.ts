@@ -33,6 +33,8 @@ export interface TerminalEngine {
   resumeChat(reply: OwedReply, options: AgentChatOptions): Promise<{ readonly text: string }>;
   /** To be called once the answer was sent, or can't be. In the latter case it is still owed. */
   endReply(executionId: string, isSent: boolean): Promise<void>;
+  /** Ends the runs whose answers a bot owes, for one that won't come back. Never fails. */
+  cancelReplies(botId: string): Promise<void>;
 }
 
 export interface TerminalThreads {

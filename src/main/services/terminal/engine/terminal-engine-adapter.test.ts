@@ -225,6 +225,15 @@ it("waits for another attempt where there is one, and else fails as the run did"
   await failure;
 });
 
+it("ends the runs whose answers a bot owes that is taken away, and no others", async () => {
+  const { adapter, agents, owed } = start();
+  const reply = { type: "chat", threadId: "thread-1", botId: "1", chatId: "7", messageId: 5 } as const;
+  owed.push({ ...reply, executionId: "run-1" }, { ...reply, executionId: "run-2", botId: "2" });
+  await adapter.cancelReplies("1");
+  expect(agents.cancelExecution.mock.calls).toEqual([["run-1"]]);
+  expect(owed.map(({ executionId }) => executionId)).toEqual(["run-2"]);
+});
+
 it("tells once that a run waits long, and stops waiting for one that is cancelled in the queue", async () => {
   const { adapter, tell } = start();
   const onQueueWait = vi.fn(async () => {});

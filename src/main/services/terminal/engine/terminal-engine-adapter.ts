@@ -134,6 +134,19 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
     this.#inHand.delete(executionId);
   }
 
+  async cancelReplies(botId: string): Promise<void> {
+    try {
+      const agents = this.#parts.getAgentSubSystem();
+      for (const { executionId, ...reply } of await agents.listOwedReplies()) {
+        if (reply.botId !== botId) continue;
+        await agents.cancelExecution(executionId);
+        await agents.noteReply(executionId);
+      }
+    } catch (error) {
+      this.#parts.logger.warn("The runs of a former bot may go on", { error: messageOf(error) });
+    }
+  }
+
   #takeInHand(executionId: string, { chatId, sessionKey, onSubmit, onLateAnswer }: AgentChatOptions): void {
     this.#inHand.add(executionId);
     this.#turns.set(executionId, { chatId, sessionKey });

@@ -32,6 +32,16 @@ async function start(user = userContext(VAULT)) {
       root_id: null,
       datastore: addRow(vault, "datastore", { datasource, ...datastore }),
     });
+  let sequence = 0;
+  const addPart = (container: number, content: string, blockType = "paragraph") => {
+    const { datastore, root_id } = vault.get<{ datastore: number; root_id: number | null }>(
+      "SELECT datastore, root_id FROM block WHERE _id = ?",
+      container,
+    )!;
+    const metadata = JSON.stringify({ processed_data: { blockType } });
+    const place = { container, root_id: root_id ?? container, datastore, sequence: sequence++ };
+    return addRow(vault, "block", { content, metadata, is_entry: 0, is_boundary: 0, ...place });
+  };
   const readers = new VaultReaders();
   onTestFinished(() => readers.shutdown());
   const service = new TerminalSearchService({
@@ -40,7 +50,7 @@ async function start(user = userContext(VAULT)) {
     contextService: { getActiveUserContext: async () => user },
     logger: OTelLoggerFactory.getLogger("test"),
   });
-  return { addBlock, dbInfra, service, vault };
+  return { addBlock, addPart, dbInfra, service, vault };
 }
 
 it("finds what the window would show", async () => {
@@ -61,6 +71,24 @@ it("fails where it can't search, and finds nothing without a vault", async () =>
   expect(await lost.search("rye", 5)).toEqual([]);
 });
 
+it("names the entry of a find, and shows it from there on", async () => {
+  const { addBlock, addPart, service } = await start();
+  const contact = addBlock("Petra Wombat");
+  addPart(contact, "Mobile: +49 170 1234567");
+  const note = addBlock("The house");
+  addPart(note, "Built in 1912");
+  const table = addPart(note, "Front\uFFFC7731B", "table");
+  const row = addPart(table, "Front\uFFFC7731B", "table-row");
+  addPart(note, "Ask Ann");
+  expect(await service.search("1912", 5)).toMatchObject([{ title: "The house" }]);
+  const show = async (id: number) => (await service.getBlock(`${VAULT}:${id}`))!;
+  expect(await show(contact)).toMatchObject({ title: "Petra Wombat", content: "Mobile: +49 170 1234567" });
+  expect(await show(row)).toMatchObject({
+    title: "The house",
+    content: expect.stringMatching(/^Front.*7731B\n\nAsk Ann$/s),
+  });
+});
+
 it("shows a block's readable text, and none for an id that names no block", async () => {
   const { addBlock, service } = await start();
   const plain = addBlock("Rye");
@@ -73,7 +101,7 @@ it("shows a block's readable text, and none for an id that names no block", asyn
     vaultId: VAULT,
   });
   expect(await service.getBlock(`${VAULT}:${parsed}`)).toMatchObject({
-    title: "Oats",
+    title: "Oats and rye",
     content: "Oats[^1]\nand rye",
   });
   expect((await service.getBlock(`${VAULT}:${long}`))?.content).toHaveLength(40_001);

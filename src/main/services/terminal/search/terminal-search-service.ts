@@ -2,7 +2,6 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { ExecutionContextService } from "../../../database/context/execution-context-service.ts";
 import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
 import { openUserVault } from "../../../database/vault/open-user-vault.ts";
-import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import { toVaultId } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { VaultReaders } from "../../data-grid/reader/vault-readers.ts";
@@ -18,6 +17,7 @@ export interface TerminalSearchParts {
 }
 
 export interface TerminalSearchResult {
+  /** That of the entry. */
   readonly title: string;
   readonly snippet: string;
   /** The vault's id and the block's, with a colon between them. */
@@ -35,8 +35,6 @@ export interface TerminalBlock {
 const SNIPPET_TOKENS = 32;
 /** About ten messages: nobody reads on in a chat. */
 const LONGEST_CONTENT = 40_000;
-
-const TEXT_OF_BLOCK = "SELECT _id, substr(content, 1, @length) AS content FROM block WHERE _id = @id";
 
 /** Searches the vault that the user has open, in the user's name. */
 export class TerminalSearchService implements TerminalSearch {
@@ -58,8 +56,8 @@ export class TerminalSearchService implements TerminalSearch {
         reader: READS_EVERYTHING,
       });
       if (normalizations.length > 0) logger.info("terminal FTS query normalized", { normalizations });
-      return found.map(({ title, snippet, blockId, matchedColumns, propertyMatches }) => ({
-        title,
+      return found.map(({ place, snippet, blockId, matchedColumns, propertyMatches }) => ({
+        title: titleOf(place.title),
         snippet,
         matchedColumns,
         propertyMatches,
@@ -71,19 +69,17 @@ export class TerminalSearchService implements TerminalSearch {
     }
   }
 
+  /** Shows the entry to which the block belongs, from the block on. */
   async getBlock(blockId: string): Promise<TerminalBlock | null> {
     const id = this.parseBlockId(blockId);
     if (!id) return null;
     try {
-      const vault = await openUserVault(id.vaultId, this.#parts);
-      const db = vault.connect();
-      const length = LONGEST_CONTENT + 1;
-      const stored = db.all<{ _id: number; content: string }>(TEXT_OF_BLOCK, { id: id.numericId, length });
-      const [block] = withReadableContent(db.raw, stored, { mostCharacters: length });
-      if (!block) return null;
-      const { content: text } = block;
-      const content = text.length > LONGEST_CONTENT ? `${text.slice(0, LONGEST_CONTENT)}…` : text;
-      return { title: titleOf(text), content, vaultId: id.vaultId };
+      const { databasePath } = await openUserVault(id.vaultId, this.#parts);
+      const entry = await this.#parts.readers.read(databasePath, "entryFromFind", {
+        blockId: id.numericId,
+        mostCharacters: LONGEST_CONTENT,
+      });
+      return entry && { ...entry, vaultId: id.vaultId };
     } catch (error) {
       this.#parts.logger.error("getBlock failed", { error: messageOf(error) });
       return null;

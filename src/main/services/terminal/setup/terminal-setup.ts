@@ -121,6 +121,8 @@ export class TerminalSetup {
     this.#linkCompletedInfo = null;
     // Without its token and owner it must not go on.
     await runner.stopBot();
+    const identity = externalDeps?.getBotIdentity();
+    if (identity) await externalDeps?.agentEngine.cancelReplies(String(identity.botId));
     const isClean = this.#forgetAll();
     connection.set("disconnected");
     publish(TerminalEvent.SETUP_CLEANUP, { reason, timestamp: Date.now() });
