@@ -64,7 +64,7 @@ export function ProjectDocuments({ of }: { readonly of: ProjectResponse }) {
             aria-current={document === shown ? "page" : undefined}
             onClick={() => show(document)}
             className={cx(
-              "h-7 max-w-56 truncate rounded-md px-2.5 transition-colors",
+              "h-7 max-w-72 truncate rounded-md px-2.5 transition-colors",
               document === shown
                 ? "bg-surface-2 font-medium"
                 : "text-text-secondary hover:bg-surface-2 hover:text-text-primary",

@@ -1,0 +1,71 @@
+import { expect, it, onTestFinished } from "vitest";
+import { wait } from "../src/main/libs/wait.ts";
+import type { ModelReply } from "../src/main/services/agent/testing/model-reply.ts";
+import { ModelServices } from "../src/main/services/agent/testing/model-services.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+
+/** Longer than a question that has just come ignores clicks. */
+const SETTLED_MS = 700;
+
+it("What the assistant tidies away is told before, and stands beside the document afterwards", {
+  timeout: 180_000,
+}, async () => {
+  const rows = [{ markdown: "Be brief" }, { markdown: "All is tidy" }];
+  const replies: ModelReply[] = [{ calls: [{ name: "project_replaceDocumentContent", input: { rows } }] }];
+  const services = await ModelServices.start(() => replies.shift() ?? { text: "Done." });
+  onTestFinished(() => services.close());
+  const { environment } = services;
+  const application = startApplication({ environment });
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+  await ada.press("Control+K");
+  await ada.type("New project");
+  await ada.press("Enter");
+  await ada.find("heading", "New project");
+  await ada.type("Garden");
+  await ada.click("button", "Create");
+  await ada.click("textbox", /^Document/);
+  const own = ["Be brief", "Dig", "Sow", "Water", "Weed", "Wait", "Harvest", "Cook", "Eat"];
+  await ada.type(own.join("\n"));
+  await ada.press("Control+Home", "Control+K");
+  await ada.type("Instruction for the assistant");
+  await ada.press("Enter");
+  await expect.poll(() => listInstructions(ada)).toEqual(["Be brief"]);
+  await ada.press("ArrowDown");
+  await ada.click("button", "More about “Document”");
+  await ada.click("menuitemcheckbox", "Instruction for the assistant");
+  await expect.poll(() => listInstructions(ada)).toEqual(["Be brief", "Dig"]);
+
+  await ada.click("link", "Ask");
+  await ada.click("button", /^May read/);
+  await ada.click("checkbox", "Garden");
+  await ada.press("Escape");
+  await ada.click("textbox", "Message");
+  await ada.type("Tidy up my document");
+  await ada.press("Enter");
+  await ada.read(own.slice(1).join("\n"));
+  await ada.read("Changes what the project’s assistant is told to follow.");
+  expect(services.requests[0]?.sent).toContain("Be brief");
+  await wait(SETTLED_MS);
+  await ada.click("button", "Allow");
+  await ada.read("Done.");
+  application.process.kill("SIGKILL");
+  await application.ended;
+
+  const { userDataFolder } = application;
+  const later = new Person(await startApplication({ userDataFolder, environment }).mainPage());
+  await later.click("link", "Garden");
+  await later.find("textbox", "Document");
+  await expect.poll(() => listLines(later)).toEqual(["Be brief", "All is tidy"]);
+  expect(await listInstructions(later)).toEqual(["Be brief"]);
+  await later.click("button", /^Document before \d{4}-\d\d-\d\d \d\d:\d\d$/);
+  await expect.poll(() => listLines(later)).toEqual(own);
+});
+
+const listLines = ({ page }: Person): Promise<string[]> =>
+  page.$$eval("[role=textbox] > div", (lines) => lines.map((line) => line.textContent ?? ""));
+
+const listInstructions = ({ page }: Person): Promise<string[]> =>
+  page.$$eval("[role=textbox] > [data-edge]", (lines) => lines.map((line) => line.textContent ?? ""));
