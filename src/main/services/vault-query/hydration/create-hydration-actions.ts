@@ -6,7 +6,10 @@ import { projectHydrateContent } from "../tool-results/project-hydrate-content.t
 import { createBlockHydrateAction, type HydrateActionSpec } from "./create-block-hydrate-action.ts";
 import { createHydrateContextAction } from "./create-hydrate-context-action.ts";
 
-const NamedRowsSchema = z.array(z.object({ id: z.int(), name: z.string() }));
+const ProjectsSchema = z.array(z.object({ id: z.int(), name: z.string() }));
+const TagsSchema = z.array(
+  z.object({ id: z.int().optional().describe("None for an imported tag"), name: z.string() }),
+);
 
 const CONTENT: HydrateActionSpec = {
   id: "block.hydrate.content",
@@ -44,11 +47,12 @@ const PROVENANCE: HydrateActionSpec = {
 const MEANING: HydrateActionSpec = {
   id: "block.hydrate.meaning",
   name: "Hydrate Block Meaning",
-  description: "Tell the tags, the projects and the kind of structure of blocks whose ids are known",
+  description:
+    "Tell how the entries to which blocks belong are tagged, which projects cover them, and the blocks' kind of structure",
   forPeople: { name: "See the tags and projects of entries" },
   tags: ["block", "hydrate", "meaning", "tags", "projects", "read"],
-  baseLimitations: ["tags-and-projects-of-ancestors-not-included"],
-  hitExtension: { tags: NamedRowsSchema, projects: NamedRowsSchema, structureType: z.string() },
+  baseLimitations: ["tags-of-folders-not-included"],
+  hitExtension: { tags: TagsSchema, projects: ProjectsSchema, structureType: z.string() },
   query: "hydrateMeaning",
   forModels: plainHits(({ hits }) => `Tags and projects of ${hits.length} block(s).`),
 };

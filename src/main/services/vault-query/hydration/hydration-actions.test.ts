@@ -138,33 +138,68 @@ it("tells where blocks come from", async () => {
   expect(await hydrate("provenance", [block])).not.toHaveProperty("hits[0].importMetadata");
 });
 
-it("tells what blocks were tagged with and which projects have them", async () => {
+it("tells how the entry of a block is tagged and which projects cover it", async () => {
   const { addBlock, addDatastore, hydrate, notes, vault } = await start();
+  const taggedWith = (tags: unknown) => JSON.stringify({ entity: { properties: { tags } } });
+  const note = addBlock("Plan", { is_entry: 1, metadata: taggedWith(["urgent", "paint"]) });
+  const paragraph = addBlock("Buy a brush", { container: note, source_uid: "brush" });
+  const letters = addDatastore({ name: "Letters" });
+  const letter = addBlock("Dear Ann", {
+    datastore: letters,
+    is_entry: 1,
+    metadata: taggedWith("paint, done"),
+  });
+  const found = addBlock("Blue paint", { datastore: letters, container: letter, source_uid: "blue" });
+  const urgent = { id: addRow(vault, "tag", { name: "urgent" }), name: "urgent" };
+  addRow(vault, "tag_item_block", { tag_id: urgent.id, block_id: note });
+
+  const ofProjects = { source_domain: "project", ai_access: "denied" };
+  const addProject = (name: string, ruleType: string, target: number) => {
+    const documents = addDatastore(ofProjects);
+    const id = addRow(vault, "project", { name, datastore_id: documents });
+    const rule = { project_id: id, rule_type: ruleType, action: "include", target_id: String(target) };
+    return { documents, project: { id, name }, rule: addRow(vault, "project_scope_rule", rule) };
+  };
+  const house = addProject("House", "datastore", notes);
+  const garden = addProject("Garden", "datastore", notes);
+  const colours = addProject("Colours", "saved_search", 0);
+  addRow(vault, "project_scope_search_blocks", {
+    project_id: colours.project.id,
+    search_rule_id: colours.rule,
+    datastore_id: letters,
+    block_source_uid: "blue",
+  });
+
+  const meaningOf = async (ids: readonly number[], caller?: Caller) => {
+    const { hits } = (await hydrate("meaning", ids, {}, caller)) as { hits: Record<string, unknown>[] };
+    return hits.map(({ tags, projects }) => ({ tags, projects }));
+  };
+  const ofNote = { tags: [urgent, { name: "paint" }], projects: [house.project, garden.project] };
+  const ofLetter = { tags: [{ name: "paint" }, { name: "done" }], projects: [] };
+  expect(await meaningOf([note, paragraph, letter, found])).toEqual([
+    ofNote,
+    ofNote,
+    ofLetter,
+    { ...ofLetter, projects: [colours.project] },
+  ]);
+  // An assistant of a project knows of no other.
+  expect(await meaningOf([paragraph], agentOf(notes, house.documents))).toEqual([
+    { ...ofNote, projects: [house.project] },
+  ]);
+  expect(await meaningOf([paragraph], AGENT)).toEqual([{ ...ofNote, projects: [] }]);
+});
+
+it("knows what somebody has added to a project in an older vault", async () => {
+  const { addBlock, addDatastore, hydrate, vault } = await start();
   const block = addBlock("Plan");
-  const other = addBlock("Other");
-  const tag = addRow(vault, "tag", { name: "urgent" });
-  addRow(vault, "tag_item_block", { tag_id: tag, block_id: block });
   const [{ name: table } = { name: "" }] = vault.all<{ name: string }>(
     "SELECT name FROM sqlite_master WHERE type = 'table' AND name LIKE 'project_member%'",
   );
-  const addProject = (name: string, datastore: number) => {
-    const id = addRow(vault, "project", { name, datastore_id: datastore });
-    addRow(vault, table, { project_id: id, member_type: "block", member_id: String(block) });
-    addRow(vault, table, { project_id: id, member_type: "datastore", member_id: String(other) });
-    return { id, name };
-  };
-  const move = addProject("Move", notes);
-  const surprise = addProject("Surprise", addDatastore());
-
-  const tags = [{ id: tag, name: "urgent" }];
-  const none = { tags: [], projects: [], structureType: "sequence" };
-  expect(await hydrate("meaning", [block, other])).toMatchObject({
-    hits: [{ tags, projects: [move, surprise] }, none],
-  });
-  const ofAgent = await hydrate("meaning", [block], {}, agentOf(notes));
-  expect(ofAgent).toMatchObject({ hits: [{ tags, projects: [move] }] });
+  const move = { id: addRow(vault, "project", { name: "Move", datastore_id: addDatastore() }), name: "Move" };
+  addRow(vault, table, { project_id: move.id, member_type: "block", member_id: String(block) });
+  expect(await hydrate("meaning", [block])).toMatchObject({ hits: [{ projects: [move] }] });
   vault.run(`DROP TABLE ${table}`);
-  expect(await hydrate("meaning", [block])).toMatchObject({ hits: [{ tags, projects: [] }] });
+  expect(await hydrate("meaning", [block])).toMatchObject({ hits: [{ projects: [] }] });
 });
 
 it("lists the stored files of blocks, those of a Word table with its cells", async () => {
