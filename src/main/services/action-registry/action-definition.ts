@@ -26,6 +26,8 @@ export interface ActionInvocationContext {
   readonly parentExecutionId?: string;
   readonly runExecutionId?: string;
   readonly surface?: ActionSurface;
+  /** The datastores that the input named, before it was narrowed to those of the caller. */
+  readonly requestedDatastoreIds?: readonly number[] | undefined;
   /** The plan that the user saw and allowed: the action works on exactly its blocks. */
   readonly approvedPlanPreview?: PlanPreviewPayload;
 }

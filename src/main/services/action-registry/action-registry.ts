@@ -285,7 +285,9 @@ export class ActionRegistry extends RegisteredActions {
     if (runExecutionId && action.sideEffectClass !== "read") {
       await this.#changeWitness?.(runExecutionId, action.forPeople?.name ?? action.name);
     }
-    const outcome = await this.#execute(registered, call, { ...invocation, approvedPlanPreview });
+    const { requestedDatastoreIds } = admission;
+    const admitted = { ...invocation, approvedPlanPreview, requestedDatastoreIds };
+    const outcome = await this.#execute(registered, call, admitted);
     if ("error" in outcome) return this.#refuse(call, { ...outcome, policyTrace });
     return this.#succeed(call, outcome.data, policyTrace);
   }

@@ -1,6 +1,6 @@
 import type { ActionInvocationContext } from "./action-definition.ts";
 import type { ActionError } from "./action-result.ts";
-import { enforceActionDataScope } from "./gates/enforce-action-data-scope.ts";
+import { type DataScopeVerdict, enforceActionDataScope } from "./gates/enforce-action-data-scope.ts";
 import { evaluateActorTypeGate } from "./gates/evaluate-actor-type-gate.ts";
 import type { ConnectionActionPolicy } from "./gates/evaluate-connection-policy-gate.ts";
 import { evaluateScopePolicyGate } from "./gates/evaluate-scope-policy-gate.ts";
@@ -12,6 +12,7 @@ import {
 import { evaluateTierGate } from "./gates/evaluate-tier-gate.ts";
 import type { PreparedActionDefinition } from "./prepare-action-definition.ts";
 import type { Refusal } from "./refusal.ts";
+import { thereIsNoDatastore } from "./there-is-no.ts";
 
 interface Candidate {
   readonly action: PreparedActionDefinition;
@@ -25,7 +26,7 @@ interface Candidate {
 /** Why a person has to be asked: "always" leaves no room for earlier grants. */
 export type ApprovalNeed = "none" | "unless-granted" | "always";
 
-export interface Admission {
+export interface Admission extends Pick<ActionInvocationContext, "requestedDatastoreIds"> {
   /** Narrowed to what the caller may read. */
   readonly input: unknown;
   readonly approval: ApprovalNeed;
@@ -83,10 +84,7 @@ export function admitInvocation(candidate: Candidate): Admission | Refusal {
 
   const data = enforceActionDataScope(action, input, ctx);
   if (!data.allowed) {
-    const message =
-      data.reason === "missing-data-scope-policy"
-        ? `Action '${action.id}' can't be used in a conversation that is limited to chosen sources.`
-        : `Action '${action.id}' reaches beyond the datastores of actor '${ctx.actorId}'`;
+    const message = explainDataDenial(candidate, data);
     return {
       error: deny(candidate, message),
       gate: "vault-scope",
@@ -95,7 +93,17 @@ export function admitInvocation(candidate: Candidate): Admission | Refusal {
   }
   const mustAsk = actorType.action === "hitl-required";
   const approval = connectionPolicy === "confirm" ? "always" : mustAsk ? "unless-granted" : "none";
-  return { input: data.input, approval };
+  return { input: data.input, approval, requestedDatastoreIds: data.requestedDatastoreIds };
+}
+
+function explainDataDenial(
+  { action, invocation }: Candidate,
+  { reason, requestedDatastoreIds = [] }: Extract<DataScopeVerdict, { allowed: false }>,
+): string {
+  if (requestedDatastoreIds.length > 0) return thereIsNoDatastore(requestedDatastoreIds).message;
+  return reason === "missing-data-scope-policy"
+    ? `Action '${action.id}' can't be used in a conversation that is limited to chosen sources.`
+    : `Action '${action.id}' reaches beyond the datastores of actor '${invocation.ctx.actorId}'`;
 }
 
 function deny({ action, invocation }: Candidate, message: string): ActionError {

@@ -7,3 +7,7 @@ import { ImpossibleCallError } from "./impossible-call-error.ts";
 export function thereIsNo(thing: string, id: string | number): ImpossibleCallError {
   return new ImpossibleCallError(`There is no ${thing} ${id} here.`);
 }
+
+/** The same for all datastores that a question is about. */
+export const thereIsNoDatastore = (ids: readonly number[]): ImpossibleCallError =>
+  thereIsNo("datastore", ids.join(" or "));

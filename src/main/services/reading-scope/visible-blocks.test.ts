@@ -67,9 +67,15 @@ it("lets a project's assistant read what its searches have found, with whatever 
   const within = (...datastoreIds: number[]) => ({ predicates: [{ type: "datastore-in", datastoreIds }] });
   const search = (...ids: number[]) =>
     ask("vault.search.lexical", { query: "harbour", scope: within(...ids) });
-  expect([(await search(chats)).hits, (await search(notes)).hits]).toMatchObject([found, []]);
+  expect((await search(chats)).hits).toMatchObject(found);
+  expect(await search(notes)).toContain(`There is no datastore ${notes} here.`);
   expect((await ask("vault.query.filter")).hits).toMatchObject(found);
-  expect((await ask("vault.query.count", { filter: within(chats, notes) })).summary).toEqual({ total: 1 });
+  expect(await ask("vault.query.count", { filter: within(chats, notes) })).toMatchObject({
+    summary: { total: 1, entries: 1 },
+    limitations: [`datastore-not-found:${notes}`],
+  });
+  const inChat = { filter: { predicates: [{ type: "root-eq", rootId: chat }] } };
+  expect((await ask("vault.query.filter", inChat)).hits).toMatchObject(found);
   expect((await ask("vault.aggregate.dimension", { dimension: "datastore" })).summary).toMatchObject({
     buckets: [{ key: String(chats), count: 1 }],
   });

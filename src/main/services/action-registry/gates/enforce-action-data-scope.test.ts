@@ -22,23 +22,27 @@ describe("enforceActionDataScope", () => {
   const byFilter = { kind: "datastore-predicate", field: "filter" } as const;
 
   it.each([
-    { wanted: [datastores(9), TEXT, datastores(2, 3), PROJECT], got: [datastores(2), TEXT, PROJECT] },
-    { wanted: [TEXT], got: [datastores(1, 2), TEXT] },
-    { wanted: undefined, got: [datastores(1, 2)] },
-  ])("narrows $wanted", ({ wanted, got }) => {
+    {
+      wanted: [datastores(9), TEXT, datastores(2, 3), PROJECT],
+      got: [datastores(2), TEXT, PROJECT],
+      requestedDatastoreIds: [2, 3],
+    },
+    { wanted: [TEXT], got: [datastores(1, 2), TEXT], requestedDatastoreIds: [] },
+    { wanted: undefined, got: [datastores(1, 2)], requestedDatastoreIds: [] },
+  ])("narrows $wanted", ({ wanted, got, requestedDatastoreIds }) => {
     const input = { limit: 5, filter: { any: true, predicates: wanted } };
     expect(enforce(["1", "2", "1", ""], input, byFilter)).toEqual({
       allowed: true,
       input: { limit: 5, filter: { any: true, predicates: got } },
+      requestedDatastoreIds,
     });
   });
 
   it("drops the project where the action asks for that", () => {
     const policy = { ...byFilter, stripProjectPredicate: true };
-    expect(enforce(["d1", "d2"], { filter: { predicates: [PROJECT, datastores("d2")] } }, policy)).toEqual({
-      allowed: true,
-      input: { filter: { predicates: [datastores("d2")] } },
-    });
+    expect(
+      enforce(["d1", "d2"], { filter: { predicates: [PROJECT, datastores("d2")] } }, policy),
+    ).toMatchObject({ allowed: true, input: { filter: { predicates: [datastores("d2")] } } });
   });
 
   it.each([
@@ -48,7 +52,7 @@ describe("enforceActionDataScope", () => {
     [["1"], {}, undefined, "missing-data-scope-policy"],
     [[], {}, { kind: "custom" } as const, "datastore-scope-empty"],
   ])("refuses the scope %j for %j", (scopeIds, input, policy, reason) => {
-    expect(enforce(scopeIds, input, policy)).toEqual({ allowed: false, reason });
+    expect(enforce(scopeIds, input, policy)).toMatchObject({ allowed: false, reason });
   });
 
   it("leaves the rest as it is", () => {

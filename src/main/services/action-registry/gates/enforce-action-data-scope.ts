@@ -10,9 +10,13 @@ export type DataScopeDenial =
   | "data-scope-input-not-object"
   | "datastore-scope-disjoint";
 
-export type DataScopeVerdict =
+export type DataScopeVerdict = {
+  /** The datastores that the input names, whether or not they are there for the caller. */
+  readonly requestedDatastoreIds?: readonly number[];
+} & (
   | { readonly allowed: true; readonly input: unknown }
-  | { readonly allowed: false; readonly reason: DataScopeDenial };
+  | { readonly allowed: false; readonly reason: DataScopeDenial }
+);
 
 type ScopedDefinition = Pick<PreparedActionDefinition, "dataScope" | "vaultScoped" | "sideEffectClass">;
 type PredicatePolicy = Omit<Extract<ActionDataScopePolicy, { kind: "datastore-predicate" }>, "kind">;
@@ -66,8 +70,11 @@ export function narrowToDatastores(
   const allowedIds = normalizeIds(scopeIds);
   const requestedIds = isRecord(requested) ? normalizeIds(requested.datastoreIds) : allowedIds;
   const datastoreIds = allowedIds.filter((id) => requestedIds.includes(id)).map(toPredicateId);
-  if (datastoreIds.length === 0) return deny("datastore-scope-disjoint");
-  return narrowTo({ type: "datastore-in", datastoreIds });
+  const isDisjoint = datastoreIds.length === 0;
+  return {
+    ...(isDisjoint ? deny("datastore-scope-disjoint") : narrowTo({ type: "datastore-in", datastoreIds })),
+    requestedDatastoreIds: requested ? requestedIds.map(Number) : [],
+  };
 }
 
 function normalizeIds(ids: unknown): string[] {

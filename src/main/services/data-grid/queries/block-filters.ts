@@ -16,6 +16,7 @@ import { buildWordsCondition, WORDS_FIELD } from "./found-entries.ts";
 import { listFewBlocks } from "./list-few-blocks.ts";
 import { listConversation } from "./mail-conversation.ts";
 import { listThread } from "./post-thread.ts";
+import { selectTree, WITHIN_FIELD } from "./select-tree.ts";
 import { toColumnFilter } from "./table-fields.ts";
 import { buildTimeCondition } from "./time-condition.ts";
 import {
@@ -53,6 +54,7 @@ const LISTING_FIELDS = [
   "threadOf",
   "beginningOf",
   FOLDER_FIELD,
+  WITHIN_FIELD,
   WORDS_FIELD,
 ];
 
@@ -137,6 +139,7 @@ function buildParts(db: QueryConnection, filter: UiFilter, others: readonly UiFi
   if (field === "conversationOf") return buildListParts(filter, listConversation(db, Number(filter.value)));
   if (field === "threadOf") return buildListParts(filter, listThread(db, Number(filter.value)));
   if (field === "beginningOf") return buildListParts(filter, listBeginnings(db, filter.value));
+  if (field === WITHIN_FIELD) return buildTreeParts(db, filter);
   if (isBookmarkField(field)) return buildBookmarkParts(db, filter);
   if (isDateField(field)) return { filter, condition: buildDateCondition(filter) };
   const columnFilter = toColumnFilter(filter, UI_TO_STORAGE_FIELD_MAP);
@@ -167,6 +170,15 @@ function buildFolderParts(db: QueryConnection, filter: UiFilter, others: readonl
   if (!found) return { filter, condition: undefined };
   if (!found.isOpposite) return buildListParts(filter, found.ids);
   return { filter, condition: allOf([sql`block.is_entry = 1`, isNotAmong("block._id", found.ids)]) };
+}
+
+function buildTreeParts(db: QueryConnection, filter: UiFilter): FilterParts {
+  const tree = selectTree(db, Number(filter.value));
+  return {
+    filter,
+    condition: sql`block._id IN (${tree})`,
+    search: { ids: listFewBlocks(db, sql`SELECT _id FROM (${tree})`) },
+  };
 }
 
 /** Of a list of sources, what stands elsewhere doesn't matter: not even how it spells the words. */

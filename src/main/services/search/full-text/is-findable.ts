@@ -18,8 +18,9 @@ export function isFindable(
   ]);
 }
 
-// Most vaults have neither, which is found out once. To look for each block would take much longer.
-function isNoTablePart(id: RawBuilder<unknown>): SqlCondition {
+/** Whether it is no row or cell: a table is found and listed as a whole. */
+export function isNoTablePart(id: RawBuilder<unknown> = sql.ref("block._id")): SqlCondition {
+  // Most vaults have neither, which is found out once. To look for each block would take much longer.
   const parts = sql.raw(selectTableParts());
   return sql`(NOT EXISTS (${parts}) OR NOT EXISTS (${parts} AND part._id = ${id}))`;
 }

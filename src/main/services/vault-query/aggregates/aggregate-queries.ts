@@ -5,14 +5,18 @@ import { timeOrNull } from "../../data-grid/queries/time-condition.ts";
 import { allOf, type MaybeCondition, where } from "../../data-grid/queries/ui-filters.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { isVisible } from "../../reading-scope/visible-blocks.ts";
+import { JOIN_ENTRIES } from "../filtering/entries-of-blocks.ts";
 import { type FilterPredicate, filterPredicateToUiFilter } from "../filtering/filter-predicate.ts";
 import { takeOwnTime } from "../filtering/take-own-time.ts";
-import { leavesOutUndated } from "../filtering/undated-left-out.ts";
+import { isOfUndatedEntry, leavesOutUndated } from "../filtering/undated-left-out.ts";
 import { BUCKET_FORMATS, type BucketSize } from "./bucket-formats.ts";
 
 export interface AggregateBucket {
   readonly key: string;
+  /** How many blocks. */
   readonly count: number;
+  /** In how many notes, mails, chats and the like. */
+  readonly entries: number;
 }
 
 interface AggregateRequest {
@@ -51,9 +55,11 @@ function queryTemporalBuckets(
   const time = sql.raw(timeOrNull(field));
   const key = sql`iif(${time} IS NULL, ${NO_DATE}, coalesce(
     strftime(${BUCKET_FORMATS[bucket]}, ${time} / 1000, 'unixepoch'), ''))`;
+  // A part may lack the date that its entry has.
+  const entry = sql`iif(${time} IS NULL AND NOT ${isOfUndatedEntry(field)}, NULL, held.entry)`;
   return answer(db, request, field, (condition) => {
-    return sql`SELECT ${key} AS key, count(*) AS count FROM block ${where(condition)}
-      GROUP BY key ORDER BY key = ${NO_DATE}, key`;
+    return sql`SELECT ${key} AS key, count(*) AS count, count(DISTINCT ${entry}) AS entries
+      FROM block ${JOIN_ENTRIES} ${where(condition)} GROUP BY key ORDER BY key = ${NO_DATE}, key`;
   });
 }
 
@@ -63,8 +69,8 @@ function queryDimensionBuckets(
 ): AggregateAnswer {
   const value = sql.ref(`block.${column}`);
   return answer(db, request, "mtime", (condition) => {
-    return sql`SELECT CAST(${value} AS TEXT) AS key, count(*) AS count FROM block ${where(condition)}
-      GROUP BY ${value} ORDER BY count DESC, ${value}`;
+    return sql`SELECT CAST(${value} AS TEXT) AS key, count(*) AS count, count(DISTINCT held.entry) AS entries
+      FROM block ${JOIN_ENTRIES} ${where(condition)} GROUP BY ${value} ORDER BY count DESC, ${value}`;
   });
 }
 

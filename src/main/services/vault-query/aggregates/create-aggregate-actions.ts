@@ -8,7 +8,9 @@ import { defineAction } from "../../action-registry/define-action.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { answerNothing } from "../answer-nothing.ts";
 import { askVault, type VaultReply } from "../ask-vault.ts";
+import { CountedBlocksSchema } from "../filtering/counted-blocks.ts";
 import { describeScope, FilterSchema } from "../filtering/filter-predicate.ts";
+import { keepKnownTargets } from "../filtering/keep-known-targets.ts";
 import { limitUndated } from "../filtering/undated-limitation.ts";
 import { projectAggregateDimension, projectAggregateTemporal } from "../tool-results/project-counts.ts";
 import type { AggregateAnswer } from "./aggregate-queries.ts";
@@ -21,9 +23,8 @@ const UNSUPPORTED_DIMENSIONS: Readonly<Record<string, string>> = {
   tag: "dimension-not-supported:tag",
 };
 
-const BucketsSchema = z.array(z.object({ key: z.string(), count: z.int() }));
-export const TemporalSummarySchema = z.object({ buckets: BucketsSchema });
-export const DimensionSummarySchema = z.object({ dimension: z.string(), buckets: BucketsSchema });
+const TemporalSummarySchema = z.object({ buckets: CountedBlocksSchema });
+const DimensionSummarySchema = z.object({ dimension: z.string(), buckets: CountedBlocksSchema });
 
 const METHOD = "filter-match";
 const COMMON = {
@@ -53,20 +54,21 @@ export function createAggregateTemporalAction(parts: VaultActionParts): ActionDe
     }),
     outputSchema: envelopeSchema(ResearchHitSchema, TemporalSummarySchema),
     forModels: { project: projectAggregateTemporal, readAs: "text" },
-    execute: async ({ vaultId, filter: { predicates }, bucket, field }, invocation) => {
+    execute: async ({ vaultId, filter, bucket, field }, invocation) => {
+      const question = {
+        actionId: "vault.aggregate.temporal",
+        vaultId,
+        invocation,
+        parts,
+        logger,
+        failureMessage: "aggregate-temporal query failed",
+      };
+      const { predicates, limitations: missing } = await keepKnownTargets(question, filter.predicates);
       const scope = describeScope(predicates, { bucket, field });
-      const reply = await askVault(
-        {
-          actionId: "vault.aggregate.temporal",
-          vaultId,
-          invocation,
-          parts,
-          logger,
-          failureMessage: "aggregate-temporal query failed",
-        },
-        (vault, reader) => vault.read("temporalBuckets", { predicates, bucket, field, reader }),
+      const reply = await askVault(question, (vault, reader) =>
+        vault.read("temporalBuckets", { predicates, bucket, field, reader }),
       );
-      const { buckets, limitations } = readBuckets(reply);
+      const { buckets, limitations } = readBuckets(reply, missing);
       return { hits: [], derivation_method: METHOD, scope, limitations, summary: { buckets } };
     },
   });
@@ -91,11 +93,11 @@ export function createAggregateDimensionAction(parts: VaultActionParts): ActionD
     }),
     outputSchema: envelopeSchema(ResearchHitSchema, DimensionSummarySchema),
     forModels: { project: projectAggregateDimension, readAs: "text" },
-    execute: async ({ vaultId, filter: { predicates }, dimension }, invocation) => {
-      const scope = describeScope(predicates, { dimension });
+    execute: async ({ vaultId, filter, dimension }, invocation) => {
       const unsupported = UNSUPPORTED_DIMENSIONS[dimension];
       if (unsupported && checkActionVaultAccess(vaultId, invocation).allowed) {
-        return answerNothing(METHOD, scope, unsupported, { dimension, buckets: [] });
+        const asked = describeScope(filter.predicates, { dimension });
+        return answerNothing(METHOD, asked, unsupported, { dimension, buckets: [] });
       }
       const column = dimension === "structure-type" ? "structure_type" : "datastore";
       const question = {
@@ -107,18 +109,21 @@ export function createAggregateDimensionAction(parts: VaultActionParts): ActionD
         failureMessage: "aggregate-dimension query failed",
         failureDetails: { dimension },
       };
+      const { predicates, limitations: missing } = await keepKnownTargets(question, filter.predicates);
+      const scope = describeScope(predicates, { dimension });
       const reply = await askVault(question, (vault, reader) =>
         vault.read("dimensionBuckets", { predicates, column, reader }),
       );
-      const { buckets, limitations } = readBuckets(reply);
+      const { buckets, limitations } = readBuckets(reply, missing);
       return { hits: [], derivation_method: METHOD, scope, limitations, summary: { dimension, buckets } };
     },
   });
 }
 
-function readBuckets(reply: VaultReply<AggregateAnswer>) {
+function readBuckets(reply: VaultReply<AggregateAnswer>, missing: readonly string[]) {
   if ("limitation" in reply) return { buckets: [], limitations: [reply.limitation] };
   const { buckets, isUndatedLeftOut } = reply.answer;
-  const limitations = [...(buckets.length === 0 ? ["empty-scope"] : []), ...limitUndated(isUndatedLeftOut)];
+  const emptiness = buckets.length === 0 ? ["empty-scope"] : [];
+  const limitations = [...missing, ...emptiness, ...limitUndated(isUndatedLeftOut)];
   return { buckets: [...buckets], limitations };
 }

@@ -8,12 +8,14 @@ import type { VaultActionParts } from "../../block-navigation/vault-action-parts
 import { answerNothing } from "../answer-nothing.ts";
 import { askVault } from "../ask-vault.ts";
 import { projectQueryCount } from "../tool-results/project-counts.ts";
+import { CountedBlocksSchema, EntriesSchema } from "./counted-blocks.ts";
 import {
   describeScope,
   FilterSchema,
   filterPredicateToUiFilter,
   findRequestedDatastores,
 } from "./filter-predicate.ts";
+import { keepKnownTargets } from "./keep-known-targets.ts";
 import { limitUndated } from "./undated-limitation.ts";
 
 /** Groupings that callers ask for, and what they are told instead of a breakdown. */
@@ -32,9 +34,10 @@ const InputSchema = z.object({
     .describe("How to break the number down. Only by datastore is possible so far"),
 });
 
-export const CountSummarySchema = z.object({
-  total: z.int(),
-  breakdown: z.array(z.object({ key: z.string(), count: z.int() })).optional(),
+const CountSummarySchema = z.object({
+  total: z.int().describe("How many blocks"),
+  entries: EntriesSchema,
+  breakdown: CountedBlocksSchema.optional(),
 });
 const OutputSchema = envelopeSchema(ResearchHitSchema, CountSummarySchema);
 
@@ -64,21 +67,21 @@ export function createQueryCountAction(parts: VaultActionParts): ActionDefinitio
 }
 
 async function countBlocks(
-  { vaultId, filter: { predicates }, groupBy }: z.output<typeof InputSchema>,
+  { vaultId, filter, groupBy }: z.output<typeof InputSchema>,
   invocation: ActionInvocationContext,
   parts: VaultActionParts,
 ): Promise<z.output<typeof OutputSchema>> {
+  const failureMessage = `Count query failed for ${ACTION_ID}`;
+  const question = { actionId: ACTION_ID, vaultId, invocation, parts, logger, failureMessage };
+  const { predicates, limitations: missing } = await keepKnownTargets(question, filter.predicates);
   const filters = predicates.map(filterPredicateToUiFilter);
   const scope = describeScope(predicates);
-  const question = { actionId: ACTION_ID, vaultId, invocation, parts, logger };
-  const counted = await askVault(
-    { ...question, failureMessage: `Count query failed for ${ACTION_ID}` },
-    (vault, reader) => vault.read("blockCount", { filters, reader }),
-  );
-  if ("limitation" in counted) return answerNothing(METHOD, scope, counted.limitation, { total: 0 });
-  const { total, isUndatedLeftOut } = counted.answer;
-  const limitations = limitUndated(isUndatedLeftOut);
-  const answer = { hits: [], derivation_method: METHOD, scope, limitations, summary: { total } };
+  const counted = await askVault(question, (vault, reader) => vault.read("blockCount", { filters, reader }));
+  if ("limitation" in counted)
+    return answerNothing(METHOD, scope, counted.limitation, { total: 0, entries: 0 });
+  const { isUndatedLeftOut, ...counts } = counted.answer;
+  const limitations = [...missing, ...limitUndated(isUndatedLeftOut)];
+  const answer = { hits: [], derivation_method: METHOD, scope, limitations, summary: counts };
   if (groupBy !== "datastore") {
     const limitation = groupBy && GROUPING_LIMITATIONS[groupBy];
     return limitation ? { ...answer, limitations: [...limitations, limitation] } : answer;
@@ -95,6 +98,6 @@ async function countBlocks(
   return {
     ...answer,
     scope: { ...scope, datastores_searched: [...searched] },
-    summary: { total, breakdown },
+    summary: { ...counts, breakdown },
   };
 }

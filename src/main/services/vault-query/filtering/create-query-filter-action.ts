@@ -15,6 +15,7 @@ import {
   filterPredicateToUiFilter,
   findRequestedDatastores,
 } from "./filter-predicate.ts";
+import { keepKnownTargets } from "./keep-known-targets.ts";
 import { limitUndated } from "./undated-limitation.ts";
 
 const InputSchema = z.object({
@@ -57,16 +58,17 @@ export function createQueryFilterAction(parts: VaultActionParts): ActionDefiniti
 }
 
 async function filterBlocks(
-  { vaultId, filter: { predicates }, ...page }: z.output<typeof InputSchema>,
+  { vaultId, filter, ...page }: z.output<typeof InputSchema>,
   invocation: ActionInvocationContext,
   parts: VaultActionParts,
 ): Promise<z.output<typeof OutputSchema>> {
+  const failureMessage = `executeBlocksUiQuery failed for ${ACTION_ID}`;
+  const question = { actionId: ACTION_ID, vaultId, invocation, parts, logger, failureMessage };
+  const { predicates, limitations: missing } = await keepKnownTargets(question, filter.predicates);
   const filters = predicates.map(filterPredicateToUiFilter);
   const scope = describeScope(predicates);
-  const failureMessage = `executeBlocksUiQuery failed for ${ACTION_ID}`;
-  const reply = await askVault(
-    { actionId: ACTION_ID, vaultId, invocation, parts, logger, failureMessage },
-    (vault, reader) => vault.read("filteredBlocks", { filters, ...page, reader }),
+  const reply = await askVault(question, (vault, reader) =>
+    vault.read("filteredBlocks", { filters, ...page, reader }),
   );
   if ("limitation" in reply) return answerNothing(METHOD, scope, reply.limitation);
   const { projectInternal, isUndatedLeftOut } = reply.answer;
@@ -79,6 +81,6 @@ async function filterBlocks(
     hits,
     derivation_method: METHOD,
     scope: { ...scope, datastores_searched: [...new Set(searched)], excluded: exclusions },
-    limitations: [...exclusions, ...limitUndated(isUndatedLeftOut)],
+    limitations: [...missing, ...exclusions, ...limitUndated(isUndatedLeftOut)],
   };
 }

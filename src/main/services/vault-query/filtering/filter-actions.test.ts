@@ -3,6 +3,7 @@ import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import {
   AGENT,
   agentOf,
+  type Caller,
   startVaultActions,
   USER,
   VAULT,
@@ -20,6 +21,11 @@ import { createQueryCountAction } from "./create-query-count-action.ts";
 import { createQueryFilterAction } from "./create-query-filter-action.ts";
 
 const DAY_MS = 86_400_000;
+
+interface Answer {
+  readonly hits: readonly { readonly id: number }[];
+  readonly summary: { readonly total: number; readonly entries: number };
+}
 
 async function startQueries() {
   const vault = await startVaultActions((parts) => [
@@ -42,8 +48,8 @@ async function startQueries() {
     doomed: add("doomed", doomed, 4),
     draft: add("draft", drafts, 5),
   };
-  const query = (action: string, input: object = {}, caller = USER) =>
-    vault.ask(`vault.${action}`, { vaultId: VAULT, ...input }, caller);
+  const query = async (action: string, input: object = {}, caller = USER) =>
+    (await vault.ask(`vault.${action}`, { vaultId: VAULT, ...input }, caller)) as Answer;
   return { ...vault, archive, drafts, ids, query, secrets };
 }
 
@@ -52,7 +58,7 @@ const filter = (...predicates: readonly object[]) => ({ filter: { predicates } }
 it("lists the blocks that pass all predicates and are there for the caller", async () => {
   const { archive, drafts, ids, notes, query, secrets } = await startQueries();
   const list = async (input: object = {}, caller = USER) => {
-    const { hits } = (await query("query.filter", input, caller)) as { hits: { id: number }[] };
+    const { hits } = await query("query.filter", input, caller);
     return hits.map(({ id }) => id);
   };
   expect(await list()).toEqual([ids.young, ids.secret, ids.old, ids.note]);
@@ -100,21 +106,111 @@ it("counts them, whole and by datastore", async () => {
   const { archive, drafts, notes, query } = await startQueries();
   const byDatastore = await query("query.count", { groupBy: "datastore" }, AGENT);
   const breakdown = [
-    { key: `${notes}`, count: 2 },
-    { key: `${archive}`, count: 1 },
-    { key: `${drafts}`, count: 1 },
+    { key: `${notes}`, count: 2, entries: 1 },
+    { key: `${archive}`, count: 1, entries: 0 },
+    { key: `${drafts}`, count: 1, entries: 0 },
   ];
   expect(byDatastore).toMatchObject({
     scope: { datastores_searched: [notes, archive, drafts] },
-    summary: { total: 4, breakdown },
+    summary: { total: 4, entries: 1, breakdown },
   });
   expect(projectQueryCount(byDatastore)?.text).toBe(
-    `4 total. Breakdown: ${notes}=2, ${archive}=1, ${drafts}=1`,
+    `4 blocks in 1 entry. Breakdown: ${notes}=2 blocks in 1 entry, ${archive}=1 block in 0 entries, ${drafts}=1 block in 0 entries`,
   );
   const whole = await query("query.count", { groupBy: "tag" });
   expect(whole).toMatchObject({ limitations: ["grouping-not-supported:tag"], summary: { total: 5 } });
-  expect(projectQueryCount(whole)).toMatchObject({ text: "5 total.", structuredContent: { total: 5 } });
+  expect(projectQueryCount(whole)).toMatchObject({
+    text: "5 blocks in 1 entry. Limitations: grouping-not-supported:tag.",
+    structuredContent: { total: 5, entries: 1, limitations: ["grouping-not-supported:tag"] },
+  });
   expect(projectQueryCount({ hits: [] })).toBeUndefined();
+});
+
+it("never gives a number where it has failed", async () => {
+  const { query, vault } = await startQueries();
+  vault.run("DROP TABLE block_entry");
+  const failed = projectQueryCount(await query("query.count"));
+  expect(failed).toMatchObject({
+    text: "Nothing could be counted. Limitations: query-error.",
+    structuredContent: { limitations: ["query-error"] },
+  });
+  expect(failed?.structuredContent).not.toHaveProperty("total");
+});
+
+it("counts mails, calendars and what lies in folders as people do", async () => {
+  const { addBlock, addDatastore, notes, query, vault } = await startQueries();
+  vault.run("DELETE FROM block");
+  const january = { ctime: Date.UTC(2024, 0, 9) };
+  const folder = addBlock("Inbox", january);
+  const mails = ["Rent", "Trip", "Party"].map((subject) => {
+    const inFolder = { container: folder, root_id: folder };
+    const mail = addBlock(subject, { ...january, ...inFolder, is_entry: 1 });
+    for (const time of [january, january, { ctime: 0 }]) {
+      addBlock(`About ${subject}`, { ...time, container: mail, root_id: folder });
+    }
+    return mail;
+  });
+  const byMonth = await query("aggregate.temporal");
+  expect(projectAggregateTemporal(byMonth)?.text).toBe(
+    "Temporal buckets: 2024-01=10 blocks in 3 entries, no date=3 blocks in 0 entries",
+  );
+
+  const below = async (rootId: number) => {
+    const inRoot = filter({ type: "root-eq", rootId });
+    const { total, entries } = (await query("query.count", inRoot)).summary;
+    const { hits } = await query("query.filter", inRoot);
+    expect(hits).toHaveLength(total);
+    return { total, entries };
+  };
+  expect(await below(folder)).toEqual({ total: 13, entries: 3 });
+  expect(await below(mails[1]!)).toEqual({ total: 4, entries: 1 });
+
+  const datasource = addRow(vault, "datasource", { name: "ics-calendar" });
+  const inCalendar = { datastore: addDatastore({ datasource }), is_entry: 1 };
+  const calendar = addBlock("Work", inCalendar);
+  addBlock("Dentist", { ...inCalendar, container: calendar, root_id: calendar });
+  expect(await query("query.count", { groupBy: "datastore" })).toMatchObject({
+    summary: { total: 15, entries: 4, breakdown: [{ key: `${notes}`, entries: 3 }, { entries: 1 }] },
+  });
+});
+
+it("lists what there is to read, a table as a whole, in full pages", async () => {
+  const { addBlock, query, vault } = await startQueries();
+  vault.run("DELETE FROM block");
+  const isCell = { metadata: '{"blockType":"table-cell"}' };
+  const texts = ["First", "", " \n\t", "Table", "a", "b", "Last"];
+  const [first, , , table, , , last] = texts.map((text, index) =>
+    addBlock(text, { mtime: 100 - index, ...(text.length === 1 && isCell) }),
+  );
+  const untitled = addBlock("", { mtime: 1, is_entry: 1 });
+  const list = async (offset: number) => {
+    const { hits } = await query("query.filter", { limit: 2, offset });
+    return hits.map(({ id }) => id);
+  };
+  expect([await list(0), await list(2), await list(4)]).toEqual([[first, table], [last, untitled], []]);
+});
+
+it("refuses a model's question about what isn't there for it", async () => {
+  const { archive, ids, notes, query, secrets } = await startQueries();
+  const within = (...datastoreIds: number[]) => filter({ type: "datastore-in", datastoreIds });
+  for (const action of ["query.count", "query.filter", "aggregate.temporal", "aggregate.dimension"]) {
+    const ask = (input: object, caller: Caller) =>
+      query(action, { ...input, ...(action.endsWith("dimension") && { dimension: "datastore" }) }, caller);
+    for (const caller of [AGENT, { ...USER, surface: "mcp" as const }, agentOf(notes, secrets)]) {
+      for (const id of [secrets, 999]) {
+        expect(await ask(within(id), caller), action).toContain(`There is no datastore ${id} here.`);
+        expect(await ask(within(id, notes), caller), action).toMatchObject({
+          limitations: [`datastore-not-found:${id}`],
+          scope: { applied_filters: { predicates: [{ datastoreIds: [notes] }] } },
+        });
+      }
+      for (const rootId of [ids.secret, 999]) {
+        const inRoot = filter({ type: "root-eq", rootId });
+        expect(await ask(inRoot, caller), action).toContain(`There is no block ${rootId} here.`);
+      }
+    }
+    expect(await ask(within(999, archive), USER)).not.toHaveProperty("limitations[0]");
+  }
 });
 
 it("counts them by time and by dimension", async () => {
@@ -126,22 +222,26 @@ it("counts them by time and by dimension", async () => {
     limitations: [],
     summary: {
       buckets: [
-        { key: "1970-01", count: 2 },
-        { key: "1970-02", count: 1 },
+        { key: "1970-01", count: 2, entries: 1 },
+        { key: "1970-02", count: 1, entries: 0 },
       ],
     },
   });
-  expect(projectAggregateTemporal(months)?.text).toBe("Temporal buckets: 1970-01=2, 1970-02=1");
+  expect(projectAggregateTemporal(months)?.text).toBe(
+    "Temporal buckets: 1970-01=2 blocks in 1 entry, 1970-02=1 block in 0 entries",
+  );
   // The window is about the time that is counted by.
   const since = filter({ type: "edited-after", ts: "1970-01-02T00:00:00Z" });
   const none = await query("aggregate.temporal", { ...since, field: "ctime" });
   expect(none).toMatchObject({ limitations: ["empty-scope", "undated-left-out"], summary: { buckets: [] } });
   expect(projectAggregateTemporal(none)?.text).toBe(
-    "Temporal buckets: (none). Entries without a date were left out.",
+    "Temporal buckets: (none). Limitations: empty-scope. Entries without a date were left out.",
   );
 
   const types = await query("aggregate.dimension", { dimension: "structure-type" }, AGENT);
-  expect(projectAggregateDimension(types)?.text).toBe("Buckets by structure-type: sequence=3, set=1");
+  expect(projectAggregateDimension(types)?.text).toBe(
+    "Buckets by structure-type: sequence=3 blocks in 1 entry, set=1 block in 0 entries",
+  );
   expect(await query("aggregate.dimension", { dimension: "tag" })).toMatchObject({
     limitations: ["dimension-not-supported:tag"],
     summary: { dimension: "tag", buckets: [] },
@@ -172,8 +272,10 @@ it("takes what has no date for neither old nor new, and finds appointments by wh
   expect(await query("query.filter", between("edited", ...inJune))).toMatchObject({ hits: [], ...undated });
   const until2010 = filter({ type: "edited-before", ts: "2010-01-01T00:00:00Z" });
   const none = await query("query.count", until2010);
-  expect(projectQueryCount(none)?.text).toBe("0 total. Entries without a date were left out.");
+  expect(projectQueryCount(none)?.text).toBe("0 blocks in 0 entries. Entries without a date were left out.");
   const years = await query("aggregate.temporal", { bucket: "year" });
   expect(years).toMatchObject({ limitations: [] });
-  expect(projectAggregateTemporal(years)?.text).toBe("Temporal buckets: 2023=2, no date=2");
+  expect(projectAggregateTemporal(years)?.text).toBe(
+    "Temporal buckets: 2023=2 blocks in 2 entries, no date=2 blocks in 2 entries",
+  );
 });

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryScope, QueryTimeRange } from "../../../../../shared/vault-query/vault-query-envelope.ts";
+import { WITHIN_FIELD } from "../../data-grid/queries/select-tree.ts";
 import { OWN_TIME, readTimeBound } from "../../data-grid/queries/time-condition.ts";
 
 const MAX_PREDICATES = 20;
@@ -44,7 +45,7 @@ export function filterPredicateToUiFilter(predicate: FilterPredicate): UiFilter 
     case "datastore-in":
       return { field: "datastoreId", operator: "in", value: predicate.datastoreIds };
     case "root-eq":
-      return { field: "rootId", operator: "eq", value: predicate.rootId };
+      return { field: WITHIN_FIELD, operator: "eq", value: predicate.rootId };
     case "structure-type-eq":
       return { field: "structureType", operator: "eq", value: predicate.structureType };
     case "is-entry-eq":

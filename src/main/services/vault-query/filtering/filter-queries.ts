@@ -1,18 +1,18 @@
 import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { ResearchHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import { buildBlockScope, countBlocks } from "../../data-grid/queries/block-filters.ts";
-import { executeBlocksUiQuery } from "../../data-grid/queries/block-list.ts";
 import { allOf, isNotAmong } from "../../data-grid/queries/ui-filters.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { isVisible } from "../../reading-scope/visible-blocks.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { findProjectInternalDatastores } from "../../search/full-text/search-vault-texts.ts";
+import { fetchBlocksById } from "../fetch-blocks-by-id.ts";
 import { joinRepetitions } from "../reading/find-repetitions.ts";
 import { placeTexts } from "../reading/place-texts.ts";
-import { excerptOf } from "../shorten-content.ts";
-import { toBlockUri, toIsoText } from "../to-research-hit.ts";
+import { toResearchHit } from "../to-research-hit.ts";
+import { countEntriesOf } from "./entries-of-blocks.ts";
+import { listTexts } from "./list-texts.ts";
 import { takeOwnTime } from "./take-own-time.ts";
 import { leavesOutUndated } from "./undated-left-out.ts";
 
@@ -34,6 +34,8 @@ export interface FilteredBlocks {
 
 export interface BlockCount extends Pick<FilteredBlocks, "isUndatedLeftOut"> {
   readonly total: number;
+  /** To how many notes, mails, chats and the like they belong. */
+  readonly entries: number;
 }
 
 export interface BlockCountRequest extends Pick<FilteredBlocksRequest, "filters" | "reader"> {}
@@ -56,28 +58,14 @@ function filteredBlocks(db: QueryConnection, request: FilteredBlocksRequest): Fi
   const internal = [...findProjectInternalDatastores(db)];
   const shown = allOf([isVisible(db.raw, reader), isNotAmong("block.datastore", internal)]);
   const { others, isInTime } = takeOwnTime(db, filters);
-  const { rows } = executeBlocksUiQuery(db, others, [sort], { limit, offset }, allOf([shown, isInTime]));
-  const ids = joinRepetitions(
-    db,
-    rows.map(({ _id }) => _id),
-  );
+  const scope = buildBlockScope(db, others, allOf([shown, isInTime]));
+  const ids = joinRepetitions(db, listTexts(db, scope, sort, { limit, offset }));
   const places = placeTexts(db, ids);
-  const byId = new Map(withReadableContent(db.raw, rows).map((row) => [row._id, row]));
-  const found = ids.map((id) => byId.get(id)!);
-  const hits = found.map((row) => ({
-    ...places.get(row._id),
-    id: row._id,
-    sourceUid: row.sourceUid,
-    uri: toBlockUri(row._id),
-    datastoreId: row.datastoreId,
-    datastoreName: row.datastoreName,
-    ...(row.datasourceName && { datasourceName: row.datasourceName }),
-    ctime: toIsoText(row.createdTime.getTime()),
-    mtime: toIsoText(row.editedTime.getTime()),
-    excerpt: excerptOf(row.content),
-  }));
   return {
-    hits,
+    hits: fetchBlocksById(db.raw, ids).map((found) => ({
+      ...places.get(found.block._id),
+      ...toResearchHit(found),
+    })),
     projectInternal: internal.filter((id) => !hidden.has(id)),
     isUndatedLeftOut: leavesOutUndated(db, filters, shown),
   };
@@ -86,8 +74,10 @@ function filteredBlocks(db: QueryConnection, request: FilteredBlocksRequest): Fi
 function blockCount(db: QueryConnection, { filters, reader }: BlockCountRequest): BlockCount {
   const shown = isVisible(db.raw, reader);
   const { others, isInTime } = takeOwnTime(db, filters);
+  const scope = buildBlockScope(db, others, allOf([shown, isInTime]));
   return {
-    total: countBlocks(db, buildBlockScope(db, others, allOf([shown, isInTime]))),
+    total: countBlocks(db, scope),
+    entries: countEntriesOf(db, scope),
     isUndatedLeftOut: leavesOutUndated(db, filters, shown),
   };
 }

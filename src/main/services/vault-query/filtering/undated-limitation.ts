@@ -14,5 +14,14 @@ export function explainLimitations(limitations: readonly string[]): string[] {
 /** The same for those that read a text. */
 export function tellUndated(text: string, limitations: readonly string[]): string {
   if (!limitations.includes(UNDATED_LEFT_OUT)) return text;
-  return `${text}${text.endsWith(".") ? "" : "."} ${UNDATED_SENTENCE}`;
+  return `${endSentence(text)} ${UNDATED_SENTENCE}`;
 }
+
+/** All that kept an answer from being complete, behind its text. */
+export function tellLimitations(text: string, limitations: readonly string[]): string {
+  const codes = limitations.filter((limitation) => limitation !== UNDATED_LEFT_OUT);
+  const told = codes.length > 0 ? `${endSentence(text)} Limitations: ${codes.join(", ")}.` : text;
+  return tellUndated(told, limitations);
+}
+
+const endSentence = (text: string): string => (text.endsWith(".") ? text : `${text}.`);

@@ -16,6 +16,7 @@ import { type VaultSearchHit, VaultSearchService } from "../../search/full-text/
 import { getFlagCache } from "../../settings/flag-cache.ts";
 import { answerNothing } from "../answer-nothing.ts";
 import { describeExclusions, describeScope, findRequestedDatastores } from "../filtering/filter-predicate.ts";
+import { keepKnownTargets } from "../filtering/keep-known-targets.ts";
 import { limitUndated } from "../filtering/undated-limitation.ts";
 import { redactQuery } from "../redact-query.ts";
 import { EXCERPT_LENGTH } from "../shorten-content.ts";
@@ -41,6 +42,7 @@ interface Clustering extends LexicalClusters {
   readonly latencyMs: number;
 }
 
+const ACTION_ID = "vault.search.lexical";
 const METHOD = "lexical-match";
 /** How the search names these predicates. */
 const BOUNDS = {
@@ -64,7 +66,7 @@ export function createLexicalSearchAction(parts: LexicalSearchParts): ActionDefi
   const search = new LexicalSearch(parts);
   return defineAction({
     ...MCP_READ_PRESET,
-    id: "vault.search.lexical",
+    id: ACTION_ID,
     name: "Lexical Search",
     description:
       "Find blocks of a vault by the words in them, the best matches first: notes, mails, messages, documents and whatever else the user has gathered. Usually the first step of an answer. Each hit shows the part of the text that matches; read the blocks that you rely on before you cite them",
@@ -96,12 +98,15 @@ class LexicalSearch {
   }
 
   async execute(
-    input: LexicalSearchInput,
+    asked: LexicalSearchInput,
     invocation: ActionInvocationContext,
   ): Promise<LexicalSearchOutput> {
     const startedAt = performance.now();
-    const { vaultId, query, paginationMode } = input;
-    const { predicates } = input.scope;
+    const { vaultId, query, paginationMode } = asked;
+    const failureMessage = "vault.search.lexical: the scope can't be checked";
+    const question = { actionId: ACTION_ID, vaultId, invocation, parts: this.#parts, logger, failureMessage };
+    const { predicates, limitations: missing } = await keepKnownTargets(question, asked.scope.predicates);
+    const input = { ...asked, scope: { predicates: [...predicates] } };
     const scope = describeScope(predicates, { query });
     const fail = (limitation: string, summary: object = {}) => {
       const searchDurationMs = Math.round(performance.now() - startedAt);
@@ -133,6 +138,7 @@ class LexicalSearch {
       derivation_method: METHOD,
       scope: { ...scope, datastores_searched: [...found.scannedDatastoreIds], excluded: exclusions },
       limitations: [
+        ...missing,
         ...found.normalizations,
         ...exclusions,
         ...limitUndated(found.isUndatedLeftOut ?? false),

@@ -1,5 +1,6 @@
 import { BLOCK_NAVIGATION_QUERIES } from "../../block-navigation/queries/block-navigation-queries.ts";
 import { GRAPH_QUERIES } from "../../graph/query/queries/graph-queries.ts";
+import { findMissingThings } from "../../reading-scope/find-missing-things.ts";
 import { searchVaultTexts } from "../../search/full-text/search-vault-texts.ts";
 import { AGGREGATE_QUERIES } from "../aggregates/aggregate-queries.ts";
 import { readDocumentPage } from "../documents/queries/read-document-page.ts";
@@ -17,6 +18,7 @@ export const VAULT_ACTION_QUERIES = {
   toldBlocks: findToldBlocks,
   documentPage: readDocumentPage,
   refinedBlocks: refineVisibleBlocks,
+  missingThings: findMissingThings,
   reparseGroups: groupBlocksByDatastore,
   ...FILTER_QUERIES,
   ...AGGREGATE_QUERIES,

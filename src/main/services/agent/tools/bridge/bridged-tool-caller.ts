@@ -5,7 +5,9 @@ import type { ExecutionContext } from "../../../../database/context/execution-co
 import type { ActionRegistry } from "../../../action-registry/action-registry.ts";
 import type { ActionFailureResult, ActionResult } from "../../../action-registry/action-result.ts";
 import { explainUndoneChange } from "../../../action-registry/explain-undone-change.ts";
+import type { DataScopeVerdict } from "../../../action-registry/gates/enforce-action-data-scope.ts";
 import type { PreparedActionDefinition } from "../../../action-registry/prepare-action-definition.ts";
+import { thereIsNoDatastore } from "../../../action-registry/there-is-no.ts";
 import { scopeToOpenSources } from "../../../reading-scope/scope-to-open-sources.ts";
 import { applyReceiptInputSanitizer } from "../../../receipts/apply-receipt-input-sanitizer.ts";
 import { applyReceiptOutputSanitizer } from "../../../receipts/apply-receipt-output-sanitizer.ts";
@@ -99,8 +101,9 @@ export class BridgedToolCaller {
     const call = scoped?.allowed ? { ...asked, input: scoped.input } : asked;
     const result =
       scoped?.allowed === false
-        ? this.#refuse(action.id, scoped.reason, startedAt)
-        : await this.#invoke(call);
+        ? this.#refuse(action.id, scoped, startedAt)
+        : // The registry narrows it, too, and tells the action which datastores were named.
+          await this.#invoke(asked);
     const json = result.success ? toReadableJson(result.data) : undefined;
     const answer = describeAnswer(call, result, json);
     try {
@@ -121,9 +124,16 @@ export class BridgedToolCaller {
     });
   }
 
-  #refuse(actionId: string, reason: string, startedAt: number): ActionFailureResult {
+  #refuse(
+    actionId: string,
+    { reason, requestedDatastoreIds = [] }: Extract<DataScopeVerdict, { allowed: false }>,
+    startedAt: number,
+  ): ActionFailureResult {
     const { actorId, type: actorType } = this.#context;
-    const message = `Action '${actionId}' was asked for datastores that this conversation has no access to (${reason})`;
+    const isNoneThere = requestedDatastoreIds.length > 0;
+    const message = isNoneThere
+      ? thereIsNoDatastore(requestedDatastoreIds).message
+      : `Action '${actionId}' was asked for datastores that this conversation has no access to (${reason})`;
     const timestamp = Date.now();
     return {
       success: false,

@@ -101,9 +101,12 @@ describe("a search by a model", () => {
     const search = (...predicates: object[]) =>
       call(tools.vault_search_lexical, { query: "kestrel", scope: { predicates } });
     const { structuredContent } = await search({ type: "datastore-in", datastoreIds: [notes, diary] });
-    expect(structuredContent).toMatchObject({ results: [{ datastoreId: notes }] });
+    expect(structuredContent).toMatchObject({
+      results: [{ datastoreId: notes }],
+      limitations: [`datastore-not-found:${diary}`],
+    });
     expect((await search({ type: "datastore-in", datastoreIds: [diary] })).error).toContain(
-      "datastore-scope-disjoint",
+      `There is no datastore ${diary} here.`,
     );
     expect(invoke).toHaveBeenCalledTimes(1);
     expect(heard[1]).toMatchObject({ success: false, errorType: "policy-denied-vault-scope" });
