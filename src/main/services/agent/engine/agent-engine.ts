@@ -212,11 +212,12 @@ export class AgentEngine {
   }
 
   /** What such a program is told of what was attached to earlier questions. */
-  tellEarlierAttachments(answer: WantedAnswer, hasTool: HasTool): Promise<string> {
+  tellEarlierAttachments(answer: Omit<WantedAnswer, "inputBudget">, hasTool: HasTool): Promise<string> {
     const { stores } = this.#parts;
     // It sees all of its tools from the start.
     const tools = { hasTool, load: () => {} };
-    return offerEarlierAttachments(tools, answer, { ...this.#options, stores });
+    const inputBudget = Number.POSITIVE_INFINITY;
+    return offerEarlierAttachments(tools, { ...answer, inputBudget }, { ...this.#options, stores });
   }
 
   persistExternalQuestion(question: Question): Promise<void> {

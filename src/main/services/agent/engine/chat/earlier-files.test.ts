@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { textAt, tinyPdf } from "../../../../features/import-v2/shared/pdf/testing/tiny-pdf.ts";
 import { testAction } from "../../../action-registry/testing/test-action.ts";
+import { DEFAULT_SYSTEM_AGENT } from "../../agents/default-system-agent.ts";
 import { createAttachmentActions } from "../../attachments/actions/create-attachment-actions.ts";
 import { RunScopes } from "../../attachments/actions/run-scopes.ts";
 import { provideDatabases } from "../../attachments/testing/provide-databases.ts";
@@ -56,6 +57,17 @@ it.each([
   expect(services.requests[0]!.sent).toContain("- plan.pdf");
   expect(services.requests[0]!.sent).not.toContain("Feed the heron");
   expect(services.requests.at(-1)!.sent).toContain("Feed the heron");
+});
+
+it("names only the latest files to a model that has hardly room for more", async () => {
+  const { agents, ask, services } = await startReading();
+  await agents.registerAgent({ ...DEFAULT_SYSTEM_AGENT, contextWindow: 4000 });
+  const names = Array.from({ length: 10 }, (_, index) => `${index} ${"letter to the heron ".repeat(3)}.md`);
+  await ask("What is this?", { ...MODEL, attachmentRefs: names.map((name) => fileRef(name, "Hi")) });
+  await ask("And what else?", MODEL);
+  const { sent } = services.requests.at(-1)!;
+  expect(sent.match(/- \d letter to the heron/g)).toHaveLength(4);
+  expect(sent).toContain("To read the rest: fs.workspace.list");
 });
 
 it("isn't led to pictures of earlier questions, of which it would get the bytes", async () => {

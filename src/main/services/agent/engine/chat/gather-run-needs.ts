@@ -16,6 +16,7 @@ import {
   resolveRuntimeScopeAuthority,
 } from "./resolve-runtime-scope-authority.ts";
 import { buildBridgedToolsForRun, type RunToolbox } from "./run-toolbox.ts";
+import { budgetOf } from "./share-room.ts";
 import type { StartedChat } from "./started-chat.ts";
 
 export interface RunNeeds extends RunToolbox {
@@ -44,7 +45,8 @@ export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat):
     runExecutionId: executionId,
   });
   const projectId = scopeParams.projectId?.toString() ?? null;
-  const answer = { executionId, vaultId, threadId, projectId, datastoreScope };
+  const { inputBudget } = budgetOf(agent, model, {}).allocation;
+  const answer = { executionId, vaultId, threadId, projectId, datastoreScope, inputBudget };
   // Before this question's own files are kept.
   const earlierAttachments = await offerEarlierAttachments(toolbox.tools, answer, parts);
   const [attachments, prompt] = await Promise.all([

@@ -4,7 +4,7 @@ import { NOTHING_READS_ON } from "../../../vault-query/reading/tell-part.ts";
 import { nameAttachedEntries } from "../threads/name-attached-entries.ts";
 import { attemptStage } from "../turns/attempt-stage.ts";
 import type { EarlierAttachmentParts, OfferedTools, WantedAnswer } from "./offer-earlier-attachments.ts";
-import { tellEarlierAttachments } from "./tell-earlier-attachments.ts";
+import type { EarlierAttachments } from "./tell-earlier-attachments.ts";
 
 const READING_TOOL = "vault.getDocument";
 const MOST_ENTRIES = 100;
@@ -14,7 +14,7 @@ export async function offerEarlierEntries(
   tools: OfferedTools,
   { executionId, threadId, vaultId, datastoreScope }: WantedAnswer,
   { stores, database }: EarlierAttachmentParts,
-): Promise<string> {
+): Promise<EarlierAttachments> {
   const find = async () => {
     const exceptOf = questionIdOf(executionId);
     const ids = await stores.messageStore.listAttachedBlocks(threadId, { exceptOf, limit: MOST_ENTRIES });
@@ -25,10 +25,9 @@ export async function offerEarlierEntries(
     (await attemptStage(executionId, "Failed to look for entries of earlier questions", find)) ?? [];
   const canRead = tools.hasTool(READING_TOOL);
   if (entries.length > 0 && canRead) tools.load([READING_TOOL]);
-  return tellEarlierAttachments({
-    kind: "Entries of the vault",
+  return {
     names: entries.map(({ id, title }) => `${title} (rootId ${id})`),
     readsOn: NOTHING_READS_ON,
-    advice: canRead ? `read it with the tool ${READING_TOOL}` : undefined,
-  });
+    howToRead: entries.length > 0 && canRead ? `entries with ${READING_TOOL}` : undefined,
+  };
 }

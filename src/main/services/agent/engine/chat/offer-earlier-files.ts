@@ -3,7 +3,7 @@ import { isGrantOf } from "../../attachments/resolution/turn-grants.ts";
 import type { WorkspaceManifestEntry } from "../../workspace/agent-workspace.ts";
 import { attemptStage } from "../turns/attempt-stage.ts";
 import type { EarlierAttachmentParts, OfferedTools, WantedAnswer } from "./offer-earlier-attachments.ts";
-import { tellEarlierAttachments } from "./tell-earlier-attachments.ts";
+import type { EarlierAttachments } from "./tell-earlier-attachments.ts";
 
 const LISTING_TOOL = "fs.workspace.list";
 const READING_TOOL = "fs.workspace.read";
@@ -13,18 +13,17 @@ export async function offerEarlierFiles(
   tools: OfferedTools,
   { executionId, ...place }: WantedAnswer,
   { workspaces }: EarlierAttachmentParts,
-): Promise<string> {
+): Promise<EarlierAttachments> {
   const look = async () => workspaces?.listAttached(place);
   const files = await attemptStage(executionId, "Failed to look for files of earlier questions", look);
   const earlier = files?.filter(({ grantId }) => !isGrantOf(executionId, grantId)).reverse() ?? [];
   const canRead = tools.hasTool(LISTING_TOOL) && tools.hasTool(READING_TOOL) && !earlier.every(isPicture);
   if (canRead) tools.load([LISTING_TOOL, READING_TOOL]);
-  return tellEarlierAttachments({
-    kind: "Files",
+  return {
     names: [...new Set(earlier.map(describe))],
     readsOn: readOnBy(tools.hasTool, LISTING_TOOL, "without a workspaceId"),
-    advice: canRead ? `find it with the tool ${LISTING_TOOL} and read it with ${READING_TOOL}` : undefined,
-  });
+    howToRead: canRead ? `files with ${LISTING_TOOL} and ${READING_TOOL}` : undefined,
+  };
 }
 
 const isPicture = ({ mimeType }: WorkspaceManifestEntry): boolean => mimeType?.startsWith("image/") ?? false;

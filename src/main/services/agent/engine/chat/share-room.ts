@@ -54,7 +54,7 @@ function measureTools(run: Pick<RunConfig, "tools" | "modelInfo">, inputBudget: 
   return canSearch ? Math.min(tokens, Math.floor(inputBudget * LARGEST_SHARE_OF_TOOLS)) : tokens;
 }
 
-function budgetOf(
+export function budgetOf(
   { config }: ResolvedAgent,
   { model, modelInfo, modelInfoSource: metadataSource, providerId }: ResolvedRunModel,
   runNeeds: ContextBudgetInput["runNeeds"],
