@@ -8,7 +8,7 @@ import { findPassages } from "../../reading-scope/visible-blocks.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { type BlockWithDatastore, fetchBlocksById } from "../../vault-query/fetch-blocks-by-id.ts";
 import { buildUndatedCondition } from "../../vault-query/filtering/undated-left-out.ts";
-import { continueTexts } from "../../vault-query/reading/continue-texts.ts";
+import { findContinued } from "../../vault-query/reading/continue-texts.ts";
 import { joinRepetitions } from "../../vault-query/reading/find-repetitions.ts";
 import { placeTexts } from "../../vault-query/reading/place-texts.ts";
 import { titleOf } from "../../vault-query/shorten-content.ts";
@@ -61,8 +61,6 @@ export interface VaultTextAnswer {
   readonly isUndatedLeftOut: boolean;
 }
 
-/** Longer texts are cut, which shows that they go on. */
-const SHOWN_WHOLE = 512;
 const FIRST_ONE: PageRange = { limit: 1, offset: 0 };
 
 /** The texts of a vault that its reader may see and that match, the best first. */
@@ -91,18 +89,14 @@ export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest)
   const ids = joinRepetitions(db, [...ranks.keys()]);
   const places = placeTexts(db, ids);
   const blocks = fetchBlocksById(db.raw, ids);
-  const begun = continueTexts(
-    db,
-    blocks.map(({ block }) => block),
-    { reader: request.reader, mostChars: SHOWN_WHOLE },
-  );
+  const continued = findContinued(db, ids, request.reader);
   return {
     found: blocks.map((stored) => ({
       ...describe(stored, {
         rank: ranks.get(stored.block._id)!,
         terms,
         snippetTokens: request.snippetTokens,
-        goesOn: begun.has(stored.block._id),
+        goesOn: continued.has(stored.block._id),
       }),
       place: places.get(stored.block._id)!,
     })),

@@ -1,3 +1,4 @@
+import { NOTHING_READS_ON, tellPart } from "../reading/tell-part.ts";
 import { escapeSourceText } from "./escape-source-text.ts";
 import type { ProjectionRequest } from "./projection-request.ts";
 import type { NormalizedSource } from "./projection-source.ts";
@@ -41,8 +42,11 @@ export function prepareSource(
   if (metadataPolicy.includeDate !== "none" && !date) {
     warnings.push({ code: "MISSING_DATE", message: `Source ${handle} has no date.` });
   }
-  const whole = contentPolicy.contentMode === "full" ? source.content : source.excerpt;
-  const cut = cutText(whole, contentPolicy.maxCharsPerSource);
+  const isExcerpt = contentPolicy.contentMode === "excerpt";
+  const whole = isExcerpt ? source.excerpt : source.content;
+  const most = contentPolicy.maxCharsPerSource;
+  // Whoever knows what reads on has shortened the text before, or says it below the list of excerpts.
+  const cut = isExcerpt ? cutText(whole, most) : tellPart(whole, { most, readsOn: NOTHING_READS_ON });
   if (cut !== whole) {
     warnings.push({ code: "TOKEN_BUDGET_TRUNCATED", message: `Source ${handle} content was truncated.` });
   }

@@ -126,12 +126,16 @@ describe("the form in which a model reads sources", () => {
       `<extraction_sources>
   <extraction_source id="S1" type="block" date="2024-05-01">
     <content>
-      Buy …
+      Buy m
+
+      [Only a part stands here.]
     </content>
   </extraction_source>
   <extraction_source id="S2" type="block" date="">
     <content>
-      Call…
+      Call 
+
+      [Only a part stands here.]
     </content>
   </extraction_source>
 </extraction_sources>`,

@@ -40,6 +40,8 @@ interface Part {
 
 /** Few paragraphs are shorter. */
 const LEAST_CHARS_PER_PART = 20;
+/** Enough to see whether a text goes on. */
+const LOOKED_AT_CHARS = 240;
 const MOST_LEVELS = 100;
 
 const HAVE_PARTS = `
@@ -77,6 +79,16 @@ export function continueTexts(
     if (text) continued.set(_id, text);
   }
   return continued;
+}
+
+/** Those of the blocks whose text goes on below, however long it is before. */
+export function findContinued(
+  db: QueryConnection,
+  blockIds: readonly number[],
+  reader: ReadingScope,
+): ReadonlySet<number> {
+  const beginnings = blockIds.map((_id) => ({ _id, content: "" }));
+  return new Set(continueTexts(db, beginnings, { reader, mostChars: LOOKED_AT_CHARS }).keys());
 }
 
 /** The same blocks, from whose texts excerpts are taken: these show by "…" where a text goes on. */

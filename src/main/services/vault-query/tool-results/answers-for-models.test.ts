@@ -324,6 +324,11 @@ it.each([
     "Sort it\\n\\n[Only a part stands here. To read the rest: vault.getDocument, rootId 7.]",
   ],
   [
+    "block.hydrate.content",
+    envelopeOf([hitOf(7, { content: "Sort it", goesOn: true })]),
+    "[Only a part stands here. To read the rest: vault.getDocument, rootId 7.]",
+  ],
+  [
     "vault.search.lexical",
     envelopeOf([hitOf(6), hitOf(7, { snippet: "...the rent...", appointment: "When: now" })]),
     "[Only a part stands here. To read the rest: vault.getDocument, rootId 7 for S2.]",

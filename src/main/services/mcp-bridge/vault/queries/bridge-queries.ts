@@ -5,6 +5,8 @@ import { getBoundedSlice } from "../../../data-grid/queries/document-queries.ts"
 import { READS_FOR_AI } from "../../../reading-scope/reading-scope.ts";
 import { findBlocksWithin, findHiddenDatastores } from "../../../reading-scope/visible-datastores.ts";
 import { fetchBlocksById } from "../../../vault-query/fetch-blocks-by-id.ts";
+import { findContinued } from "../../../vault-query/reading/continue-texts.ts";
+import { tellPart } from "../../../vault-query/reading/tell-part.ts";
 import { titleOf } from "../../../vault-query/shorten-content.ts";
 import { escapeVaultTexts } from "../../../vault-query/tool-results/escape-vault-texts.ts";
 import { searchBridgeTexts } from "./search-bridge-texts.ts";
@@ -54,8 +56,11 @@ function readBlock(
   const visible = ids.find((each) => !isHidden(db, each));
   const [found] = visible === undefined ? [] : fetchBlocksById(db.raw, [visible]);
   if (!found) return undefined;
-  const { content } = found.block;
-  return escapeVaultTexts({ title: titleOf(content), content });
+  const { _id, content } = found.block;
+  const goesOn = findContinued(db, [_id], READS_FOR_AI).has(_id);
+  // All programs outside have this tool.
+  const readsOn = { tool: "vault.getDocument", input: `rootId ${_id}` };
+  return escapeVaultTexts({ title: titleOf(content), content: tellPart(content, { goesOn, readsOn }) });
 }
 
 function isHidden(db: QueryConnection, blockId: number): boolean {
