@@ -142,7 +142,7 @@ it("leads from one file of a folder to others, which are notes by now", async ()
   add(7, { container: 1, content: "sea.jpg", ...file });
   const { read } = await run("markdown");
   expect(read("Files/Home.md")).toContain(
-    "[Costs](sub/plan.md) and [[Why-|Why?]] [[Files/sub/plan|plan.pdf]] ![sea](sea.jpg)",
+    "[Costs](./sub/plan.md) and [[Why-|Why?]] [[Files/sub/plan|plan.pdf]] ![sea](sea.jpg)",
   );
 });
 

@@ -104,11 +104,9 @@ it("writes Markdown with the pictures beside it", async () => {
     if (node.type === "text" && node.value.startsWith("Tom")) found.push(node.value);
   });
   expect(headings).toEqual(["# About cats", "## User", "## Assistant", "## Assistant"]);
-  expect(found).toEqual([`resources/${PICTURE}`, AWKWARD, "a\n\n\nb"]);
-  expect(readFileSync(join(outputPath, "resources", PICTURE), "utf8")).toBe("pixels");
-  expect(statSync(join(outputPath, "resources", PICTURE)).mode & 0o200, "its owner may change it").toBe(
-    0o200,
-  );
+  expect(found).toEqual(["resources/cat.png", AWKWARD, "a\n\n\nb"]);
+  expect(readFileSync(join(outputPath, "resources/cat.png"), "utf8")).toBe("pixels");
+  expect(statSync(join(outputPath, "resources/cat.png")).mode & 0o200, "its owner may change it").toBe(0o200);
 });
 
 it.each([
@@ -182,8 +180,8 @@ it("writes pages that show pictures, and each text once", async () => {
   visit(page, "element", ({ tagName, properties }) => {
     if (tagName === "img") pictures.push(properties);
   });
-  expect(pictures).toEqual([{ src: `resources/${PICTURE}`, alt: "a cat" }]);
-  expect(readFileSync(join(outputPath, "resources", PICTURE), "utf8")).toBe("pixels");
+  expect(pictures).toEqual([{ src: "resources/cat.png", alt: "a cat" }]);
+  expect(readFileSync(join(outputPath, "resources/cat.png"), "utf8")).toBe("pixels");
   const lines = toText(page).split("\n").filter(Boolean);
   expect(lines.slice(0, 3).map((line) => line.trim())).toEqual(["About cats", "User", "Look:"]);
   expect(lines.find((line) => line.startsWith("Tom"))).toContain("Tom & Jerry ]]> <b>");
@@ -241,10 +239,10 @@ it("writes pages for outliners", async () => {
   expect(page).toMatchObject({ title: "About cats", children: [{ uid: "uid-2" }, {}, { uid: "uid-6" }] });
   expect(page.children[0]).toMatchObject({
     string: "User",
-    children: [{ string: `Look: ![a cat](resources/${PICTURE})` }, {}, { string: "> Quoted", children: [] }],
+    children: [{ string: "Look: ![a cat](resources/cat.png)" }, {}, { string: "> Quoted", children: [] }],
   });
   expect(page.children[1]).toMatchObject({ string: "Assistant", children: [{ uid: "uid-5" }] });
-  expect(readdirSync(join(outputPath, "resources"))).toEqual([PICTURE]);
+  expect(readdirSync(join(outputPath, "resources"))).toEqual(["cat.png"]);
 });
 
 it("gives a Markdown note back as it was, but takes in pictures from outside of its folder", async () => {
@@ -254,7 +252,7 @@ it("gives a Markdown note back as it was, but takes in pictures from outside of 
   add(3, 2, "See ![](../cat.png)", { blockType: "paragraph", ...picture });
   const { outputPath } = await run("markdown");
   expect(readFileSync(join(outputPath, "Cats.md"), "utf8")).toBe(
-    `# About *cats*\n\nSee ![](resources/${PICTURE})\n`,
+    "# About *cats*\n\nSee ![](resources/cat.png)\n",
   );
-  expect(readdirSync(join(outputPath, "resources"))).toEqual([PICTURE]);
+  expect(readdirSync(join(outputPath, "resources"))).toEqual(["cat.png"]);
 });

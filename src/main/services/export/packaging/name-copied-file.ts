@@ -19,7 +19,9 @@ export function nameCopiedFile(name: string, source: string, mimeType?: string |
   const ending = endingOf(source, mimeType);
   const fits =
     written.toLowerCase() === ending.toLowerCase() || mimeTypeOfExtension(own.toLowerCase()) !== undefined;
-  return fits ? safeFileName(known.slice(0, known.length - written.length), written) : safeFileName(known, ending);
+  return fits
+    ? safeFileName(known.slice(0, known.length - written.length), written)
+    : safeFileName(known, ending);
 }
 
 function endingOf(source: string, mimeType: string | null | undefined): string {

@@ -44,17 +44,15 @@ async function renderFiles(files: Readonly<Record<string, string | null>>, input
 }
 
 it("puts documents with their pictures into a new folder, and describes it", async () => {
-  const text = `![a](resources/${PICTURE}) ![b](resources/${LOST})`;
+  const text = "![a](resources/sea.png) ![b](resources/lost.png)";
   const { context, folder, provide } = await renderFiles({ "a.md": text, "lost.md": null, "b.md": "é" });
   const artifact = { rootBlockIds: [1], templateId: "document", blockCount: 1, notes: [] };
   const artifacts = ["a.md", "lost.md", "b.md"].map((filename) => ({ ...artifact, filename }));
   const summary = { profile: "plain", artifactLayout: "per-root", selectionType: "datastore" } as const;
   const templates = [{ id: "document", artifactCount: 3 }];
   provide({ markdownProjection: { ...summary, artifacts, templates, lossinessNotes: [] } });
-  const texts = { annotations_text: null, annotations_blocks: null, annotations_marks: null, metadata: null };
-  const place = { container: null, sequence: 0, ctime: null, mtime: null };
-  const block = { _id: 1, source_uid: "a", content: `res://${PICTURE}`, ...place, ...texts };
-  await context.tempDb.insertSourceBlocksBatch([block]);
+  const places = [PICTURE, "resources/sea.png", LOST, "resources/lost.png", LOST, "lost.png"];
+  context.tempDb.execute("INSERT INTO file_places (name, path) VALUES (?, ?), (?, ?), (?, ?)", places);
   const stored = join(folder, "datastores", DATASTORE, "events/1/resources");
   mkdirSync(stored, { recursive: true });
   writeFileSync(join(stored, PICTURE), "pixels");
@@ -66,7 +64,7 @@ it("puts documents with their pictures into a new folder, and describes it", asy
   const packageDir = join(context.outputDir, "Notes-2");
   expect(context.require("packaging")).toMatchObject({ skipped: false, packageDir, files: ["a.md", "b.md"] });
   expect(readdirSync(earlier)).toEqual([]);
-  expect(readFileSync(join(packageDir, "resources", PICTURE), "utf8")).toBe("pixels");
+  expect(readFileSync(join(packageDir, "resources/sea.png"), "utf8")).toBe("pixels");
   const sidecarText = readFileSync(join(packageDir, "_package.json"), "utf8");
   const sidecar = JSON.parse(sidecarText);
   const { totalSizeBytes } = sidecar.package;
@@ -80,7 +78,7 @@ it("puts documents with their pictures into a new folder, and describes it", asy
   const filesBytes = text.length + Buffer.byteLength("é") + "pixels".length;
   expect(totalSizeBytes).toBe(filesBytes + sidecarText.length - String(totalSizeBytes).length + 1);
   expect(context.warnings).toMatchObject([
-    { code: "RESOURCES_MISSING", details: { filenames: [LOST] } },
+    { code: "RESOURCES_MISSING", details: { missing: 1, filenames: ["lost.png"] } },
     { code: "PROJECTION_ARTIFACT_NOT_PACKAGED", details: { filenames: ["lost.md"] } },
   ]);
 });
@@ -156,12 +154,14 @@ it.each([
 it.each(["markdown", "html"])(
   "deletes the %s files of a cancelled export, and nothing else",
   async (targetFormat) => {
-    const pictures = `![](resources/${PICTURE})`;
-    const files = { "a.md": pictures, "b/c.md": "text" };
+    const files = { "a.md": "text", "b/c.md": "text" };
     const { cancellationToken, context } = await renderFiles(files, { targetFormat });
     writeFileSync(join(context.outputDir, "mine.txt"), "");
     // The last moment at which nothing has its final name.
-    vi.spyOn(context.fsApi, "copyFile").mockImplementation(async () => cancellationToken.cancel("Stopped"));
+    vi.spyOn(context.fsApi, "validateReadable").mockImplementation((path) => {
+      if (path.endsWith(PICTURE)) cancellationToken.cancel("Stopped");
+    });
+    context.tempDb.execute("INSERT INTO file_places (name, path) VALUES (?, 'resources/sea.png')", [PICTURE]);
     const stored = join(context.executionContext.vaultPath, "datastores", DATASTORE, "events/1/resources");
     mkdirSync(stored, { recursive: true });
     writeFileSync(join(stored, PICTURE), "pixels");

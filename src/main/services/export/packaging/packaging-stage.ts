@@ -8,7 +8,7 @@ import type { ExportPipelineStage } from "../pipeline/export-pipeline-stage.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import type { DeliveredFiles, PackagingMetadata } from "../pipeline/stage-metadata.ts";
 import { ChosenFolder } from "./chosen-folder.ts";
-import { copyResources } from "./copy-resources.ts";
+import { copyResources, holds, listFilePlaces } from "./copy-resources.ts";
 import type { Destination } from "./destination.ts";
 import type { PackageBuilder } from "./package-builder.ts";
 import type { PackageBuilderRegistry } from "./package-builder-registry.ts";
@@ -18,9 +18,6 @@ import { PlaceTakenError, RenderedFiles } from "./rendered-files.ts";
 import { summarizePackagedProjection } from "./summarize-packaged-projection.ts";
 import { writeLossReport } from "./write-loss-report.ts";
 import { writeManifest } from "./write-manifest.ts";
-
-/** Their documents show the files of the vault by links. */
-const FORMATS_WITH_FILES = new Set(["markdown", "html", "roam-json"]);
 
 /** Brings the rendered files into the user's folder. An export whose files don't arrive has failed. */
 export class PackagingStage implements ExportPipelineStage {
@@ -71,13 +68,12 @@ export class PackagingStage implements ExportPipelineStage {
     destination: Destination,
     builder: PackageBuilder | undefined,
   ): Promise<PackagingMetadata> {
-    const { cancellationToken, input, logger, targetFormat } = context;
-    const hasFiles = FORMATS_WITH_FILES.has(builder?.format ?? targetFormat) && !input.isWithoutFiles;
+    const { cancellationToken, logger } = context;
     const documents = builder
       ? await buildPackage(builder, context, destination)
       : copyRenderedFiles(context, destination);
     failIfNothingArrived(context, documents);
-    const resourceBytes = hasFiles ? await copyResources(context, destination, documents.files) : 0;
+    const resourceBytes = await copyResources(context, destination);
     const delivered = { ...documents, totalSizeBytes: documents.totalSizeBytes + resourceBytes };
     if (builder) {
       const sidecar = this.#describe(context, delivered);
@@ -128,8 +124,20 @@ async function openDestination(context: ExportStageContext, isPackage: boolean):
   const path = fsApi.toPhysicalPath(outputDir);
   const { renderedFiles } = context.require("formatRendering");
   // Renamed one by one, documents would no longer find each other.
-  const needsFolder = isPackage || renderedFiles.some((name) => existsSync(join(path, name)));
+  const needsFolder =
+    isPackage ||
+    renderedFiles.some((name) => existsSync(join(path, name))) ||
+    (await holdsOthers(path, context));
   return needsFolder ? openPackageFolder(context) : new ChosenFolder(path);
+}
+
+/** An earlier export may have brought the same files. */
+async function holdsOthers(folder: string, context: ExportStageContext): Promise<boolean> {
+  for (const { path, name } of listFilePlaces(context)) {
+    const place = join(folder, path);
+    if (existsSync(place) && !(await holds(place, name))) return true;
+  }
+  return false;
 }
 
 const openPackageFolder = ({ fsApi, outputDir, input }: ExportStageContext): Promise<Destination> =>

@@ -13,8 +13,6 @@ export interface TransformationMetadata {
   readonly blocksTransformed: number;
   readonly rulesApplied: readonly string[];
   readonly referencesDiscovered: number;
-  /** Whether any block may show a file that the vault has stored. */
-  readonly mentionsFiles?: boolean;
 }
 
 export interface RulesAnalysisMetadata {
@@ -50,8 +48,6 @@ export interface FormatRenderingResult {
   readonly treesProcessed: number;
   /** Names in the render folder. */
   readonly renderedFiles: readonly string[];
-  /** Names of files that the vault has stored, by the places where the documents look for them. */
-  readonly restoredFiles?: ReadonlyMap<string, string>;
   readonly markdownProjection?: MarkdownProjectionSummary;
 }
 

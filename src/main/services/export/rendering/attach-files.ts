@@ -1,14 +1,15 @@
 import { createHash } from "node:crypto";
 import { closeSync, fstatSync, ftruncateSync, openSync, readSync, statSync, writeFileSync } from "node:fs";
-import { basename, extname } from "node:path";
-import { isRecord, parseRecord } from "../../../../../shared/values.ts";
+import { extname } from "node:path";
 import { mimeTypeOfExtension } from "../../../features/import-v2/shared/known-file-types.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { giveUpWithoutDestination } from "../packaging/give-up-without-destination.ts";
+import { nameCopiedFile } from "../packaging/name-copied-file.ts";
 import { createStoredFileFinder } from "../packaging/stored-file-finder.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import { RESOURCES_MISSING } from "../pipeline/stage-problems.ts";
-import { toProvisionalHash } from "../transform/media-target.ts";
+import type { StoredFile } from "../selection/stored-files.ts";
+import { toProvisionalHash } from "../transform/write-target.ts";
 import { escapeHtml } from "./formats/escape-html.ts";
 import { END_OF_NOTE } from "./formats/render-enex.ts";
 import { nameAttachedFiles } from "./name-attached-files.ts";
@@ -20,9 +21,10 @@ interface Attachment {
   readonly filename: string;
 }
 
-const HAS_FILES = `instr(metadata, '"resource_uri":"res://')`;
-const FIND_NOTES_WITH_FILES = `SELECT DISTINCT root_id FROM source_blocks WHERE ${HAS_FILES}`;
-const FILES_OF_NOTE = `SELECT metadata FROM source_blocks WHERE root_id = ? AND ${HAS_FILES} ORDER BY _id`;
+const FIND_NOTES_WITH_FILES = "SELECT DISTINCT root_id FROM stored_files";
+const FILES_OF_NOTE = `
+  SELECT name, filename, mime_type, MIN(block_id) AS block_id FROM stored_files WHERE root_id = ?
+  GROUP BY name ORDER BY block_id`;
 /** Whole groups of three bytes, so that the pieces in base64 can follow each other. */
 const PIECE_BYTES = 57 * 16_384;
 
@@ -84,24 +86,14 @@ async function attachFiles(
 }
 
 function findAttachments({ tempDb }: ExportStageContext, rootId: number): Attachment[] {
-  const attachments = new Map<string, Attachment>();
-  for (const { metadata } of tempDb.execute(FILES_OF_NOTE, [rootId])) {
-    const { component_entities: entities } = parseRecord(String(metadata)) ?? {};
-    for (const entity of Array.isArray(entities) ? entities : []) {
-      const properties =
-        isRecord(entity) && isRecord(entity.entity_properties) ? entity.entity_properties : {};
-      const { resource_uri: uri, mime_type: mime, filename } = properties;
-      if (typeof uri !== "string" || !uri.startsWith("res://")) continue;
-      const storedName = basename(uri);
-      const typeOfName = mimeTypeOfExtension(extname(storedName).slice(1)) ?? "application/octet-stream";
-      attachments.set(storedName, {
-        storedName,
-        mime: String(mime ?? typeOfName),
-        filename: String(filename ?? storedName),
-      });
-    }
-  }
-  return [...attachments.values()];
+  return tempDb.execute<StoredFile>(FILES_OF_NOTE, [rootId]).map(({ name, filename, mime_type }) => {
+    const typeOfName = mimeTypeOfExtension(extname(name).slice(1)) ?? "application/octet-stream";
+    return {
+      storedName: name,
+      mime: mime_type ?? typeOfName,
+      filename: nameCopiedFile(filename ?? "", name, mime_type) || name,
+    };
+  });
 }
 
 /** Gives the MD5 sum of the file. */

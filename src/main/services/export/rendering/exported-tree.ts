@@ -1,6 +1,7 @@
 import type { PieceContext } from "../pieces/piece-context.ts";
 import type { FootnoteDefinition } from "../pipeline/stage-metadata.ts";
 import type { DocumentRow } from "../working-database/rows.ts";
+import type { FileLinks } from "./links/file-links.ts";
 
 const ROWS_BETWEEN_CHECKS = 1000;
 
@@ -10,6 +11,8 @@ export interface ExportedTree<Row = DocumentRow> {
   /** The root first. */
   readonly rows: Iterable<Row>;
   readonly footnotes: readonly FootnoteDefinition[];
+  /** That its blocks name. */
+  readonly files?: FileLinks | undefined;
 }
 
 /** What stands for the block in the document. */
@@ -17,7 +20,7 @@ export function textOf({ transformed_content, content }: DocumentRow): string {
   return transformed_content ?? content;
 }
 
-export interface StoredTree<Row> extends Partial<Pick<ExportedTree, "footnotes">> {
+export interface StoredTree<Row> extends Partial<Pick<ExportedTree, "footnotes" | "files">> {
   readonly rootId: number;
   readonly rows: IterableIterator<Row>;
 }
@@ -30,7 +33,7 @@ export interface ReadTree<Result> {
 /** Nothing comes back for a root that is gone. Nothing can be written to the working database meanwhile. */
 export function readTree<Row, Result>(
   context: PieceContext,
-  { rootId, rows, footnotes = [] }: StoredTree<Row>,
+  { rootId, rows, footnotes = [], files }: StoredTree<Row>,
   use: (tree: ExportedTree<Row>) => Result,
 ): ReadTree<Result> | undefined {
   try {
@@ -41,7 +44,7 @@ export function readTree<Row, Result>(
     }
     const root = first.value;
     const read = { blockCount: 1 };
-    const result = use({ root, rows: countRows(root, rows, read, context), footnotes });
+    const result = use({ root, rows: countRows(root, rows, read, context), footnotes, files });
     return { result, ...read };
   } finally {
     rows.return?.();

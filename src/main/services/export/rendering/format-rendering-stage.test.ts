@@ -358,23 +358,43 @@ it("writes a table once, though its rows are blocks as well", async () => {
   expect(bodyOf(files[0]!)).toBe("# Games\n\n| a |\n| --- |\n\nAfter\n");
 });
 
-it("shows the pictures that come with a message, once", async () => {
-  const pictures = ["![a](resources/a.png)", "![b](resources/b.png)"];
+const storedAs = (letter: string) => `${letter.repeat(64)}.png`;
+const naming = (...letters: string[]) => ({
+  component_entities: letters.map((letter) => ({
+    entity_properties: {
+      asset_uri: `${letter}.png`,
+      filename: `${letter}.png`,
+      resource_uri: `res://${storedAs(letter)}`,
+    },
+  })),
+});
+
+it("shows the files that come with a message, once", async () => {
+  const a = "![a](resources/a.png)";
+  const b = "![b.png](resources/b.png)";
   const { files } = await render([
     { id: 1, content: "Trip", metadata: CHAT },
-    { id: 2, container: 1, content: `Look…\n\n${pictures.join("\n")}`, metadata: turn("user") },
-    { id: 3, container: 2, content: `Look: ${pictures[0]}` },
-    {
-      id: 4,
-      container: 1,
-      content: "<message>",
-      metadata: turn("user"),
-      written: { transformed_content: pictures[1] },
-    },
+    { id: 2, container: 1, content: "Look…", metadata: { ...turn("user"), ...naming("a", "b") } },
+    { id: 3, container: 2, content: `Look: ${a}`, metadata: naming("a") },
+    { id: 4, container: 1, content: "<message>", metadata: { ...turn("user"), ...naming("b") } },
   ]);
-  expect(bodyOf(files[0]!)).toBe(
-    `# Trip\n\n## User\n\nLook: ${pictures[0]}\n\n${pictures[1]}\n\n## User\n\n${pictures[1]}\n`,
+  expect(bodyOf(files[0]!)).toBe(`# Trip\n\n## User\n\nLook: ${a}\n\n${b}\n\n## User\n\n${b}\n`);
+});
+
+it.each([
+  ["markdown", "# Ann\n\nHi\n\n![a.png](resources/a.png)\n"],
+  ["html", '<li>Hi</li>\n<li><img src="resources/a.png" alt="a.png"></li>'],
+  ["enex", `<p>Hi</p>\n<en-media type="image/png" hash="${"a".repeat(32)}"/>`],
+  ["roam-json", '"string": "![a.png](resources/a.png)"'],
+])("links a file at the end of its entry if no text shows it: %s", async (format, expected) => {
+  const { files } = await render(
+    [
+      { id: 1, content: "Ann", metadata: { ...TEXT, ...naming("a") } },
+      { id: 2, container: 1, content: "Hi" },
+    ],
+    format,
   );
+  expect(files[0]).toContain(expected);
 });
 
 it("joins all documents in one file below one description", async () => {
@@ -506,26 +526,24 @@ it("writes one table, with a single row in the queue", async () => {
 });
 
 it("lets the first of two notes have the place that both want for different pictures", async () => {
-  const note = (id: number, link: string, resource: string) => ({
-    id,
-    source_uid: `${id}.md`,
-    content: `![](${link})`,
-    metadata: {
-      component_entities: [{ entity_properties: { asset_uri: link, resource_uri: `res://${resource}` } }],
-    },
-  });
-  const first = `${"a".repeat(64)}.png`;
-  const second = `${"b".repeat(64)}.png`;
-  const notes = [note(1, "map.png", first), note(2, "Map.png", second), note(3, "map.png", first)];
-  const { context } = await openRendering(notes, {}, "markdown");
+  const note = (id: number, link: string, letter: string) => {
+    const file = { asset_uri: link, filename: link, resource_uri: `res://${storedAs(letter)}` };
+    const metadata = { component_entities: [{ entity_properties: file }] };
+    return { id, source_uid: `${id}.md`, content: `![](${link})`, metadata };
+  };
+  const notes = [note(1, "map.png", "a"), note(2, "Map.png", "b"), note(3, "map.png", "a")];
+  const { context, tempDb } = await openRendering(notes, {}, "markdown");
   await new FormatRenderingStage().execute(context);
-  const { renderedFiles, restoredFiles } = context.require("formatRendering");
+  const { renderedFiles } = context.require("formatRendering");
   expect(renderedFiles.map((name) => readFileSync(join(context.renderDir, name), "utf8"))).toEqual([
     "![](map.png)\n",
-    `![](resources/${second})\n`,
+    "![](resources/Map.png)\n",
     "![](map.png)\n",
   ]);
-  expect(restoredFiles).toEqual(new Map([["map.png", first]]));
+  expect(tempDb.execute("SELECT * FROM file_places")).toEqual([
+    { name: storedAs("a"), path: "map.png" },
+    { name: storedAs("b"), path: "resources/Map.png" },
+  ]);
 });
 
 it("writes huge trees while it reads them, and tells what they lose", async () => {

@@ -4,7 +4,6 @@ import { isConversation, ownTextOf, TURN_DEPTH } from "./projection/conversation
 import { parseProjectionMetadata } from "./projection/projection-metadata.ts";
 import { speakerLabel, UNKNOWN_SPEAKER } from "./projection/turn-role.ts";
 import { timeOfTurn } from "./time-of.ts";
-import { TurnFiles } from "./turn-files.ts";
 
 const MESSAGE = /"shape":\["chat","turn","message"/;
 
@@ -24,32 +23,20 @@ export function* nameTurns(
     return { ...turn, content: time ? `${name} · ${time}` : name, transformed_content: null };
   };
   let turn: DocumentRow | undefined;
-  let files: TurnFiles | undefined;
+  let isNamed = false;
   for (const row of rows) {
     if (turn && row.depth > turn.depth) {
-      if (!files) {
-        files = new TurnFiles(turn);
-        yield writeName(turn);
-      }
-      files.leaveOutThoseIn(row);
+      if (!isNamed) yield writeName(turn);
+      isNamed = true;
       yield row;
       continue;
     }
-    if (turn) yield* endTurn(turn, files, writeName);
-    files = undefined;
+    if (turn && !isNamed) yield* writeMessage(turn, writeName(turn));
+    isNamed = false;
     turn = isTurn(row) ? row : undefined;
     if (!turn) yield row;
   }
-  if (turn) yield* endTurn(turn, files, writeName);
-}
-
-function* endTurn(
-  turn: DocumentRow,
-  files: TurnFiles | undefined,
-  writeName: (turn: DocumentRow) => DocumentRow,
-): Generator<DocumentRow> {
-  if (!files) yield* writeMessage(turn, writeName(turn));
-  else if (files.links.length > 0) yield writeFiles(turn, files);
+  if (turn && !isNamed) yield* writeMessage(turn, writeName(turn));
 }
 
 function* writeMessage(turn: DocumentRow, name: DocumentRow): Generator<DocumentRow> {
@@ -59,12 +46,6 @@ function* writeMessage(turn: DocumentRow, name: DocumentRow): Generator<Document
     return;
   }
   // What refers to the turn means its text.
-  yield { ...name, source_uid: `${turn.source_uid}-speaker`, metadata: null };
+  yield { ...name, source_uid: `${turn.source_uid}-speaker` };
   yield { ...turn, depth: turn.depth + 1, transformed_content: turn.transformed_content && text };
-}
-
-function writeFiles(turn: DocumentRow, { links }: TurnFiles): DocumentRow {
-  const text = links.join("\n");
-  const place = { depth: turn.depth + 1, source_uid: `${turn.source_uid}-files`, metadata: null };
-  return { ...turn, ...place, transformed_content: text };
 }

@@ -3,30 +3,38 @@ import { chunksOf } from "../../../libs/chunks-of.ts";
 import { UniqueFileNames } from "../packaging/unique-file-names.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import { isSameFormat } from "../transform/format-aliases.ts";
+import type { ExportTempDatabase } from "../working-database/export-temp-database.ts";
 import type { FolderRow, RootRow } from "../working-database/rows.ts";
 import { DocumentPaths } from "./document-paths.ts";
 import { generateNotePath } from "./generate-note-path.ts";
+import { planFilePlaces } from "./links/plan-file-places.ts";
 import { TREE_FORMATS } from "./tree-formats.ts";
 
 const MARKDOWN = "markdown";
 const NATIVE_FORMAT = "kestrune";
 const ROOTS_AT_ONCE = 500;
 
-/** Decides where each document will lie. Texts link to each other, so that has to be known before any is written. */
+/** Decides where all will lie. Texts link to documents and files, so that has to be known before any is written. */
 export async function planDocuments(context: ExportStageContext): Promise<void> {
   const { tempDb, targetFormat, input } = context;
+  if (SINGLE_FILE_FORMATS.has(targetFormat) || tempDb.hasDocuments()) return;
   const { artifactLayout = "per-root" } = input.options.markdownProjection ?? {};
   const isNote = isWrittenAsItWas(context);
   const isGrouped = targetFormat === MARKDOWN && !isNote && artifactLayout !== "per-root";
-  if (SINGLE_FILE_FORMATS.has(targetFormat) || isGrouped || tempDb.hasDocuments()) return;
-  const findPath = isNote && !input.isSingleDocument ? createNotePaths() : createPaths(context);
+  const keepsPlaces = isNote && !input.isSingleDocument;
   await tempDb.inOneTransaction(async () => {
-    for (const ids of chunksOf(await tempDb.getRootBlockIds(), ROOTS_AT_ONCE)) {
-      tempDb.insertDocuments(
-        tempDb.getRoots(ids).map((root) => ({ root_id: root._id, path: findPath(root) })),
-      );
-    }
+    if (!isGrouped) await placeDocuments(tempDb, keepsPlaces ? createNotePaths() : createPaths(context));
+    if (!TREE_FORMATS[targetFormat]?.attachesFiles) planFilePlaces(tempDb, keepsPlaces);
   });
+}
+
+async function placeDocuments(
+  tempDb: ExportTempDatabase,
+  findPath: (root: RootRow) => string,
+): Promise<void> {
+  for (const ids of chunksOf(await tempDb.getRootBlockIds(), ROOTS_AT_ONCE)) {
+    tempDb.insertDocuments(tempDb.getRoots(ids).map((root) => ({ root_id: root._id, path: findPath(root) })));
+  }
 }
 
 /** What was Markdown already goes back as it was. */

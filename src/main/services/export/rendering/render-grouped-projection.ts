@@ -5,6 +5,7 @@ import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import type { ProjectionArtifactSummary, ProjectionNote } from "../pipeline/markdown-projection-summary.ts";
 import { toDocumentFailure } from "./document-failure.ts";
 import { readTree } from "./exported-tree.ts";
+import { createFileLinker } from "./links/file-links.ts";
 import { createDefaultProjectionRegistry } from "./projection/create-default-projection-registry.ts";
 import type { MarkdownProjectionContext } from "./projection/markdown-projection-context.ts";
 import { planMarkdownProjection } from "./projection/plan-markdown-projection.ts";
@@ -40,6 +41,7 @@ export async function renderGroupedProjection(
   const writers = new Map<string, GroupedMarkdownWriter>();
   const { footnoteDefinitions: footnotes } = context.require("contentAssembly");
   const names = new UniqueFileNames();
+  const findFiles = createFileLinker(context);
   const open = (templateId: string): GroupedMarkdownWriter => {
     const isAggregate = projection.options.artifactLayout === "single-file";
     const key = isAggregate ? AGGREGATE : templateId;
@@ -58,7 +60,8 @@ export async function renderGroupedProjection(
       let filename = `block-${rootId}.md`;
       try {
         const rows = context.tempDb.iterateDocument(rootId);
-        const tree = readTree(context, { rootId, rows, footnotes: footnotes.get(rootId) }, (read) => {
+        const stored = { rootId, rows, footnotes: footnotes.get(rootId), files: findFiles(rootId) };
+        const tree = readTree(context, stored, (read) => {
           const plan = planMarkdownProjection(read, projection, registry);
           const writer = open(plan.template.id);
           filename = writer.filename;

@@ -13,9 +13,9 @@ export async function renderPerTree(
   const format = TREE_FORMATS[context.targetFormat];
   if (!format) throw new Error(`No document can be written as ${context.targetFormat}`);
   const trees = new RenderedTrees(context, rootIds.length);
-  const restoredFiles = await writeDocumentPerRoot(context, rootIds, trees, {
+  await writeDocumentPerRoot(context, rootIds, trees, {
     what: "files",
     ...(format.attachesFiles && { complete: createFileAttacher(context) }),
   });
-  return { ...trees.result, restoredFiles };
+  return trees.result;
 }

@@ -2,13 +2,7 @@ import { chunksOf } from "../../../libs/chunks-of.ts";
 import { workInPieces } from "../pieces/work-in-pieces.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import type { RenderedTrees } from "./rendered-trees.ts";
-import { RestoredFiles } from "./restored-files.ts";
-import {
-  type DocumentsPiece,
-  type FailedDocument,
-  type WrittenDocument,
-  writeDocuments,
-} from "./write-documents.ts";
+import type { DocumentsPiece, WrittenDocument } from "./write-documents.ts";
 
 export interface DocumentWriting extends Pick<DocumentsPiece, "projection"> {
   /** For progress, such as "files". */
@@ -20,13 +14,13 @@ export interface DocumentWriting extends Pick<DocumentsPiece, "projection"> {
 
 const DOCUMENTS_PER_PIECE = 50;
 
-/** One that fails doesn't stop the others. Gives the files that documents want beside them, by their places. */
+/** One that fails doesn't stop the others. */
 export async function writeDocumentPerRoot(
   context: ExportStageContext,
   rootIds: readonly number[],
   trees: RenderedTrees,
   { what, projection, complete, onWritten }: DocumentWriting,
-): Promise<ReadonlyMap<string, string>> {
+): Promise<void> {
   const { tempDb } = context;
   const { folder } = trees;
   const { footnoteDefinitions } = context.require("contentAssembly");
@@ -43,22 +37,8 @@ export async function writeDocumentPerRoot(
     }
   }
 
-  // Whoever writes first, the earlier document gets a place that two have for different files. The later one is written
-  // again without it.
-  const restoredFiles = new RestoredFiles();
-  function settleFiles(document: WrittenDocument): WrittenDocument | FailedDocument {
-    const { rootId, filename } = document;
-    if (restoredFiles.addAll(document.restoredFiles)) return document;
-    trees.removeFile(filename);
-    const documents = [plan(rootId, filename)];
-    const [written] = writeDocuments(context, { folder, documents, restoredFiles: restoredFiles.places });
-    if ("restoredFiles" in written!) restoredFiles.addAll(written.restoredFiles);
-    return written!;
-  }
-
   for await (const documents of workInPieces(context, "writeDocuments", planPieces())) {
-    for (const written of documents) {
-      const document = "failure" in written ? written : settleFiles(written);
+    for (const document of documents) {
       const { rootId, filename } = document;
       if ("failure" in document) {
         await trees.queue(rootId, filename, 0);
@@ -72,5 +52,4 @@ export async function writeDocumentPerRoot(
       trees.addTree("Rendered", what);
     }
   }
-  return restoredFiles.places;
 }

@@ -3,14 +3,12 @@ import { dirname, join } from "node:path";
 import type { PieceContext } from "../pieces/piece-context.ts";
 import type { ProjectionArtifactSummary } from "../pipeline/markdown-projection-summary.ts";
 import type { FootnoteDefinition } from "../pipeline/stage-metadata.ts";
-import { moveStoredFileLinks } from "../transform/media-target.ts";
-import type { ExportTempDatabase } from "../working-database/export-temp-database.ts";
 import { type DocumentFailure, toDocumentFailure } from "./document-failure.ts";
 import { type ExportedTree, readTree } from "./exported-tree.ts";
-import { RenamedNotes } from "./formats/renamed-notes.ts";
+import { createFileLinker } from "./links/file-links.ts";
+import { LinkTargets } from "./links/link-targets.ts";
 import { createProjectionRenderer } from "./projection/create-projection-renderer.ts";
 import type { ProjectionSource } from "./projection/markdown-projection-context.ts";
-import { RestoredFiles } from "./restored-files.ts";
 import { TextFile, type TextOutput } from "./text-file.ts";
 import { TREE_FORMATS } from "./tree-formats.ts";
 
@@ -26,8 +24,6 @@ export interface DocumentsPiece {
   readonly documents: readonly PlannedDocument[];
   /** For Markdown in the shape of what each tree is. */
   readonly projection?: ProjectionSource | undefined;
-  /** What lies beside the documents already. */
-  readonly restoredFiles?: ReadonlyMap<string, string>;
 }
 
 export interface WrittenDocument {
@@ -37,7 +33,6 @@ export interface WrittenDocument {
   /** In bytes. */
   readonly size: number;
   readonly projection?: Pick<ProjectionArtifactSummary, "templateId" | "notes">;
-  readonly restoredFiles?: ReadonlyMap<string, string>;
 }
 
 export interface FailedDocument extends Pick<WrittenDocument, "rootId" | "filename"> {
@@ -47,8 +42,7 @@ export interface FailedDocument extends Pick<WrittenDocument, "rootId" | "filena
 /** Decides how a tree is written before anything is. */
 export type DocumentRenderer = (
   tree: ExportedTree,
-  filename: string,
-) => (output: TextOutput) => Pick<WrittenDocument, "projection" | "restoredFiles">;
+) => (output: TextOutput) => Pick<WrittenDocument, "projection">;
 
 /** Writes a document for each root. One that fails doesn't stop the others. */
 export function writeDocuments(
@@ -56,17 +50,15 @@ export function writeDocuments(
   piece: DocumentsPiece,
 ): (WrittenDocument | FailedDocument)[] {
   const { projection, documents, folder } = piece;
-  const render = projection
-    ? createProjectionRenderer(context, projection)
-    : createTreeRenderer(context, piece);
-  const renamedNotes = findRenamedNotes(context);
+  const render = projection ? createProjectionRenderer(context, projection) : createTreeRenderer(context);
+  const findFiles = createFileLinker(context);
   return documents.flatMap(({ rootId, filename, footnotes }) => {
     context.cancellationToken.throwIfCancelled();
     let reportedName = `block-${rootId}.md`;
     try {
       const rows = context.tempDb.iterateDocument(rootId);
-      const tree = readTree(context, { rootId, rows, footnotes }, (read) => {
-        const write = render(renamedNotes?.linkFrom(read, filename) ?? read, filename);
+      const tree = readTree(context, { rootId, rows, footnotes, files: findFiles(rootId) }, (read) => {
+        const write = render(read);
         reportedName = filename;
         return writeFile(folder, filename, write);
       });
@@ -78,33 +70,13 @@ export function writeDocuments(
   });
 }
 
-/** The same for all pieces of an export. */
-const RENAMED_NOTES = new WeakMap<ExportTempDatabase, RenamedNotes>();
-
-function findRenamedNotes({ targetFormat, tempDb, input }: PieceContext): RenamedNotes | undefined {
-  if (targetFormat !== "markdown" || input.isSingleDocument) return undefined;
-  const notes = RENAMED_NOTES.get(tempDb) ?? RenamedNotes.readFrom(tempDb);
-  RENAMED_NOTES.set(tempDb, notes);
-  return notes;
-}
-
-function createTreeRenderer(
-  { targetFormat, input: { isSingleDocument } }: PieceContext,
-  { restoredFiles: known }: DocumentsPiece,
-): DocumentRenderer {
+function createTreeRenderer({ targetFormat, tempDb }: PieceContext): DocumentRenderer {
   const format = TREE_FORMATS[targetFormat]!;
-  return (tree, path) => (output) => {
-    const restoredFiles = new RestoredFiles(known);
-    const note = { path, ...(!isSingleDocument && { restoredFiles }) };
-    format.render(tree, output, note);
-    return { restoredFiles: restoredFiles.places };
+  const targets = LinkTargets.of(tempDb);
+  return (tree) => (output) => {
+    format.render(tree, output, targets);
+    return {};
   };
-}
-
-/** Files lie beside the outermost folder. Notes that are written as they were know that already. */
-function fromWithin(filename: string, output: TextOutput): TextOutput {
-  const wayUp = "../".repeat(filename.split("/").length - 1);
-  return wayUp === "" ? output : { write: (text) => output.write(moveStoredFileLinks(text, wayUp)) };
 }
 
 function writeFile(folder: string, filename: string, write: ReturnType<DocumentRenderer>) {
@@ -112,7 +84,7 @@ function writeFile(folder: string, filename: string, write: ReturnType<DocumentR
   if (filename.includes("/")) mkdirSync(dirname(path), { recursive: true });
   const file = new TextFile(path);
   try {
-    const details = write(fromWithin(filename, file));
+    const details = write(file);
     file.end();
     return { size: file.size, ...details };
   } catch (error) {

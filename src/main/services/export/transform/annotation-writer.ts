@@ -14,7 +14,6 @@ import { escapeText } from "./escape-text.ts";
 import { breakXmlLines } from "./escape-xml.ts";
 import type { ExportTransformerRegistry } from "./export-transformer-registry.ts";
 import { joinMarkdownInline } from "./join-markdown-inline.ts";
-import { linkNamedNotes } from "./link-named-notes.ts";
 import type { TransformContext } from "./transform-context.ts";
 
 /** What the importer can tell is needed to restore what no format has a place for. */
@@ -113,12 +112,10 @@ export class AnnotationWriter {
 
   #writeInline(children: readonly AnnotationChild[], isCode: boolean): string {
     const { targetFormat } = this.#context;
-    const writeText = (text: string) =>
-      targetFormat === "html" && !isCode
-        ? linkNamedNotes(text, this.#context)
-        : escapeText(text, targetFormat, isCode);
     const pieces = children
-      .map((child) => (typeof child === "string" ? writeText(child) : this.#writeNode(child)))
+      .map((child) =>
+        typeof child === "string" ? escapeText(child, targetFormat, isCode) : this.#writeNode(child),
+      )
       .filter((piece) => piece !== "");
     return targetFormat === "markdown" && !isCode ? joinMarkdownInline(pieces) : pieces.join("");
   }

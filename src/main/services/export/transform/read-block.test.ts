@@ -109,7 +109,7 @@ it.each([
 });
 
 it.each([
-  ["markdown", "In [[Kyoto|the city]], see ![[sea.png]]"],
+  ["markdown", `In [[Kyoto|the city]], see ![sea.png](resources/${"ab".repeat(32)}.png)`],
   ["html", `In the city, see <img src="resources/${"ab".repeat(32)}.png" alt="sea.png">`],
   ["enex", `<p>In the city, see <en-media type="image/png" hash="${"ab".repeat(16)}"/></p>`],
   ["roam-json", `In [the city]([[Kyoto]]), see ![sea.png](resources/${"ab".repeat(32)}.png)`],

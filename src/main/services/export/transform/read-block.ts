@@ -1,3 +1,5 @@
+import { FILESYSTEM } from "../../../../../shared/datasources/sources/filesystem.ts";
+import { MARKDOWN } from "../../../../../shared/datasources/sources/markdown.ts";
 import {
   type AnnotatedText,
   attributesOf,
@@ -8,9 +10,9 @@ import { readText } from "../../../../../shared/reading/read-text.ts";
 import type { TaskDates } from "../../../../../shared/reading/text/date-tasks.ts";
 import { type Edit, editText } from "../../../../../shared/reading/text/edit-text.ts";
 import { writeTaskDates } from "../../../../../shared/reading/text/write-task-dates.ts";
-import { type PlainRecord, recordOf } from "../../../../../shared/values.ts";
+import { type PlainRecord, recordOf, textOf } from "../../../../../shared/values.ts";
 import { EntityType } from "../../../features/import-v2/shared/vocabulary/entity-type.ts";
-import { findNamedNote } from "./rules/linked-page.ts";
+import { storedNameIn } from "../selection/stored-files.ts";
 import { setCodeApart } from "./set-code-apart.ts";
 import type { TransformContext } from "./transform-context.ts";
 
@@ -25,6 +27,10 @@ const CODE_TYPES: ReadonlySet<unknown> = new Set([
   "user_attachment",
   "project_document_content",
 ]);
+/** Their notes link to each other by their names. */
+const NAMING_SOURCES: ReadonlySet<string> = new Set([MARKDOWN.id, FILESYSTEM.id]);
+/** `[[Plans#May|this one]]` */
+const NAMED_NOTE = /\[\[([^[\]\n|]+?)\\?(?:\|[^[\]\n]*)?\]\]/g;
 const MARKERS = new RegExp(BLOCK_MARKER, "g");
 const TOOL_CALLS: ReadonlySet<unknown> = new Set(["tool_use", "assistant_tool_use"]);
 
@@ -44,7 +50,7 @@ export function readBlock(stored: AnnotatedText, content: string, context: Trans
     annotations_text: text,
     annotations_blocks: blocks,
     annotations_marks: marks,
-    metadata,
+    metadata: withNamedNotes(text, context),
   });
   // The link to an attachment bears its name already. In notes for Evernote, it has none.
   if (context.targetFormat !== "enex" && isNameOfAttachment(read, metadata))
@@ -52,7 +58,7 @@ export function readBlock(stored: AnnotatedText, content: string, context: Trans
   if (read.blocks[0]?.type === "frontmatter") {
     return fence(text.replaceAll(BLOCK_MARKER, "").replace(/^---\n|\n---$/g, ""), "yaml");
   }
-  return tellDates(withoutPlacedFiles({ ...read, marks: read.marks.map(leadAsWritten) }));
+  return tellDates(withoutPlacedFiles(read, context));
 }
 
 function isNameOfAttachment({ text, blocks }: AnnotatedText, { entity }: PlainRecord): boolean {
@@ -78,15 +84,31 @@ const fence = (code: string, language = ""): AnnotatedText => ({
   marks: [],
 });
 
-/** Files that stand in the text aren't listed beside it as well. */
-function withoutPlacedFiles(read: AnnotatedText): AnnotatedText {
-  const isPlaced = (block: PlainRecord) => Boolean(attributesOf(block).isPlaced);
+/** Files that stand in the text, or to which it links, aren't listed beside it as well. */
+function withoutPlacedFiles(read: AnnotatedText, context: TransformContext): AnnotatedText {
+  const listed = read.blocks.map(attributesOf).filter(({ source }) => source === "metadata");
+  if (listed.length === 0) return read;
+  const linked = findLinkedFiles(read, context);
+  const isPlaced = (block: PlainRecord) => {
+    const { isPlaced: isShown, source, resource_uri } = attributesOf(block);
+    return Boolean(isShown) || (source === "metadata" && linked.has(storedNameIn(String(resource_uri))));
+  };
   if (!read.blocks.some(isPlaced)) return read;
   const markers = Array.from(read.text.matchAll(MARKERS), ({ index }) => index);
   const edits = markers.flatMap((start, index): Edit[] =>
     isPlaced(read.blocks[index] ?? {}) ? [{ start, end: start + BLOCK_MARKER.length, text: "" }] : [],
   );
   return { ...editText(read, edits), blocks: read.blocks.filter((block) => !isPlaced(block)) };
+}
+
+/** Notes for Evernote hold their files, and can't link to them. */
+function findLinkedFiles(
+  { marks }: AnnotatedText,
+  context: TransformContext,
+): ReadonlySet<string | undefined> {
+  const links = context.targetFormat === "enex" ? [] : marks.filter(({ type }) => type === "link");
+  const targets = links.map((mark) => context.findTarget({ link: textOf(attributesOf(mark).url) }));
+  return new Set(targets.flatMap((target) => (target?.kind === "file" ? target.storedName : [])));
 }
 
 /** No format has a place for them, so they stand behind the text of their task. */
@@ -102,10 +124,24 @@ function tellDates(read: AnnotatedText): AnnotatedText {
   return editText(read, edits);
 }
 
-/** The places of files are found by the paths that lead there, such as "../plans/May.md". */
-function leadAsWritten(mark: PlainRecord): PlainRecord {
-  const attributes = attributesOf(mark);
-  const { written } = attributes;
-  if (mark.type !== "link" || !written || findNamedNote(attributes) !== undefined) return mark;
-  return { ...mark, attributes: { ...attributes, url: written } };
+/**
+ * Older imports don't tell which notes a text refers to by their names, and what is written in a project has no import.
+ * Whether `[[1, 2]]` is a link or code shows in whether there is such a note.
+ */
+function withNamedNotes(
+  text: string,
+  { currentBlock, sourceFormat, findTarget }: TransformContext,
+): PlainRecord {
+  const { metadata } = currentBlock;
+  if (!NAMING_SOURCES.has(sourceFormat) || !text.includes("[[")) return metadata;
+  const known = Array.isArray(metadata.component_entities) ? metadata.component_entities : [];
+  const names = new Set(Array.from(text.matchAll(NAMED_NOTE), ([, name = ""]) => name.trim()));
+  const notes = Array.from(names).filter((link) => findTarget({ link, isByName: true })?.kind === "document");
+  if (notes.length === 0) return metadata;
+  const added = notes.map((link) => ({
+    entity_subtype: "markdown-note",
+    entity_properties: { asset_uri: link, target_uid: link.replace(/#.*$/s, "") },
+  }));
+  // What the import has told holds.
+  return { ...metadata, component_entities: [...added, ...known] };
 }

@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import type { ExportOptions } from "../../../../../shared/exports/export-options.ts";
 import { createDefaultTransformerRegistry } from "./create-default-transformer-registry.ts";
+import { findTargetBeside, type LinkTarget, type WrittenLink } from "./link-target.ts";
 import { escapeAroundTags } from "./marked-tags.ts";
 import { renderAnnotatedText } from "./render-annotations.ts";
 import { createTransformContextFactory } from "./transform-context-factory.ts";
@@ -26,14 +27,17 @@ function render({ format = "markdown", text, marks = [], blocks = [], options = 
     },
   });
   const parts = { targetFormat: format, sourceFormat: "roam", options, config: {}, datastoreId: "7" };
-  const hasPage = (name: string) => name === "My *Page*";
+  const findTarget = (written: WrittenLink): LinkTarget | undefined => {
+    const target = findTargetBeside(written, format);
+    return target?.kind === "document" && target.title === "gone" ? undefined : target;
+  };
   return renderAnnotatedText({
     content: text,
     annotationsText: "",
     registry,
     annotationsBlocks: toJson(blocks),
     annotationsMarks: toJson(marks),
-    context: createTransformContextFactory({ ...parts, hasPage }).createMinimal(),
+    context: createTransformContextFactory({ ...parts, findTarget }).createMinimal(),
   });
 }
 
@@ -117,28 +121,6 @@ it("numbers the items of a list whose source calls them bullets", () => {
   const item = { type: "list_item", parents: ["ordered_list"], selfClosing: false };
   const blocks = [list, ...[1, 2].map(() => ({ ...item, attributes: { markerType: "bullet" } }))];
   expect(render({ text: "\uFFFC\uFFFCa\uFFFCb", blocks }).output).toBe("9. a\n10. b");
-});
-
-it("links notes that only name each other in web pages", () => {
-  const parts = { targetFormat: "html", sourceFormat: "markdown", options: {}, config: {}, datastoreId: "7" };
-  const pages = new Map([
-    ["Why?", "../Why-.html"],
-    ["trips/Rome.md", "./Rome.html"],
-  ]);
-  const { output } = renderAnnotatedText({
-    content: "",
-    annotationsText: "\uFFFC[[Why?#So|this]] ![[trips/Rome]] [[Nowhere]]",
-    annotationsBlocks: JSON.stringify([paragraph]),
-    registry: createDefaultTransformerRegistry(["html"]),
-    context: createTransformContextFactory({
-      ...parts,
-      hasPage: (page) => pages.has(page),
-      findPagePath: (page) => pages.get(page),
-    }).createMinimal(),
-  });
-  expect(escapeAroundTags(output, (shown) => shown)).toBe(
-    '<a href="../Why-.html">this</a> <a href="./Rome.html">trips/Rome</a> [[Nowhere]]',
-  );
 });
 
 it("puts an inner list into the item beside which its source has it", () => {
@@ -282,7 +264,7 @@ it.each<[string, string, string, object, string, string?]>([
   ["markdown", "entity_reference", "Rome", {}, "Rome", "Entity 'Rome' unresolved — rendered as text"],
   ["markdown", "link", "My Page", { url: "kestrune://internal/1/root/my-page" }, "[My Page](./my-page.md)"],
   ["markdown", "link", "x", { url: "kestrune://internal/1/block/uid" }, "x", "written as text"],
-  ["markdown", "link", "My *Page*", { url: "evernote:///view/1/s1/a/a/" }, "[My \\*Page\\*](./my-_page_.md)"],
+  ["markdown", "link", "Gone", { url: "kestrune://internal/1/root/gone" }, "[[Gone]]"],
   ["markdown", "link", "x", { url: "evernote:///view/1/s1/a/a/" }, "[x](evernote:///view/1/s1/a/a/)"],
   ["markdown", "footnote", "x", { id: "1" }, "[^1]"],
   [
@@ -306,14 +288,16 @@ it.each<[string, string, string, object, string, string?]>([
   ["html", "table_cell", "x", { colSpan: 2 }, '<td colspan="2">x</td>'],
   ["html", "styled_span", "x", {}, "x", "Annotation -kestrune-styled_span stripped for html"],
   ["html", "link", "a", { url: "https://a.org/?a=1&b=2" }, '<a href="https://a.org/?a=1&amp;b=2">a</a>'],
-  ["html", "link", "My Page", { url: "kestrune://internal/1/root/x" }, "My Page"],
+  ["html", "link", "My Page", { url: "kestrune://internal/1/root/gone" }, "My Page"],
   [
     "html",
     "link",
-    "My *Page*",
-    { url: "evernote:///view/1/s1/a/a/" },
-    '<a href="./my-_page_.html">My *Page*</a>',
+    "My Page",
+    { url: "kestrune://internal/1/root/my-page" },
+    '<a href="./my-page.html">My Page</a>',
   ],
+  ["enex", "link", "My Page", { url: "kestrune://internal/1/root/my-page" }, "My Page"],
+  ["roam-json", "link", "it", { url: "kestrune://internal/1/root/my-page" }, "[it]([[my-page]])"],
   ["enex", "link", "a<b", { url: "javascript:x" }, '<a href="#">a&lt;b</a>'],
   ["roam-json", "transclusion", "", { uid: "u1", transclusionType: "embed" }, "{{[[embed]]: ((u1))}}"],
   [

@@ -10,6 +10,7 @@ import { buildSpanTree } from "./build-span-tree.ts";
 import { breakXmlLines, escapeXmlText } from "./escape-xml.ts";
 import type { ExportTransformerRegistry } from "./export-transformer-registry.ts";
 import { readBlock } from "./read-block.ts";
+import { relinkText } from "./relink-text.ts";
 import { addEncryptedTexts } from "./rules/encrypted-text.ts";
 import type { TransformContext } from "./transform-context.ts";
 
@@ -39,7 +40,7 @@ export function renderAnnotatedText(input: AnnotatedBlockText): AnnotationRender
     marks,
     blocks: addEncryptedTexts(blocks, input.content),
   };
-  const writtenCallout = findWrittenCallout(input);
+  const writtenCallout = findWrittenCallout(context);
   if (writtenCallout !== undefined) return passThrough(writtenCallout);
   const annotated = readBlock(stored, input.content, context);
   if (annotated.blocks.length + marks.length === 0) return passThrough(finishPlainText(input));
@@ -95,12 +96,17 @@ function passThrough(output: string): AnnotationRenderResult {
   };
 }
 
-/** The text of a callout has lost its lists and quotations. Markdown can have it as it was, but for stored files. */
-function findWrittenCallout({ annotationsBlocks, context }: AnnotatedBlockText): string | undefined {
-  const { blockType, rawContent } = context.currentBlock.metadata;
-  const isWritten = context.targetFormat === "markdown" && blockType === "callout";
-  if (!isWritten || typeof rawContent !== "string" || annotationsBlocks?.includes("res://")) return undefined;
-  return rawContent.trimEnd();
+/** The text of a callout has lost its lists and quotations. Markdown can have it as it was. */
+function findWrittenCallout({
+  currentBlock,
+  targetFormat,
+  findTarget,
+}: TransformContext): string | undefined {
+  const { metadata } = currentBlock;
+  const { blockType, rawContent } = metadata;
+  const isWritten = targetFormat === "markdown" && blockType === "callout";
+  if (!isWritten || typeof rawContent !== "string") return undefined;
+  return relinkText(rawContent.trimEnd(), metadata, findTarget);
 }
 
 /** Documents say above each turn of a recording who speaks, and when. */

@@ -8,6 +8,7 @@ import {
   resolveExportProfiles,
 } from "./export-profiles.ts";
 import { isSameFormat } from "./format-aliases.ts";
+import { findTargetBeside, type LinkTarget, type WrittenLink } from "./link-target.ts";
 import { computePagePath } from "./page-path.ts";
 import type { BlockTransformInfo, ResolvedReference, TransformContext } from "./transform-context.ts";
 import type { TransformConfig } from "./transform-rule.ts";
@@ -20,11 +21,16 @@ export interface TransformContextFactoryParts {
   readonly config: TransformConfig;
   readonly datastoreId: string;
   readonly referenceResolver?: (reference: string) => ResolvedReference;
-  /** Seen from the document of a root, as is the place of a page. */
-  readonly hasPage?: (page: string, rootId: number | null | undefined) => boolean;
-  readonly findPagePath?: (page: string, rootId: number | null | undefined) => string | undefined;
+  /** What a link leads to, seen from the document of this root. Without it, all lies beside the text. */
+  readonly findTarget?: (written: WrittenLink, block: LinkingBlock) => LinkTarget | undefined;
   /** In place of those that the options name. */
   readonly profiles?: readonly ExportProfile[];
+}
+
+/** The block that has a link. */
+export interface LinkingBlock {
+  readonly rootId: number | null | undefined;
+  readonly metadata: PlainRecord;
 }
 
 export type TransformableBlock = Pick<SourceBlockRow, "_id" | "source_uid" | "tree_depth" | "metadata"> &
@@ -71,8 +77,7 @@ export class TransformContextFactory {
       options,
       datastoreId,
       referenceResolver = resolveWebAddress,
-      hasPage,
-      findPagePath,
+      findTarget = (written) => findTargetBeside(written, targetFormat),
     } = this.#parts;
     return {
       targetFormat,
@@ -83,8 +88,8 @@ export class TransformContextFactory {
       isRoundTrip: () => this.#isRoundTrip,
       getOriginalContent: () => originalContentOf(currentBlock.metadata),
       resolveReference: referenceResolver,
-      getPagePath: (pageName) => findPagePath?.(pageName, rootId) ?? computePagePath(pageName, targetFormat),
-      hasPage: (page) => hasPage?.(page, rootId) ?? false,
+      getPagePath: (pageName) => computePagePath(pageName, targetFormat),
+      findTarget: (written) => findTarget(written, { rootId, metadata: currentBlock.metadata }),
       getDatastoreId: () => datastoreId,
     };
   }

@@ -1,5 +1,6 @@
 import type { ExportOptions } from "../../../../../shared/exports/export-options.ts";
 import type { PlainRecord } from "../../../../../shared/values.ts";
+import type { LinkTarget, WrittenLink } from "./link-target.ts";
 import type { TransformConfig } from "./transform-rule.ts";
 
 export interface BlockTransformInfo {
@@ -29,10 +30,10 @@ export interface TransformContext {
   /** The whole block as its source wrote it, if the import has kept that. */
   getOriginalContent(): string | null;
   resolveReference(reference: string): ResolvedReference;
-  /** Where the page of this name or id lies, as links of the target format write it. */
+  /** Where a page of this name would lie beside this one. */
   getPagePath(page: string): string;
-  /** Whether a page of this name or id is exported, too. */
-  hasPage(page: string): boolean;
+  /** What a link of this block leads to. Nothing for what is neither exported nor to be found outside of the vault. */
+  findTarget(written: WrittenLink): LinkTarget | undefined;
   getDatastoreId(): string;
   trace?(message: string, data?: unknown): void;
 }

@@ -4,10 +4,9 @@ import { documentTitle } from "../document-title.ts";
 import type { ExportedTree } from "../exported-tree.ts";
 import { headingLevelOf } from "../heading-level-of.ts";
 import { leaveOutTitle } from "../leave-out-title.ts";
-import { plainTextOf } from "../projection/projection-metadata.ts";
+import { linkLeftFiles } from "../links/link-left-files.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
-import { TurnFiles } from "../turn-files.ts";
 import { dateEnmlTasks } from "./date-enml-tasks.ts";
 import { describeEnexNote } from "./describe-enex-note.ts";
 import { escapeHtml } from "./escape-html.ts";
@@ -20,8 +19,8 @@ const NOTE_DOCTYPE = '<!DOCTYPE en-note SYSTEM "http://xml.evernote.com/pub/enml
 export const END_OF_NOTE = "</note>\n</en-export>";
 
 const BLOCK_ELEMENT = /^<(?:p|div|h[1-6]|blockquote|pre|ul|ol|table|hr|en-)/i;
-/** People leave out what an address begins and ends with. */
-const LINK = /<a href="(?:https?:\/\/)?([^"]*?)\/?"/g;
+/** An address that one reads in the text. People leave out what it begins and ends with. */
+const READ_ADDRESS = /<a href="(?:https?:\/\/)?([^"]*?)\/?">((?:https?:\/\/)?\1\/?)<\/a>/g;
 const PARAGRAPH = /^<p>(.*)<\/p>$/s;
 const INNER_BLOCK = /<(?:p|div|h[1-6]|blockquote|pre|ul|ol|table|hr)\b/i;
 /** Blocks of such notes hold their part of the note as it was. */
@@ -44,12 +43,10 @@ export function renderEnex(tree: ExportedTree, output: TextOutput): void {
   output.write(`<content><![CDATA[${XML}\n${NOTE_DOCTYPE}\n<en-note>\n`);
   const outline = new NoteOutline(writeMarkup);
   // What Evernote itself wrote stays as it was.
-  const toText = (row: DocumentRow) => (isEnml(row) ? "" : toElement(row));
-  for (const row of leaveOutTitle(rowsToShow(tree), escapeXmlText(title), toText)) {
-    const element = toElement(row);
-    const isTitle = row === root && plainTextOf(root) === title && !leadsElsewhere(element, title);
-    if (!isTitle) outline.add(row, element);
-    else for (const file of new TurnFiles(root).links) write(`<div>${file}</div>`);
+  const toText = (row: DocumentRow) => (isEnml(row) ? "" : toMarkup(row).replace(READ_ADDRESS, "$2"));
+  const rows = leaveOutTitle(rowsToShow(tree), title, { written: escapeXmlText(title), write: toText });
+  for (const row of linkLeftFiles(rows, tree.files, isEnml)) {
+    if (row.depth > 0 || toMarkup(row) !== "") outline.add(row, toElement(row));
   }
   outline.end();
   if (footnotes.length > 0) write("<hr/>");
@@ -61,17 +58,16 @@ export function renderEnex(tree: ExportedTree, output: TextOutput): void {
   output.write(END_OF_NOTE);
 }
 
-/** Whether a text has links that one doesn't read in the title already. */
-const leadsElsewhere = (element: string, title: string): boolean =>
-  [...element.matchAll(LINK)].some(([, address = ""]) => !escapeHtml(title).includes(address));
-
 const isEnml = ({ depth, metadata }: DocumentRow): boolean =>
   depth > 0 && metadata !== null && ENML.test(metadata);
 
+const toMarkup = ({ transformed_content, content }: DocumentRow): string =>
+  transformed_content ?? breakXmlLines(escapeHtml(content));
+
 function toElement(row: DocumentRow): string {
-  const { depth, transformed_content, content } = row;
+  const { depth, content } = row;
   if (isEnml(row)) return dateEnmlTasks(content, row.metadata).replace(TASK_MARKS, "");
-  const text = transformed_content ?? breakXmlLines(escapeHtml(content));
+  const text = toMarkup(row);
   if (depth === 0) return `<div>${text}</div>`;
   const level = headingLevelOf(row);
   if (level > 0) return `<h${level}>${text.replace(PARAGRAPH, "$1")}</h${level}>`;

@@ -6,6 +6,7 @@ import { type DatedRow, readEntryFacts, writeTime } from "../entry-facts.ts";
 import { type ExportedTree, textOf } from "../exported-tree.ts";
 import { headingLevelOf } from "../heading-level-of.ts";
 import { leaveOutTitle } from "../leave-out-title.ts";
+import { linkLeftFiles } from "../links/link-left-files.ts";
 import { nestItems } from "../nest-items.ts";
 import type { QuotedRow } from "../open-quotes.ts";
 import { rowsToShow } from "../rows-to-show.ts";
@@ -42,10 +43,12 @@ export function renderHtml(tree: ExportedTree, output: TextOutput): void {
 `);
   const outline = new PageOutline(output);
   const rows = nestItems(rowsToShow(tree, (lines) => lines.map(linkAddress).join("\n")));
-  for (const row of leaveOutTitle(rows, escapeHtml(title), toMarkup)) {
+  const texts = leaveOutTitle(rows, title, { written: escapeHtml(title), write: toMarkup });
+  for (const row of linkLeftFiles(texts, tree.files)) {
     outline.moveTo(row);
     const text = toMarkup(row);
-    if (row.depth === 0) output.write(`<h1 class="depth-0">${text}</h1>\n${writeDate(row)}`);
+    // There, the whole text of the root is the heading.
+    if (row.depth === 0) output.write(`<h1 class="depth-0">${toMarkup(tree.root)}</h1>\n${writeDate(row)}`);
     else if (text !== "") output.write(`<li>${headingLevelOf(row) > 0 ? `<b>${text}</b>` : text}</li>\n`);
   }
   outline.moveTo({ depth: 0 });

@@ -1,12 +1,33 @@
+import { parseRecord } from "../../../../../../shared/values.ts";
+import type { WrittenLink } from "../../transform/link-target.ts";
+import { relinkText } from "../../transform/relink-text.ts";
 import { writeMarkdownPassthrough } from "../../transform/serialize-markdown-passthrough.ts";
+import type { DocumentRow } from "../../working-database/rows.ts";
 import type { ExportedTree } from "../exported-tree.ts";
+import type { LinkTargets } from "../links/link-targets.ts";
 import type { TextOutput } from "../text-file.ts";
-import { type ExportedNote, linkFilesOfRow } from "./link-stored-files.ts";
+
+const MAY_LINK = /\[|<img\s/i;
 
 /** Markdown as it was before it came into the vault. */
-export function renderMarkdown({ rows }: ExportedTree, output: TextOutput, note: ExportedNote): void {
-  function* link() {
-    for (const row of rows) yield linkFilesOfRow(row, note);
+export function renderMarkdown({ root, rows }: ExportedTree, output: TextOutput, targets: LinkTargets): void {
+  function* relink() {
+    for (const row of rows) yield relinkRow(row, root._id, targets);
   }
-  for (const piece of writeMarkdownPassthrough(link())) output.write(piece);
+  for (const piece of writeMarkdownPassthrough(relink())) output.write(piece);
+}
+
+/** Callouts are written from what they were. */
+function relinkRow(row: DocumentRow, rootId: number, targets: LinkTargets): DocumentRow {
+  if (!MAY_LINK.test(row.content) && !row.metadata?.includes('"rawContent"')) return row;
+  const metadata = parseRecord(row.metadata) ?? {};
+  const find = (written: WrittenLink) => targets.find(written, { rootId, metadata });
+  const content = relinkText(row.content, metadata, find);
+  const { rawContent } = metadata;
+  if (typeof rawContent !== "string") return { ...row, content };
+  return {
+    ...row,
+    content,
+    metadata: JSON.stringify({ ...metadata, rawContent: relinkText(rawContent, metadata, find) }),
+  };
 }

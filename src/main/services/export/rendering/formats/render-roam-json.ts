@@ -5,10 +5,11 @@ import { readEntryFacts } from "../entry-facts.ts";
 import { type ExportedTree, textOf } from "../exported-tree.ts";
 import { headingLevelOf } from "../heading-level-of.ts";
 import { leaveOutTitle } from "../leave-out-title.ts";
+import { linkLeftFiles } from "../links/link-left-files.ts";
 import { nestItems } from "../nest-items.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
-import { TurnFiles } from "../turn-files.ts";
+import { titlePage } from "../title-page.ts";
 
 const LOWEST_HEADING = 3;
 const KEPT_FIELD = /"(?::block\/)?heading"|"(?::children\/)?view-type"/;
@@ -16,16 +17,14 @@ const KEPT_FIELD = /"(?::block\/)?heading"|"(?::children\/)?view-type"/;
 /** A list with one page. The root is the page itself. */
 export function renderRoamJson(tree: ExportedTree, output: TextOutput): void {
   const { root, footnotes } = tree;
-  const title = titleOf(root);
+  const title = titlePage(root);
   output.write(`[\n  {\n    "title": ${JSON.stringify(title)},\n    "children": [`);
   const blocks = new BlockWriter(output);
-  for (const [index, file] of new TurnFiles(root).links.entries()) {
-    blocks.add(1, `${root.source_uid}-file-${index + 1}`, file);
-  }
-  for (const row of leaveOutTitle(nestItems(rowsToShow(tree)), title)) {
-    if (row.depth === 0) continue;
+  for (const row of linkLeftFiles(leaveOutTitle(nestItems(rowsToShow(tree)), title), tree.files)) {
     const text = row.quotes ? quoteForRoam(textOf(row)) : textOf(row);
-    blocks.add(row.depth, row.source_uid, text, keptFieldsOf(row));
+    if (row.depth > 0) blocks.add(row.depth, row.source_uid, text, keptFieldsOf(row));
+    // The page shows only its title, which can be the beginning of a longer text.
+    else if (text !== "") blocks.add(1, `${row.source_uid}-text`, text);
   }
   for (const { id, content } of footnotes) blocks.add(1, `fn-${id}`, `[^${id}]: ${content}`);
   blocks.end();
@@ -108,12 +107,4 @@ function timesOf(root: DocumentRow): string[] {
     ...(created ? [`"create-time": ${Date.parse(created)}`] : []),
     ...(updated ? [`"edit-time": ${Date.parse(updated)}`] : []),
   ];
-}
-
-function titleOf({ metadata, content, source_uid }: DocumentRow): string {
-  const { title, pageTitle } = parseRecord(metadata) ?? {};
-  for (const name of [title, pageTitle, content.split("\n", 1)[0]]) {
-    if (typeof name === "string" && name !== "") return name;
-  }
-  return source_uid;
 }

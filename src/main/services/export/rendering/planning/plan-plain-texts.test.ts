@@ -43,7 +43,6 @@ it.each(["markdown", "html", "csv", "enex", "roam-json"])(
       expect(planned).toEqual({
         blockCount: 1,
         references: [],
-        mentionsFiles: false,
         transformations: [{ ...expected, created_at }],
       });
       return blocks.first;

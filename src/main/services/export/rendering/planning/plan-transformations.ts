@@ -1,7 +1,9 @@
 import type { PieceContext } from "../../pieces/piece-context.ts";
 import type { ExportProfile } from "../../transform/export-profiles.ts";
 import type { ExportTransformerRegistry } from "../../transform/export-transformer-registry.ts";
+import { relinkText } from "../../transform/relink-text.ts";
 import { renderBlockAnnotations } from "../../transform/render-annotations.ts";
+import type { TransformContext } from "../../transform/transform-context.ts";
 import {
   createTransformContextFactory,
   type TransformContextFactory,
@@ -16,10 +18,9 @@ import type {
   SourceBlockRow,
   TransformationRow,
 } from "../../working-database/rows.ts";
-import { linkStoredFiles } from "../formats/link-stored-files.ts";
+import { LinkTargets } from "../links/link-targets.ts";
 import { convertWithoutRules, type WrittenText } from "./convert-without-rules.ts";
 import { discoverReferences } from "./discover-references.ts";
-import { PageLinks } from "./page-links.ts";
 
 const REVERSIBLE_BELOW = 0.5;
 
@@ -61,8 +62,6 @@ export interface PlannedBlocks {
   readonly blockCount: number;
   readonly transformations: readonly PlannedTransformation[];
   readonly references: readonly NewBlockReference[];
-  /** Whether any of them may show a file that the vault has stored. */
-  readonly mentionsFiles: boolean;
 }
 
 interface Rules {
@@ -79,7 +78,6 @@ export function planTransformations(context: PieceContext, piece: BlocksPiece): 
     blockCount: rows.length,
     transformations: joinUnchangedTexts(transformations),
     references: rows.flatMap(discoverReferences),
-    mentionsFiles: rows.some(mentionsFile),
   };
 }
 
@@ -95,12 +93,7 @@ export function planPlainTexts(context: PieceContext, piece: BlocksPiece): Plann
   );
   if (transformed_content !== original_content) return undefined;
   const transformations = [{ ...shared, block_id: first, last_block_id: last }];
-  return { blockCount: count, transformations, references: [], mentionsFiles: false };
-}
-
-function mentionsFile(row: SourceBlockRow): boolean {
-  const texts = [row.content, row.metadata, row.annotations_blocks, row.annotations_marks];
-  return texts.some((text) => text?.includes("res://"));
+  return { blockCount: count, transformations, references: [] };
 }
 
 function createRules(
@@ -110,7 +103,7 @@ function createRules(
   const { transformRegistry: registry } = services;
   if (!registry) return undefined;
   const { options, datastoreId } = input;
-  const pages = PageLinks.of(tempDb);
+  const targets = LinkTargets.of(tempDb);
   const parts = {
     targetFormat,
     sourceFormat,
@@ -118,9 +111,7 @@ function createRules(
     config: {},
     datastoreId,
     profiles,
-    hasPage: pages.has.bind(pages),
-    // Roam knows its pages by their names.
-    ...(targetFormat !== "roam-json" && { findPagePath: pages.find.bind(pages) }),
+    findTarget: targets.find.bind(targets),
   };
   return { registry, contextFactory: createTransformContextFactory(parts) };
 }
@@ -142,22 +133,27 @@ function transformBlock(
 }
 
 function transformWithRegistry(row: SourceBlockRow, { registry, contextFactory }: Rules): WrittenText {
-  const { content, metadata, annotations_blocks, annotations_marks, annotations_text } = row;
+  const { content, annotations_blocks, annotations_marks, annotations_text } = row;
   const context = contextFactory.createForBlock(row);
   if (context.targetFormat === "roam-json" && context.isRoundTrip()) {
-    return { ...UNCHANGED, transformed_content: linkStoredFiles(content, metadata) };
+    return { ...UNCHANGED, transformed_content: relinkFiles(content, context) };
   }
   const annotations = [annotations_blocks, annotations_marks] as const;
   const result = renderBlockAnnotations(content, ...annotations, registry, context, annotations_text);
   return {
     rule_id: result.ruleId,
     rule_type: "annotation",
-    // `![[sea.png]]` is mere text to the rules, and finds no file that has another name by now.
-    transformed_content:
-      context.targetFormat === "markdown" ? linkStoredFiles(result.output, metadata) : result.output,
+    transformed_content: result.output,
     lossiness_level: result.lossinessLevel,
     lossiness_score: result.lossinessScore,
     reversibility_level: result.reversibility,
     recovery_hint: result.recoveryHint ?? null,
   };
 }
+
+/** Pages keep their titles, and with these all links between them. */
+const relinkFiles = (content: string, { currentBlock, findTarget }: TransformContext): string =>
+  relinkText(content, currentBlock.metadata, (written) => {
+    const target = findTarget(written);
+    return target?.kind === "file" ? target : undefined;
+  });

@@ -62,7 +62,6 @@ it("writes every block by the rules of the format, and notes its references", as
   expect(context.require("transformation")).toEqual({
     blocksTransformed: 3,
     referencesDiscovered: 4,
-    mentionsFiles: false,
     rulesApplied: ["strong-to-enex", "annotation-text-fallback", "passthrough"],
   });
   expect(progress.slice(-2)).toEqual(["60 Transformed 3/3 blocks", "60 Transformation planning complete"]);
@@ -98,7 +97,7 @@ it("has nothing to do for an empty selection", async () => {
   await new SourceSelectionStage().execute(context);
   progress.length = 0;
   await new TransformationPlanningStage().execute(context);
-  const nothing = { blocksTransformed: 0, rulesApplied: [], referencesDiscovered: 0, mentionsFiles: false };
+  const nothing = { blocksTransformed: 0, rulesApplied: [], referencesDiscovered: 0 };
   expect(context.require("transformation")).toEqual(nothing);
   expect(progress).toEqual([]);
 });

@@ -25,7 +25,6 @@ export class TransformationPlanningStage implements ExportPipelineStage {
     const rulesApplied = new Set<string>();
     let blocksTransformed = 0;
     let referencesDiscovered = 0;
-    let mentionsFiles = false;
     const keep = async (planned: PlannedBlocks) => {
       cancellationToken.throwIfCancelled();
       const { blockCount, transformations, references } = planned;
@@ -34,7 +33,6 @@ export class TransformationPlanningStage implements ExportPipelineStage {
       for (const { rule_id } of transformations) rulesApplied.add(rule_id);
       blocksTransformed += blockCount;
       referencesDiscovered += references.length;
-      mentionsFiles ||= planned.mentionsFiles;
       context.emitProgress(
         toPercent(blocksTransformed / totalBlocks),
         `Transformed ${blocksTransformed}/${totalBlocks} blocks`,
@@ -57,12 +55,7 @@ export class TransformationPlanningStage implements ExportPipelineStage {
       for await (const planned of workInPieces(context, "planTransformations", remaining))
         await keep(planned);
     }
-    const summary = {
-      blocksTransformed,
-      rulesApplied: [...rulesApplied],
-      referencesDiscovered,
-      mentionsFiles,
-    };
+    const summary = { blocksTransformed, rulesApplied: [...rulesApplied], referencesDiscovered };
     context.provide("transformation", summary);
     if (totalBlocks === 0) return;
     logger.info("Transformation planning complete", summary);

@@ -1,9 +1,9 @@
 import { writeMarkdownHeading } from "../../transform/escape-markdown.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { textOf } from "../exported-tree.ts";
+import { linkLeftFiles } from "../links/link-left-files.ts";
 import { nameThoughts } from "../name-thoughts.ts";
 import { timeOfTurn } from "../time-of.ts";
-import { TurnFiles } from "../turn-files.ts";
 import type { MarkdownProjectionTemplate } from "./markdown-projection-template.ts";
 import type { MarkdownWriter } from "./markdown-writer.ts";
 import { OutlineWriter } from "./outline-writer.ts";
@@ -19,10 +19,8 @@ export function isConversation({ shape, entityType, blockType }: ProjectionRootM
   return [entityType, blockType].includes("conversation");
 }
 
-/** Of a turn without words, its files. */
-export function ownTextOf(turn: DocumentRow): string {
-  return PLACEHOLDER.test(turn.content) ? new TurnFiles(turn).links.join("\n") : textOf(turn).trim();
-}
+export const ownTextOf = (turn: DocumentRow): string =>
+  PLACEHOLDER.test(turn.content) ? "" : textOf(turn).trim();
 
 /** A transcript with a section for each turn. */
 export const CONVERSATION_TEMPLATE: MarkdownProjectionTemplate = {
@@ -33,34 +31,36 @@ export const CONVERSATION_TEMPLATE: MarkdownProjectionTemplate = {
   render({ tree, title, root }, document) {
     document.write(writeMarkdownHeading(1, title));
     let isEmpty = true;
-    let childless: DocumentRow | undefined;
-    let files: TurnFiles | undefined;
     let body = new OutlineWriter(document, TURN_DEPTH + 1);
-    const endTurn = () => {
-      body.end();
-      if (childless) writeOwnText(childless, document);
-      else for (const link of files?.links ?? []) writeText(link, document);
-    };
-    for (const row of nameThoughts(tree.rows)) {
+    for (const row of linkLeftFiles(leaveOutRepeats(nameThoughts(tree.rows)), tree.files)) {
       if (row.depth > TURN_DEPTH) {
-        // The turn itself only repeats how its text begins.
-        if (childless) files = new TurnFiles(childless);
-        childless = undefined;
-        files?.leaveOutThoseIn(row);
         body.add(row);
       } else if (row.depth === TURN_DEPTH) {
-        endTurn();
-        writeRole(row, document);
+        body.end();
+        if (!row.isFile) writeRole(row, document);
+        const text = textOf(row);
+        if (text !== "") writeText(text, document);
         isEmpty = false;
-        childless = row;
         body = new OutlineWriter(document, TURN_DEPTH + 1);
       }
     }
-    endTurn();
+    body.end();
     if (!isEmpty) return;
     document.note("CHAT_TURNS_MISSING", "Conversation root has no direct turn/message children.", root._id);
   },
 };
+
+/** A turn that holds texts only repeats how they begin. */
+function* leaveOutRepeats(rows: Iterable<DocumentRow>): Generator<DocumentRow> {
+  const withText = (row: DocumentRow, text: string) => ({ ...row, content: text, transformed_content: text });
+  let turn: DocumentRow | undefined;
+  for (const row of rows) {
+    if (turn) yield withText(turn, row.depth > TURN_DEPTH ? "" : ownTextOf(turn));
+    turn = row.depth === TURN_DEPTH ? row : undefined;
+    if (!turn) yield row;
+  }
+  if (turn) yield withText(turn, ownTextOf(turn));
+}
 
 function writeRole({ _id, metadata }: DocumentRow, document: MarkdownWriter): void {
   const turn = parseProjectionMetadata(metadata);
@@ -73,11 +73,6 @@ function writeRole({ _id, metadata }: DocumentRow, document: MarkdownWriter): vo
   document.write(writeMarkdownHeading(2, speaker ?? UNKNOWN_SPEAKER));
   const time = timeOfTurn(turn);
   if (time) writeText(time, document);
-}
-
-function writeOwnText(turn: DocumentRow, document: MarkdownWriter): void {
-  const text = ownTextOf(turn);
-  if (text !== "") writeText(text, document);
 }
 
 function writeText(text: string, document: MarkdownWriter): void {

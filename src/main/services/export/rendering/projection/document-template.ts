@@ -8,6 +8,7 @@ import { textOf } from "../exported-tree.ts";
 import { headingLevelOf } from "../heading-level-of.ts";
 import { keepTablesWhole } from "../keep-tables-whole.ts";
 import { isHeading, leaveOutTitle } from "../leave-out-title.ts";
+import { linkLeftFiles } from "../links/link-left-files.ts";
 import { nameThoughts } from "../name-thoughts.ts";
 import { nameTurns } from "../name-turns.ts";
 import { splitAddress, writeDetails } from "../write-details.ts";
@@ -15,12 +16,9 @@ import { writeEnvelopes } from "../write-envelopes.ts";
 import type { MarkdownProjectionTemplate, ProjectionRenderInput } from "./markdown-projection-template.ts";
 import type { MarkdownWriter } from "./markdown-writer.ts";
 import { OutlineWriter } from "./outline-writer.ts";
-import { plainTextOf } from "./projection-metadata.ts";
 
 const BASE_DEPTH = 1;
 const SECTION_LEVEL = 2;
-/** A text without a link. What comes with it, such as a picture, stands below. */
-const PLAIN_LINE = /^(?!.*\]\(|\[Media unavailable).*(?:\n+|$)/;
 
 /** A text with its headings. */
 export const DOCUMENT_TEMPLATE: MarkdownProjectionTemplate = {
@@ -46,7 +44,7 @@ export const FALLBACK_TEMPLATE: MarkdownProjectionTemplate = {
 };
 
 function renderText(
-  { tree, root, rootMetadata, title }: ProjectionRenderInput,
+  { tree, rootMetadata, title }: ProjectionRenderInput,
   document: MarkdownWriter,
   isSection: (row: DocumentRow) => boolean,
 ): void {
@@ -54,8 +52,9 @@ function renderText(
   const body = new OutlineWriter(document, BASE_DEPTH, rootMetadata.shape[0] === "outline");
   const rows = writeDetails(writeEnvelopes(keepTablesWhole(nameThoughts(tree.rows)), writeLines), writeLines);
   const turns = nameTurns({ ...tree, rows }, (name) => `**${escapeMarkdownText(name)}**`);
-  for (const row of leaveOutTitle(turns, escapeMarkdownText(title))) {
-    if (row === root) writeRootText(row, title, document);
+  const texts = leaveOutTitle(turns, title, { written: escapeMarkdownText(title) });
+  for (const row of linkLeftFiles(texts, tree.files)) {
+    if (row.depth === 0) writeRootText(row, document);
     else {
       const level = isSection(row) ? SECTION_LEVEL : headingLevelOf(row);
       const heading = level > 0 ? headingOf(row) : "";
@@ -75,9 +74,8 @@ const writeLines = (lines: readonly string[]): string =>
     .join("  \n")
     .replaceAll("  \n  \n", "\n\n");
 
-function writeRootText(root: DocumentRow, title: string, document: MarkdownWriter): void {
-  const written = textOf(root).trim();
-  const text = plainTextOf(root) === title ? written.replace(PLAIN_LINE, "") : written;
+function writeRootText(root: DocumentRow, document: MarkdownWriter): void {
+  const text = textOf(root).trim();
   if (text === "") return;
   document.gap();
   document.write(text);

@@ -3,7 +3,7 @@ import type { ExportOptions } from "../../../../../../shared/exports/export-opti
 import { openRendering } from "../testing/open-rendering.ts";
 import { ReferenceResolutionStage } from "./reference-resolution-stage.ts";
 
-const TEXT = "[Kyoto](./kyoto.md) ((uid-2)) {{embed: ((gone))}} [Lost](./lost.md)";
+const TEXT = "[Kyoto](./kyoto.md) ((uid-2)) {{embed: ((gone))}} [[Lost|it]]";
 
 async function resolve(options: ExportOptions) {
   const { context, tempDb } = await openRendering(

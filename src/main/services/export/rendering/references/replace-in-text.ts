@@ -1,6 +1,5 @@
-import { escapeMarkdownText, toMarkdownTarget } from "../../transform/escape-markdown.ts";
+import { escapeMarkdownText } from "../../transform/escape-markdown.ts";
 import { escapeXmlText } from "../../transform/escape-xml.ts";
-import { computePagePath } from "../../transform/page-path.ts";
 import type { ExportTempDatabase } from "../../working-database/export-temp-database.ts";
 
 interface LostReference {
@@ -41,8 +40,7 @@ function formsOf({ written, target }: LostReference, targetFormat: string): stri
   const texts = new Set([written, escapeXmlText(written), escapeMarkdownText(written)]);
   const forms = [...texts].map(escapePattern);
   if (targetFormat !== "markdown" || target === null) return forms;
-  const path = computePagePath(target, targetFormat).replace(/[%#]/g, encodeURIComponent);
-  return [...forms, `\\[(?:[^\\[\\]\\\\]|\\\\.)*\\]\\(${escapePattern(toMarkdownTarget(path))}\\)`];
+  return [...forms, `\\[\\[${escapePattern(target)}\\|[^\\[\\]]*\\]\\]`];
 }
 
 const escapePattern = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");

@@ -1,5 +1,7 @@
 import type { ExportInput } from "../../pipeline/export-input.ts";
+import { listStoredFiles } from "../../selection/stored-files.ts";
 import { DATASTORE, openExport } from "../../testing/open-export.ts";
+import { createDefaultTransformerRegistry } from "../../transform/create-default-transformer-registry.ts";
 import type { TransformationRow } from "../../working-database/rows.ts";
 
 export interface TestBlock {
@@ -39,6 +41,11 @@ export async function openRendering(
     ),
   );
   await tempDb.computeTreeMetadata();
+  listStoredFiles(tempDb);
+  const { targetFormat } = context;
+  Object.assign(context, {
+    services: { transformRegistry: createDefaultTransformerRegistry([targetFormat]) },
+  });
   await tempDb.insertTransformationsBatch(
     blocks.map(({ id, content, written }) => ({
       block_id: id,

@@ -1,18 +1,21 @@
 import { extname } from "node:path";
 import { mimeTypeOfExtension } from "../../../../features/import-v2/shared/known-file-types.ts";
 import { escapeAttribute, escapeHref, escapeXmlText } from "../escape-xml.ts";
-import { storedNameIn, toProvisionalHash } from "../media-target.ts";
 import {
   createAttributeRule,
+  createContextRule,
   createPassthroughRule,
   createStripRule,
   createWrapRule,
 } from "../rule-families.ts";
+import type { TransformContext } from "../transform-context.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
+import { writeTarget } from "../write-target.ts";
 import { createRoamComponentRule } from "./roam-component-rule.ts";
 import {
   cellTagIn,
   headingTagIn,
+  mediaKindIn,
   NO_LOSS,
   noteLabelIn,
   numberIn,
@@ -66,11 +69,24 @@ export const ENEX_RULES: readonly TransformRule[] = [
   rule("table_cell", (text, attributes) => `${cellTagIn(attributes)}${text}</td>`),
   ...["thematic_break", "horizontal_rule"].map((type) => rule(type, () => "<hr/>")),
   createAttributeRule({ ...ruleFor("hardbreak", ENEX), ...NO_LOSS, render: () => "<br/>" }),
-  rule("link", (text, attributes) => writeLink(text, textIn(attributes, "url"))),
+  createContextRule({
+    ...ruleFor("link", ENEX),
+    ...SMALL_LOSS,
+    // Nobody knows yet which address Evernote will give to another note. Files stand in the note itself.
+    render: ({ attributes }, text, { findTarget }) => {
+      const target = findTarget({ link: textIn(attributes, "url") ?? "", shown: text });
+      return { output: target?.kind === "address" ? writeLink(text, target.address) : text };
+    },
+  }),
   rule("citation_marker", (text, attributes) =>
     writeLink(text || escapeXmlText(textIn(attributes, "title") ?? ""), textIn(attributes, "url")),
   ),
-  createAttributeRule({ ...ruleFor("media", ENEX), ...SMALL_LOSS, groups: ["media"], render: writeMedia }),
+  createContextRule({
+    ...ruleFor("media", ENEX),
+    ...SMALL_LOSS,
+    groups: ["media"],
+    render: ({ attributes }, text, context) => ({ output: writeMedia(text, attributes, context) }),
+  }),
   rule("callout", writeTitled),
   rule("artifact", writeTitled),
   rule("tool_use", (text, attributes) => {
@@ -120,24 +136,27 @@ function markOf(attributes: AnnotationAttributes): string {
 }
 
 function writeLink(text: string, url: string | undefined): string {
-  if (url === undefined || url.startsWith("kestrune:")) return text;
+  if (url === undefined) return text;
   return `<a href="${escapeHref(url)}">${text || escapeXmlText(url)}</a>`;
 }
 
 /** Files of the vault come with the note, pictures of the web stay where they are. */
-function writeMedia(text: string, attributes: AnnotationAttributes): string {
+function writeMedia(
+  text: string,
+  attributes: AnnotationAttributes,
+  { findTarget }: TransformContext,
+): string {
   const source = textIn(attributes, "src") ?? "";
-  const storedName = storedNameIn(source.trim());
-  if (storedName !== undefined) {
-    const type = textIn(attributes, "mime_type") ?? mimeTypeOfExtension(extname(storedName).slice(1));
-    const hash = toProvisionalHash(storedName);
+  const target = findTarget({ link: source });
+  if (target?.kind === "file") {
+    const type = textIn(attributes, "mime_type") ?? mimeTypeOfExtension(extname(target.storedName).slice(1));
+    const hash = writeTarget(target, ENEX);
     return `<en-media type="${escapeAttribute(type ?? "application/octet-stream")}" hash="${hash}"/>`;
   }
   const name = textIn(attributes, "alt", "filename", "title");
   const label = name === undefined ? text || "media" : escapeXmlText(name);
   if (!/^https?:\/\//i.test(source)) return `[${label}]`;
-  const isPicture = /^image\b/.test(textIn(attributes, "type", "mediaType", "mime_type") ?? "image");
-  if (!isPicture) return writeLink(label, source);
+  if (mediaKindIn(attributes) !== "image") return writeLink(label, source);
   return `<img src="${escapeHref(source)}" alt="${escapeAttribute(name ?? "")}"/>`;
 }
 

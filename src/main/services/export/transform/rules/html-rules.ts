@@ -1,12 +1,12 @@
 import { escapeAttribute, escapeHref } from "../escape-xml.ts";
 import { markTag, withoutTags } from "../marked-tags.ts";
-import { toMediaTarget } from "../media-target.ts";
 import { createAttributeRule, createContextRule, createWrapRule } from "../rule-families.ts";
+import type { TransformContext } from "../transform-context.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
+import { writeTarget } from "../write-target.ts";
 import { createEntityReferenceRule } from "./entity-reference-rule.ts";
-import { findLinkedFile, findLinkedPage, NOTE_ADDRESS, toPageTarget } from "./linked-page.ts";
 import { readRoamTask } from "./roam-component-rule.ts";
-import { cellTagIn, headingTagIn, NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
+import { cellTagIn, headingTagIn, mediaKindIn, NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 import { createTextRules, TEXT_SIGNS } from "./text-rules.ts";
 
 const wrap = (type: string, tag: string) =>
@@ -47,12 +47,11 @@ export const HTML_RULES: readonly TransformRule[] = [
     ...ruleFor("link", "html"),
     ...NO_LOSS,
     render: ({ attributes }, text, context) => {
-      const url = textIn(attributes, "url") ?? "";
-      const page = findLinkedPage(url, withoutTags(text)) ?? findLinkedFile(url);
-      if (page !== undefined && context.hasPage(page)) {
-        return { output: writeLink(text, toPageTarget(context.getPagePath(page))) };
-      }
-      return { output: url === "" || NOTE_ADDRESS.test(url) ? text : writeLink(text || url, url) };
+      const link = textIn(attributes, "url") ?? "";
+      const target = context.findTarget({ link, shown: withoutTags(text) });
+      if (!target) return { output: text };
+      if (target.kind === "address") return { output: writeLink(text || link, target.address) };
+      return { output: markTag(`<a href="${writeTarget(target, "html")}">`) + text + markTag("</a>") };
     },
   }),
   wrap("blockquote", "blockquote"),
@@ -81,7 +80,12 @@ export const HTML_RULES: readonly TransformRule[] = [
       return `${markTag("<blockquote>")}${heading}${text}${markTag("</blockquote>")}`;
     },
   }),
-  createAttributeRule({ ...ruleFor("media", "html"), ...NO_LOSS, groups: ["media"], render: writeMedia }),
+  createContextRule({
+    ...ruleFor("media", "html"),
+    ...NO_LOSS,
+    groups: ["media"],
+    render: ({ attributes }, text, context) => ({ output: writeMedia(text, attributes, context) }),
+  }),
   createContextRule({
     ...ruleFor("transclusion", "html"),
     ...SMALL_LOSS,
@@ -102,18 +106,23 @@ function writeLink(text: string, target: string): string {
   return `${markTag(`<a href="${escapeHref(target)}">`)}${text}${markTag("</a>")}`;
 }
 
-function writeMedia(text: string, attributes: AnnotationAttributes): string {
-  const target = toMediaTarget((textIn(attributes, "src") ?? "").trim());
+function writeMedia(
+  text: string,
+  attributes: AnnotationAttributes,
+  { findTarget }: TransformContext,
+): string {
+  const link = (textIn(attributes, "src") ?? "").trim();
+  const target = findTarget({ link });
   const alt = attributes.alt ?? attributes.filename;
   const name = typeof alt === "string" ? alt : withoutTags(text) || "media";
-  if (target === "") return `[${name}]`;
-  const source = escapeAttribute(target);
+  if (link === "") return `[${name}]`;
+  const source = target?.kind === "file" ? writeTarget(target, "html") : escapeAttribute(link);
   const label = escapeAttribute(name);
-  const [kind = ""] = (textIn(attributes, "type", "mediaType", "mime_type") ?? "image").split("/", 1);
+  const kind = mediaKindIn(attributes);
   if (kind === "image") return markTag(`<img src="${source}" alt="${label}">`);
   if (["video", "audio"].includes(kind)) {
     return markTag(`<${kind} src="${source}" controls>${label}</${kind}>`);
   }
   // Any other file would be shown as a broken picture.
-  return markTag(`<a href="${escapeHref(target)}">${label}</a>`);
+  return markTag(`<a href="${target?.kind === "file" ? source : escapeHref(link)}">${label}</a>`);
 }

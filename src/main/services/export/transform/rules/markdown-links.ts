@@ -1,9 +1,11 @@
 import { escapeMarkdownText, toMarkdownTarget } from "../escape-markdown.ts";
 import { parseInternalAddress } from "../internal-address.ts";
+import type { LinkTarget } from "../link-target.ts";
+import { relinkText } from "../relink-text.ts";
 import { createContextRule } from "../rule-families.ts";
-import type { TransformContext } from "../transform-context.ts";
 import type { TransformOutput } from "../transform-rule.ts";
-import { findLinkedPage, findNamedNote, toPageTarget } from "./linked-page.ts";
+import { writeTarget } from "../write-target.ts";
+import { findNamedNote, isNameOf } from "./named-note.ts";
 import { NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 
 /** Pictures and code in a label keep their brackets. */
@@ -15,17 +17,18 @@ export const markdownLinkRule = createContextRule({
   groups: ["formatting"],
   render: ({ attributes }, text, context) => {
     // Notes apps find a note by its name alone.
-    if (findNamedNote(attributes) !== undefined) return { output: String(attributes.written) };
+    if (findNamedNote(attributes) !== undefined) {
+      return { output: relinkText(String(attributes.written), {}, context.findTarget) };
+    }
     const url = textIn(attributes, "url");
     if (url === undefined) return { output: text };
     const shown = text || escapeMarkdownText(textIn(attributes, "displayText") ?? url);
-    if (url.startsWith("kestrune://internal/")) return writeInternalLink(url, shown, context);
-    const page = findLinkedPage(url, withoutEscapes(shown));
-    if (page !== undefined && context.hasPage(page)) return { output: writePageLink(page, shown, context) };
+    const words = withoutEscapes(shown);
+    const target = context.findTarget({ link: url, shown: words });
+    if (target?.kind !== "address") return writeInternalLink(url, shown, target);
     if (isPlainAddress(shown, url)) return { output: shown };
-    if (withoutEscapes(shown) === url && /^[a-z][a-z+.-]+:[^\s<>]+$/i.test(url))
-      return { output: `<${url}>` };
-    return { output: writeMarkdownLink(shown, url, textIn(attributes, "title")) };
+    if (words === url && /^[a-z][a-z+.-]+:[^\s<>]+$/i.test(url)) return { output: `<${url}>` };
+    return { output: writeMarkdownLink(shown, toMarkdownTarget(url), textIn(attributes, "title")) };
   },
 });
 
@@ -34,31 +37,31 @@ export const markdownTransclusionRule = createContextRule({
   ...ruleFor("transclusion", "markdown"),
   ...SMALL_LOSS,
   recoveryHint: "Open the page in the program that made it",
-  render: ({ attributes }, text, context) => {
-    const target = textIn(attributes, "target") ?? "";
-    const address = parseInternalAddress(target);
-    if (address) return writeInternalLink(target, text || address.id, context);
-    return { output: text || (/^https?:/i.test(target) ? `<${target}>` : target) };
+  render: ({ attributes }, text, { findTarget }) => {
+    const link = textIn(attributes, "target") ?? "";
+    const address = parseInternalAddress(link);
+    if (address) return writeInternalLink(link, text || address.id, findTarget({ link }));
+    return { output: text || (/^https?:/i.test(link) ? `<${link}>` : link) };
   },
 });
 
-export function writeMarkdownLink(text: string, url: string, title?: string): string {
-  const label = text.replace(MARKUP_OR_BRACKET, (found) => (/^[[\]]$/.test(found) ? `\\${found}` : found));
-  const hasTitle = title !== undefined && title !== withoutEscapes(text);
-  return `[${label}](${toMarkdownTarget(url)}${hasTitle ? ` "${title.replace(/["\\]/g, "\\$&")}"` : ""})`;
-}
-
-/** Only pages become files that a link can lead to. */
-function writeInternalLink(url: string, text: string, context: TransformContext): TransformOutput {
-  const address = parseInternalAddress(url);
-  if (address?.kind === "page" || (address && context.hasPage(address.id))) {
-    return { output: writePageLink(address.id, text, context) };
+/** To a document or a file of the export. Of a page that isn't there, notes apps know at least the name. */
+function writeInternalLink(url: string, text: string, target: LinkTarget | undefined): TransformOutput {
+  if (target && target.kind !== "address") {
+    const place = target.kind === "document" ? (/#[^#]+$/.exec(url)?.[0] ?? "") : "";
+    return { output: writeMarkdownLink(text, writeTarget(target, "markdown", place)) };
   }
+  const page = parseInternalAddress(url);
+  if (page?.kind === "page")
+    return { output: isNameOf(page.id, text) ? `[[${text}]]` : `[[${page.id}|${text}]]` };
   return { output: text, metadata: { lossinessNotes: "Link to a block of the vault written as text" } };
 }
 
-function writePageLink(pageName: string, text: string, { getPagePath }: TransformContext): string {
-  return writeMarkdownLink(text, toPageTarget(getPagePath(pageName)));
+/** `target` as Markdown has it. */
+export function writeMarkdownLink(text: string, target: string, title?: string): string {
+  const label = text.replace(MARKUP_OR_BRACKET, (found) => (/^[[\]]$/.test(found) ? `\\${found}` : found));
+  const hasTitle = title !== undefined && title !== withoutEscapes(text);
+  return `[${label}](${target}${hasTitle ? ` "${title.replace(/["\\]/g, "\\$&")}"` : ""})`;
 }
 
 /** Readers find such addresses in running text. */

@@ -38,7 +38,9 @@ export const MARKDOWN_MARK_RULES: readonly TransformRule[] = [
     render: (text, attributes) => {
       const url = textIn(attributes, "url");
       const shown = text || (textIn(attributes, "title", "displayText") ?? "");
-      return url === undefined ? shown : writeMarkdownLink(shown || toMarkdownTarget(url), url);
+      return url === undefined
+        ? shown
+        : writeMarkdownLink(shown || toMarkdownTarget(url), toMarkdownTarget(url));
     },
   }),
   ...["formula", "html_inline", "date", "file_path", "roam_attribute"].map((type) =>

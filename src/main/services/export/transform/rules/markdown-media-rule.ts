@@ -1,7 +1,9 @@
 import { toMarkdownTarget } from "../escape-markdown.ts";
-import { toMediaTarget } from "../media-target.ts";
+import type { TransformContext } from "../transform-context.ts";
 import type { TransformAnnotation } from "../transform-rule.ts";
+import { writeTarget } from "../write-target.ts";
 import { MarkdownRule } from "./markdown-rule.ts";
+import { mediaKindIn } from "./rule-basics.ts";
 
 /** Shows pictures, and links to every other file. */
 export class MarkdownMediaRule extends MarkdownRule {
@@ -9,15 +11,22 @@ export class MarkdownMediaRule extends MarkdownRule {
     super({ type: "media", description: "Pictures and links to files", group: "media" });
   }
 
-  override transform({ attributes }: TransformAnnotation, children: readonly string[]) {
+  override transform(
+    { attributes }: TransformAnnotation,
+    children: readonly string[],
+    { findTarget }: TransformContext,
+  ) {
     const { alt, src, filename, written } = attributes;
-    if (typeof written === "string") return { output: written };
     const text = children.join("") || (typeof filename === "string" ? escapeLabel(filename) : "");
     const description = typeof alt === "string" ? escapeLabel(alt) : undefined;
     const source = typeof src === "string" ? src.trim() : "";
+    const target = findTarget({ link: source });
+    // Nobody knows what `![[sea.png]]` means, but notes apps may.
+    if (target?.kind !== "file" && typeof written === "string") return { output: written };
     if (source === "") return writePlaceholder(description ?? text);
-    const link = `[${description ?? (text || "media")}](${toMarkdownTarget(toMediaTarget(source))})`;
-    return { output: isPicture(attributes) ? `!${link}` : link };
+    const address = target?.kind === "file" ? writeTarget(target, "markdown") : toMarkdownTarget(source);
+    const link = `[${description ?? (text || "media")}](${address})`;
+    return { output: mediaKindIn(attributes) === "image" ? `!${link}` : link };
   }
 }
 
@@ -29,12 +38,6 @@ function writePlaceholder(name: string) {
       lossinessNotes: "Media annotation had no recoverable URI; rendered as placeholder.",
     },
   };
-}
-
-/** Some sources give the kind of the file, others its media type. */
-function isPicture({ type, mediaType, mime_type }: Readonly<Record<string, unknown>>): boolean {
-  const kind = type ?? mediaType ?? mime_type;
-  return kind == null || /^image\b/.test(String(kind));
 }
 
 const escapeLabel = (label: string): string => label.replace(/[\\[\]]/g, "\\$&");

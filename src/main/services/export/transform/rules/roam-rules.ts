@@ -1,10 +1,11 @@
 import { fenceCode } from "../../../../features/import-v2/shared/markdown/fence-code.ts";
 import { parseInternalAddress } from "../internal-address.ts";
-import { toMediaTarget } from "../media-target.ts";
 import { createAttributeRule, createContextRule, createWrapRule } from "../rule-families.ts";
+import type { TransformContext } from "../transform-context.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
-import { findNamedNote } from "./linked-page.ts";
-import { NO_LOSS, quoteForRoam, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
+import { writeTarget } from "../write-target.ts";
+import { findNamedNote, isNameOf } from "./named-note.ts";
+import { mediaKindIn, NO_LOSS, quoteForRoam, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 import { createTextRules, TEXT_SIGNS } from "./text-rules.ts";
 
 const ROAM = "roam-json";
@@ -22,14 +23,23 @@ export const ROAM_RULES: readonly TransformRule[] = [
     rule(type, (code, attributes) => fenceCode(code, textIn(attributes, "language", "info") ?? "")),
   ),
   rule("blockquote", quoteForRoam),
-  rule("link", writeLink),
-  createAttributeRule({
+  createContextRule({
+    ...ruleFor("link", ROAM),
+    ...NO_LOSS,
+    render: ({ attributes }, text, context) => ({ output: writeLink(text, attributes, context) }),
+  }),
+  createContextRule({
     ...ruleFor("media", ROAM),
     ...SMALL_LOSS,
     groups: ["media"],
-    render: (text, attributes) => {
-      const source = toMediaTarget((textIn(attributes, "src") ?? "").trim());
-      return `![${textIn(attributes, "alt", "filename") ?? text}](${source})`;
+    render: ({ attributes }, text, { findTarget }) => {
+      const link = (textIn(attributes, "src") ?? "").trim();
+      const target = findTarget({ link });
+      const address = target?.kind === "file" ? writeTarget(target, ROAM) : link;
+      const isPicture = mediaKindIn(attributes) === "image";
+      const names = isPicture ? ["alt", "filename"] : ["filename", "alt"];
+      const name = textIn(attributes, ...names) ?? text;
+      return { output: address === "" ? name : `${isPicture ? "!" : ""}[${name}](${address})` };
     },
   }),
   rule("date", (text, attributes) => textIn(attributes, "originalSyntax") ?? text),
@@ -68,14 +78,16 @@ export const ROAM_RULES: readonly TransformRule[] = [
   }),
 ];
 
-function writeLink(text: string, attributes: AnnotationAttributes): string {
-  const name = findNamedNote(attributes);
-  if (name) return name === text ? `[[${name}]]` : `[${text}]([[${name}]])`;
-  const url = textIn(attributes, "url");
-  if (url === undefined || url === text) return text;
-  const address = parseInternalAddress(url);
-  if (!address) return `[${text}](${url})`;
-  if (address.kind === "block") return `[${text}](((${address.id})))`;
-  const isName = text.toLowerCase().replace(/\s+/g, "-") === address.id.toLowerCase();
-  return isName ? `[[${text}]]` : `[${text}]([[${address.id}]])`;
+/** Roam finds pages by their titles, also those that nobody has written yet. */
+function writeLink(text: string, attributes: AnnotationAttributes, { findTarget }: TransformContext): string {
+  const link = textIn(attributes, "url") ?? "";
+  const target = findTarget({ link, shown: text });
+  if (target?.kind === "file") return `[${text}](${writeTarget(target, ROAM)})`;
+  if (target?.kind === "address") return link === text ? text : `[${text}](${link})`;
+  const address = parseInternalAddress(link);
+  const name = findNamedNote(attributes) ?? (address?.kind === "page" ? address.id : undefined);
+  // An address can have the name in small letters.
+  const page = target?.title ?? (name !== undefined && isNameOf(name, text) ? text : name);
+  if (page === undefined) return text;
+  return page === text ? `[[${page}]]` : `[${text}]([[${page}]])`;
 }

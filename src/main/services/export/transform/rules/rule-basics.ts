@@ -21,6 +21,12 @@ export function textIn(attributes: AnnotationAttributes, ...names: readonly stri
   return undefined;
 }
 
+/** "image", "video", "audio" or something else. Some sources give the kind of a file, others its media type. */
+export function mediaKindIn(attributes: AnnotationAttributes): string {
+  const [kind = ""] = (textIn(attributes, "type", "mediaType", "mime_type") ?? "image").split("/", 1);
+  return kind;
+}
+
 export function numberIn(attributes: AnnotationAttributes, name: string): number | undefined {
   const value = attributes[name];
   return typeof value === "number" && Number.isFinite(value) ? value : undefined;

@@ -1,7 +1,6 @@
 import { createAttributeRule, createPassthroughRule, createStripRule } from "../rule-families.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
 import { createEncryptedTextRule } from "./encrypted-text.ts";
-import { NOTE_ADDRESS } from "./linked-page.ts";
 import {
   indentLines,
   itemNumberIn,
@@ -11,6 +10,9 @@ import {
   SMALL_LOSS,
   textIn,
 } from "./rule-basics.ts";
+
+/** Only the program that has the other note can follow it. */
+const NOTE_ADDRESS = /^(?:kestrune|evernote):/;
 
 const KEPT = ["blockquote", "bullet_list", "ordered_list", "table", "fence", "code_block"];
 const PLAIN = ["frontmatter", "formula", "date", "file_path", "tool_result", "html_inline", "html_block"];
