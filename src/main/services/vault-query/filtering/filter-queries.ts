@@ -8,6 +8,7 @@ import { isVisible } from "../../reading-scope/visible-blocks.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { findProjectInternalDatastores } from "../../search/full-text/search-vault-texts.ts";
 import { fetchBlocksById } from "../fetch-blocks-by-id.ts";
+import { markContinued } from "../reading/continue-texts.ts";
 import { joinRepetitions } from "../reading/find-repetitions.ts";
 import { placeTexts } from "../reading/place-texts.ts";
 import { toResearchHit } from "../to-research-hit.ts";
@@ -61,11 +62,9 @@ function filteredBlocks(db: QueryConnection, request: FilteredBlocksRequest): Fi
   const scope = buildBlockScope(db, others, allOf([shown, isInTime]));
   const ids = joinRepetitions(db, listTexts(db, scope, sort, { limit, offset }));
   const places = placeTexts(db, ids);
+  const blocks = markContinued(db, fetchBlocksById(db.raw, ids), reader);
   return {
-    hits: fetchBlocksById(db.raw, ids).map((found) => ({
-      ...places.get(found.block._id),
-      ...toResearchHit(found),
-    })),
+    hits: blocks.map((found) => ({ ...places.get(found.block._id), ...toResearchHit(found) })),
     projectInternal: internal.filter((id) => !hidden.has(id)),
     isUndatedLeftOut: leavesOutUndated(db, filters, shown),
   };

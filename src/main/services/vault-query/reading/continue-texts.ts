@@ -91,6 +91,20 @@ export function findContinued(
   return new Set(continueTexts(db, beginnings, { reader, mostChars: LOOKED_AT_CHARS }).keys());
 }
 
+/** The same blocks. Where a text goes on below, a "…" at its end says so in lists. */
+export function markContinued<Found extends { readonly block: BegunText }>(
+  db: QueryConnection,
+  found: readonly Found[],
+  reader: ReadingScope,
+): Found[] {
+  const ids = found.map(({ block }) => block._id);
+  const continued = findContinued(db, ids, reader);
+  return found.map((each) => {
+    const { block } = each;
+    return continued.has(block._id) ? { ...each, block: { ...block, content: `${block.content} …` } } : each;
+  });
+}
+
 /** The same blocks, from whose texts excerpts are taken: these show by "…" where a text goes on. */
 export function withContinuedTexts<Block extends BegunText>(
   db: QueryConnection,
