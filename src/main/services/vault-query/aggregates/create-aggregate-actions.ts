@@ -8,7 +8,7 @@ import { defineAction } from "../../action-registry/define-action.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { answerNothing } from "../answer-nothing.ts";
 import { askVault, type VaultReply } from "../ask-vault.ts";
-import { CountedBlocksSchema } from "../filtering/counted-blocks.ts";
+import { CountedBlocksSchema, WHAT_ENTRIES_ARE } from "../filtering/counted-blocks.ts";
 import { describeScope, FilterSchema } from "../filtering/filter-predicate.ts";
 import { keepKnownTargets } from "../filtering/keep-known-targets.ts";
 import { limitUndated } from "../filtering/undated-limitation.ts";
@@ -41,8 +41,7 @@ export function createAggregateTemporalAction(parts: VaultActionParts): ActionDe
     ...COMMON,
     id: "vault.aggregate.temporal",
     name: "Aggregate Temporal",
-    description:
-      "Count the blocks of a vault that pass a filter by the hour, day, week, month or year (UTC) in which they were created or last edited. It shows when something happened, and how much",
+    description: `Count the blocks of a vault that pass a filter, and their entries, by the hour, day, week, month or year (UTC) in which they were created or last edited. It shows when something happened, and how much. ${WHAT_ENTRIES_ARE}`,
     forPeople: { name: "Count entries by time" },
     tags: ["block", "aggregate", "temporal", "read"],
     isQuery: true,
@@ -79,8 +78,7 @@ export function createAggregateDimensionAction(parts: VaultActionParts): ActionD
     ...COMMON,
     id: "vault.aggregate.dimension",
     name: "Aggregate Dimension",
-    description:
-      "Count the blocks of a vault that pass a filter by the datastore that they are in, or by their structure type, the largest number first",
+    description: `Count the blocks of a vault that pass a filter, and their entries, by the datastore that they are in, or by their structure type, the largest number first. ${WHAT_ENTRIES_ARE}`,
     forPeople: { name: "Count entries by source or kind" },
     tags: ["block", "aggregate", "dimension", "read"],
     isQuery: true,

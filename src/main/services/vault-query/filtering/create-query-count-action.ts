@@ -8,7 +8,7 @@ import type { VaultActionParts } from "../../block-navigation/vault-action-parts
 import { answerNothing } from "../answer-nothing.ts";
 import { askVault } from "../ask-vault.ts";
 import { projectQueryCount } from "../tool-results/project-counts.ts";
-import { CountedBlocksSchema, EntriesSchema } from "./counted-blocks.ts";
+import { CountedBlocksSchema, EntriesSchema, WHAT_ENTRIES_ARE } from "./counted-blocks.ts";
 import {
   describeScope,
   FilterSchema,
@@ -51,8 +51,7 @@ export function createQueryCountAction(parts: VaultActionParts): ActionDefinitio
     ...MCP_READ_PRESET,
     id: ACTION_ID,
     name: "Query Count",
-    description:
-      "Count the blocks of a vault that pass a filter, and how many of them are in each datastore. It gives numbers only: to see the blocks, list them",
+    description: `Count the blocks of a vault that pass a filter, and the entries in which they are, also by datastore. ${WHAT_ENTRIES_ARE}. It gives numbers only: to see them, list them`,
     forPeople: { name: "Count entries" },
     domain: "vault",
     isQuery: true,

@@ -8,6 +8,7 @@ import type { VaultActionParts } from "../../block-navigation/vault-action-parts
 import { answerNothing } from "../answer-nothing.ts";
 import { askVault } from "../ask-vault.ts";
 import { CITABLE_HITS } from "../tool-results/project-vault-hits-for-agent.ts";
+import { WHAT_ENTRIES_ARE } from "./counted-blocks.ts";
 import {
   describeExclusions,
   describeScope,
@@ -42,8 +43,7 @@ export function createQueryFilterAction(parts: VaultActionParts): ActionDefiniti
     ...MCP_READ_PRESET,
     id: ACTION_ID,
     name: "Query Filter",
-    description:
-      "List the blocks of a vault that pass a filter: by datastore, document, structure, date or the time of their last change, a page at a time. To look for words, search instead; to know how many there are, count them",
+    description: `List the blocks of a vault that pass a filter: by datastore, document, structure, date or the time of their last change, a page at a time. ${WHAT_ENTRIES_ARE}. To look for words, search instead; to know how many there are, count them`,
     forPeople: { name: "List entries" },
     domain: "vault",
     isQuery: true,

@@ -12,15 +12,15 @@ export const DatastoreIdsSchema = z.array(z.int().positive()).min(1).max(MAX_DAT
 
 export const FilterPredicateSchema = z.discriminatedUnion("type", [
   z.object({ type: z.literal("datastore-in"), datastoreIds: DatastoreIdsSchema }),
-  z.object({ type: z.literal("root-eq"), rootId: z.int().describe("The id of a document's first block") }),
+  z.object({
+    type: z.literal("root-eq"),
+    rootId: z.int().describe("The id of a block: it and all below it"),
+  }),
   z.object({
     type: z.literal("structure-type-eq"),
     structureType: z.enum(["sequence", "set", "tree", "tuple", "graph"]),
   }),
-  z.object({
-    type: z.literal("is-entry-eq"),
-    value: z.boolean().describe("Whether it is a thing of its own, such as a mail or a note"),
-  }),
+  z.object({ type: z.literal("is-entry-eq"), value: z.boolean().describe("Whether it is an entry") }),
   z.object({ type: z.literal("edited-after"), ts: IsoTimeSchema.describe("Edited then or later") }),
   z.object({ type: z.literal("edited-before"), ts: IsoTimeSchema.describe("Edited then or earlier") }),
   z.object({

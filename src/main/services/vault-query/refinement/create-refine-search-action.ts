@@ -10,7 +10,9 @@ import { enterVault } from "../../block-navigation/enter-vault.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import { refineToNothing } from "../../search/full-text/refine-found-blocks.ts";
+import { keepKnownTargets } from "../filtering/keep-known-targets.ts";
 import { explainLimitations } from "../filtering/undated-limitation.ts";
+import { withKnownTimes } from "../tool-results/known-times.ts";
 import { projectEscapedResult } from "../tool-results/project-escaped-result.ts";
 import type { ProjectedToolResult } from "../tool-results/projected-tool-result.ts";
 
@@ -55,20 +57,25 @@ const ResultSchema = z.object({
 });
 type Result = z.output<typeof ResultSchema>;
 
+const ACTION_ID = "vault.refineSearch";
+const FAILURE = "The blocks of an earlier search can't be read";
 const REDACTED = "[REDACTED]";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.action-registry.actions.refine-search");
 
 function projectRefinedSearch(result: unknown): ProjectedToolResult | undefined {
   const { data } = ResultSchema.safeParse(result);
-  return data && projectEscapedResult({ ...data, limitations: explainLimitations(data.limitations) });
+  if (!data) return undefined;
+  const matchingBlocks = data.matchingBlocks.map(withKnownTimes);
+  const limitations = explainLimitations(data.limitations);
+  return projectEscapedResult({ ...data, matchingBlocks, limitations });
 }
 
-/** Narrows what a search has found, without searching anew. Never fails. */
+/** Narrows what a search has found, without searching anew. */
 export function createRefineSearchAction(parts: VaultActionParts): ActionDefinition {
   return defineAction({
     ...MCP_READ_PRESET,
-    id: "vault.refineSearch",
+    id: ACTION_ID,
     name: "Refine Search",
     description:
       "Narrow the blocks that an earlier search has found, by datastore, by their date, by that of their last change and by a text that they contain",
@@ -104,11 +111,16 @@ export function createRefineSearchAction(parts: VaultActionParts): ActionDefinit
         }
         return nothing;
       }
+      const { datastoreId } = request.filters;
+      if (datastoreId !== undefined) {
+        const question = { actionId: ACTION_ID, vaultId, invocation, parts, logger, failureMessage: FAILURE };
+        await keepKnownTargets(question, [{ type: "datastore-in", datastoreIds: [datastoreId] }]);
+      }
       try {
         const reader = readingScopeOf(invocation, vaultId);
         return (await vault.read("refinedBlocks", { ...request, reader })) as Result;
       } catch (error) {
-        logger.error("The blocks of an earlier search can't be read", { vaultId, error: messageOf(error) });
+        logger.error(FAILURE, { vaultId, error: messageOf(error) });
         return nothing;
       }
     },

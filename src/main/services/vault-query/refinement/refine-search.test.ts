@@ -36,6 +36,7 @@ it("narrows what was found to what the caller may see and wants", async () => {
     totalMatches: 2,
     excludedCount: 1,
   });
+  expect(await refine({ filters: { datastoreId: 99 } }, AGENT)).toContain("There is no datastore 99 here.");
 
   const dentist = addBlock("Dentist", { mtime: 0, ctime: day, is_entry: 1 });
   const type = addRow(vault, "block_date_types", { type: "startDate" });

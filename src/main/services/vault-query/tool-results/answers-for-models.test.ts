@@ -167,9 +167,12 @@ describe("hits that can be cited", () => {
 });
 
 it("tells in a line each of hits that nobody cites", () => {
-  const hits = [hitOf(1, { importedAt: "today" }), hitOf(2)];
-  expect(projectToolResult("block.hydrate.provenance", envelopeOf(hits))).toMatchObject({
-    structuredContent: { hits },
+  const { mtime, ...undated } = hitOf(2);
+  const noTime = "1970-01-01T00:00:00.000Z";
+  const hits = [hitOf(1, { importedAt: "today" }), { ...undated, mtime: noTime }];
+  const projected = projectToolResult("block.hydrate.provenance", envelopeOf(hits));
+  expect(projected?.structuredContent).toEqual({ hits: [hits[0], undated] });
+  expect(projected).toMatchObject({
     text: [
       "Provenance of 2 block(s).",
       'B1: {"datastoreId":4,"datastoreName":"Notes","importedAt":"today"}',

@@ -3,6 +3,7 @@ import {
   VaultQueryEnvelopeSchema,
 } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import { escapeVaultTexts } from "./escape-vault-texts.ts";
+import { withKnownTimes } from "./known-times.ts";
 import type { AnswerForModels, ProjectedToolResult } from "./projected-tool-result.ts";
 
 /** Says in one sentence what was found. */
@@ -23,7 +24,11 @@ function projectEnvelopeStrip(result: unknown, narrate?: Narrate): ProjectedTool
   const hasLimitations = limitations.length > 0;
   const sentence = hasLimitations ? `${narration} Limitations: ${limitations.join(", ")}.` : narration;
   return {
-    structuredContent: { hits, ...(hasLimitations && { limitations }), ...(summary && { summary }) },
+    structuredContent: {
+      hits: hits.map(withKnownTimes),
+      ...(hasLimitations && { limitations }),
+      ...(summary && { summary }),
+    },
     // Some programs read nothing else.
     text: [sentence, ...hits.map(describeFinding)].join("\n"),
     _meta: { canonicalResult: result, projectionVersion: "envelope-strip.v1" },

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { VaultQueryEnvelopeSchema } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { HasTool } from "../reading/tell-part.ts";
 import { escapeVaultTexts } from "./escape-vault-texts.ts";
+import { withKnownTimes } from "./known-times.ts";
 import type { ProjectedToolResult } from "./projected-tool-result.ts";
 import { endExcerpts } from "./read-on-tools.ts";
 import { renderHandledBlocks } from "./render-handled-blocks.ts";
@@ -54,7 +55,11 @@ export function projectHydrateContext(result: unknown, hasTool: HasTool): Projec
   });
   const rest = endExcerpts(surroundings.flatMap(listInOrder), hasTool);
   return {
-    structuredContent: { hits, ...(rest && { rest }), ...(hasLimitations && { limitations }) },
+    structuredContent: {
+      hits: hits.map(withKnownTimes),
+      ...(rest && { rest }),
+      ...(hasLimitations && { limitations }),
+    },
     text: [
       hasLimitations ? `${header} Limitations: ${limitations.join(", ")}.` : header,
       ...surroundings.map(writeAround),

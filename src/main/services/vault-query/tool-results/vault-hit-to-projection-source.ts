@@ -2,11 +2,9 @@ import { isRecord } from "../../../../../shared/values.ts";
 import type { ResearchHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { ProjectionSource } from "../projections/projection-source.ts";
 import { withPlace } from "../reading/with-place.ts";
+import { isKnownTime } from "./known-times.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
-
-/** Of entries whose source doesn't tell when they were written. */
-const NO_TIME = new Date(0).toISOString();
 
 /** A hit with whatever its action has added, as a source for models. */
 export function vaultHitToProjectionSource(hit: ResearchHit & Fields) {
@@ -18,7 +16,7 @@ export function vaultHitToProjectionSource(hit: ResearchHit & Fields) {
     uri: hit.uri,
     type: firstText(hit, "sourceDomain") ?? "block",
     source: firstText(hit, "datasourceName", "datastoreName"),
-    date: [hit.date, hit.ctime, hit.mtime].find((time) => time && time !== NO_TIME),
+    date: [hit.date, hit.ctime, hit.mtime].find(isKnownTime),
     title: firstText(hit, "title") ?? firstText(meta, "title") ?? firstLine ?? `Block ${hit.id}`,
     author: hit.speaker,
     content: textOf("content", "snippet", "excerpt"),
