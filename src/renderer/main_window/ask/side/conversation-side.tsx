@@ -29,7 +29,9 @@ export function ConversationSide({ thread, transcript, isSheet, onClose }: Conve
   const answers = useAnswerStates(thread.id);
   const turns = listTurns(messages, answers);
   const cited = useMemo(() => listCited(messages), [messages]);
-  const attached = turns.flatMap(({ question }) => question?.attachments ?? []);
+  const summaries = messages.filter(({ role }) => role === "system");
+  const questions = turns.map(({ question }) => question);
+  const attached = [...summaries, ...questions].flatMap((message) => message?.attachments ?? []);
   const { projectId } = (thread.metadata.scopeLock ?? {}) as { readonly projectId?: string | null };
   return (
     <SidePanel title="About this conversation" isSheet={isSheet} onClose={onClose}>

@@ -1,3 +1,4 @@
+import type { MessageAttachment } from "../../../../../../shared/agent/message-attachment.ts";
 import type {
   ForkMemoryWriter,
   InjectedMessage,
@@ -16,13 +17,13 @@ export interface ForkOwner {
 export class ForkWriter implements ForkMemoryWriter {
   readonly #stores: EngineStores;
   readonly #owner: ForkOwner;
-  /** Attached to what was said before. */
-  readonly #blockIds: readonly string[];
+  /** They went with the questions that are summed up. */
+  readonly #entries: MessageAttachment[];
 
-  constructor(stores: EngineStores, owner: ForkOwner, blockIds: readonly string[]) {
+  constructor(stores: EngineStores, owner: ForkOwner, entries: MessageAttachment[]) {
     this.#stores = stores;
     this.#owner = owner;
-    this.#blockIds = blockIds;
+    this.#entries = entries;
   }
 
   async saveThread({ title, metadata }: { title: string; metadata: ThreadMetadata }): Promise<SavedThread> {
@@ -34,8 +35,7 @@ export class ForkWriter implements ForkMemoryWriter {
     readonly threadId: string;
     readonly messages: readonly InjectedMessage[];
   }): Promise<void> {
-    // The summary stands for the questions that they went with.
-    const attachments = this.#blockIds.map((blockId) => ({ kind: "block" as const, name: "Entry", blockId }));
+    const attachments = this.#entries;
     const messages = request.messages.map(({ createdAt, metadata: ofSummary, ...message }) => ({
       ...message,
       ...(ofSummary && attachments.length > 0 && { attachments }),

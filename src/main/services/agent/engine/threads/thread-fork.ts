@@ -2,11 +2,12 @@ import { randomUUID } from "node:crypto";
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
 import type { ForkThreadRequest } from "../../../../../../shared/agent/agent-requests.ts";
 import type { ForkPreview, ForkThreadResult } from "../../../../../../shared/agent/agent-threads.ts";
+import type { MessageAttachment } from "../../../../../../shared/agent/message-attachment.ts";
 import type { ModelInfo } from "../../../../../../shared/models/model-info.ts";
 import { getStaticModelInfo } from "../../../../../../shared/models/static-models.ts";
 import type { DatabaseAPI } from "../../../../database/database-api.ts";
 import type { HITLAdapter } from "../../../action-registry/hitl-adapter.ts";
-import { toReadingScope } from "../../../reading-scope/reading-scope.ts";
+import { READS_EVERYTHING, toReadingScope } from "../../../reading-scope/reading-scope.ts";
 import type { AgentRegistry } from "../../agents/agent-registry.ts";
 import {
   estimateForkSummaryCost,
@@ -40,7 +41,7 @@ import type { EnginePublisher } from "../engine-publisher.ts";
 import type { EngineStores } from "../engine-stores.ts";
 import type { ThreadAuthority } from "../thread-authority.ts";
 import { copyAttachedFiles, nameAttachedFiles } from "./copy-attached-files.ts";
-import { ForkWriter } from "./fork-writer.ts";
+import { type ForkOwner, ForkWriter } from "./fork-writer.ts";
 import { nameAttachedEntries } from "./name-attached-entries.ts";
 import { type ConversationToFork, readConversationToFork } from "./read-conversation-to-fork.ts";
 import type { ThreadSummaries } from "./thread-summaries.ts";
@@ -109,7 +110,7 @@ export class ThreadFork {
     // What was said must not outlive the conversation, without its vault and its limits.
     if (existed && !source) throw new Error(`Thread ${sourceThreadId} was deleted`);
     const owner = { agentId, vaultId: source?.vaultId ?? "" };
-    const memoryWriter = new ForkWriter(stores, owner, await this.#listEntries(sourceThreadId));
+    const memoryWriter = new ForkWriter(stores, owner, await this.#describeEntries(sourceThreadId, owner));
     const { threadId } = await new ThreadForker({ memoryWriter }).fork({
       sourceThreadId,
       summary,
@@ -135,6 +136,14 @@ export class ThreadFork {
 
   #listEntries(threadId: string): Promise<string[]> {
     return this.#parts.stores.messageStore.listAttachedBlocks(threadId, { limit: MOST_ENTRIES });
+  }
+
+  /** As the user sees them beside the conversation. What models are told of them is decided with each question. */
+  async #describeEntries(threadId: string, { vaultId }: ForkOwner): Promise<MessageAttachment[]> {
+    const blockIds = await this.#listEntries(threadId);
+    if (blockIds.length === 0 || !vaultId) return [];
+    const entries = nameAttachedEntries(this.#parts.database.vault(vaultId), blockIds, READS_EVERYTHING);
+    return entries.map(({ id, title }) => ({ kind: "block", name: title, blockId: String(id) }));
   }
 
   /** As far as the new model may read them. */
