@@ -91,6 +91,41 @@ it.each([
   expect(files[0]).toContain(expected);
 });
 
+it("puts what lies below the heading that repeats the title in its place", async () => {
+  const heading = (id: number, container: number, content: string) => ({
+    id,
+    container,
+    content,
+    metadata: { blockType: "heading" },
+  });
+  const { files } = await render(
+    [
+      { id: 1, content: "Other", metadata: TEXT },
+      heading(2, 1, "Other"),
+      { id: 3, container: 2, content: "One." },
+      heading(4, 2, "A"),
+      { id: 5, container: 4, content: "Text of A." },
+      heading(6, 1, "B"),
+      { id: 7, container: 6, content: "Text of B." },
+    ],
+    "roam-json",
+  );
+  const textOf = ({ string, children }: { string: string; children: never[] }): unknown =>
+    children.length > 0 ? { [string]: children.map(textOf) } : string;
+  const [page] = JSON.parse(files[0]!);
+  expect(page.children.map(textOf)).toEqual(["One.", { A: ["Text of A."] }, { B: ["Text of B."] }]);
+});
+
+it.each([
+  ["Boats float", []],
+  ["Two things:\n1. Boats float\n2. Stones don't", [{}]],
+])("has the whole text on a page that shows only its title: %j", async (content, expected) => {
+  const { files } = await render([{ id: 1, content }], "roam-json");
+  const [page] = JSON.parse(files[0]!);
+  expect(page.title).toBe(content.split("\n")[0]);
+  expect(page.children).toMatchObject(expected.map(() => ({ string: content })));
+});
+
 it("writes conversations turn by turn", async () => {
   const { files, result } = await render([
     { id: 1, content: "Trip", metadata: CHAT },

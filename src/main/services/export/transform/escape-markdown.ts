@@ -16,10 +16,12 @@ const INLINE = new RegExp(
   "giu",
 );
 
+/** `[x]: https://a.org`, which tells where a link or a footnote elsewhere leads, and can't be seen itself. */
+const EXPLANATION = String.raw`\[(?=(?:[^[\]\\\n]|\\.)+\]:)`;
 /** What makes a line more than text: a heading, a quote, a list, an underline of a heading or of a table. */
 const LINE_START = new RegExp(
   [
-    String.raw`^([ \t]*)(#{1,6}(?=\s|$)|>|[-+*](?=\s|$)|=+(?=[ \t]*$)|-+(?=[ \t]*$)|\|?[ \t]*:?-+:?[ \t]*(?=\|))`,
+    String.raw`^([ \t]*)(#{1,6}(?=\s|$)|>|[-+*](?=\s|$)|=+(?=[ \t]*$)|-+(?=[ \t]*$)|\|?[ \t]*:?-+:?[ \t]*(?=\|)|${EXPLANATION})`,
     String.raw`^([ \t]*\d{1,9})([.)])(?=\s|$)`,
   ].join("|"),
   "gm",

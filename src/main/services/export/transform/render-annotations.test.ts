@@ -267,6 +267,8 @@ it.each<[string, string, string, object, string, string?]>([
   ["markdown", "link", "Gone", { url: "kestrune://internal/1/root/gone" }, "[[Gone]]"],
   ["markdown", "link", "x", { url: "evernote:///view/1/s1/a/a/" }, "[x](evernote:///view/1/s1/a/a/)"],
   ["markdown", "footnote", "x", { id: "1" }, "[^1]"],
+  ["markdown", "paragraph", "[x]: http://y.org", {}, "\\[x]: http://y.org"],
+  ["markdown", "list_item", "http://y.org", { footnote: "x", depth: 0 }, "[^x]: http://y.org"],
   [
     "html",
     "media",
