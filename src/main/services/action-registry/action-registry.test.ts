@@ -18,6 +18,7 @@ import { listOfferedTools } from "./catalog/list-offered-tools.ts";
 import type { HITLApprovalRequest, HITLApprovalResponse } from "./hitl-adapter.ts";
 import { type RunPublisher, registerRunPublisher, unregisterRunPublisher } from "./run-publishers.ts";
 import { testAction } from "./testing/test-action.ts";
+import { thereIsNo } from "./there-is-no.ts";
 
 OTelLoggerFactory.setLogLevel("error");
 
@@ -103,6 +104,19 @@ describe("ActionRegistry", () => {
     expect(result).toMatchObject(isRefused ? { success: false, gate: expected } : { success: true });
     expect(requestApproval).toHaveBeenCalledTimes(expected === "asks" ? 1 : 0);
     expect(execute).toHaveBeenCalledTimes(isRefused ? 0 : 1);
+  });
+
+  it("asks nobody about what isn't there, and says so in the same words later on", async () => {
+    const refuse = async () => {
+      throw thereIsNo("note", 7);
+    };
+    const answers = [
+      await invoke({ id: "note.delete", ...ASKS_AGENTS, buildApprovalPayload: refuse }, agent),
+      await invoke({ id: "note.read", execute: refuse }, agent),
+    ];
+    const error = { type: "execution", message: "There is no note 7 here." };
+    expect(answers).toMatchObject([{ error }, { error }]);
+    expect(requestApproval).not.toHaveBeenCalled();
   });
 
   it("changes nothing for a run before that is noted", async () => {

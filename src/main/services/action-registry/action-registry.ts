@@ -25,6 +25,7 @@ import {
 } from "./gates/evaluate-connection-policy-gate.ts";
 import type { SurfaceSnapshot } from "./gates/evaluate-surface-gate.ts";
 import type { HITLAdapter, HITLApprovalRequest } from "./hitl-adapter.ts";
+import { ImpossibleCallError } from "./impossible-call-error.ts";
 import { parseWithSchema } from "./parse-with-schema.ts";
 import type { DecisionReason, PolicyDecision } from "./policy-decision.ts";
 import type { PreparedActionDefinition } from "./prepare-action-definition.ts";
@@ -368,12 +369,13 @@ export class ActionRegistry extends RegisteredActions {
     try {
       output = await (limit?.bound(work) ?? work);
     } catch (error) {
+      const refusal = refuseBrokenStep(error, "execution", `Action '${actionId}' failed`);
+      // Nothing is broken where the caller has named what isn't there.
+      if (error instanceof ImpossibleCallError) return refusal;
       const { stack } = error instanceof Error ? error : {};
       const attributes = { executionId: invocationId, error: messageOf(error), stack };
-      return {
-        ...refuseBrokenStep(error, "execution", `Action '${actionId}' failed`),
-        log: { level: "error", message: `Action execution failed: ${actionId}`, attributes },
-      };
+      const message = `Action execution failed: ${actionId}`;
+      return { ...refusal, log: { level: "error", message, attributes } };
     }
     const parsed = await parseWithSchema(action.outputSchema, output);
     return parsed.success ? parsed : refuseInvalidOutput(actionId, invocationId, parsed.issues);

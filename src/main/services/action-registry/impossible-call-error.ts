@@ -1,4 +1,4 @@
-/** For `buildApprovalPayload`: whatever the user said, the action could not be done. So nobody is asked. */
+/** Whatever the user said, the action could not be done. Where `buildApprovalPayload` throws it, nobody is asked. */
 export class ImpossibleCallError extends Error {
   override readonly name = "ImpossibleCallError";
 }

@@ -1,6 +1,7 @@
 import type { LogAttributes } from "../../core/logging/named-logger.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { ActionError, ActionIssue, PolicyGate, PolicyTrace } from "./action-result.ts";
+import { ImpossibleCallError } from "./impossible-call-error.ts";
 import type { DecisionReason, PolicyDecision } from "./policy-decision.ts";
 
 /** Why an invocation ends without a result, and what is recorded about it. */
@@ -18,11 +19,12 @@ export interface Refusal {
   };
 }
 
-/** Something that ought to decide or to work has thrown. */
+/** Something that ought to decide or to work has thrown. What can't be done anyway is told in its own words alone. */
 export function refuseBrokenStep(thrown: unknown, gate: PolicyGate, message: string): Refusal {
   const cause = toError(thrown);
+  const told = cause instanceof ImpossibleCallError ? cause.message : `${message}: ${cause.message}`;
   return {
-    error: { type: "execution", message: `${message}: ${cause.message}`, cause },
+    error: { type: "execution", message: told, cause },
     gate,
     reason: { kind: "execution-error", details: { cause: cause.message } },
   };
