@@ -9,6 +9,7 @@ import {
   GovernedCollectionSchema,
 } from "../resolution/governed-collection.ts";
 import type { VanishedItem } from "../resolution/mark-vanished-items.ts";
+import { ROOM } from "../resolution/read-governed-collection.ts";
 import { collectionAction, refuse } from "./collection-action.ts";
 import { projectCollection } from "./project-collection.ts";
 
@@ -27,7 +28,11 @@ export interface CollectionResolved extends Omit<CollectionResolveReceipt, "auth
   readonly actorId: string;
 }
 
-const RequestSchema = z.object({ vaultId: z.string().min(1), guid: z.string().min(1) });
+const RequestSchema = z.object({
+  vaultId: z.string().min(1),
+  guid: z.string().min(1),
+  offset: z.int().min(0).default(0).describe("How many items to pass over"),
+});
 
 const ResolvedCollectionSchema = z.discriminatedUnion("success", [
   GovernedCollectionSchema.extend({ success: z.literal(true) }),
@@ -54,7 +59,7 @@ The collection is named by its guid, which collection.list tells`,
 
 async function resolveFor(
   invocation: ActionInvocationContext,
-  { vaultId, guid }: z.infer<typeof RequestSchema>,
+  { vaultId, guid, offset }: z.infer<typeof RequestSchema>,
   { collectionService, publishResolvedEvent, makeTombstoneCallback }: ResolveActionParts,
 ): Promise<ResolvedCollection> {
   const { actorId, type: actorType, capabilities } = invocation.ctx;
@@ -66,6 +71,7 @@ async function resolveFor(
   }
   const scope = {
     reader: readingScopeOf(invocation, vaultId),
+    room: { ...ROOM, offset },
     ...(datastoreScope && { datastoreScope, effectiveScopeParams: toScopeParams(datastoreScope) }),
   };
   try {

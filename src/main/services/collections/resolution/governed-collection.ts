@@ -17,6 +17,8 @@ export interface CollectionActorScope {
 
 /** In characters. Beyond that, entries have only what stands in their first block, such as a title. */
 export interface CollectionRoom {
+  /** How many of the entries that the actor may read are passed over. */
+  readonly offset?: number;
   readonly most: number;
   readonly mostOfEach: number;
 }

@@ -76,7 +76,7 @@ export function readGovernedCollection(
       ),
     }));
   const visible = found.flatMap(({ block }) => (block ? { ...block, _id: block.blockId! } : []));
-  const blocks = withReadableContent(vault.raw, visible);
+  const blocks = withReadableContent(vault.raw, visible.slice(scope.room?.offset));
   const omittedItems = found.filter(({ block }) => !block).map(({ item }) => toOmittedItem(item));
   const tombstones = [
     ...live.filter(([item]) => item!.blockId === null).map(([item]) => toGap(item!)),
@@ -91,17 +91,17 @@ export function readGovernedCollection(
     omittedItems,
     receipt: {
       liveRequested: live.length,
-      projected: blocks.length,
+      projected: visible.length,
       tombstoned: tombstones.length,
       omitted: omittedItems.length,
-      counts: countDecisions(authority, blocks.length, omittedItems.length),
+      counts: countDecisions(authority, visible.length, omittedItems.length),
       authority,
     },
   };
 }
 
 /** A model couldn't read more at once. */
-const ROOM: CollectionRoom = { most: 200_000, mostOfEach: 4000 };
+export const ROOM: CollectionRoom = { most: 200_000, mostOfEach: 4000 };
 /** An entry takes that much beside its text. */
 const FRAME_CHARACTERS = 200;
 

@@ -15,10 +15,9 @@ beforeEach(async () => {
   collections = await startCollections();
 });
 
-async function resolve(guid: string, { ctx, surface }: Caller = USER) {
-  const result = await collections.actions.invoke("collection.resolve", { vaultId: VAULT, guid }, ctx, {
-    surface,
-  });
+async function resolve(guid: string, { ctx, surface }: Caller = USER, offset = 0) {
+  const request = { vaultId: VAULT, guid, offset };
+  const result = await collections.actions.invoke("collection.resolve", request, ctx, { surface });
   if (!result.success) throw new Error(result.error.message);
   return result.data as ResolvedCollection;
 }
@@ -99,6 +98,11 @@ it("says of which entries there is more to read", async () => {
     `To read the rest: vault.getDocument, rootId ${idOf("b")}.`,
     `To read the rest: vault.getDocument, rootId ${idOf("d")}.`,
   ]);
+  expect(await resolve(guid, USER, 3)).toMatchObject({
+    projectionSources: [{ content: "Text of d\n\nUnread" }],
+    owners: [{}],
+    receipt: { projected: 4 },
+  });
 });
 
 it("keeps callers to their datastores", async () => {

@@ -44,7 +44,7 @@ it("tells a small model how to read what had no room", async () => {
   addBlocks("abcd");
   const { guid } = await addCollection("abcd");
   const few = await hydrate(guid, { collectionBudget: 100 });
-  expect(few?.renderedContext).toMatch(/Text of a.*the rest: vault\.getDocument, rootId \d+, \d+, \d+\.]$/s);
+  expect(few?.renderedContext).toMatch(/Text of a.*the rest: collection\.resolve, guid \S+, offset 1\.]$/s);
   const untold = await hydrate(guid, { collectionBudget: 100, hasTool: () => false });
   expect(untold?.renderedContext).toMatch(/Text of a.*\n\n\[Only a part stands here\.\]$/s);
 });
@@ -75,7 +75,10 @@ it("says why there is nothing to read", async () => {
   expect(await hydrate(empty.guid)).toMatchObject({ reason: "no-live-blocks" });
   expect(await hydrate(vanished.guid)).toMatchObject({ reason: "all-omitted", tombstoned: 2 });
   expect(await hydrate("unknown")).toMatchObject({ reason: "not-found" });
-  expect(await hydrate(empty.guid, { collectionBudget: 0 })).toMatchObject({ reason: "budget-zero" });
+  expect(await hydrate(empty.guid, { collectionBudget: 0 })).toMatchObject({
+    reason: "budget-zero",
+    renderedContext: expect.stringContaining(`collection.resolve, guid ${empty.guid}, offset 0.`),
+  });
   expect(await hydrate(empty.guid, { vaultId: undefined })).toBeUndefined();
   const resolveCollection = async () => Promise.reject(new Error("Broken"));
   expect(await hydrate(empty.guid, { collectionService: { resolveCollection } })).toMatchObject({

@@ -28,8 +28,6 @@ type Sources = Extract<ResolvedCollection, { success: true }>["projectionSources
 
 /** What searches find is cited as "S1" in the same answer. */
 const HANDLE_PREFIX = "N";
-const FEWEST_NAMED = 20;
-const SHARE_OF_NAMED = 0.1;
 const MOST_CHARACTERS_OF_ENTRY = 2000;
 const CHARACTERS_PER_TOKEN = 4;
 
@@ -41,7 +39,10 @@ export async function hydrateCollectionContext(
 ): Promise<BlockContextSlotInput | undefined> {
   const { vaultId, collectionBudget, collectionGuid, executionId } = request;
   if (!vaultId) return undefined;
-  if (collectionBudget <= 0) return selectNothing(CollectionContextReason.BUDGET_ZERO);
+  if (collectionBudget <= 0) {
+    const renderedContext = tellPart("", { goesOn: true, readsOn: readOnFrom(0, request) });
+    return { ...selectNothing(CollectionContextReason.BUDGET_ZERO), renderedContext };
+  }
   let resolved: ResolvedCollection;
   try {
     resolved = await resolveForRun(request, vaultId);
@@ -105,21 +106,13 @@ function resolveForRun(
   return collectionService.resolveCollection(vaultId, collectionGuid, scope);
 }
 
-/** The next ones are named by their ids, as far as these take little room beside what is read. */
-function findUnread(
-  unread: readonly string[],
-  { collectionGuid, collectionBudget, hasTool }: CollectionContextRequest,
-): ReadsOn {
-  const most = Math.max(FEWEST_NAMED, Math.floor(collectionBudget * SHARE_OF_NAMED));
-  const ids = `rootId ${unread.slice(0, most).join(", ")}`;
-  const hasMore = unread.length > most && hasTool("collection.resolve");
-  const input = hasMore ? `${ids}, …; all ids: collection.resolve, guid ${collectionGuid}` : ids;
-  return readOnBy(hasTool, "vault.getDocument", input);
+function readOnFrom(offset: number, { collectionGuid, hasTool }: CollectionContextRequest): ReadsOn {
+  return readOnBy(hasTool, "collection.resolve", `guid ${collectionGuid}, offset ${offset}`);
 }
 
 function render(sources: Sources, request: CollectionContextRequest): Rendering {
+  const { collectionBudget, hasTool } = request;
   try {
-    const { collectionBudget, hasTool } = request;
     const entries = sources.map((source) => ({
       ...source,
       content: tellEntry(source, hasTool, MOST_CHARACTERS_OF_ENTRY),
@@ -130,11 +123,12 @@ function render(sources: Sources, request: CollectionContextRequest): Rendering 
       contentPolicy: { maxCharsPerSource: 2 * MOST_CHARACTERS_OF_ENTRY },
     });
     const { renderedContext, citationMap, tokenEstimate, includedBlockIds } = projection;
-    const read = new Set(includedBlockIds);
-    const unread = sources.map(({ blockId }) => blockId).filter((id) => !read.has(id));
-    const readsOn = findUnread(unread, request);
+    const { length: count } = includedBlockIds;
     return {
-      renderedContext: tellPart(renderedContext, { goesOn: unread.length > 0, readsOn }),
+      renderedContext: tellPart(renderedContext, {
+        goesOn: count < sources.length,
+        readsOn: readOnFrom(count, request),
+      }),
       citationMap,
       tokenEstimate,
     };
