@@ -183,6 +183,13 @@ it("Of a document that an agent tidies up, the card tells what goes, and all of 
   await act("deleteDocumentBlock", { sourceUid: tidy!.sourceUid });
   expect(await readAll()).toEqual({ Document: ["Be long"], ...kept });
 
+  // Whoever deletes the copy is content with what there is now.
+  const [, copy] = (await service.listDocumentViews(VAULT, projectId)).views;
+  await service.deleteDocumentView(VAULT, projectId, copy!.id);
+  await act("replaceDocumentContent", { rows: [] });
+  const accepted = { "Document before 2024-05-04 14:05": ["Be long"] };
+  expect(await readAll()).toEqual({ Document: [], ...accepted });
+
   await write("My own words");
   vi.setSystemTime(new Date(2024, 4, 4, 15, 0));
   const metadata = { entity: { type: "Note", subtype: "instruction" } };
@@ -193,7 +200,7 @@ it("Of a document that an agent tidies up, the card tells what goes, and all of 
   await act("replaceDocumentContent", { rows: [] });
   expect(await readAll()).toEqual({
     Document: [],
-    ...kept,
+    ...accepted,
     "Document before 2024-05-04 15:00": ["My **own** words", "Obey"],
   });
 });

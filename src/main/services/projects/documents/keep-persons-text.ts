@@ -1,16 +1,23 @@
 import { revisionOf, textOf } from "../../../../../shared/projects/document-revision.ts";
 import type { DocumentBlock } from "../../../../../shared/projects/project-documents.ts";
 import type { Outcome } from "../../../../../shared/projects/project-record.ts";
-import { parseRecord } from "../../../../../shared/values.ts";
+import { parseRecord, recordOf } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { writeClock } from "../../vault-query/reading/write-local-time.ts";
-import { createBlockUid, insertBlock, listBlocks } from "./document-blocks.ts";
+import { createBlockUid, hasBlock, insertBlock, listBlocks } from "./document-blocks.ts";
 import { type DocumentRoot, findDocumentRoot, isUsable } from "./document-root.ts";
 import { createView, listViews } from "./document-views.ts";
 
 export interface OpenDocument {
   readonly projectId: number;
   readonly root: DocumentRoot;
+}
+
+/** Is noted at the root of a document that an agent has changed. */
+interface LeftByAgent {
+  readonly revision: string;
+  /** The document that holds what a person had written there, if anybody had. */
+  readonly copyUid?: string | undefined;
 }
 
 /** Marks are no words: they come and go without anything being lost. */
@@ -30,14 +37,16 @@ export function keepPersonsText<Result>(
   const outcome = change();
   if (!outcome.success) return outcome;
   const after = listBlocks(vault, root);
-  const isByPerson = listWords(before).length > 0 && revisionOf(before) !== readLeftRevision(vault, root);
-  if (isByPerson) {
-    // What they have written is still to be kept, once somebody changes more.
+  const left = findLeftByAgent(vault, root, before);
+  let copyUid = left?.copyUid;
+  if (!left && listWords(before).length > 0) {
+    // What a person has written is still to be kept, once somebody changes more.
     if (!losesWords(before, after)) return outcome;
-    copyDocument(vault, document, before);
+    copyUid = copyDocument(vault, document, before);
   }
-  const metadata = { ...readMetadata(vault, root), revisionLeftByAgent: revisionOf(after) };
-  vault.run("UPDATE block SET metadata = ? WHERE _id = ?", JSON.stringify(metadata), root.rootBlockId);
+  const leftByAgent: LeftByAgent = { revision: revisionOf(after), copyUid };
+  const metadata = JSON.stringify({ ...readMetadata(vault, root), leftByAgent });
+  vault.run("UPDATE block SET metadata = ? WHERE _id = ?", metadata, root.rootBlockId);
   return outcome;
 }
 
@@ -45,7 +54,7 @@ function copyDocument(
   vault: QueryConnection,
   { projectId, root: { rootUid } }: OpenDocument,
   paragraphs: readonly DocumentBlock[],
-): void {
+): string {
   const original = listViews(vault, projectId).find(({ id }) => id === rootUid);
   if (!original) throw new Error("The document to be kept isn't there");
   const created = createView(vault, projectId, `${original.name} before ${writeClock(Date.now())}`);
@@ -58,6 +67,7 @@ function copyDocument(
   }
   // Nobody has written in it just now.
   vault.run("UPDATE block SET mtime = ? WHERE _id = ?", original.editedTime, copy.rootBlockId);
+  return copy.rootUid;
 }
 
 function losesWords(before: readonly DocumentBlock[], after: readonly DocumentBlock[]): boolean {
@@ -73,8 +83,17 @@ function losesWords(before: readonly DocumentBlock[], after: readonly DocumentBl
 const listWords = (paragraphs: readonly DocumentBlock[]): readonly string[] =>
   paragraphs.flatMap((paragraph) => textOf(paragraph).match(WORD) ?? []);
 
-const readLeftRevision = (vault: QueryConnection, root: DocumentRoot): unknown =>
-  readMetadata(vault, root).revisionLeftByAgent;
+/** Nothing where a person has written since, or has deleted the copy of what they had written. */
+function findLeftByAgent(
+  vault: QueryConnection,
+  root: DocumentRoot,
+  present: readonly DocumentBlock[],
+): Pick<LeftByAgent, "copyUid"> | undefined {
+  const { revision, copyUid } = recordOf(readMetadata(vault, root).leftByAgent);
+  if (revision !== revisionOf(present)) return undefined;
+  if (typeof copyUid !== "string") return {};
+  return hasBlock(vault, root.datastoreId, copyUid) ? { copyUid } : undefined;
+}
 
 function readMetadata(vault: QueryConnection, { rootBlockId }: DocumentRoot): Record<string, unknown> {
   const row = vault.get<{ metadata: string | null }>("SELECT metadata FROM block WHERE _id = ?", rootBlockId);

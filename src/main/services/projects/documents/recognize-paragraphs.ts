@@ -14,7 +14,8 @@ export function recognizeParagraphs(
   );
   return rows.map((row) => {
     if (row.sourceUid !== undefined && known.has(row.sourceUid)) return row;
-    const same = unnamed.get((row.markdown ?? row.content ?? "").trim())?.shift();
+    const text = (row.markdown ?? row.content)?.trim();
+    const same = text ? unnamed.get(text)?.shift() : undefined;
     return same ? { ...row, sourceUid: same.sourceUid } : row;
   });
 }
