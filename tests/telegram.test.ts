@@ -1,5 +1,6 @@
 import { globSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { expect, it, onTestFinished } from "vitest";
 import type { ModelReply } from "../src/main/services/agent/testing/model-reply.ts";
 import { ModelServices } from "../src/main/services/agent/testing/model-services.ts";
@@ -12,6 +13,8 @@ import { startApplication } from "./support/start.ts";
 
 const ADA = 7;
 const PATIENCE = { timeout: 15_000 };
+/** Longer than a question that has just come ignores clicks. */
+const SETTLED_MS = 700;
 const FACT = { category: "preference", content: "Ada takes the early ferry", confidence: 1 };
 
 it("A person talks with their assistant on Telegram, and allows there what it asks", {
@@ -60,7 +63,9 @@ it("A person talks with their assistant on Telegram, and allows there what it as
   await ada.find("button", "Vault: Letters");
   await importNotes(ada, "Harbours", { "Dover.md": "The lighthouse is white" });
   telegram.write(ADA, "/search lighthouse");
-  await expect.poll(() => telegram.messages.at(-1)?.text, PATIENCE).toContain("is white");
+  await expect.poll(() => telegram.messages.at(-1)?.text, PATIENCE).toMatch(/1\. Dover\n.*is white/);
+  telegram.press(ADA, "View 1");
+  await hear("Dover\n─────\n\nThe lighthouse is white");
 
   await openConnections(ada);
   telegram.isTokenRevoked = true;
@@ -129,6 +134,51 @@ it("Messages are answered on Telegram although Kestrune ended meanwhile", { time
   telegram.press(ADA, "Approve");
   await expect.poll(() => repliesTo(quit), PATIENCE).toEqual(["Noted."]);
   expect(telegram.messages.filter(({ text }) => /^Sorry|At six/.test(text))).toHaveLength(1);
+});
+
+it("A stopped bot is silent until it is started again, and one that is taken away for good", {
+  timeout: 120_000,
+}, async () => {
+  const replies: ModelReply[] = [{ calls: [{ name: "memory_remember", input: FACT }] }, { text: "Noted." }];
+  const services = await ModelServices.start(() => replies.shift() ?? { text: "Well", ending: "never" });
+  onTestFinished(() => services.close());
+  const telegram = await BotApiServer.start();
+  onTestFinished(() => telegram.close());
+  const environment = { ...services.environment, KESTRUNE_E2E_BOT_API: telegram.apiRoot };
+  const ada = new Person(await startApplication({ environment }).mainPage());
+  await settleIn(ada);
+  await openSecureStorage(ada.page);
+  await openConnections(ada);
+  await ada.click("button", "Set up the Telegram bot");
+  await linkBot(ada, telegram);
+
+  const messageId = telegram.write(ADA, "I take the early ferry");
+  await expect.poll(() => telegram.messages.at(-1)?.text, PATIENCE).toContain(FACT.content);
+  const heard = telegram.messages.length;
+  await ada.click("button", "Stop the Telegram bot");
+  await ada.find("button", "Start the Telegram bot");
+  await ada.click("link", "Ask");
+  await ada.click("link", "On Telegram");
+  await ada.find("button", "Allow");
+  await wait(SETTLED_MS);
+  await ada.click("button", "Allow");
+  await ada.read("Noted.");
+  expect(telegram.messages).toHaveLength(heard);
+  await openConnections(ada);
+  await ada.click("button", "Start the Telegram bot");
+  const reply = { text: "Noted.", replyTo: messageId };
+  await expect.poll(() => telegram.messages.at(-1), PATIENCE).toMatchObject(reply);
+
+  telegram.write(ADA, "Tell me more");
+  await expect.poll(() => services.requests.at(-1)?.sent, PATIENCE).toContain("Tell me more");
+  await ada.click("button", "More about the Telegram bot");
+  await ada.click("menuitem", "Take away");
+  await ada.click("button", "Take away");
+  await ada.find("button", "Set up the Telegram bot");
+  await ada.click("link", "Ask");
+  await ada.click("link", "I take the early ferry");
+  await ada.read("Stopped");
+  expect(telegram.messages.at(-1)).toMatchObject(reply);
 });
 
 async function openConnections(ada: Person): Promise<void> {
