@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, it, vi } from "vitest";
@@ -91,6 +92,25 @@ it("lays the files of other formats into the output folder, but never over other
   await stage.execute(context);
   expect(readFileSync(join(context.outputDir, "b.html"), "utf8")).toBe("mine");
   expect(readdirSync(join(context.outputDir, "Notes"))).toEqual(["a.html", "b.html"]);
+});
+
+it("shares a file that an earlier export has left in a chosen folder, but never takes the place of another", async () => {
+  const { context } = await renderFiles({ "a.html": "new" }, { targetFormat: "html" });
+  const stored = join(context.executionContext.vaultPath, "datastores", DATASTORE, "events/1/resources");
+  const name = `${createHash("sha256").update("pixels").digest("hex")}.png`;
+  mkdirSync(stored, { recursive: true });
+  writeFileSync(join(stored, name), "pixels");
+  context.tempDb.execute("INSERT INTO file_places (name, path) VALUES (?, 'resources/sea.png')", [name]);
+  const place = join(context.outputDir, "resources/sea.png");
+  mkdirSync(dirname(place));
+  writeFileSync(place, "pixels");
+  await stage.execute(context);
+  expect(readdirSync(context.outputDir)).toEqual(["a.html", "resources"]);
+  rmSync(join(context.outputDir, "a.html"));
+  writeFileSync(place, "mine");
+  await stage.execute(context);
+  expect(readFileSync(place, "utf8")).toBe("mine");
+  expect(readFileSync(join(context.outputDir, "Notes/resources/sea.png"), "utf8")).toBe("pixels");
 });
 
 it("describes an export when its files are there, and what they lack", async () => {

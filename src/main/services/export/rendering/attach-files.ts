@@ -1,10 +1,8 @@
 import { createHash } from "node:crypto";
 import { closeSync, fstatSync, ftruncateSync, openSync, readSync, statSync, writeFileSync } from "node:fs";
-import { extname } from "node:path";
-import { mimeTypeOfExtension } from "../../../features/import-v2/shared/known-file-types.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { giveUpWithoutDestination } from "../packaging/give-up-without-destination.ts";
-import { nameCopiedFile } from "../packaging/name-copied-file.ts";
+import { nameStoredFile, typeOfStoredFile } from "../packaging/name-stored-file.ts";
 import { createStoredFileFinder } from "../packaging/stored-file-finder.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import { RESOURCES_MISSING } from "../pipeline/stage-problems.ts";
@@ -85,16 +83,10 @@ async function attachFiles(
   return statSync(path).size - sizeBefore;
 }
 
-function findAttachments({ tempDb }: ExportStageContext, rootId: number): Attachment[] {
-  return tempDb.execute<StoredFile>(FILES_OF_NOTE, [rootId]).map(({ name, filename, mime_type }) => {
-    const typeOfName = mimeTypeOfExtension(extname(name).slice(1)) ?? "application/octet-stream";
-    return {
-      storedName: name,
-      mime: mime_type ?? typeOfName,
-      filename: nameCopiedFile(filename ?? "", name, mime_type) || name,
-    };
-  });
-}
+const findAttachments = ({ tempDb }: ExportStageContext, rootId: number): Attachment[] =>
+  tempDb
+    .execute<StoredFile>(FILES_OF_NOTE, [rootId])
+    .map((file) => ({ storedName: file.name, mime: typeOfStoredFile(file), filename: nameStoredFile(file) }));
 
 /** Gives the MD5 sum of the file. */
 function writeAttachment(note: number, { mime, filename }: Attachment, path: string): string {

@@ -1,5 +1,8 @@
-import { extname } from "node:path";
-import { mimeTypeOfExtension } from "../../../../features/import-v2/shared/known-file-types.ts";
+import {
+  ANNOTATION_TYPES,
+  vendorAnnotationType,
+} from "../../../../features/import-v2/parsing/annotation-types.ts";
+import { nameStoredFile, typeOfStoredFile } from "../../packaging/name-stored-file.ts";
 import type { PieceContext } from "../../pieces/piece-context.ts";
 import type { StoredFile } from "../../selection/stored-files.ts";
 import { resolveExportProfiles } from "../../transform/export-profiles.ts";
@@ -19,7 +22,7 @@ export type FileLinks = ReadonlyMap<number, readonly FileLink[]>;
 
 const HAS_FILES = "SELECT 1 FROM stored_files LIMIT 1";
 const FILES_OF_DOCUMENT = "SELECT * FROM stored_files WHERE root_id = ? ORDER BY block_id";
-const MEDIA = "-kestrune-media";
+const MEDIA = vendorAnnotationType(ANNOTATION_TYPES.MEDIA);
 
 /** What comes back gives the files of a document, if it has any. */
 export function createFileLinker(context: PieceContext): (rootId: number) => FileLinks | undefined {
@@ -32,22 +35,16 @@ export function createFileLinker(context: PieceContext): (rootId: number) => Fil
   const findTarget = targets.find.bind(targets);
   const parts = { targetFormat, options, config: {}, datastoreId, profiles, findTarget };
   const contextFactory = createTransformContextFactory(parts);
-
   const writeMedia = registry.transform.bind(registry);
 
-  function toLink({ block_id: _id, root_id, name, filename, mime_type }: StoredFile): FileLink | undefined {
-    const block = contextFactory.createForBlock({
-      _id,
-      root_id,
-      source_uid: "",
-      tree_depth: 0,
-      metadata: null,
-    });
-    const src = `res://${name}`;
+  function toLink(file: StoredFile): FileLink | [] {
+    const { block_id: _id, root_id } = file;
+    const row = { _id, root_id, source_uid: "", tree_depth: 0, metadata: null };
+    const block = contextFactory.createForBlock(row);
+    const src = `res://${file.name}`;
     const target = block.findTarget({ link: src });
-    if (target?.kind !== "file") return undefined;
-    const type = mime_type ?? mimeTypeOfExtension(extname(name).slice(1)) ?? "application/octet-stream";
-    const attributes = { src, type, filename: filename ?? "File" };
+    if (target?.kind !== "file") return [];
+    const attributes = { src, type: typeOfStoredFile(file), filename: nameStoredFile(file) };
     const annotation = { type: MEDIA, start: 0, end: 0, text: "", attributes };
     return {
       place: writeTarget(target, targetFormat),
@@ -58,14 +55,7 @@ export function createFileLinker(context: PieceContext): (rootId: number) => Fil
   return (rootId) => {
     const files = tempDb.execute<StoredFile>(FILES_OF_DOCUMENT, [rootId]);
     if (files.length === 0) return undefined;
-    const links = new Map<number, FileLink[]>();
-    for (const file of files) {
-      const link = toLink(file);
-      if (!link) continue;
-      const others = links.get(file.block_id);
-      if (others) others.push(link);
-      else links.set(file.block_id, [link]);
-    }
-    return links;
+    const byBlock = Map.groupBy(files, ({ block_id }) => block_id);
+    return new Map(Array.from(byBlock, ([id, named]) => [id, named.flatMap(toLink)]));
   };
 }

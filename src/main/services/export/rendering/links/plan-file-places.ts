@@ -1,7 +1,7 @@
 import { parseRecord } from "../../../../../../shared/values.ts";
 import { contentOf } from "../../../../features/import-v2/packages/resource-file-name.ts";
 import { writtenTextOf } from "../../../../features/import-v2/shared/markdown/written-text-of.ts";
-import { nameCopiedFile } from "../../packaging/name-copied-file.ts";
+import { nameStoredFile } from "../../packaging/name-stored-file.ts";
 import { UniqueFileNames } from "../../packaging/unique-file-names.ts";
 import type { StoredFile } from "../../selection/stored-files.ts";
 import { placeOfLink } from "../../transform/place-of-link.ts";
@@ -43,11 +43,11 @@ export function planFilePlaces(tempDb: ExportTempDatabase, isRestoring: boolean)
   for (const [place, name] of restored.places) insert.run(name, place);
   /** By what the files hold. */
   const places = new Map<string, string>();
-  for (const { name, filename, mime_type } of files) {
+  for (const file of files) {
+    const { name } = file;
     if (restored.isFoundByAll(name)) continue;
     const content = contentOf(name);
-    const wanted = nameCopiedFile(filename ?? "", name, mime_type) || name;
-    const place = places.get(content) ?? names.take(FOLDER + wanted);
+    const place = places.get(content) ?? names.take(FOLDER + nameStoredFile(file));
     places.set(content, place);
     insert.run(name, place);
   }
