@@ -6,8 +6,8 @@ import type { ActionDefinition, ActionInvocationContext } from "../action-regist
 import { checkActionVaultAccess } from "../action-registry/check-action-vault-access.ts";
 import { defineAction } from "../action-registry/define-action.ts";
 import { type ReadingScope, readingScopeOf } from "../reading-scope/reading-scope.ts";
+import { projectBlockContext } from "../vault-query/tool-results/project-block-context.ts";
 import { projectBlockDetails } from "../vault-query/tool-results/project-block-details.ts";
-import { projectEscapedResult } from "../vault-query/tool-results/project-escaped-result.ts";
 import { projectBlockHierarchy } from "../vault-query/tool-results/project-surroundings.ts";
 import { BlockNavigationService } from "./block-navigation-service.ts";
 import { namesVault } from "./names-vault.ts";
@@ -63,6 +63,7 @@ const BlockContextSchema = z.object({
   block: RootBlockSchema.nullable(),
   parent: NearbyBlockSchema.nullable(),
   children: z.array(NearbyBlockSchema),
+  truncated: z.boolean().optional().describe("Whether there are more children"),
   notFound: z.boolean(),
 });
 
@@ -140,7 +141,7 @@ export function createNavigationActions(parts: VaultActionParts): ActionDefiniti
         contextDepth: z.int().min(0).max(3).default(1).describe("0 for the block alone"),
       }),
       outputSchema: BlockContextSchema,
-      forModels: { project: projectEscapedResult },
+      forModels: { project: projectBlockContext },
       execute: async ({ uri, contextDepth }, invocation) => {
         const entry = findEntry(invocation);
         const blockId = entry && findBlockId(uri, entry.vaultId);
@@ -186,7 +187,8 @@ async function readContext(
     navigation.getBlockHierarchy(blockId, "children", 1, vaultId, reader),
   ]);
   const [parent = null] = above.relatedBlocks.map(toNearbyBlock);
-  return { block, parent, children: below.relatedBlocks.map(toNearbyBlock), notFound: false };
+  const children = below.relatedBlocks.map(toNearbyBlock);
+  return { block, parent, children, ...(below.truncated && { truncated: true }), notFound: false };
 }
 
 function toRootBlock({ id, excerpt, datastoreName, hasParent, parentId }: BlockDetail) {

@@ -71,7 +71,7 @@ async function filterBlocks(
     vault.read("filteredBlocks", { filters, ...page, reader }),
   );
   if ("limitation" in reply) return answerNothing(METHOD, scope, reply.limitation);
-  const { projectInternal, isUndatedLeftOut } = reply.answer;
+  const { projectInternal, isUndatedLeftOut, hasMore } = reply.answer;
   const hits = [...reply.answer.hits];
   const requested = findRequestedDatastores(predicates);
   const exclusions = describeExclusions(requested, projectInternal);
@@ -81,6 +81,11 @@ async function filterBlocks(
     hits,
     derivation_method: METHOD,
     scope: { ...scope, datastores_searched: [...new Set(searched)], excluded: exclusions },
-    limitations: [...missing, ...exclusions, ...limitUndated(isUndatedLeftOut)],
+    limitations: [
+      ...missing,
+      ...exclusions,
+      ...limitUndated(isUndatedLeftOut),
+      ...(hasMore ? [`more-from-offset:${page.offset + page.limit}`] : []),
+    ],
   };
 }

@@ -24,6 +24,7 @@ const DAY_MS = 86_400_000;
 
 interface Answer {
   readonly hits: readonly { readonly id: number }[];
+  readonly limitations: readonly string[];
   readonly summary: { readonly total: number; readonly entries: number };
 }
 
@@ -184,10 +185,14 @@ it("lists what there is to read, a table as a whole, in full pages", async () =>
   );
   const untitled = addBlock("", { mtime: 1, is_entry: 1 });
   const list = async (offset: number) => {
-    const { hits } = await query("query.filter", { limit: 2, offset });
-    return hits.map(({ id }) => id);
+    const { hits, limitations } = await query("query.filter", { limit: 2, offset });
+    return [...hits.map(({ id }) => id), ...limitations];
   };
-  expect([await list(0), await list(2), await list(4)]).toEqual([[first, table], [last, untitled], []]);
+  expect([await list(0), await list(2), await list(4)]).toEqual([
+    [first, table, "more-from-offset:2"],
+    [last, untitled],
+    [],
+  ]);
 });
 
 it("refuses a model's question about what isn't there for it", async () => {

@@ -27,6 +27,8 @@ export interface FilteredBlocksRequest {
 
 export interface FilteredBlocks {
   readonly hits: readonly ResearchHit[];
+  /** Whether there are more behind these. */
+  readonly hasMore: boolean;
   /** Those that the reader may know of, but whose blocks belong to an editor. */
   readonly projectInternal: readonly number[];
   /** Whether entries are missing whose date nobody knows. */
@@ -60,11 +62,13 @@ function filteredBlocks(db: QueryConnection, request: FilteredBlocksRequest): Fi
   const shown = allOf([isVisible(db.raw, reader), isNotAmong("block.datastore", internal)]);
   const { others, isInTime } = takeOwnTime(db, filters);
   const scope = buildBlockScope(db, others, allOf([shown, isInTime]));
-  const ids = joinRepetitions(db, listTexts(db, scope, sort, { limit, offset }));
+  const listed = listTexts(db, scope, sort, { limit: limit + 1, offset });
+  const ids = joinRepetitions(db, listed.slice(0, limit));
   const places = placeTexts(db, ids);
   const blocks = markContinued(db, fetchBlocksById(db.raw, ids), reader);
   return {
     hits: blocks.map((found) => ({ ...places.get(found.block._id), ...toResearchHit(found) })),
+    hasMore: listed.length > limit,
     projectInternal: internal.filter((id) => !hidden.has(id)),
     isUndatedLeftOut: leavesOutUndated(db, filters, shown),
   };

@@ -12,9 +12,11 @@ import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import { refineToNothing } from "../../search/full-text/refine-found-blocks.ts";
 import { keepKnownTargets } from "../filtering/keep-known-targets.ts";
 import { explainLimitations } from "../filtering/undated-limitation.ts";
+import type { HasTool } from "../reading/tell-part.ts";
 import { withKnownTimes } from "../tool-results/known-times.ts";
 import { projectEscapedResult } from "../tool-results/project-escaped-result.ts";
 import type { ProjectedToolResult } from "../tool-results/projected-tool-result.ts";
+import { endExcerpts } from "../tool-results/read-on-tools.ts";
 
 const DateSchema = z.union([z.iso.date(), z.iso.datetime({ offset: true })]);
 
@@ -63,12 +65,13 @@ const REDACTED = "[REDACTED]";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.action-registry.actions.refine-search");
 
-function projectRefinedSearch(result: unknown): ProjectedToolResult | undefined {
+function projectRefinedSearch(result: unknown, hasTool: HasTool): ProjectedToolResult | undefined {
   const { data } = ResultSchema.safeParse(result);
   if (!data) return undefined;
   const matchingBlocks = data.matchingBlocks.map(withKnownTimes);
   const limitations = explainLimitations(data.limitations);
-  return projectEscapedResult({ ...data, matchingBlocks, limitations });
+  const rest = endExcerpts(data.matchingBlocks, hasTool);
+  return projectEscapedResult({ ...data, matchingBlocks, ...(rest && { rest }), limitations });
 }
 
 /** Narrows what a search has found, without searching anew. */

@@ -9,7 +9,9 @@ import {
   refineFoundBlocks,
 } from "../../search/full-text/refine-found-blocks.ts";
 import { isOfUndatedEntry } from "../filtering/undated-left-out.ts";
+import { findContinued } from "../reading/continue-texts.ts";
 import { placeTexts } from "../reading/place-texts.ts";
+import { excerptOf } from "../shorten-content.ts";
 
 // A thousand whole texts at once may not fit into memory.
 const BLOCKS_AT_ONCE = 50;
@@ -25,11 +27,14 @@ export function refineVisibleBlocks(
       SELECT ${time} AS time, ${isOfUndatedEntry(field)} AS isUndated FROM block WHERE _id = ${id}`;
     return db.get(query.compile(db.compose))!;
   });
-  const places = placeTexts(
-    db,
-    refined.matchingBlocks.map(({ id }) => id),
-  );
-  const matchingBlocks = refined.matchingBlocks.map((block) => ({ ...block, ...places.get(block.id) }));
+  const ids = refined.matchingBlocks.map(({ id }) => id);
+  const places = placeTexts(db, ids);
+  const continued = findContinued(db, ids, request.reader);
+  const matchingBlocks = refined.matchingBlocks.map((block) => ({
+    ...block,
+    ...places.get(block.id),
+    ...(continued.has(block.id) && { excerpt: excerptOf(`${block.excerpt} …`) }),
+  }));
   return { ...refined, matchingBlocks };
 }
 
