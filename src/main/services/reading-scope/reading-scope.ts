@@ -6,7 +6,8 @@ import { actsForAnAgent } from "../action-registry/gates/acts-for-an-agent.ts";
 /**
  * How much of a vault a caller may know of. Whatever reads a vault for somebody asks `readingScopeOf` once and hands this
  * on, also to other threads: queries add `isVisible`, chosen blocks go through `findHiddenBlocks` or `fetchVisibleBlocks`,
- * and datastores through `findHiddenDatastores`, or `mayKnowDatastore` where only their name is known.
+ * and datastores through `findHiddenDatastores`, or `mayKnowDatastore` where only their name is known. What a question names
+ * by its id may not be there: `findMissingThings` tells.
  */
 export interface ReadingScope {
   /** The only datastores that are there for the caller; all where there is no list. */
