@@ -32,13 +32,11 @@ export async function keepPresentText(
   file: PresentFile,
   { getVaultDb, coordinator }: TextKeeping,
 ): Promise<void> {
-  if (!isAgentText(file.bytes)) return;
+  const { vaultId, projectId, workspaceId, bytes } = file;
+  if (!isAgentText(bytes)) return;
+  const isNeeded = async () => !isKept(file, await getVaultDb(vaultId));
   try {
-    await coordinator.carryOver(
-      file,
-      file.workspaceId,
-      async () => !isKept(file, await getVaultDb(file.vaultId)),
-    );
+    await coordinator.carryOver({ vaultId, projectId }, workspaceId, isNeeded);
   } catch (error) {
     const message = `The present text of a file could not be kept: ${messageOf(error)}`;
     throw new AgentWorkspaceError("present_text_not_kept", message, { cause: error });

@@ -54,6 +54,25 @@ it("carries over once more what was written meanwhile, also after a failure", as
   expect(noteFolded.mock.calls).toEqual([["three", "three"]]);
 });
 
+it("carries over at once what is about to go, after what is under way, and not for long", async () => {
+  const { folds, listFolded, submitReconcile } = startFolds();
+  const project = { vaultId: "vault", projectId: "7" };
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  submitReconcile.mockReturnValueOnce(promise);
+  void folds.flush("vault", "7", "one");
+  const isCarried = folds.carryOver(project, "one", async () => true);
+  await folds.carryOver(project, "one", async () => false);
+  expect(listFolded()).toEqual(["/one"]);
+  resolve(true);
+  await isCarried;
+  expect(listFolded()).toEqual(["/one", "/one"]);
+
+  submitReconcile.mockReturnValueOnce(new Promise(() => {}));
+  const failure = expect(folds.carryOver(project, "one", async () => true)).rejects.toThrow("busy");
+  await vi.advanceTimersByTimeAsync(30_000);
+  await failure;
+});
+
 it("does nothing any more after its end", async () => {
   const { folds, listFolded } = startFolds();
   folds.signal("vault", "7", "one");

@@ -1,4 +1,5 @@
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { withinTime } from "../../../../core/workers/within-time.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { AgentWorkspace } from "../agent-workspace.ts";
 import type { OfProjectWorkspace } from "../project-workspace-scope.ts";
@@ -30,6 +31,7 @@ export interface WorkspaceFoldDeps {
 }
 
 const DEFAULT_DEBOUNCE_MS = 2000;
+const PATIENCE_MS = 30_000;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.agent.workspace.fold");
 
@@ -89,24 +91,34 @@ export class WorkspaceFoldCoordinator {
     }
   }
 
-  /** Carries over what still waits for a pause. Never fails. */
+  /** Carries over what still waits for a pause, unless the vault is busy for long. Never fails. */
   async settle(vaultId: string, projectId: string): Promise<void> {
     const key = foldKey(vaultId, projectId);
-    await this.#inFlight.get(key);
-    if (this.#pendingWorkspaceId.has(key)) await this.flush(vaultId, projectId);
+    const carryOver = async () => {
+      await this.#inFlight.get(key);
+      if (this.#pendingWorkspaceId.has(key)) await this.flush(vaultId, projectId);
+    };
+    await inTime(carryOver()).catch((error) => {
+      logger.info("workspace-fold.unsettled", { vaultId, projectId, error: messageOf(error) });
+    });
   }
 
-  /** Carries over all that lies in the folder, if that is still needed once no fold runs. Fails where it isn't possible. */
+  /** Carries over all that lies in the folder, as long as that is needed. Fails where it isn't possible soon. */
   async carryOver(
-    { vaultId, projectId }: OfProjectWorkspace,
+    project: OfProjectWorkspace,
     workspaceId: string,
     isNeeded: () => Promise<boolean>,
   ): Promise<void> {
-    const key = foldKey(vaultId, projectId);
-    while (this.#inFlight.has(key)) await this.#inFlight.get(key);
-    if (!(await isNeeded())) return;
-    if (await this.#foldAlone(key, { vaultId, projectId }, workspaceId)) return;
-    throw new Error("The files of the project could not be carried into its vault");
+    const key = foldKey(project.vaultId, project.projectId);
+    const carryOver = async () => {
+      while (await isNeeded()) {
+        const running = this.#inFlight.get(key);
+        if (running) await running;
+        else if (await this.#foldAlone(key, project, workspaceId)) return;
+        else throw new Error("The files of the project could not be carried into its vault");
+      }
+    };
+    await inTime(carryOver());
   }
 
   /** What was not carried over yet waits for the next start. */
@@ -162,5 +174,9 @@ export class WorkspaceFoldCoordinator {
     return isDone;
   }
 }
+
+/** A large import can keep the vault busy for hours. What was begun goes on. */
+const inTime = <Result>(work: Promise<Result>) =>
+  withinTime(PATIENCE_MS, "The vault is busy with something else", work);
 
 const foldKey = (vaultId: string, projectId: string) => JSON.stringify([vaultId, projectId]);
