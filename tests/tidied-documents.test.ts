@@ -27,16 +27,16 @@ it("What the assistant tidies away is told before, and stands beside the documen
   await ada.type("Garden");
   await ada.click("button", "Create");
   await ada.click("textbox", /^Document/);
-  const own = ["Be brief", "Dig", "Sow", "Water", "Weed", "Wait", "Harvest", "Cook", "Eat"];
+  const own = ["Dig", "Be brief", "Sow", "Water", "Weed", "Wait", "Harvest", "Cook", "Eat"];
   await ada.type(own.join("\n"));
-  await ada.press("Control+Home", "Control+K");
+  await ada.press("Control+Home", "ArrowDown", "Control+K");
   await ada.type("Instruction for the assistant");
   await ada.press("Enter");
   await expect.poll(() => listInstructions(ada)).toEqual(["Be brief"]);
-  await ada.press("ArrowDown");
+  await ada.press("ArrowUp");
   await ada.click("button", "More about “Document”");
   await ada.click("menuitemcheckbox", "Instruction for the assistant");
-  await expect.poll(() => listInstructions(ada)).toEqual(["Be brief", "Dig"]);
+  await expect.poll(() => listInstructions(ada)).toEqual(["Dig", "Be brief"]);
 
   await ada.click("link", "Ask");
   await ada.click("button", /^May read/);
@@ -45,7 +45,7 @@ it("What the assistant tidies away is told before, and stands beside the documen
   await ada.click("textbox", "Message");
   await ada.type("Tidy up my document");
   await ada.press("Enter");
-  await ada.read(own.slice(1).join("\n"));
+  await ada.read(own.filter((text) => text !== "Be brief").join("\n"));
   await ada.read("Changes what the project’s assistant is told to follow.");
   expect(services.requests[0]?.sent).toContain("Be brief");
   await wait(SETTLED_MS);

@@ -66,6 +66,11 @@ export function followTyping(surface: HTMLElement, session: DocumentSession): ()
     if (isBox || ((event.ctrlKey || event.metaKey) && openLink(piece))) event.preventDefault();
   };
 
+  // Whoever comes back without the mouse goes on where they were. The browser would begin at the top.
+  const onFocus = () => {
+    if (!surface.matches(":active")) placeSelection(surface, session.selection);
+  };
+
   const onSelection = () => {
     if (document.activeElement !== surface || session.isComposing) return;
     const placed = readSelection(surface);
@@ -82,6 +87,7 @@ export function followTyping(surface: HTMLElement, session: DocumentSession): ()
   surface.addEventListener("cut", onCopy, { signal });
   surface.addEventListener("mousedown", onPress, { signal });
   surface.addEventListener("dragstart", (event) => event.preventDefault(), { signal });
+  surface.addEventListener("focus", onFocus, { signal });
   surface.addEventListener("blur", () => showMarks(surface, undefined), { signal });
   document.addEventListener("selectionchange", onSelection, { signal });
   return () => listening.abort();
