@@ -1,4 +1,5 @@
-import { type HasTool, readOnBy, tellPart } from "../../vault-query/reading/tell-part.ts";
+import { type HasTool, tellPart } from "../../vault-query/reading/tell-part.ts";
+import { byDocument } from "../../vault-query/tool-results/read-on-tools.ts";
 import type { CollectionSource } from "./governed-collection.ts";
 
 /** The text of a collection's entry as a model reads it: at most so many characters, and how to read the rest. */
@@ -10,6 +11,6 @@ export function tellEntry(
   return tellPart(content, {
     ...(most && { most }),
     ...(goesOn && { goesOn }),
-    readsOn: readOnBy(hasTool, "vault.getDocument", `rootId ${blockId}`),
+    readsOn: byDocument(hasTool, Number(blockId)),
   });
 }

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
 import { joinRepetitions } from "./find-repetitions.ts";
-import { readEntry } from "./read-entry.ts";
+import { readBeginningOfEntry } from "./read-entry.ts";
 
 it("reads an appointment of Outlook without what is kept of it for programs", () => {
   const vault = tempVault();
@@ -14,7 +14,7 @@ it("reads an appointment of Outlook without what is kept of it for programs", ()
   const choir = add("Choir", { entity: { type: "Event", properties } }, null);
   const raw = { processed_data: { blockType: "calendar-details" } };
   const { _id } = add("Start: 2024-03-01T09:00:00.000Z\nLocation: Town hall", raw, choir._id);
-  expect(readEntry(vault, choir, { reader: { isForAi: true }, mostChars: 100 })).toMatch(
+  expect(readBeginningOfEntry(vault, choir, { reader: { isForAi: true }, mostChars: 100 }).text).toMatch(
     /^Choir\nWhen: Fri, 1 March 2024.*\nWhere: Town hall$/,
   );
   // Whoever looks for the place finds the appointment.
@@ -30,5 +30,8 @@ it("reads a long table once when that is the entry", () => {
   };
   const table = add("Honey\t5\nMilk\t2", "table", null);
   for (const row of table.content.split("\n")) add(row, "table-row", table._id);
-  expect(readEntry(vault, table, { reader: { isForAi: true }, mostChars: 5 })).toBe(table.content);
+  expect(readBeginningOfEntry(vault, table, { reader: { isForAi: true }, mostChars: 5 })).toEqual({
+    text: table.content,
+    goesOn: false,
+  });
 });

@@ -6,7 +6,6 @@ import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { findHiddenBlocks } from "../../reading-scope/visible-blocks.ts";
 import { selectTextsToRead } from "../documents/queries/select-texts-to-read.ts";
 import { placeTexts } from "./place-texts.ts";
-import { tellPart } from "./tell-part.ts";
 import { Transcript, type WrittenText } from "./transcript.ts";
 
 const MOST_BLOCKS = 400;
@@ -23,12 +22,6 @@ export interface EntryBeginning {
   readonly text: string;
   /** Whether there is more, for whoever tells it to a model. */
   readonly goesOn: boolean;
-}
-
-export function readEntry(db: QueryConnection, entry: Entry, room: EntryRoom): string {
-  const { text, goesOn } = readBeginningOfEntry(db, entry, room);
-  const readsOn = { tool: "vault.getDocument", input: `rootId ${entry._id}` };
-  return tellPart(text, { goesOn, readsOn });
 }
 
 /**

@@ -34,12 +34,7 @@ export async function readRunContext(
     hydrateRunHistory({ threadId, question, memoryBudget, agentId, model, signal }, parts),
     // It has the room of what is only counted.
     hydrateCollectionForReceipt(
-      {
-        ...run,
-        datastoreScope,
-        collectionBudget: memoryBudget.retrievalBudget,
-        hasTool: tools.hasTool,
-      },
+      { ...run, datastoreScope, collectionBudget: memoryBudget.retrievalBudget, hasTool: tools.hasTool },
       parts,
     ),
     countContext({ ...run, ...memoryBudget, scopeAuthority, prompt }, parts),

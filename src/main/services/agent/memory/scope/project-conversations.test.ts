@@ -74,7 +74,8 @@ it("a project's assistant reads what its rules cover, also what comes later, unl
   expect(await service.addScopeRule(VAULT, rule)).toMatchObject({ success: true });
 
   const begin = () => conversations.create({ agentId: `project:${VAULT}:${projectId}`, vaultId: VAULT });
-  const [first, earlier] = [await begin(), await begin()];
+  const first = await begin();
+  const earlier = await begin();
   expect([await read(first.id, projectId), await read(earlier.id, projectId)]).toEqual([
     ["The old harbour"],
     ["The old harbour"],
