@@ -31,7 +31,7 @@ const textOf = async (answer: ReturnType<Client["callTool"]>) => {
 };
 
 it("shows an AI program what is open to it, and nothing else", async () => {
-  const { addBlock, bridge } = await startBridge(createVaultActions);
+  const { addBlock, bridge, vaults } = await startBridge(createVaultActions);
   const note = addBlock(VAULT, "A <b>kestrel</b> in the notes", { name: "Notes" });
   const secret = addBlock(VAULT, "A kestrel in the diary", { name: "Diary", ai_access: "denied" });
   addBlock(FOREIGN_VAULT, "Somebody’s kestrel", { name: "Theirs" });
@@ -60,6 +60,9 @@ it("shows an AI program what is open to it, and nothing else", async () => {
   expect(await read(resources[0]!.uri)).toContain('"name": "Notes"');
   expect(await read("kestrune://datasource/My%20files")).toContain('"name": "My files"');
   expect(await read(`kestrune://block/${note}`)).toBe("A &lt;b&gt;kestrel&lt;/b&gt; in the notes");
+  addRow(vaults.vault(VAULT), "block", { container: note, datastore: 1, content: "It is hovering." });
+  const rest = `[Only a part stands here. To read the rest: vault.getDocument, rootId ${note}.]`;
+  expect(await read(`kestrune://block/${note}`)).toContain(`in the notes\n\n${rest}`);
   const closed = [`block/${secret}`, "datastore/2", `vault/${FOREIGN_VAULT}/block/1`, "nothing/1"];
   for (const uri of closed) await expect(read(`kestrune://${uri}`)).rejects.toThrow("internal error");
   expect(bridge.handleGetStatus()).toMatchObject({ isRunning: true, clients: [{ name: "Claude" }] });

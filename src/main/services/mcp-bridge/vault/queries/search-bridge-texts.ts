@@ -8,6 +8,7 @@ import { findMatchedPlaces } from "../../../search/full-text/find-matched-places
 import { findTexts } from "../../../search/full-text/find-texts.ts";
 import { type Excerpt, takeExcerpt } from "../../../search/full-text/take-excerpt.ts";
 import { fetchBlocksById } from "../../../vault-query/fetch-blocks-by-id.ts";
+import { markContinued } from "../../../vault-query/reading/continue-texts.ts";
 import { joinRepetitions } from "../../../vault-query/reading/find-repetitions.ts";
 import { placeTexts } from "../../../vault-query/reading/place-texts.ts";
 
@@ -45,7 +46,7 @@ export function searchBridgeTexts(
   const ranks = new Map(ranked.map(({ _id, rank }) => [_id, rank]));
   const ids = joinRepetitions(db, [...ranks.keys()]);
   const places = placeTexts(db, ids);
-  const blocks = fetchBlocksById(db.raw, ids);
+  const blocks = markContinued(db, fetchBlocksById(db.raw, ids), READS_FOR_AI);
   return {
     found: blocks.map(({ block }) => ({
       blockId: block._id,
