@@ -9,6 +9,7 @@ import { placeTexts } from "../../../vault-query/reading/place-texts.ts";
 import type { PipelineStep } from "../create-sequential-pipeline.ts";
 import { buildCountQuery } from "../generated-sql/build-count-query.ts";
 import { checkScopeCompliance } from "../generated-sql/check-scope-compliance.ts";
+import { extractLimitValue } from "../generated-sql/validate-sql.ts";
 import type { ScopedAnswer, ScopedQueryProcesses } from "../scoped-query/scoped-query-processes.ts";
 import { ConfidenceSchema, GeneratedSqlSchema } from "./generate-sql-step.ts";
 import { defineStep, type RunContext } from "./knowledge-step.ts";
@@ -30,6 +31,8 @@ export const QueryResultSchema = z.object({
   success: z.boolean(),
   rows: z.array(RowSchema).readonly(),
   totalCount: z.number(),
+  /** Whether there are probably more rows, which nobody has counted. */
+  goesOn: z.boolean().default(false),
   executionTimeMs: z.number(),
   executedQuery: z.string(),
   explanation: z.string(),
@@ -61,11 +64,17 @@ export function executeSqlStep(vaults: Vaults, queries: ScopedQueryProcesses): P
         confidenceReason,
         ...(typeof answer === "string"
           ? { success: false, rows: [], totalCount: 0, error: answer }
-          : { success: true, rows: answer.rows, totalCount: answer.totalCount ?? answer.rows.length }),
+          : { success: true, rows: answer.rows, ...countRows(answer, sqlQuery) }),
         executionTimeMs: performance.now() - startedAt,
       };
     },
   });
+}
+
+function countRows({ rows: { length }, totalCount }: ScopedAnswer, sql: string) {
+  return totalCount === undefined
+    ? { totalCount: length, goesOn: length === extractLimitValue(sql) }
+    : { totalCount };
 }
 
 /** A text says why there is no answer. */

@@ -42,7 +42,7 @@ export const formatResultsStep = defineStep({
   description: "Number the rows as sources and write them down for a model",
   inputSchema: QueryResultSchema,
   outputSchema: FormattedResultsSchema,
-  async execute({ rows, totalCount, ...result }) {
+  async execute({ rows, totalCount, goesOn, ...result }) {
     if (!result.success || rows.length === 0) {
       const formattedContext = result.success
         ? NO_RESULTS
@@ -51,9 +51,8 @@ export const formatResultsStep = defineStep({
       return { ...result, formattedContext, citations: [], summary };
     }
     const citations = rows.map(toCitation);
-    const formattedContext = rows
-      .map((row, index) => describeRow(row, citations[index]!))
-      .join("\n\n---\n\n");
+    const described = rows.map((row, index) => describeRow(row, citations[index]!));
+    const formattedContext = tellPart(described, { goesOn, readsOn: NOTHING_READS_ON }).join("\n\n---\n\n");
     const summary = { totalCount, returnedCount: rows.length, hasMore: totalCount > rows.length };
     logger.info("Formatted results", {
       citationCount: citations.length,

@@ -47,13 +47,14 @@ it("tells of times only when the question is about them", async () => {
   expect((await hintsFor("All notes")).join()).not.toContain("Time filter example: ");
 });
 
-it("tells whoever answers that a long text is only a part", async () => {
+it("tells whoever answers that a long text is only a part, and so is a list that nobody has counted", async () => {
   const rows = ["The rent is 900.", "So be it. ".repeat(60)].map((content) => ({ content }));
   const results = formatResultsStep.inputSchema.parse({
     userQuery: "What is the rent?",
     success: true,
     rows,
     totalCount: 2,
+    goesOn: true,
     executionTimeMs: 1,
     executedQuery: "",
     explanation: "",
@@ -63,5 +64,7 @@ it("tells whoever answers that a long text is only a part", async () => {
     confidenceReason: "",
   });
   const { formattedContext } = (await formatResultsStep.execute(results, {})) as { formattedContext: string };
-  expect(formattedContext).toMatch(/900\.\nSource.*So be it\. \n\n\[Only a part stands here\.\]\nSource/s);
+  expect(formattedContext).toMatch(
+    /900\.\nSource.*So be it\. \n\n\[Only a part stands here\.\]\nSource.*---\n\n\[Only a part stands here\.\]$/s,
+  );
 });
