@@ -10,9 +10,11 @@ export interface SelectedText {
   readonly sourceType: "block";
   /** Empty where another one of the texts holds the same. */
   readonly content: string;
-  /** Where the text begins otherwise, such as with who says it. */
+  /** Where the text begins otherwise, as a mail does with who sent it. */
   readonly title?: string;
-  /** When an appointment begins, by the clock of this computer. */
+  /** Who says it, or wrote the mail. For models, the vault's owner is "User". */
+  readonly author?: string | undefined;
+  /** By the clock of this computer. That of an appointment is when it begins. */
   readonly date?: string | undefined;
   readonly ctime: number | null;
   readonly mtime: number | null;

@@ -14,7 +14,7 @@ export function PackageText({ text, citations }: PackageTextProps) {
   if (passages.length === 0) return <pre className="font-mono break-words whitespace-pre-wrap">{text}</pre>;
   return (
     <ol className="flex flex-col gap-5">
-      {passages.map(({ handle, date, content }, index) => (
+      {passages.map(({ handle, author, date, content }, index) => (
         <li key={handle} className="flex gap-4">
           <button
             type="button"
@@ -26,6 +26,11 @@ export function PackageText({ text, citations }: PackageTextProps) {
             {handle}
           </button>
           <div className="min-w-0 flex-1">
+            {author && author !== passages[index - 1]?.author && (
+              <p dir="auto" className="mb-0.5 text-xs font-medium text-text-secondary">
+                {author}
+              </p>
+            )}
             <p dir="auto" className="text-base break-words whitespace-pre-wrap">
               {content}
             </p>
@@ -40,16 +45,20 @@ export function PackageText({ text, citations }: PackageTextProps) {
 }
 
 const INDENT = /^ {6}/gm;
+const IS_DAY = /^\d{4}-\d\d-\d\d$/;
 
 function readPassages(text: string) {
   const root = new DOMParser().parseFromString(text, "application/xml");
   return [...root.querySelectorAll("source")].map((source) => {
     const textOf = (name: string) => source.querySelector(name)?.textContent ?? "";
-    const time = Date.parse(textOf("date"));
+    // Earlier packages have other names for them, and no authors.
+    const date = source.getAttribute("date") ?? textOf("date");
+    const time = Date.parse(IS_DAY.test(date) ? `${date}T00:00` : date);
     return {
       handle: source.id,
+      author: textOf("author"),
       date: time > 0 ? formatDay(time) : "",
-      content: textOf("evidence").replace(INDENT, "").trim(),
+      content: textOf("content, evidence").replace(INDENT, "").trim(),
     };
   });
 }

@@ -1,4 +1,4 @@
-import { readFileSync, type Stats, statSync } from "node:fs";
+import { closeSync, openSync, readFileSync, readSync, type Stats, statSync } from "node:fs";
 import { extname } from "node:path";
 import { decodeText } from "../../../../../shared/decode-text.ts";
 import { isRecord, parseRecord } from "../../../../../shared/values.ts";
@@ -20,8 +20,9 @@ export interface FileInPlace {
   readonly isCode: boolean;
 }
 
-/** The window shows no longer texts either. */
-const MOST_TEXT_BYTES = 1_000_000;
+const MOST_BYTES_PER_CHARACTER = 3;
+/** The sign of its encoding stands before a text, and the last character that is read may be cut. */
+const SPARE_BYTES = 8;
 
 /** Spares a look into all other metadata, which can be long. */
 const LEFT_IN_PLACE = '"scheme":"system"';
@@ -55,11 +56,26 @@ export function toFileInPlace(filename: string, metadata: string | null): FileIn
   };
 }
 
-/** Nothing where it is too long to be shown, or turns out to be no text. */
-export function readTextInPlace(path: string, { isText }: FileInPlace, size: number): string | undefined {
-  if (!isText || size > MOST_TEXT_BYTES) return undefined;
-  const text = decodeText(readFileSync(path));
-  return text.includes("\0") ? undefined : text;
+/** Nothing where it turns out to be no text. Of a long one, no more is read than is wanted. */
+export function readTextInPlace(
+  path: string,
+  { isText }: FileInPlace,
+  mostCharacters = Number.POSITIVE_INFINITY,
+): string | undefined {
+  if (!isText) return undefined;
+  const text = decodeText(readBeginning(path, mostCharacters * MOST_BYTES_PER_CHARACTER + SPARE_BYTES));
+  return text.includes("\0") ? undefined : text.slice(0, mostCharacters);
+}
+
+function readBeginning(path: string, mostBytes: number): Uint8Array {
+  if (measureFileInPlace(path).size <= mostBytes) return readFileSync(path);
+  const bytes = new Uint8Array(mostBytes);
+  const file = openSync(path, "r");
+  try {
+    return bytes.subarray(0, readSync(file, bytes));
+  } finally {
+    closeSync(file);
+  }
 }
 
 /** Fails for a folder that the system shows as one file: as many files can lie in it as in any other. */

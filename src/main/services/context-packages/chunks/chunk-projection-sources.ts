@@ -87,7 +87,8 @@ function buildChunkProjectionRequest(
   contentMode: "full" | "excerpt",
 ): ProjectionRequest {
   return buildProjectionRequest("summarize", {
-    mode: "citation-card.v1",
+    // The others leave out who says a text.
+    mode: "record-card.v1",
     tokenBudget: budget.maxChunkTokens,
     contentPolicy: { contentMode, maxCharsPerSource: maxCharsPerSource(budget), escapeDelimiters: true },
   });

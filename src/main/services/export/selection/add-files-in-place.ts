@@ -35,6 +35,8 @@ const PAGE_ROWS = 500;
 /** Texts are held in memory until so much of them can be written at once. */
 const HELD_CHARS = 4_000_000;
 const MOST_NAMED = 20;
+/** The window shows no longer texts either. Such a file comes along as it is. */
+const MOST_TEXT_BYTES = 1_000_000;
 
 const FIND_LAST = "SELECT IFNULL(MAX(_id), 0) AS id FROM source_blocks";
 const NOTE_FILE = "INSERT OR IGNORE INTO files_in_place (name, path, bytes) VALUES (?, ?, ?)";
@@ -141,7 +143,7 @@ function readContent(
   const path = findPlace(known.uri);
   const stats = measureFileInPlace(path);
   if (stats.size === 0) return undefined;
-  const text = readTextInPlace(path, known, stats.size);
+  const text = stats.size > MOST_TEXT_BYTES ? undefined : readTextInPlace(path, known);
   if (text !== undefined) return describeText(text, known);
   return describeFile(known, noteFile(known, path, stats, source_uid, tempDb));
 }

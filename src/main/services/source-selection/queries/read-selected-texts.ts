@@ -6,16 +6,12 @@ import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import { createPlaceFinder } from "../../../features/import-v2/files-in-place/create-place-finder.ts";
-import {
-  measureFileInPlace,
-  readTextInPlace,
-  toFileInPlace,
-} from "../../../features/import-v2/files-in-place/file-in-place.ts";
-import { describeAppointment } from "../../vault-query/reading/describe-appointment.ts";
+import { readTextInPlace, toFileInPlace } from "../../../features/import-v2/files-in-place/file-in-place.ts";
+import { placeTexts } from "../../vault-query/reading/place-texts.ts";
+import { describeMailOrAppointment } from "../../vault-query/reading/transcript.ts";
 import { titleOf } from "../../vault-query/shorten-content.ts";
 import type { SelectedText } from "../resolved-source-set.ts";
 import { findToldTexts } from "./find-told-texts.ts";
-import { PickedTranscript } from "./picked-transcript.ts";
 
 /** How much of the included sources is read. */
 export interface TextLimits {
@@ -36,9 +32,6 @@ type TextRow = SelectedText & {
   readonly metadata: string | null;
 };
 
-/** Who says a text, and when, may stand before it: so much less of it fits. */
-const ROOM_OF_SPEAKER = 100;
-
 const TEXTS = `
   SELECT block._id, block._id AS blockId, 'block' AS sourceType, substr(block.content, 1, ?) AS content,
     block.ctime, block.mtime, block.metadata, block.datastore, block.container
@@ -55,23 +48,24 @@ export function readSelectedTexts(
   const warnings: SourceWarning[] = [];
   const mostCharacters = maxCharsPerSource + 1;
   const rows = vault.all<TextRow>(TEXTS, mostCharacters, wanted);
-  const told = findToldTexts(vault, rows, Math.max(0, maxCharsPerSource - ROOM_OF_SPEAKER));
+  const told = findToldTexts(vault, rows, maxCharsPerSource);
   const untold = rows.filter(({ _id }) => !told.has(_id));
   const read = withReadableContent(vault.raw, untold, {
     mostCharacters,
     isMessageOpen: (id) => told.has(id),
   });
   const contents = new Map(read.map(({ _id, content }) => [_id, content]));
-  const transcript = new PickedTranscript(vault, [...contents.keys()]);
+  const places = placeTexts(vault, [...contents.keys()]);
   const texts = rows.map((row) => {
     const { _id, metadata, datastore, container, ...block } = row;
     const said = contents.get(_id);
     if (said === undefined) return { ...block, content: "" };
-    const content = transcript.write({ _id, content: said, metadata, ctime: row.ctime ?? 0 });
-    const date = describeAppointment(parseRecord(metadata) ?? {})?.start;
-    const text = { ...block, date, ...(content !== said && { title: titleOf(said) }) };
+    const { speaker, date } = places.get(_id)!;
+    const described = describeMailOrAppointment(parseRecord(metadata) ?? {}, said);
+    const content = described ?? said;
+    const text = { ...block, date, author: speaker, ...(described && { title: titleOf(said) }) };
     try {
-      const lines = readFile(row);
+      const lines = readFile(row, mostCharacters);
       return { ...text, content: lines ? `${content}\n\n${lines}`.slice(0, mostCharacters) : content };
     } catch {
       const message = `The file “${said}” could not be read where it lies.`;
@@ -85,12 +79,11 @@ export function readSelectedTexts(
 /** Of text files in an imported folder, the vault has only the names. */
 function createFileReader(vault: QueryConnection) {
   const finders = new Map<number, ReturnType<typeof createPlaceFinder>>();
-  return ({ content: filename, metadata, datastore }: TextRow): string | undefined => {
+  return ({ content: filename, metadata, datastore }: TextRow, mostCharacters: number) => {
     const file = toFileInPlace(filename, metadata);
     if (!file?.isText) return undefined;
     const findPlace = finders.get(datastore) ?? createPlaceFinder(vault, datastore);
     finders.set(datastore, findPlace);
-    const path = findPlace(file.uri);
-    return readTextInPlace(path, file, measureFileInPlace(path).size);
+    return readTextInPlace(findPlace(file.uri), file, mostCharacters);
   };
 }

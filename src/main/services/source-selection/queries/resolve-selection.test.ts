@@ -171,15 +171,19 @@ it("tells whose words the texts are, and when an appointment is", () => {
     reader: READS_EVERYTHING,
     texts: { maxSources: 9, maxCharsPerSource: 500 },
   });
-  expect(projectionSources.map(({ title, content }) => [title, content])).toEqual([
-    ["Hi Ann", "User: Hi Ann"],
-    ["Ferries", expect.stringMatching(/^From: .*bo@example\.org.*\nSubject: Ferries/)],
-    [undefined, "At six"],
-    ["Dentist", expect.stringMatching(/^Dentist\nWhen: Thu, 2 May 2024 at 08:00.*\nWhere: Room 5$/)],
+  expect(projectionSources.map(({ author, date, content }) => [author, date, content])).toEqual([
+    ["User", undefined, "Hi Ann"],
+    ["bo@example.org", undefined, expect.stringMatching(/^From: bo@example\.org\nSubject: Ferries/)],
+    ["bo@example.org", undefined, "At six"],
+    [
+      undefined,
+      "2024-05-02 08:00",
+      expect.stringMatching(/^Dentist\nWhen: Thu, 2 May 2024 at 08:00.*\nWhere: Room 5$/),
+    ],
   ]);
 });
 
-it("tells whose words stand behind those of somebody else, and of another conversation", () => {
+it("tells of each passage who says it, also where it stands far from its message", () => {
   const add = (content: string, container: number | null, metadata = {}) =>
     addBlock(content, {
       content,
@@ -204,42 +208,38 @@ it("tells whose words stand behind those of somebody else, and of another conver
     reader: READS_EVERYTHING,
     texts: { maxSources: 9, maxCharsPerSource: 500 },
   });
-  expect(projectionSources.map(({ content }) => content)).toEqual([
-    "Rent",
-    "User: How much?",
-    "Assistant: 850 euros",
-    "User: And the garage?",
-    "Ferry",
-    "User: When?",
+  expect(projectionSources.map(({ author, content }) => [author, content])).toEqual([
+    [undefined, "Rent"],
+    ["User", "How much?"],
+    ["Assistant", "850 euros"],
+    ["User", "And the garage?"],
+    [undefined, "Ferry"],
+    ["User", "When?"],
   ]);
 });
 
-it("goes on in a quotation that the name of its speaker has pushed beyond the limit", () => {
-  const add = (content: string, container: number | null, metadata: object) =>
-    addBlock(content, { content, container, metadata: JSON.stringify(metadata), ctime: 0 });
-  const parts = ["rye ".repeat(30).trim(), "oats ".repeat(15).trim()];
-  const message = add("Look", null, {
-    entity: { type: "Turn", subtype: "user" },
-    shape: ["chat", "turn", "message", "user"],
-  });
-  const quote = add(parts.join("\n\n"), message, { blockType: "blockquote" });
-  const blockIds = [quote, ...parts.map((part) => add(part, quote, {}))];
+it("goes on behind a quotation that is cut", () => {
+  const add = (content: string, container: number | null, metadata = {}) =>
+    addBlock(content, { content, container, metadata: JSON.stringify(metadata) });
+  const parts = ["rye ".repeat(40).trim(), "oats ".repeat(15).trim()];
+  const quote = add(parts.join("\n\n"), null, { blockType: "blockquote" });
+  const blockIds = [quote, ...parts.map((part) => add(part, quote))];
   const { projectionSources } = resolveSelection(vault, {
     vaultId: "vault-1a",
     selectors: [{ type: "block-roots", blockIds }],
     reader: READS_EVERYTHING,
     texts: { maxSources: 9, maxCharsPerSource: 200 },
   });
-  const [whole, , last] = projectionSources.map(({ content }) => content);
-  expect(whole).toMatch(/^User: .*rye/s);
-  expect(last).toBe(parts[1]);
+  const [, repeated, last] = projectionSources.map(({ content }) => content);
+  expect([repeated, last]).toEqual(["", parts[1]]);
 });
 
 it("reads text files that an import has left in their place, and tells which it can't read", () => {
   const folder = tempFolder();
-  writeFiles(folder, { "sum.py": "def f():\n  return 1", "sea.png": "pixels" });
+  const log = `Started ✓\n${"All is well\n".repeat(100_000)}`;
+  writeFiles(folder, { "sum.py": "def f():\n  return 1", "sea.png": "pixels", "long.log": log });
   vault.run("UPDATE datastore SET source_uri = ? WHERE _id = ?", folder, MAILS);
-  const blockIds = ["sum.py", "sea.png", "lost.log"].map((relativePath) => {
+  const blockIds = ["sum.py", "sea.png", "long.log", "lost.log"].map((relativePath) => {
     const stat = { size: 1, mtime: null, ctime: null };
     const place = { absolutePath: join(folder, relativePath), relativePath, depth: 1 };
     const { content, metadata } = buildBlockForEntry({ ...place, kind: "file", stat }, new Map());
@@ -254,7 +254,8 @@ it("reads text files that an import has left in their place, and tells which it 
   expect(projectionSources.map(({ content }) => content)).toEqual([
     "sum.py\n\ndef f():",
     "sea.png",
+    "long.log\n\nStarte",
     "lost.log",
   ]);
-  expect(warnings).toMatchObject([{ code: "file-not-read", sourceId: `block:${blockIds[2]}` }]);
+  expect(warnings).toMatchObject([{ code: "file-not-read", sourceId: `block:${blockIds[3]}` }]);
 });

@@ -21,10 +21,8 @@ export class Transcript {
   write({ content, metadata: json, ctime }: WrittenText, speakerAbove: string | null = null): string {
     const metadata = parseRecord(json) ?? {};
     const speaker = nameSpeaker(metadata) ?? speakerAbove;
-    const mail = describeMail(metadata, content);
-    if (mail.length > 0) return mail.join("\n");
-    const appointment = describeAppointment(metadata);
-    if (appointment) return [content, ...appointment.details].join("\n");
+    const described = describeMailOrAppointment(metadata, content);
+    if (described !== undefined) return described;
     return speaker === null ? content : this.#writeTurn(speaker, content, metadata, ctime);
   }
 
@@ -38,4 +36,12 @@ export class Transcript {
     const text = content.slice(line.length).trimStart();
     return heading ? `${heading}: ${text}` : text;
   }
+}
+
+/** With all that stands at its top. Nothing for other texts. */
+export function describeMailOrAppointment(metadata: PlainRecord, title: string): string | undefined {
+  const mail = describeMail(metadata, title);
+  if (mail.length > 0) return mail.join("\n");
+  const appointment = describeAppointment(metadata);
+  return appointment && [title, ...appointment.details].join("\n");
 }
