@@ -41,6 +41,14 @@ it.each([
     { author: "Ann Lee", url: "https://a.org", tags: ["sea"] },
   ],
   [
+    "a message of a group",
+    { sender_name: "Bo", sender: "user12" },
+    { shape: ["chat", "turn", "message", "group"] },
+    {},
+    { author: "Bo" },
+  ],
+  ["a message of nobody known", {}, { shape: ["chat", "turn", "message", "group"] }, {}, {}],
+  [
     "a bookmark",
     { saved_at: CREATED, url: "https://a.org", folder: "Later", tags: ["read"] },
     {},

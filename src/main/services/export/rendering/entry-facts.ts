@@ -1,7 +1,9 @@
 import { joinLabels, nameFolder } from "../../../../../shared/reading/folders-of.ts";
+import { readSpeaker } from "../../../../../shared/reading/speaker.ts";
 import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import type { SourceBlockRow } from "../working-database/rows.ts";
-import { firstText } from "./projection/projection-metadata.ts";
+import { describeMetadata, firstText } from "./projection/projection-metadata.ts";
+import { speakerLabel } from "./projection/turn-role.ts";
 
 /** Imports write the beginning of 1970, wherever that was, for a time that nobody knows. */
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -36,7 +38,7 @@ export function readEntryFacts(row: DatedRow, metadata = parseRecord(row.metadat
     // Blocks of sources that tell a single time have it twice.
     updated: firstTime(updated_at, modified_at, (row.mtime ?? 0) > (row.ctime ?? 0) ? row.mtime : undefined),
     tags: listTexts(ownTags, categories, joinLabels(original.labels), original.documentTags),
-    author: authorIn(properties),
+    author: authorIn(properties) ?? speakerIn(metadata),
     url: firstText(url, source_url, sourceUrl),
     folder: nameFolder({ mailFolder, folder, notebook }) || undefined,
   };
@@ -58,6 +60,10 @@ function authorIn(properties: PlainRecord): EntryFacts["author"] {
   // Where nobody knows the name, some posts have the number of an account.
   return listTexts(author) ?? (told && ACCOUNT_NUMBER.test(told) ? undefined : told);
 }
+
+/** As it stands above a turn of a conversation. */
+const speakerIn = (metadata: PlainRecord | undefined): string | undefined =>
+  readSpeaker(metadata)?.name ? speakerLabel(describeMetadata(metadata)) : undefined;
 
 function firstTime(...values: readonly unknown[]): string | undefined {
   for (const value of values) {

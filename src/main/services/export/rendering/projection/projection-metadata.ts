@@ -14,8 +14,10 @@ export interface ProjectionRootMetadata {
   readonly blockType?: string | undefined;
 }
 
-export function parseProjectionMetadata(json: string | null): ProjectionRootMetadata {
-  const raw = parseRecord(json) ?? null;
+export const parseProjectionMetadata = (json: string | null): ProjectionRootMetadata =>
+  describeMetadata(parseRecord(json));
+
+export function describeMetadata(raw: PlainRecord | null = null): ProjectionRootMetadata {
   const { shape, entity, datasource, blockType, processed_data } = raw ?? {};
   const processedData = isRecord(processed_data) ? processed_data : {};
   return {
