@@ -19,7 +19,7 @@ import { describeExclusions, describeScope, findRequestedDatastores } from "../f
 import { keepKnownTargets } from "../filtering/keep-known-targets.ts";
 import { limitUndated } from "../filtering/undated-limitation.ts";
 import { redactQuery } from "../redact-query.ts";
-import { EXCERPT_LENGTH } from "../shorten-content.ts";
+import { excerptOf } from "../shorten-content.ts";
 import { toBlockUri } from "../to-research-hit.ts";
 import { CITABLE_HITS } from "../tool-results/project-vault-hits-for-agent.ts";
 import type { LexicalClusters } from "./find-lexical-clusters.ts";
@@ -285,7 +285,7 @@ function toLexicalHit(hit: VaultSearchHit, componentEntitiesLimit: number): Lexi
     ...(datasourceName && { datasourceName }),
     ctime,
     mtime,
-    excerpt: title || snippet.slice(0, EXCERPT_LENGTH),
+    excerpt: title || excerptOf(snippet),
     snippet,
     score,
     rootAncestorId: rootId ?? id,
