@@ -99,7 +99,7 @@ it("begins a conversation in the user's vault, which its first message limits, a
   );
 });
 
-it("an agent of a project reads what the project covered when the conversation began, or less", async () => {
+it("an agent of a project reads what its rules cover, and nothing else that is asked for", async () => {
   const { addDatastore, addProject, conversations, say, service, vault } = await start();
   const projectId = await addProject();
   const agentId = toProjectAgentId(VAULT, projectId);
@@ -119,11 +119,12 @@ it("an agent of a project reads what the project covered when the conversation b
   const scope = await say(undefined, { projectId: "99", datastoreIds: ["98"] }, agentId);
   expect(scope).toMatchObject({ projectId: String(projectId) });
   const [{ id: threadId, metadata } = { id: "", metadata: {} }] = await conversations.list(VAULT);
-  const { datastoreIds } = readScopeLock(metadata)!;
-  expect(datastoreIds).toContain(String(letters));
-  expect(datastoreIds).not.toContain("98");
+  const { datastoreIds: covered } = readScopeLock(metadata)!;
+  expect(covered).toContain(String(letters));
+  expect(covered).not.toContain("98");
 
-  addDatastore("More letters", [], datasource);
+  const later = addDatastore("More letters", [], datasource);
+  const datastoreIds = [...covered!, String(later)];
   expect(await say(threadId, undefined, "somebody-else")).toMatchObject({ datastoreIds });
   const { datasource: other } = vault.get<{ datasource: number }>(
     "SELECT datasource FROM datastore WHERE _id = ?",
@@ -132,7 +133,7 @@ it("an agent of a project reads what the project covered when the conversation b
   vault.run("UPDATE datastore SET datasource = ? WHERE _id = ?", other, letters);
   expect(await say(threadId)).toEqual({
     projectId: String(projectId),
-    datastoreIds: datastoreIds?.filter((id) => id !== String(letters)),
+    datastoreIds: datastoreIds.filter((id) => id !== String(letters)),
   });
   const elsewhere = `project:elsewhere:${projectId}`;
   expect(await say(undefined, {}, elsewhere)).toBe(
