@@ -24,6 +24,8 @@ export interface NewestCopies {
   readonly eventSequence: number;
   /** Of two with the same name, the first counts. */
   readonly copies: readonly KeptCopy[];
+  /** Older ones of the same files. Entries may have come from these alone: the newer ones are gone, or don't tell all. */
+  readonly earlier: readonly KeptCopy[];
   /** Whether that is just what the newest event has kept. */
   readonly isOfOneEvent: boolean;
   /** What the folder of the source is called, if it was chosen as one. */
@@ -34,6 +36,8 @@ export interface NewestCopies {
   readonly isPartial: boolean;
   /** Whether the importer can do with some files of the source. */
   readonly isReadInParts: boolean;
+  /** Whether it can read several of them at once. */
+  readonly isReadTogether: boolean;
 }
 
 /**
@@ -76,17 +80,20 @@ class CopySearch {
     this.#importer = findImporter(datastore);
   }
 
-  async search([newest, ...older]: readonly Origin[]): Promise<NewestCopies> {
+  async search(origins: readonly Origin[]): Promise<NewestCopies> {
+    const [newest, ...older] = origins;
     const isReadInParts = this.#importer?.isInParts === true;
     // The others can't read together what several exports have brought.
     const others = isReadInParts ? older : [];
-    if (others.length > 0) this.#wantFilesOfEntries(others);
+    // Those before it may have no copy any more.
+    if (isReadInParts && !newest!.isWhole) this.#wantFilesOfEntries(others);
     await this.#take(newest!, true);
     for (const origin of others) {
       if (this.#wanted.size === 0 || this.#isPartial || origin.isOutdated) break;
       await this.#take(origin, false);
     }
     const { sequence: eventSequence } = newest!;
+    const { supportsDirectory, supportsMultipleFiles } = this.#importer ?? {};
     const lost = [...this.#lost, ...this.#wanted].filter((name) => !this.#foundForeign.has(name));
     const folderName = this.#nameFolder();
     const copies = this.#copies;
@@ -98,11 +105,13 @@ class CopySearch {
     return {
       eventSequence,
       copies,
+      earlier: isReadInParts ? await this.#findEarlier(origins) : [],
       isOfOneEvent: lost.length === 0 && copies.every(isPlain),
       ...(folderName !== undefined && { folderName }),
       lost,
       isPartial: folderName !== undefined && isFolderPartial,
       isReadInParts,
+      isReadTogether: supportsMultipleFiles === true || supportsDirectory === true,
     };
   }
 
@@ -128,7 +137,7 @@ class CopySearch {
   }
 
   #take(origin: Origin, isNewest: boolean): Promise<void> {
-    return origin.manifest.archive.directory
+    return origin.manifest.archive.directory && !this.#isFolderOneFile
       ? this.#takeFolder(origin, isNewest)
       : this.#takeFiles(origin, isNewest);
   }
@@ -139,10 +148,30 @@ class CopySearch {
       const name = this.#recognise(path) ?? (isNewest ? path : undefined);
       if (name === undefined) continue;
       this.#wanted.delete(name);
-      const isThere = await pathExists(join(eventDataDir(this.#datastore.datastoreDir, sequence), path));
-      if (isThere) this.#copies.push({ sequence, path, name });
+      if (await this.#isThere(sequence, path)) this.#copies.push({ sequence, path, name });
       else this.#lost.add(name);
     }
+  }
+
+  /** Back to the last copy that accounts for all entries of its file. */
+  async #findEarlier(origins: readonly Origin[]): Promise<readonly KeptCopy[]> {
+    const earlier: KeptCopy[] = [];
+    const doubted = new Set(this.#lost);
+    for (const { sequence, manifest, isDamaged, keepsAll } of origins) {
+      for (const path of namesInArchive(manifest.archive)) {
+        const taken = this.#copies.find((copy) => copy.sequence === sequence && copy.path === path);
+        const name = taken?.name ?? path;
+        const isDoubted = doubted.has(name) && (taken !== undefined || (await this.#isThere(sequence, path)));
+        if (isDoubted) doubted.delete(name);
+        if (isDoubted && !taken) earlier.push({ sequence, path, name });
+        if (isDamaged || keepsAll) doubted.add(name);
+      }
+    }
+    return earlier;
+  }
+
+  #isThere(sequence: number, path: string): Promise<boolean> {
+    return pathExists(join(eventDataDir(this.#datastore.datastoreDir, sequence), path));
   }
 
   /** Of an older one only what is wanted, with the pictures and the like that lie beside that. */
@@ -210,6 +239,12 @@ class CopySearch {
     // It may have been renamed since. A folder in it has only some of its files.
     if (place === "") for (const name of own) this.#wanted.delete(name);
     return own.length > 0;
+  }
+
+  /** A mailbox, for example, is a file or a folder. */
+  get #isFolderOneFile(): boolean {
+    const { supportsDirectory, supportsMultipleFiles = false } = this.#importer ?? {};
+    return supportsDirectory === "both" && !supportsMultipleFiles;
   }
 
   #isOwnFolder(name: string): boolean {

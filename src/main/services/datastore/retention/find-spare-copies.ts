@@ -72,7 +72,7 @@ async function findHoldersOfFiles(
   const files = listFilesOfEntries(datastore);
   const likelyNames = new Set([...files].map((name) => name && toLikelyName(name)));
   if (files.has(null) || likelyNames.size < files.size) return undefined;
-  const { copies, lost, isPartial } = await pickNewestCopies(datastore, origins);
+  const { copies, earlier, lost, isPartial } = await pickNewestCopies(datastore, origins);
   if (lost.length > 0 || isPartial) return undefined;
-  return new Set([origins[0]!.sequence, ...copies.map(({ sequence }) => sequence)]);
+  return new Set([origins[0]!.sequence, ...[...copies, ...earlier].map(({ sequence }) => sequence)]);
 }

@@ -1,19 +1,22 @@
 import type { PrunedDatastore } from "./prune-link-inputs.ts";
 
+type Datastore = Omit<PrunedDatastore, "datastoreDir">;
+
 /** By which names the entries of a datastore tell their files. With null when some don't. */
-export function listFilesOfEntries({
-  vaultDb,
-  datastoreGuid,
-}: Omit<PrunedDatastore, "datastoreDir">): Set<string | null> {
-  const rows = vaultDb.all<{ files: string | null }>(
-    `SELECT DISTINCT iif(json_valid(metadata), metadata -> '$.sourceFile', NULL) AS files FROM block
-     WHERE datastore = (SELECT _id FROM datastore WHERE guid = ?) AND is_entry = 1`,
+export const listFilesOfEntries = (datastore: Datastore): Set<string | null> =>
+  new Set(countEntriesOfFiles(datastore).keys());
+
+/** By the names of their files. An entry can come from several. */
+export function countEntriesOfFiles({ vaultDb, datastoreGuid }: Datastore): Map<string | null, number> {
+  const rows = vaultDb.all<{ files: string | null; count: number }>(
+    `SELECT iif(json_valid(metadata), metadata -> '$.sourceFile', NULL) AS files, count(*) AS count FROM block
+     WHERE datastore = (SELECT _id FROM datastore WHERE guid = ?) AND is_entry = 1 GROUP BY files`,
     datastoreGuid,
   );
-  return new Set(
-    rows.flatMap(({ files }) => {
-      const names = [JSON.parse(files ?? "null") as string | string[] | null].flat();
-      return names.length > 0 ? names : [null];
-    }),
-  );
+  const counts = new Map<string | null, number>();
+  for (const { files, count } of rows) {
+    const names = [JSON.parse(files ?? "null") as string | string[] | null].flat();
+    for (const name of names.length > 0 ? names : [null]) counts.set(name, (counts.get(name) ?? 0) + count);
+  }
+  return counts;
 }

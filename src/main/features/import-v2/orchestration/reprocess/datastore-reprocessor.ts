@@ -190,7 +190,7 @@ export class DatastoreReprocessor {
       throw new Error("The archive has no copy of the source any more.");
     }
     const copy =
-      resolution.ok && (!newest || newest.isOfOneEvent)
+      resolution.ok && (!newest || newest.isOfOneEvent || !newest.isReadTogether)
         ? await runPackageTask("extractReprocessSource", { source: resolution.source, temporaryRoot })
         : await runPackageTask("extractNewestCopies", {
             copies: newest!.copies,
