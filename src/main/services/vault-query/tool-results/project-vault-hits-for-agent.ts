@@ -91,22 +91,13 @@ function projectVaultHitsForAgent(
   const results = sources.slice(0, includedBlockIds.length).map(toResultRow);
   const { derivation_method: derivationMethod } = envelope;
   const summary = envelope.summary && withoutNeedlessDetails(envelope.summary);
-  // Whoever goes on with the next page would never know of those left out.
-  const omitted =
-    omittedBlockIds.length > 0
-      ? tellPart([`${omittedBlockIds.length}-hits-omitted-to-fit`], {
-          goesOn: true,
-          readsOn: readsOn(results.length),
-        })
-      : [];
+  const omitted = tellOmitted(omittedBlockIds.length, readsOn(results.length));
   const limitations = [...envelope.limitations, ...omitted];
-  const rest = endExcerpts(
-    results.map(({ blockId: id, handle }, index) => {
-      const { snippet, excerpt } = envelope.hits[index]!;
-      return { id, handle, excerpt: typeof snippet === "string" ? snippet : excerpt };
-    }),
-    hasTool,
-  );
+  const excerpts = results.map(({ blockId: id, handle }, index) => {
+    const { snippet, excerpt } = envelope.hits[index]!;
+    return { id, handle, excerpt: typeof snippet === "string" ? snippet : excerpt };
+  });
+  const rest = endExcerpts(excerpts, hasTool);
   const structuredContent = escapeVaultTexts({
     results,
     ...(rest && { rest }),
@@ -131,6 +122,11 @@ function projectVaultHitsForAgent(
       fullRecordsByBlockId: Object.fromEntries(envelope.hits.map((hit) => [String(hit.id), hit])),
     },
   };
+}
+
+/** Whoever goes on with the next page would never know of those left out. */
+function tellOmitted(count: number, readsOn: ReadsOn): readonly string[] {
+  return count > 0 ? tellPart([`${count}-hits-omitted-to-fit`], { goesOn: true, readsOn }) : [];
 }
 
 function toResultRow(source: ReturnType<typeof vaultHitToProjectionSource>, index: number) {
