@@ -7,7 +7,10 @@ interface OfExport {
 
 export interface ExportStarted extends OfExport {
   readonly vaultId: string;
+  readonly datastoreGuid: string;
   readonly datastoreName: string;
+  /** Only some of its entries were chosen. */
+  readonly isPartial?: boolean;
   readonly targetFormat: string;
   readonly outputPath: string;
 }

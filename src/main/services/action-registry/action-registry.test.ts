@@ -297,6 +297,28 @@ describe("ActionRegistry", () => {
     });
   });
 
+  it("tells whoever listens how an action has ended, also where only its answer says so", async () => {
+    const outcomes: unknown[] = [];
+    const bus = new CentralEventBus();
+    bus.subscribe("system:action", ({ data }) => outcomes.push((data as { outcome?: string }).outcome));
+    registry = new ActionRegistry(bus);
+    const control = new AbortController();
+    const end = (answer: object | Error) => {
+      execute.mockImplementationOnce(async () => {
+        if (answer instanceof Error) throw answer;
+        return answer;
+      });
+      return invoke({ sideEffectClass: "write" }, user, { abortSignal: control.signal });
+    };
+    await end({ success: true });
+    await end({ success: false });
+    await end(new Error("The drive is full."));
+    const cancelled = end({ success: false });
+    control.abort();
+    await cancelled;
+    expect(outcomes.filter(Boolean)).toEqual(["succeeded", "failed", "failed", "cancelled"]);
+  });
+
   it("never throws, and runs nothing that could not be checked", async () => {
     const fail = () => {
       throw new Error("broken");

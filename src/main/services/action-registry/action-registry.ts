@@ -10,11 +10,18 @@ import type { InvocationContextHint } from "../receipts/caller-hint.ts";
 import type { ReceiptStore } from "../receipts/receipt-store.ts";
 import { recordStandaloneInvocation } from "../receipts/record-standalone-invocation.ts";
 import type { ActionInvocationContext } from "./action-definition.ts";
-import type { ActionExecutionMeta, ActionResult, PolicyGate, PolicyTrace } from "./action-result.ts";
+import type {
+  ActionExecutionMeta,
+  ActionOutcome,
+  ActionResult,
+  PolicyGate,
+  PolicyTrace,
+} from "./action-result.ts";
 import { admitInvocation } from "./admit-invocation.ts";
 import { ApprovalProcess, type ApprovalQuestion } from "./approval-process.ts";
 import { askPerson, type HITLApprovalResult } from "./ask-person.ts";
 import { combineSignals } from "./combine-signals.ts";
+import { explainUndoneChange } from "./explain-undone-change.ts";
 import { checkDepth } from "./gates/check-depth.ts";
 import { checkUnknownFields } from "./gates/check-unknown-fields.ts";
 import { checkVaultScope } from "./gates/check-vault-scope.ts";
@@ -397,7 +404,7 @@ export class ActionRegistry extends RegisteredActions {
   }
 
   #succeed(call: Call, data: unknown, policyTrace: PolicyTrace | undefined): ActionResult {
-    const { actionId, invocationId: executionId, options } = call;
+    const { actionId, invocationId: executionId, options, action } = call;
     const execution = describeExecution(call);
     const { durationMs } = execution;
     quietly(() =>
@@ -408,7 +415,9 @@ export class ActionRegistry extends RegisteredActions {
       }),
     );
     this.#decide(call, "allow", { kind: "allowed" }, "execution");
-    this.#publishInvocationEvent(ActionEventType.COMPLETED, execution);
+    const isUndone = action !== undefined && explainUndoneChange(action, data) !== undefined;
+    const outcome = isUndone ? outcomeOfFailure(call) : "succeeded";
+    this.#publishInvocationEvent(ActionEventType.COMPLETED, execution, outcome);
     return { success: true, data, execution, ...(policyTrace && { policyTrace }) };
   }
 
@@ -417,7 +426,7 @@ export class ActionRegistry extends RegisteredActions {
     if (log) quietly(() => this.logger[log.level](log.message, log.attributes));
     this.#decide(call, decision, reason, gate);
     const execution = describeExecution(call);
-    this.#publishInvocationEvent(ActionEventType.FAILED, execution);
+    this.#publishInvocationEvent(ActionEventType.FAILED, execution, outcomeOfFailure(call));
     return { success: false, error, execution, ...(gate && { gate }), ...(policyTrace && { policyTrace }) };
   }
 
@@ -438,12 +447,17 @@ export class ActionRegistry extends RegisteredActions {
     });
   }
 
-  #publishInvocationEvent(eventType: ActionEventType, execution: ActionExecutionMeta): void {
+  #publishInvocationEvent(
+    eventType: ActionEventType,
+    execution: ActionExecutionMeta,
+    outcome: ActionOutcome,
+  ): void {
     const { executionId, actionId, actorId, actorType } = execution;
     this.publishEvent(eventType, {
       actionId,
       executionId,
       execution,
+      outcome,
       actor: { id: actorId, type: actorType },
     });
   }
@@ -482,6 +496,9 @@ export class ActionRegistry extends RegisteredActions {
 function isFromOutside({ surface }: ActionInvokeOptions): boolean {
   return surface === "mcp";
 }
+
+const outcomeOfFailure = ({ options }: Call): ActionOutcome =>
+  options.abortSignal?.aborted ? "cancelled" : "failed";
 
 function describeExecution({ actionId, invocationId, startedAt, context }: Call): ActionExecutionMeta {
   return {

@@ -45,6 +45,9 @@ export interface ActionExecutionMeta {
   readonly timestamp: number;
 }
 
+/** Also of an action that tells by its answer that it has done nothing. */
+export type ActionOutcome = "succeeded" | "cancelled" | "failed";
+
 export type ApprovalResolution = "approved" | "rejected" | "timed-out";
 
 /** What became of the question that an invocation put to a person. */

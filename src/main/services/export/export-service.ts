@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { tmpdir } from "node:os";
 import { EXPORT_FORMATS } from "../../../../shared/exports/export-format.ts";
 import {
   createCooperativeCancelSignal,
@@ -9,9 +10,11 @@ import type { StageLogger } from "../../features/import-v2/framework/stage-logge
 import { messageOf } from "../../libs/message-of.ts";
 import { createConsoleLogger } from "./console-logger.ts";
 import { ExportFolder } from "./export-folder.ts";
+import { nameChosenFolder } from "./name-chosen-folder.ts";
 import type { ExportInput } from "./pipeline/export-input.ts";
 import type { ExportResult } from "./pipeline/export-result.ts";
 import { buildServiceFailure } from "./pipeline/service-failure.ts";
+import type { StageWarning } from "./pipeline/stage-problems.ts";
 import { pruneExportTempDirs } from "./prune-export-temp-dirs.ts";
 import { runExportThread } from "./run-export-thread.ts";
 
@@ -57,7 +60,12 @@ export class ExportService {
     const token = new CancellationToken();
     this.#activeExports.set(exportId, token);
     try {
-      return await this.runPipeline(exportId, correlationId, input, token);
+      const result = await this.runPipeline(exportId, correlationId, input, token);
+      const tell = <Problem extends StageWarning>(problem: Problem): Problem => {
+        const message = nameChosenFolder(problem.message, input.outputPath);
+        return { ...problem, message: nameChosenFolder(message, this.#config.tempDir, tmpdir()) };
+      };
+      return { ...result, errors: result.errors.map(tell), warnings: result.warnings.map(tell) };
     } finally {
       this.#activeExports.delete(exportId);
     }

@@ -3,7 +3,6 @@ import { AgentEventType } from "../../../../shared/agent/agent-event-type.ts";
 import { AgentRunEventType } from "../../../../shared/agent/agent-run-event-type.ts";
 import { ExternalAgentEventType } from "../../../../shared/agent/external-agent-event-type.ts";
 import { HITLEventType } from "../../../../shared/agent/hitl-event-type.ts";
-import { ActionEventType } from "../../../../shared/channels/actions.ts";
 import { ExportOperationEventType } from "../../../../shared/channels/export.ts";
 import { ImportRunEventType } from "../../../../shared/channels/import.ts";
 import { EXPORT_CANCELLED } from "../../../../shared/exports/export-events.ts";
@@ -160,9 +159,13 @@ it("tells how an export has ended that took more than a minute", async () => {
   ]);
   expect(click()).toBe(SOURCE);
 
-  for (const durationMs of [59 * SECOND_MS, 61 * SECOND_MS]) {
-    const action = { eventType: ActionEventType.COMPLETED, actionId: "export.materialize" };
-    await publish(SSEventType.SYSTEM_ACTION, { ...action, execution: { durationMs } });
-  }
-  expect(texts().slice(2)).toEqual(["The export has ended: It was of entries that you had chosen."]);
+  const action = { actionId: "export.materialize" };
+  await publish(SSEventType.SYSTEM_ACTION, action);
+  for (const outcome of ["succeeded", "failed", "cancelled"])
+    for (const durationMs of [59 * SECOND_MS, 61 * SECOND_MS])
+      await publish(SSEventType.SYSTEM_ACTION, { ...action, outcome, execution: { durationMs } });
+  expect(texts().slice(2)).toEqual([
+    "The export has ended: It was of entries that you had chosen.",
+    "The export has ended: What you had chosen could not be exported.",
+  ]);
 });

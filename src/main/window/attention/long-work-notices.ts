@@ -1,7 +1,6 @@
 import { AgentEventType } from "../../../../shared/agent/agent-event-type.ts";
 import { AgentRunEventType } from "../../../../shared/agent/agent-run-event-type.ts";
 import { ExternalAgentEventType } from "../../../../shared/agent/external-agent-event-type.ts";
-import { ActionEventType } from "../../../../shared/channels/actions.ts";
 import { ExportOperationEventType } from "../../../../shared/channels/export.ts";
 import { ImportRunEventType } from "../../../../shared/channels/import.ts";
 import { EXPORT_CANCELLED } from "../../../../shared/exports/export-events.ts";
@@ -11,6 +10,7 @@ import { showHidden } from "../../../../shared/show-hidden.ts";
 import type { BusEvent } from "../../core/event-bus/bus-event.ts";
 import { SSEventType } from "../../core/event-bus/ss-event-type.ts";
 import { toVaultId } from "../../database/vault-names.ts";
+import type { ActionOutcome } from "../../services/action-registry/action-result.ts";
 import type { AttentionNotice, AttentionParts } from "./attention.ts";
 import { linkToConversation } from "./link-to-conversation.ts";
 
@@ -45,8 +45,9 @@ interface ExportEnd {
 }
 
 interface ActionNews {
-  readonly eventType: ActionEventType;
   readonly actionId: string;
+  /** Only the end of an action has one. */
+  readonly outcome?: ActionOutcome;
   readonly execution: { readonly durationMs: number };
 }
 
@@ -138,12 +139,15 @@ export class LongWorkNotices {
       });
     });
     // Collections, and entries of several sources, are exported by an action.
-    this.#hear<ActionNews>([SSEventType.SYSTEM_ACTION], ({ eventType, actionId, execution }) => {
-      if (actionId !== "export.materialize" || eventType !== ActionEventType.COMPLETED) return;
+    this.#hear<ActionNews>([SSEventType.SYSTEM_ACTION], ({ actionId, outcome, execution }) => {
+      if (actionId !== "export.materialize" || !outcome || outcome === "cancelled") return;
       if (execution.durationMs < LONG_MS) return;
       this.#parts.show({
         title: "The export has ended",
-        body: "It was of entries that you had chosen.",
+        body:
+          outcome === "failed"
+            ? "What you had chosen could not be exported."
+            : "It was of entries that you had chosen.",
         link: "kestrune://app/activity?show=tasks",
       });
     });

@@ -5,6 +5,7 @@ import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.t
 import { PathBlacklist } from "../../../filesystem/guards/path-blacklist.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
+import { nameChosenFolder } from "../../export/name-chosen-folder.ts";
 import { prepareOutputFolder } from "../../export/output-folder.ts";
 import { firstFreePath, renameToFreePath } from "../../export/packaging/package-folder.ts";
 import type { UnfinishedFolders } from "./unfinished-folders.ts";
@@ -34,6 +35,8 @@ const PLAIN_FILE_NAME = /^[\w-]+(\.[\w-]+)*$/;
 export class MaterializeFolderWriter {
   readonly #unfinished: Pick<UnfinishedFolders, "begin" | "end">;
   readonly #randomSuffix: () => string;
+  /** Where the folders will lie that are being filled, which is written in them. */
+  readonly #promisedPaths = new Set<string>();
 
   constructor(
     unfinished: Pick<UnfinishedFolders, "begin" | "end">,
@@ -57,7 +60,20 @@ export class MaterializeFolderWriter {
     } catch (error) {
       return refuse("destination-unwritable", messageOf(error));
     }
-    const targetDir = await firstFreePath(join(canonicalRoot, wantedName), pathExists);
+    const targetDir = await firstFreePath(join(canonicalRoot, wantedName), (path) => this.#isTaken(path));
+    const begun = await this.#createStaging(canonicalRoot, targetDir);
+    if (!begun.ok) this.#promisedPaths.delete(targetDir);
+    return begun;
+  }
+
+  /** If not, the path is promised to whoever asks. */
+  async #isTaken(path: string): Promise<boolean> {
+    if ((await pathExists(path)) || this.#promisedPaths.has(path)) return true;
+    this.#promisedPaths.add(path);
+    return false;
+  }
+
+  async #createStaging(canonicalRoot: string, targetDir: string): Promise<BegunStaging> {
     const folderName = basename(targetDir);
     const tempDir = join(canonicalRoot, `.${folderName}.tmp-${this.#randomSuffix()}`);
     if (dirname(targetDir) !== canonicalRoot) {
@@ -73,7 +89,7 @@ export class MaterializeFolderWriter {
       await mkdir(tempDir);
     } catch (error) {
       await this.#unfinished.end(tempDir);
-      return refuse("write-failed", messageOf(error));
+      return refuse("write-failed", nameChosenFolder(messageOf(error), canonicalRoot));
     }
     return { ok: true, staging: { canonicalRoot, targetDir, tempDir, folderName } };
   }
@@ -90,11 +106,13 @@ export class MaterializeFolderWriter {
   /** Gives the folder's final path. Another snapshot may have taken the name meanwhile. */
   async commit({ tempDir, targetDir }: SnapshotStaging): Promise<string> {
     const folderPath = await renameToFreePath(tempDir, targetDir);
+    this.#promisedPaths.delete(targetDir);
     await this.#unfinished.end(tempDir);
     return folderPath;
   }
 
-  async cleanup({ tempDir }: SnapshotStaging): Promise<void> {
+  async cleanup({ tempDir, targetDir }: SnapshotStaging): Promise<void> {
+    this.#promisedPaths.delete(targetDir);
     try {
       await rm(tempDir, { recursive: true, force: true });
       await this.#unfinished.end(tempDir);

@@ -6,7 +6,9 @@ import type { ExportOptions } from "../../../../../shared/exports/export-options
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import { createStageLogger } from "../../../features/import-v2/pipeline/create-stage-logger.ts";
+import { messageOf } from "../../../libs/message-of.ts";
 import { ExportService } from "../../export/export-service.ts";
+import { nameChosenFolder } from "../../export/name-chosen-folder.ts";
 import { packageFolderName } from "../../export/packaging/package-folder.ts";
 import type { ExportInput } from "../../export/pipeline/export-input.ts";
 import type { ResolvedSourceSet } from "../../source-selection/resolved-source-set.ts";
@@ -98,7 +100,7 @@ export class MaterializeRunner {
       const details = { vaultId, identityKind: identity.kind, error };
       this.#parts.logger.error("materialize: staged write failed — aborting", details);
       await this.#writer.cleanup(begun.staging);
-      throw error;
+      throw new Error(tellFailure(error, begun.staging, outputPath), { cause: error });
     }
   }
 
@@ -142,7 +144,7 @@ export class MaterializeRunner {
   async #export(
     { vault, options, signal }: MaterializeRequest & { readonly vault: UserVault },
     { blockIds, ...datastore }: SnapshotPartition,
-    { tempDir: stagingDir }: SnapshotStaging,
+    { tempDir: stagingDir, targetDir }: SnapshotStaging,
   ): Promise<WrittenPartition> {
     const { datastoreGuid, datastoreName } = datastore;
     const service = new ExportService({
@@ -162,6 +164,7 @@ export class MaterializeRunner {
       datastoreName,
       targetFormat: "markdown",
       outputPath: stagingDir,
+      movesTo: targetDir,
       options: { includeMetadata: true, ...options },
       selection: {
         type: "block-ids",
@@ -179,6 +182,13 @@ export class MaterializeRunner {
     const folder = relative(stagingDir, result.outputPath);
     return { ...datastore, folder, blockCount, documentCount, missingDocuments, missingFiles };
   }
+}
+
+/** Nobody knows the hidden folder. */
+function tellFailure(error: unknown, { tempDir, canonicalRoot }: SnapshotStaging, chosen: string): string {
+  const { cause = error } = error instanceof Error ? error : {};
+  const message = nameChosenFolder(messageOf(cause), tempDir, canonicalRoot);
+  return nameChosenFolder(message, canonicalRoot, chosen);
 }
 
 const nameFolder = (name: string, materializedAt: string) =>

@@ -50,7 +50,14 @@ it("writes a collection with all that belongs to its entries, and tells what has
     readdirSync(outputPath).map((name) => join(realpathSync(outputPath), name)),
   );
 
-  const manifest = JSON.parse(readFileSync(join(written.rootPath, "_snapshot.json"), "utf8"));
+  const read = (...path: string[]) => JSON.parse(readFileSync(join(...path), "utf8"));
+  for (const { rootPath } of [written, other])
+    for (const { folder } of read(rootPath, "_snapshot.json").partitions) {
+      const { target } = read(rootPath, folder, "_export_manifest.json");
+      expect(target.outputPath).toBe(join(rootPath, folder));
+    }
+
+  const manifest = read(written.rootPath, "_snapshot.json");
   expect(manifest).toMatchObject({ identity: { kind: "collection" }, expandedBlockCount: 3 });
   const [{ folder }] = manifest.partitions;
   const documents = readdirSync(join(written.rootPath, folder)).filter((name) => name.endsWith(".md"));
@@ -101,5 +108,6 @@ it("stages only where it may write", async () => {
   expect(await begin(folder, "../Trip")).toBe("invalid-folder-name");
   expect(await begin(join(folder, "settings"), "Trip")).toBe("blacklisted-destination");
   expect(await begin(folder, "Trip")).toBe("Trip-2");
+  mkdirSync(join(folder, ".Trip-3.tmp-same"));
   expect(await begin(folder, "Trip")).toBe("path-escape");
 });

@@ -1,5 +1,5 @@
 import { closeSync, existsSync, openSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { EXPORT_CANCELLED } from "../../../../../shared/exports/export-events.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { OUTPUT_FOLDER_GONE } from "../output-folder.ts";
@@ -203,10 +203,14 @@ function toFailure(error: unknown, { cancellationToken, targetFormat: format }: 
 
 /** The files are there already, so that they can do without. */
 async function describeExport(context: ExportStageContext): Promise<void> {
-  if (!context.input.options.includeMetadata) return;
+  const { input, outputDir } = context;
+  if (!input.options.includeMetadata) return;
+  const { packageDir } = context.require("packaging");
+  const folder = input.movesTo === undefined ? outputDir : packageDir;
+  const outputPath = input.movesTo === undefined ? outputDir : join(input.movesTo, basename(packageDir));
   try {
-    await writeManifest(context);
-    await writeLossReport(context);
+    await writeManifest(context, { folder, outputPath });
+    await writeLossReport(context, folder);
   } catch (error) {
     const message = `The export could not be described: ${messageOf(error)}`;
     context.pushWarning({ stage: "packaging", code: "MANIFEST_FAILED", message });

@@ -20,15 +20,13 @@ const COLUMNS: readonly { readonly header: string; readonly key: keyof LossRecor
 ];
 
 /** Lists what the exported files lack of what the vault has, if anything. */
-export async function writeLossReport({
-  fsApi,
-  logger,
-  outputDir,
-  tempDb,
-}: ExportStageContext): Promise<void> {
+export async function writeLossReport(
+  { fsApi, logger, tempDb }: ExportStageContext,
+  folder: string,
+): Promise<void> {
   const losses = tempDb.countLosses();
   if (losses === 0) return;
-  const path = fsApi.join(outputDir, LOSS_REPORT_FILENAME);
+  const path = fsApi.join(folder, LOSS_REPORT_FILENAME);
   fsApi.validateWritable(path);
   await replaceThroughTemporary(fsApi.toPhysicalPath(path), {
     create: (temporary) =>

@@ -4,9 +4,12 @@ import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 
 const MANIFEST_FILENAME = "_export_manifest.json";
 
-/** Tells whoever finds the exported files what they are. */
-export async function writeManifest(context: ExportStageContext): Promise<void> {
-  const { exportId, fsApi, input, logger, outputDir, stages, targetFormat } = context;
+/** Tells whoever finds the exported files in the folder what they are. `outputPath` is where it lies in the end. */
+export async function writeManifest(
+  context: ExportStageContext,
+  { folder, outputPath }: { readonly folder: string; readonly outputPath: string },
+): Promise<void> {
+  const { exportId, fsApi, input, logger, stages, targetFormat } = context;
   const { qualityScore } = context.require("finalization");
   const { sourceSelection, transformation, referenceResolution, rulesAnalysis } = stages;
   const { files, totalSizeBytes } = context.require("packaging");
@@ -19,7 +22,7 @@ export async function writeManifest(context: ExportStageContext): Promise<void> 
       datastoreName: input.datastoreName,
       format: sourceSelection?.sourceFormat ?? "unknown",
     },
-    target: { format: targetFormat, outputPath: outputDir },
+    target: { format: targetFormat, outputPath },
     statistics: {
       totalBlocks: sourceSelection?.totalBlocks ?? 0,
       rootCount: sourceSelection?.rootCount ?? 0,
@@ -37,7 +40,7 @@ export async function writeManifest(context: ExportStageContext): Promise<void> 
     },
     options: input.options,
   };
-  const path = fsApi.join(outputDir, MANIFEST_FILENAME);
+  const path = fsApi.join(folder, MANIFEST_FILENAME);
   fsApi.validateWritable(path);
   await replaceThroughTemporary(fsApi.toPhysicalPath(path), {
     create: (temporary) => writeFile(temporary, JSON.stringify(manifest, null, 2)),

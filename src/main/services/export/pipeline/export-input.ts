@@ -16,6 +16,11 @@ export interface ExportInput {
   /** One of `EXPORT_FORMATS`; anything else is refused. */
   readonly targetFormat: string;
   readonly outputPath: string;
+  /**
+   * Where the output folder lies in the end, if several exports are put together in it before it is moved. Each of them is
+   * then described in its own folder.
+   */
+  readonly movesTo?: string;
   readonly options: ExportOptions;
   /** One that will lie among others: it has no folder, and its files keep the names that they have in the vault. */
   readonly isSingleDocument?: boolean;

@@ -1,6 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { ExportEventType, ExportOperationEventType } from "../../../../../shared/channels/export.ts";
-import { EXPORT_CANCELLED, type ExportProblem } from "../../../../../shared/exports/export-events.ts";
+import {
+  EXPORT_CANCELLED,
+  type ExportProblem,
+  type ExportStarted,
+} from "../../../../../shared/exports/export-events.ts";
 import type { ExportStatistics } from "../../../../../shared/exports/export-statistics.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { recordExportCompletion } from "../../../database/storage/export-events.ts";
@@ -9,6 +13,7 @@ import { createStageLogger } from "../../../features/import-v2/pipeline/create-s
 import type { PublishOptions } from "../../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { ExportService } from "../export-service.ts";
+import { nameChosenFolder } from "../name-chosen-folder.ts";
 import type { ExportInput } from "../pipeline/export-input.ts";
 import type { ExportResult } from "../pipeline/export-result.ts";
 import { RESOURCES_MISSING } from "../pipeline/stage-problems.ts";
@@ -171,7 +176,8 @@ export class ExportRuns {
     } catch (error) {
       logger.error("Export pipeline error", { error, exportId });
       active.completedAt = Date.now();
-      this.#fail(active, { code: failureCode, message: messageOf(error), recoverable: false });
+      const message = nameChosenFolder(messageOf(error), active.input.outputPath);
+      this.#fail(active, { code: failureCode, message, recoverable: false });
     } finally {
       this.activeExports.delete(exportId);
     }
@@ -232,8 +238,15 @@ export class ExportRuns {
 
   #tellStart(active: ActiveExport): void {
     const { exportId, vaultId, input } = active;
-    const { datastoreName, targetFormat, outputPath } = input;
-    const started = { exportId, vaultId, datastoreName, targetFormat, outputPath };
+    const { datastoreId: datastoreGuid, datastoreName, targetFormat, outputPath, selection } = input;
+    const source = { datastoreGuid, datastoreName, ...(selection && { isPartial: true }) };
+    const started: Omit<ExportStarted, "timestamp"> = {
+      exportId,
+      vaultId,
+      ...source,
+      targetFormat,
+      outputPath,
+    };
     this.#publish(active, ExportEventType.STARTED, started);
   }
 
