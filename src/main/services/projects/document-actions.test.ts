@@ -125,6 +125,7 @@ it("An agent that works for no project has to name one that is there, before any
     ["replaceDocumentContent", { projectId: 99, rows: [] }, "There is no project 99 here."],
     ["replaceDocumentContent", { projectId, viewId: "plans", rows: [] }, "There is no document plans here."],
     ["updateDocumentBlock", { projectId, sourceUid: "a", content: "" }, "There is no paragraph a here."],
+    ["replaceDocumentContent", { projectId, rows: [{ sourceUid: "a" }] }, "There is no paragraph a here."],
   ] as const;
   for (const [caller, surface] of callers) {
     for (const [verb, input, refusal] of calls) {
@@ -140,7 +141,8 @@ it("Of a document that an agent tidies up, the card tells what goes, and all of 
   const { actions, addProject, service } = await startProjects();
   const requestApproval = vi.fn<HITLAdapter["requestApproval"]>();
   actions.setHITLAdapter({ requestApproval });
-  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2024, 4, 4, 14, 5) });
+  const writtenAt = new Date(2024, 4, 4, 14, 0);
+  vi.useFakeTimers({ toFake: ["Date"], now: writtenAt });
   onTestFinished(() => void vi.useRealTimers());
   const projectId = await addProject("Garden");
   const write = async (...markdowns: string[]) => {
@@ -164,16 +166,21 @@ it("Of a document that an agent tidies up, the card tells what goes, and all of 
   // While the person is asked, they go on writing.
   requestApproval.mockImplementationOnce(async () => {
     await write("Be brief", "The rent is 950", "Dig");
+    vi.setSystemTime(new Date(2024, 4, 4, 14, 5));
     return { status: "approved" };
   });
-  await act("replaceDocumentContent", { rows: [{ markdown: "Be brief" }, { markdown: "All is *tidy*" }] });
+  await act("replaceDocumentContent", {
+    rows: [{ markdown: "Be brief", content: "Hidden" }, { markdown: "All is *tidy*" }],
+  });
   expect(requestApproval.mock.lastCall?.[0].approvalData).toMatchObject({
     goes: { value: "The rent is 900\nDig" },
     inputSummary: [{ label: "New text", value: "All is *tidy*" }],
   });
   const kept = { "Document before 2024-05-04 14:05": ["Be brief", "The rent is 950", "Dig"] };
   expect(await readAll()).toEqual({ Document: ["Be brief", "All is *tidy*"], ...kept });
+  expect((await service.listDocumentViews(VAULT, projectId)).views[1]?.editedTime).toBe(+writtenAt);
   const [brief, tidy] = await list();
+  expect(brief?.content).toBe("Be brief");
   expect([brief, tidy].map((block) => isInstruction(block!.metadata))).toEqual([true, false]);
 
   // Nobody has written there since.

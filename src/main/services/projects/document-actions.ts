@@ -7,6 +7,7 @@ import {
   type DocumentBlock,
   DocumentBlockSchema,
   DocumentRootRefSchema,
+  type DocumentRow,
   DocumentRowSchema,
   OfDocumentBlockSchema,
   OfDocumentSchema,
@@ -49,6 +50,14 @@ const RewritingSchema = ofCaller(ReplaceDocumentContentRequestSchema).extend({
 
 const CHANGED_INSTRUCTION = "Changes what the project’s assistant is told to follow.";
 const KEPT_WORDS = "Words of yours that go stay in a further document of the project.";
+
+/** Whoever names a paragraph alone leaves it as it is. */
+function requireParagraphs(blocks: readonly DocumentBlock[], rows: readonly DocumentRow[]): void {
+  const known = new Set(blocks.map(({ sourceUid }) => sourceUid));
+  for (const { sourceUid = "", markdown, content = markdown } of rows) {
+    if (content === undefined && !known.has(sourceUid)) throw thereIsNo("paragraph", sourceUid);
+  }
+}
 
 interface WrittenText {
   readonly content?: string | undefined;
@@ -169,6 +178,7 @@ export function createDocumentActions(
       buildApprovalPayload: async (input, invocation) => {
         const call = await locate(input, invocation);
         const { blocks } = await handlers.handleListDocumentBlocks(call);
+        requireParagraphs(blocks, call.rows);
         const { going, coming } = compareWithRows(blocks, call.rows);
         return describeLoss("Rewrite Document", call, going, coming.join("\n"));
       },
@@ -221,7 +231,7 @@ export function createDocumentActions(
     const changesInstruction = going.some(({ metadata }) => isInstruction(metadata));
     return {
       ...(await describe(action, call, newText)),
-      goes: going.map(textOf).join("\n"),
+      goes: going.map(textOf).filter(Boolean).join("\n"),
       impact: changesInstruction ? `${CHANGED_INSTRUCTION} ${KEPT_WORDS}` : KEPT_WORDS,
     };
   }

@@ -20,6 +20,11 @@ interface LeftByAgent {
   readonly copyUid?: string | undefined;
 }
 
+interface RootRecord {
+  readonly metadata: Readonly<Record<string, unknown>>;
+  readonly editedTime: number;
+}
+
 /** Marks are no words: they come and go without anything being lost. */
 const WORD = /[^\s\p{P}`~|=+<>^]+/gu;
 
@@ -34,26 +39,27 @@ export function keepPersonsText<Result>(
 ): Outcome<Result> {
   const { root } = document;
   const before = listBlocks(vault, root);
+  const { metadata, editedTime } = readRoot(vault, root);
   const outcome = change();
   if (!outcome.success) return outcome;
   const after = listBlocks(vault, root);
-  const left = findLeftByAgent(vault, root, before);
+  const left = findLeftByAgent(vault, root, { paragraphs: before, metadata });
   let copyUid = left?.copyUid;
   if (!left && listWords(before).length > 0) {
     // What a person has written is still to be kept, once somebody changes more.
     if (!losesWords(before, after)) return outcome;
-    copyUid = copyDocument(vault, document, before);
+    copyUid = copyDocument(vault, document, { paragraphs: before, editedTime });
   }
   const leftByAgent: LeftByAgent = { revision: revisionOf(after), copyUid };
-  const metadata = JSON.stringify({ ...readMetadata(vault, root), leftByAgent });
-  vault.run("UPDATE block SET metadata = ? WHERE _id = ?", metadata, root.rootBlockId);
+  const noted = JSON.stringify({ ...metadata, leftByAgent });
+  vault.run("UPDATE block SET metadata = ? WHERE _id = ?", noted, root.rootBlockId);
   return outcome;
 }
 
 function copyDocument(
   vault: QueryConnection,
   { projectId, root: { rootUid } }: OpenDocument,
-  paragraphs: readonly DocumentBlock[],
+  { paragraphs, editedTime }: { readonly paragraphs: readonly DocumentBlock[]; readonly editedTime: number },
 ): string {
   const original = listViews(vault, projectId).find(({ id }) => id === rootUid);
   if (!original) throw new Error("The document to be kept isn't there");
@@ -61,12 +67,12 @@ function copyDocument(
   if (!created.success) throw new Error(created.error);
   const copy = findDocumentRoot(vault, projectId, created.view.id);
   if (!isUsable(copy)) throw new Error("The copy of the document isn't there");
-  for (const { content, markdown, sequence, metadata, editedTime } of paragraphs) {
+  for (const { content, markdown, sequence, metadata, editedTime: writtenAt } of paragraphs) {
     const block = { sourceUid: createBlockUid(), content, markdown, sequence };
-    insertBlock(vault, copy, { ...block, metadata: JSON.stringify(metadata) }, editedTime);
+    insertBlock(vault, copy, { ...block, metadata: JSON.stringify(metadata) }, writtenAt);
   }
   // Nobody has written in it just now.
-  vault.run("UPDATE block SET mtime = ? WHERE _id = ?", original.editedTime, copy.rootBlockId);
+  vault.run("UPDATE block SET mtime = ? WHERE _id = ?", editedTime, copy.rootBlockId);
   return copy.rootUid;
 }
 
@@ -86,16 +92,17 @@ const listWords = (paragraphs: readonly DocumentBlock[]): readonly string[] =>
 /** Nothing where a person has written since, or has deleted the copy of what they had written. */
 function findLeftByAgent(
   vault: QueryConnection,
-  root: DocumentRoot,
-  present: readonly DocumentBlock[],
+  { datastoreId }: DocumentRoot,
+  present: Pick<RootRecord, "metadata"> & { readonly paragraphs: readonly DocumentBlock[] },
 ): Pick<LeftByAgent, "copyUid"> | undefined {
-  const { revision, copyUid } = recordOf(readMetadata(vault, root).leftByAgent);
-  if (revision !== revisionOf(present)) return undefined;
+  const { revision, copyUid } = recordOf(present.metadata.leftByAgent);
+  if (revision !== revisionOf(present.paragraphs)) return undefined;
   if (typeof copyUid !== "string") return {};
-  return hasBlock(vault, root.datastoreId, copyUid) ? { copyUid } : undefined;
+  return hasBlock(vault, datastoreId, copyUid) ? { copyUid } : undefined;
 }
 
-function readMetadata(vault: QueryConnection, { rootBlockId }: DocumentRoot): Record<string, unknown> {
-  const row = vault.get<{ metadata: string | null }>("SELECT metadata FROM block WHERE _id = ?", rootBlockId);
-  return parseRecord(row?.metadata) ?? {};
+function readRoot(vault: QueryConnection, { rootBlockId }: DocumentRoot): RootRecord {
+  const sql = "SELECT metadata, mtime AS editedTime FROM block WHERE _id = ?";
+  const row = vault.get<{ metadata: string | null; editedTime: number }>(sql, rootBlockId)!;
+  return { ...row, metadata: parseRecord(row.metadata) ?? {} };
 }
