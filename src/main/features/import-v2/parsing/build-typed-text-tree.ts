@@ -5,7 +5,9 @@ import type { SyntaxNode } from "./syntax-node.ts";
 /** Whether a person typed the text into a conversation. It is no markdown: most of its signs mean themselves. */
 export function isTypedText(metadata: PlainRecord | undefined): boolean {
   const source = metadata?.processed_data;
-  return isRecord(source) && (source.blockType === "user_text" || source.author_role === "user");
+  if (!isRecord(source)) return false;
+  // Each source has its own way to say it.
+  return source.blockType === "user_text" || source.author_role === "user" || source.sender === "human";
 }
 
 /** The text as it was typed. Only fenced code is shown as what it is. */
