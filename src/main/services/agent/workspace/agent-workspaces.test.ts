@@ -111,7 +111,26 @@ it("carries what a project's agent writes into the vault, and knows what it was 
 
 it("brings back every text, however quickly it was changed and whatever its file is called", async () => {
   const { ask } = await startProject();
-  const texts = ['{\n  "rent": 900\n}', "a;b\n1,5;2", "last"];
+  interface History {
+    readonly targetSequence: number;
+    readonly blocks: readonly { readonly content: string }[];
+  }
+  const read = async (path: string, targetSequence?: number) => {
+    const { blocks, targetSequence: sequence } = (await ask("history", { path, targetSequence })) as History;
+    return {
+      sequence,
+      text: blocks
+        .slice(1)
+        .map(({ content }) => content)
+        .join("\n"),
+    };
+  };
+  const note = "# To do\n\n- [x] Sow\n    - [ ] *Peas*\n1. Water\n\n> Rain\n> or sun";
+  await ask("write", { path: "list.md", content: note });
+  await ask("delete", { path: "list.md" });
+  expect(await read("list.md")).toEqual({ sequence: 1, text: note });
+
+  const texts = ['{\n  "rent": 900\n}', "a;b\n1,5;2\n\n  3;4", "last"];
   const paths = ["rent.json", "notes/table.csv", "Makefile"];
   for (const path of paths) await ask("write", { path, content: texts[0] });
   await ask("write", { path: "a.png", content: "iVBORw0KGgoA", encoding: "base64" });
@@ -124,15 +143,10 @@ it("brings back every text, however quickly it was changed and whatever its file
     }),
   );
   for (const path of paths) {
-    const found: unknown[] = [];
-    for (let targetSequence: number | undefined; targetSequence !== 0; targetSequence! -= 1) {
-      const state = (await ask("history", { path, targetSequence })) as {
-        readonly targetSequence: number;
-        readonly blocks: readonly { readonly content: string }[];
-      };
-      ({ targetSequence } = state);
-      const text = state.blocks[1]?.content;
-      if (text !== undefined && text !== found.at(-1)) found.push(text);
+    const found: string[] = [];
+    for (let state = await read(path); state.sequence > 1; ) {
+      if (state.text && state.text !== found.at(-1)) found.push(state.text);
+      state = await read(path, state.sequence - 1);
     }
     expect(found).toEqual(texts.toReversed());
   }

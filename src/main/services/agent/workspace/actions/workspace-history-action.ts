@@ -66,7 +66,7 @@ Input: \`path\`, \`projectId\`, \`targetSequence\`, \`limit\`, \`maxBytesPerBloc
 - The project id can be left out. It must be that of the project this run is bound to: another project's workspace gives error 'project-scope-denied'.
 - Without \`targetSequence\`, you get the state before the latest change, with its number. Lower numbers lead further back; one that can't be rebuilt gives error 'sequence-out-of-range'.
 
-Output: \`{ vaultId, projectId, targetSequence, blocks, truncated, error }\`. \`sourceUid\` and \`container\` are region-relative logical paths. The blocks in a file are its paragraphs, with blank lines between them. \`truncated\` tells that there are more blocks, or that a block's content was cut. \`error\` is null on success, or a stable reason.`;
+Output: \`{ vaultId, projectId, targetSequence, blocks, truncated, error }\`. \`sourceUid\` and \`container\` are region-relative logical paths. The blocks below a file, each in a new line, are its text. \`truncated\` tells that there are more blocks, or that a block's content was cut. \`error\` is null on success, or a stable reason.`;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.agent.workspace.history");
 

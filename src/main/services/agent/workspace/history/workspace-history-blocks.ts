@@ -1,4 +1,6 @@
 import { posix } from "node:path";
+import { writtenMarkdownOf } from "../../../../../../shared/reading/text/written-markdown.ts";
+import { parseRecord } from "../../../../../../shared/values.ts";
 import type { TempDatabase } from "../../../../features/import-v2/framework/temp-database.ts";
 import { WORKSPACE_SOURCE_UID_PREFIX } from "../../../../features/import-v2/shared/workspace-region.ts";
 
@@ -19,25 +21,27 @@ export interface WorkspaceHistoryPage {
   readonly truncated: boolean;
 }
 
-interface BlockRow {
+interface PlaceRow {
   readonly source_uid: string;
   readonly container: string;
+  readonly isQuote: number;
+  readonly isListItem: number;
 }
 
-interface ContentRow extends BlockRow {
+interface ContentRow {
   readonly content: string | null;
+  readonly metadata: string | null;
   readonly structure_type: string | null;
   readonly sequence: number | null;
 }
 
-// The rebuilt state may hold the whole datastore of the project, with its documents.
-const LIST_REGION = `
-  SELECT source_uid, container FROM new_state
-  WHERE container IS NOT NULL AND substr(source_uid, 1, ${WORKSPACE_SOURCE_UID_PREFIX.length}) = ?
-  ORDER BY sequence, source_uid`;
-const SELECT_SHOWN = `
-  SELECT source_uid, container, content, structure_type, sequence
-  FROM json_each(?) AS shown CROSS JOIN new_state ON source_uid = shown.value ORDER BY shown.key`;
+interface PlacedBlock {
+  readonly uid: string;
+  readonly path: string;
+  readonly container: string | null;
+  /** What stands before each line. */
+  readonly indent: string;
+}
 
 export interface WantedHistory {
   /** Of the only file or folder that is wanted. */
@@ -46,53 +50,69 @@ export interface WantedHistory {
   readonly maxBytesPerBlock: number;
 }
 
-/** What lay in a workspace's folder, from the rebuilt state of its datastore. */
+const INDENT_IN_LIST_ITEM = "    ";
+
+// The rebuilt state may hold the whole datastore of the project, with its documents.
+const LIST_REGION = `
+  SELECT source_uid, container, instr(metadata, '"blockType":"blockquote"') AS isQuote,
+    instr(metadata, '"blockType":"listItem"') AS isListItem
+  FROM new_state
+  WHERE container IS NOT NULL AND substr(source_uid, 1, ${WORKSPACE_SOURCE_UID_PREFIX.length}) = ?
+  ORDER BY sequence, source_uid`;
+const SELECT_SHOWN = `
+  SELECT content, metadata, structure_type, sequence
+  FROM json_each(?) AS shown CROSS JOIN new_state ON source_uid = shown.value ORDER BY shown.key`;
+
+/** What lay in a workspace's folder, from the rebuilt state of its datastore. Each text comes below its file, as it was written. */
 export function readWorkspaceHistoryBlocks(
   tempDb: Pick<TempDatabase, "all">,
   { path, limit, maxBytesPerBlock }: WantedHistory,
 ): WorkspaceHistoryPage {
-  const rows = tempDb.all<BlockRow>(LIST_REGION, WORKSPACE_SOURCE_UID_PREFIX);
-  const paths = new RegionPaths(rows);
-  const wanted = rows
-    .map(({ source_uid }) => source_uid)
-    .filter((uid) => path === undefined || `${paths.of(uid)}/`.startsWith(`${path}/`));
-  const shown = tempDb.all<ContentRow>(SELECT_SHOWN, JSON.stringify(wanted.slice(0, limit)));
+  const rows = tempDb.all<PlaceRow>(LIST_REGION, WORKSPACE_SOURCE_UID_PREFIX);
+  const wanted = [...placeBlocks(rows)].filter(
+    (block) => path === undefined || `${block.path}/`.startsWith(`${path}/`),
+  );
+  const shown = wanted.slice(0, limit);
+  const contents = tempDb.all<ContentRow>(SELECT_SHOWN, JSON.stringify(shown.map(({ uid }) => uid)));
   return {
-    blocks: shown.map(({ source_uid, container, content, structure_type, sequence }) => ({
-      sourceUid: paths.of(source_uid),
-      content: (content ?? "").slice(0, maxBytesPerBlock),
-      container: paths.has(container) ? paths.of(container) : null,
-      structureType: structure_type || "sequence",
-      sequence: Number(sequence) || 0,
-      truncated: (content ?? "").length > maxBytesPerBlock,
-    })),
+    blocks: shown.map((block, index) => {
+      const row = contents[index]!;
+      const content = writeContent(row, block);
+      return {
+        sourceUid: block.path,
+        content: content.slice(0, maxBytesPerBlock),
+        container: block.container,
+        structureType: row.structure_type || "sequence",
+        sequence: Number(row.sequence) || 0,
+        truncated: content.length > maxBytesPerBlock,
+      };
+    }),
     truncated: wanted.length > limit,
   };
 }
 
-class RegionPaths {
-  readonly #containers: ReadonlyMap<string, string>;
-  readonly #paths = new Map<string, string>();
-
-  constructor(rows: readonly BlockRow[]) {
-    this.#containers = new Map(rows.map(({ source_uid, container }) => [source_uid, container]));
-  }
-
-  has(sourceUid: string): boolean {
-    return this.#containers.has(sourceUid);
-  }
-
-  of(sourceUid: string): string {
-    const known = this.#paths.get(sourceUid);
-    if (known !== undefined) return known;
-    const names: string[] = [];
-    const met = new Set<string>();
-    for (let uid = sourceUid; this.has(uid) && !met.has(uid); uid = this.#containers.get(uid)!) {
-      met.add(uid);
-      names.unshift(posix.basename(uid.slice(WORKSPACE_SOURCE_UID_PREFIX.length)));
+/** From top to bottom. */
+function* placeBlocks(rows: readonly PlaceRow[]): Iterable<PlacedBlock> {
+  const uids = new Set(rows.map(({ source_uid }) => source_uid));
+  const rowsByContainer = Map.groupBy(rows, ({ container }) => (uids.has(container) ? container : null));
+  function* placeBelow(uid: string | null, container: string | null, indent: string): Iterable<PlacedBlock> {
+    for (const row of rowsByContainer.get(uid) ?? []) {
+      const name = posix.basename(row.source_uid.slice(WORKSPACE_SOURCE_UID_PREFIX.length));
+      const path = container === null ? name : `${container}/${name}`;
+      yield { uid: row.source_uid, path, container, indent };
+      // A quotation's own text holds all that is in it.
+      if (row.isQuote) continue;
+      yield* placeBelow(row.source_uid, path, row.isListItem ? indent + INDENT_IN_LIST_ITEM : indent);
     }
-    const path = names.join("/");
-    this.#paths.set(sourceUid, path);
-    return path;
   }
+  yield* placeBelow(null, null, "");
+}
+
+/** Such that the blocks below a file, each in a new line, are its text. */
+function writeContent({ content: stored, metadata: json }: ContentRow, { indent }: PlacedBlock): string {
+  const content = stored ?? "";
+  const metadata = parseRecord(json) ?? {};
+  const written = writtenMarkdownOf(content, metadata, []) ?? content;
+  const lines = indent ? written.replace(/^(?=.)/gm, indent) : written;
+  return metadata.gapBefore === true ? `\n${lines}` : lines;
 }
