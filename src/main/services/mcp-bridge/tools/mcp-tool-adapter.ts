@@ -164,12 +164,12 @@ function buildTool(
   }
 }
 
-/** An AI program that knows of the question neither takes the wait for a failure nor asks a second time. */
+/** An AI program that knows of this takes neither the wait nor long work for a failure, and doesn't ask a second time. */
 function describe({ description, hitl, requiresApproval }: PreparedActionDefinition): string {
   const isAsked = hitl?.agent === "required" || requiresApproval === true;
   if (!isAsked && !requiresApproval) return description;
   const sentence = description.replace(/[.\s]*$/, "");
-  return `${sentence}. The user ${isAsked ? "is" : "may be"} asked first, and can refuse. If the call times out, the question is still open: don't call again.`;
+  return `${sentence}. The user ${isAsked ? "is" : "may be"} asked first, and can refuse. If the call times out, it still waits for the user, or goes on: don't call again.`;
 }
 
 function readInput(
