@@ -497,7 +497,7 @@ it.each(["html", "enex"])(
 it("nests lists in pages", async () => {
   const { files } = await render(
     [
-      { id: 1, content: "r" },
+      { id: 1, content: "r & s" },
       { id: 2, container: 1, content: "a" },
       { id: 3, container: 2, content: "<b>" },
       { id: 4, container: 1, content: "c" },
@@ -505,7 +505,7 @@ it("nests lists in pages", async () => {
     "html",
   );
   expect(files[0]).toMatch(
-    /<h1 class="depth-0">r<\/h1>\n<ul>\n<li>a<\/li>\n<ul>\n<li>&lt;b&gt;<\/li>\n<\/ul>\n<li>c<\/li>\n<\/ul>\n<\/body>/,
+    /<h1 class="depth-0">r &amp; s<\/h1>\n<ul>\n<li>a<\/li>\n<ul>\n<li>&lt;b&gt;<\/li>\n<\/ul>\n<li>c<\/li>\n<\/ul>\n<\/body>/,
   );
 });
 

@@ -2,15 +2,18 @@ import type { DocumentRow } from "../working-database/rows.ts";
 import { textOf } from "./exported-tree.ts";
 import { parseProjectionMetadata, plainTextOf } from "./projection/projection-metadata.ts";
 
-interface WrittenTitle<Row> {
-  /** As the format writes it. */
+interface TitleForm<Row> {
+  /** The title as the format writes it. */
   readonly written?: string;
   readonly write?: (row: Row) => string;
+  /** How a text begins that the title repeats. One with links says more. */
+  readonly firstLine?: RegExp;
 }
 
 const FRONT_MATTER = /"blockType":"frontmatter"/;
-const BEFORE_TEXT = /^(?:#{1,6}(?: |$)|<(?:h\d|p)>)/;
-const BEHIND_TEXT = /^(?:<\/(?:h\d|p)>)?\s*/;
+const AROUND_TEXT = /^(?:#{1,6}(?: |$)|<(?:h\d|p)>)|<\/(?:h\d|p)>$/g;
+/** What comes with a text, such as a picture, stands below. */
+const FIRST_LINE = /^(?!.*\]\(|\[Media unavailable).*(?:\n+|$)/;
 
 /**
  * Documents have their titles at the top. The text of the root says only what the title doesn't, and a heading that repeats
@@ -19,38 +22,30 @@ const BEHIND_TEXT = /^(?:<\/(?:h\d|p)>)?\s*/;
 export function* leaveOutTitle<Row extends DocumentRow>(
   rows: Iterable<Row>,
   title: string,
-  { written = title, write = textOf }: WrittenTitle<Row> = {},
+  { written = title, write = textOf, firstLine = FIRST_LINE }: TitleForm<Row> = {},
 ): Generator<Row> {
   let isBegun = false;
   let liftedBelow = Number.POSITIVE_INFINITY;
   for (const row of rows) {
     const { depth, metadata } = row;
     if (depth === 0) {
-      // Mere text can have no escapes.
-      const rest =
-        plainTextOf(row) === title
-          ? (afterTitle(write(row), written) ?? afterTitle(write(row), title))
-          : undefined;
-      yield rest === undefined ? row : { ...row, content: rest, transformed_content: rest };
+      const text = write(row).trim();
+      const rest = text.replace(firstLine, "");
+      const isRepeated = rest !== text && plainTextOf(row) === title;
+      yield isRepeated ? { ...row, content: rest, transformed_content: rest } : row;
       continue;
     }
     if (depth <= liftedBelow) liftedBelow = Number.POSITIVE_INFINITY;
     if (!isBegun) {
-      const text = write(row).trim();
+      const text = write(row).trim().replace(AROUND_TEXT, "").trim();
       isBegun = text !== "" && !FRONT_MATTER.test(metadata ?? "");
-      if (isHeading(row) && afterTitle(text, written) === "") {
+      if (text === written && isHeading(row)) {
         liftedBelow = depth;
         continue;
       }
     }
     yield depth > liftedBelow ? { ...row, depth: depth - 1 } : row;
   }
-}
-
-/** Nothing for a text that begins otherwise, such as with a link. */
-function afterTitle(text: string, title: string): string | undefined {
-  const begun = text.trim().replace(BEFORE_TEXT, "").trimStart();
-  return begun.startsWith(title) ? begun.slice(title.length).replace(BEHIND_TEXT, "") : undefined;
 }
 
 /** Of a document. Those of its parts are texts among others. */

@@ -21,6 +21,7 @@ export const END_OF_NOTE = "</note>\n</en-export>";
 const BLOCK_ELEMENT = /^<(?:p|div|h[1-6]|blockquote|pre|ul|ol|table|hr|en-)/i;
 /** An address that one reads in the text. People leave out what it begins and ends with. */
 const READ_ADDRESS = /<a href="(?:https?:\/\/)?([^"]*?)\/?">((?:https?:\/\/)?\1\/?)<\/a>/g;
+const FIRST_LINE = /^(?:<p>)?(?:(?!<a |<en-media|<\/p>|\n).)*(?:<\/p>|\n+|(?=<en-media)|$)/;
 const PARAGRAPH = /^<p>(.*)<\/p>$/s;
 const INNER_BLOCK = /<(?:p|div|h[1-6]|blockquote|pre|ul|ol|table|hr)\b/i;
 /** Blocks of such notes hold their part of the note as it was. */
@@ -44,7 +45,8 @@ export function renderEnex(tree: ExportedTree, output: TextOutput): void {
   const outline = new NoteOutline(writeMarkup);
   // What Evernote itself wrote stays as it was.
   const toText = (row: DocumentRow) => (isEnml(row) ? "" : toMarkup(row).replace(READ_ADDRESS, "$2"));
-  const rows = leaveOutTitle(rowsToShow(tree), title, { written: escapeXmlText(title), write: toText });
+  const form = { written: escapeXmlText(title), write: toText, firstLine: FIRST_LINE };
+  const rows = leaveOutTitle(rowsToShow(tree), title, form);
   for (const row of linkLeftFiles(rows, tree.files, isEnml)) {
     if (row.depth > 0 || toMarkup(row) !== "") outline.add(row, toElement(row));
   }

@@ -14,6 +14,7 @@ import type { TextOutput } from "../text-file.ts";
 import { splitAddress } from "../write-details.ts";
 import { escapeHtml } from "./escape-html.ts";
 
+const NOTHING = /(?!)/;
 /** Their texts begin with it. */
 const TELLS_ITS_DATE = /"entity":\{"type":"(?:Email|Event|Post)"/;
 
@@ -43,12 +44,13 @@ export function renderHtml(tree: ExportedTree, output: TextOutput): void {
 `);
   const outline = new PageOutline(output);
   const rows = nestItems(rowsToShow(tree, (lines) => lines.map(linkAddress).join("\n")));
-  const texts = leaveOutTitle(rows, title, { written: escapeHtml(title), write: toMarkup });
+  // There, the whole text of the root is the heading.
+  const form = { written: escapeHtml(title), write: toMarkup, firstLine: NOTHING };
+  const texts = leaveOutTitle(rows, title, form);
   for (const row of linkLeftFiles(texts, tree.files)) {
     outline.moveTo(row);
     const text = toMarkup(row);
-    // There, the whole text of the root is the heading.
-    if (row.depth === 0) output.write(`<h1 class="depth-0">${toMarkup(tree.root)}</h1>\n${writeDate(row)}`);
+    if (row.depth === 0) output.write(`<h1 class="depth-0">${text}</h1>\n${writeDate(row)}`);
     else if (text !== "") output.write(`<li>${headingLevelOf(row) > 0 ? `<b>${text}</b>` : text}</li>\n`);
   }
   outline.moveTo({ depth: 0 });

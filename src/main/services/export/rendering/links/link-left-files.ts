@@ -17,15 +17,17 @@ export type WithFiles<Row> = Row & {
 };
 
 /** What a note, a message or a contact brings along is linked at its end, unless one of its texts shows it. */
-export function* linkLeftFiles<Row extends DocumentRow>(
+export const linkLeftFiles = <Row extends DocumentRow>(
   rows: Iterable<Row>,
   files: FileLinks | undefined,
   showsItsFiles = (_row: Row) => false,
+): Iterable<WithFiles<Row>> => (files ? linkFiles(rows, files, showsItsFiles) : rows);
+
+function* linkFiles<Row extends DocumentRow>(
+  rows: Iterable<Row>,
+  files: FileLinks,
+  showsItsFiles: (row: Row) => boolean,
 ): Generator<WithFiles<Row>> {
-  if (!files) {
-    yield* rows;
-    return;
-  }
   const open: OpenEntry<Row>[] = [];
   for (const row of rows) {
     while (open.length > 0 && row.depth <= open.at(-1)!.row.depth) yield* writeLeft(open.pop()!);
