@@ -34,6 +34,8 @@ export interface UiOperation {
     /** What it would have taken out, when it was refused for that. */
     readonly deletion: PlannedDeletion | null;
   } | null;
+  /** Of exports: whether only some entries of the source were chosen. */
+  readonly isPartial: boolean;
   /** Of exports that have ended. */
   readonly shortfall: ExportShortfall | null;
   /** Whether an interrupted operation won't be tried again. */

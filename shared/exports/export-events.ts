@@ -10,7 +10,7 @@ export interface ExportStarted extends OfExport {
   readonly datastoreGuid: string;
   readonly datastoreName: string;
   /** Only some of its entries were chosen. */
-  readonly isPartial?: boolean;
+  readonly isPartial: boolean;
   readonly targetFormat: string;
   readonly outputPath: string;
 }

@@ -14,6 +14,7 @@ import { formatBytes } from "../../../../shared/format-bytes.ts";
 import { ask } from "../bridge/ask.ts";
 import { remembered } from "../bridge/remembered.ts";
 import { useStore } from "../bridge/store.ts";
+import { countOf } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
 import { Dialog } from "../primitives/dialog.tsx";
@@ -31,6 +32,7 @@ import { type ExportSubject, exportRequest } from "./export-request.ts";
 import { type ExportPlan, planExport } from "./plan-export.ts";
 import { type ChosenOutput, exportSeveral, scheduleExport, startExport } from "./start-export.ts";
 
+const MOST_NAMED = 5;
 const FORMATS = Object.keys(FORMAT_DESCRIPTIONS) as FormatChoice[];
 
 /** The dialog opens where the last one was left. */
@@ -150,6 +152,7 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
             />
           )}
         </Labelled>
+        {format === "source" && <Lacks files={probe.data?.lacks ?? []} />}
         {sample && (
           <figure className="-mt-2 min-w-0">
             <figcaption className="mb-1 text-xs text-text-tertiary">For example</figcaption>
@@ -186,6 +189,19 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
         {starting.isError && <Problem what="The export could not be started." error={starting.error} />}
       </div>
     </Dialog>
+  );
+}
+
+function Lacks({ files }: { readonly files: readonly string[] }) {
+  if (files.length === 0) return null;
+  const others = files.length - MOST_NAMED;
+  return (
+    <ul className="-mt-3 flex flex-col gap-1 break-words text-xs text-warning-foreground">
+      {files.slice(0, MOST_NAMED).map((each) => (
+        <li key={each}>{each}</li>
+      ))}
+      {others > 0 && <li>The same goes for {countOf(others, "other file")}.</li>}
+    </ul>
   );
 }
 

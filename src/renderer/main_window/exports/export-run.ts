@@ -8,6 +8,10 @@ export interface ExportRun extends Partial<ExportShortfall> {
   readonly vaultId: string;
   /** Of what: a source, or some entries. */
   readonly name: string;
+  /** Earlier versions have only told the source's name. */
+  readonly datastoreGuid?: string;
+  /** Only some entries of the source. */
+  readonly isPartial?: boolean;
   readonly state: "running" | "done" | "failed" | "stopped" | "interrupted";
   readonly startedAt: number;
   /** Of several sources or a collection: only the window remembers those. */
@@ -21,6 +25,13 @@ export interface ExportRun extends Partial<ExportShortfall> {
   readonly isAsImported?: boolean;
   readonly bytes?: number;
 }
+
+/** Whether it is one of the source as a whole. */
+export const isOfSource = (
+  run: ExportRun,
+  { guid, name }: { readonly guid: string; readonly name: string },
+): boolean =>
+  !run.isOfSeveral && !run.isPartial && (run.datastoreGuid ? run.datastoreGuid === guid : run.name === name);
 
 /** "498 documents, 12 MB". Empty for an export whose end the window has missed. */
 export const describeYield = ({ documents, isAsImported, bytes }: ExportRun): string =>

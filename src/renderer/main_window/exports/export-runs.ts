@@ -1,4 +1,6 @@
 import { ExportEventType, ExportIpcChannel } from "../../../../shared/channels/export.ts";
+import type { UiOperation } from "../../../../shared/data-grid/ui-operation.ts";
+import type { UiFilter } from "../../../../shared/data-grid/ui-records.ts";
 import type {
   ExportCompleted,
   ExportFailed,
@@ -10,6 +12,7 @@ import type { ExportOutcome, ExportStatus } from "../../../../shared/exports/exp
 import { ask } from "../bridge/ask.ts";
 import { bridge } from "../bridge/bridge.ts";
 import { remembered } from "../bridge/remembered.ts";
+import { Store } from "../bridge/store.ts";
 import type { PushedEvent } from "../bridge/use-pushed.ts";
 import { fetchOperations } from "../imports/earlier-imports.ts";
 import { notify } from "../notifications/notify.ts";
@@ -20,8 +23,19 @@ import { describeYield, type ExportRun } from "./export-run.ts";
 const KEPT_RUNS = 20;
 const READING_TIME_MS = 8_000;
 
-/** The latest exports, newest first. They are still told of after a restart. */
-export const exportRuns = remembered<readonly ExportRun[]>("exports", []);
+/** The browser writes with a delay, and exports go on without a page: this only adds to what the main part tells. */
+const remembering = remembered<readonly ExportRun[]>("exports", []);
+
+/** Those that ran when an earlier page was left, until the main part has told how they are. */
+const untold = new Set(remembering.value.filter(({ state }) => state === "running").map(({ id }) => id));
+
+/** The latest exports, newest first. */
+export const exportRuns = new Store(listTold());
+remembering.subscribe(() => exportRuns.set(listTold()));
+
+function listTold(): readonly ExportRun[] {
+  return remembering.value.filter(({ id }) => !untold.has(id));
+}
 
 /** Those that somebody waits for: what comes round by itself is worth a word only when it fails. */
 const awaited = new Set<string>();
@@ -31,10 +45,12 @@ const stops = new Map<string, () => void>();
 export function followExports(): void {
   hear<ExportStarted>(
     ExportEventType.STARTED,
-    ({ exportId, vaultId, datastoreName, targetFormat, timestamp }) =>
+    ({ exportId, datastoreName, targetFormat, timestamp, vaultId, datastoreGuid, isPartial }) =>
       noteExport({
         id: exportId,
         vaultId,
+        datastoreGuid,
+        isPartial,
         name: datastoreName,
         state: "running",
         startedAt: timestamp,
@@ -61,7 +77,7 @@ export function followExports(): void {
   hear<{ readonly exportId: string }>(ExportEventType.CANCELLED, ({ exportId }) =>
     endExport(exportId, { state: "stopped" }),
   );
-  void settleLostExports();
+  void takeUpExports();
 }
 
 /** The main part knows of which source it is, but not what of it was chosen. */
@@ -73,14 +89,14 @@ export function awaitExport(id: string, name: string): void {
 /** Shows work whose progress nobody tells. */
 export function noteExport(run: ExportRun, stop?: () => void): void {
   if (stop) stops.set(run.id, stop);
-  exportRuns.set((runs) => [run, ...runs.filter(({ id }) => id !== run.id)].slice(0, KEPT_RUNS));
+  remembering.set((runs) => [run, ...runs.filter(({ id }) => id !== run.id)].slice(0, KEPT_RUNS));
 }
 
 export const forgetExports = (isGone: (run: ExportRun) => boolean): void =>
-  exportRuns.set((runs) => (runs.some(isGone) ? runs.filter((run) => !isGone(run)) : runs));
+  remembering.set((runs) => (runs.some(isGone) ? runs.filter((run) => !isGone(run)) : runs));
 
 export function endExport(id: string, end: Partial<ExportRun>): void {
-  const run = exportRuns.value.find((each) => each.id === id);
+  const run = remembering.value.find((each) => each.id === id);
   // One that was stopped fails a moment later.
   if (!run || (run.state === "stopped" && end.state === "failed")) return;
   stops.delete(id);
@@ -111,15 +127,21 @@ function hear<Data>(channel: string, listener: (data: Data) => void): void {
 }
 
 function changeExport(id: string, change: Partial<ExportRun>): void {
-  exportRuns.set((runs) => runs.map((run) => (run.id === id ? { ...run, ...change } : run)));
+  untold.delete(id);
+  remembering.set((runs) => runs.map((run) => (run.id === id ? { ...run, ...change } : run)));
 }
 
-/** Those that the application was closed on, or whose end the page has missed. */
-async function settleLostExports(): Promise<void> {
-  const lost = exportRuns.value.filter(({ state }) => state === "running");
-  // The first page of a start has to wait for seconds until the main part can tell, and mostly that is how they ended.
-  if (!isReloaded()) for (const { id } of lost) changeExport(id, { state: "interrupted" });
-  for (const { id } of lost) {
+/** What the main part tells of the exports that began before this page. */
+async function takeUpExports(): Promise<void> {
+  const operations = await fetchExports([]);
+  remembering.set((runs) => {
+    const known = new Set(runs.map(({ id }) => id));
+    const others = operations.filter(({ _id }) => !known.has(_id)).map(toExportRun);
+    const all = [...runs, ...others].sort((one, other) => other.startedAt - one.startedAt);
+    return all.slice(0, KEPT_RUNS);
+  });
+  const running = operations.filter(({ status }) => status === "running").map(({ _id }) => _id);
+  for (const id of new Set([...running, ...untold])) {
     const status = await ask<ExportStatus | null>(ExportIpcChannel.GET_STATUS, { exportId: id }).catch(
       () => null,
     );
@@ -127,14 +149,29 @@ async function settleLostExports(): Promise<void> {
   }
 }
 
-function isReloaded(): boolean {
-  const [navigation] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
-  return navigation?.type === "reload";
+function toExportRun(operation: UiOperation): ExportRun {
+  const { _id: id, vaultId, datastoreName, datastoreGuid, isPartial, startedAt } = operation;
+  return {
+    id,
+    vaultId: vaultId ?? "",
+    name: datastoreName ?? "",
+    ...(datastoreGuid && { datastoreGuid }),
+    isPartial,
+    startedAt: Number(startedAt),
+    ...toExportEnd(operation),
+  };
 }
 
 async function findEnd(exportId: string): Promise<ExportEnd> {
-  const filters = [{ field: "_id", operator: "eq", value: exportId }];
-  const found = await fetchOperations({ types: ["export"], filters, limit: 1 }).catch(() => undefined);
-  const end = found?.data[0] && toExportEnd(found.data[0]);
+  const [operation] = await fetchExports([{ field: "_id", operator: "eq", value: exportId }]);
+  const end = operation && toExportEnd(operation);
   return end && end.state !== "running" ? end : { state: "interrupted" };
+}
+
+/** The latest first. */
+async function fetchExports(filters: readonly UiFilter[]): Promise<readonly UiOperation[]> {
+  const found = await fetchOperations({ types: ["export"], filters, limit: KEPT_RUNS }).catch(
+    () => undefined,
+  );
+  return found?.data ?? [];
 }

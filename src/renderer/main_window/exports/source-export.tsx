@@ -9,6 +9,7 @@ import { TaskRow } from "../settings/schedules/task-row.tsx";
 import { useTasks } from "../settings/schedules/tasks.ts";
 import { exportRequest } from "./export-request.ts";
 import { ExportRow } from "./export-row.tsx";
+import { isOfSource } from "./export-run.ts";
 import { exportRuns } from "./export-runs.ts";
 
 /** How a source leaves the vault as files: now, regularly, and how that went last. */
@@ -18,7 +19,7 @@ export function SourceExport({ datastore }: { readonly datastore: UiDatastore })
     (task) =>
       isExport(task) && exportedGuidOf(task) === datastore.guid && (vaultIdOf(task) ?? vaultId) === vaultId,
   );
-  const runs = useStore(exportRuns).filter((run) => run.vaultId === vaultId && run.name === datastore.name);
+  const runs = useStore(exportRuns).filter((run) => run.vaultId === vaultId && isOfSource(run, datastore));
   const shown = runs.filter(({ state }, index) => index === 0 || state === "running");
   return (
     <Section title="Export">

@@ -44,6 +44,7 @@ export function toUiOperation(operation: Operation, blobs: EventBlobReader): UiO
     canOpenInDataPreview: datastoreId !== null && leavesDatastore(kind, status),
     reason: isInterrupted ? "interrupted" : null,
     failure: status === "failed" ? findFailure(data) : null,
+    isPartial: data?.isPartial === true,
     shortfall: type === "export" && status !== "running" ? findShortfall(data) : null,
     retryExhausted: isInterrupted ? data.retryExhausted === true : null,
   };

@@ -133,15 +133,15 @@ export class ExportRuns {
         totalBlocks: 0,
         rootCount: 0,
         transformedBlocks: 0,
-        missingDocuments: 0,
-        missingFiles: 0,
+        missingDocuments: result.missingDocuments,
+        missingFiles: result.missingFiles,
         resolvedReferences: 0,
         unresolvedReferences: 0,
         filesCreated: result.emittedFiles.length,
         totalBytes: result.totalSizeBytes,
         ...computeSourceNativeQuality(result),
       };
-      const problems = result.sidecar.reconstruction?.lossinessNotes.map(({ message }) => message) ?? [];
+      const problems = result.problems.slice(0, SHOWN_PROBLEMS);
       return { outputPath: result.packageDir, statistics, problems };
     });
   }
@@ -239,14 +239,9 @@ export class ExportRuns {
   #tellStart(active: ActiveExport): void {
     const { exportId, vaultId, input } = active;
     const { datastoreId: datastoreGuid, datastoreName, targetFormat, outputPath, selection } = input;
-    const source = { datastoreGuid, datastoreName, ...(selection && { isPartial: true }) };
-    const started: Omit<ExportStarted, "timestamp"> = {
-      exportId,
-      vaultId,
-      ...source,
-      targetFormat,
-      outputPath,
-    };
+    const isPartial = selection !== undefined && selection.type !== "datastore";
+    const of = { vaultId, datastoreGuid, datastoreName, isPartial };
+    const started: Omit<ExportStarted, "timestamp"> = { exportId, ...of, targetFormat, outputPath };
     this.#publish(active, ExportEventType.STARTED, started);
   }
 
