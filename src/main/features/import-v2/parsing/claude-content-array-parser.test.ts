@@ -68,7 +68,8 @@ describe("the parts of a message", () => {
 describe("a block with all parts of its message", () => {
   const parseMessage = (sender: string) =>
     kestruneBlockParser("not read", "claude", {
-      original: { sender, content: [text("*a*")] },
+      original: { content: [text("*a*")] },
+      processed_data: { sender },
       component_entities: [
         { entity_type: "Image", source: "metadata", entity_properties: { file_name: "b" } },
       ],

@@ -58,8 +58,8 @@ function partsOfMessage(metadata: PlainRecord | undefined): readonly unknown[] {
 }
 
 function parseMessageParts(parts: readonly unknown[], metadata: PlainRecord | undefined): OffsetContent {
-  const isTyped = isRecord(metadata?.original) && metadata.original.sender === "human";
-  const { content, annotations } = new ClaudeContentArrayParser(parts, { isTyped }).parse();
+  const parser = new ClaudeContentArrayParser(parts, { isTyped: isTypedText(metadata) });
+  const { content, annotations } = parser.parse();
   return new ClaudeSource(appendMetadataMediaAnnotations(content, annotations, metadata)).serialize();
 }
 

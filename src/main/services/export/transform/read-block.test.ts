@@ -163,6 +163,7 @@ it.each([
   ["a message", "imessage", {}, AS_TYPED],
   ["a plain mail", "mbox", { processed_data: { blockType: "email-body", contentType: "raw" } }, AS_TYPED],
   ["what somebody typed to an assistant", "chatgpt", { processed_data: { author_role: "user" } }, AS_TYPED],
+  ["a question to Claude", "claude", { processed_data: { sender: "human" } }, AS_TYPED],
   ["a note of a folder", "filesystem", { processed_data: { parserDatasource: "markdown" } }, undefined],
   ["an answer of an assistant", "chatgpt", {}, undefined],
   [
