@@ -11,8 +11,8 @@ export interface WrittenLink {
   readonly shown?: string;
 }
 
-/** What a link leads to: a document or a file of this export, or an address outside. */
-export type LinkTarget = ExportedTarget | OutsideAddress;
+/** What a link leads to: a document or a file of this export, a place in the same document, or an address outside. */
+export type LinkTarget = ExportedTarget | LinkedBlock | OutsideAddress;
 export type ExportedTarget = LinkedDocument | LinkedFile;
 
 interface LinkedPlace {
@@ -33,6 +33,12 @@ export interface LinkedDocument extends LinkedPlace {
 export interface LinkedFile extends LinkedPlace {
   readonly kind: "file";
   readonly storedName: string;
+}
+
+/** Only outliners have a name for it. */
+interface LinkedBlock {
+  readonly kind: "block";
+  readonly uid: string;
 }
 
 interface OutsideAddress {

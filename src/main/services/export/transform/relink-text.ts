@@ -80,7 +80,8 @@ function relinkExplained(
 
 function findNewPath(link: string, find: Find): string | undefined {
   const target = find({ link });
-  if (!target || target.kind === "address" || target.isFound) return undefined;
+  if (target?.kind !== "document" && target?.kind !== "file") return undefined;
+  if (target.isFound) return undefined;
   return target.path.replace(/^\.\//, "");
 }
 

@@ -77,5 +77,6 @@ it("knows what a link leads to, whatever its source calls that", async () => {
     kind: "address",
     address: "https://a.org/Home.md",
   });
+  expect(find({ link: "kestrune://internal/1/block/uid-5" })).toEqual({ kind: "block", uid: "uid-5" });
   expect(find({ link: "kestrune://internal/1/block/gone" })).toBeUndefined();
 });

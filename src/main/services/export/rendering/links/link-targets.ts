@@ -17,6 +17,8 @@ const SELECT_PAGES = `
   FROM documents CROSS JOIN source_blocks AS root ON root._id = documents.root_id
     LEFT JOIN folders ON folders._id = folder AND instr(metadata, '"subtype":"filesystem"')`;
 const SELECT_PAGE = `${SELECT_PAGES} WHERE documents.root_id = ?`;
+const FIND_BLOCK = `
+  SELECT source_uid AS uid FROM source_blocks INDEXED BY idx_source_blocks_root WHERE root_id = ? AND source_uid = ?`;
 const SELECT_PLACES = "SELECT path FROM file_places WHERE name = ? ORDER BY path";
 
 interface Page {
@@ -61,7 +63,10 @@ export class LinkTargets {
     if (storedName !== undefined)
       return { kind: "file", storedName, ...this.#findFile(storedName, written, from) };
     const page = this.#findPage(written, block.metadata, from);
-    if (!page) return written.isByName ? undefined : toOutsideAddress(written.link);
+    if (!page)
+      return (
+        this.#findBlock(written, block) ?? (written.isByName ? undefined : toOutsideAddress(written.link))
+      );
     const path = posix.relative(posix.dirname(from.path), page.path);
     const tempDb = this.#tempDb;
     return {
@@ -90,6 +95,14 @@ export class LinkTargets {
     const place =
       found ?? places.find((each) => each.startsWith("resources/")) ?? places[0] ?? `resources/${storedName}`;
     return { path: posix.relative(posix.dirname(from.path), place), isFound: found !== undefined };
+  }
+
+  /** Footnotes, headings and the like. */
+  #findBlock({ link }: WrittenLink, { rootId }: LinkingBlock): LinkTarget | undefined {
+    const address = parseInternalAddress(link);
+    if (address?.kind !== "block") return undefined;
+    const [found] = this.#tempDb.execute<{ uid: string }>(FIND_BLOCK, [rootId ?? null, address.id]);
+    return found && { kind: "block", uid: found.uid };
   }
 
   #findPage(written: WrittenLink, metadata: PlainRecord, { source }: LinkingDocument): Page | undefined {

@@ -49,7 +49,7 @@ export const HTML_RULES: readonly TransformRule[] = [
     render: ({ attributes }, text, context) => {
       const link = textIn(attributes, "url") ?? "";
       const target = context.findTarget({ link, shown: withoutTags(text) });
-      if (!target) return { output: text };
+      if (!target || target.kind === "block") return { output: text };
       if (target.kind === "address") return { output: writeLink(text || link, target.address) };
       return { output: markTag(`<a href="${writeTarget(target, "html")}">`) + text + markTag("</a>") };
     },

@@ -47,7 +47,7 @@ export const markdownTransclusionRule = createContextRule({
 
 /** To a document or a file of the export. Of a page that isn't there, notes apps know at least the name. */
 function writeInternalLink(url: string, text: string, target: LinkTarget | undefined): TransformOutput {
-  if (target && target.kind !== "address") {
+  if (target?.kind === "document" || target?.kind === "file") {
     const place = target.kind === "document" ? (/#[^#]+$/.exec(url)?.[0] ?? "") : "";
     return { output: writeMarkdownLink(text, writeTarget(target, "markdown", place)) };
   }

@@ -84,6 +84,7 @@ function writeLink(text: string, attributes: AnnotationAttributes, { findTarget 
   const target = findTarget({ link, shown: text });
   if (target?.kind === "file") return `[${text}](${writeTarget(target, ROAM)})`;
   if (target?.kind === "address") return link === text ? text : `[${text}](${link})`;
+  if (target?.kind === "block") return `[${text}](((${target.uid})))`;
   const address = parseInternalAddress(link);
   const name = findNamedNote(attributes) ?? (address?.kind === "page" ? address.id : undefined);
   // An address can have the name in small letters.
