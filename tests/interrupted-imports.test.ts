@@ -66,6 +66,5 @@ itForAda("An import that ended while no window heard of it is told in full", asy
     localStorage.setItem(key, JSON.stringify(running));
   });
   await ada.page.reload();
-  await ada.read("Being imported");
   await ada.read("Added 1 note");
 });

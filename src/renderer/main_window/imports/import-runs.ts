@@ -21,11 +21,20 @@ const GATHERED_MS = 100;
 /** So many that wait are asked about each time: the next in line, and as many others in turns. */
 const CHECKED_IN_LINE = 20;
 
-/** Outlives a reload of the page, and tells after a restart why an import failed. */
+/** Tells after a restart why an import failed. The browser writes it with a delay: the main part knows how they are. */
 const rememberedRuns = remembered<ImportRuns>("import-runs", []);
 
+let allRuns: ImportRuns = rememberedRuns.value.filter(isToldWhole);
+
+/** Those that were under way when an earlier page was left, until the main part has told how they are. */
+const untold = new Set(allRuns.filter(isActive).map(({ importId }) => importId));
+
 /** The imports of all vaults that the window has heard of. */
-export const runStore = new Store<ImportRuns>(rememberedRuns.value.filter(isToldWhole));
+export const runStore = new Store<ImportRuns>(listTold());
+
+function listTold(): ImportRuns {
+  return untold.size === 0 ? allRuns : allRuns.filter(({ importId }) => !untold.has(importId));
+}
 
 /** What the window of an earlier version remembers of completed imports is less than the vault knows. */
 function isToldWhole({ state, outcome }: ImportRun): boolean {
@@ -119,19 +128,23 @@ export async function updateByHand<Answer>(
   }
 }
 
-export const noteRun = (importId: string, change: Partial<ImportRun>): void =>
+export function noteRun(importId: string, change: Partial<ImportRun>): void {
+  untold.delete(importId);
   update((runs) => changeRun(runs, importId, change));
+}
 
 export const forgetRuns = (isGone: (run: ImportRun) => boolean): void =>
   update((runs) => (runs.some(isGone) ? runs.filter((run) => !isGone(run)) : runs));
 
 function update(change: (runs: ImportRuns) => ImportRuns): void {
-  const before = runStore.value;
+  const before = allRuns;
   const events = heard;
   heard = [];
+  for (const [, { importId }] of events) untold.delete(importId);
   const runs = change(events.length > 0 ? applyEvents(before, events) : before);
   if (runs === before) return;
-  runStore.set(runs);
+  allRuns = runs;
+  runStore.set(listTold());
   const stateBefore = new Map(before.map(({ importId, state }) => [importId, state]));
   const turned = runs.filter(({ importId, state }) => state !== stateBefore.get(importId));
   for (const run of turned) if (!isActive(run)) void tellEnd(run);
@@ -148,24 +161,33 @@ function update(change: (runs: ImportRuns) => ImportRuns): void {
 
 /** Asks about the imports that say nothing: those that wait, and those whose end the page may have missed. */
 async function checkQuietRuns(): Promise<void> {
+  update((runs) => runs);
   const now = Date.now();
-  const quiet = listActive(listRuns()).filter((run) => now - run.heardAt > CHECK_INTERVAL_MS);
+  const quiet = listActive(allRuns).filter(
+    ({ importId, heardAt }) => untold.has(importId) || now - heardAt > CHECK_INTERVAL_MS,
+  );
   const others = quiet.splice(CHECKED_IN_LINE);
   const first = others.findIndex(({ importId }) => importId === lastChecked) + 1;
   const chosen = others.slice(first, first + CHECKED_IN_LINE);
   lastChecked = chosen.at(-1)?.importId;
   for (const { importId, vaultId } of [...quiet, ...chosen]) {
     const status = await ask<ImportStatus | null>(V2TestIpcChannel.GET_STATUS, { importId });
-    if (status) update((runs) => applyStatus(runs, status));
-    // The news of its end may still be on its way.
-    else if (missed.delete(importId)) await settleMissedRun(importId, vaultId);
-    else missed.add(importId);
+    if (status) {
+      untold.delete(importId);
+      update((runs) => applyStatus(runs, status));
+    } else if (missed.delete(importId)) {
+      await settleMissedRun(importId, vaultId);
+    } else {
+      // The news of its end may still be on its way.
+      missed.add(importId);
+    }
   }
 }
 
 async function settleMissedRun(importId: string, vaultId: string): Promise<void> {
   const found = await fetchRun(vaultId, importId).catch(() => fetchWithoutVault(importId));
-  const run = listRuns().find((each) => each.importId === importId);
+  update((runs) => runs);
+  const run = allRuns.find((each) => each.importId === importId);
   if (!run || !isActive(run)) return;
   const {
     state = "interrupted",
