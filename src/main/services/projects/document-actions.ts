@@ -55,7 +55,10 @@ const KEPT_WORDS = "Words of yours that go stay in a further document of the pro
 function requireParagraphs(blocks: readonly DocumentBlock[], rows: readonly DocumentRow[]): void {
   const known = new Set(blocks.map(({ sourceUid }) => sourceUid));
   for (const { sourceUid = "", markdown, content = markdown } of rows) {
-    if (content === undefined && !known.has(sourceUid)) throw thereIsNo("paragraph", sourceUid);
+    if (content !== undefined || known.has(sourceUid)) continue;
+    throw sourceUid
+      ? thereIsNo("paragraph", sourceUid)
+      : new ImpossibleCallError("Each new paragraph needs a text.");
   }
 }
 
