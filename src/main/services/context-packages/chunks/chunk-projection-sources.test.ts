@@ -68,3 +68,10 @@ it("shows the beginnings alone in a package of excerpts", () => {
   const excerpt = chunk(contents, 6000, { profile: "excerpt.v1" });
   expect(excerpt.byteEstimate).toBeLessThan(full.byteEstimate / 5);
 });
+
+it("tells models who says a passage", () => {
+  const said = { blockId: 1, sourceType: "block", content: "Hi", author: "Ann", ctime: 1, mtime: 1 } as const;
+  expect(chunk([], 6000, { sources: [said] }).texts).toEqual([
+    expect.stringContaining("<author>Ann</author>"),
+  ]);
+});
