@@ -56,6 +56,8 @@ export const reconstructionProbeSchema = z.object({
   reason: z.string().optional(),
   detail: z.string().optional(),
   datasource: z.string().optional(),
+  /** For people: of which files no copy is left, although the others can be given back. */
+  lacks: z.array(z.string()).readonly().optional(),
 });
 export type ReconstructionProbe = z.infer<typeof reconstructionProbeSchema>;
 

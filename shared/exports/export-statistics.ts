@@ -6,9 +6,9 @@ export interface ExportStatistics {
   readonly unresolvedReferences: number;
   /** Files that arrived in the output folder. */
   readonly filesCreated: number;
-  /** What could not be written or didn't arrive, although the rest did. */
+  /** Entries that no document has, although the others have arrived. */
   readonly missingDocuments: number;
-  /** Pictures and files that documents show, and that could not be brought along. */
+  /** Pictures and files that documents show, or files of a source that is given back. */
   readonly missingFiles: number;
   readonly totalBytes: number;
   /** From 0 to 1. */

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, renameSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { ExportEventType, ExportIpcChannel } from "../../../../shared/channels/export.ts";
@@ -79,6 +79,25 @@ it("exports for an agent from the agent’s vault, whichever is open", async () 
   await actions.invoke("export.start", request, agentContext("trusted", VAULT), { surface: "mcp" });
   expect(events[0]).toMatchObject([ExportEventType.STARTED, { vaultId: VAULT }]);
   expect(await waitForEnd()).toMatchObject({ statistics: { filesCreated: 1 } });
+});
+
+it("keeps the permission for a folder when an export can't begin", async () => {
+  const { ask, outputPath, request, waitForEnd } = await startExports();
+  const { outputPathGrantId } = (await ask(SELECT_OUTPUT_DIRECTORY)) as ChosenFolder;
+  const wish = { ...request, outputPathGrantId };
+  const away = `${outputPath} on a drive`;
+  renameSync(outputPath, away);
+  expect(await ask(START_EXPORT, wish)).toMatchObject({
+    accepted: false,
+    message: expect.stringContaining("connect it"),
+  });
+  renameSync(away, outputPath);
+  expect(await ask(START_EXPORT, { ...wish, targetFormat: "source" })).toMatchObject({
+    accepted: false,
+    unavailable: { reason: "reconstruction-not-available" },
+  });
+  expect(await ask(START_EXPORT, wish)).toMatchObject({ accepted: true });
+  await waitForEnd();
 });
 
 it("makes a new folder only for those who can't choose one, and only when they begin", async () => {

@@ -134,27 +134,33 @@ export class ExportV2Subsystem extends SubSystemBaseClass<Channels> {
   async handleStartExportInternal(order: ExportOrder): Promise<ExportAcknowledgment> {
     const exportId = randomUUID();
     const { datastoreId, datastoreName, targetFormat, outputPath } = order;
+    const { type: callerType } = callerOf(order);
     this.#logger.info("handleStartExport received", { exportId, datastoreName, targetFormat, outputPath });
+    const refuseFolder = (reason: string) => {
+      const details = { exportId, datastoreName, reason };
+      this.#logger.warn("export.start rejected: output path not allowed", details);
+      return refuse(reason, exportId);
+    };
     try {
       const vault = await this.#openVault(order.vaultId);
       // Exports read its file themselves.
       refuseClosedVault(vault.databasePath);
-      const refusal = await this.#checkFolder(order, vault);
-      if (refusal) {
-        const details = { exportId, datastoreName, reason: refusal };
-        this.#logger.warn("export.start rejected: output path not allowed", details);
-        return refuse(refusal, exportId);
+      const refusal = await prepareOutputFolder(outputPath, callerType);
+      if (refusal !== undefined) return refuseFolder(refusal);
+      const preflight =
+        targetFormat === SOURCE_FORMAT
+          ? await this.#sourcesOf(vault.id).runPreflight(order, vault.id, exportId)
+          : undefined;
+      if (preflight?.proceed === false) {
+        const unavailableReason = preflight.ack.unavailable?.reason;
+        const details = { exportId, datastoreId, unavailableReason };
+        this.#logger.info("export.start short-circuited by source-native preflight", details);
+        return preflight.ack;
       }
-      if (targetFormat === SOURCE_FORMAT) {
-        const preflight = await this.#sourcesOf(vault.id).runPreflight(order, vault.id, exportId);
-        if (!preflight.proceed) {
-          const unavailableReason = preflight.ack.unavailable?.reason;
-          const details = { exportId, datastoreId, unavailableReason };
-          this.#logger.info("export.start short-circuited by source-native preflight", details);
-          return preflight.ack;
-        }
-        this.#runs.start(exportId, order, vault, preflight.source);
-      } else this.#runs.start(exportId, order, vault);
+      // It uses up the permission, which whoever has to try again still needs.
+      const check = callerType === "renderer" && this.#verifyGrant(order, vault);
+      if (check && !check.ok) return refuseFolder(explainGrantRefusal(check.reason));
+      this.#runs.start(exportId, order, vault, preflight?.source);
       return { accepted: true, exportId, message: "Export operation queued successfully" };
     } catch (error) {
       const failure = hasErrorCode(error, "NO_ACTIVE_VAULT") ? "Export failed" : "Failed to start export";
@@ -228,11 +234,11 @@ export class ExportV2Subsystem extends SubSystemBaseClass<Channels> {
     }
   }
 
-  async #checkFolder(order: ExportOrder, vault: Pick<UserVault, "id">): Promise<string | undefined> {
-    const { outputPath: path, outputPathGrantId: id } = order;
-    const { type } = callerOf(order);
-    const check = type === "renderer" && this.#grantRegistry.verify({ id, path, vaultId: vault.id });
-    return check && !check.ok ? explainGrantRefusal(check.reason) : prepareOutputFolder(path, type);
+  #verifyGrant(
+    { outputPath: path, outputPathGrantId: id }: ExportOrder,
+    { id: vaultId }: Pick<UserVault, "id">,
+  ) {
+    return this.#grantRegistry.verify({ id, path, vaultId });
   }
 
   async #tellRefusal(order: ExportOrder, reason: string): Promise<void> {

@@ -5,6 +5,7 @@ import { REVIEW_TASKS } from "../../../services/datastore/review/review-tasks.ts
 import { REWIND_TASKS } from "../../../services/datastore/rewind/rewind-tasks.ts";
 import { STORAGE_TASKS } from "../../../services/datastore/storage/storage-tasks.ts";
 import { VERIFICATION_TASKS } from "../../../services/datastore/verification/verification-tasks.ts";
+import { SOURCE_FILE_TASKS } from "../../../services/export/source-native/source-file-tasks.ts";
 import {
   extractNewestCopies,
   extractReprocessSource,
@@ -33,6 +34,7 @@ export const PACKAGE_TASKS = {
   ...VERIFICATION_TASKS,
   ...REVIEW_TASKS,
   ...STORAGE_TASKS,
+  ...SOURCE_FILE_TASKS,
 };
 
 export type PackageTaskName = keyof typeof PACKAGE_TASKS;

@@ -101,7 +101,8 @@ export function pruneTail({ signal, ...task }: RunningTailPruneTask): Promise<Ta
   });
 }
 
-async function withVault<Result>(
+/** Nothing can be changed through the connection. */
+export async function withVault<Result>(
   { vaultDbPath, datastoreGuid, datastoreDir }: CopiesTask,
   work: (datastore: PrunedDatastore) => Promise<Result>,
 ): Promise<Result> {

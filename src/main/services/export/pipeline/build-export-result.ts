@@ -1,7 +1,9 @@
 import type { ExportStatistics } from "../../../../../shared/exports/export-statistics.ts";
+import { findMissing } from "../completeness/find-missing.ts";
+import { listBelongings } from "../completeness/list-belongings.ts";
 import type { ExportResult, StageTiming } from "./export-result.ts";
 import type { ExportStageContext } from "./export-stage-context.ts";
-import { RESOURCES_MISSING, type StageError, type StageWarning } from "./stage-problems.ts";
+import type { StageError } from "./stage-problems.ts";
 
 export const NO_STATISTICS: ExportStatistics = {
   totalBlocks: 0,
@@ -23,11 +25,12 @@ export function buildSuccessfulResult(
   context: ExportStageContext,
   timing: readonly StageTiming[],
 ): ExportResult {
+  const outputPath = context.stages.packaging?.packageDir ?? context.outputDir;
   return {
     success: true,
     exportId: context.exportId,
-    outputPath: context.stages.packaging?.packageDir ?? context.outputDir,
-    statistics: collectStatistics(context),
+    outputPath,
+    statistics: { ...collectStatistics(context), ...findMissing(outputPath, listBelongings(context)) },
     timing,
     errors: [...context.errors],
     warnings: [...context.warnings],
@@ -58,28 +61,20 @@ export function buildFailedResult(
   };
 }
 
-function collectStatistics({ stages, tempDb, warnings }: ExportStageContext): ExportStatistics {
+function collectStatistics({
+  stages,
+}: ExportStageContext): Omit<ExportStatistics, "missingDocuments" | "missingFiles"> {
   const { sourceSelection, transformation, referenceResolution, rulesAnalysis, packaging } = stages;
   const { filesCreated = 0, totalBytes = 0 } = stages.formatRendering ?? {};
-  const deliveredFiles = packaging?.files.length ?? filesCreated;
   return {
     totalBlocks: sourceSelection?.totalBlocks ?? 0,
     rootCount: sourceSelection?.rootCount ?? 0,
     transformedBlocks: transformation?.blocksTransformed ?? 0,
     resolvedReferences: referenceResolution?.resolved ?? 0,
     unresolvedReferences: referenceResolution?.unresolvable ?? 0,
-    filesCreated: deliveredFiles,
-    missingDocuments: tempDb.countFailedTrees() + filesCreated - deliveredFiles,
-    missingFiles: countMissingFiles(warnings),
+    filesCreated: packaging?.files.length ?? filesCreated,
     totalBytes: packaging?.totalSizeBytes ?? totalBytes,
     averageLossiness: rulesAnalysis?.averageLossiness ?? 0,
     qualityScore: stages.finalization?.qualityScore ?? BEST_QUALITY_SCORE,
   };
-}
-
-function countMissingFiles(warnings: readonly StageWarning[]): number {
-  return warnings.reduce(
-    (total, { code, details }) => total + (code === RESOURCES_MISSING ? Number(details?.missing) : 0),
-    0,
-  );
 }

@@ -12,6 +12,9 @@ import { escapeHtml } from "./formats/escape-html.ts";
 import { END_OF_NOTE } from "./formats/render-enex.ts";
 import { nameAttachedFiles } from "./name-attached-files.ts";
 
+/** Texts can't have it: their angle brackets are escaped. */
+export const START_OF_ATTACHMENT = '<resource>\n<data encoding="base64">\n';
+
 interface Attachment {
   /** The name under which the vault stores it. */
   readonly storedName: string;
@@ -93,7 +96,7 @@ function writeAttachment(note: number, { mime, filename }: Attachment, path: str
   const sum = createHash("md5");
   const file = openSync(path, "r");
   try {
-    writeFileSync(note, '<resource>\n<data encoding="base64">\n');
+    writeFileSync(note, START_OF_ATTACHMENT);
     const buffer = Buffer.allocUnsafe(PIECE_BYTES);
     for (let length = readSync(file, buffer); length > 0; length = readSync(file, buffer)) {
       sum.update(buffer.subarray(0, length));

@@ -40,6 +40,7 @@ const MOST_TEXT_BYTES = 1_000_000;
 
 const FIND_LAST = "SELECT IFNULL(MAX(_id), 0) AS id FROM source_blocks";
 const NOTE_FILE = "INSERT OR IGNORE INTO files_in_place (name, path, bytes) VALUES (?, ?, ?)";
+const NOTE_UNREAD = "INSERT OR IGNORE INTO unread_files (uid) VALUES (?)";
 const SUM_FILES = "SELECT IFNULL(SUM(bytes), 0) AS bytes FROM files_in_place";
 const FIND_FILE = "SELECT content, metadata FROM block WHERE datastore = ? AND source_uid = ?";
 const FIND_FILES = `
@@ -59,6 +60,7 @@ export async function addFilesInPlace(context: ExportStageContext, datastore: nu
   const noteMissing = (uid: string, name: string, error: unknown) => {
     logger.warn("Failed to read a file", { file: uid, error: messageOf(error) });
     missing.set(uid, name);
+    tempDb.execute(NOTE_UNREAD, [uid]);
   };
   let added = 0;
   let heldChars = 0;

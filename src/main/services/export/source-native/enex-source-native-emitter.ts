@@ -1,6 +1,6 @@
-import { copyArchived } from "./copy-archived.ts";
+import { copySourceFiles } from "./copy-source-files.ts";
 import {
-  findArchiveSizeMismatch,
+  checkFiles,
   type GetVaultInfra,
   mapResolutionErrorToEligibility,
   resolveArchive,
@@ -30,13 +30,10 @@ export class EnexSourceNativeEmitter implements SourceNativeEmitter {
   async canReconstruct(datastoreId: string): Promise<ReconstructionEligibility> {
     const resolution = await this.resolveArchive(datastoreId);
     if (!resolution.ok) return mapResolutionErrorToEligibility(resolution.error);
-    const { dataDir, manifest } = resolution.source;
-    const { type, files = [] } = manifest.archive;
-    if (type !== "files") {
-      const detail = `Source archive type '${type}' is not supported by the Evernote emitter (expected 'files').`;
-      return { eligible: false, reason: "no-source-archive", detail };
-    }
-    return (await findArchiveSizeMismatch(dataDir, files)) ?? { eligible: true };
+    const { source } = resolution;
+    if (source.type === "files") return checkFiles(source);
+    const detail = `Source archive type '${source.type}' is not supported by the Evernote emitter (expected 'files').`;
+    return { eligible: false, reason: "no-source-archive", detail };
   }
 
   async emit({ datastoreId, outputDir, logger, signal }: EmitRequest): Promise<SourceNativeEmitResult> {
@@ -47,17 +44,16 @@ export class EnexSourceNativeEmitter implements SourceNativeEmitter {
         `EnexSourceNativeEmitter.emit: source archive could not be resolved (${code}): ${message}`,
       );
     }
-    const { dataDir, manifest } = resolution.source;
-    const { type, files: archived = [] } = manifest.archive;
+    const { type, lost } = resolution.source;
     if (type !== "files") {
       throw new Error(
         `EnexSourceNativeEmitter.emit: archive type '${type}' is not supported (expected 'files'). canReconstruct should have rejected this.`,
       );
     }
-    const files = [];
-    for (const file of archived) files.push(await copyArchived(dataDir, outputDir, file, signal));
+    const expected = resolution.source.files.map(({ name }) => name);
+    const files = await copySourceFiles(resolution.source, outputDir, signal);
     const details = { datastoreId, fileCount: files.length };
     logger.info("EnexSourceNativeEmitter: emit complete", details);
-    return { files, reconstructionLossiness: [], wireFormatVersion: "enex-4" };
+    return { files, expected, lost, reconstructionLossiness: [], wireFormatVersion: "enex-4" };
   }
 }

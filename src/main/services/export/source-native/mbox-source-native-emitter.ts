@@ -2,10 +2,10 @@ import { createWriteStream } from "node:fs";
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
-import { copyArchived } from "./copy-archived.ts";
+import { copySourceFiles } from "./copy-source-files.ts";
 import { REASSEMBLY_NOTE, reassembleMboxFromBlocks } from "./mbox-reassembly.ts";
 import {
-  findArchiveSizeMismatch,
+  checkFiles,
   type GetVaultInfra,
   mapResolutionErrorToEligibility,
   resolveArchive,
@@ -24,6 +24,8 @@ export interface MailReader {
 }
 
 const WIRE_FORMAT_VERSION = "rfc4155";
+const MAILBOX_TYPES: readonly string[] = ["file", "directory"];
+const REASSEMBLED = "archive.mbox";
 const MAILS_AT_ONCE = 20;
 
 /** Gives mail archives back as they were imported or, when they are gone, puts them together from stored messages. */
@@ -52,12 +54,8 @@ export class MboxSourceNativeEmitter implements SourceNativeEmitter {
       const answer = mapResolutionErrorToEligibility(resolution.error);
       return answer.reason === "no-source-archive" ? this.checkReassemblyEligibility(datastoreId) : answer;
     }
-    const { dataDir, manifest } = resolution.source;
-    const { type, file } = manifest.archive;
-    if (type === "directory") return { eligible: true };
-    if (type === "file" && file) {
-      return (await findArchiveSizeMismatch(dataDir, [file])) ?? { eligible: true };
-    }
+    const { type } = resolution.source;
+    if (MAILBOX_TYPES.includes(type)) return checkFiles(resolution.source);
     const detail = `Source archive type '${type}' is not supported by the Mbox archive-copy emitter (expected 'file' or 'directory').`;
     return { eligible: false, reason: "no-source-archive", detail };
   }
@@ -75,18 +73,17 @@ export class MboxSourceNativeEmitter implements SourceNativeEmitter {
     const { datastoreId, outputDir, logger, signal } = request;
     const resolution = await this.resolveArchive(datastoreId);
     if (!resolution.ok) return this.emitViaReassembly(request);
-    const { dataDir, manifest } = resolution.source;
-    const { type, file, directory, totalSizeBytes } = manifest.archive;
-    const archived = type === "file" ? file : directory && { ...directory, sizeBytes: totalSizeBytes };
-    if (!archived) {
+    const { type: archiveType, lost } = resolution.source;
+    if (!MAILBOX_TYPES.includes(archiveType)) {
       throw new Error(
-        `MboxSourceNativeEmitter.emit: archive type '${type}' is not supported (expected 'file' or 'directory'). canReconstruct should have rejected this.`,
+        `MboxSourceNativeEmitter.emit: archive type '${archiveType}' is not supported (expected 'file' or 'directory'). canReconstruct should have rejected this.`,
       );
     }
-    const files = [await copyArchived(dataDir, outputDir, archived, signal)];
-    const details = { datastoreId, archiveType: type, fileCount: files.length };
+    const expected = resolution.source.files.map(({ name }) => name);
+    const files = await copySourceFiles(resolution.source, outputDir, signal);
+    const details = { datastoreId, archiveType, fileCount: files.length };
     logger.info("MboxSourceNativeEmitter: emit complete", details);
-    return { files, reconstructionLossiness: [], wireFormatVersion: WIRE_FORMAT_VERSION };
+    return { files, expected, lost, reconstructionLossiness: [], wireFormatVersion: WIRE_FORMAT_VERSION };
   }
 
   async emitViaReassembly({
@@ -100,7 +97,7 @@ export class MboxSourceNativeEmitter implements SourceNativeEmitter {
     if (blockIds.length === 0 || missingCount > 0) {
       throw new Error("The messages of the archive are no longer all there");
     }
-    const path = join(outputDir, "archive.mbox");
+    const path = join(outputDir, REASSEMBLED);
     await pipeline(
       reassembleMboxFromBlocks(this.#readMails(blockIds)),
       createWriteStream(path, { flags: "wx" }),
@@ -111,6 +108,8 @@ export class MboxSourceNativeEmitter implements SourceNativeEmitter {
     logger.info("MboxSourceNativeEmitter: emit complete (reassembly)", details);
     return {
       files: [{ path, sizeBytes, bytesMatchSourceArchive: false }],
+      expected: [REASSEMBLED],
+      lost: [],
       reconstructionLossiness: [REASSEMBLY_NOTE],
       wireFormatVersion: WIRE_FORMAT_VERSION,
     };

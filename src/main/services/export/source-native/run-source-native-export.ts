@@ -2,6 +2,7 @@ import { writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { ExportStartRequest } from "../../../../../shared/exports/export-requests.ts";
 import type { StageLogger } from "../../../features/import-v2/framework/stage-logger.ts";
+import { findMissing } from "../completeness/find-missing.ts";
 import { PackageFolder } from "../packaging/package-folder.ts";
 import {
   countSidecarIn,
@@ -14,6 +15,7 @@ import type {
   SourceNativeEmitter,
   SourceNativeEmitterRegistry,
 } from "./source-native-emitter.ts";
+import { tellLostFile } from "./tell-lost-file.ts";
 
 interface SourceNativeRun {
   readonly request: Pick<ExportStartRequest, "datastoreId" | "datastoreName" | "outputPath">;
@@ -25,11 +27,13 @@ interface SourceNativeRun {
   readonly signal?: AbortSignal;
 }
 
-export interface SourceNativeExport {
+export interface SourceNativeExport extends ReturnType<typeof findMissing> {
   readonly packageDir: string;
   readonly emittedFiles: readonly EmittedFile[];
   readonly totalSizeBytes: number;
   readonly sidecar: PackageSidecar;
+  /** What went wrong, for people. */
+  readonly problems: readonly string[];
 }
 
 /** Writes a datastore into a new folder as the files from which it was imported. */
@@ -61,7 +65,18 @@ export async function runSourceNativeExport({
     const { filesMatchingSourceArchive: filesMatching, filesRegenerated } =
       sidecar.reconstruction!.byteFidelity;
     logger.info("Source-native export complete", { ...details, filesMatching, filesRegenerated });
-    return { packageDir, emittedFiles, totalSizeBytes: sidecar.package.totalSizeBytes, sidecar };
+    const { expected, lost, reconstructionLossiness } = emitted;
+    return {
+      packageDir,
+      emittedFiles,
+      totalSizeBytes: sidecar.package.totalSizeBytes,
+      sidecar,
+      problems: [...lost.map(tellLostFile), ...reconstructionLossiness.map(({ message }) => message)],
+      ...findMissing(packageDir, {
+        documents: [],
+        files: [...expected.map((name) => [name]), ...lost.map(() => [])],
+      }),
+    };
   } catch (error) {
     if (signal?.aborted) await folder.discard();
     else folder.giveUpIfLost(error);

@@ -1,19 +1,31 @@
-import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import {
-  type ReprocessResolution,
   type ReprocessSourceError,
   resolveReprocessSource,
 } from "../../../features/import-v2/orchestration/reprocess/resolve-reprocess-source.ts";
+import { runPackageTask } from "../../../features/import-v2/orchestration/run-package-task.ts";
 import type { SourceManifest } from "../../../features/import-v2/packages/source-manifest.ts";
-import { isInside } from "../../../filesystem/guards/is-inside.ts";
+import type { SourceFiles } from "./find-source-files.ts";
 import type { ReconstructionEligibility } from "./source-native-emitter.ts";
+import { tellLostFile } from "./tell-lost-file.ts";
 
 /** The vault that is active at this moment. */
-export type GetVaultInfra = () => Promise<{ readonly vaultDb: QueryConnection; readonly vaultPath: string }>;
+export type GetVaultInfra = () => Promise<{
+  readonly vaultDb: QueryConnection;
+  readonly vaultPath: string;
+  readonly databasePath: string;
+}>;
 
-type ArchivedFile = NonNullable<SourceManifest["archive"]["file"]>;
+export interface SourceArchive extends SourceFiles {
+  /** Of what was imported last. */
+  readonly type: SourceManifest["archive"]["type"];
+}
+
+export type ArchiveResolution =
+  | { readonly ok: true; readonly source: SourceArchive }
+  | { readonly ok: false; readonly error: Pick<ReprocessSourceError, "code" | "message"> };
+
 type Ineligible = Extract<ReconstructionEligibility, { eligible: false }>;
 
 const REASONS: Readonly<Record<ReprocessSourceError["code"], Ineligible["reason"]>> = {
@@ -24,38 +36,27 @@ const REASONS: Readonly<Record<ReprocessSourceError["code"], Ineligible["reason"
   MANIFEST_INVALID: "archive-corrupted",
 };
 
+/** Finds all from which the datastore has entries. It fails only when no copy is left of any of that. */
 export async function resolveArchive(
   getVaultInfra: GetVaultInfra,
-  datastoreId: string,
-): Promise<ReprocessResolution> {
-  const { vaultDb, vaultPath } = await getVaultInfra();
-  return resolveReprocessSource(vaultDb, vaultPath, datastoreId);
+  datastoreGuid: string,
+): Promise<ArchiveResolution> {
+  const { vaultDb, vaultPath, databasePath: vaultDbPath } = await getVaultInfra();
+  const newest = await resolveReprocessSource(vaultDb, vaultPath, datastoreGuid);
+  const manifest = newest.ok ? newest.source.manifest : newest.error.manifest;
+  const datastoreDir = join(vaultPath, "datastores", datastoreGuid);
+  const found =
+    manifest && (await runPackageTask("findSourceFiles", { vaultDbPath, datastoreGuid, datastoreDir }));
+  if (found && found.files.length > 0) return { ok: true, source: { ...found, type: manifest.archive.type } };
+  if (!newest.ok) return newest;
+  return { ok: false, error: { code: "NO_SOURCE_DATA", message: "The archive has no files" } };
 }
 
 export const mapResolutionErrorToEligibility = ({
   code,
 }: Pick<ReprocessSourceError, "code">): Ineligible => ({ eligible: false, reason: REASONS[code] });
 
-/** Tells the first file that is not as large as it was when it was archived. */
-export async function findArchiveSizeMismatch(
-  dataDir: string,
-  files: readonly ArchivedFile[],
-): Promise<Ineligible | undefined> {
-  for (const { name, sizeBytes } of files) {
-    const actualSize = await stat(joinArchived(dataDir, name)).then(
-      ({ size }) => size,
-      () => -1,
-    );
-    if (actualSize === sizeBytes) continue;
-    const detail = `Archive file '${name}' size mismatch: manifest declares ${sizeBytes} bytes, actual is ${actualSize} bytes.`;
-    return { eligible: false, reason: "archive-corrupted", detail };
-  }
-  return undefined;
-}
-
-/** Manifests are files that anybody may have changed: their names must not lead out of the folder. */
-export function joinArchived(folder: string, name: string): string {
-  const path = join(folder, name);
-  if (path === folder || !isInside(folder, path)) throw new Error(`Not a name of an archived file: ${name}`);
-  return path;
+export function checkFiles({ damage, lost }: SourceFiles): ReconstructionEligibility {
+  if (damage !== undefined) return { eligible: false, reason: "archive-corrupted", detail: damage };
+  return { eligible: true, ...(lost.length > 0 && { lacks: lost.map(tellLostFile) }) };
 }

@@ -1,9 +1,14 @@
 import type { StageLogger } from "../../../features/import-v2/framework/stage-logger.ts";
-import type { ReprocessResolution } from "../../../features/import-v2/orchestration/reprocess/resolve-reprocess-source.ts";
 import type { ReconstructionLossinessNote } from "../packaging/package-sidecar.ts";
+import type { LostFile } from "./find-source-files.ts";
+import type { ArchiveResolution } from "./source-archive.ts";
 
 export type ReconstructionEligibility =
-  | { readonly eligible: true }
+  | {
+      readonly eligible: true;
+      /** For people: of which files no copy is left. */
+      readonly lacks?: readonly string[];
+    }
   | {
       readonly eligible: false;
       readonly reason: "no-source-archive" | "archive-corrupted" | "missing-provenance";
@@ -19,6 +24,9 @@ export interface EmittedFile {
 
 export interface SourceNativeEmitResult {
   readonly files: readonly EmittedFile[];
+  /** What the folder should have, as the vault tells it. */
+  readonly expected: readonly string[];
+  readonly lost: readonly LostFile[];
   readonly reconstructionLossiness: readonly ReconstructionLossinessNote[];
   readonly wireFormatVersion?: string;
 }
@@ -39,7 +47,7 @@ export interface SourceNativeEmitter {
   readonly version: string;
   canReconstruct(datastoreId: string): Promise<ReconstructionEligibility>;
   emit(request: EmitRequest): Promise<SourceNativeEmitResult>;
-  resolveArchive(datastoreId: string): Promise<ReprocessResolution>;
+  resolveArchive(datastoreId: string): Promise<ArchiveResolution>;
 }
 
 export class SourceNativeEmitterRegistry {

@@ -27,6 +27,7 @@ async function startWithArchive(datasourceName: string, archive: Archive, files:
     archive: { totalSizeBytes: 9, containsEmbeddedMedia: false, ...archive },
   };
   writeFileSync(join(dataDir, "source-manifest.json"), JSON.stringify(manifest));
+  writeFileSync(join(dataDir, "../metadata.json"), '{ "statistics": { "isPartlyUnread": false } }');
   addRow(vault, "event_import", {
     event_id: addRow(vault, "event", { ctime: 1, type: 1 }),
     datastore,

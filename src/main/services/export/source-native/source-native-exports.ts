@@ -34,7 +34,7 @@ export class SourceNativeExports {
     const { openVault, readers } = parts;
     const getVaultInfra = async () => {
       const vault = await openVault();
-      return { vaultDb: vault.connect(), vaultPath: vault.path };
+      return { vaultDb: vault.connect(), vaultPath: vault.path, databasePath: vault.databasePath };
     };
     this.emitters.register(new EnexSourceNativeEmitter({ getVaultInfra }));
     this.emitters.register(

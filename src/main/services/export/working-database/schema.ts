@@ -52,6 +52,10 @@ export const WORKING_DATABASE_SCHEMA = `
     bytes INTEGER NOT NULL
   ) STRICT;
 
+  CREATE TABLE IF NOT EXISTS unread_files (
+    uid TEXT PRIMARY KEY
+  ) STRICT;
+
   CREATE TABLE IF NOT EXISTS documents (
     root_id INTEGER PRIMARY KEY,
     path TEXT NOT NULL

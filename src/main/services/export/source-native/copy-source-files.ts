@@ -1,23 +1,31 @@
 import { constants } from "node:fs";
 import { access, lstat, mkdir, readdir } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { copyFile } from "../../../libs/copy-file.ts";
 import { makeWritable } from "../make-writable.ts";
-import { joinArchived } from "./source-archive.ts";
+import type { SourceFile, SourceFiles } from "./find-source-files.ts";
 import type { EmittedFile } from "./source-native-emitter.ts";
 
-/** Copies an archived file, or a folder with all that is in it. */
-export async function copyArchived(
-  dataDir: string,
+export async function copySourceFiles(
+  { files }: Pick<SourceFiles, "files">,
   outputDir: string,
-  { name, sizeBytes }: { readonly name: string; readonly sizeBytes: number },
+  signal?: AbortSignal,
+): Promise<EmittedFile[]> {
+  const copied: EmittedFile[] = [];
+  for (const file of files) copied.push(await copySourceFile(file, outputDir, signal));
+  return copied;
+}
+
+/** Copies a file, or a folder with all that is in it. */
+async function copySourceFile(
+  { path: source, name, sizeBytes }: SourceFile,
+  outputDir: string,
   signal?: AbortSignal,
 ): Promise<EmittedFile> {
-  const path = joinArchived(outputDir, name);
-  // The folders on the way are made, but this one is gone when its drive is away.
+  // It is gone when its drive is away, and then nothing may take its place.
   await access(outputDir);
-  await mkdir(dirname(path), { recursive: true });
-  await copyNew(joinArchived(dataDir, name), path, signal);
+  const path = join(outputDir, name);
+  await copyNew(source, path, signal);
   await makeWritable(path);
   return { path, sizeBytes, bytesMatchSourceArchive: true };
 }
@@ -28,6 +36,6 @@ async function copyNew(source: string, target: string, signal?: AbortSignal): Pr
   if (!(await lstat(source)).isDirectory()) {
     return copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
   }
-  await mkdir(target, { recursive: true });
+  await mkdir(target);
   for (const name of await readdir(source)) await copyNew(join(source, name), join(target, name), signal);
 }
