@@ -102,6 +102,8 @@ const FILES: Facts = {
     "sourceMode",
     "sourceName",
     "sourceRelativePath",
+    // The texts below the file tell of their changes themselves.
+    "writtenText",
   ],
   processed_data: [
     "archiveName",

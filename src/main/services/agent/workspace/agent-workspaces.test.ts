@@ -125,12 +125,12 @@ it("brings back every text, however quickly it was changed and whatever its file
         .join("\n"),
     };
   };
-  const note = "# To do\n\n- [x] Sow\n    - [ ] *Peas*\n1. Water\n\n> Rain\n> or sun";
+  const note = "# To do\n\n\n* [x] Sow  \n    - [ ] *Peas*\n1. Water\n\n> Rain\nor sun\n";
   await ask("write", { path: "list.md", content: note });
   await ask("delete", { path: "list.md" });
   expect(await read("list.md")).toEqual({ sequence: 1, text: note });
 
-  const texts = ['{\n  "rent": 900\n}', "a;b\n1,5;2\n\n  3;4", "last"];
+  const texts = ["a;b\n1,5;2\n\n  3;4", "\r\na;b\n1,5;2\n\n\n  3;4 \n", "last"];
   const paths = ["rent.json", "notes/table.csv", "Makefile"];
   for (const path of paths) await ask("write", { path, content: texts[0] });
   await ask("write", { path: "a.png", content: "iVBORw0KGgoA", encoding: "base64" });

@@ -1,13 +1,13 @@
-import { decodeText } from "../../../../../../shared/decode-text.ts";
-import { isAgentText } from "../../../../features/import-v2/plugins/filesystem/classification/classify-agent-file.ts";
+import { decodeAgentText } from "../../../../features/import-v2/plugins/filesystem/classification/classify-agent-file.ts";
 
 const LOST_FOR_GOOD = "Its present content can’t be brought back.";
 
 /** For the question whether a file may be overwritten or deleted: the lines that won't be there any more. */
 export function tellWhatGoes(present: Uint8Array | undefined, next = "") {
   if (!present) return { goes: "" };
-  if (!isAgentText(present)) return { goes: "", impact: LOST_FOR_GOOD };
-  return { goes: listLostLines(decodeText(present), next).join("\n").trimEnd() };
+  const text = decodeAgentText(present);
+  if (text === undefined) return { goes: "", impact: LOST_FOR_GOOD };
+  return { goes: listLostLines(text, next).join("\n").trimEnd() };
 }
 
 function listLostLines(present: string, next: string): string[] {

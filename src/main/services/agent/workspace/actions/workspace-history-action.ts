@@ -25,7 +25,7 @@ const InputSchema = z.object({
     .int()
     .optional()
     .describe(
-      "Without it, the state before the latest change. Lower numbers than its own lead further back.",
+      "Without it, the state before the latest change of `path`. Lower numbers than its own lead further back.",
     ),
   path: z.string().min(1).optional().describe("Only this file or folder."),
   limit: z.int().min(1).max(MAX_BLOCKS).default(200).describe("How many blocks to return at most."),
@@ -64,7 +64,7 @@ Use when:
 
 Input: \`path\`, \`projectId\`, \`targetSequence\`, \`limit\`, \`maxBytesPerBlock\`.
 - The project id can be left out. It must be that of the project this run is bound to: another project's workspace gives error 'project-scope-denied'.
-- Without \`targetSequence\`, you get the state before the latest change, with its number. Lower numbers lead further back; one that can't be rebuilt gives error 'sequence-out-of-range'.
+- Without \`targetSequence\`, you get the state before the latest change of \`path\`, or of any file, with its number. Lower numbers lead further back; one that can't be rebuilt gives error 'sequence-out-of-range'.
 
 Output: \`{ vaultId, projectId, targetSequence, blocks, truncated, error }\`. \`sourceUid\` and \`container\` are region-relative logical paths. The blocks below a file, each in a new line, are its text. \`truncated\` tells that there are more blocks, or that a block's content was cut. \`error\` is null on success, or a stable reason.`;
 

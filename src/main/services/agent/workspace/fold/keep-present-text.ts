@@ -1,6 +1,6 @@
 import { hash } from "node:crypto";
 import type { UserVault } from "../../../../database/vault/open-user-vault.ts";
-import { isAgentText } from "../../../../features/import-v2/plugins/filesystem/classification/classify-agent-file.ts";
+import { decodeAgentText } from "../../../../features/import-v2/plugins/filesystem/classification/classify-agent-file.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { AgentWorkspaceError } from "../agent-workspace-error.ts";
 import type { OfProjectWorkspace } from "../project-workspace-scope.ts";
@@ -22,7 +22,7 @@ interface TextKeeping {
 const FIND_TEXT = `
   SELECT 1 FROM block WHERE datastore = $datastoreId AND substr(source_uid, -length($place)) = $place
     AND metadata ->> '$.entity.properties.hash' = $hash
-    AND metadata ->> '$.documentVersion' IS NOT NULL AND metadata ->> '$.documentFailure' IS NULL`;
+    AND metadata ->> '$.original.writtenText' IS NOT NULL`;
 
 /**
  * To be called before a file of a project's agent is overwritten or deleted: only the vault knows afterwards what it said. It
@@ -33,7 +33,7 @@ export async function keepPresentText(
   { getVaultDb, coordinator }: TextKeeping,
 ): Promise<void> {
   const { vaultId, projectId, workspaceId, bytes } = file;
-  if (!isAgentText(bytes)) return;
+  if (decodeAgentText(bytes) === undefined) return;
   const isNeeded = async () => !isKept(file, await getVaultDb(vaultId));
   try {
     await coordinator.carryOver({ vaultId, projectId }, workspaceId, isNeeded);

@@ -3,7 +3,6 @@ import { rmdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { z } from "zod";
-import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import type { WorkerDbClient } from "../../../../database/worker/worker-db-client.ts";
 import type { WorkspaceHistoryPage } from "./workspace-history-blocks.ts";
 
@@ -24,7 +23,6 @@ const ParamsSchema = z.object({
 });
 
 const TEMPORARY_FOLDER = join(tmpdir(), "kestrune-workspace-history");
-const EVENTS_LOOKED_THROUGH = 100;
 
 /**
  * Tells what lay in a workspace's folder after an earlier event, or before its last change where none is named. Or tells why
@@ -34,33 +32,24 @@ export async function readWorkspaceHistory(
   { db: vaultDb }: WorkerDbClient,
   params: unknown,
 ): Promise<WorkspaceHistory | { readonly declined: string }> {
-  const { rootId, limit, maxBytesPerBlock, path, ...target } = ParamsSchema.parse(params);
-  const [{ ImportFolders }, { TempDbManager }, { reconstructBlockState }, errors, blocks] = await Promise.all(
-    [
-      import("../../../../features/import-v2/framework/import-folders.ts"),
-      import("../../../../features/import-v2/framework/temp-db-manager.ts"),
-      import("../../../../features/import-v2/packages/history/reconstruct-block-state.ts"),
-      import("../../../../features/import-v2/packages/history/reconstruction-errors.ts"),
-      import("./workspace-history-blocks.ts"),
-    ],
-  );
+  const { rootId, targetSequence, limit, maxBytesPerBlock, path, ...datastore } = ParamsSchema.parse(params);
+  const [{ ImportFolders }, { TempDbManager }, states, errors, blocks] = await Promise.all([
+    import("../../../../features/import-v2/framework/import-folders.ts"),
+    import("../../../../features/import-v2/framework/temp-db-manager.ts"),
+    import("./rebuild-workspace-state.ts"),
+    import("../../../../features/import-v2/packages/history/reconstruction-errors.ts"),
+    import("./workspace-history-blocks.ts"),
+  ]);
   await new ImportFolders(TEMPORARY_FOLDER).removeLeftovers([]);
   // Named like those of imports, so that one whose process was killed is found.
   const tempDir = join(TEMPORARY_FOLDER, `import-${randomUUID()}.${process.pid}`);
   const tempDbManager = new TempDbManager({ tempDir });
   try {
-    const targetSequence =
-      target.targetSequence ?? (await findStateBeforeLastChange(vaultDb, target.datastoreGuid));
-    const tempDb = await reconstructBlockState({
-      ...target,
-      targetSequence,
-      vaultDb,
-      tempDbManager,
-      regionScope: { rootId },
-    });
+    const chain = { ...datastore, vaultDb, tempDbManager, regionScope: { rootId } };
+    const state = await states.rebuildWorkspaceState(chain, { targetSequence, path });
     return {
-      targetSequence,
-      ...blocks.readWorkspaceHistoryBlocks(tempDb, { path, limit, maxBytesPerBlock }),
+      targetSequence: state.sequence,
+      ...blocks.readWorkspaceHistoryBlocks(state.tempDb, { path, limit, maxBytesPerBlock }),
     };
   } catch (error) {
     if (error instanceof errors.BlockStateReconstructionError) return { declined: error.message };
@@ -69,17 +58,4 @@ export async function readWorkspaceHistory(
     await tempDbManager.closeAll().catch(() => {});
     await rmdir(tempDir).catch(() => {});
   }
-}
-
-/** No state has the number 0. */
-async function findStateBeforeLastChange(vaultDb: QueryConnection, datastoreGuid: string): Promise<number> {
-  const { queryDatastoreHistory } = await import(
-    "../../../../features/import-v2/packages/history/query-datastore-history.ts"
-  );
-  const { rows } = queryDatastoreHistory(vaultDb, datastoreGuid, EVENTS_LOOKED_THROUGH);
-  const last = rows.find(
-    ({ eventSequence, addedBlocks, changedBlocks, deletedBlocks }) =>
-      eventSequence !== null && addedBlocks + changedBlocks + deletedBlocks > 0,
-  );
-  return last?.previousSequence ?? 0;
 }

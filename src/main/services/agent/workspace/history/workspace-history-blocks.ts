@@ -26,11 +26,15 @@ interface PlaceRow {
   readonly container: string;
   readonly isQuote: number;
   readonly isListItem: number;
+  /** Of a file. */
+  readonly hash: string | null;
+  readonly hasWrittenText: number;
 }
 
 interface ContentRow {
   readonly content: string | null;
   readonly metadata: string | null;
+  readonly writtenText: string | null;
   readonly structure_type: string | null;
   readonly sequence: number | null;
 }
@@ -39,8 +43,9 @@ interface PlacedBlock {
   readonly uid: string;
   readonly path: string;
   readonly container: string | null;
-  /** What stands before each line. */
-  readonly indent: string;
+  readonly hash: string | null;
+  /** What stands before each line, or nothing for the whole text of a file, which its own block keeps. */
+  readonly indent?: string;
 }
 
 export interface WantedHistory {
@@ -55,40 +60,54 @@ const INDENT_IN_LIST_ITEM = "    ";
 // The rebuilt state may hold the whole datastore of the project, with its documents.
 const LIST_REGION = `
   SELECT source_uid, container, instr(metadata, '"blockType":"blockquote"') AS isQuote,
-    instr(metadata, '"blockType":"listItem"') AS isListItem
+    instr(metadata, '"blockType":"listItem"') AS isListItem, metadata ->> '$.entity.properties.hash' AS hash,
+    metadata -> '$.original.writtenText' IS NOT NULL AS hasWrittenText
   FROM new_state
   WHERE container IS NOT NULL AND substr(source_uid, 1, ${WORKSPACE_SOURCE_UID_PREFIX.length}) = ?
   ORDER BY sequence, source_uid`;
 const SELECT_SHOWN = `
-  SELECT content, metadata, structure_type, sequence
+  SELECT content, metadata, metadata ->> '$.original.writtenText' AS writtenText, structure_type, sequence
   FROM json_each(?) AS shown CROSS JOIN new_state ON source_uid = shown.value ORDER BY shown.key`;
 
-/** What lay in a workspace's folder, from the rebuilt state of its datastore. Each text comes below its file, as it was written. */
+/**
+ * What lay in a workspace's folder, from the rebuilt state of its datastore. Each text comes below its file, to the letter;
+ * only earlier versions have kept no more than its paragraphs.
+ */
 export function readWorkspaceHistoryBlocks(
   tempDb: Pick<TempDatabase, "all">,
   { path, limit, maxBytesPerBlock }: WantedHistory,
 ): WorkspaceHistoryPage {
-  const rows = tempDb.all<PlaceRow>(LIST_REGION, WORKSPACE_SOURCE_UID_PREFIX);
-  const wanted = [...placeBlocks(rows)].filter(
-    (block) => path === undefined || `${block.path}/`.startsWith(`${path}/`),
-  );
+  const wanted = listWanted(tempDb, path);
   const shown = wanted.slice(0, limit);
   const contents = tempDb.all<ContentRow>(SELECT_SHOWN, JSON.stringify(shown.map(({ uid }) => uid)));
   return {
     blocks: shown.map((block, index) => {
       const row = contents[index]!;
-      const content = writeContent(row, block);
+      const isWhole = block.indent === undefined;
+      const content = isWhole ? row.writtenText! : writeContent(row, block.indent);
       return {
         sourceUid: block.path,
         content: content.slice(0, maxBytesPerBlock),
         container: block.container,
-        structureType: row.structure_type || "sequence",
-        sequence: Number(row.sequence) || 0,
+        structureType: (!isWhole && row.structure_type) || "sequence",
+        sequence: isWhole ? 0 : Number(row.sequence) || 0,
         truncated: content.length > maxBytesPerBlock,
       };
     }),
     truncated: wanted.length > limit,
   };
+}
+
+/** Is another text as soon as a file says something else, or lies elsewhere. */
+export function identifyFiles(tempDb: Pick<TempDatabase, "all">, path: string | undefined): string {
+  const files = listWanted(tempDb, path).filter(({ hash }) => hash !== null);
+  return JSON.stringify(files.map((file) => [file.path, file.hash]).sort());
+}
+
+function listWanted(tempDb: Pick<TempDatabase, "all">, path: string | undefined): readonly PlacedBlock[] {
+  const rows = tempDb.all<PlaceRow>(LIST_REGION, WORKSPACE_SOURCE_UID_PREFIX);
+  const blocks = [...placeBlocks(rows)];
+  return path === undefined ? blocks : blocks.filter((block) => `${block.path}/`.startsWith(`${path}/`));
 }
 
 /** From top to bottom. */
@@ -99,7 +118,12 @@ function* placeBlocks(rows: readonly PlaceRow[]): Iterable<PlacedBlock> {
     for (const row of rowsByContainer.get(uid) ?? []) {
       const name = posix.basename(row.source_uid.slice(WORKSPACE_SOURCE_UID_PREFIX.length));
       const path = container === null ? name : `${container}/${name}`;
-      yield { uid: row.source_uid, path, container, indent };
+      const { source_uid: uid, hash } = row;
+      yield { uid, path, container, hash, indent };
+      if (row.hasWrittenText) {
+        yield { uid, path: `${path}/text`, container: path, hash: null };
+        continue;
+      }
       // A quotation's own text holds all that is in it.
       if (row.isQuote) continue;
       yield* placeBelow(row.source_uid, path, row.isListItem ? indent + INDENT_IN_LIST_ITEM : indent);
@@ -109,7 +133,7 @@ function* placeBlocks(rows: readonly PlaceRow[]): Iterable<PlacedBlock> {
 }
 
 /** Such that the blocks below a file, each in a new line, are its text. */
-function writeContent({ content: stored, metadata: json }: ContentRow, { indent }: PlacedBlock): string {
+function writeContent({ content: stored, metadata: json }: ContentRow, indent: string): string {
   const content = stored ?? "";
   const metadata = parseRecord(json) ?? {};
   const written = writtenMarkdownOf(content, metadata, []) ?? content;

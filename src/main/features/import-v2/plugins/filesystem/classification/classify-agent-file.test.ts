@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { isAgentText, MAX_AGENT_TEXT_BYTES } from "./classify-agent-file.ts";
+import { decodeAgentText, MAX_AGENT_TEXT_BYTES } from "./classify-agent-file.ts";
 
 it.each([
   ["a text in UTF-16", Buffer.from("\uFEFFGrüße", "utf16le"), true],
@@ -8,5 +8,5 @@ it.each([
   ["a small PDF document without zeros", Buffer.from("%PDF-1.4\n1 0 obj"), false],
   ["a very long text", Buffer.alloc(MAX_AGENT_TEXT_BYTES + 1, "a"), false],
 ])("knows whether the vault keeps what %s says", (_file, bytes, isKept) => {
-  expect(isAgentText(bytes)).toBe(isKept);
+  expect(decodeAgentText(bytes) !== undefined).toBe(isKept);
 });

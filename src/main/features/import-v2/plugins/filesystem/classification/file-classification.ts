@@ -20,4 +20,6 @@ export interface FileClassification {
   readonly previewRenderers: readonly PreviewRenderer[];
   readonly entitySubtype: "filesystem";
   readonly promoteTarget?: PromoteTarget;
+  /** To the letter, where the vault is to keep it so. */
+  readonly writtenText?: string;
 }

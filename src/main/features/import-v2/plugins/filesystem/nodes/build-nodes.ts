@@ -25,6 +25,7 @@ export function buildFileBlock(
   const filename = nameOf(entry);
   const extension = extensionOf(filename);
   const processedData = buildProcessedData(classification);
+  const writtenText = classification?.writtenText;
   return buildNode(entry, containerUid, {
     entity: {
       type: EntityType.File,
@@ -42,7 +43,7 @@ export function buildFileBlock(
       },
     },
     shape: leaf.file(),
-    original: {},
+    original: writtenText === undefined ? {} : { writtenText },
     ...(stat.isPackageBundle && { isPackageBundle: true }),
     ...(stat.fileTime && { fileTime: stat.fileTime }),
     ...(processedData && { processed_data: processedData }),
