@@ -219,7 +219,11 @@ it("saves a document as the export writes it, with its pictures beside it", asyn
   const datastore = addRow(vault, "datastore", { guid: "guid-of-notes", datasource });
   const [found, lost] = ["ab", "cd"].map((byte) => `${byte.repeat(32)}.png`);
   const entities = [found, lost].map((name, index) => ({
-    entity_properties: { asset_uri: `../${index}.png`, resource_uri: `res://${name}` },
+    entity_properties: {
+      asset_uri: `../${index}.png`,
+      filename: `${index}.png`,
+      resource_uri: `res://${name}`,
+    },
   }));
   const note = addRow(vault, "block", {
     source_uid: "trips/Kyoto.md",
@@ -234,11 +238,14 @@ it("saves a document as the export writes it, with its pictures beside it", asyn
   const folder = tempFolder();
   const filePath = join(folder, "note.md");
   writeFileSync(filePath, "an earlier one");
+  mkdirSync(join(folder, "resources"));
+  writeFileSync(join(folder, "resources/0.png"), "of another document");
   dialogs.save.mockResolvedValue({ canceled: false, filePath });
   const request = { rootId: String(note), datastoreId: datastore, action: "save" };
   expect(await ask(DocumentIpcChannel.EXPORT, request)).toMatchObject({ success: true, missingFiles: 1 });
-  expect(readFileSync(filePath, "utf8")).toBe(`![](resources/${found}) ![](resources/${lost})\n`);
-  expect(readFileSync(join(folder, "resources", found!), "utf8")).toBe("pixels");
+  expect(readFileSync(filePath, "utf8")).toBe("![](resources/0-2.png) ![](resources/1.png)\n");
+  expect(readFileSync(join(folder, "resources/0-2.png"), "utf8")).toBe("pixels");
+  expect(readFileSync(join(folder, "resources/0.png"), "utf8")).toBe("of another document");
   expect(readdirSync(folder).sort()).toEqual(["note.md", "resources"]);
 
   const chat = ["chat", "container", "conversation"];

@@ -53,7 +53,8 @@ export async function exportDocument(
   if (canceled || !filePath) return { success: true, cancelled: true, blockCount };
   const missingFiles = await replaceFile(filePath, async (folder) => {
     if (format === "markdown") {
-      return (await loadMarkdownWriter()).writeMarkdownDocument(document, folder);
+      const { writeMarkdownDocument } = await loadMarkdownWriter();
+      return writeMarkdownDocument(document, folder, { filesMoveTo: dirname(filePath) });
     }
     const path = join(folder, `document.${extension}`);
     await readers.read(databasePath, "documentFile", { rootId, format, filePath: path });
@@ -85,7 +86,7 @@ async function replaceFile(
   }
 }
 
-/** A name says what is in the file, so one that is there already is the same. */
+/** The export has given them names that no other file there has, so one that is there already is the same. */
 async function moveNewFiles(from: string, to: string): Promise<void> {
   if (!(await pathExists(from))) return;
   await mkdir(to, { recursive: true });

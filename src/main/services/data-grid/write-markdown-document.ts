@@ -7,6 +7,7 @@ import type { UserVault } from "../../database/vault/open-user-vault.ts";
 import { createStageLogger } from "../../features/import-v2/pipeline/create-stage-logger.ts";
 import { ExportFolder } from "../export/export-folder.ts";
 import { ExportService } from "../export/export-service.ts";
+import type { ExportInput } from "../export/pipeline/export-input.ts";
 
 export interface DocumentInVault {
   readonly vault: Pick<UserVault, "id" | "path" | "databasePath" | "connect">;
@@ -26,11 +27,14 @@ const MOST_COPIED_BYTES = 250_000_000;
 const DATASTORE =
   "SELECT guid FROM block JOIN datastore ON datastore._id = block.datastore WHERE block._id = ?";
 
-/** The export of this one document, somewhere in the folder, with `resources` beside it if it shows files and may. */
+/**
+ * The export of this one document, somewhere in the folder, with `resources` beside it if it shows files and may.
+ * `filesMoveTo` is the folder in which these lie in the end.
+ */
 export async function writeMarkdownDocument(
   { vault, rootId, logger }: DocumentInVault,
   folder: string,
-  { isWithoutFiles = false } = {},
+  { isWithoutFiles = false, filesMoveTo }: Pick<ExportInput, "isWithoutFiles" | "filesMoveTo"> = {},
 ): Promise<MarkdownDocument> {
   const datastore = vault.connect().get<{ guid: string }>(DATASTORE, rootId);
   if (!datastore) throw new Error("The document is no longer in the vault");
@@ -49,6 +53,7 @@ export async function writeMarkdownDocument(
     outputPath: folder,
     isSingleDocument: true,
     isWithoutFiles,
+    ...(filesMoveTo !== undefined && { filesMoveTo }),
     options: { includeMetadata: false, referenceStrategy: "preserve", markdownHtmlPassthrough: true },
     selection: { type: "block-ids", blockIds: [rootId], hierarchy: { mode: "descendants" } },
   });

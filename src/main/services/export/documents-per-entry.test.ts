@@ -115,7 +115,9 @@ it("leads from one document to another, and to its pictures, out of their folder
   add(1, { content: "Trips", ...folder });
   add(2, { container: 1, content: "Lisbon", ...entry("Note") });
   add(3, { container: 2, content: `[Trams](kestrune://internal/${DATASTORE}/root/What%20runs%3F)` });
-  const files = [{ entity_properties: { asset_uri: "a.png", resource_uri: `res://${PICTURE}` } }];
+  const files = [
+    { entity_properties: { asset_uri: "a.png", filename: "a.png", resource_uri: `res://${PICTURE}` } },
+  ];
   add(4, { container: 2, content: "![a](a.png)", metadata: JSON.stringify({ component_entities: files }) });
   add(7, { container: 2, content: `[Runs](kestrune://internal/${DATASTORE}/root/night-trams)` });
   add(8, { container: 1, content: "Night Trams", ...entry("Note") });
@@ -127,7 +129,7 @@ it("leads from one document to another, and to its pictures, out of their folder
   expect(text).toContain("[Trams](<../Towns/What runs-.md>)");
   expect(text).toContain("[Runs](<./Night Trams.md>)");
   expect(text).toContain("[See](<./Night Trams.md>)");
-  expect(text).toContain(`![a](../resources/${PICTURE})`);
+  expect(text).toContain("![a](../resources/a.png)");
 });
 
 it("leads from one file of a folder to others, which are notes by now", async () => {

@@ -1,8 +1,5 @@
-import { createHash } from "node:crypto";
-import { constants, createReadStream, existsSync, statSync } from "node:fs";
+import { constants, existsSync, statSync } from "node:fs";
 import { basename, join, sep } from "node:path";
-import { pipeline } from "node:stream/promises";
-import { contentOf } from "../../../features/import-v2/packages/resource-file-name.ts";
 import { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
 import { copyFile } from "../../../libs/copy-file.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
@@ -12,6 +9,7 @@ import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import { RESOURCES_MISSING } from "../pipeline/stage-problems.ts";
 import { copyInPieces } from "./copy-in-pieces.ts";
 import type { Destination } from "./destination.ts";
+import { holdsStoredFile } from "./holds-stored-file.ts";
 import { PlaceTakenError } from "./rendered-files.ts";
 import { createStoredFileFinder } from "./stored-file-finder.ts";
 
@@ -77,7 +75,7 @@ async function copyResource(
   const { size } = statSync(source);
   // An earlier export may have left it in a folder that somebody chose.
   if (existsSync(place)) {
-    if (await holds(place, name)) return size;
+    if (await holdsStoredFile(place, name)) return size;
     throw new PlaceTakenError(`${place} is there already`);
   }
   if (size > LARGE_FILE_BYTES) await copyInPieces(fsApi, source, place, context);
@@ -91,12 +89,4 @@ async function copyResource(
   destination.noteNew(place);
   await makeWritable(place);
   return size;
-}
-
-/** Whether the file at this place is the one that is stored under the name. */
-export async function holds(place: string, storedName: string): Promise<boolean> {
-  if (!statSync(place).isFile()) return false;
-  const hash = createHash("sha256");
-  await pipeline(createReadStream(place), hash);
-  return hash.digest("hex") === contentOf(storedName).toLowerCase();
 }

@@ -8,8 +8,9 @@ import type { ExportPipelineStage } from "../pipeline/export-pipeline-stage.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import type { DeliveredFiles, PackagingMetadata } from "../pipeline/stage-metadata.ts";
 import { ChosenFolder } from "./chosen-folder.ts";
-import { copyResources, holds, listFilePlaces } from "./copy-resources.ts";
+import { copyResources, listFilePlaces } from "./copy-resources.ts";
 import type { Destination } from "./destination.ts";
+import { holdsStoredFile } from "./holds-stored-file.ts";
 import type { PackageBuilder } from "./package-builder.ts";
 import type { PackageBuilderRegistry } from "./package-builder-registry.ts";
 import { PackageFolder } from "./package-folder.ts";
@@ -135,7 +136,7 @@ async function openDestination(context: ExportStageContext, isPackage: boolean):
 async function holdsOthers(folder: string, context: ExportStageContext): Promise<boolean> {
   for (const { path, name } of listFilePlaces(context)) {
     const place = join(folder, path);
-    if (existsSync(place) && !(await holds(place, name))) return true;
+    if (existsSync(place) && !(await holdsStoredFile(place, name))) return true;
   }
   return false;
 }

@@ -22,8 +22,10 @@ export interface ExportInput {
    */
   readonly movesTo?: string;
   readonly options: ExportOptions;
-  /** One that will lie among others: it has no folder, and its files keep the names that they have in the vault. */
+  /** One that will lie among others: it has no folder. */
   readonly isSingleDocument?: boolean;
+  /** The folder to which its files are moved then. What is there already keeps its name. */
+  readonly filesMoveTo?: string;
   /** For a text that is wanted by itself: what its links lead to may be large. */
   readonly isWithoutFiles?: boolean;
   /** Without it the whole datastore is exported. */

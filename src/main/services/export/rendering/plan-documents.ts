@@ -24,7 +24,8 @@ export async function planDocuments(context: ExportStageContext): Promise<void> 
   const keepsPlaces = isNote && !input.isSingleDocument;
   await tempDb.inOneTransaction(async () => {
     if (!isGrouped) await placeDocuments(tempDb, keepsPlaces ? createNotePaths() : createPaths(context));
-    if (!TREE_FORMATS[targetFormat]?.attachesFiles) planFilePlaces(tempDb, keepsPlaces);
+    if (!TREE_FORMATS[targetFormat]?.attachesFiles)
+      await planFilePlaces(tempDb, { isRestoring: keepsPlaces, movesTo: input.filesMoveTo });
   });
 }
 

@@ -1,6 +1,9 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { parseRecord } from "../../../../../../shared/values.ts";
 import { contentOf } from "../../../../features/import-v2/packages/resource-file-name.ts";
 import { writtenTextOf } from "../../../../features/import-v2/shared/markdown/written-text-of.ts";
+import { holdsStoredFile } from "../../packaging/holds-stored-file.ts";
 import { nameStoredFile } from "../../packaging/name-stored-file.ts";
 import { UniqueFileNames } from "../../packaging/unique-file-names.ts";
 import type { StoredFile } from "../../selection/stored-files.ts";
@@ -32,7 +35,10 @@ interface NamingBlock {
  * Decides where the stored files will lie, as texts have to know that. Notes that stay as they were find their files by
  * the links that they have: those are restored to where they lay, as far as that can be.
  */
-export function planFilePlaces(tempDb: ExportTempDatabase, isRestoring: boolean): void {
+export async function planFilePlaces(
+  tempDb: ExportTempDatabase,
+  { isRestoring, movesTo }: { readonly isRestoring: boolean; readonly movesTo?: string | undefined },
+): Promise<void> {
   const files = tempDb.execute<StoredFile>(LIST_FILES);
   if (files.length === 0) return;
   const restored = isRestoring ? restoreFiles(tempDb) : new RestoredFiles();
@@ -47,11 +53,17 @@ export function planFilePlaces(tempDb: ExportTempDatabase, isRestoring: boolean)
     const { name } = file;
     if (restored.isFoundByAll(name)) continue;
     const content = contentOf(name);
-    const place = places.get(content) ?? names.take(FOLDER + nameStoredFile(file));
+    let place = places.get(content) ?? names.take(FOLDER + nameStoredFile(file));
+    while (movesTo !== undefined && (await isTaken(join(movesTo, place), name))) {
+      place = names.take(FOLDER + nameStoredFile(file));
+    }
     places.set(content, place);
     insert.run(name, place);
   }
 }
+
+const isTaken = async (place: string, name: string): Promise<boolean> =>
+  existsSync(place) && !(await holdsStoredFile(place, name));
 
 function restoreFiles(tempDb: ExportTempDatabase): RestoredFiles {
   const restored = new RestoredFiles();
