@@ -139,6 +139,9 @@ describe("what reaches the agent", () => {
       quote: { text: "les amis", position: 10 },
     });
     await until(() => expect(prompts[1]).toBe("> les amis\n\n/translate into\nEnglish"));
+    const picture = { message_id: 2, date: 1, photo: [{ file_id: "p1" }], caption: "Paris" };
+    server.write(OWNER, { text: "Where is that?", reply_to_message: picture });
+    await until(() => expect(prompts[2]).toBe("> Paris\n\nWhere is that?"));
   });
 
   test("nothing that it can't read, which the owner is told", async () => {

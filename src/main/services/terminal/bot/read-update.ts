@@ -25,7 +25,7 @@ export function parseTextEvent(update: Update): TextEvent | undefined {
 function readReply({ reply_to_message: repliedTo, external_reply: elsewhere, quote }: Message) {
   if (!repliedTo && !elsewhere) return {};
   const messageId = repliedTo?.message_id ?? elsewhere?.message_id;
-  const text = quote?.text ?? repliedTo?.text;
+  const text = quote?.text ?? repliedTo?.text ?? repliedTo?.caption;
   const fromUserId = repliedTo?.from?.id;
   return {
     replyTo: {
