@@ -45,6 +45,9 @@ const NESTED_REF_KEYS = [
   ...SHARED_REF_KEYS,
 ];
 
+/** Else they would be filed with the datastore's first import, which bears the same id. */
+const OWN_OPERATION = /^datastore\.(?:delete|tail-prune)\./;
+
 /** The row under which a bus event is stored as `domainType`. */
 export function mapToStoreEvent(event: BusEvent, domainType: string): EventStoreRow {
   const { metadata = {} } = event;
@@ -92,7 +95,7 @@ function resolveCorrelation(event: BusEvent, domainType: string, payload: PlainR
   const { importId, exportId, executionId, invocationId, runId } = payload;
   const run = importId || exportId || executionId || invocationId || runId;
   if (run) return String(run);
-  if (domainType.startsWith("datastore.delete.")) return event.correlationId;
+  if (OWN_OPERATION.test(domainType)) return event.correlationId;
   const { datastoreId, datastoreGuid, collectionGuid } = payload;
   return String(datastoreId ?? (datastoreGuid || collectionGuid || event.correlationId));
 }

@@ -50,15 +50,17 @@ export function locateForThread(
   };
 }
 
+type AnnouncerServices = Pick<PruneServices, "logger" | "publish" | "state">;
+
 /** Tells the window and the event store of one run. To fail at that must not change what the run does. */
 export class PruneAnnouncer {
-  readonly #services: Pick<PruneServices, "logger" | "publish">;
+  readonly #services: AnnouncerServices;
   readonly #failure: string;
   readonly #vaultId: string;
   readonly #runId: string;
 
   constructor(
-    services: Pick<PruneServices, "logger" | "publish">,
+    services: AnnouncerServices,
     { operation, failure, vaultId }: { operation: string; failure: string; vaultId: string },
   ) {
     this.#services = services;
@@ -68,6 +70,8 @@ export class PruneAnnouncer {
   }
 
   publish(eventName: string, data: object): void {
+    // The application's end has cut the run off, as the next start will say.
+    if (this.#services.state.reconcilerStopped) return;
     const vaultId = this.#vaultId;
     try {
       this.#services.publish(

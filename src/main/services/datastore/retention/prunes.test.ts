@@ -105,6 +105,15 @@ it("prunes the datastores of a vault one by one, and only once at a time", async
   ]);
 });
 
+it("leaves it to the next start to tell how a prune ended that the application's end cuts off", async () => {
+  const { publish, snapshotPrunes, state } = startPrunes(await createVerifiedDatastore(3));
+  publish.mockImplementation(() => {
+    state.reconcilerStopped = true;
+  });
+  expect(await snapshotPrunes.handlePruneAction({ vaultId: VAULT })).toMatchObject({ prunedCount: 0 });
+  expect(publish.mock.calls).toMatchObject([[DatastoreEventType.PRUNE_STARTED, {}, {}]]);
+});
+
 it("makes a rewind permanent while nobody else writes to the vault", async () => {
   const datastore = await createVerifiedDatastore(3);
   datastore.addEvent(4, { target_sequence: 1, source_tip_sequence: 3 });
