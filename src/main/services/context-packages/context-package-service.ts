@@ -56,6 +56,8 @@ export class ContextPackageService {
   readonly #parts: ContextPackageServiceParts;
   /** The jobs of this process. Any other job that isn't done never will be. */
   readonly #jobIds = new Set<string>();
+  /** What the packages are called that are being made, by job. */
+  readonly #unfinished = new Map<string, string | undefined>();
   readonly #ending = new AbortController();
 
   constructor(parts: ContextPackageServiceParts) {
@@ -111,9 +113,11 @@ export class ContextPackageService {
     await this.#createJobStore(ctx).createQueuedJob(vaultId, job);
     const accepted = { vaultId, jobId, actorId, timestamp: Date.now() };
     this.#parts.publishEvent(ContextPackageEvents.JOB_ACCEPTED, accepted);
-    void runner.run({ ...request, jobId }).catch((error) => {
-      logger.error("Context package runner failed", { error, jobId, vaultId });
-    });
+    this.#unfinished.set(jobId, request.title);
+    void runner
+      .run({ ...request, jobId })
+      .catch((error) => logger.error("Context package runner failed", { error, jobId, vaultId }))
+      .finally(() => this.#unfinished.delete(jobId));
     return { success: true, jobId, status: "queued" };
   }
 
@@ -140,6 +144,7 @@ export class ContextPackageService {
     { ctx }: ActionInvocationContext,
   ): Promise<CanceledContextPackage> {
     const isCanceled = await this.#createJobStore(ctx).markCanceled(vaultId, jobId);
+    if (isCanceled) this.#unfinished.delete(jobId);
     return isCanceled
       ? { success: true, jobId, status: "canceled" }
       : refusePackage("job-not-running", "Context package job is not running.");
@@ -156,6 +161,7 @@ export class ContextPackageService {
     const artifactStore = await this.#findArtifactStore(vaultId);
     if (!artifactStore) return UNAVAILABLE;
     await jobStore.markCanceled(vaultId, jobId);
+    this.#unfinished.delete(jobId);
     if (found.packageId) await artifactStore.discardPackage(found.packageId);
     await jobStore.delete(vaultId, jobId);
     return { success: true, jobId };
@@ -189,6 +195,11 @@ export class ContextPackageService {
     if (!reader) return UNAVAILABLE;
     const { threads } = this.#parts;
     return threads.read(invocation.ctx, vaultId, "readablePackageArtifact", { ...wanted, ...reader });
+  }
+
+  /** The titles of the packages that would have to be made again if the application ended now. */
+  listUnfinishedTitles(): readonly (string | undefined)[] {
+    return [...this.#unfinished.values()];
   }
 
   /** Ends what an earlier process has left undone. */

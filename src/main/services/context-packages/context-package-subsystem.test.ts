@@ -172,18 +172,27 @@ it("stops making a package that is deleted meanwhile", PATIENCE, async () => {
   expect(existsSync(join(packagesFolder, "final"))).toBe(false);
 });
 
-it("leaves a job as it is when the application ends", PATIENCE, async () => {
-  const { addBlock, ask, eventBus, subsystem, vault } = await startContextPackages();
-  const { promise: isProjecting, resolve } = Promise.withResolvers<void>();
-  eventBus.subscribe(ContextPackageEvents.STAGE_STARTED, ({ data }) => {
-    if ((data as { stage: string }).stage === "projection") resolve(subsystem.shutdown());
-  });
-  await ask("generate", { selectors: [{ type: "block-roots", blockIds: [addBlock("Recipe")] }] });
-  await isProjecting;
-  expect(vault.all("SELECT status, error FROM vault_context_package_job")).toEqual([
-    { status: "running", error: null },
-  ]);
-});
+it(
+  "leaves a job as it is when the application ends, and tells before that it would be cut off",
+  PATIENCE,
+  async () => {
+    const { addBlock, ask, eventBus, subsystem, vault } = await startContextPackages();
+    const listUnfinished = () => subsystem.getService().listUnfinishedTitles();
+    const { promise: isProjecting, resolve } = Promise.withResolvers<void>();
+    eventBus.subscribe(ContextPackageEvents.STAGE_STARTED, ({ data }) => {
+      if ((data as { stage: string }).stage !== "projection") return;
+      expect(listUnfinished()).toEqual(["Taxes"]);
+      resolve(subsystem.shutdown());
+    });
+    const selectors = [{ type: "block-roots", blockIds: [addBlock("Recipe")] }];
+    await ask("generate", { selectors, title: "Taxes" });
+    await isProjecting;
+    await vi.waitFor(() => expect(listUnfinished()).toEqual([]));
+    expect(vault.all("SELECT status, error FROM vault_context_package_job")).toEqual([
+      { status: "running", error: null },
+    ]);
+  },
+);
 
 it("ends the jobs that a process left behind", PATIENCE, async () => {
   const { ask, packagesFolder, selectVault, vault } = await startContextPackages();

@@ -178,6 +178,11 @@ export class DatastoreSubsystem
     return this.parts.rewinds.handleDatastoreRewind(request);
   }
 
+  /** The datastores whose way back the user would have to begin again if the application ended now. */
+  listUnfinishedRewinds(): readonly Promise<string | undefined>[] {
+    return this.#parts?.rewinds.listUnfinishedNames() ?? [];
+  }
+
   async handleRenameDatastore({ id: datastoreId, vaultId, newName }: RenameDatastoreRequest) {
     this.#logger.info("[DatastoreSubsystem] Rename request received", { datastoreId, vaultId, newName });
     this.publish(DatastoreEventType.RENAME_STARTED, { datastoreId, newName, timestamp: Date.now() });

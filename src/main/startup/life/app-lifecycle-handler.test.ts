@@ -160,6 +160,27 @@ describe.skipIf(process.platform === "darwin")("The last window that is closed",
     expect(messageBox.mock.lastCall![0]).toMatchObject({ message });
   });
 
+  it.each([
+    [
+      "DatastoreSubsystem",
+      { listUnfinishedRewinds: () => [Promise.resolve("Mail")] },
+      "return of “Mail” to an earlier state",
+    ],
+    [
+      "ContextPackageSubsystem",
+      { getService: () => ({ listUnfinishedTitles: () => ["Taxes"] }) },
+      "packing of “Taxes”",
+    ],
+  ] as const)("names what the %s would lose", async (token, subsystem, work) => {
+    const { container, ServiceTokens } = await start();
+    container.bind(ServiceTokens[token] as never, subsystem as never, { type: "singleton" });
+    messageBox.mockResolvedValue(KEEP_RUNNING);
+    expect(close()).toBe(false);
+    await vi.waitFor(() => expect(messageBox).toHaveBeenCalledOnce());
+    const message = `The ${work} is still running. If you quit now, it has to begin again.`;
+    expect(messageBox.mock.lastCall![0]).toMatchObject({ message });
+  });
+
   it("closes at once while nothing runs, and when the system has ended the application", async () => {
     const names: string[] = [];
     bind(await start(), names, noRebuild);

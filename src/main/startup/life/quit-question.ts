@@ -60,7 +60,8 @@ export async function isEndAgreed(ending: keyof typeof ENDINGS, window?: ShellWi
 /** As in “import of “Mail””. */
 async function describe({ kind, name }: UnfinishedWork): Promise<string> {
   const found = await Promise.resolve(name).catch(() => undefined);
-  return found ? `${kind} of “${showHidden(found)}”` : kind;
+  const work = found ? `${kind} of “${showHidden(found)}”` : kind;
+  return kind === "return" ? `${work} to an earlier state` : work;
 }
 
 function explain(work: readonly string[], condition: string): string {

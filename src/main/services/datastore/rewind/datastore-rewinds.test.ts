@@ -95,8 +95,11 @@ it("leaves a datastore alone on which something else works", async () => {
   const hold = subsystem.parts.deletions.acquireDeleteGuard(VAULT, bills, "bills");
   expect(await rewind("bills")).toMatchObject(refusal);
   if (hold.acquired) subsystem.parts.deletions.releaseDeleteGuard(hold.keys);
-  expect(await rewind("bills")).toMatchObject({
+  const running = rewind("bills");
+  expect(await Promise.all(subsystem.listUnfinishedRewinds())).toEqual(["Bills"]);
+  expect(await running).toMatchObject({
     errorCode: "rewind-failed",
     error: "No reconstructable tip for datastore 'bills': no event with an on-disk package.",
   });
+  expect(subsystem.listUnfinishedRewinds()).toEqual([]);
 });

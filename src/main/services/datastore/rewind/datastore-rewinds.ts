@@ -31,11 +31,15 @@ interface Wish {
   readonly isPreview: boolean;
 }
 
+interface OpenWish extends Wish {
+  readonly vaultId: string;
+}
+
 /** Answers the wishes to take a datastore back to an earlier state. Nothing else may work on it meanwhile. */
 export class DatastoreRewinds {
   readonly #services: DatastoreRewindsServices;
   /** What somebody waits for. */
-  readonly #wishes = new Map<AbortController, Wish>();
+  readonly #wishes = new Map<AbortController, OpenWish>();
 
   constructor(services: DatastoreRewindsServices) {
     this.#services = services;
@@ -43,8 +47,16 @@ export class DatastoreRewinds {
 
   /** Never fails. */
   handleDatastoreRewind(request: RewindWish): Promise<RewindAnswer> {
-    const wish = { datastoreGuid: request.datastoreGuid, isPreview: false };
+    const { vaultId, datastoreGuid } = request;
+    const wish = { vaultId, datastoreGuid, isPreview: false };
     return this.#fulfil(wish, (signal) => this.#rewindAlone(request, signal));
+  }
+
+  /** The names of the datastores that go back, or wait for their turn to. */
+  listUnfinishedNames(): readonly Promise<string | undefined>[] {
+    return [...this.#wishes]
+      .filter(([{ signal }, { isPreview }]) => !isPreview && !signal.aborted)
+      .map(async ([, wish]) => (await this.#findDatastore(wish))?.name);
   }
 
   readonly previewRewind = ({
@@ -52,7 +64,7 @@ export class DatastoreRewinds {
     datastoreGuid,
     targetSequence,
   }: PreviewRewindRequest): Promise<RewindPreview> =>
-    this.#fulfil({ datastoreGuid, isPreview: true }, async (signal) => {
+    this.#fulfil({ vaultId, datastoreGuid, isPreview: true }, async (signal) => {
       const vault = await openUserVault(vaultId, this.#services);
       return this.#services.coordinator.preview(vault, { datastoreGuid, targetSequence }, signal);
     });
@@ -64,7 +76,7 @@ export class DatastoreRewinds {
     }
   }
 
-  async #fulfil<Result>(wish: Wish, work: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+  async #fulfil<Result>(wish: OpenWish, work: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
     const controller = new AbortController();
     this.#wishes.set(controller, wish);
     try {
@@ -222,7 +234,10 @@ export class DatastoreRewinds {
     });
   }
 
-  async #findDatastore({ vaultId, datastoreGuid }: RewindRequest): Promise<DatastoreInfo | null> {
+  async #findDatastore({
+    vaultId,
+    datastoreGuid,
+  }: Pick<RewindRequest, "vaultId" | "datastoreGuid">): Promise<DatastoreInfo | null> {
     const { datastores, logger } = this.#services;
     return datastores.getDatastoreByGuid(vaultId, datastoreGuid).catch((error) => {
       const details = { vaultId, datastoreGuid, error: messageOf(error) };
