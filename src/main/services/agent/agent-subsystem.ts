@@ -92,6 +92,8 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     return openAttachmentServices(this.#parts.dbInfra, this.eventBus, () => this.#workspaces.open());
   });
 
+  #isEnding = false;
+
   constructor(eventBus: CentralEventBus, parts: AgentParts) {
     super(eventBus, { subsystemName: "agent-subsystem", channelConfig: agentChannelConfig });
     this.#parts = parts;
@@ -160,13 +162,16 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     return (await this.engine.open()).streamChat(request);
   }
 
-  /** Goes on with what the application's last end interrupted. Never fails. */
+  /** Goes on with what the application's last end interrupted, until the next one. Never fails. */
   async resume(): Promise<void> {
-    await forgetFormerVaults(this.#forgetting);
-    await this.engine.resume();
-    await this.#workspaces.deleteLeftovers(() => this.engine.openMemory());
-    await this.#workspaces.foldLeftovers();
-    await this.#former.eraseLeftovers();
+    const steps = [
+      () => forgetFormerVaults(this.#forgetting),
+      () => this.engine.resume(),
+      () => this.#workspaces.deleteLeftovers(() => this.engine.openMemory()),
+      () => this.#workspaces.foldLeftovers(),
+      () => this.#former.eraseLeftovers(),
+    ];
+    for (const step of steps) if (!this.#isEnding) await step();
   }
 
   /** False where there is nothing to cancel any more. */
@@ -314,6 +319,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
   }
 
   override async cleanup(): Promise<void> {
+    this.#isEnding = true;
     this.#retention.stop();
     this.#workspaces.dispose();
     findService(ServiceTokens.ActionRegistry)?.setHITLAdapter(undefined);

@@ -170,10 +170,15 @@ describe("SchedulerSubsystem", () => {
 
   it("remembers a run that the application's end has cut off", async () => {
     await scheduler.registerTask({ ...NIGHTLY });
-    startLongAction();
-    void scheduler.triggerTaskNow("nightly");
+    const { promise, resolve: end } = Promise.withResolvers<object>();
+    invoke.mockReturnValueOnce(promise);
+    const run = scheduler.triggerTaskNow("nightly");
     await vi.advanceTimersByTimeAsync(HOUR_MS);
     await expect(scheduler.getTaskHistory("nightly")).resolves.toEqual([]);
+    scheduler.expectEnd();
+    end({ success: true, data: { success: false, error: "The application is closing" } });
+    await run;
+    expect(events.map(([type]) => type)).not.toContain(SchedulerEventType.TASK_FAILED);
     await scheduler.shutdown();
     scheduler = await startScheduler();
     await expect(scheduler.getTaskHistory("nightly")).resolves.toMatchObject([

@@ -84,8 +84,14 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
     this.#logger.info("[SchedulerSubsystem] Initialized", { registeredTasks: this.#jobs.size });
   }
 
+  /** To be called before anything stops that runs may need: they are interrupted then, and haven't failed. */
+  expectEnd(): void {
+    this.#executions.expectEnd();
+  }
+
   override async shutdown(): Promise<void> {
     this.#logger.info("[SchedulerSubsystem] Shutting down");
+    this.expectEnd();
     this.#executions.clear();
     this.#awaitingKeys.clear();
     for (const [taskId, { cronJob }] of this.#jobs) {

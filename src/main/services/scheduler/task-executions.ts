@@ -30,6 +30,7 @@ export class TaskExecutions {
   readonly #options: TaskExecutionsOptions;
   readonly #activeExecutionCounts = new Map<string, number>();
   readonly #openRecords = new Set<number>();
+  #isEnding = false;
 
   constructor(options: TaskExecutionsOptions) {
     this.#options = options;
@@ -62,6 +63,10 @@ export class TaskExecutions {
       return { executionId };
     } catch (failure) {
       const error = toError(failure);
+      if (this.#isEnding) {
+        logger.info("[SchedulerSubsystem] Task interrupted", { taskId, executionId, error: error.message });
+        return { executionId, error: INTERRUPTED_RUN };
+      }
       const durationMs = await this.#record(taskId, startedAt, opening, error);
       publish(SchedulerEventType.TASK_FAILED, { taskId, executionId, error, timestamp: Date.now() });
       const { message } = error;
@@ -70,6 +75,11 @@ export class TaskExecutions {
     } finally {
       await this.#markTaskExecutionCompleted(taskId);
     }
+  }
+
+  /** What fails from now on was cut off by the application's end, as its record says already. */
+  expectEnd(): void {
+    this.#isEnding = true;
   }
 
   clear(): void {

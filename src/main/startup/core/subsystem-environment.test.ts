@@ -23,6 +23,8 @@ const { log, failing, fake } = vi.hoisted(() => {
         log.push(`stop ${name}`);
       }
       getDefaultUserId = () => null;
+      /** Takes longer than the application runs. */
+      resume = () => new Promise(() => {});
     };
   return { log, failing, fake };
 });
@@ -46,7 +48,11 @@ it(
     const container = DIContainer.getInstance();
     const singleton = { type: "singleton" };
     container.bind(ServiceTokens.CentralEventBus, new CentralEventBus(), singleton);
-    container.bind(ServiceTokens.SchedulerSubsystem, { isInitialized: true } as never, singleton);
+    container.bind(
+      ServiceTokens.SchedulerSubsystem,
+      { isInitialized: true, expectEnd() {} } as never,
+      singleton,
+    );
     container.bind(ServiceTokens.SecretStore, {} as never, singleton);
     container.bind(ServiceTokens.DatabaseInfra, {} as never, singleton);
 

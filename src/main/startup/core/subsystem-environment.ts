@@ -101,6 +101,7 @@ let laterStart: Promise<void> | undefined;
 /** Starts what stands on the databases and the file system. A second run starts only what has failed before. */
 export async function setupSubsystemEnvironment(): Promise<void> {
   const barrier = getRuntimeShutdownBarrier();
+  barrier.stopFirst("scheduled-runs", async () => resolve(ServiceTokens.SchedulerSubsystem).expectEnd());
   barrier.stopFirst("action-work", async () => findService(ServiceTokens.ActionWorkRuntime)?.shutdown());
   barrier.stopFirst("subsystem-environment", shutdownSubsystemEnvironment);
   container.rebind(ServiceTokens.AgentRestart, { restartAgents }, { type: "singleton" });
@@ -146,8 +147,9 @@ function startLaterSubsystems(): Promise<void> {
     .then(() => loadAndStart(async () => (await import("./later-subsystems.ts")).LATER_SUBSYSTEMS));
   requests.expectHandlers(started);
   findService(ServiceTokens.ActionRegistry)?.expectActions(started);
-  // Its answers may be about what has only started now.
-  return started.then(resumeAssistant);
+  // Its answers may be about what has only started now. Whoever closes the application doesn't wait for them.
+  void started.then(resumeAssistant);
+  return started;
 }
 
 /** Never fails. Whoever closes the application at once doesn't wait for what it would have loaded. */
