@@ -1,4 +1,9 @@
-import { createAttributeRule, createPassthroughRule, createStripRule } from "../rule-families.ts";
+import {
+  createAttributeRule,
+  createContextRule,
+  createPassthroughRule,
+  createStripRule,
+} from "../rule-families.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
 import { createEncryptedTextRule } from "./encrypted-text.ts";
 import {
@@ -12,7 +17,7 @@ import {
 } from "./rule-basics.ts";
 
 /** Only the program that has the other note can follow it. */
-const NOTE_ADDRESS = /^(?:kestrune|evernote):/;
+const NOTE_ADDRESS = /^evernote:/;
 
 const KEPT = ["blockquote", "bullet_list", "ordered_list", "table", "fence", "code_block"];
 const PLAIN = ["frontmatter", "formula", "date", "file_path", "tool_result", "html_inline", "html_block"];
@@ -52,7 +57,14 @@ export function createTextRules(targetFormat: string, signs = TEXT_SIGNS): Trans
     rule("list_item", (text, attributes) => indentLines(text, markerOf(attributes, signs), "  ")),
     rule("table_row", (cells) => cells.replace(/\t$/, "")),
     rule("table_cell", (text) => `${text}\t`),
-    rule("link", addAddress),
+    createContextRule({
+      ...ruleFor("link", targetFormat),
+      ...SMALL_LOSS,
+      render: ({ attributes }, text, { findTarget }) => {
+        const target = findTarget({ link: textIn(attributes, "url") ?? "", shown: text });
+        return { output: target?.kind === "address" ? addAddress(text, { url: target.address }) : text };
+      },
+    }),
     // The old price before the new one, and the sign of a note behind a number, would make another number.
     rule("delete", (text) => text.replace(/\S(?:.*\S)?/s, "~~$&~~")),
     rule("superscript", (text, attributes) => {
