@@ -9,8 +9,11 @@ import { EXPORT_CANCELLED } from "../../../../shared/exports/export-events.ts";
 import type { NotificationOptions, Shell } from "../../../shell/api/shell.ts";
 import { createBusEvent } from "../../core/event-bus/bus-event.ts";
 import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
-import { SSEventType } from "../../core/event-bus/ss-event-type.ts";
 import { providePlatformShell } from "../../core/platform/platform-shell.ts";
+import { userContext } from "../../database/testing/test-contexts.ts";
+import type { ActionDefinition } from "../../services/action-registry/action-definition.ts";
+import { ActionRegistry } from "../../services/action-registry/action-registry.ts";
+import { testAction } from "../../services/action-registry/testing/test-action.ts";
 import { Attention } from "./attention.ts";
 
 const SECOND_MS = 1000;
@@ -158,13 +161,31 @@ it("tells how an export has ended that took more than a minute", async () => {
     "The export has ended: Notes could not be exported.",
   ]);
   expect(click()).toBe(SOURCE);
+});
 
-  const action = { actionId: "export.materialize" };
-  await publish(SSEventType.SYSTEM_ACTION, action);
-  for (const outcome of ["succeeded", "failed", "cancelled"])
-    for (const durationMs of [59 * SECOND_MS, 61 * SECOND_MS])
-      await publish(SSEventType.SYSTEM_ACTION, { ...action, outcome, execution: { durationMs } });
-  expect(texts().slice(2)).toEqual([
+it("tells how an export of what was chosen from several sources has ended", async () => {
+  const actions = new ActionRegistry(bus);
+  const execute = async ({ seconds, success }: { seconds: number; success: boolean }) => {
+    await vi.advanceTimersByTimeAsync(seconds * SECOND_MS);
+    return { success };
+  };
+  const action = { id: "export.materialize", sideEffectClass: "write", longRunning: true } as const;
+  actions.register(testAction({ ...action, execute: execute as ActionDefinition["execute"] }));
+  const run = (input: object, abortSignal?: AbortSignal) =>
+    actions.invoke(action.id, input, userContext("vault-1"), {
+      surface: "in-app",
+      ...(abortSignal && { abortSignal }),
+    });
+  await run({ seconds: 59, success: true });
+  expect(shown).toEqual([]);
+  await run({ seconds: 61, success: true });
+  await run({ seconds: 61, success: false });
+  const control = new AbortController();
+  const cancelled = run({ seconds: 61, success: false }, control.signal);
+  await vi.advanceTimersByTimeAsync(SECOND_MS);
+  control.abort();
+  await cancelled;
+  expect(texts()).toEqual([
     "The export has ended: It was of entries that you had chosen.",
     "The export has ended: What you had chosen could not be exported.",
   ]);

@@ -4,8 +4,8 @@ export interface Explanation {
   readonly remedy?: string;
 }
 
-/** How the system tells it: "EPERM: operation not permitted, mkdir '/vaults/mine'". */
-const TROUBLE = /\b(E[A-Z]{2,}): [^,:'"]+, (\w+)(?: '([^']*)')?(?: -> '([^']*)')?/;
+/** How the system tells it: "EPERM: operation not permitted, mkdir '/vaults/mine'". A drive may be called "Ann's". */
+const TROUBLE = /\b(E[A-Z]{2,}): [^,:'"]+, (\w+)(?: '((?:[^']|'\b)*)')?(?: -> '((?:[^']|'\b)*)')?/;
 
 /** How an import tells that what it reads is gone. */
 const SOURCE_IS_GONE = /^Import source (?:not found|no longer exists): (.+)$/;

@@ -14,6 +14,7 @@ it.each([
   ["ENOSPC: no space left on device, write", undefined, "The drive is full."],
   ["/v/a.db: the disk is full (database or disk is full)", undefined, "The drive is full."],
   ["EACCES: permission denied, open '/a'", undefined, "Kestrune is not allowed to open “/a”."],
+  ["EACCES: denied, open '/Ann's drive/a'", undefined, "Kestrune is not allowed to open “/Ann's drive/a”."],
   ["ENOENT: no such file or directory, open '/a'", undefined, "“/a” is not there any more."],
   [
     "/v/a.db: the file is damaged (database disk image is malformed)",
