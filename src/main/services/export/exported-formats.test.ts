@@ -127,13 +127,19 @@ it.each([
   expect(text).toMatch(/https:\/\/a\.org\/.*\s*Tags: read, trains/);
 });
 
-it.each(["markdown", "html", "enex", "roam-json"])("counts the pictures that %s lacks", async (format) => {
+it.each([
+  ["markdown", 1],
+  ["html", 1],
+  ["enex", 1],
+  ["roam-json", 1],
+  ["csv", 0],
+])("counts the pictures that %s lacks", async (format, missingFiles) => {
   const { add, exportAs, stored } = await openVault("chatgpt");
   add(1, null, "About cats", {});
   add(2, 1, "Look: ![a cat](cat.png)", picture);
   rmSync(stored);
   const { success, statistics } = await exportAs(format);
-  expect({ success, ...statistics }).toMatchObject({ success: true, filesCreated: 1, missingFiles: 1 });
+  expect({ success, ...statistics }).toMatchObject({ success: true, filesCreated: 1, missingFiles });
 });
 
 it.each(["html", "enex", "roam-json"])("leaves lines out of %s that only explain links", async (format) => {

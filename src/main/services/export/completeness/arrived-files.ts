@@ -1,9 +1,10 @@
 import { existsSync, readdirSync } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { join } from "node:path";
 
 /** Looks into an exported folder. There can be hundreds of thousands of files, so each folder in it is listed once. */
 export class ArrivedFiles {
   readonly #root: string;
+  /** By the way from the exported folder down. */
   readonly #names = new Map<string, ReadonlySet<string>>();
 
   constructor(root: string) {
@@ -12,16 +13,18 @@ export class ArrivedFiles {
 
   /** Whether a file or folder lies there, from the exported folder down. */
   has(path: string): boolean {
-    const place = join(this.#root, path);
+    const end = path.lastIndexOf("/");
+    const names = this.#list(path.slice(0, Math.max(end, 0)));
     // Some drives list accents in another form than the one in which they were given.
-    return this.#list(dirname(place)).has(basename(place)) || existsSync(place);
+    return names.has(path.slice(end + 1)) || existsSync(join(this.#root, path));
   }
 
-  #list(folder: string): ReadonlySet<string> {
-    const known = this.#names.get(folder);
+  #list(way: string): ReadonlySet<string> {
+    const known = this.#names.get(way);
     if (known) return known;
+    const folder = join(this.#root, way);
     const names = new Set(existsSync(folder) ? readdirSync(folder) : []);
-    this.#names.set(folder, names);
+    this.#names.set(way, names);
     return names;
   }
 }
