@@ -16,6 +16,8 @@ interface ActionText {
   readonly entry: string;
 }
 
+const KEPT =
+  "The vault keeps the present text first. Error 'present_text_not_kept': it is busy, and nothing was changed. Try again later.";
 const EXISTING = "must already be tracked, else the error is 'manifest_entry_missing'.";
 
 /** What a model reads of the actions that change files of its project. */
@@ -34,6 +36,7 @@ export const DESCRIPTIONS = {
     rules: [
       `${CONTENT} It replaces what was there, so send the parts that stay as well.`,
       `The path ${EXISTING}`,
+      KEPT,
     ],
     entry: "It names the changed file.",
   }),
@@ -51,7 +54,7 @@ export const DESCRIPTIONS = {
     does: "Delete a file from YOUR project's agent workspace and return its revoked entry.",
     useWhen: ["A file is no longer needed."],
     input: "`projectId`, `path`",
-    rules: [`The path ${EXISTING}`],
+    rules: [`The path ${EXISTING}`, KEPT],
     isDestructive: true,
     entry: "It is the revoked entry, with `entry.revoked` true.",
   }),

@@ -18,9 +18,10 @@ interface TextKeeping {
   readonly coordinator: Pick<WorkspaceFoldCoordinator, "carryOver">;
 }
 
-// The folder of a workspace is named by its id, wherever it lies.
+// The folder of a workspace is named by its id, wherever it lies. Some disks write accents in a way of their own.
 const FIND_TEXT = `
-  SELECT 1 FROM block WHERE datastore = $datastoreId AND substr(source_uid, -length($place)) = $place
+  SELECT 1 FROM block WHERE datastore = $datastoreId
+    AND (substr(source_uid, -length($place)) = $place OR substr(source_uid, -length($apart)) = $apart)
     AND metadata ->> '$.entity.properties.hash' = $hash
     AND metadata ->> '$.original.writtenText' IS NOT NULL`;
 
@@ -51,6 +52,7 @@ function isKept(
   if (!region) return false;
   const { datastoreId } = region;
   const place = `/${workspaceId}/${logicalPath}`;
-  const text = { datastoreId, place, hash: hash("sha256", bytes, "hex") };
+  const spellings = { place: place.normalize("NFC"), apart: place.normalize("NFD") };
+  const text = { datastoreId, ...spellings, hash: hash("sha256", bytes, "hex") };
   return vault.connect().get(FIND_TEXT, text) !== undefined;
 }

@@ -60,12 +60,15 @@ it("carries over at once what is about to go, after what is under way, and not f
   const { promise, resolve } = Promise.withResolvers<boolean>();
   submitReconcile.mockReturnValueOnce(promise);
   void folds.flush("vault", "7", "one");
-  const isCarried = folds.carryOver(project, "one", async () => true);
+  const isCarried = folds.carryOver(project, "one", async () => listFolded().length < 2);
   await folds.carryOver(project, "one", async () => false);
   expect(listFolded()).toEqual(["/one"]);
   resolve(true);
   await isCarried;
   expect(listFolded()).toEqual(["/one", "/one"]);
+
+  // The vault may have passed the file over.
+  await expect(folds.carryOver(project, "one", async () => true)).rejects.toThrow("could not be carried");
 
   submitReconcile.mockReturnValueOnce(new Promise(() => {}));
   const failure = expect(folds.carryOver(project, "one", async () => true)).rejects.toThrow("busy");

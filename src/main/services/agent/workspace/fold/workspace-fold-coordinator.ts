@@ -114,8 +114,8 @@ export class WorkspaceFoldCoordinator {
       while (await isNeeded()) {
         const running = this.#inFlight.get(key);
         if (running) await running;
-        else if (await this.#foldAlone(key, project, workspaceId)) return;
-        else throw new Error("The files of the project could not be carried into its vault");
+        else if (!(await this.#foldAlone(key, project, workspaceId)) || (await isNeeded()))
+          throw new Error("The files of the project could not be carried into its vault");
       }
     };
     await inTime(carryOver());
