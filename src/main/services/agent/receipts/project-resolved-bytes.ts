@@ -1,5 +1,7 @@
 import { z } from "zod";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import { escapeSourceText } from "../../vault-query/projections/escape-source-text.ts";
+import { unescapeSourceText } from "../../vault-query/projections/unescape-source-text.ts";
 import { NOTHING_READS_ON, tellPart } from "../../vault-query/reading/tell-part.ts";
 import type { ProjectedToolResult } from "../../vault-query/tool-results/projected-tool-result.ts";
 
@@ -72,4 +74,19 @@ function readContent(bytes: Uint8Array, { hasText, text, mimeType, readsOn }: Fi
   // Of a picture, the beginning says nothing.
   if (bytes.length > MOST_BYTES_READ) return { encoding: mimeType, content: escaped };
   return { encoding: "base64", content: Buffer.from(bytes).toString("base64") };
+}
+
+/** Where a file goes on of whose answer a model had room only for this beginning. */
+export function findRestOfFile(beginning: string, { offset = 0, ...file }: PlainRecord): string {
+  const target = Object.entries(file).map(([name, value]) => `${name} ${value}, `);
+  return `${target.join("")}offset ${Number(offset) + countCharacters(beginning)}`;
+}
+
+/** Rather too few: some are read twice then, and none is missed. */
+function countCharacters(beginning: string): number {
+  // All signs that are there whole.
+  const [, json = ""] = /"content":"((?:[^"\\]|\\u[\da-f]{4}|\\[^u])*)/.exec(beginning) ?? [];
+  const read: string = JSON.parse(`"${json}"`);
+  // It may end in an entity, or in what is said of the rest.
+  return unescapeSourceText(read.replace(/(?:&[#\w]{0,4}|\n{1,2}(?:\[[^\n]{0,250})?)$/, "")).length;
 }

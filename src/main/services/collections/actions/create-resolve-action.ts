@@ -11,7 +11,7 @@ import {
 import type { VanishedItem } from "../resolution/mark-vanished-items.ts";
 import { ROOM } from "../resolution/read-governed-collection.ts";
 import { collectionAction, refuse } from "./collection-action.ts";
-import { projectCollection } from "./project-collection.ts";
+import { findRestOfCollection, projectCollection } from "./project-collection.ts";
 
 export interface ResolveActionParts {
   readonly collectionService: CollectionService;
@@ -49,7 +49,7 @@ export function createResolveAction(parts: ResolveActionParts): ActionDefinition
 The collection is named by its guid, which collection.list tells`,
     inputSchema: RequestSchema,
     outputSchema: ResolvedCollectionSchema,
-    forModels: { project: projectCollection },
+    forModels: { project: projectCollection, findRest: findRestOfCollection },
     dataScope: { kind: "custom", needsScope: true },
     tags: ["collection", "read", "resolve"],
     run: (request, invocation) => resolveFor(invocation, request, parts),

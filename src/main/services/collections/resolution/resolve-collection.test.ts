@@ -4,7 +4,7 @@ import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { AGENT, agentOf, type Caller, USER } from "../../block-navigation/testing/start-vault-actions.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
-import { projectCollection } from "../actions/project-collection.ts";
+import { findRestOfCollection, projectCollection } from "../actions/project-collection.ts";
 import type { ResolvedCollection } from "../collection-service.ts";
 import { startCollections, VAULT } from "../testing/start-collections.ts";
 import { markVanishedItems } from "./mark-vanished-items.ts";
@@ -93,11 +93,18 @@ it("says of which entries there is more to read", async () => {
       { content: "Text of d", goesOn: true },
     ],
   });
-  const { text } = projectCollection(resolved, () => true)!;
+  const { text, structuredContent } = projectCollection(resolved, () => true)!;
   expect(text.match(/To read the rest: [^\]]*/g)).toEqual([
     `To read the rest: vault.getDocument, rootId ${idOf("b")}.`,
     `To read the rest: vault.getDocument, rootId ${idOf("d")}.`,
   ]);
+  const json = JSON.stringify(structuredContent);
+  const findRest = (end: string) =>
+    findRestOfCollection(json.slice(0, json.indexOf(end)), { guid, offset: 1 });
+  expect(findRest("yyy")).toBe(`guid ${guid}, offset 3`);
+  expect(findRest("Text of a")).toMatch(
+    /offset 2, and for the entry before that vault\.getDocument, rootId \d+$/,
+  );
   expect(await resolve(guid, USER, 3)).toMatchObject({
     projectionSources: [{ content: "Text of d\n\nUnread" }],
     owners: [{}],

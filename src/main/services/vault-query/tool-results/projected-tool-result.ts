@@ -1,3 +1,4 @@
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import type { HasTool } from "../reading/tell-part.ts";
 
 /** What an agent's model reads of an action's answer, and what stays with the application. */
@@ -27,4 +28,9 @@ export interface AnswerForModels {
    * would else pay twice.
    */
   readonly readAs?: "structuredContent" | "text";
+  /**
+   * Of an action that goes on from an `offset`: the input that gives the rest to a model that had room only for this
+   * beginning of the answer, which is JSON. All other actions are asked for less, if they can give that.
+   */
+  readonly findRest?: (beginning: string, input: PlainRecord) => string;
 }

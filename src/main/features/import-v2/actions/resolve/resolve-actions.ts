@@ -7,6 +7,7 @@ import type {
 } from "../../../../services/action-registry/action-definition.ts";
 import {
   FilePartSchema,
+  findRestOfFile,
   projectResolvedBytes,
 } from "../../../../services/agent/receipts/project-resolved-bytes.ts";
 import type { BlockLocator } from "./block-locator.ts";
@@ -90,7 +91,11 @@ export function buildResolveFileAction(
     tags: BLOCK_TAGS,
     inputSchema: FileRequestSchema,
     outputSchema: ResolvedFileSchema,
-    forModels: { project: (file) => projectResolvedBytes(file, "filesystem"), readAs: "structuredContent" },
+    forModels: {
+      project: (file) => projectResolvedBytes(file, "filesystem"),
+      readAs: "structuredContent",
+      findRest: findRestOfFile,
+    },
     async execute(input, invocation) {
       const services = await loadServices();
       const call = new ResolveInvocation({ actionId: id, input, payload: "bytes" }, invocation, services);
@@ -163,7 +168,11 @@ export function buildResolveResourceBytesAction(
     tags: ["resource", "resolve", "audit", "r41", "read", "bytes"],
     inputSchema: ResourceRequestSchema,
     outputSchema: BytesSchema,
-    forModels: { project: (file) => projectResolvedBytes(file, "resource"), readAs: "structuredContent" },
+    forModels: {
+      project: (file) => projectResolvedBytes(file, "resource"),
+      readAs: "structuredContent",
+      findRest: findRestOfFile,
+    },
     async execute(input, invocation) {
       const services = await loadServices();
       const call = new ResolveInvocation({ actionId: id, input, payload: "bytes" }, invocation, services);

@@ -72,7 +72,7 @@ function makeRoomForResults(
   plan: Planning,
   messages: readonly ModelMessage[],
 ): PlannedCall {
-  const findReadsOn = readOnByLess(tools.catalog);
+  const findReadsOn = readOnByLess(tools.catalog, messages);
   const latestAt = messages.findLastIndex(({ role }) => role !== "tool") + 1;
   const latest = messages.slice(latestAt);
   const wanted = latest.reduce((sum, message) => sum + estimateMessageTokens(message), 0);

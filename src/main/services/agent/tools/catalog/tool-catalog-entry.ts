@@ -1,6 +1,7 @@
 import { isRecord } from "../../../../../../shared/values.ts";
 import type { ActionHitlPolicy } from "../../../action-registry/action-definition.ts";
 import type { PreparedActionDefinition } from "../../../action-registry/prepare-action-definition.ts";
+import type { AnswerForModels } from "../../../vault-query/tool-results/projected-tool-result.ts";
 import { describeToolInput, type ToolInputSchema } from "../describe-tool-input.ts";
 import { tokenizeToolQuery } from "./tokenize-tool-query.ts";
 
@@ -30,6 +31,7 @@ export interface ToolCatalogEntry extends Pick<PreparedActionDefinition, CopiedF
   readonly hitl?: ActionHitlPolicy | undefined;
   readonly inputSchema: ToolInputSchema;
   readonly parameters: readonly { readonly name: string; readonly description: string }[];
+  readonly findRest?: AnswerForModels["findRest"];
   readonly searchText: string;
   readonly searchTokens: readonly string[];
   readonly openai: OpenAIToolName;
@@ -59,6 +61,7 @@ export function describeAction(action: PreparedActionDefinition, providerName: s
     description: (isRecord(schema) && typeof schema.description === "string" && schema.description) || "",
   }));
   const openai = toOpenAIName(actionId, domain);
+  const { findRest } = action.forModels ?? {};
   const searchText = [
     actionId,
     providerName,
@@ -93,6 +96,7 @@ export function describeAction(action: PreparedActionDefinition, providerName: s
     ...(action.estimatedCost && { estimatedCost: action.estimatedCost }),
     inputSchema,
     parameters,
+    ...(findRest && { findRest }),
     searchText,
     searchTokens: tokenizeToolQuery(searchText),
     openai,

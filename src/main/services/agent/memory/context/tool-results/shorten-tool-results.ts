@@ -1,11 +1,12 @@
-import type { ModelMessage } from "ai";
+import type { ModelMessage, ToolResultPart } from "ai";
+import { beginningOf } from "../../../../block-navigation/beginning-of.ts";
 import { type ReadsOn, tellPart } from "../../../../vault-query/reading/tell-part.ts";
 import { canBeShortened } from "./can-be-shortened.ts";
 import { estimateContentPartTokens, toText } from "./estimate-message-tokens.ts";
 import { findMostForEach } from "./find-most-for-each.ts";
 
-/** How a model goes on with a tool's answer of which it reads a part. */
-export type FindReadsOn = (toolName: string) => ReadsOn;
+/** How a model goes on with a tool's answer of which it reads only this beginning. */
+export type FindReadsOn = (answer: ToolResultPart, beginning: string) => ReadsOn;
 
 /** Leaves away the ends of the longest of tools' results until all take no more than about so many tokens. */
 export function shortenToolResults(
@@ -29,10 +30,8 @@ function shortenToolMessage(message: ModelMessage, most: number, findReadsOn: Fi
       const size = estimateContentPartTokens(part);
       if (!canBeShortened(part) || size <= most) return part;
       const text = toText("value" in part.output ? part.output.value : part.output);
-      const value = tellPart(text, {
-        most: Math.floor((text.length * most) / size),
-        readsOn: findReadsOn(part.toolName),
-      });
+      const beginning = beginningOf(text, Math.floor((text.length * most) / size));
+      const value = tellPart(beginning, { goesOn: true, readsOn: findReadsOn(part, beginning) });
       return { ...part, output: { type: "text" as const, value } };
     }),
   };
