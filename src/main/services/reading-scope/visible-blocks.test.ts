@@ -42,8 +42,14 @@ async function startProject() {
 
   const project = addRow(vault.vault, "project", { datastore_id: own });
   const rule = addRow(vault.vault, "project_scope_rule", { project_id: project, rule_type: "saved_search" });
-  const find = { project_id: project, search_rule_id: rule, datastore_id: chats, block_source_uid: "b" };
-  addRow(vault.vault, "project_scope_search_blocks", find);
+  const find = (block_source_uid: string) =>
+    addRow(vault.vault, "project_scope_search_blocks", {
+      project_id: project,
+      search_rule_id: rule,
+      datastore_id: chats,
+      block_source_uid,
+    });
+  find("b");
 
   const ctx = agentContext("trusted", VAULT);
   ctx.updatePath("capabilities", "data", "datastoreScope", {
@@ -57,7 +63,7 @@ async function startProject() {
   const agent: Caller = { ctx, surface: "in-app" };
   const ask = async (action: string, input: object = {}) =>
     (await vault.ask(action, { vaultId: VAULT, ...input }, agent)) as Answer;
-  return { ...vault, answer, ask, chat, chats, question, twin };
+  return { ...vault, answer, ask, chat, chats, find, question, twin };
 }
 
 it("lets a project's assistant read what its searches have found, with whatever tool, and nothing around it", async () => {
@@ -96,4 +102,16 @@ it("lets a project's assistant read what its searches have found, with whatever 
   expect((await ask("vault.search.lexical", { query: "harbour" })).hits).toEqual([]);
   expect((await ask("block.hydrate.content", { ids })).hits).toEqual([]);
   expect((await ask("vault.getDocument", { rootId: chat })).blocks).toEqual([]);
+});
+
+it("says that a text goes on only where the reader may read on", async () => {
+  const { addBlock, answer, ask, chat, chats, find } = await startProject();
+  const inAnswer = { datastore: chats, container: answer, root_id: chat, is_entry: 0, is_boundary: 0 };
+  for (let sequence = 0; sequence < 30; sequence += 1) {
+    addBlock(`Paragraph ${sequence}`, { ...inAnswer, sequence, source_uid: `paragraph-${sequence}` });
+  }
+  const read = async () => (await ask("block.hydrate.content", { ids: [answer] })).hits?.[0];
+  expect(await read()).not.toHaveProperty("goesOn");
+  find("paragraph-29");
+  expect(await read()).toHaveProperty("goesOn", true);
 });

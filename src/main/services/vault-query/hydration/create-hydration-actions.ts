@@ -20,6 +20,7 @@ const CONTENT: HydrateActionSpec = {
   baseLimitations: ["content-of-child-blocks-not-included"],
   hitExtension: {
     content: z.string(),
+    goesOn: z.boolean().optional().describe("Whether the text goes on in the blocks below"),
     annotations: z.object({ marks: z.array(z.unknown()), blocks: z.array(z.unknown()) }),
   },
   query: "hydrateContent",

@@ -7,6 +7,7 @@ import { TABLE_PART_CONDITION } from "../../../database/vault/schema/vault-index
 import { selectDocumentIds } from "../../data-grid/queries/document-walk.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { findHiddenBlocks } from "../../reading-scope/visible-blocks.ts";
+import { findPassagesWithin } from "../documents/queries/read-passages.ts";
 import { IS_QUOTE } from "../documents/queries/read-quotes.ts";
 import { findRepetitions } from "./find-repetitions.ts";
 import { nameSpeaker } from "./name-speaker.ts";
@@ -36,6 +37,8 @@ interface Part {
   readonly isEntry: number;
   readonly isQuote: number | null;
   readonly isOfTable: number | null;
+  /** Then it only tells where a text ends. */
+  readonly isHidden: boolean;
 }
 
 /** Few paragraphs are shorter. */
@@ -72,10 +75,10 @@ export function continueTexts(
   const parts = loadParts(db, ids, { reader, mostChars });
   const continued = new Map<number, ContinuedText>();
   for (const { _id, partIds, isWhole } of selections) {
-    const visible = partIds.flatMap((id) => parts.get(id) ?? []);
-    // Nothing tells of what is closed to the reader.
-    const isEnd = isWhole || visible.length < partIds.length;
-    const text = continueText(short.get(_id)!, visible, isEnd);
+    const read = partIds.map((id) => parts.get(id)!);
+    const isMixed = read.some(({ isHidden }) => isHidden);
+    const hasMore = !isWhole && (!isMixed || hasPassageBeside(db, reader, [_id, ...partIds]));
+    const text = continueText(short.get(_id)!, read, hasMore);
     if (text) continued.set(_id, text);
   }
   return continued;
@@ -127,27 +130,33 @@ function selectParts(db: QueryConnection, rootId: number, limit: number) {
   return { partIds, isWhole: ids.length < limit };
 }
 
+/** Whether the reader may see more below the first of the blocks than the others: nothing tells of what is closed to it. */
+function hasPassageBeside(db: QueryConnection, reader: ReadingScope, known: readonly number[]): boolean {
+  return findPassagesWithin(db, reader, known[0]!).some((id) => !known.includes(id));
+}
+
 function loadParts(
   db: QueryConnection,
   ids: readonly number[],
   { reader, mostChars }: ReadingLimit,
 ): ReadonlyMap<number, Part> {
   const hidden = findHiddenBlocks(db.raw, reader, ids);
-  const visible = JSON.stringify(ids.filter((id) => !hidden.has(id)));
-  const stored = db.all<Part>(PARTS, { ids: visible, mostChars });
+  const stored = db.all<Omit<Part, "isHidden">>(PARTS, { ids: JSON.stringify(ids), mostChars });
   const read = withReadableContent(db.raw, stored, { mostCharacters: mostChars });
-  return new Map(read.map((part) => [part._id, part]));
+  return new Map(read.map((part) => [part._id, { ...part, isHidden: hidden.has(part._id) }]));
 }
 
-function continueText(beginning: string, parts: readonly Part[], isEnd: boolean): ContinuedText | undefined {
+function continueText(
+  beginning: string,
+  parts: readonly Part[],
+  hasMore: boolean,
+): ContinuedText | undefined {
   const next = parts.findIndex(hasOwnText);
+  const goesOn = next < 0 && hasMore;
   const [first, ...others] = listSaid(next < 0 ? parts : parts.slice(0, next));
-  if (first === undefined) return undefined;
+  if (first === undefined) return goesOn ? { text: beginning, goesOn } : undefined;
   const isRepeated = findRepeatedPart(beginning, [{ text: first, isBeside: false }]) !== undefined;
-  return {
-    text: [...(isRepeated ? [] : [beginning]), first, ...others].join("\n\n"),
-    goesOn: next < 0 && !isEnd,
-  };
+  return { text: [...(isRepeated ? [] : [beginning]), first, ...others].join("\n\n"), goesOn };
 }
 
 /** Entries, and what somebody else says below, don't continue a text. */
@@ -159,10 +168,10 @@ function hasOwnText({ isEntry, metadata }: Part): boolean {
 function listSaid(parts: readonly Part[]): string[] {
   const quoted = new Set<number>();
   const said: string[] = [];
-  for (const { _id, container, content, metadata, isQuote, isOfTable } of parts) {
+  for (const { _id, container, content, metadata, isQuote, isOfTable, isHidden } of parts) {
     const isQuoted = quoted.has(container);
     if (isQuoted || isQuote) quoted.add(_id);
-    if (isQuoted || isOfTable || isBesideAnswer(content, parseRecord(metadata))) continue;
+    if (isHidden || isQuoted || isOfTable || isBesideAnswer(content, parseRecord(metadata))) continue;
     if (content.trim()) said.push(content);
   }
   return said;
