@@ -4,7 +4,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import type { BlockScope } from "../../data-grid/queries/block-filters.ts";
 import { blocksBy } from "../../data-grid/queries/blocks-by.ts";
 import { readSummary } from "../../data-grid/queries/read-summary.ts";
-import { where } from "../../data-grid/queries/ui-filters.ts";
+import { allOf, type SqlCondition, where } from "../../data-grid/queries/ui-filters.ts";
 
 /** People count a calendar's events, but not the calendar. */
 const SELECT_CALENDARS = sql`
@@ -12,7 +12,7 @@ const SELECT_CALENDARS = sql`
     CROSS JOIN block AS calendar ON calendar.datastore = datastore._id
   WHERE datasource.name IN (${sql.join(CALENDARS.kinds)}) AND ${sql.raw(CALENDARS.condition)}`;
 
-const IS_COUNTED = sql`held.entry NOT IN (${SELECT_CALENDARS})`;
+const IS_COUNTED: SqlCondition = sql`held.entry NOT IN (${SELECT_CALENDARS})`;
 
 /** For a FROM clause with `block`: `held` names the entry of each row, where that belongs to one. */
 export const JOIN_ENTRIES: RawBuilder<unknown> = sql`
@@ -21,9 +21,9 @@ export const JOIN_ENTRIES: RawBuilder<unknown> = sql`
 /** To how many entries the blocks belong. */
 export function countEntriesOf(db: QueryConnection, { search, index }: BlockScope): number {
   // The list puts the blocks into the order in which their entries are quickly looked up.
-  const blocks = sql`SELECT block._id FROM ${blocksBy(index)} ${where(search)}`;
+  const isInScope =
+    search && sql<never>`held.block IN (SELECT block._id FROM ${blocksBy(index)} ${where(search)})`;
   const query = sql<{ entries: number }>`
-    SELECT count(DISTINCT held.entry) AS entries FROM block_entry AS held
-    WHERE held.block IN (${blocks}) AND ${IS_COUNTED}`;
+    SELECT count(DISTINCT held.entry) AS entries FROM block_entry AS held ${where(allOf([isInScope, IS_COUNTED]))}`;
   return readSummary(db, query.compile(db.compose))[0]!.entries;
 }
