@@ -13,6 +13,7 @@ import { defineAction } from "../action-registry/define-action.ts";
 import { actsForAnAgent } from "../action-registry/gates/acts-for-an-agent.ts";
 import { thereIsNo } from "../action-registry/there-is-no.ts";
 import { mayKnowDatastore } from "../reading-scope/may-know-datastore.ts";
+import { listForModels } from "../vault-query/tool-results/list-for-models.ts";
 import { projectEscapedResult } from "../vault-query/tool-results/project-escaped-result.ts";
 import type { DatastoreKey } from "./datastore-queries.ts";
 import { type DatastoreListRow, DatastoreListRowSchema } from "./datastore-records.ts";
@@ -269,6 +270,7 @@ export function buildDatastoreActions(handlers: DatastoreHandlers, lookups: Look
       isQuery: true,
       inputSchema: EventsRequestSchema,
       outputSchema: EventsAnswerSchema,
+      forModels: listForModels("datastore.events", "a higher limit"),
       handle: (input) => handlers.handleDatastoreEvents(input),
       missing: NOTHING_FOUND,
     }),

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { QueryEventDtoSchema } from "../../event-store/event-records.ts";
+import { type HasTool, readOnBy, tellPart } from "../../vault-query/reading/tell-part.ts";
 import type { ProjectedToolResult } from "../../vault-query/tool-results/projected-tool-result.ts";
 import { errorTypeOfEvent } from "./error-type-of-event.ts";
 import { joinReport } from "./join-report.ts";
@@ -18,7 +19,11 @@ const IntrospectedRunSchema = z.object({
   events: EventsSchema.default([]),
   summary: z.string().catch(""),
 });
-const IntrospectedEventsSchema = z.object({ events: EventsSchema, totalCount: z.int() });
+const IntrospectedEventsSchema = z.object({
+  events: EventsSchema,
+  totalCount: z.int(),
+  hasMore: z.boolean().default(false),
+});
 
 export function projectIntrospectRunResult(result: unknown): ProjectedToolResult | undefined {
   const { data: run } = IntrospectedRunSchema.safeParse(result);
@@ -42,17 +47,22 @@ export function projectIntrospectRunResult(result: unknown): ProjectedToolResult
   };
 }
 
-export function projectIntrospectQueryResult(result: unknown): ProjectedToolResult | undefined {
+export function projectIntrospectQueryResult(
+  result: unknown,
+  hasTool: HasTool,
+): ProjectedToolResult | undefined {
   const { data: page } = IntrospectedEventsSchema.safeParse(result);
   if (!page) return undefined;
-  const { events } = page;
+  const { events, hasMore: goesOn } = page;
   const byType = Map.groupBy(events, ({ type }) => type);
+  const readsOn = readOnBy(hasTool, "agent.introspect.query", `an offset higher by ${events.length}`);
+  const report = joinReport(`${events.length} event(s) matched.`, events.map(renderEventLine));
   return {
     structuredContent: {
       events_count: events.length,
       by_type: Object.fromEntries([...byType].map(([type, { length }]) => [type, length])),
     },
-    text: joinReport(`${events.length} event(s) matched.`, events.map(renderEventLine)),
+    text: tellPart(report, { goesOn, readsOn }),
     _meta: { canonicalResult: result, projectionVersion: "agent-introspect-query.v1" },
   };
 }

@@ -92,7 +92,7 @@ export class HistoryInspection implements HistoryHandlers {
     const { limit, sinceIsoTimestamp } = request;
     try {
       const events = await this.#worker.run("listTraceEvents", { datastoreDir, limit, sinceIsoTimestamp });
-      return { found: true, events, totalReturned: events.length };
+      return { found: true, events, totalReturned: events.length, truncated: events.length === limit };
     } catch (error) {
       this.#warn("handleDatastoreEvents: trace read failed", error);
       return { found: false, reason: "trace-unreadable" };

@@ -38,6 +38,7 @@ export const EventsAnswerSchema = z.discriminatedUnion("found", [
       }),
     ),
     totalReturned: Count,
+    truncated: z.boolean().describe("Whether there may be older ones"),
   }),
   notFound("datastore-not-found", "trace-unreadable"),
 ]);

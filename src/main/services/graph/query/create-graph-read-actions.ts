@@ -2,8 +2,9 @@ import { z } from "zod";
 import { MCP_READ_PRESET } from "../../../../../shared/actions/capability-presets.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { defineAction } from "../../action-registry/define-action.ts";
+import { listForModels } from "../../vault-query/tool-results/list-for-models.ts";
 import type { GraphQuery } from "./graph-query.ts";
-import { MAX_HOPS } from "./graph-questions.ts";
+import { DEFAULT_PAGE_SIZE, MAX_HOPS } from "./graph-questions.ts";
 import {
   EdgeExplanationSchema,
   GraphNodeSchema,
@@ -106,12 +107,16 @@ export function createGraphReadActions(host: GraphReadHost): ActionDefinition[] 
           .optional(),
         scope: ScopeSchema,
       }),
-      outputSchema: z.object({ nodes: z.array(GraphNodeSchema) }),
+      outputSchema: z.object({ nodes: z.array(GraphNodeSchema), truncated: z.boolean() }),
+      forModels: listForModels("graph.read.findNodes", "a higher filter.offset"),
       execute: ({ kind, filter, scope }, invocation) =>
         read(host, invocation, {
           actionId: "graph.read.findNodes",
-          answerWithoutVault: { nodes: [] },
-          ask: async (graph) => ({ nodes: await graph.findNodesByKind(kind, filter, invocation, scope) }),
+          answerWithoutVault: { nodes: [], truncated: false },
+          ask: async (graph) => {
+            const nodes = await graph.findNodesByKind(kind, filter, invocation, scope);
+            return { nodes, truncated: nodes.length === (filter?.limit ?? DEFAULT_PAGE_SIZE) };
+          },
           count: ({ nodes }) => nodes.length,
         }),
     }),
@@ -137,6 +142,10 @@ export function createGraphReadActions(host: GraphReadHost): ActionDefinition[] 
         scope: ScopeSchema,
       }),
       outputSchema: GraphSubgraphSchema,
+      forModels: listForModels(
+        "graph.read.neighborhood",
+        "a higher limit, or one of the edgeKinds at a time",
+      ),
       execute: ({ seed, ...options }, invocation) =>
         read(host, invocation, {
           actionId: "graph.read.neighborhood",
@@ -171,6 +180,7 @@ export function createGraphReadActions(host: GraphReadHost): ActionDefinition[] 
         scope: ScopeSchema,
       }),
       outputSchema: GraphSubgraphSchema,
+      forModels: listForModels("graph.read.traverse", "a higher maxResults, or one datastore at a time"),
       execute: ({ pattern, scope = pattern.scope }, invocation) =>
         read(host, invocation, {
           actionId: "graph.read.traverse",
