@@ -33,5 +33,6 @@ it("reads a long table once when that is the entry", () => {
   expect(readBeginningOfEntry(vault, table, { reader: { isForAi: true }, mostChars: 5 })).toEqual({
     text: table.content,
     goesOn: false,
+    restAt: 1,
   });
 });

@@ -22,6 +22,8 @@ export interface EntryBeginning {
   readonly text: string;
   /** Whether there is more, for whoever tells it to a model. */
   readonly goesOn: boolean;
+  /** From which of its blocks on, as `vault.getDocument` counts them. */
+  readonly restAt: number;
 }
 
 /**
@@ -36,9 +38,9 @@ export function readBeginningOfEntry(
   const transcript = new Transcript();
   const beginning = transcript.write(title, placeTexts(db, [rootId]).get(rootId)?.speaker);
   // That holds all of its rows.
-  if (title.metadata?.includes(TABLE)) return { text: beginning, goesOn: false };
+  if (title.metadata?.includes(TABLE)) return { text: beginning, goesOn: false, restAt: 1 };
   const walk = { rootId, maxDepth: MAX_DEPTH, isBounded: false };
-  const { ids, continued, isWhole } = selectTextsToRead(db, walk, {
+  const { ids, continued, end, isWhole } = selectTextsToRead(db, walk, {
     limit: MOST_BLOCKS,
     offset: 0,
     mostChars,
@@ -52,11 +54,16 @@ export function readBeginningOfEntry(
   });
   const places = placeTexts(db, continued);
   let below = "";
-  for (const row of rows) {
+  let restAt = end;
+  for (const [position, row] of rows.entries()) {
     if (row._id === rootId || hidden.has(row._id) || typeof row.content !== "string") continue;
     below += `${below && "\n\n"}${transcript.write(row, places.get(row._id)?.speaker)}`;
-    if (below.length > mostChars) break;
+    if (below.length > mostChars) {
+      // Where texts were left out that say the same as others, a few are read twice.
+      restAt = position;
+      break;
+    }
   }
   const text = [beginning, below.slice(0, mostChars).toWellFormed()].filter(Boolean).join("\n\n");
-  return { text, goesOn: below.length > mostChars || !isWhole };
+  return { text, goesOn: below.length > mostChars || !isWhole, restAt };
 }

@@ -82,7 +82,7 @@ it("says who spoke in a conversation", async () => {
 it("reads as much of long entries as the model takes, and says how to read on", async () => {
   const { addBlock, attach } = await startVault();
   const note = addBlock("Diary");
-  for (let day = 0; day < 40; day += 1) addBlock("Rain. ".repeat(100), { container: note });
+  for (let day = 0; day < 40; day += 1) addBlock(`Day ${day}: ${"Rain. ".repeat(100)}`, { container: note });
   const mail = addBlock("Sun. ".repeat(4000));
   for (const entries of [[note], [mail], [note, mail]]) {
     const context = { vaultId: VAULT, maxAttachmentTokens: 4000, hasTool: () => true };
@@ -92,7 +92,18 @@ it("reads as much of long entries as the model takes, and says how to read on", 
     );
     expect(read.tokenCount).toBeGreaterThan(1500);
     expect(read.tokenCount).toBeLessThan(3000);
-    for (const id of entries) expect(read.formattedText).toContain(`vault.getDocument, rootId ${id}.]`);
+    // The title is the first block of the note.
+    const lastDay = Number(
+      read.formattedText
+        .match(/Day \d+/g)
+        ?.at(-1)
+        ?.slice("Day ".length),
+    );
+    const inputs = new Map([
+      [mail, `rootId ${mail}`],
+      [note, `rootId ${note}, offset ${lastDay + 1}`],
+    ]);
+    for (const id of entries) expect(read.formattedText).toContain(`vault.getDocument, ${inputs.get(id)}.]`);
   }
   // Of which each sign is a token.
   const letter = attach(addBlock("玫瑰".repeat(4000)));

@@ -111,11 +111,12 @@ export class BlockResolver {
   #read(block: ResolvedBlock, vaultId: string, { mostChars, hasTool }: Room): string {
     const { _id, content } = block;
     const length = content?.length ?? 0;
-    const readsOn = readsOnIn(_id, hasTool);
-    if (content && length > mostChars) return tellPart(content, { most: mostChars, readsOn });
+    if (content && length > mostChars) {
+      return tellPart(content, { most: mostChars, readsOn: readsOnIn(_id, hasTool) });
+    }
     const room = { reader: READS_FOR_AI, mostChars: mostChars - length };
-    const { text, goesOn } = readBeginningOfEntry(this.getVaultDb(vaultId), block, room);
-    return tellPart(text, { goesOn, readsOn });
+    const { text, goesOn, restAt } = readBeginningOfEntry(this.getVaultDb(vaultId), block, room);
+    return tellPart(text, { goesOn, readsOn: readsOnIn(_id, hasTool, restAt) });
   }
 
   #fetch(blockIds: readonly string[], vaultId: string): BlockWithDatastore[] {
@@ -125,9 +126,10 @@ export class BlockResolver {
   }
 }
 
-/** Has the model read the rest of an entry. */
-export const readsOnIn = (blockId: number | string, hasTool: HasTool): ReadsOn =>
-  readOnBy(hasTool, "vault.getDocument", `rootId ${blockId}`);
+/** Has the model read the rest of an entry: all of it, unless so many of its blocks can be passed over. */
+export function readsOnIn(blockId: number | string, hasTool: HasTool, offset = 0): ReadsOn {
+  return readOnBy(hasTool, "vault.getDocument", `rootId ${blockId}${offset > 0 ? `, offset ${offset}` : ""}`);
+}
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.attachments");
 
