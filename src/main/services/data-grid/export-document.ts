@@ -6,7 +6,10 @@ import type {
 } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { Shell } from "../../../shell/api/shell.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
+import { messageOf } from "../../libs/message-of.ts";
 import { pathExists } from "../../libs/path-exists.ts";
+import { nameChosenFolder } from "../export/name-chosen-folder.ts";
+import type { Destination } from "../export/packaging/destination.ts";
 import type { VaultReaders } from "./reader/vault-readers.ts";
 import type { DocumentInVault } from "./write-markdown-document.ts";
 
@@ -54,7 +57,7 @@ export async function exportDocument(
   const missingFiles = await replaceFile(filePath, async (folder) => {
     if (format === "markdown") {
       const { writeMarkdownDocument } = await loadMarkdownWriter();
-      return writeMarkdownDocument(document, folder, { filesMoveTo: dirname(filePath) });
+      return writeMarkdownDocument(document, folder, { movesTo: dirname(filePath) });
     }
     const path = join(folder, `document.${extension}`);
     await readers.read(databasePath, "documentFile", { rootId, format, filePath: path });
@@ -75,14 +78,18 @@ async function replaceFile(
   write: (folder: string) => Promise<{ readonly path: string; readonly missingFiles: number }>,
 ): Promise<number> {
   const { PackageFolder } = await import("../export/packaging/package-folder.ts");
-  const folder = await PackageFolder.create(dirname(filePath), parse(filePath).name);
+  const chosen = dirname(filePath);
+  let folder: Destination | undefined;
   try {
+    folder = await PackageFolder.create(chosen, parse(filePath).name);
     const { path, missingFiles } = await write(folder.path);
-    await moveNewFiles(join(dirname(path), FILES_FOLDER), join(dirname(filePath), FILES_FOLDER));
+    await moveNewFiles(join(dirname(path), FILES_FOLDER), join(chosen, FILES_FOLDER));
     await rename(path, filePath);
     return missingFiles;
+  } catch (cause) {
+    throw new Error(nameChosenFolder(messageOf(cause), chosen, folder?.path), { cause });
   } finally {
-    await folder.discard();
+    await folder?.discard();
   }
 }
 

@@ -29,12 +29,12 @@ const DATASTORE =
 
 /**
  * The export of this one document, somewhere in the folder, with `resources` beside it if it shows files and may.
- * `filesMoveTo` is the folder in which these lie in the end.
+ * `movesTo` is the folder in which these lie in the end.
  */
 export async function writeMarkdownDocument(
   { vault, rootId, logger }: DocumentInVault,
   folder: string,
-  { isWithoutFiles = false, filesMoveTo }: Pick<ExportInput, "isWithoutFiles" | "filesMoveTo"> = {},
+  { isWithoutFiles = false, movesTo }: Pick<ExportInput, "isWithoutFiles" | "movesTo"> = {},
 ): Promise<MarkdownDocument> {
   const datastore = vault.connect().get<{ guid: string }>(DATASTORE, rootId);
   if (!datastore) throw new Error("The document is no longer in the vault");
@@ -53,7 +53,7 @@ export async function writeMarkdownDocument(
     outputPath: folder,
     isSingleDocument: true,
     isWithoutFiles,
-    ...(filesMoveTo !== undefined && { filesMoveTo }),
+    ...(movesTo !== undefined && { movesTo }),
     options: { includeMetadata: false, referenceStrategy: "preserve", markdownHtmlPassthrough: true },
     selection: { type: "block-ids", blockIds: [rootId], hierarchy: { mode: "descendants" } },
   });

@@ -63,7 +63,7 @@ export class ExportService {
       const result = await this.runPipeline(exportId, correlationId, input, token);
       const tell = <Problem extends StageWarning>(problem: Problem): Problem => {
         const message = nameChosenFolder(problem.message, input.outputPath);
-        return { ...problem, message: nameChosenFolder(message, this.#config.tempDir, tmpdir()) };
+        return { ...problem, message: nameChosenFolder(message, tmpdir(), this.#config.tempDir) };
       };
       return { ...result, errors: result.errors.map(tell), warnings: result.warnings.map(tell) };
     } finally {

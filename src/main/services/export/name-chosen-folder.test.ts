@@ -8,8 +8,8 @@ it.each([
   [`Failed: ${READ_ONLY}, mkdir '/usb/.x/Notes (incomplete)'`, `Failed: ${READ_ONLY}, open '/usb'`],
   [`${READ_ONLY}, copyfile '/tmp/a.html' -> '/usb/.x/Ann's/a.html'`, `${READ_ONLY}, open '/usb'`],
   [`${GONE}, copyfile '/vault/a.png' -> '/usb/.x/a.png'`, `${GONE}, copyfile '/vault/a.png' -> '/usb/a.png'`],
-  [`${READ_ONLY}, open '/vault/a.png'`, `${READ_ONLY}, open '/vault/a.png'`],
+  [`${READ_ONLY}, open '/usb/vault/a.png'`, `${READ_ONLY}, open '/usb/vault/a.png'`],
   ["The folder “/usb/.x” is not there.", "The folder “/usb” is not there."],
 ])("tells “%s” as “%s”", (message, told) => {
-  expect(nameChosenFolder(message, "/usb/.x", "/usb")).toBe(told);
+  expect(nameChosenFolder(message, "/usb", "/usb/.x")).toBe(told);
 });

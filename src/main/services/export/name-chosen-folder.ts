@@ -4,15 +4,16 @@ import { isInside } from "../../filesystem/guards/is-inside.ts";
 const TROUBLE = /\b(E[A-Z]{2,}: [^,:'"]+), \w+ '(.*?)'(?: -> '(.*)')?$/s;
 
 /**
- * Until an export is complete, its files and folders have names that nobody knows. So whatever goes wrong in this folder is
- * told of the one that was chosen.
+ * Until an export is complete, its files have names that nobody knows, and may lie in a hidden folder. So whatever goes
+ * wrong there is told of the folder that was chosen.
  */
-export function nameChosenFolder(message: string, folder: string, chosen = folder): string {
+export function nameChosenFolder(message: string, chosen: string, hidden = chosen): string {
+  if (!message.includes(hidden)) return message;
   return message
+    .replaceAll(hidden, () => chosen)
     .replace(TROUBLE, (words: string, reason: string, path: string, target = path) => {
       // What is copied is there mostly.
       const place = reason.startsWith("ENOENT") ? path : target;
-      return isInside(folder, place) ? `${reason}, open '${folder}'` : words;
-    })
-    .replaceAll(folder, () => chosen);
+      return isInside(chosen, place) ? `${reason}, open '${chosen}'` : words;
+    });
 }

@@ -100,7 +100,8 @@ export class MaterializeRunner {
       const details = { vaultId, identityKind: identity.kind, error };
       this.#parts.logger.error("materialize: staged write failed — aborting", details);
       await this.#writer.cleanup(begun.staging);
-      throw new Error(tellFailure(error, begun.staging, outputPath), { cause: error });
+      const { cause = error } = error instanceof Error ? error : {};
+      throw new Error(nameChosenFolder(messageOf(cause), outputPath, begun.staging.tempDir), { cause });
     }
   }
 
@@ -182,13 +183,6 @@ export class MaterializeRunner {
     const folder = relative(stagingDir, result.outputPath);
     return { ...datastore, folder, blockCount, documentCount, missingDocuments, missingFiles };
   }
-}
-
-/** Nobody knows the hidden folder. */
-function tellFailure(error: unknown, { tempDir, canonicalRoot }: SnapshotStaging, chosen: string): string {
-  const { cause = error } = error instanceof Error ? error : {};
-  const message = nameChosenFolder(messageOf(cause), tempDir, canonicalRoot);
-  return nameChosenFolder(message, canonicalRoot, chosen);
 }
 
 const nameFolder = (name: string, materializedAt: string) =>

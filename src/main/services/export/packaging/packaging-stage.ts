@@ -207,11 +207,13 @@ async function describeExport(context: ExportStageContext): Promise<void> {
   const { input, outputDir } = context;
   if (!input.options.includeMetadata) return;
   const { packageDir } = context.require("packaging");
-  const folder = input.movesTo === undefined ? outputDir : packageDir;
-  const outputPath = input.movesTo === undefined ? outputDir : join(input.movesTo, basename(packageDir));
+  // Where several are put together, each tells of itself.
+  const place = input.movesTo
+    ? { folder: packageDir, outputPath: join(input.movesTo, basename(packageDir)) }
+    : { folder: outputDir, outputPath: outputDir };
   try {
-    await writeManifest(context, { folder, outputPath });
-    await writeLossReport(context, folder);
+    await writeManifest(context, place);
+    await writeLossReport(context, place.folder);
   } catch (error) {
     const message = `The export could not be described: ${messageOf(error)}`;
     context.pushWarning({ stage: "packaging", code: "MANIFEST_FAILED", message });

@@ -16,16 +16,11 @@ export interface ExportInput {
   /** One of `EXPORT_FORMATS`; anything else is refused. */
   readonly targetFormat: string;
   readonly outputPath: string;
-  /**
-   * Where the output folder lies in the end, if several exports are put together in it before it is moved. Each of them is
-   * then described in its own folder.
-   */
+  /** Where that lies in the end which is put together in the output folder. */
   readonly movesTo?: string;
   readonly options: ExportOptions;
   /** One that will lie among others: it has no folder. */
   readonly isSingleDocument?: boolean;
-  /** The folder to which its files are moved then. What is there already keeps its name. */
-  readonly filesMoveTo?: string;
   /** For a text that is wanted by itself: what its links lead to may be large. */
   readonly isWithoutFiles?: boolean;
   /** Without it the whole datastore is exported. */

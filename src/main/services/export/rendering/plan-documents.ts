@@ -25,7 +25,7 @@ export async function planDocuments(context: ExportStageContext): Promise<void> 
   await tempDb.inOneTransaction(async () => {
     if (!isGrouped) await placeDocuments(tempDb, keepsPlaces ? createNotePaths() : createPaths(context));
     if (!TREE_FORMATS[targetFormat]?.attachesFiles)
-      await planFilePlaces(tempDb, { isRestoring: keepsPlaces, movesTo: input.filesMoveTo });
+      await planFilePlaces(tempDb, { isRestoring: keepsPlaces, movesTo: input.movesTo });
   });
 }
 
