@@ -22,7 +22,8 @@ it("leads to the notes, headings and places in Word documents that links name", 
 });
 
 it("puts links and pictures in the place of their names, and leaves the formatting around them where it was", () => {
-  const written = "Go to [[Kyoto|the city]], ![[sea.png|300]] or [[Nowhere#Inn]]; [[1, 2]] is bold.";
+  const written =
+    "Go to [[Kyoto|the city]], ![[sea.png|300]] or [[Nowhere#Inn]]; [[1, 2]] is bold. [[a.pdf|Plan]]";
   const bold = written.indexOf("bold") + 1;
   const content = {
     text: `\uFFFC${written}`,
@@ -33,14 +34,16 @@ it("puts links and pictures in the place of their names, and leaves the formatti
     relationship: "embedded",
     entity_properties: { asset_uri: "sea.png", resource_uri: "res://1.png" },
   };
-  const entities = [note("Kyoto", "places/Kyoto.md"), note("Nowhere#Inn"), picture];
+  const plan = { ...picture, entity_properties: { asset_uri: "a.pdf", resource_uri: "res://2.pdf" } };
+  const entities = [note("Kyoto", "places/Kyoto.md"), note("Nowhere#Inn"), picture, plan];
   const { text, blocks, marks } = linkNotes(content, entities);
-  expect(text).toBe("\uFFFCGo to the city, \uFFFC or Nowhere › Inn; [[1, 2]] is bold.");
+  expect(text).toBe("\uFFFCGo to the city, \uFFFC or Nowhere › Inn; [[1, 2]] is bold. \uFFFC");
   expect(blocks[1]).toMatchObject({
     type: "media",
     parents: ["paragraph"],
     attributes: { resource_uri: "res://1.png" },
   });
+  expect(blocks[2]).toMatchObject({ attributes: { resource_uri: "res://2.pdf", alt: "Plan" } });
   const marked = marks.map(({ range, attributes }) => {
     const [start, end] = String(range).match(/\d+/g)!.map(Number);
     return [text.slice(start, end), attributes];

@@ -38,7 +38,8 @@ export function linkNotes(content: AnnotatedText, entities: readonly PlainRecord
     const place = start + movedBy;
     if (target.file) {
       const index = countMarkers(content.text, start) + edits.filter(isFile).length;
-      insertFile(blocks, index, { ...target.file, written });
+      const alt = written.startsWith("!") ? "" : alias?.trim();
+      insertFile(blocks, index, { ...target.file, ...(alt && { alt }), written });
     } else {
       const attributes = { ...(target.address && { url: target.address }), written };
       links.push({ type: "link", range: `[${place}..${place + text.length})`, attributes });

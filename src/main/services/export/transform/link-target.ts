@@ -9,6 +9,8 @@ export interface WrittenLink {
   readonly isByName?: boolean;
   /** Its words. */
   readonly shown?: string;
+  /** What stood in the text where `link` is an address within the vault. */
+  readonly written?: string | undefined;
 }
 
 /** What a link leads to: a document or a file of this export, a place in the same document, or an address outside. */
@@ -48,18 +50,24 @@ interface OutsideAddress {
 
 /** Only the vault itself can follow such an address. */
 const OWN_ADDRESS = /^kestrune:/;
+/** `[[Kyoto]]`, or `#may`, which is a place in the same note. */
+const NO_ADDRESS = /^(?:!?\[\[|#|$)/;
 
-export const toOutsideAddress = (address: string): OutsideAddress | undefined =>
-  address === "" || OWN_ADDRESS.test(address) ? undefined : { kind: "address", address };
+/** Of a note that isn't exported, somebody may have the file. */
+export function toOutsideAddress({ link, written = "" }: WrittenLink): OutsideAddress | undefined {
+  if (link !== "" && !OWN_ADDRESS.test(link)) return { kind: "address", address: link };
+  return NO_ADDRESS.test(written) ? undefined : { kind: "address", address: written };
+}
 
 /** For a text that is no part of an export: whatever it links to lies beside it. */
-export function findTargetBeside({ link }: WrittenLink, targetFormat: string): LinkTarget | undefined {
+export function findTargetBeside(written: WrittenLink, targetFormat: string): LinkTarget | undefined {
+  const { link } = written;
   const storedName = storedNameIn(link.trim());
   if (storedName !== undefined) {
     return { kind: "file", storedName, path: `resources/${storedName}`, isFound: false };
   }
   const page = parseInternalAddress(link);
-  if (page?.kind !== "page") return toOutsideAddress(link);
+  if (page?.kind !== "page") return toOutsideAddress(written);
   const path = computePagePath(page.id, targetFormat);
   return { kind: "document", path, place: path, title: page.id, isFound: false };
 }

@@ -78,5 +78,7 @@ it("knows what a link leads to, whatever its source calls that", async () => {
     address: "https://a.org/Home.md",
   });
   expect(find({ link: "kestrune://internal/1/block/uid-5" })).toEqual({ kind: "block", uid: "uid-5" });
-  expect(find({ link: "kestrune://internal/1/block/gone" })).toBeUndefined();
+  const gone = "kestrune://internal/1/block/gone";
+  expect(find({ link: gone, written: "[[Gone]]" })).toBeUndefined();
+  expect(find({ link: gone, written: "gone.md#may" })).toEqual({ kind: "address", address: "gone.md#may" });
 });

@@ -64,9 +64,7 @@ export class LinkTargets {
       return { kind: "file", storedName, ...this.#findFile(storedName, written, from) };
     const page = this.#findPage(written, block.metadata, from);
     if (!page)
-      return (
-        this.#findBlock(written, block) ?? (written.isByName ? undefined : toOutsideAddress(written.link))
-      );
+      return this.#findBlock(written, block) ?? (written.isByName ? undefined : toOutsideAddress(written));
     const path = posix.relative(posix.dirname(from.path), page.path);
     const tempDb = this.#tempDb;
     return {

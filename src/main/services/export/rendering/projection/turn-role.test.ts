@@ -12,7 +12,7 @@ it.each([
   ["by name", message("group", { sender_name: "ann  lee", sender: "user12" }), "ann lee"],
   ["by number, in no address book", message("group", { sender: "447700900112" }), "447700900112"],
   ["by address", message("direct", { sender: "bo@a.example" }), "bo@a.example"],
-  ["the owner of the vault", message("direct", { sender: "self", is_from_me: true }), "You"],
+  ["the owner of the vault", message("direct", { sender_name: "Ada", is_from_me: true }), "You"],
   ["the owner, to an assistant", message("user"), "User"],
   ["nobody known", message("direct"), "Direct Message"],
   ["an assistant", message("assistant"), "Assistant"],

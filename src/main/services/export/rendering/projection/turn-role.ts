@@ -1,5 +1,5 @@
 import { readSpeaker } from "../../../../../../shared/reading/speaker.ts";
-import { isRecord } from "../../../../../../shared/values.ts";
+import { recordOf } from "../../../../../../shared/values.ts";
 import { firstText, type ProjectionRootMetadata } from "./projection-metadata.ts";
 
 export const UNKNOWN_SPEAKER = "Unknown";
@@ -21,16 +21,15 @@ const LABELS: ReadonlyMap<string, string> = new Map([
 /** Who speaks in a turn, in the words that stand above it. Nothing when nobody knows. */
 export function speakerLabel(turn: ProjectionRootMetadata): string | undefined {
   const { processedData, raw } = turn;
-  const { properties } = isRecord(raw?.entity) ? raw.entity : {};
+  const properties = recordOf(recordOf(raw?.entity).properties);
+  // Among people, nobody is a user.
+  if (processedData.isFromMe === true || properties.is_from_me === true) return OWNER;
   const speaker = readSpeaker(raw);
   const name =
-    firstText(isRecord(properties) && properties.sender_name, processedData.speaker) ??
+    firstText(properties.sender_name, processedData.speaker) ??
     // Of people in no address book, the source knows a number or an address.
     (speaker?.side === "other" ? firstText(speaker.name) : undefined);
   if (name !== undefined) return name.trim().replace(/\s+/g, " ");
-  // Among people, nobody is a user.
-  const isOwn = processedData.isFromMe === true || (isRecord(properties) && properties.is_from_me === true);
-  if (isOwn) return OWNER;
   const role = speaker?.side === "self" ? "user" : inferTurnRole(turn);
   return role === undefined ? undefined : roleLabel(role);
 }

@@ -15,6 +15,7 @@ import { createRoamComponentRule } from "./roam-component-rule.ts";
 import {
   cellTagIn,
   headingTagIn,
+  linkIn,
   mediaKindIn,
   NO_LOSS,
   noteLabelIn,
@@ -74,7 +75,7 @@ export const ENEX_RULES: readonly TransformRule[] = [
     ...SMALL_LOSS,
     // Nobody knows yet which address Evernote will give to another note. Files stand in the note itself.
     render: ({ attributes }, text, { findTarget }) => {
-      const target = findTarget({ link: textIn(attributes, "url") ?? "", shown: text });
+      const target = findTarget(linkIn(attributes, text));
       return { output: target?.kind === "address" ? writeLink(text, target.address) : text };
     },
   }),

@@ -6,7 +6,16 @@ import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
 import { writeTarget } from "../write-target.ts";
 import { createEntityReferenceRule } from "./entity-reference-rule.ts";
 import { readRoamTask } from "./roam-component-rule.ts";
-import { cellTagIn, headingTagIn, mediaKindIn, NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
+import {
+  cellTagIn,
+  headingTagIn,
+  linkIn,
+  mediaKindIn,
+  NO_LOSS,
+  ruleFor,
+  SMALL_LOSS,
+  textIn,
+} from "./rule-basics.ts";
 import { createTextRules, TEXT_SIGNS } from "./text-rules.ts";
 
 const wrap = (type: string, tag: string) =>
@@ -47,10 +56,9 @@ export const HTML_RULES: readonly TransformRule[] = [
     ...ruleFor("link", "html"),
     ...NO_LOSS,
     render: ({ attributes }, text, context) => {
-      const link = textIn(attributes, "url") ?? "";
-      const target = context.findTarget({ link, shown: withoutTags(text) });
+      const target = context.findTarget(linkIn(attributes, withoutTags(text)));
       if (!target || target.kind === "block") return { output: text };
-      if (target.kind === "address") return { output: writeLink(text || link, target.address) };
+      if (target.kind === "address") return { output: writeLink(text || target.address, target.address) };
       return { output: markTag(`<a href="${writeTarget(target, "html")}">`) + text + markTag("</a>") };
     },
   }),

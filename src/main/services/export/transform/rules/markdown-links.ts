@@ -6,7 +6,7 @@ import { createContextRule } from "../rule-families.ts";
 import type { TransformOutput } from "../transform-rule.ts";
 import { writeTarget } from "../write-target.ts";
 import { findNamedNote, isNameOf } from "./named-note.ts";
-import { NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
+import { linkIn, NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 
 /** Pictures and code in a label keep their brackets. */
 const MARKUP_OR_BRACKET = /(`+).+?\1|\\.|!\[[^\]]*\]\([^)]*\)|[[\]]/gs;
@@ -24,11 +24,12 @@ export const markdownLinkRule = createContextRule({
     if (url === undefined) return { output: text };
     const shown = text || escapeMarkdownText(textIn(attributes, "displayText") ?? url);
     const words = withoutEscapes(shown);
-    const target = context.findTarget({ link: url, shown: words });
+    const target = context.findTarget(linkIn(attributes, words));
     if (target?.kind !== "address") return writeInternalLink(url, shown, target);
-    if (isPlainAddress(shown, url)) return { output: shown };
-    if (words === url && /^[a-z][a-z+.-]+:[^\s<>]+$/i.test(url)) return { output: `<${url}>` };
-    return { output: writeMarkdownLink(shown, toMarkdownTarget(url), textIn(attributes, "title")) };
+    const { address } = target;
+    if (isPlainAddress(shown, address)) return { output: shown };
+    if (words === address && /^[a-z][a-z+.-]+:[^\s<>]+$/i.test(address)) return { output: `<${address}>` };
+    return { output: writeMarkdownLink(shown, toMarkdownTarget(address), textIn(attributes, "title")) };
   },
 });
 

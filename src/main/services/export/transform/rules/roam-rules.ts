@@ -5,7 +5,7 @@ import type { TransformContext } from "../transform-context.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
 import { writeTarget } from "../write-target.ts";
 import { findNamedNote, isNameOf } from "./named-note.ts";
-import { mediaKindIn, NO_LOSS, quoteForRoam, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
+import { linkIn, mediaKindIn, NO_LOSS, quoteForRoam, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 import { createTextRules, TEXT_SIGNS } from "./text-rules.ts";
 
 const ROAM = "roam-json";
@@ -36,10 +36,9 @@ export const ROAM_RULES: readonly TransformRule[] = [
       const link = (textIn(attributes, "src") ?? "").trim();
       const target = findTarget({ link });
       const address = target?.kind === "file" ? writeTarget(target, ROAM) : link;
-      const isPicture = mediaKindIn(attributes) === "image";
-      const names = isPicture ? ["alt", "filename"] : ["filename", "alt"];
-      const name = textIn(attributes, ...names) ?? text;
-      return { output: address === "" ? name : `${isPicture ? "!" : ""}[${name}](${address})` };
+      const name = textIn(attributes, "alt", "filename") ?? text;
+      const sign = mediaKindIn(attributes) === "image" ? "!" : "";
+      return { output: address === "" ? name : `${sign}[${name}](${address})` };
     },
   }),
   rule("date", (text, attributes) => textIn(attributes, "originalSyntax") ?? text),
@@ -81,9 +80,9 @@ export const ROAM_RULES: readonly TransformRule[] = [
 /** Roam finds pages by their titles, also those that nobody has written yet. */
 function writeLink(text: string, attributes: AnnotationAttributes, { findTarget }: TransformContext): string {
   const link = textIn(attributes, "url") ?? "";
-  const target = findTarget({ link, shown: text });
+  const target = findTarget(linkIn(attributes, text));
   if (target?.kind === "file") return `[${text}](${writeTarget(target, ROAM)})`;
-  if (target?.kind === "address") return link === text ? text : `[${text}](${link})`;
+  if (target?.kind === "address") return target.address === text ? text : `[${text}](${target.address})`;
   if (target?.kind === "block") return `[${text}](((${target.uid})))`;
   const address = parseInternalAddress(link);
   const name = findNamedNote(attributes) ?? (address?.kind === "page" ? address.id : undefined);

@@ -1,4 +1,5 @@
 import { vendorAnnotationType } from "../../../../features/import-v2/parsing/annotation-types.ts";
+import type { WrittenLink } from "../link-target.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
 
 type RuleLoss = Pick<TransformRule, "lossiness" | "lossinessScore" | "reversibility">;
@@ -20,6 +21,12 @@ export function textIn(attributes: AnnotationAttributes, ...names: readonly stri
   }
   return undefined;
 }
+
+export const linkIn = (attributes: AnnotationAttributes, shown: string): WrittenLink => ({
+  link: textIn(attributes, "url") ?? "",
+  written: textIn(attributes, "written"),
+  shown,
+});
 
 /** "image", "video", "audio" or something else. Some sources give the kind of a file, others its media type. */
 export function mediaKindIn(attributes: AnnotationAttributes): string {

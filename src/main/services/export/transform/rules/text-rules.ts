@@ -16,8 +16,8 @@ import {
   textIn,
 } from "./rule-basics.ts";
 
-/** Only the program that has the other note can follow it. */
-const NOTE_ADDRESS = /^evernote:/;
+/** Only the program that has the note can follow it. */
+const NOTE_ADDRESS = /^(?:evernote:|#)/;
 
 const KEPT = ["blockquote", "bullet_list", "ordered_list", "table", "fence", "code_block"];
 const PLAIN = ["frontmatter", "formula", "date", "file_path", "tool_result", "html_inline", "html_block"];
