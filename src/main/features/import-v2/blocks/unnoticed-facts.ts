@@ -1,3 +1,9 @@
+import { CHROMIUM_BOOKMARKS } from "../../../../../shared/datasources/sources/chromium-bookmarks.ts";
+import { IMESSAGE } from "../../../../../shared/datasources/sources/imessage.ts";
+import { MBOX } from "../../../../../shared/datasources/sources/mbox.ts";
+import { PDF } from "../../../../../shared/datasources/sources/pdf.ts";
+import { RAINDROP } from "../../../../../shared/datasources/sources/raindrop.ts";
+import { VCF_CONTACTS } from "../../../../../shared/datasources/sources/vcf-contacts.ts";
 import type { BlockMetadata } from "../framework/block-metadata.ts";
 import { DatasourceSubtypes } from "../shared/vocabulary/datasource-subtypes.ts";
 import { EntityType } from "../shared/vocabulary/entity-type.ts";
@@ -13,7 +19,7 @@ type Facts = Readonly<Record<string, readonly string[]>>;
  * speaks from there on.
  */
 const POSITIONS: Facts = {
-  "": ["idPath", "gapBefore", "footnoteNumber", "hashes.structure", "attributedBody.rowid"],
+  "": ["idPath", "gapBefore", "footnoteNumber", "hashes.structure"],
   "footnotes.*": ["number"],
   content: ["paragraphIndex", "listNumber"],
   "component_entities.*": ["component_id", "position_in_content"],
@@ -34,31 +40,26 @@ const POSITIONS: Facts = {
     "chat_ROWID",
     "chat_guid",
     "id",
-    "message_ROWID",
     "lineNumber",
     "diagnostics.*.lineNumber",
-    "messageOrdinal",
     "order",
     ":block/order",
     "noteAttributes.reminderOrder",
     "paragraph_index",
     "sequence",
-    "sourceByteRange",
-    "sourceOffset",
   ],
-  processed_data: [
-    "native_id",
-    "recordIndex",
-    "rowID",
-    "rowNumber",
-    "sequence",
-    "sourceFileIndex",
-    "sourcePageEnd",
-    "sourcePageStart",
-    "sourcePages",
-    "speakerAbove",
-  ],
+  processed_data: ["sourcePageEnd", "sourcePageStart", "sourcePages", "speakerAbove"],
 };
+
+/** The same where nothing reads what the vault has of it, by source. */
+export const UNREAD_POSITIONS = new Map<string, readonly string[]>([
+  [CHROMIUM_BOOKMARKS.id, ["processed_data.native_id", "processed_data.sequence"]],
+  [IMESSAGE.id, ["attributedBody.rowid", "original.message_ROWID", "processed_data.rowID"]],
+  [MBOX.id, ["original.messageOrdinal", "original.sourceByteRange", "original.sourceOffset"]],
+  [PDF.id, ["processed_data.sourceFileIndex"]],
+  [RAINDROP.id, ["processed_data.rowNumber"]],
+  [VCF_CONTACTS.id, ["processed_data.recordIndex"]],
+]);
 
 /**
  * Names and paths of files, archives, profiles and chosen folders, and the programs that wrote them. Folders that are
@@ -273,9 +274,10 @@ const CHANGES_OF_SERVICES: Facts = {
   original: ["favorite_count", "num_highlights", "retweet_count"],
 };
 
-export const UNNOTICED_FACTS = [POSITIONS, FILES, TIMES, MARKS, SUMS, CHANGES_OF_SERVICES].flatMap(
-  listPlaces,
-);
+export const UNNOTICED_FACTS = [
+  ...[...UNREAD_POSITIONS.values()].flat(),
+  ...[POSITIONS, FILES, TIMES, MARKS, SUMS, CHANGES_OF_SERVICES].flatMap(listPlaces),
+];
 
 const { AppleNotes, iMessage, Markdown, Telegram, Twitter, WordDoc } = DatasourceSubtypes;
 

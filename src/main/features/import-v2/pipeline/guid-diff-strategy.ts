@@ -10,6 +10,7 @@ import { watchForOtherSource } from "./gate/keep-other-source.ts";
 import { keepUnreadParts } from "./gate/keep-unread-parts.ts";
 import { describeChosenFiles } from "./gate/name-chosen-files.ts";
 import { keepKnownDates } from "./keep-known-dates.ts";
+import { keepKnownPositions } from "./keep-known-positions.ts";
 import { adoptFormerNames } from "./pairing/adopt-former-names.ts";
 import { pairRenamedBlocks } from "./pairing/pair-renamed-blocks.ts";
 import { readVaultBlocks } from "./read-vault-blocks.ts";
@@ -102,6 +103,7 @@ export class GuidDiffStrategy implements DiffStrategy {
     if (this.#isOfSource) {
       await keepOtherFiles(context, dbClient);
       keepKnownDates(context);
+      keepKnownPositions(context);
     }
     context.emitProgress(30, "Normalizing orphan containers");
     this.normalizeOrphanContainers(context);

@@ -1,9 +1,10 @@
-import { cpSync, mkdirSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { tempFolder } from "../../../../../libs/testing/temp-folder.ts";
 import { createPluginContext, runPlugin } from "../../../framework/testing/run-plugin.ts";
 import { createTestVault, importInThread } from "../../../pipeline/testing/import-worker-run.ts";
+import { parseCsvSync } from "../../../shared/csv.ts";
 import { MboxPluginV2 } from "./mbox-plugin-v2.ts";
 
 const DATE = "Mon Jan 01 10:00:00 2018";
@@ -327,4 +328,17 @@ it("changes only what changed in the archive, wherever it lies", async () => {
   );
   const fifth = await importInThread(vault, "mbox", path, first.datastoreGuid);
   expect(fifth.statistics.activity).toMatchObject({ blocksAdded: 3, blocksModified: 0, blocksDeleted: 0 });
+  // All others only stand elsewhere in the archive. The package has them as the vault does, or it could not be verified.
+  expect(fifth.statistics.activity.blocksTouched).toBeUndefined();
+  const csvPath = join(
+    vault.folder,
+    "datastores",
+    first.datastoreGuid!,
+    `events/${fifth.eventSequence}/blocks.csv`,
+  );
+  const packaged = parseCsvSync(readFileSync(csvPath, "utf8").replace(/^#.*\n/, ""));
+  const stored = vault.client.db.all<{ metadata: string }>("SELECT metadata FROM block");
+  expect(packaged.map(({ metadata }) => metadata).sort()).toEqual(
+    stored.map(({ metadata }) => metadata).sort(),
+  );
 });
