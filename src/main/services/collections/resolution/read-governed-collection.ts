@@ -105,12 +105,14 @@ export const ROOM: CollectionRoom = { most: 200_000, mostOfEach: 4000 };
 /** An entry takes that much beside its text. */
 const FRAME_CHARACTERS = 200;
 
+type TextOfEntry = Pick<EntryBeginning, "text" | "goesOn">;
+
 /** Reads one entry after the other, as long as there is room. */
 function readTexts(
   vault: QueryConnection,
   { reader, room = ROOM }: CollectionActorScope,
   readable: ReadonlySet<number>,
-): (block: CandidateRow) => EntryBeginning {
+): (block: CandidateRow) => TextOfEntry {
   let left = room.most;
   return ({ blockId, datastoreId, content }) => {
     const _id = blockId!;
@@ -168,7 +170,7 @@ function countDecisions(
 
 function toSource(
   { blockId, content, ctime, mtime }: CandidateRow,
-  { text, goesOn }: EntryBeginning,
+  { text, goesOn }: TextOfEntry,
 ): CollectionSource {
   const title = titleOf(content);
   return {

@@ -1,11 +1,12 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
+import type { HasTool } from "../../../vault-query/reading/tell-part.ts";
 import type { TurnAttachmentResolution } from "../../attachments/resolution/turn-attachment-input.ts";
 import { prepareRunModel } from "../../runs/prepare-run-model.ts";
 import type { ResolvedRunModel } from "../../runs/resolve-run-model.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import { composeRunPrompt, type RunPrompt } from "./compose-run-prompt.ts";
 import { describeAttachments } from "./describe-attachments.ts";
-import { narrowScopeOfTools } from "./narrow-scope-of-tools.ts";
+import { findUsableTools, narrowScopeOfTools } from "./narrow-scope-of-tools.ts";
 import { offerEarlierAttachments } from "./offer-earlier-attachments.ts";
 import {
   type LiveAttachmentRequest,
@@ -24,6 +25,8 @@ export interface RunNeeds extends RunToolbox {
   readonly scope: RuntimeScopeAuthority;
   readonly prompt: RunPrompt;
   readonly attachments: TurnAttachmentResolution | undefined;
+  /** What reads on in all that the model is given. */
+  readonly hasTool: HasTool;
 }
 
 /** Who answers and under which rules, with which tools, and what the user has attached. */
@@ -44,6 +47,7 @@ export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat):
     runVaultId: vaultId,
     runExecutionId: executionId,
   });
+  const hasTool = findUsableTools(scopeParams, toolbox.tools.hasTool);
   const projectId = scopeParams.projectId?.toString() ?? null;
   const { inputBudget } = budgetOf(agent, model, {}).allocation;
   const answer = { executionId, vaultId, threadId, projectId, datastoreScope, inputBudget };
@@ -57,7 +61,7 @@ export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat):
       effectiveScopeParams: scopeParams,
       projectId,
       modelFileCapabilities: model.modelInfo?.fileCapabilities,
-      hasTool: toolbox.tools.hasTool,
+      hasTool,
     }),
     composeRunPrompt(
       {
@@ -66,14 +70,14 @@ export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat):
         scopeParams,
         datastoreScope,
         userQuery,
-        hasTool: toolbox.tools.hasTool,
+        hasTool,
         hasAttachments: attachmentRefs.length > 0,
         earlierAttachments,
       },
       parts,
     ),
   ]);
-  return { model, scope, attachments, prompt, ...toolbox };
+  return { model, scope, attachments, prompt, hasTool, ...toolbox };
 }
 
 /** The question remembers its files: they can be opened later, and go with it when it is asked again. */

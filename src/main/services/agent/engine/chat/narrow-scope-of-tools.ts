@@ -1,5 +1,6 @@
 import type { DatastoreScope } from "../../../../database/context/datastore-scope.ts";
 import type { DatabaseAPI } from "../../../../database/database-api.ts";
+import type { HasTool } from "../../../vault-query/reading/tell-part.ts";
 import { intersectIdLists, normalizeScopeIdList, type ScopeParams } from "../../memory/scope/scope-params.ts";
 import type { RuntimeScopeAuthority } from "./resolve-runtime-scope-authority.ts";
 
@@ -32,6 +33,13 @@ export function narrowScopeOfTools(
 
 export function isFinerThanDatastores({ timeRange, tagIds }: ScopeParams): boolean {
   return timeRange !== undefined || normalizeScopeIdList(tagIds).length > 0;
+}
+
+/** Whether a model can read on with a tool in what it is given. */
+export function findUsableTools(scopeParams: ScopeParams, hasTool: HasTool): HasTool {
+  if (!isFinerThanDatastores(scopeParams)) return hasTool;
+  // The others find nothing in the vault.
+  return (actionId) => actionId.startsWith("fs.") && hasTool(actionId);
 }
 
 function findDatastores(

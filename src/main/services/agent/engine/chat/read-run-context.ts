@@ -24,7 +24,7 @@ export interface RunContext {
 export async function readRunContext(
   parts: ChatRunnerParts,
   { executionId, input, question, signal }: StartedChat,
-  { model, scope, tools }: Pick<RunNeeds, "model" | "scope" | "tools">,
+  { model, scope, hasTool }: Pick<RunNeeds, "model" | "scope" | "hasTool">,
   memoryBudget: MemoryBudget,
 ): Promise<RunContext> {
   const { agentId, threadId, vaultId, prompt } = input;
@@ -34,7 +34,7 @@ export async function readRunContext(
     hydrateRunHistory({ threadId, question, memoryBudget, agentId, model, signal }, parts),
     // It has the room of what is only counted.
     hydrateCollectionForReceipt(
-      { ...run, datastoreScope, collectionBudget: memoryBudget.retrievalBudget, hasTool: tools.hasTool },
+      { ...run, datastoreScope, collectionBudget: memoryBudget.retrievalBudget, hasTool },
       parts,
     ),
     countContext({ ...run, ...memoryBudget, scopeAuthority, prompt }, parts),

@@ -30,7 +30,7 @@ async function startReading() {
 
   const diary = addDatastore({ datasource: addRow(vault, "datasource", { name: "diary" }) });
   const entries = {
-    note: addBlock("A kestrel in the notes", { source_uid: "note", ctime: 5 }),
+    note: addBlock(`A kestrel in the notes${", on a mast".repeat(200)}`, { source_uid: "note", ctime: 5 }),
     secret: addBlock("A kestrel in the diary", { source_uid: "secret", ctime: 50, datastore: diary }),
   };
   const created = await collections.createWithItems(VAULT, {
@@ -75,6 +75,8 @@ it.each<[string, (ids: Reading) => ScopeParams, inCollection: boolean, byTools: 
     expect(first?.sent.includes("in the notes")).toBe(inCollection);
     const countNotes = (request: ModelRequest | undefined) => request?.sent.split("in the notes").length ?? 0;
     expect(countNotes(second) > countNotes(first)).toBe(byTools);
+    expect(first?.sent.includes("Only a part stands here")).toBe(inCollection);
+    expect(first?.sent.includes("To read the rest: vault.getDocument")).toBe(byTools);
     expect(first?.sent.includes("this limit keeps you from looking")).toBe(!byTools);
   },
 );
