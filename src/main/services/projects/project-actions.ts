@@ -21,6 +21,7 @@ import { defineAction } from "../action-registry/define-action.ts";
 import { evaluateActorTypeGate } from "../action-registry/gates/evaluate-actor-type-gate.ts";
 import { thereIsNo } from "../action-registry/there-is-no.ts";
 import { readingScopeOf } from "../reading-scope/reading-scope.ts";
+import { listForModels } from "../vault-query/tool-results/list-for-models.ts";
 import {
   findOwnProject,
   mayEnter,
@@ -134,6 +135,7 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
       isQuery: true,
       inputSchema: ListScopeRulesRequestSchema.pick({ vaultId: true, sampleLimit: true }),
       outputSchema: ScopeManifestPreviewSchema,
+      forModels: listForModels("project.inspectBoundary", "a higher sampleLimit"),
       execute: async (input, invocation) => {
         const projectId = findOwnProject(input, invocation);
         if (projectId === undefined) return EMPTY_PREVIEW;

@@ -226,7 +226,7 @@ it("shows what stands around a block in the order in which it is read", () => {
     [
       "B4 and what stands around it, in order.",
       ...texts,
-      "There are more: navigation.blockHierarchy, blockId 3 or 6.",
+      "There are more: navigation.blockHierarchy, direction siblings, blockId 3 or 6.",
     ].join("\n\n"),
   );
 });

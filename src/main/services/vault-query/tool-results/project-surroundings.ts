@@ -80,7 +80,9 @@ export function projectBlockHierarchy(result: unknown, hasTool: HasTool): Projec
     ...others
   } = Object.groupBy(relatedBlocks, ({ relationship }) => relationship);
   const above = Object.values(others).flatMap((blocks) => blocks ?? []);
-  const more = truncated && { more: "navigation.blockHierarchy, blockId" };
+  // The other children are siblings of the last one.
+  const direction = above.length > 0 ? "ancestors" : "siblings";
+  const more = truncated && { more: `navigation.blockHierarchy, direction ${direction}, blockId` };
   const surroundings = { block, above: above.reverse(), siblings, children, ...more };
   const rest = endExcerpts(listInOrder(surroundings), hasTool);
   return {
