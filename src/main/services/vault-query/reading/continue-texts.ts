@@ -4,10 +4,9 @@ import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import { TABLE_PART_CONDITION } from "../../../database/vault/schema/vault-indexes.ts";
-import { selectDocumentIds } from "../../data-grid/queries/document-walk.ts";
+import { type DocumentWalk, selectDocumentIds } from "../../data-grid/queries/document-walk.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { findHiddenBlocks } from "../../reading-scope/visible-blocks.ts";
-import { findPassagesWithin } from "../documents/queries/read-passages.ts";
 import { IS_QUOTE } from "../documents/queries/read-quotes.ts";
 import { findRepetitions } from "./find-repetitions.ts";
 import { nameSpeaker } from "./name-speaker.ts";
@@ -75,9 +74,9 @@ export function continueTexts(
   const parts = loadParts(db, ids, { reader, mostChars });
   const continued = new Map<number, ContinuedText>();
   for (const { _id, partIds, isWhole } of selections) {
-    const read = partIds.map((id) => parts.get(id)!);
+    const read = partIds.flatMap((id) => parts.get(id) ?? []);
     const isMixed = read.some(({ isHidden }) => isHidden);
-    const hasMore = !isWhole && (!isMixed || hasPassageBeside(db, reader, [_id, ...partIds]));
+    const hasMore = !isWhole && (!isMixed || hasVisiblePartsFrom(db, _id, limit, reader));
     const text = continueText(short.get(_id)!, read, hasMore);
     if (text) continued.set(_id, text);
   }
@@ -121,18 +120,25 @@ export function withContinuedTexts<Block extends BegunText>(
   });
 }
 
+const walkBelow = (rootId: number): DocumentWalk => ({ rootId, maxDepth: MOST_LEVELS, isBounded: true });
+
 /** The first blocks below one, without the line that it repeats. */
 function selectParts(db: QueryConnection, rootId: number, limit: number) {
-  const walk = { rootId, maxDepth: MOST_LEVELS, isBounded: true };
-  const ids = selectDocumentIds(db, walk, { limit, offset: 0 });
+  const ids = selectDocumentIds(db, walkBelow(rootId), { limit, offset: 0 });
   const repetitions = findRepetitions(db, ids, rootId);
   const partIds = ids.filter((id) => id !== rootId && !repetitions.has(id));
   return { partIds, isWhole: ids.length < limit };
 }
 
-/** Whether the reader may see more below the first of the blocks than the others: nothing tells of what is closed to it. */
-function hasPassageBeside(db: QueryConnection, reader: ReadingScope, known: readonly number[]): boolean {
-  return findPassagesWithin(db, reader, known[0]!).some((id) => !known.includes(id));
+/** Nothing tells of what is closed to the reader. */
+function hasVisiblePartsFrom(
+  db: QueryConnection,
+  rootId: number,
+  offset: number,
+  reader: ReadingScope,
+): boolean {
+  const ids = selectDocumentIds(db, walkBelow(rootId), { limit: -1, offset });
+  return findHiddenBlocks(db.raw, reader, ids).size < ids.length;
 }
 
 function loadParts(
