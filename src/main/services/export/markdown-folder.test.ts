@@ -16,6 +16,10 @@ const NOTES = {
     "![map](<../my maps/map.png>) ![[sea.png|300]] ![[sea.png#top]]\n\n> [!note]\n> ![same](../my%20maps/map.png)\n",
   "my maps/map.png": "a map",
   "resources/sea.png": "the sea",
+  "Bills.md":
+    "[last year](bills/2023/Invoice.pdf), [now](bills/2024/Invoice.pdf), [more](bills/2024/Invoice.pdf)\n",
+  "bills/2023/Invoice.pdf": "9 euros",
+  "bills/2024/Invoice.pdf": "11 euros",
   "plans/Plan A.md": "The *plan* costs 5 < 6\n\n| a | b |\n|---|--:|\n| 1 | 2 |\n",
 };
 

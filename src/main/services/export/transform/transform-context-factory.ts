@@ -31,10 +31,12 @@ export interface TransformContextFactoryParts {
 export interface LinkingBlock {
   readonly rootId: number | null | undefined;
   readonly metadata: PlainRecord;
+  /** As its source wrote it. */
+  readonly content?: string | undefined;
 }
 
 export type TransformableBlock = Pick<SourceBlockRow, "_id" | "source_uid" | "tree_depth" | "metadata"> &
-  Partial<Pick<SourceBlockRow, "root_id">>;
+  Partial<Pick<SourceBlockRow, "root_id" | "content">>;
 
 const NATIVE_FORMAT = "kestrune";
 
@@ -59,7 +61,7 @@ export class TransformContextFactory {
       depth: row.tree_depth ?? 0,
       metadata: parseRecord(row.metadata) ?? {},
     };
-    const context = this.#createFor(block, row.root_id);
+    const context = this.#createFor(block, row);
     if (!this.#parts.options.debug) return context;
     const trace = (message: string, data: unknown = "") =>
       console.debug(`[Transform] Block ${row.source_uid}: ${message}`, data);
@@ -71,7 +73,10 @@ export class TransformContextFactory {
     return this.#createFor({ id: 0, sourceUid: "test", depth: 0, metadata: {} });
   }
 
-  #createFor(currentBlock: BlockTransformInfo, rootId?: number | null): TransformContext {
+  #createFor(
+    currentBlock: BlockTransformInfo,
+    { root_id: rootId, content }: Partial<TransformableBlock> = {},
+  ): TransformContext {
     const {
       targetFormat,
       options,
@@ -89,7 +94,7 @@ export class TransformContextFactory {
       getOriginalContent: () => originalContentOf(currentBlock.metadata),
       resolveReference: referenceResolver,
       getPagePath: (pageName) => computePagePath(pageName, targetFormat),
-      findTarget: (written) => findTarget(written, { rootId, metadata: currentBlock.metadata }),
+      findTarget: (written) => findTarget(written, { rootId, content, metadata: currentBlock.metadata }),
       getDatastoreId: () => datastoreId,
     };
   }

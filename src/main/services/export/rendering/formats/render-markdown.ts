@@ -21,7 +21,7 @@ export function renderMarkdown({ root, rows }: ExportedTree, output: TextOutput,
 function relinkRow(row: DocumentRow, rootId: number, targets: LinkTargets): DocumentRow {
   if (!MAY_LINK.test(row.content) && !row.metadata?.includes('"rawContent"')) return row;
   const metadata = parseRecord(row.metadata) ?? {};
-  const find = (written: WrittenLink) => targets.find(written, { rootId, metadata });
+  const find = (written: WrittenLink) => targets.find(written, { rootId, metadata, content: row.content });
   const content = relinkText(row.content, metadata, find);
   const { rawContent } = metadata;
   if (typeof rawContent !== "string") return { ...row, content };

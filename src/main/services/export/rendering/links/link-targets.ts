@@ -1,5 +1,6 @@
 import { posix } from "node:path";
 import { type PlainRecord, recordOf } from "../../../../../../shared/values.ts";
+import { referencesIn } from "../../../../features/import-v2/plugins/markdown/references/references-in.ts";
 import { mimeTypeOfExtension } from "../../../../features/import-v2/shared/known-file-types.ts";
 import { storedNameIn } from "../../selection/stored-files.ts";
 import { parseInternalAddress } from "../../transform/internal-address.ts";
@@ -30,6 +31,7 @@ interface Page {
   readonly source: string;
 }
 
+type NamingText = Pick<LinkingBlock, "metadata" | "content">;
 type LinkingDocument = Pick<Page, "path" | "source">;
 
 /** Evernote tells what a note is called when it is linked, but exports never hold the id in its address. */
@@ -59,7 +61,7 @@ export class LinkTargets {
   /** Nothing for what is neither exported nor to be found outside of the vault. */
   find(written: WrittenLink, block: LinkingBlock): LinkTarget | undefined {
     const from = this.#describe(block.rootId);
-    const storedName = findStoredName(written, block.metadata);
+    const storedName = findStoredName(written, block);
     if (storedName !== undefined)
       return { kind: "file", storedName, ...this.#findFile(storedName, written, from) };
     const page = this.#findPage(written, block.metadata, from);
@@ -166,7 +168,10 @@ const withoutEnding = (path: string): string =>
     .replace(/\.(?:md|markdown)$/, "");
 
 /** The import tells beside a text which files it names, by their links, or by their names alone. */
-export function findStoredName({ link, isByName }: WrittenLink, metadata: PlainRecord): string | undefined {
+export function findStoredName(
+  { link, isByName }: WrittenLink,
+  { metadata, content = "" }: NamingText,
+): string | undefined {
   const stored = storedNameIn(link.trim());
   if (stored !== undefined) return stored;
   const files = listEntities(metadata)
@@ -174,10 +179,28 @@ export function findStoredName({ link, isByName }: WrittenLink, metadata: PlainR
     .filter(({ resource_uri }) => typeof resource_uri === "string");
   if (files.length === 0) return undefined;
   const name = !isByName && NO_PATH.test(link) ? undefined : posix.basename(toPath(link));
+  const named = files.filter(({ filename }) => name !== undefined && filename === name);
   const file =
     files.find(({ asset_uri }) => asset_uri === link) ??
-    files.find(({ filename }) => name !== undefined && filename === name);
+    (named.length > 1 ? findByOrder(link, named, { metadata, content }) : named[0]);
   return file && storedNameIn(String(file.resource_uri));
+}
+
+/** "2023/Invoice.pdf" and "2024/Invoice.pdf" are known by the order in which the text links to them. */
+function findByOrder(
+  link: string,
+  named: readonly PlainRecord[],
+  { metadata, content }: Required<NamingText>,
+): PlainRecord | undefined {
+  const linked = named.filter(({ asset_uri }) => asset_uri === undefined);
+  if (new Set(linked.map(({ resource_uri }) => resource_uri)).size < 2) return linked[0] ?? named[0];
+  const path = toPath(link);
+  const paths = Array.from(referencesIn({ content, metadata }))
+    .filter(({ isByName, isEmbedded }) => !isByName && !isEmbedded)
+    .map((reference) => toPath(reference.link))
+    .filter((each) => posix.basename(each) === posix.basename(path));
+  // One of them may lead nowhere.
+  return paths.length === linked.length ? linked[paths.indexOf(path)] : undefined;
 }
 
 function findNotedPage(link: string, metadata: PlainRecord): string | undefined {

@@ -73,7 +73,7 @@ function restoreFiles(tempDb: ExportTempDatabase): RestoredFiles {
     .iterate()) {
     const metadata = parseRecord(json) ?? {};
     relinkText(writtenTextOf({ content, metadata }), metadata, (written) => {
-      const name = findStoredName(written, metadata);
+      const name = findStoredName(written, { content, metadata });
       if (name === undefined) return undefined;
       if (written.isByName && !written.link.includes("/")) named.push({ link: written.link, name });
       else restored.restore(name, placeOfLink(written, path));

@@ -20,7 +20,7 @@ const CODE = /`[^`\n]+`/g;
 const FILE_LINK = /\](?:\(\s*|:\s+)<?(?![a-z][a-z\d+.-]+:|\/\/|#)[^\s)]|<img\s/i;
 
 /** What a block of a note refers to in the folder that the note lies in, each once. */
-export function referencesIn(block: PluginBlockOutput): Iterable<Reference> {
+export function referencesIn(block: Pick<PluginBlockOutput, "content" | "metadata">): Iterable<Reference> {
   if (block.metadata?.blockType === "code") return [];
   const text = withDefinitions(writtenTextOf(block), block.metadata);
   const found = new Map<string, Reference>();
