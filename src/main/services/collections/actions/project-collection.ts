@@ -1,5 +1,6 @@
 import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import type { HasTool } from "../../vault-query/reading/tell-part.ts";
+import { withKnownTimes } from "../../vault-query/tool-results/known-times.ts";
 import { projectEscapedResult } from "../../vault-query/tool-results/project-escaped-result.ts";
 import type { ProjectedToolResult } from "../../vault-query/tool-results/projected-tool-result.ts";
 import type { CollectionSource } from "../resolution/governed-collection.ts";
@@ -10,10 +11,9 @@ export function projectCollection(result: unknown, hasTool: HasTool): ProjectedT
   if (!isRecord(result)) return undefined;
   const { receipt, ...collection } = result;
   const entries = collection.projectionSources as readonly CollectionSource[] | undefined;
-  const projectionSources = entries?.map(({ goesOn, ...entry }) => ({
-    ...entry,
-    content: tellEntry({ ...entry, goesOn }, hasTool),
-  }));
+  const projectionSources = entries?.map(({ goesOn, ...entry }) =>
+    withKnownTimes({ ...entry, content: tellEntry({ ...entry, goesOn }, hasTool) }),
+  );
   const projected = projectEscapedResult({ ...collection, ...(projectionSources && { projectionSources }) });
   return projected && { ...projected, _meta: { ...projected._meta, canonicalResult: result } };
 }

@@ -82,7 +82,7 @@ it("says of which entries there is more to read", async () => {
   for (const [uid, content] of Object.entries({ b: "x".repeat(5000), c: "Short", d: "Unread" })) {
     addRow(vault, "block", { content, container: idOf(uid), datastore: notes });
   }
-  vault.run("UPDATE block SET content = ? WHERE source_uid = 'c'", "y".repeat(200_000));
+  vault.run("UPDATE block SET content = ?, ctime = 0 WHERE source_uid = 'c'", "y".repeat(200_000));
   const { guid } = await addCollection("abcd");
   const resolved = await resolve(guid);
   expect(resolved).toMatchObject({
@@ -99,6 +99,7 @@ it("says of which entries there is more to read", async () => {
     `To read the rest: vault.getDocument, rootId ${idOf("d")}.`,
   ]);
   const json = JSON.stringify(structuredContent);
+  expect(json).not.toContain('"ctime":0');
   const findRest = (end: string) =>
     findRestOfCollection(json.slice(0, json.indexOf(end)), { guid, offset: 1 });
   expect(findRest("yyy")).toBe(`guid ${guid}, offset 3`);
