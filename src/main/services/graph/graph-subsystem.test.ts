@@ -53,6 +53,27 @@ it("catches up with what has changed while it was switched off", async () => {
   expect(vault.relations().join("\n")).not.toMatch(/Ann|garden/);
 });
 
+it("catches up with an import whose temporary database was gone before it came to it", async () => {
+  const vault = await openGraphApplication();
+  const before = await vault.start();
+  await vault.importNotes({ plan: note("Ann", "garden") });
+  await vault.waitForJobs(1);
+  await before.stop();
+  const missed = await vault.importNotes({ plan: note("Bob", "house") });
+  await vault.tempDbs.registerTempDb("vault-1a", missed, "/nowhere", { consumers: ["graph"] });
+  vault.removeTempDbs();
+
+  const next = await vault.start();
+  await vault.waitForJobs(2);
+  expect(vault.relations().join("\n")).toMatch(/WRITTEN_BY Author Bob/);
+  await next.stop();
+  await vault.start();
+  vault.selectVault();
+  await vault.importNotes({ trip: note("Cleo", "sea") });
+  // Nothing but this import was left to do.
+  await vault.waitForJobs(3);
+});
+
 it("answers questions about the graph, also while it is switched off, until it ends", async () => {
   const vault = await openGraphApplication();
   const registry = new ActionRegistry();

@@ -58,22 +58,19 @@ it("owes each import to whoever is registered, and lets one of them go", async (
   expect(paths.some(existsSync)).toBe(false);
 });
 
-it("removes after a day what nobody has settled, but nothing that waits behind a job", async () => {
+it("removes after a day what nobody has settled, also what waits behind a job", async () => {
   const { vault, clock, consumers, create, leave } = tempConsumers();
-  const forgotten = await leave("import-1", "embedding");
-  const refreshed = await leave("import-2", "embedding");
-  const behind = await leave("import-3", "embedding");
-  const eventId = addRow(vault, "event", { guid: "import-3", type: EVENT_TYPE_IDS.update });
+  const refreshed = await leave("import-1", "embedding");
+  const behind = await leave("import-2", "embedding");
+  const eventId = addRow(vault, "event", { guid: "import-2", type: EVENT_TYPE_IDS.update });
   addRow(vault, "event_update", { event_id: eventId, datastore: null, datastore_guid: "notes" });
-  const { jobId } = await create({ datastoreGuid: "notes", sourceId: "import-before" });
+  await create({ datastoreGuid: "notes", sourceId: "import-before" });
   clock.now += DAY_MS;
   expect(await consumers.cleanupExpired(VAULT_ID)).toBe(0);
-  await consumers.refreshTempDbTtl(VAULT_ID, "import-2");
+  await consumers.refreshTempDbTtl(VAULT_ID, "import-1");
   clock.now += 1;
   expect(await consumers.cleanupExpired(VAULT_ID)).toBe(1);
-  expect([forgotten, refreshed, behind].map(existsSync)).toEqual([false, true, true]);
-  vault.run("UPDATE augmentation_jobs SET status = 'completed' WHERE job_id = ?", jobId);
-  expect(await consumers.cleanupExpired(VAULT_ID)).toBe(1);
+  expect([refreshed, behind].map(existsSync)).toEqual([true, false]);
 });
 
 it.each([

@@ -22,23 +22,6 @@ export interface TempDbConsumerRegistryParts {
 
 const TIME_TO_LIVE_MS = 24 * 60 * 60_000;
 
-/** Whatever waits for a job of its datastore to end would be lost for good without its temporary database. */
-const WAITS_BEHIND_JOB = `EXISTS (
-    SELECT 1 FROM tempdb_consumer_status AS owed
-    WHERE owed.import_id = tempdb_registration.import_id AND owed.state = 'registered'
-  ) AND EXISTS (
-    SELECT 1 FROM augmentation_jobs AS job
-    WHERE job.status IN ('pending', 'running', 'paused', 'pending_resume')
-      AND (job.source_id = tempdb_registration.import_id OR job.datastore_guid IN (
-        SELECT changed.datastore_guid FROM event JOIN (
-          SELECT event_id, datastore_guid FROM event_import
-          UNION ALL SELECT event_id, datastore_guid FROM event_update
-          UNION ALL SELECT event_id, datastore_guid FROM event_reparse
-        ) AS changed ON changed.event_id = event._id
-        WHERE event.guid = tempdb_registration.import_id
-      ))
-  )`;
-
 /**
  * Keeps the temporary database of an import until everybody who derives something from it has read it, and no longer.
  * Whoever settles last deletes it.
@@ -177,11 +160,14 @@ export class TempDbConsumerRegistry {
     }
   }
 
-  /** Removes what nobody has settled in time. Answers how many databases that were. */
+  /**
+   * Removes what nobody has settled in time: others may wait for a person for ever. They find in the vault itself what they
+   * have missed. Answers how many databases that were.
+   */
   async cleanupExpired(vaultId: string): Promise<number> {
     const expired = await this.#write(vaultId, (vault, now) =>
       vault.all<{ importId: string; tempDbPath: string }>(
-        `DELETE FROM tempdb_registration WHERE ttl_expires_at < ? AND NOT (${WAITS_BEHIND_JOB})
+        `DELETE FROM tempdb_registration WHERE ttl_expires_at < ?
           RETURNING import_id AS importId, tempdb_path AS tempDbPath`,
         now,
       ),

@@ -6,7 +6,7 @@ import type { ProjectedDatastores } from "./projected-datastores.ts";
 
 export interface GraphProjectionJobsParts {
   readonly host: Pick<AugmentationHost, "createAndRunJob">;
-  readonly projected: Pick<ProjectedDatastores, "forget" | "listMissing">;
+  readonly projected: Pick<ProjectedDatastores, "forget" | "listMissing" | "settleMissed">;
 }
 
 const GRAPH_PROJECTION_ACTOR_ID = "graph-projection";
@@ -28,7 +28,9 @@ export class GraphProjectionJobs {
     // Until the job is complete.
     await projected.forget(vaultId, datastoreGuid);
     const actor = { actorType: "app", actorId: GRAPH_PROJECTION_ACTOR_ID, vaultId };
-    return host.createAndRunJob("graph_projection", source, JSON.stringify(actor));
+    const jobId = await host.createAndRunJob("graph_projection", source, JSON.stringify(actor));
+    if (jobId && source.isWhole) await projected.settleMissed(vaultId, datastoreGuid);
+    return jobId;
   }
 
   /** Has every datastore projected that the graph is not in line with. Never fails: the next call tries again. */

@@ -93,8 +93,8 @@ export async function openGraphApplication() {
       onTestFinished(stop);
       return { stop };
     },
-    /** Imports a folder of notes, or brings it up to date. A note without a text goes. */
-    async importNotes(notes: Readonly<Record<string, string | null>>): Promise<void> {
+    /** Imports a folder of notes, or brings it up to date. A note without a text goes. Answers the import's id. */
+    async importNotes(notes: Readonly<Record<string, string | null>>): Promise<string> {
       for (const [name, text] of Object.entries(notes)) {
         if (text === null) rmSync(join(source, `${name}.md`));
         else writeFileSync(join(source, `${name}.md`), text);
@@ -103,9 +103,10 @@ export async function openGraphApplication() {
       const place = { id: VAULT_ID, client, folder: dataPath, dbPath };
       const { tempDbPath, ...result } = await importInThread(place, "markdown", source, datastoreGuid);
       datastoreGuid = result.datastoreGuid!;
+      const importId = basename(tempDbPath, ".sqlite");
       const { OPERATION_COMPLETED, UPDATE_OPERATION_COMPLETED } = ImportV2EventType;
       publish(isUpdate ? UPDATE_OPERATION_COMPLETED : OPERATION_COMPLETED, {
-        importId: basename(tempDbPath, ".sqlite"),
+        importId,
         vaultId: VAULT_ID,
         isUpdate,
         tempDbPath,
@@ -118,6 +119,11 @@ export async function openGraphApplication() {
         timestamp: Date.now(),
         correlation: { triggeredBy: "user" },
       });
+      return importId;
+    },
+    /** As once a day has passed in which nobody could read them. */
+    removeTempDbs(): void {
+      vault().run("DELETE FROM tempdb_registration");
     },
     /** Takes the notes back to the state after an earlier import. */
     async rewind(targetSequence: number): Promise<void> {
