@@ -25,9 +25,11 @@ import {
 import { noteFolderMarked } from "../../../filesystem/vaults/folder-traces.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import {
+  resolveWorkspaceHistoryTarget,
   resolveWorkspaceRegionTarget,
   seatWorkspaceRoot,
 } from "../../agent/workspace/fold/workspace-region-target.ts";
+import { readWorkspaceHistory } from "../../agent/workspace/history/read-workspace-history.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
 import { readTimeline } from "../../datastore/review/read-timeline.ts";
 import { createProjectRows } from "../../projects/records/create-project-rows.ts";
@@ -306,8 +308,8 @@ describe("the database that the vault has", () => {
     expect(anew.db.all("SELECT * FROM project")).toEqual([]);
   });
 
-  it("hands on a project whose agent has written files, with its documents", async () => {
-    const { vault } = await writeInProject();
+  it("hands on a project whose agent has written files, with its documents and what the files said earlier", async () => {
+    const { vault, projectId, datastoreGuid } = await writeInProject();
     await placeDatabase(vault);
     const { sources, blocks } = dumpVault(vault.client.db);
     expect(blocks.map(({ content }) => content)).toContain("Pack the books");
@@ -316,6 +318,14 @@ describe("the database that the vault has", () => {
     const { client } = await openRebuilt(vault);
     expect(dumpVault(client.db)).toMatchObject({ sources, blocks });
     expect(listKeptDatastoreFolders(client.db)).toEqual([]);
+    const history = await readWorkspaceHistory(client, {
+      ...resolveWorkspaceHistoryTarget(client.db, String(projectId)),
+      datastoreDir: join(vault.folder, "datastores", datastoreGuid),
+      targetSequence: 1,
+      limit: 9,
+      maxBytesPerBlock: 99,
+    });
+    expect(history).toMatchObject({ blocks: [{}, { content: "Pack the books" }] });
   });
 
   it.each(["database", "notes"])(

@@ -1,14 +1,15 @@
+import { basename } from "node:path";
 import type { TempDatabase } from "../../../../features/import-v2/framework/temp-database.ts";
 import { applyBackwardDelta } from "../../../../features/import-v2/packages/history/apply-backward-delta.ts";
 import { DiffStream } from "../../../../features/import-v2/packages/history/diff-stream.ts";
 import { listEventsBetween } from "../../../../features/import-v2/packages/history/event-chain.ts";
 import { findReconstructableTip } from "../../../../features/import-v2/packages/history/find-reconstructable-tip.ts";
-import { listFormerEvents } from "../../../../features/import-v2/packages/history/former-events.ts";
 import {
   type ReconstructionOptions,
   reconstructBlockState,
 } from "../../../../features/import-v2/packages/history/reconstruct-block-state.ts";
 import { BlockStateReconstructionError } from "../../../../features/import-v2/packages/history/reconstruction-errors.ts";
+import { findNewestPackage } from "../../../../features/import-v2/packages/newest-package.ts";
 import { RECOMMENDED_BATCH_SIZE } from "../../../../libs/pages.ts";
 import { identifyFiles } from "./workspace-history-blocks.ts";
 
@@ -31,7 +32,9 @@ export async function rebuildWorkspaceState(
   workspace: WorkspaceChain,
   { targetSequence, path }: WantedState,
 ): Promise<WorkspaceState> {
-  const formerEvents = (await listFormerEvents(workspace)).map(({ eventSequence }) => eventSequence);
+  // A vault that was rebuilt knows no events of its projects, but their packages are still there.
+  const newest = await findNewestPackage(workspace.datastoreDir);
+  const formerEvents = newest === undefined ? [] : [Number(basename(newest))];
   const chain = { ...workspace, formerEvents };
   if (targetSequence === undefined) return goBackToOtherFiles(chain, path);
   return { tempDb: await reconstructBlockState({ ...chain, targetSequence }), sequence: targetSequence };
