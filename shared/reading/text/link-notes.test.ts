@@ -21,6 +21,12 @@ it("leads to the notes, headings and places in Word documents that links name", 
   ]);
 });
 
+it("leaves code as it is", () => {
+  const marks = [{ type: "code_inline", range: "[1..10)", attributes: {} }];
+  const content = { text: "\uFFFC[[Kyoto]] [[Kyoto]]", blocks: [], marks };
+  expect(linkNotes(content, [note("Kyoto", "Kyoto.md")]).text).toBe("\uFFFC[[Kyoto]] Kyoto");
+});
+
 it("puts links and pictures in the place of their names, and leaves the formatting around them where it was", () => {
   const written =
     "Go to [[Kyoto|the city]], ![[sea.png|300]] or [[Nowhere#Inn]]; [[1, 2]] is bold. [[a.pdf|Plan]]";

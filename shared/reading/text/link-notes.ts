@@ -1,6 +1,7 @@
 import { type PlainRecord, recordOf } from "../../values.ts";
 import { type AnnotatedText, attributesOf, BLOCK_MARKER } from "../annotated-text.ts";
 import { type Edit, editText } from "./edit-text.ts";
+import { readRange } from "./range.ts";
 
 /** What a note refers to: another one, or a file that it shows. Neither, when nobody has written it yet. */
 interface Target {
@@ -30,10 +31,13 @@ export function linkNotes(content: AnnotatedText, entities: readonly PlainRecord
   const edits: Edit[] = [];
   const links: PlainRecord[] = [];
   const blocks = [...content.blocks];
+  const code = content.marks
+    .filter(({ type }) => type === "code_inline")
+    .map(({ range }) => readRange(range));
   let movedBy = 0;
   for (const { 0: written, 1: link = "", 2: alias, index: start } of content.text.matchAll(WIKI_LINK)) {
     const target = targets.get(toPlainLink(link));
-    if (!target) continue;
+    if (!target || code.some((each) => each.start <= start && start < each.end)) continue;
     const text = target.file ? BLOCK_MARKER : nameOf(written, link, alias);
     const place = start + movedBy;
     if (target.file) {

@@ -133,7 +133,8 @@ function withNamedNotes(
   { currentBlock, sourceFormat, findTarget }: TransformContext,
 ): PlainRecord {
   const { metadata } = currentBlock;
-  if (!NAMING_SOURCES.has(sourceFormat) || !text.includes("[[")) return metadata;
+  const mayName = NAMING_SOURCES.has(sourceFormat) && metadata.blockType !== "code";
+  if (!mayName || !text.includes("[[")) return metadata;
   const known = Array.isArray(metadata.component_entities) ? metadata.component_entities : [];
   const names = new Set(Array.from(text.matchAll(NAMED_NOTE), ([, name = ""]) => name.trim()));
   const notes = Array.from(names).filter((link) => findTarget({ link, isByName: true })?.kind === "document");
