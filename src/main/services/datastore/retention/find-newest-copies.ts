@@ -6,7 +6,13 @@ import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasourc
 import { toLikelyName } from "../../../features/import-v2/shared/source-files/file-matches.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
 import { listFilesOfEntries } from "./list-files-of-entries.ts";
-import { isFromElsewhere, listFilesInFolder, listOrigins, type Origin } from "./list-origins.ts";
+import {
+  isFromElsewhere,
+  listFilesInFolder,
+  listOrigins,
+  listRemainingOrigins,
+  type Origin,
+} from "./list-origins.ts";
 import type { PrunedDatastore } from "./prune-link-inputs.ts";
 
 /** A file of a source, or a folder with all that it holds, as one of its events has kept it. */
@@ -50,6 +56,12 @@ export async function findNewestCopies(datastore: PrunedDatastore): Promise<Newe
   return origins.length > 0 ? pickNewestCopies(datastore, origins) : undefined;
 }
 
+/** The same for whoever can do with older copies: if the newest import has left none, they are `earlier` ones. */
+export async function findRemainingCopies(datastore: PrunedDatastore): Promise<NewestCopies | undefined> {
+  const origins = await listRemainingOrigins(datastore);
+  return origins.length > 0 ? pickNewestCopies(datastore, origins) : undefined;
+}
+
 /** The same when the copies that come into question are known. */
 export const pickNewestCopies = (
   datastore: PrunedDatastore,
@@ -82,12 +94,13 @@ class CopySearch {
 
   async search(origins: readonly Origin[]): Promise<NewestCopies> {
     const [newest, ...older] = origins;
+    const { isWhole, isOutdated } = newest!;
     const isReadInParts = this.#importer?.isInParts === true;
     // The others can't read together what several exports have brought.
     const others = isReadInParts ? older : [];
     // Those before it may have no copy any more.
-    if (isReadInParts && !newest!.isWhole) this.#wantFilesOfEntries(others);
-    await this.#take(newest!, true);
+    if (isReadInParts && (!isWhole || isOutdated)) this.#wantFilesOfEntries(isOutdated ? origins : others);
+    if (!isOutdated) await this.#take(newest!, true);
     for (const origin of others) {
       if (this.#wanted.size === 0 || this.#isPartial || origin.isOutdated) break;
       await this.#take(origin, false);
@@ -105,7 +118,7 @@ class CopySearch {
     return {
       eventSequence,
       copies,
-      earlier: isReadInParts ? await this.#findEarlier(origins) : [],
+      earlier: isReadInParts ? await this.#findEarlier(origins, lost) : [],
       isOfOneEvent: lost.length === 0 && copies.every(isPlain),
       ...(folderName !== undefined && { folderName }),
       lost,
@@ -154,9 +167,9 @@ class CopySearch {
   }
 
   /** Back to the last copy that accounts for all entries of its file. */
-  async #findEarlier(origins: readonly Origin[]): Promise<readonly KeptCopy[]> {
+  async #findEarlier(origins: readonly Origin[], lost: readonly string[]): Promise<readonly KeptCopy[]> {
     const earlier: KeptCopy[] = [];
-    const doubted = new Set(this.#lost);
+    const doubted = new Set(lost);
     for (const { sequence, manifest, isDamaged, keepsAll } of origins) {
       for (const path of namesInArchive(manifest.archive)) {
         const taken = this.#copies.find((copy) => copy.sequence === sequence && copy.path === path);

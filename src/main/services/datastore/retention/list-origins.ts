@@ -67,9 +67,13 @@ const FIND_PLACES = `
 
 /** From the newest copy back to the last one that was whole. None when the newest import has left no copy. */
 export async function listOrigins(datastore: PrunedDatastore): Promise<readonly Origin[]> {
-  const { vaultDb, datastoreGuid } = datastore;
-  const { eventPackagePath = "" } = findNewestArchivedEvent(vaultDb, datastoreGuid) ?? {};
-  const newest = parseEventSequenceFromPackagePath(eventPackagePath);
+  const origins = await listRemainingOrigins(datastore);
+  return origins[0]?.sequence === findNewestImport(datastore) ? origins : [];
+}
+
+/** The same without regard to whether that import has left one. */
+export async function listRemainingOrigins(datastore: PrunedDatastore): Promise<readonly Origin[]> {
+  const newest = findNewestImport(datastore);
   if (newest === undefined) return [];
   const origins: Origin[] = [];
   let isOutdated = false;
@@ -79,7 +83,12 @@ export async function listOrigins(datastore: PrunedDatastore): Promise<readonly 
     else isOutdated ||= await hasLeftNoCopy(datastore, sequence);
     if (origin?.isWhole) break;
   }
-  return origins[0]?.sequence === newest ? origins : [];
+  return origins;
+}
+
+function findNewestImport({ vaultDb, datastoreGuid }: PrunedDatastore): number | undefined {
+  const { eventPackagePath = "" } = findNewestArchivedEvent(vaultDb, datastoreGuid) ?? {};
+  return parseEventSequenceFromPackagePath(eventPackagePath);
 }
 
 /** By which entries may tell that they came from a copy. Those of older vaults know only the folder that was chosen. */

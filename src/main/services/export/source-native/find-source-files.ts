@@ -5,7 +5,7 @@ import { eventDataDir } from "../../../features/import-v2/packages/event-folders
 import type { SourceManifest } from "../../../features/import-v2/packages/source-manifest.ts";
 import { ownNamesOf } from "../../../features/import-v2/shared/source-files/file-matches.ts";
 import { readNotedFiles } from "../../../features/import-v2/shared/source-files/noted-files.ts";
-import { findNewestCopies, type NewestCopies } from "../../datastore/retention/find-newest-copies.ts";
+import { findRemainingCopies, type NewestCopies } from "../../datastore/retention/find-newest-copies.ts";
 import { countEntriesOfFiles } from "../../datastore/retention/list-files-of-entries.ts";
 import { readOrigin } from "../../datastore/retention/list-origins.ts";
 import type { PrunedDatastore } from "../../datastore/retention/prune-link-inputs.ts";
@@ -14,8 +14,12 @@ import { safeFileName } from "../packaging/safe-file-name.ts";
 import { UniqueFileNames } from "../packaging/unique-file-names.ts";
 import { joinArchived } from "./join-archived.ts";
 
+type Archive = SourceManifest["archive"];
+
 /** What a datastore was imported from, as far as its vault has kept it. */
 export interface SourceFiles {
+  /** In what form the newest of them came. */
+  readonly type: Archive["type"];
   readonly files: readonly SourceFile[];
   readonly lost: readonly LostFile[];
   /** What is wrong with one of the copies. */
@@ -39,22 +43,21 @@ export interface LostFile {
   readonly hasOlderCopy: boolean;
 }
 
-type Archive = SourceManifest["archive"];
-
 /** Importers read archives from a folder that is called like them. */
 const ARCHIVE_ENDING = /\.zip$/i;
 const NAMELESS = "source";
 const FIND_DATASTORE = "SELECT _id AS id FROM datastore WHERE guid = ?";
 
-/** To be called in a thread. Nothing when the newest import has left no copy. */
+/** To be called in a thread. Nothing when no copy is left. */
 export async function findSourceFiles(datastore: PrunedDatastore): Promise<SourceFiles | undefined> {
-  const newest = await findNewestCopies(datastore);
+  const newest = await findRemainingCopies(datastore);
   if (!newest) return undefined;
   const copies = [...newest.copies, ...newest.earlier];
   const nameOf = createNaming(datastore, [...copies.map(({ name }) => name), ...newest.lost]);
   const names = new UniqueFileNames();
   names.take(PACKAGE_SIDECAR_FILENAME);
   const files: SourceFile[] = [];
+  let type: Archive["type"] | undefined;
   let damage: string | undefined;
   for (const { sequence, path: archived, name } of copies) {
     const path = joinArchived(eventDataDir(datastore.datastoreDir, sequence), archived);
@@ -62,8 +65,11 @@ export async function findSourceFiles(datastore: PrunedDatastore): Promise<Sourc
     const ownName = archive.directory ? nameOf(name).replace(ARCHIVE_ENDING, "") : nameOf(name);
     files.push({ path, name: names.take(ownName), sizeBytes: declaredSizeOf(archived, archive) });
     damage ??= await findDamage(path, archived, archive);
+    type ??= archive.type;
   }
+  if (!type) return undefined;
   return {
+    type,
     files,
     lost: listLost(datastore, newest).map((file) => ({ ...file, name: nameOf(file.name) })),
     ...(damage && { damage }),

@@ -5,7 +5,6 @@ import {
   resolveReprocessSource,
 } from "../../../features/import-v2/orchestration/reprocess/resolve-reprocess-source.ts";
 import { runPackageTask } from "../../../features/import-v2/orchestration/run-package-task.ts";
-import type { SourceManifest } from "../../../features/import-v2/packages/source-manifest.ts";
 import type { SourceFiles } from "./find-source-files.ts";
 import type { ReconstructionEligibility } from "./source-native-emitter.ts";
 import { tellLostFile } from "./tell-lost-file.ts";
@@ -17,14 +16,9 @@ export type GetVaultInfra = () => Promise<{
   readonly databasePath: string;
 }>;
 
-export interface SourceArchive extends SourceFiles {
-  /** Of what was imported last. */
-  readonly type: SourceManifest["archive"]["type"];
-}
-
 export type ArchiveResolution =
-  | { readonly ok: true; readonly source: SourceArchive }
-  | { readonly ok: false; readonly error: Pick<ReprocessSourceError, "code" | "message"> };
+  | { readonly ok: true; readonly source: SourceFiles }
+  | { readonly ok: false; readonly error: ReprocessSourceError };
 
 type Ineligible = Extract<ReconstructionEligibility, { eligible: false }>;
 
@@ -43,13 +37,14 @@ export async function resolveArchive(
 ): Promise<ArchiveResolution> {
   const { vaultDb, vaultPath, databasePath: vaultDbPath } = await getVaultInfra();
   const newest = await resolveReprocessSource(vaultDb, vaultPath, datastoreGuid);
-  const manifest = newest.ok ? newest.source.manifest : newest.error.manifest;
+  // Nobody knows what else is damaged.
+  if (!newest.ok && newest.error.code === "MANIFEST_INVALID") return newest;
   const datastoreDir = join(vaultPath, "datastores", datastoreGuid);
-  const found =
-    manifest && (await runPackageTask("findSourceFiles", { vaultDbPath, datastoreGuid, datastoreDir }));
-  if (found && found.files.length > 0) return { ok: true, source: { ...found, type: manifest.archive.type } };
-  if (!newest.ok) return newest;
-  return { ok: false, error: { code: "NO_SOURCE_DATA", message: "The archive has no files" } };
+  const source = await runPackageTask("findSourceFiles", { vaultDbPath, datastoreGuid, datastoreDir });
+  if (source) return { ok: true, source };
+  return newest.ok
+    ? { ok: false, error: { code: "NO_SOURCE_DATA", message: "The archive has no files" } }
+    : newest;
 }
 
 export const mapResolutionErrorToEligibility = ({

@@ -136,3 +136,13 @@ it("says which file has no copy left, and gives back the others", PATIENCE, asyn
     });
   }
 });
+
+it("gives back older copies where the newest is gone, and says so", PATIENCE, async () => {
+  const guid = await importAll("evernote", [{ "Travel.enex": notes("Rome") }, { "Travel.enex": WHOLE }]);
+  rmSync(join(vault.folder, "datastores", guid, "events/2/data"), { recursive: true });
+  expect(await giveBack("evernote", guid)).toMatchObject({
+    files: { "Travel.enex": notes("Rome") },
+    missingFiles: 1,
+    problems: ["Only an older copy is left of “Travel.enex” (4 entries)."],
+  });
+});
