@@ -78,11 +78,7 @@ export class ImportPipeline {
       // Not in the import's turn: to repair the datastore may take one as well.
       if (datastoreId) await openDatastore(vault, datastoreId);
       await this.#unlockCredentials(active);
-      const { regionScope } = active.input;
-      const regionStore = regionScope && resolveDatastoreNumericIdForRegionReconcile(active, vault, logger);
-      result = await runUnderRegionReconcileWriteLock({ regionScope, datastoreId: regionStore }, () =>
-        inVaultTurn(active, logger, () => this.#runInTurn(active, vault)),
-      );
+      result = await inVaultTurn(active, logger, () => this.#runUnderRegionLock(active, vault));
     } catch (error) {
       this.#fail(active, error);
       await tempDbs.close(active.importId);
@@ -108,6 +104,16 @@ export class ImportPipeline {
       unlink();
     }
     cancellationToken.throwIfCancelled();
+  }
+
+  /** Only in its turn, which can take hours to come: meanwhile, people write in the documents of the same datastore. */
+  #runUnderRegionLock(active: ActiveImport, vault: ImportVault): Promise<ImportWorkerSuccess> {
+    const { regionScope } = active.input;
+    const datastoreId =
+      regionScope && resolveDatastoreNumericIdForRegionReconcile(active, vault, this.#parts.logger);
+    return runUnderRegionReconcileWriteLock({ regionScope, datastoreId }, () =>
+      this.#runInTurn(active, vault),
+    );
   }
 
   async #runInTurn(active: ActiveImport, vault: ImportVault): Promise<ImportWorkerSuccess> {
