@@ -16,7 +16,7 @@ import { buildWordsCondition, WORDS_FIELD } from "./found-entries.ts";
 import { listFewBlocks } from "./list-few-blocks.ts";
 import { listConversation } from "./mail-conversation.ts";
 import { listThread } from "./post-thread.ts";
-import { selectTree, WITHIN_FIELD } from "./select-tree.ts";
+import { isWithinTopmost, selectTree, WITHIN_FIELD } from "./select-tree.ts";
 import { toColumnFilter } from "./table-fields.ts";
 import { buildTimeCondition } from "./time-condition.ts";
 import {
@@ -173,7 +173,10 @@ function buildFolderParts(db: QueryConnection, filter: UiFilter, others: readonl
 }
 
 function buildTreeParts(db: QueryConnection, filter: UiFilter): FilterParts {
-  const tree = selectTree(db, Number(filter.value));
+  const blockId = Number(filter.value);
+  const isWithin = isWithinTopmost(db, blockId);
+  if (isWithin) return { filter, condition: isWithin };
+  const tree = selectTree(blockId);
   return {
     filter,
     condition: sql`block._id IN (${tree})`,
