@@ -113,7 +113,7 @@ it("knows the entries of earlier questions by their titles, as far as they are s
   provideDatabases(parts.dbInfra);
   const secrets = addDatastore();
   const diary = addBlock("# Heron diary\nIt stood there.");
-  const letter = addBlock("Letter to the heron", { datastore: secrets });
+  const letter = addBlock(`Letter to the heron ${"by the river ".repeat(9)}`, { datastore: secrets });
   const attachmentRefs = [diary, letter].map((blockId) => ({ type: "block" as const, blockId }));
   await ask("What is this?", { ...MODEL, attachmentRefs });
   expect(services.requests[0]!.sent).not.toContain("earlier questions");
@@ -124,7 +124,7 @@ it("knows the entries of earlier questions by their titles, as far as they are s
   };
   const later = await askLater("And what else?");
   expect(later).toContain(`- Heron diary (rootId ${diary})`);
-  expect(later).toContain(`- Letter to the heron (rootId ${letter})`);
+  expect(later).toMatch(new RegExp(`- Letter to the heron .*… \\(rootId ${letter}\\)`));
   expect(later).toContain("vault_getDocument");
   vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", secrets);
   const closed = await askLater("And now?");

@@ -1,4 +1,5 @@
 import { readOnBy } from "../../../vault-query/reading/tell-part.ts";
+import { excerptOf } from "../../../vault-query/shorten-content.ts";
 import { isGrantOf } from "../../attachments/resolution/turn-grants.ts";
 import type { WorkspaceManifestEntry } from "../../workspace/agent-workspace.ts";
 import { attemptStage } from "../turns/attempt-stage.ts";
@@ -7,6 +8,7 @@ import type { EarlierAttachments } from "./tell-earlier-attachments.ts";
 
 const LISTING_TOOL = "fs.workspace.list";
 const READING_TOOL = "fs.workspace.read";
+const LONGEST_NAME = 80;
 
 /** Names the files of earlier questions to a model, and has it see from the start what reads them. */
 export async function offerEarlierFiles(
@@ -29,7 +31,7 @@ export async function offerEarlierFiles(
 const isPicture = ({ mimeType }: WorkspaceManifestEntry): boolean => mimeType?.startsWith("image/") ?? false;
 
 function describe(file: WorkspaceManifestEntry): string {
-  const name = file.originalName ?? file.logicalPath;
+  const name = excerptOf(file.originalName ?? file.logicalPath, LONGEST_NAME);
   // Reading it would give a model nothing but its bytes.
   return isPicture(file) ? `${name} (a picture, which you can’t see again)` : name;
 }

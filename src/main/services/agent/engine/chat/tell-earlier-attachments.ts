@@ -1,10 +1,9 @@
 import { escapeSourceText } from "../../../vault-query/projections/escape-source-text.ts";
 import { type ReadsOn, tellPart } from "../../../vault-query/reading/tell-part.ts";
-import { excerptOf } from "../../../vault-query/shorten-content.ts";
 
 /** The files of earlier questions, or their entries. */
 export interface EarlierAttachments {
-  /** The latest first. */
+  /** In one short line each, the latest first. */
   readonly names: readonly string[];
   /** What has the names for which there is no room. */
   readonly readsOn: ReadsOn;
@@ -12,13 +11,11 @@ export interface EarlierAttachments {
   readonly howToRead?: string | undefined;
 }
 
-const LONGEST_NAME = 80;
-
 /** What a model is told of the attachments of earlier questions. Empty where there are none. */
 export function tellEarlierAttachments(kinds: readonly EarlierAttachments[], mostCharacters: number): string {
   let room = mostCharacters;
   const lines = kinds.flatMap(({ names, readsOn }) => {
-    const all = names.map((name) => `- ${escapeSourceText(excerptOf(name, LONGEST_NAME)).text}`);
+    const all = names.map((name) => `- ${escapeSourceText(name).text}`);
     const end = all.findIndex((line) => {
       room -= line.length;
       return room < 0;
