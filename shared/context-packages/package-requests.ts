@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { USUAL_CHUNK_TOKENS } from "./max-chars-per-source.ts";
 import { SourceSelectorSchema } from "./source-selector.ts";
 
 /** Those with full contents take each source up to the limit of a chunk, the other one the beginnings. */
@@ -7,7 +8,7 @@ export type ContextPackageProfile = z.infer<typeof ContextPackageProfileSchema>;
 
 export const ContextPackageBudgetSchema = z.object({
   maxSources: z.int().min(1).max(1000).default(200).describe("The sources beyond these are left out"),
-  maxChunkTokens: z.int().min(100).max(32_000).default(6000),
+  maxChunkTokens: z.int().min(100).max(32_000).default(USUAL_CHUNK_TOKENS),
   tokenBudget: z
     .int()
     .positive()

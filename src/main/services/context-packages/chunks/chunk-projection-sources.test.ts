@@ -1,4 +1,6 @@
 import { expect, it } from "vitest";
+import { USUAL_CHUNK_TOKENS } from "../../../../../shared/context-packages/max-chars-per-source.ts";
+import { cutTypedText } from "../../../features/import-v2/shared/markdown/typed-text.ts";
 import { randomFrom, upTo } from "../../../libs/testing/random-from.ts";
 import { type ChunkingRequest, chunkProjectionSources } from "./chunk-projection-sources.ts";
 
@@ -60,6 +62,12 @@ it("cuts what is too long, and says so once", () => {
   expect(lossiness).toEqual(["Source S2 content was truncated."]);
   expect(citationMap.S2?.title).toBe("Server log");
   expect(warnings.map(({ code }) => code)).toEqual(["UNTRUSTED_CONTENT", "TOKEN_BUDGET_TRUNCATED"]);
+});
+
+it("takes all of a long text, which imports have cut into pieces", () => {
+  const pieces = cutTypedText("All is well\n".repeat(10_000)).map(({ text }) => text);
+  expect(pieces.length).toBeGreaterThan(1);
+  expect(chunk(pieces, USUAL_CHUNK_TOKENS).lossiness).toEqual([]);
 });
 
 it("shows the beginnings alone in a package of excerpts", () => {
