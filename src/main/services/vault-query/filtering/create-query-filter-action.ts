@@ -7,7 +7,7 @@ import { defineAction } from "../../action-registry/define-action.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { answerNothing } from "../answer-nothing.ts";
 import { askVault } from "../ask-vault.ts";
-import { CITABLE_HITS } from "../tool-results/project-vault-hits-for-agent.ts";
+import { CITABLE_HITS, NEXT_PAGE } from "../tool-results/project-vault-hits-for-agent.ts";
 import { WHAT_ENTRIES_ARE } from "./counted-blocks.ts";
 import {
   describeExclusions,
@@ -85,7 +85,7 @@ async function filterBlocks(
       ...missing,
       ...exclusions,
       ...limitUndated(isUndatedLeftOut),
-      ...(hasMore ? [`more-from-offset:${page.offset + page.limit}`] : []),
+      ...(hasMore ? [`${NEXT_PAGE}${page.offset + page.limit}`] : []),
     ],
   };
 }

@@ -157,7 +157,10 @@ describe("hits that can be cited", () => {
     const hits = Array.from({ length: 30 }, (_, index) =>
       hitOf(index + 1, { excerpt: "many words ".repeat(70) }),
     );
-    const { structuredContent, _meta } = projectToolResult("vault.search.lexical", envelopeOf(hits))!;
+    const nextPage = { limitations: ["more-from-offset:30"], summary: { nextCursor: "v:30" } };
+    const answer = projectToolResult("vault.search.lexical", envelopeOf(hits, nextPage))!;
+    const { structuredContent, _meta } = answer;
+    expect(JSON.stringify(answer.structuredContent) + answer.text).not.toContain(":30");
     const handles = (structuredContent.results as { handle: string }[]).map(({ handle }) => handle);
     expect(handles.length).toBeLessThan(30);
     expect(handles).toEqual(handles.map((_, index) => `S${index + 1}`));

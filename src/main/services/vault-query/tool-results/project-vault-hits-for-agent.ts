@@ -1,5 +1,8 @@
 import type { PlainRecord } from "../../../../../shared/values.ts";
-import { VaultQueryEnvelopeSchema } from "../../../../../shared/vault-query/vault-query-envelope.ts";
+import {
+  type VaultQueryEnvelope,
+  VaultQueryEnvelopeSchema,
+} from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import { explainLimitations, tellUndated } from "../filtering/undated-limitation.ts";
 import { projectSources } from "../projections/project-sources.ts";
 import {
@@ -56,6 +59,9 @@ export const CITED_HIT: AnswerForModels = {
   readAs: "structuredContent",
 };
 
+/** Begins the limitation that names where the next page begins. */
+export const NEXT_PAGE = "more-from-offset:";
+
 /** A hit has three names: one to cite it, one to ask for more of it, one to search beside it. */
 const IDENTITY = { citeWith: "handle", followUpToolInput: "blockId", scopeField: "datastoreId" };
 
@@ -90,9 +96,10 @@ function projectVaultHitsForAgent(
   const { includedBlockIds, omittedBlockIds, citationMap, projectionVersion, warnings } = projection;
   const results = sources.slice(0, includedBlockIds.length).map(toResultRow);
   const { derivation_method: derivationMethod } = envelope;
-  const summary = envelope.summary && withoutNeedlessDetails(envelope.summary);
   const omitted = tellOmitted(omittedBlockIds.length, readsOn(results.length));
-  const limitations = [...envelope.limitations, ...omitted];
+  const told = omitted.length > 0 ? withoutNextPage(envelope) : envelope;
+  const summary = told.summary && withoutNeedlessDetails(told.summary);
+  const limitations = [...told.limitations, ...omitted];
   const excerpts = results.map(({ blockId: id, handle }, index) => {
     const { snippet, excerpt } = envelope.hits[index]!;
     return { id, handle, excerpt: typeof snippet === "string" ? snippet : excerpt };
@@ -124,9 +131,19 @@ function projectVaultHitsForAgent(
   };
 }
 
-/** Whoever goes on with the next page would never know of those left out. */
 function tellOmitted(count: number, readsOn: ReadsOn): readonly string[] {
   return count > 0 ? tellPart([`${count}-hits-omitted-to-fit`], { goesOn: true, readsOn }) : [];
+}
+
+/** Whoever went on with that would never see those left out. */
+function withoutNextPage({
+  limitations,
+  summary,
+}: Pick<VaultQueryEnvelope, "limitations"> & { readonly summary?: PlainRecord | undefined }) {
+  return {
+    limitations: limitations.filter((limitation) => !limitation.startsWith(NEXT_PAGE)),
+    summary: summary && { ...summary, nextCursor: undefined },
+  };
 }
 
 function toResultRow(source: ReturnType<typeof vaultHitToProjectionSource>, index: number) {
