@@ -340,7 +340,7 @@ it.each([
   ],
   [
     "vault.search.lexical",
-    envelopeOf([hitOf(6), hitOf(7, { snippet: "...the rent...", appointment: "When: now" })]),
+    envelopeOf([hitOf(6), hitOf(7, { snippet: "The rent...\nfrom: Ann", appointment: "When: now" })]),
     "[Only a part stands here. To read the rest: vault.getDocument, rootId 7 for S2.]",
   ],
   [
