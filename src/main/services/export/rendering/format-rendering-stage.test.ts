@@ -432,6 +432,18 @@ it.each([
   expect(files[0]).toContain(expected);
 });
 
+it("links a file that is called like the beginning of another one", async () => {
+  const component_entities = ["a", "b"].map((letter) => ({
+    entity_properties: { filename: "Plan", resource_uri: `res://${letter.repeat(64)}` },
+  }));
+  const text = { id: 2, container: 1, content: "See [it](resources/Plan-2)" };
+  const { files } = await render([
+    { id: 1, content: "Ann", metadata: { ...TEXT, component_entities } },
+    text,
+  ]);
+  expect(bodyOf(files[0]!)).toBe(`# Ann\n\n${text.content}\n\n[Plan](resources/Plan)\n`);
+});
+
 it("joins all documents in one file below one description", async () => {
   const blocks = [
     { id: 1, content: "One", metadata: TEXT },

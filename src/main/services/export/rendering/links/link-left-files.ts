@@ -11,6 +11,8 @@ interface OpenEntry<Row> {
 
 const ENTRY = /"entity":\{"type":|"shape":\["chat","turn","message"/;
 
+const END_OF_PLACE = /^[\s)>"]?$/;
+
 export type WithFiles<Row> = Row & {
   /** It was added for a file. */
   readonly isFile?: boolean;
@@ -38,7 +40,7 @@ function* linkFiles<Row extends DocumentRow>(
     const text = textOf(row);
     for (const { shown, left } of open) {
       for (const place of [...left.keys(), ...named.map((file) => file.place)]) {
-        if (text.includes(place) && shown.add(place)) left.delete(place);
+        if (shows(text, place) && shown.add(place)) left.delete(place);
       }
     }
     const { shown, left } = open.at(-1)!;
@@ -49,6 +51,14 @@ function* linkFiles<Row extends DocumentRow>(
     yield row;
   }
   while (open.length > 0) yield* writeLeft(open.pop()!);
+}
+
+/** "resources/Plan" isn't shown by "resources/Plan-2". */
+function shows(text: string, place: string): boolean {
+  for (let at = text.indexOf(place); at >= 0; at = text.indexOf(place, at + 1)) {
+    if (END_OF_PLACE.test(text.slice(at + place.length, at + place.length + 1))) return true;
+  }
+  return false;
 }
 
 function* writeLeft<Row extends DocumentRow>({ row, left }: OpenEntry<Row>): Generator<WithFiles<Row>> {
