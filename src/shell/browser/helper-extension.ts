@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
-import type { CDPSession } from "puppeteer-core";
+import type { CDPSession, Target } from "puppeteer-core";
 import type { NamedLogger } from "../../main/core/logging/named-logger.ts";
 import type { Subscribe } from "../api/notice.ts";
 import { NoticeHub } from "../notices/notice-hub.ts";
@@ -12,6 +12,7 @@ import { evaluate } from "./evaluate.ts";
 const FOLDER = fileURLToPath(new URL("./helper", import.meta.url));
 const BINDING = "reportToKestrune";
 const EQUIPPED_WITHIN_MS = 10;
+const REPLACED_WITHIN_MS = 2_000;
 
 const EVENT_NAMES: Record<keyof ChromeEvents, true> = {
   "windows.onBoundsChanged": true,
@@ -59,16 +60,46 @@ export class HelperExtension {
     return this.#events.on;
   }
 
-  async #startWorker(): Promise<CDPSession> {
+  async #startWorker(timeIsUp = AbortSignal.timeout(START_TIMEOUT_MS)): Promise<CDPSession> {
     const { browser, session } = this.#process;
-    const earlierTargets = new Set(browser.targets());
+    const passed = new Set(browser.targets());
     const { id } = await session.send("Extensions.loadUnpacked", { path: FOLDER }).catch(refuse);
-    const target = await browser.waitForTarget(
-      (each) => each.url().startsWith(`chrome-extension://${id}/`) && !earlierTargets.has(each),
-      { timeout: START_TIMEOUT_MS },
-    );
-    const worker = (await target.worker())!.client;
-    worker.once("Inspector.targetCrashed", () => this.#replace(worker));
+    const isNew = (target: Target) =>
+      target.url().startsWith(`chrome-extension://${id}/`) && !passed.has(target);
+    const find = (timeout: number) => browser.waitForTarget(isNew, { timeout, signal: timeIsUp });
+    let target: Target | undefined = await find(0);
+    while (target) {
+      const worker = await this.#equip(target);
+      if (worker) return worker;
+      passed.add(target);
+      target = await find(REPLACED_WITHIN_MS).catch(() => undefined);
+    }
+    // The browser has ended the helper, and brings no other by itself.
+    timeIsUp.throwIfAborted();
+    return this.#startWorker(timeIsUp);
+  }
+
+  /** Gives nothing when the browser has meanwhile replaced this worker by another, as it may after a kill. */
+  async #equip(target: Target): Promise<CDPSession | undefined> {
+    let worker: CDPSession | undefined;
+    try {
+      worker = (await target.worker())!.client;
+      await this.#subscribe(worker);
+      return worker;
+    } catch (error) {
+      if (!this.#process.browser.connected || worker?.detached === false) throw error;
+      return undefined;
+    }
+  }
+
+  async #subscribe(worker: CDPSession): Promise<void> {
+    let isReporting: unknown = false;
+    worker.once("Inspector.targetCrashed", () => {
+      // When memory runs out, the system ends the helper before our pages.
+      if (isReporting) this.#replace();
+      // Rejects the calls that the crash left without an answer.
+      worker.detach().catch(() => {});
+    });
     worker.on("Runtime.bindingCalled", (report) => {
       if (report.name !== BINDING) return;
       const [name, detail] = JSON.parse(report.payload);
@@ -77,7 +108,7 @@ export class HelperExtension {
     const names = JSON.stringify(Object.keys(EVENT_NAMES));
     const report = `"chrome" in globalThis && (${reportEvents})(chrome, "${BINDING}", ${names})`;
     // The browser takes them in this order: while the rest of the application loads, each answer is long in coming.
-    let [, , isReporting] = await Promise.all([
+    [, , isReporting] = await Promise.all([
       worker.send("Runtime.enable"),
       worker.send("Runtime.addBinding", { name: BINDING }),
       evaluate(worker, report),
@@ -87,15 +118,11 @@ export class HelperExtension {
       await sleep(EQUIPPED_WITHIN_MS);
       isReporting = await evaluate(worker, report);
     }
-    return worker;
   }
 
-  // When memory runs out, the system ends the helper before our pages.
-  #replace(crashed: CDPSession): void {
+  #replace(): void {
     this.#worker = this.#startWorker();
     this.#worker.catch(() => {});
-    // Rejects the calls that the crash left without an answer.
-    crashed.detach().catch(() => {});
   }
 }
 
