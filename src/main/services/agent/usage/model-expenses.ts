@@ -6,12 +6,13 @@ import { type BudgetConfig, DEFAULT_RUN_BUDGET, type RunConsumption } from "../b
 import type { BudgetStopReason } from "../budgets/check-budget-limits.ts";
 import { estimateModelCost } from "../budgets/cost-calculator.ts";
 import { dailySpendTracker } from "../budgets/daily-spend-tracker.ts";
+import { ModelCallError } from "../errors/model-call-error.ts";
 import type { UsageTracker } from "./usage-tracker.ts";
 
 export interface PlannedModelCall {
   readonly actor: { readonly type: ActorType; readonly id: string };
-  readonly model: Pick<ModelInfo, "id" | "provider" | "local" | "inputCost" | "outputCost">;
-  /** What the call will probably need. */
+  readonly model: Pick<ModelInfo, "id" | "provider" | "local" | "contextWindow" | "inputCost" | "outputCost">;
+  /** What the call will probably need. Its prompt is all that the model gets to read, by `estimateTokens`. */
   readonly expectedUsage: PricedTokens;
 }
 
@@ -29,11 +30,19 @@ export interface AdmittedModelCall {
   settle(usage?: PricedTokens): Promise<number>;
 }
 
+// Beyond that llama.cpp drops the beginning, and an answer would have no room either.
+const LARGEST_SHARE_OF_PROMPT = 0.9;
+
+/** How many tokens a model gets to read at most. */
+export const getLargestPrompt = ({ contextWindow }: Pick<ModelInfo, "contextWindow">): number =>
+  Math.floor(contextWindow * LARGEST_SHARE_OF_PROMPT);
+
 export type ModelCallAdmission = AdmittedModelCall | { readonly stopReason: BudgetStopReason };
 
 /**
  * Every paid call of a model goes through here, be it a step of a run, a title or a summary: it begins only when there is
- * money left for it, and what it has cost counts for the day and for whoever made it.
+ * money left for it, and what it has cost counts for the day and for whoever made it. It is also the one place where
+ * models on this computer are kept from what they would cut without a word.
  */
 export class ModelExpenses {
   readonly #usage: Pick<UsageTracker, "recordUsage">;
@@ -56,7 +65,9 @@ export class ModelExpenses {
     return { ...DEFAULT_RUN_BUDGET, ...(!isFree && this.#readLimits()) };
   }
 
+  /** Throws a `ModelCallError` where a model on this computer can't take the prompt. */
   begin(call: PlannedModelCall, { budget, run }: Allowance): ModelCallAdmission {
+    refuseOversizedPrompt(call);
     const expectedUsd = estimateModelCost(call.model, call.expectedUsage);
     if (budget.maxCostUsd !== null && run.accumulatedCost + expectedUsd > budget.maxCostUsd) {
       return { stopReason: "max_cost_reached" };
@@ -85,4 +96,11 @@ export class ModelExpenses {
     });
     return costUsd;
   }
+}
+
+/** Services on the internet refuse by themselves, and charge nothing for it. */
+function refuseOversizedPrompt({ model, expectedUsage: { promptTokens } }: PlannedModelCall): void {
+  if (!model.local || promptTokens <= getLargestPrompt(model)) return;
+  const said = `About ${promptTokens} tokens don't fit into a context of ${model.contextWindow}`;
+  throw new ModelCallError("too-long", { providerId: model.provider, modelId: model.id }, said);
 }

@@ -138,4 +138,18 @@ describe("Model calls", () => {
     expect(expenses.begin(call, allow(1, null, 0.6)).stopReason).toBe("max_cost_reached");
     expect(expenses.begin(call, allow(1, null, 0.4)).stopReason).toBeUndefined();
   });
+
+  it("go to a model on this computer only if it can take all of them", () => {
+    const expenses = new ModelExpenses(tracker, new DailySpendTracker());
+    const { contextWindow } = call.model;
+    const expectedUsage = { promptTokens: contextWindow, completionTokens: 0 };
+    const begin = (local: boolean, promptTokens = contextWindow) =>
+      expenses.begin(
+        { ...call, model: { ...call.model, local }, expectedUsage: { ...expectedUsage, promptTokens } },
+        allow(null, null),
+      );
+    expect(() => begin(true)).toThrow(expect.objectContaining({ kind: "too-long" }));
+    expect(begin(true, contextWindow / 2).stopReason).toBeUndefined();
+    expect(begin(false).stopReason).toBeUndefined();
+  });
 });
