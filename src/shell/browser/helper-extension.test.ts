@@ -1,6 +1,8 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, it, vi } from "vitest";
-import { tempFolder } from "../../main/libs/testing/temp-folder.ts";
 import { BrowserProcess } from "./browser-process.ts";
 import { HelperExtension } from "./helper-extension.ts";
 
@@ -14,8 +16,9 @@ it.each([
   "finds the next helper when the browser replaces one %s",
   async (_moment, headStartMs) => {
     vi.stubEnv("DISPLAY", undefined).stubEnv("WAYLAND_DISPLAY", undefined);
+    const userDataFolder = mkdtempSync(join(tmpdir(), "kestrune-helper-"));
     const origin = { port: 1, admit: async () => {} };
-    const process = await BrowserProcess.start({ userDataFolder: tempFolder(), origin, isPackaged: true });
+    const process = await BrowserProcess.start({ userDataFolder, origin, isPackaged: true });
     try {
       const { browser, session } = process;
       const load = vi.spyOn(session, "send");
@@ -30,6 +33,7 @@ it.each([
       expect(await helper.call((chrome) => chrome.system.display.getInfo())).toHaveLength(1);
     } finally {
       await process.close();
+      rmSync(userDataFolder, { recursive: true, force: true, maxRetries: 10 });
     }
   },
   START_TIMEOUT_MS,
