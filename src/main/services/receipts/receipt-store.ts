@@ -61,7 +61,7 @@ const REF_FIELDS = [
   "releaseSha",
 ] as const satisfies readonly (keyof RunRecord)[];
 
-/** Keeps for good what runs and single invocations did. Nothing is changed afterwards. */
+/** Keeps for good what runs and single invocations did, but for old upkeep. Nothing is changed afterwards. */
 export class ReceiptStore {
   readonly #database: ReceiptDatabase;
   readonly #eventBus: CentralEventBus | undefined;

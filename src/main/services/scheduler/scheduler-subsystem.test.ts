@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { SchedulerEventType, SchedulerIpcChannel } from "../../../../shared/channels/scheduler.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import type { DatabaseAPI } from "../../database/database-api.ts";
+import { addRow } from "../../database/testing/add-row.ts";
 import { tempActorsDatabase } from "../../database/testing/temp-actors-database.ts";
 import { appContext, userContext } from "../../database/testing/test-contexts.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
@@ -73,6 +74,18 @@ function startLongAction(): () => void {
 }
 
 describe("SchedulerSubsystem", () => {
+  it("forgets what its upkeep left long ago once some is done again", async () => {
+    const { taskKind: _, ...task } = { ...NIGHTLY, id: "compaction" };
+    await scheduler.registerMaintenanceTask(task);
+    for (const daysAgo of [50, 40]) {
+      const executed_at = Date.now() - daysAgo * 24 * HOUR_MS;
+      const run = { id: daysAgo, scheduled_task_id: "compaction", executed_at, success: 1 };
+      addRow(database.get("actors.db"), "scheduled_task_executions", run);
+    }
+    await vi.advanceTimersByTimeAsync(3 * HOUR_MS);
+    await vi.waitFor(async () => expect(await scheduler.getTaskHistory("compaction")).toHaveLength(1));
+  });
+
   it("does a task's work when it is due, and keeps its history", async () => {
     await scheduler.registerTask({ ...NIGHTLY });
     await vi.advanceTimersByTimeAsync(3 * HOUR_MS - 1);

@@ -41,6 +41,9 @@ const MS_PER_MINUTE = 60_000;
 /** While tasks of these kinds run, maintenance waits. */
 const BUSY_TASK_KINDS: readonly string[] = ["import", "export"];
 const DEFERRABLE_TASK_KIND = "maintenance";
+/** What the application does by itself. */
+const UPKEEP_TASK_KINDS: readonly string[] = [DEFERRABLE_TASK_KIND, "system"];
+const DAY_MS = 24 * 60 * MS_PER_MINUTE;
 
 /**
  * Runs actions on cron schedules. Tasks outlive a restart, but fire only once the subsystem that owns them has
@@ -60,6 +63,8 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
   readonly #pendingTaskRemovals = new Set<string>();
   readonly #maintenanceBusyChecks = new Set<{ readonly isBusy: () => boolean }>();
   readonly #whenVaultsReady: () => Promise<void>;
+  readonly #end = new AbortController();
+  #upkeepForgottenAt = 0;
   #dbApi: DatabaseAPI | undefined;
 
   /** Schedules that fall due before the vaults are ready wait for them. */
@@ -92,6 +97,7 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
   override async shutdown(): Promise<void> {
     this.#logger.info("[SchedulerSubsystem] Shutting down");
     this.expectEnd();
+    this.#end.abort();
     this.#executions.clear();
     this.#awaitingKeys.clear();
     for (const [taskId, { cronJob }] of this.#jobs) {
@@ -428,6 +434,22 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
     const firedAt = new Date().toISOString();
     this.#logger.info("[SchedulerSubsystem] Cron job firing", { taskId, cronExpression, firedAt });
     await this.#executions.executeTask(config, "cron");
+    if (UPKEEP_TASK_KINDS.includes(config.taskKind)) await this.#forgetOldUpkeep();
+  }
+
+  /** Once a day. What can't be deleted now is found then. */
+  async #forgetOldUpkeep(): Promise<void> {
+    if (Date.now() < this.#upkeepForgottenAt + DAY_MS) return;
+    this.#upkeepForgottenAt = Date.now();
+    const upkeep = this.getAllTasks().filter(({ taskKind }) => UPKEEP_TASK_KINDS.includes(taskKind));
+    const taskIds = upkeep.map(({ id }) => id);
+    try {
+      const { forgetOldUpkeep } = await import("./forget-old-upkeep.ts");
+      await forgetOldUpkeep(this.#database.infra.connectionManager, taskIds, this.#end.signal);
+    } catch (error) {
+      const { message } = toError(error);
+      this.#logger.warn("[SchedulerSubsystem] Old records of upkeep stay for now", { error: message });
+    }
   }
 
   #isDeferred({ taskKind }: ScheduledTaskConfig): boolean {

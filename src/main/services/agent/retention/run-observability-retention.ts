@@ -46,7 +46,7 @@ const LIFECYCLE = `NOT (${EVAL} OR ${GRANULAR})`;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.retention");
 
-/** Deletes the events of agents that are older than the budget keeps them, the oldest first. Others stay for good. */
+/** Deletes the events of agents that are older than the budget keeps them, the oldest first. */
 export async function runObservabilityRetention(
   connect: () => QueryConnection,
   budget: RetentionBudget = DEFAULT_RETENTION_BUDGET,
