@@ -65,8 +65,26 @@ describe("writing", () => {
     const bold = toggleMarks(at("a |word| b"), "**")!;
     expect(textOf(bold)).toBe("a **word** b");
     expect(textOf(toggleMarks(bold, "**")!)).toBe("a word b");
+    expect(textOf(toggleMarks(at("**|word|**"), "*")!)).toBe("***word***");
     expect(textOf(toggleMarks(at("|# My |garden"), "**")!)).toBe("# **My** garden");
   });
+
+  it.each([
+    ["a |", "**", "a **|**"],
+    ["a **|**", "**", "a |"],
+    ["**|**", "*", "***|***"],
+    ["***word|***", "*", "***word*|**"],
+    ["***word*|**", "**", "***word***|"],
+    ["- **word|**", "**", "- **word**|"],
+    ["* *word|* more", "*", "* *word*| more"],
+    ["**word |**", "**", "**word** |"],
+    ["** |**", "**", " |"],
+    ["`code|`", "`", "`code`|"],
+    ["2 * 3 |*x*", "*", "2 * 3 *|**x*"],
+    ["**one** two|**three**", "**", "**one** two**|****three**"],
+  ])("turns %j by %s into %j", (before, marks, after) =>
+    expect(mark(toggleMarks(at(before), marks)!)).toBe(after),
+  );
 
   it("keeps the caret away from bullets", () => {
     const { lines } = at("one\n- [ ] two|");

@@ -18,6 +18,8 @@ const HEADING_MARKS = /^#{1,6}\s+/;
 const BOX = /^(\s*(?:[-*+]|\d{1,9}[.)])\s+\[)([ xX])(\])/;
 const BULLET = /^\s*[-*+]\s+(?:\[[ xX]\]\s+)?/;
 const ITEM = /^\s*(?:[-*+]|\d{1,9}[.)])\s/;
+/** An asterisk between two spaces is only that. */
+const SIGNS = /(?<=[^\s*])\*+|\*+(?![\s*])|`+/g;
 
 /** Begins a new line. A list and a quote go on, and end with an empty line of theirs. */
 export function breakLine({ lines, selection }: Writing): Writing {
@@ -100,7 +102,7 @@ export function toggleBox({ lines, selection }: Writing, line = selection.focus.
   };
 }
 
-/** Puts marks such as ** around what is selected within a line, or takes them away. */
+/** Puts marks such as ** around what is selected within a line, or takes them away. Without a selection, begins and ends them. */
 export function toggleMarks({ lines, selection }: Writing, marks: string): Writing | undefined {
   const { start, end } = rangeOf(selection);
   const { line } = start;
@@ -110,9 +112,13 @@ export function toggleMarks({ lines, selection }: Writing, marks: string): Writi
   const [leading = ""] = LEADING_MARKS.exec(text) ?? HEADING_MARKS.exec(text) ?? [];
   const first = Math.max(start.column, leading.length);
   const selected = text.slice(first, end.column).trim();
+  if (!selected && isOpen(text.slice(leading.length, first), text.slice(first), marks)) {
+    return endMarks(lines, { line, column: first }, marks);
+  }
   const begin = selected ? text.indexOf(selected, first) : first;
   const finish = begin + selected.length;
-  const isMarked = text.slice(0, begin).endsWith(marks) && text.slice(finish).startsWith(marks);
+  const isMarked =
+    selected !== "" && endsWithSign(text.slice(0, begin), marks) && startsWithSign(text.slice(finish), marks);
   const from = isMarked ? begin - marks.length : begin;
   const to = isMarked ? finish + marks.length : finish;
   const written = isMarked ? selected : marks + selected + marks;
@@ -122,6 +128,31 @@ export function toggleMarks({ lines, selection }: Writing, marks: string): Writi
     selection: { anchor: { line, column }, focus: { line, column: column + selected.length } },
   };
 }
+
+/** The caret stands right before the closing marks and goes on behind them. Around nothing, both go. */
+function endMarks(lines: readonly Line[], { line, column }: Position, marks: string): Writing {
+  const before = lines[line]!.text.slice(0, column);
+  const written = before.trimEnd();
+  const spaces = before.slice(written.length);
+  const isEmpty = endsWithSign(written, marks);
+  const start = { line, column: written.length - (isEmpty ? marks.length : 0) };
+  // A space before the closing marks would keep them from counting.
+  const ended = isEmpty ? spaces : marks + spaces;
+  return replaceRange(lines, { start, end: { line, column: column + marks.length } }, ended);
+}
+
+/** Whether these marks were begun before the caret, and end right behind it. */
+function isOpen(before: string, after: string, marks: string): boolean {
+  const signs = before.trimEnd().match(SIGNS) ?? [];
+  return startsWithSign(after, marks) && signs.filter((sign) => holds(sign, marks)).length % 2 === 1;
+}
+
+const endsWithSign = (text: string, marks: string): boolean => holds(/(\*+|`+)$/.exec(text)?.[0], marks);
+const startsWithSign = (text: string, marks: string): boolean => holds(/^(\*+|`+)/.exec(text)?.[0], marks);
+
+/** Three asterisks are those of both bold and italic text. */
+const holds = (sign: string | undefined, marks: string): boolean =>
+  sign?.[0] === marks[0] && (marks === "*" ? sign!.length % 2 === 1 : sign!.length >= marks.length);
 
 const wholeLine = (lines: readonly Line[], line: number) => ({
   start: { line, column: 0 },
