@@ -10,6 +10,8 @@ export interface Account {
   /** The global settings, by key. */
   readonly settings: Readonly<Record<string, unknown>>;
   readonly version: string;
+  /** Only an installed application can be replaced by a newer one. */
+  readonly isPackaged: boolean;
   /** The operating system, as Node names it. */
   readonly osEnv: string;
 }

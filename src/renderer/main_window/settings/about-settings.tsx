@@ -10,7 +10,7 @@ import { ReleaseNotes } from "./release-notes.tsx";
 import { SettingGroup, SettingRow, SettingsPage } from "./setting-list.tsx";
 
 export function AboutSettings() {
-  const { version } = useAccount();
+  const { version, isPackaged } = useAccount();
   return (
     <SettingsPage title="About">
       <div className="flex flex-wrap items-center gap-4">
@@ -21,7 +21,7 @@ export function AboutSettings() {
         </div>
       </div>
       <SettingGroup>
-        <UpdateRow />
+        {isPackaged && <UpdateRow />}
         <ReleaseNotes />
         <EmbeddingModel />
       </SettingGroup>

@@ -1,6 +1,7 @@
 import { Moon, RefreshCw, Sun, SunMoon } from "lucide-react";
 import { type ColorMode, setColorMode } from "../appearance/color-mode.ts";
 import { type Command, useCommands } from "../palette/commands.ts";
+import { useAccount } from "../queries/account.ts";
 import { goTo } from "../routing/route.ts";
 import { checkForUpdates } from "../updates/update-status.ts";
 import { SETTINGS_SECTIONS } from "./sections.ts";
@@ -28,15 +29,17 @@ const COMMANDS: readonly Command[] = [
     keywords: "theme",
     run: use("system"),
   },
-  {
-    id: "update",
-    title: "Look for updates",
-    group,
-    icon: RefreshCw,
-    keywords: "new version",
-    run: checkForUpdates,
-  },
 ];
+const UPDATE: Command = {
+  id: "update",
+  title: "Look for updates",
+  group,
+  icon: RefreshCw,
+  keywords: "new version",
+  run: checkForUpdates,
+};
 
 /** Every section of the settings, and what is changed most, from everywhere. */
-export const useSettingsCommands = (): void => useCommands(COMMANDS);
+export function useSettingsCommands(): void {
+  useCommands(useAccount().isPackaged ? [...COMMANDS, UPDATE] : COMMANDS);
+}

@@ -111,8 +111,8 @@ export class SettingsHandlers extends BaseIpcHandler {
       this.logger.info("Active User fetched from UserService", { id: user?.id, email: user?.email });
       const settings = this.#container.resolve(ServiceTokens.SettingsService).getAllSettings();
       this.logger.info("Settings from DB", { settings });
-      const { version } = getPlatformShell().application;
-      return { user, settings, version, osEnv: process.platform, isBeta: false };
+      const { version, isPackaged } = getPlatformShell().application;
+      return { user, settings, version, isPackaged, osEnv: process.platform, isBeta: false };
     } catch (error) {
       return this.#fail("Failed to fetch account", error);
     }
