@@ -31,7 +31,7 @@ export function FreeCopiesDialog({ sources, onClose }: FreeCopiesDialogProps) {
           {hasStates && (
             <p>
               Each import leaves a full copy of a source’s entries. The earlier copies can go: Kestrune puts
-              those states together from what has changed since.
+              those states together from what has changed since. Copies of states to which you went back stay.
             </p>
           )}
           <p>
