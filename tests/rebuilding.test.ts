@@ -1,4 +1,13 @@
-import { cpSync, globSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  globSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { expect, it } from "vitest";
@@ -93,6 +102,42 @@ it("A vault whose database is damaged is rebuilt from its folder", { timeout: 12
   await ada.click("link", "Home");
   await ada.read("1,007 conversations from 1 source");
   await ada.read("My chats");
+});
+
+it("A vault whose folder was moved is rebuilt from there when its database is gone, too", {
+  timeout: 120_000,
+}, async () => {
+  const folder = tempFolder();
+  const dialogs = join(folder, "dialogs.json");
+  const choose = (path: string) => writeFileSync(dialogs, JSON.stringify({ "Select Folder": [path] }));
+  const environment = { KESTRUNE_E2E_DIALOGS: dialogs };
+  const first = startApplication({ environment });
+  let ada = new Person(await first.mainPage());
+  await settleIn(ada);
+  const exported = join(folder, "export");
+  writeChatGptExport(exported, 3);
+  choose(exported);
+  await beginChatGptImport(ada);
+  await ada.click("button", "Choose folder");
+  await ada.click("button", "Import");
+  await ada.read("and 1 file");
+  await spoilDatabase(first, (file) => {
+    if (existsSync(file)) writeFileSync(file, Buffer.alloc(statSync(file).size));
+  });
+  const moved = join(folder, "My records");
+  renameSync(globSync(join(first.userDataFolder, "vaults-data/vault-*"))[0]!, moved);
+  choose(moved);
+
+  const { userDataFolder } = first;
+  ada = new Person(await startApplication({ userDataFolder, environment }).mainPage());
+  await ada.click("button", "Find its folder");
+  await ada.click("button", "Choose folder");
+  await ada.click("button", "Use this folder");
+  await ada.click("button", "Rebuild the vault");
+  await ada.click("button", "Rebuild the vault");
+  await ada.read("is back");
+  await ada.click("button", "Done");
+  await ada.read("10 conversations from 1 source");
 });
 
 it("What was written in a vault outlives its database, which was too damaged to be upgraded", {

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { isSqliteBusyError } from "../../core/retry/sqlite-busy-error.ts";
+import { isDamagedFileError } from "../../database/connection/file-fault.ts";
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
 import { examineInThread } from "../../database/vault/examine-in-thread.ts";
@@ -20,6 +21,8 @@ import { withBusyTimeout } from "../../database/with-busy-timeout.ts";
 import { writeWithoutStalling } from "../../database/write-without-stalling.ts";
 import { requireVaultFolder } from "../../filesystem/guards/require-vault-folder.ts";
 import type { VaultService } from "../../filesystem/vaults/vault-service.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import { closeVaultDatabase } from "./rehydration/release-vault-database.ts";
 import { upgradeVaultNow } from "./upgrade-vault-now.ts";
 
 /** An event's own record follows its base row, so a young row without one may still be under way. */
@@ -112,16 +115,38 @@ export class VaultDatabases {
     this.#orphanCleanedVaults.add(vaultId);
   }
 
-  /** Before the vault gets another data folder: what lies there already is not the vault's to tidy away. */
+  /**
+   * Before the vault gets another data folder: what lies there already is not the vault's to tidy away. A database that can't
+   * be read is no obstacle, since it can only be rebuilt from the right folder, which notes the same.
+   */
   async keepFoldersOf(vaultId: string, dataPath: string): Promise<void> {
     // Without that note, only folders go that hold no import.
     if (findClosedVault(this.#vaults.getVaultDatabasePath(vaultId))) return;
     const folders = await listDatastoreFolders(dataPath);
-    if (!this.#hasTables(vaultId)) await this.#createDatabase(vaultId, folders);
-    await writeWithoutStalling(
-      () => createSystemDatabaseAPI().vault(vaultId),
-      (vault) => keepUnknownFolders(vault, folders),
-    );
+    await this.#unlessDamaged(vaultId, async () => {
+      if (!this.#hasTables(vaultId)) await this.#createDatabase(vaultId, folders);
+      await writeWithoutStalling(
+        () => createSystemDatabaseAPI().vault(vaultId),
+        (vault) => keepUnknownFolders(vault, folders),
+      );
+    });
+  }
+
+  /** For a vault that comes back to the user's list, where it can be rebuilt. */
+  async ensureMigratedUnlessDamaged(vaultId: string): Promise<void> {
+    await this.#unlessDamaged(vaultId, () => this.ensureVaultMigrated(vaultId));
+  }
+
+  async #unlessDamaged(vaultId: string, work: () => Promise<void>): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      if (!isDamagedFileError(error)) throw error;
+      this.#logger.warn("A vault's database is damaged and stays as it is", {
+        vaultId,
+        error: messageOf(error),
+      });
+    }
   }
 
   async #upgrade(vaultId: string): Promise<void> {
@@ -139,10 +164,12 @@ export class VaultDatabases {
     }
   }
 
-  // A process that was killed while it created the database leaves a file without tables.
+  // A process that was killed while it created the database leaves a file without tables. Where a missing one couldn't be
+  // made, others may have opened it all the same, and have added tables of theirs.
   #hasTables(vaultId: string): boolean {
     if (!existsSync(this.#vaults.getVaultDatabasePath(vaultId))) return false;
-    return createSystemDatabaseAPI().vault(vaultId).get("SELECT 1 FROM sqlite_master") !== undefined;
+    const vault = createSystemDatabaseAPI().vault(vaultId);
+    return vault.get("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'block'") !== undefined;
   }
 
   async #listFolders(vaultId: string): Promise<string[]> {
@@ -153,6 +180,7 @@ export class VaultDatabases {
   }
 
   async #createDatabase(vaultId: string, folders: readonly string[]): Promise<void> {
+    await closeVaultDatabase(this.#vaults.getVaultDatabasePath(vaultId), vaultId);
     await initializeVaultDatabase(createSystemDatabaseAPI(), vaultId, {
       overwrite: true,
       fill(vault) {

@@ -5,6 +5,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
@@ -16,6 +17,7 @@ import { addVault } from "../../database/testing/temp-actors-database.ts";
 import { listKeptDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../database/vault/schema/vault-schema-version.ts";
 import { closeVault } from "../../database/vault/upgrade/closed-vaults.ts";
+import { vaultDatabaseNames } from "../../database/vault-names.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
 import { bindServices } from "../testing/bind-services.ts";
 import { startVaults } from "./testing/start-vaults.ts";
@@ -284,6 +286,19 @@ describe("requests of the window", () => {
     expect(events.at(-1)).toEqual([VaultEventType.VAULT_MOVED, expect.objectContaining({ vaultId })]);
   });
 
+  it("move a vault whose database was lost while its folder was away, whatever others have put there", async () => {
+    const { api, ask, create } = await startVaults();
+    const { id: vaultId, databasePath } = await create("One");
+    const newPath = tempFolder();
+    mkdirSync(join(newPath, "datastores", "older"), { recursive: true });
+    await api.infra.connectionManager.closeConnection(vaultDatabaseNames(vaultId).blocks);
+    rmSync(databasePath);
+    api.vault(vaultId).run("CREATE TABLE canonical_entity (id TEXT)");
+    const answer = await ask(VaultIpcChannel.UPDATE_VAULT_PATH, { vaultId, newPath });
+    expect(answer).toMatchObject({ success: true });
+    expect(listKeptDatastoreFolders(api.vault(vaultId))).toEqual(["older"]);
+  });
+
   it("leave a vault where it is while something is imported into it", async () => {
     const { ask, create, subsystem } = await startVaults();
     const { id: vaultId, dataPath } = await create("One");
@@ -317,5 +332,21 @@ describe("requests of the window", () => {
       error: "Vault database not found: vault-0",
     });
     expect(await claim(vaultId)).toMatchObject({ success: true, vault: { id: vaultId, active: false } });
+  });
+
+  it("take a vault with a damaged database back to the list, and to its folder", async () => {
+    const { api, ask, create, subsystem } = await startVaults();
+    const newPath = tempFolder();
+    const { id: vaultId, databasePath } = await create("Forgotten");
+    await subsystem.handleDeleteVault({ vaultId, deleteFiles: false });
+    await api.infra.connectionManager.closeConnection(vaultDatabaseNames(vaultId).blocks);
+    writeFileSync(databasePath, Buffer.alloc(statSync(databasePath).size));
+    const found = { vaultId, name: "Found", userId: "anna" };
+    expect(await ask(VaultIpcChannel.CLAIM_ORPHANED, found)).toMatchObject({ success: true });
+    expect(await ask(VaultIpcChannel.UPDATE_VAULT_PATH, { vaultId, newPath })).toMatchObject({
+      success: true,
+      vault: { dataPath: newPath },
+    });
+    expect(await subsystem.handleSetActiveVault({ vaultId })).toMatchObject({ error: "migration-failed" });
   });
 });
