@@ -52,7 +52,7 @@ export interface LocalServerLook {
 }
 
 const DEFAULT_PROVIDER_ID = "lm-studio";
-const PREFLIGHT_TIMEOUT_MS = 5_000;
+export const PREFLIGHT_TIMEOUT_MS = 5_000;
 // Nobody has asked for this look, and others wait for it.
 const AUTO_DISCOVERY_TIMEOUT_MS = 1_000;
 

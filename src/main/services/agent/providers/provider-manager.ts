@@ -5,6 +5,7 @@ import { staticModelsForProvider } from "../../../../../shared/models/static-mod
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ProviderModel } from "../../local-models/language-model.ts";
+import { readLoadedContext } from "../../local-models/server/loaded-contexts.ts";
 import type { LocalServerControl } from "../../model-catalog/local-server/local-server-config-state.ts";
 import type { CatalogProviderManager } from "../../model-catalog/sources/catalog-provider-manager.ts";
 import {
@@ -32,6 +33,7 @@ import {
   type LocalServerConnectionConfig,
   LocalServerLocator,
   type ManagedServerConfig,
+  PREFLIGHT_TIMEOUT_MS,
 } from "./local-server-locator.ts";
 import { type ProviderConfig, ProviderConfigSchema } from "./provider-config.ts";
 import { connectToCloudProvider, type ProviderInstance } from "./provider-instance.ts";
@@ -113,6 +115,23 @@ export class ProviderManager implements CatalogProviderManager, LocalServerContr
 
   getModelInfo(modelId: string, providerId?: string): ModelInfo | undefined {
     return this.findConfiguredModel(modelId, providerId)?.model;
+  }
+
+  /**
+   * For whoever is about to ask a model: its server may have loaded it with another context since it was last asked.
+   * Undefined where no server tells of that.
+   */
+  async measureModel(modelId: string, providerId?: string): Promise<ModelInfo | undefined> {
+    const found = this.findConfiguredModel(modelId, providerId);
+    const { baseUrl, type, apiKey } = found?.config ?? {};
+    // The server that we run is started with a context that we know.
+    if (!found || !baseUrl || type !== "local-server" || this.#localServer.isManaged) return undefined;
+    const server = { baseUrl, apiKey, timeoutMs: PREFLIGHT_TIMEOUT_MS };
+    const contextWindow = await readLoadedContext(found.model.id, server);
+    if (contextWindow === undefined) return undefined;
+    const measured = { ...found.model, contextWindow };
+    this.#registry.updateModel(found.providerKey, measured);
+    return measured;
   }
 
   isModelAvailable(modelId: string, providerId?: string): boolean {

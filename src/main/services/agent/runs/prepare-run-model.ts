@@ -32,7 +32,9 @@ export async function prepareRunModel(
   if (!isFound && (isChosen || haveAllToBeChosen(providers))) {
     throw new ModelOutOfReachError(toCalledModel(named));
   }
-  return resolveRunModel(providers, agent, modelId, providerId);
+  const run = resolveRunModel(providers, agent, modelId, providerId);
+  const measured = await providers.measureModel(run.model.modelId, run.providerId ?? undefined);
+  return measured ? { ...run, modelInfo: measured } : run;
 }
 
 /** Whether there are models, but none that may answer before somebody has chosen it. */
@@ -43,6 +45,8 @@ const haveAllToBeChosen = (providers: ProviderManager): boolean =>
 export async function requireNamedModel(providers: ProviderManager, named: NamedModel): Promise<void> {
   const isFound = await findNamedModel(providers, named);
   if (!isFound) throw new ModelOutOfReachError(toCalledModel(named));
+  const { modelId, providerId } = splitQualifiedModelId(named.modelId, providers);
+  await providers.measureModel(modelId, named.providerId ?? providerId ?? undefined);
 }
 
 /** Whether it can be asked. Models that are newer than this program can be, too. */

@@ -67,6 +67,8 @@ export class ModelServices implements AsyncDisposable {
   readonly wrongKeys = new Set<string>();
   /** What the local server has, as its list shows it. Those with a `remote_host` run in Ollama's cloud. */
   localModels: readonly (PlainRecord & { readonly id: string })[] = [{ id: "qwen3-8b" }];
+  /** Makes an Ollama of the local server. It tells with how many tokens its loaded models run, and of no others. */
+  runningModels: Map<string, number> | undefined;
   reply: Replying;
   readonly #server = createServer((request, response) => void this.#handle(request, response));
   #callCount = 0;
@@ -128,6 +130,9 @@ export class ModelServices implements AsyncDisposable {
       sendJson(response, 200, {
         models: this.localModels.map(({ id, ...model }) => ({ name: id, ...model })),
       });
+    } else if (this.runningModels && path.endsWith("/api/ps")) {
+      const models = [...this.runningModels].map(([name, context_length]) => ({ name, context_length }));
+      sendJson(response, 200, { models });
     } else if (!path.endsWith("/v1/models") && !path.endsWith("/v1beta/models")) {
       sendJson(response, 404, { error: "Not found" });
     } else if (service === "google") {

@@ -10,21 +10,44 @@ export function extractModelIds(body: unknown): string[] {
 
 /** How many tokens each model takes, where the server tells: what it is loaded with, or else could be. */
 export function extractContextWindows(body: unknown): Map<string, number> {
-  return new Map(
-    listedModels(body).flatMap((entry): [string, number][] => {
-      if (!isRecord(entry) || !isFilledText(entry.id)) return [];
-      const length = [entry.loaded_context_length, entry.max_context_length].find(isLength);
-      return length === undefined ? [] : [[entry.id, length]];
-    }),
-  );
+  return mapLengths(listedModels(body), "id", "loaded_context_length", "max_context_length");
+}
+
+/** Of the models that LM Studio has loaded. */
+export function extractLoadedContexts(body: unknown): Map<string, number> {
+  return mapLengths(listedModels(body), "id", "loaded_context_length");
+}
+
+/** Of the models that Ollama has loaded. */
+export function extractRunningContexts(body: unknown): Map<string, number> {
+  return mapLengths(modelsOfOllama(body), "name", "context_length");
 }
 
 /** The names of the models that Ollama runs elsewhere. Only its own list tells where. */
 export function extractRemoteModelIds(body: unknown): string[] {
-  const models = isRecord(body) && Array.isArray(body.models) ? body.models : [];
-  return models.flatMap((entry: unknown) =>
+  return modelsOfOllama(body).flatMap((entry) =>
     isRecord(entry) && isFilledText(entry.remote_host) ? [entry.name, entry.model].filter(isFilledText) : [],
   );
+}
+
+/** The first of the fields that has a length counts. */
+function mapLengths(
+  entries: readonly unknown[],
+  name: string,
+  ...fields: readonly string[]
+): Map<string, number> {
+  return new Map(
+    entries.flatMap((entry): [string, number][] => {
+      const id = isRecord(entry) ? entry[name] : undefined;
+      if (!isRecord(entry) || !isFilledText(id)) return [];
+      const length = fields.map((field) => entry[field]).find(isLength);
+      return length === undefined ? [] : [[id, length]];
+    }),
+  );
+}
+
+function modelsOfOllama(body: unknown): readonly unknown[] {
+  return isRecord(body) && Array.isArray(body.models) ? body.models : [];
 }
 
 function listedModels(body: unknown): readonly unknown[] {

@@ -3,15 +3,12 @@ import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { sanitizeErrorText } from "../../../libs/sanitize-error-text.ts";
 import { extractContextWindows, extractModelIds, extractRemoteModelIds } from "./extract-models.ts";
+import { getFromServer, getOwnList, type ServerAccess, type ServerAnswer } from "./get-from-server.ts";
+import { readServerContexts, USUAL_CONTEXT_TOKENS } from "./loaded-contexts.ts";
 
-export interface LocalServerPreflightInput {
-  /** As `normalizeLocalServerBaseUrl` gives it. */
-  readonly baseUrl: string;
+export interface LocalServerPreflightInput extends ServerAccess {
   readonly providerId: string;
   readonly expectedModelId?: string | undefined;
-  readonly apiKey?: string | undefined;
-  readonly timeoutMs: number;
-  readonly fetch?: typeof fetch;
 }
 
 export type LocalServerPreflightResult = LocalServerPreflightSuccess | LocalServerPreflightFailure;
@@ -55,9 +52,9 @@ export async function preflightLocalServer(
     ({ ok: false, baseUrl, providerId, error, ...details }) as const;
 
   const url = `${baseUrl}/models`;
-  let answer: Answer;
+  let answer: ServerAnswer;
   try {
-    answer = await get(url, input);
+    answer = await getFromServer(url, input);
   } catch (error) {
     return fail(`Could not reach local OpenAI-compatible server at ${url}: ${messageOf(error)}`);
   }
@@ -98,7 +95,8 @@ export async function preflightLocalServer(
       { models },
     );
   }
-  const contextWindowsByModelId = await readContextWindows(body, input);
+  const ownModelIds = chatModelIds.filter((id) => !cloudModelIds.has(id));
+  const contextWindowsByModelId = await readContextWindows(body, ownModelIds, input);
   return {
     ok: true,
     baseUrl,
@@ -109,23 +107,6 @@ export async function preflightLocalServer(
     contextWindowsByModelId,
     cloudModelIds,
   };
-}
-
-interface Answer {
-  readonly ok: boolean;
-  readonly status: number;
-  readonly text: string;
-}
-
-async function get(
-  url: string,
-  { apiKey, timeoutMs, fetch: send = fetch }: LocalServerPreflightInput,
-): Promise<Answer> {
-  const response = await send(url, {
-    headers: { Accept: "application/json", ...(apiKey && { Authorization: `Bearer ${apiKey}` }) },
-    signal: AbortSignal.timeout(timeoutMs),
-  });
-  return { ok: response.ok, status: response.status, text: await response.text() };
 }
 
 function describeRefusal(status: number, text: string): string {
@@ -146,24 +127,21 @@ async function findCloudModels(
   modelIds: readonly string[],
   input: LocalServerPreflightInput,
 ): Promise<ReadonlySet<string>> {
-  const answer = await get(`${toRoot(input.baseUrl)}/api/tags`, input);
+  const answer = await getOwnList("/api/tags", input);
   const remoteIds = new Set(answer.ok ? extractRemoteModelIds(parseRecord(answer.text)) : []);
   return new Set(modelIds.filter((id) => remoteIds.has(id) || CLOUD_TAG.test(id)));
 }
 
-const toRoot = (baseUrl: string): string => baseUrl.replace(/\/v1$/, "");
-
-// LM Studio tells them only in a list of its own.
+/** As far as they are known before a model is opened. */
 async function readContextWindows(
   body: unknown,
+  modelIds: readonly string[],
   input: LocalServerPreflightInput,
 ): Promise<ReadonlyMap<string, number>> {
   const windows = extractContextWindows(body);
   if (windows.size > 0) return windows;
-  try {
-    const answer = await get(`${toRoot(input.baseUrl)}/api/v0/models`, input);
-    return answer.ok ? extractContextWindows(JSON.parse(answer.text)) : windows;
-  } catch {
-    return windows;
-  }
+  const contexts = await readServerContexts(input);
+  if (!contexts) return windows;
+  const { loaded, largest } = contexts;
+  return new Map(modelIds.map((id) => [id, loaded.get(id) ?? largest.get(id) ?? USUAL_CONTEXT_TOKENS]));
 }

@@ -19,6 +19,7 @@ import { DEFAULT_SYSTEM_AGENT } from "../../agents/default-system-agent.ts";
 import { DailySpendTracker, dailySpendTracker } from "../../budgets/daily-spend-tracker.ts";
 import { ThreadArtifactProjector } from "../../memory/artifacts/thread-artifact-projector.ts";
 import type { ContextAssemblyReceipt } from "../../memory/context/receipt/build-context-assembly-receipt.ts";
+import { estimateTokens } from "../../memory/history/estimate-tokens.ts";
 import { DurableMemoryStore } from "../../memory/records/durable-memory-store.ts";
 import { buildScopeAuthority } from "../../memory/scope/build-scope-authority.ts";
 import type { ModelRequest } from "../../testing/model-services.ts";
@@ -189,6 +190,35 @@ describe("what a model is sent", () => {
     expect(estimated.historyTokens).toBeGreaterThan(80);
     expect(estimated.totalTokens).toBeLessThanOrEqual(allocation.inputBudget);
   });
+});
+
+it("A model server gets no more than it has loaded its model with, and as much of it as there is by now", async () => {
+  const { ask, services, registry } = await startChats();
+  for (let number = 10; number < 40; number += 1) {
+    registry.register(testAction({ id: `weather.station${number}`, description: "Reads it. ".repeat(50) }));
+  }
+  const loaded = new Map<string, number>();
+  services.runningModels = loaded;
+  services.reply = ({ modelId }) => {
+    if (!loaded.has(modelId)) loaded.set(modelId, 4096);
+    return { text: "A tale." };
+  };
+  const modelId = "local-server/qwen3-8b";
+  await ask("Tell me a tale", { modelId });
+  const [loading, question] = services.requests as [ModelRequest, ModelRequest];
+  expect(loading.body).toMatchObject({ messages: [{ role: "user", content: "Hi" }], max_tokens: 1 });
+  expect(question.sent).toContain("Tell me a tale");
+  expect(question.body.tools).not.toEqual([]);
+  expect(estimateTokens(question.sent)).toBeLessThan(4096);
+
+  services.requests.length = 0;
+  const long = `Sum this up: ${"The heron fishes. ".repeat(1700)}`;
+  await expect(ask(long, { modelId })).rejects.toMatchObject({ kind: "too-long" });
+  expect(services.requests).toEqual([]);
+  loaded.set("qwen3-8b", 32_768);
+  await ask(long, { modelId });
+  expect(services.requests).toHaveLength(1);
+  expect(services.requests[0]?.sent).toContain(long);
 });
 
 describe("a question", () => {
