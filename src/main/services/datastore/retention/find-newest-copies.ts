@@ -102,7 +102,8 @@ class CopySearch {
     if (isReadInParts && (!isWhole || isOutdated)) this.#wantFilesOfEntries(isOutdated ? origins : others);
     if (!isOutdated) await this.#take(newest!, true);
     for (const origin of others) {
-      if (this.#wanted.size === 0 || this.#isPartial || origin.isOutdated) break;
+      const isFolderPartial = this.#isPartial && !this.#isFolderOneFile;
+      if (this.#wanted.size === 0 || isFolderPartial || origin.isOutdated) break;
       await this.#take(origin, false);
     }
     const { sequence: eventSequence } = newest!;
@@ -122,7 +123,7 @@ class CopySearch {
       isOfOneEvent: lost.length === 0 && copies.every(isPlain),
       ...(folderName !== undefined && { folderName }),
       lost,
-      isPartial: folderName !== undefined && isFolderPartial,
+      isPartial: this.#isFolderOneFile ? this.#isPartial : folderName !== undefined && isFolderPartial,
       isReadInParts,
       isReadTogether: supportsMultipleFiles === true || supportsDirectory === true,
     };
@@ -157,6 +158,7 @@ class CopySearch {
 
   async #takeFiles(origin: Origin, isNewest: boolean): Promise<void> {
     const { sequence, manifest } = origin;
+    if (isNewest) this.#isPartial = await this.#lacksFiles(origin);
     for (const path of namesInArchive(manifest.archive)) {
       const name = this.#recognise(path) ?? (isNewest ? path : undefined);
       if (name === undefined) continue;
@@ -181,6 +183,13 @@ class CopySearch {
       }
     }
     return earlier;
+  }
+
+  async #lacksFiles(origin: Origin): Promise<boolean> {
+    const { directory } = origin.manifest.archive;
+    if (!directory) return false;
+    const files = await listFilesInFolder(this.#datastore.datastoreDir, origin);
+    return directory.isPartial === true || files.length < directory.fileCount;
   }
 
   #isThere(sequence: number, path: string): Promise<boolean> {
