@@ -33,9 +33,19 @@ export async function replaceThroughTemporary(
 }
 
 const LONGEST_NAME_BYTES = 255;
+const TEMPORARY = ".tmp.";
+
+/**
+ * When a file was begun that was to replace the named one; never for all other files. Where a process ends before it does so,
+ * or its drive is pulled out, that file stays.
+ */
+export function temporaryTimeOf(targetName: string, name: string): number {
+  const beginning = targetName + TEMPORARY;
+  return name.startsWith(beginning) ? Number.parseInt(name.slice(beginning.length), 10) : Number.NaN;
+}
 
 function temporaryPath(target: string): string {
-  const ending = `.tmp.${Date.now()}.${randomBytes(6).toString("hex")}`;
+  const ending = `${TEMPORARY}${Date.now()}.${randomBytes(6).toString("hex")}`;
   let name = basename(target);
   while (Buffer.byteLength(name + ending) > LONGEST_NAME_BYTES) name = name.slice(0, -1);
   return join(dirname(target), name + ending);

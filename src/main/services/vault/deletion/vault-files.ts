@@ -2,11 +2,11 @@ import type { Dirent } from "node:fs";
 import { readdir, rmdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
+import { temporaryTimeOf } from "../../../filesystem/atomic/replace-through-temporary.ts";
 import { isInside } from "../../../filesystem/guards/is-inside.ts";
 import { NotFoundError } from "../../../filesystem/paths/file-system-errors.ts";
 import { toSystemPath } from "../../../filesystem/worker/system-path.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
-import { draftTimeOf } from "../manifest/write-description.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
 
 /** What goes with a vault, in this order. Nothing else in its data folder may be touched. */
@@ -56,7 +56,7 @@ export async function findVaultFiles(place: VaultPlace): Promise<VaultFiles> {
     ...(await find(augmentation, (entry) => entry.isFile() && AUGMENTATION_FILE.test(entry.name))),
     ...(await find(linkPreviews, (entry) => entry.isFile() && LINK_PREVIEW_FILE.test(entry.name))),
     join(dataPath, sources),
-    ...(await find("", ({ name }) => [sources, manifest].some((file) => draftTimeOf(file, name) > 0))),
+    ...(await find("", ({ name }) => [sources, manifest].some((file) => temporaryTimeOf(file, name) > 0))),
     ...(isOwn ? [join(dataPath, manifest)] : []),
   ];
   return {

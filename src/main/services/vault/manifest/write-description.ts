@@ -1,7 +1,10 @@
 import { readdir, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
-import { replaceThroughTemporary } from "../../../filesystem/atomic/replace-through-temporary.ts";
+import {
+  replaceThroughTemporary,
+  temporaryTimeOf,
+} from "../../../filesystem/atomic/replace-through-temporary.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.vault.manifest");
@@ -18,18 +21,10 @@ export async function writeDescription(path: string, description: object): Promi
   );
 }
 
+/** An application that ends before it has replaced the file leaves names of sources behind that may be deleted by now. */
 async function deleteFormerDrafts(path: string): Promise<void> {
   const startedAt = Date.now() - process.uptime() * 1000;
   const folder = dirname(path);
-  const left = (await readdir(folder)).filter((name) => draftTimeOf(basename(path), name) < startedAt);
+  const left = (await readdir(folder)).filter((name) => temporaryTimeOf(basename(path), name) < startedAt);
   for (const name of left) await rm(join(folder, name), { force: true });
-}
-
-/**
- * When a file was begun that was to replace this one; never for all other files. An application that ends before it does so
- * leaves it behind, with the names of sources that may be deleted by now.
- */
-export function draftTimeOf(description: string, name: string): number {
-  const beginning = `${description}.tmp.`;
-  return name.startsWith(beginning) ? Number.parseInt(name.slice(beginning.length), 10) : Number.NaN;
 }
