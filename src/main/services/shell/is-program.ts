@@ -62,7 +62,6 @@ const PROGRAMS: ReadonlySet<string> = new Set([
   ".ksh",
   ".fish",
   ".run",
-  ".bin",
   ".appimage",
   ".py",
   ".pyw",
@@ -149,6 +148,8 @@ const PROGRAM_STARTS: readonly string[] = [
   "\xca\xfe\xba\xbe",
 ];
 const LONGEST_START_BYTES = 4;
+/** What importers don't know gets the ending ".bin". */
+const SAYS_NOTHING: readonly (string | undefined)[] = [undefined, "application/octet-stream"];
 
 /** Whether the system would start something, going by the ending, as the system does. */
 export async function isProgram(path: string): Promise<boolean> {
@@ -160,7 +161,7 @@ export async function isProgram(path: string): Promise<boolean> {
   const endings = [path, file].map(endingOf);
   if (endings.some((ending) => PROGRAM_FOLDERS.has(ending))) return true;
   if (isFolder) return false;
-  const isUnknown = mimeTypeOfExtension(endingOf(file).slice(1)) === undefined;
+  const isUnknown = SAYS_NOTHING.includes(mimeTypeOfExtension(endingOf(file).slice(1)));
   return endings.some((ending) => PROGRAMS.has(ending)) || (isUnknown && (await startsLikeProgram(file)));
 }
 

@@ -173,6 +173,8 @@ describe("requests of the window", () => {
     ["Plan.desktop", false],
     ["run.bat", false],
     ["installer.x86_64", false, "\x7fELF\x02"],
+    ["installer.bin", false, "#!/bin/sh"],
+    ["LICENSE.bin", true, "Permission is granted"],
     ["house.dwg", true, "AC1032"],
     ["report.html", true],
     ["invoice.exe.pdf", true],
