@@ -35,7 +35,7 @@ export function computeAgentVersionInfo({
     agentVersion,
     promptVersion: sha256(systemPrompt),
     toolsetVersion: sha256(`[${shapes.join()}]`),
-    releaseSha: UNRELEASED,
+    releaseSha: process.env.KESTRUNE_RELEASE_SHA || UNRELEASED,
   };
 }
 

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
 import type { BusEvent } from "../../../core/event-bus/bus-event.ts";
 import { computeAgentVersionInfo } from "./agent-version-info.ts";
 import { KestruneBusIntegration, type RunPublisherOptions } from "./kestrune-bus-integration.ts";
@@ -212,6 +212,19 @@ describe("a run that is watched", () => {
       "agent:execution-completed",
     ]);
   });
+});
+
+it("names the release of each run, and those from the sources “dev”", () => {
+  const nameRelease = () =>
+    computeAgentVersionInfo({ agentVersion: "1", systemPrompt: "", tools: [] }).releaseSha;
+  onTestFinished(() => void vi.unstubAllEnvs());
+  for (const [sha, name] of [
+    ["3c46334f", "3c46334f"],
+    ["", "dev"],
+  ]) {
+    vi.stubEnv("KESTRUNE_RELEASE_SHA", sha);
+    expect(nameRelease()).toBe(name);
+  }
 });
 
 it("tells versions apart by the whole prompt and by the tools, in any order", () => {
