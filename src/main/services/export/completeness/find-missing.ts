@@ -13,6 +13,8 @@ export interface AttachedFiles {
   readonly count: number;
 }
 
+export type MissingParts = Pick<ExportStatistics, "missingDocuments" | "missingFiles">;
+
 /** All that an export has to bring, as the vault tells it. */
 export interface Belongings {
   /** Where each chosen entry should be read. Several can be in one document. */
@@ -23,10 +25,7 @@ export interface Belongings {
 }
 
 /** To be asked at the end of every export: whoever has written its files can't know what was never written. */
-export function findMissing(
-  folder: string,
-  { documents, files, attached = [] }: Belongings,
-): Pick<ExportStatistics, "missingDocuments" | "missingFiles"> {
+export function findMissing(folder: string, { documents, files, attached = [] }: Belongings): MissingParts {
   const arrived = new ArrivedFiles(folder);
   const isThere = (place: Place): place is string => typeof place === "string" && arrived.has(place);
   let missingDocuments = 0;

@@ -2,6 +2,8 @@ import { closeSync, existsSync, openSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { EXPORT_CANCELLED } from "../../../../../shared/exports/export-events.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { findMissing } from "../completeness/find-missing.ts";
+import { listBelongings } from "../completeness/list-belongings.ts";
 import { OUTPUT_FOLDER_GONE } from "../output-folder.ts";
 import { ExportError } from "../pipeline/export-error.ts";
 import type { ExportPipelineStage } from "../pipeline/export-pipeline-stage.ts";
@@ -39,7 +41,9 @@ export class PackagingStage implements ExportPipelineStage {
     const builder = this.#builders.getBuilder(context.targetFormat);
     try {
       const destination = await openDestination(context, builder !== undefined);
-      context.provide("packaging", await this.#deliver(context, destination, builder));
+      const delivered = await this.#deliver(context, destination, builder);
+      context.provide("packaging", delivered);
+      context.provide("completeness", findMissing(delivered.packageDir, listBelongings(context)));
     } catch (error) {
       throw toFailure(error, context);
     }

@@ -1,6 +1,4 @@
 import type { ExportStatistics } from "../../../../../shared/exports/export-statistics.ts";
-import { findMissing } from "../completeness/find-missing.ts";
-import { listBelongings } from "../completeness/list-belongings.ts";
 import type { ExportResult, StageTiming } from "./export-result.ts";
 import type { ExportStageContext } from "./export-stage-context.ts";
 import type { StageError } from "./stage-problems.ts";
@@ -25,12 +23,11 @@ export function buildSuccessfulResult(
   context: ExportStageContext,
   timing: readonly StageTiming[],
 ): ExportResult {
-  const outputPath = context.stages.packaging?.packageDir ?? context.outputDir;
   return {
     success: true,
     exportId: context.exportId,
-    outputPath,
-    statistics: { ...collectStatistics(context), ...findMissing(outputPath, listBelongings(context)) },
+    outputPath: context.stages.packaging?.packageDir ?? context.outputDir,
+    statistics: collectStatistics(context),
     timing,
     errors: [...context.errors],
     warnings: [...context.warnings],
@@ -61,10 +58,9 @@ export function buildFailedResult(
   };
 }
 
-function collectStatistics({
-  stages,
-}: ExportStageContext): Omit<ExportStatistics, "missingDocuments" | "missingFiles"> {
+function collectStatistics({ stages }: ExportStageContext): ExportStatistics {
   const { sourceSelection, transformation, referenceResolution, rulesAnalysis, packaging } = stages;
+  const { missingDocuments = 0, missingFiles = 0 } = stages.completeness ?? {};
   const { filesCreated = 0, totalBytes = 0 } = stages.formatRendering ?? {};
   return {
     totalBlocks: sourceSelection?.totalBlocks ?? 0,
@@ -73,6 +69,8 @@ function collectStatistics({
     resolvedReferences: referenceResolution?.resolved ?? 0,
     unresolvedReferences: referenceResolution?.unresolvable ?? 0,
     filesCreated: packaging?.files.length ?? filesCreated,
+    missingDocuments,
+    missingFiles,
     totalBytes: packaging?.totalSizeBytes ?? totalBytes,
     averageLossiness: rulesAnalysis?.averageLossiness ?? 0,
     qualityScore: stages.finalization?.qualityScore ?? BEST_QUALITY_SCORE,

@@ -1,3 +1,4 @@
+import type { MissingParts } from "../completeness/find-missing.ts";
 import type { MarkdownProjectionSummary } from "./markdown-projection-summary.ts";
 
 export interface SourceSelectionMetadata {
@@ -88,5 +89,6 @@ export interface StageMetadata {
   readonly validation: ValidationMetadata;
   readonly finalization: FinalizationMetadata;
   readonly packaging: PackagingMetadata;
+  readonly completeness: MissingParts;
 }
 export type StageMetadataKey = keyof StageMetadata;

@@ -2,7 +2,7 @@ import { writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { ExportStartRequest } from "../../../../../shared/exports/export-requests.ts";
 import type { StageLogger } from "../../../features/import-v2/framework/stage-logger.ts";
-import { findMissing } from "../completeness/find-missing.ts";
+import { findMissing, type MissingParts } from "../completeness/find-missing.ts";
 import { PackageFolder } from "../packaging/package-folder.ts";
 import {
   countSidecarIn,
@@ -27,7 +27,7 @@ interface SourceNativeRun {
   readonly signal?: AbortSignal;
 }
 
-export interface SourceNativeExport extends ReturnType<typeof findMissing> {
+export interface SourceNativeExport extends MissingParts {
   readonly packageDir: string;
   readonly emittedFiles: readonly EmittedFile[];
   readonly totalSizeBytes: number;
