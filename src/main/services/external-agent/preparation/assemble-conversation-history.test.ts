@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
+import { estimateTokens } from "../../../libs/estimate-tokens.ts";
 import { computeContextBudget } from "../../agent/memory/history/budget/compute-context-budget.ts";
-import { estimateTokens } from "../../agent/memory/history/estimate-tokens.ts";
 import { toInjectedSummary } from "../../agent/memory/history/injected-summary.ts";
 import { createDefaultInstances } from "../instances/default-provider-instances.ts";
 import type { ExternalTurnRequest } from "../runtime/external-turn-request.ts";

@@ -1,12 +1,12 @@
 import { randomUUID } from "node:crypto";
 import type { ProviderInstance } from "../../../../../shared/external-agent/provider-instance.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { estimateTokens } from "../../../libs/estimate-tokens.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { AgentEngine } from "../../agent/engine/agent-engine.ts";
 import type { ExternalHistory } from "../../agent/engine/chat/hydrate-external-history.ts";
 import { computeContextBudget } from "../../agent/memory/history/budget/compute-context-budget.ts";
 import type { HistoryMessage } from "../../agent/memory/history/checkpoints/checkpoint-summarizer.ts";
-import { estimateTokens } from "../../agent/memory/history/estimate-tokens.ts";
 import { isInjectedSummary } from "../../agent/memory/history/injected-summary.ts";
 import type { ExternalTurnRequest } from "../runtime/external-turn-request.ts";
 import {

@@ -1,6 +1,7 @@
 import { basename } from "node:path";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { CancellationWatch, isCancelled } from "../../../core/workers/cancellation-watch.ts";
+import { estimateTokens } from "../../../libs/estimate-tokens.ts";
 import { ChatModels } from "../chat-models/chat-models.ts";
 import { validateGemmaModelPath } from "../validate-gemma-model-path.ts";
 import { buildGemmaPrompt } from "./build-gemma-prompt.ts";
@@ -14,7 +15,6 @@ import {
 } from "./local-gemma-task.ts";
 import { parseGemmaToolCalls, stripGemmaToolMarkup } from "./parse-gemma-tool-calls.ts";
 
-const CHARS_PER_TOKEN = 4;
 const DELTA_CHARS = 64;
 
 const models = new ChatModels({
@@ -82,10 +82,6 @@ async function generate(
     })),
     usage: { inputTokens: estimateTokens(prompt), outputTokens: estimateTokens(completion.text) },
   };
-}
-
-function estimateTokens(text: string): number {
-  return Math.ceil(text.length / CHARS_PER_TOKEN);
 }
 
 function cutIntoDeltas(text: string): string[] {

@@ -1,3 +1,4 @@
+import { estimateTokens } from "../../../libs/estimate-tokens.ts";
 import type { GgufMetadata } from "../gguf/read-gguf-metadata.ts";
 import {
   detectUtilityModelFamily,
@@ -7,7 +8,7 @@ import {
   type UtilityPromptFamily,
 } from "./detect-utility-model-family.ts";
 import { findOutputParserId } from "./parse-utility-output.ts";
-import { estimateTokens, type LocalUtilityRequest, type UtilityOutputKind } from "./utility-request.ts";
+import type { LocalUtilityRequest, UtilityOutputKind } from "./utility-request.ts";
 import {
   DEFAULT_UTILITY_LIMITS,
   UTILITY_TASK_KINDS,

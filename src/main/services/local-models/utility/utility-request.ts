@@ -49,8 +49,3 @@ export interface LocalUtilityRequest {
   /** Notes of the caller. */
   readonly metadata?: Readonly<Record<string, unknown>>;
 }
-
-/** As a rule of thumb for every language model. */
-export function estimateTokens(text: string): number {
-  return Math.ceil(text.length / 4);
-}

@@ -1,6 +1,6 @@
+import { estimateTokens } from "../../../libs/estimate-tokens.ts";
 import { nameLimit } from "../../agent/engine/steps/explain-stop.ts";
 import { explainModelFailure, PROVIDER_LABELS } from "../../agent/errors/model-call-error.ts";
-import { estimateTokens } from "../../agent/memory/history/estimate-tokens.ts";
 import type { ProviderManager } from "../../agent/providers/provider-manager.ts";
 import { requireNamedModel } from "../../agent/runs/prepare-run-model.ts";
 import { resolveModelContextInfo, splitQualifiedModelId } from "../../agent/runs/resolve-run-model.ts";

@@ -1,6 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
+import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { startVaultActions, VAULT } from "../../../block-navigation/testing/start-vault-actions.ts";
 import { provideDatabases } from "../testing/provide-databases.ts";
@@ -50,8 +51,8 @@ it("writes each kind together, in the order in which the kinds came", async () =
     `<block_metadata id="${blockId}">\n{\n  "n": 1\n}\n</block_metadata>`,
   ];
   expect(result.formattedText).toBe(`${files.join("\n")}\n\n${blocks.join("\n")}`);
-  const estimate = (text: string) => Math.ceil(text.length / 4);
-  expect(result.tokenCount).toBe(estimate(files[0]!) + estimate(files[1]!) + estimate(blocks.join("\n")));
+  const read = [...files, blocks.join("\n")];
+  expect(result.tokenCount).toBe(read.reduce((sum, text) => sum + estimateTokens(text), 0));
 });
 
 it("says who spoke in a conversation", async () => {
@@ -120,7 +121,7 @@ it("shows of blocks what was asked for, and nothing of those that are kept away 
   const attachments = [attach(secret), attach(999), attach(addBlock("", { metadata: "" })), long];
   const { formattedText, metadata } = await processor.processAttachments(attachments, { vaultId: VAULT });
   expect(formattedText).toContain(
-    `>\n${"x".repeat(40)}\n[... summarized ...]\n\n[Only a part stands here.]\n</block_content>`,
+    `>\n${"x".repeat(37)}\n[... summarized ...]\n\n[Only a part stands here.]\n</block_content>`,
   );
   expect(formattedText).toContain(">\nno JSON\n</block_metadata>");
   expect(formattedText.match(/<block_\w+/g)).toHaveLength(2);

@@ -1,4 +1,4 @@
-import { estimateTokens } from "./estimate-tokens.ts";
+import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
 
 export interface MultiModalImage {
   readonly type: "image";

@@ -1,6 +1,6 @@
+import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
 import { type ReadsOn, tellPart } from "../../../vault-query/reading/tell-part.ts";
 import type { AttachmentContentItem } from "./attachment-spec.ts";
-import { estimateTokens } from "./estimate-tokens.ts";
 
 /** Cuts texts that are longer than a model is to read. What else is known of a block stays whole. */
 export function summarizeContent(

@@ -1,7 +1,7 @@
+import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { buildAttachmentSourceInventoryItem } from "../../memory/attachments/build-attachment-source-inventory-item.ts";
 import { AttachmentProcessor } from "../processing/attachment-processor.ts";
-import { estimateTokens } from "../processing/estimate-tokens.ts";
 import type { MultiModalImage, ProcessedAttachments } from "../processing/processed-attachments.ts";
 import {
   type AttachmentResolutionError,

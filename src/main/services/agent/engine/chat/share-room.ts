@@ -1,9 +1,9 @@
 import type { ModelMessage, UserModelMessage } from "ai";
+import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
 import type { ResolvedAgent } from "../../agents/resolved-agent.ts";
 import { estimateMessageTokens } from "../../memory/context/tool-results/estimate-message-tokens.ts";
 import { computeContextBudget } from "../../memory/history/budget/compute-context-budget.ts";
 import type { ContextBudget, ContextBudgetInput } from "../../memory/history/budget/context-budget.ts";
-import { estimateTokens } from "../../memory/history/estimate-tokens.ts";
 import type { ResolvedRunModel } from "../../runs/resolve-run-model.ts";
 import type { RunTools } from "../../tools/run-tools.ts";
 import { compileToolPlan } from "../steps/compile-tool-plan.ts";

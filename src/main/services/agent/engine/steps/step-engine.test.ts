@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vites
 import { z } from "zod";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { appContext } from "../../../../database/testing/test-contexts.ts";
+import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
 import { wait } from "../../../../libs/wait.ts";
 import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
 import type { HITLApprovalResponse } from "../../../action-registry/hitl-adapter.ts";
@@ -13,7 +14,6 @@ import { toLocalServerModelInfo } from "../../../local-models/server/to-local-se
 import type { RunRecord } from "../../../receipts/run-record.ts";
 import { createVaultActions } from "../../../vault-query/create-vault-actions.ts";
 import { DEFAULT_RUN_BUDGET } from "../../budgets/budget-config.ts";
-import { estimateTokens } from "../../memory/history/estimate-tokens.ts";
 import { derivePromptProjectionSidecar } from "../../memory/messages/derive-prompt-projection-sidecar.ts";
 import type { ProviderManager } from "../../providers/provider-manager.ts";
 import { createTestProviders } from "../../testing/create-test-providers.ts";

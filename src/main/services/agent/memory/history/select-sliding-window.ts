@@ -1,6 +1,6 @@
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
 import type { AgentMessage } from "../messages/agent-message.ts";
-import { estimateTokens } from "./estimate-tokens.ts";
 import { type BackwardReading, readBackwards } from "./read-backwards.ts";
 
 /** The end of a conversation, the oldest message first. */

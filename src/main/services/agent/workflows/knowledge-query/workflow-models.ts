@@ -1,10 +1,10 @@
 import type { ModelInfo } from "../../../../../../shared/models/model-info.ts";
+import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
 import type { ProviderModel } from "../../../local-models/language-model.ts";
 import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
 import { nameLimit } from "../../engine/steps/explain-stop.ts";
 import { NoProviderAvailableError } from "../../errors/credential-errors.ts";
 import { explainModelFailure } from "../../errors/model-call-error.ts";
-import { estimateTokens } from "../../memory/history/estimate-tokens.ts";
 import type { ProviderManager } from "../../providers/provider-manager.ts";
 import { requireNamedModel } from "../../runs/prepare-run-model.ts";
 import type { ModelExpenses } from "../../usage/model-expenses.ts";

@@ -1,5 +1,6 @@
 import type { CentralEventBus } from "../../../../core/event-bus/central-event-bus.ts";
 import type { WorkerPoolSubsystem } from "../../../../core/workers/worker-pool-subsystem.ts";
+import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { traceModelPath } from "../../../local-models/utility/diagnostics/trace-model-path.ts";
 import type { LocalUtilityResult } from "../../../local-models/utility/local-utility-result.ts";
@@ -8,11 +9,7 @@ import {
   type LocalUtilitySettingsAccess,
   resolveLocalUtilitySettings,
 } from "../../../local-models/utility/resolve-local-utility-settings.ts";
-import {
-  estimateTokens,
-  type LocalUtilityRequest,
-  type UtilityTrace,
-} from "../../../local-models/utility/utility-request.ts";
+import type { LocalUtilityRequest, UtilityTrace } from "../../../local-models/utility/utility-request.ts";
 import { UTILITY_TASKS } from "../../../local-models/utility/utility-tasks.ts";
 import {
   OUTPUT_TRUNCATED_WARNING,

@@ -1,13 +1,13 @@
 import type { ModelInfo } from "../../../../../../shared/models/model-info.ts";
 import type { PricedTokens } from "../../../../../../shared/models/price-request.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
+import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { nameLimit } from "../../../agent/engine/steps/explain-stop.ts";
 import { readUserMessage } from "../../../agent/errors/failure.ts";
 import { explainModelFailure } from "../../../agent/errors/model-call-error.ts";
 import type { ModelExpenses, PlannedModelCall } from "../../../agent/usage/model-expenses.ts";
 import type { ProviderModel } from "../../../local-models/language-model.ts";
-import { estimateTokens } from "../../../local-models/utility/utility-request.ts";
 import { UTILITY_TASKS } from "../../../local-models/utility/utility-tasks.ts";
 import type { RemoteEngine } from "../engine-choice.ts";
 import { redactProviderError } from "./redact-provider-error.ts";

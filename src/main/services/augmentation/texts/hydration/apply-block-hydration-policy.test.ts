@@ -38,7 +38,7 @@ it("reads the first blocks whole, the next in part and the others not at all", (
     inputBlockCount: 3,
     selectedCount: 2,
     trimmedCount: 1,
-    tokenEstimate: 25,
+    tokenEstimate: 28,
     decisionCounts: [
       { reason: "content-budget-exhausted", count: 1 },
       { reason: "content-trimmed", count: 1 },

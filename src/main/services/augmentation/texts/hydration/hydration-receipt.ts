@@ -1,3 +1,4 @@
+import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
 import { canonicalJson } from "../../../agent/memory/canonical-json.ts";
 import { digestOf } from "../../../agent/memory/digest.ts";
 import type { ScopeAuthority } from "../../../agent/memory/scope/build-scope-authority.ts";
@@ -34,7 +35,7 @@ export function buildHydrationReceipt(outcome: HydrationOutcome) {
     skippedCount,
     omittedCount: skippedCount,
     trimmedCount: reasons.filter((reason) => reason === "content-trimmed").length,
-    tokenEstimate: selected.reduce((sum, { content }) => sum + Math.ceil(content.length / 4), 0),
+    tokenEstimate: selected.reduce((sum, { content }) => sum + estimateTokens(content), 0),
     selectedBlockIdsHash: digestOf(canonicalJson(selected.map(({ id }) => id))),
     decisionCounts: count(reasons),
     scope: describeScope(outcome.scopeAuthority),

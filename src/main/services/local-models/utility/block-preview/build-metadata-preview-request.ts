@@ -3,8 +3,9 @@ import {
   PREVIEW_OUTPUT_TOKENS,
   PREVIEW_TIMEOUT_MS,
 } from "../../../../../../shared/actions/block-preview-limits.ts";
+import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
 import type { ActionInvocationContext } from "../../../action-registry/action-definition.ts";
-import { estimateTokens, type LocalUtilityRequest } from "../utility-request.ts";
+import type { LocalUtilityRequest } from "../utility-request.ts";
 
 const INSTRUCTIONS = [
   "Generate a compact metadata preview for the provided blocks.",

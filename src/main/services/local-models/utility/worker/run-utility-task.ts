@@ -2,8 +2,8 @@ import { basename } from "node:path";
 import type { ChatWrapper, LLamaChatPromptOptions } from "node-llama-cpp";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { CancellationWatch, isCancelled } from "../../../../core/workers/cancellation-watch.ts";
+import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
 import { ChatModels, type LoadedChatModel } from "../../chat-models/chat-models.ts";
-import { estimateTokens } from "../utility-request.ts";
 import type {
   UtilityGenerateResult,
   UtilityGenerateTask,

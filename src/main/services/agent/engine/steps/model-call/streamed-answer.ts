@@ -1,5 +1,5 @@
+import { estimateTokens } from "../../../../../libs/estimate-tokens.ts";
 import type { KestruneBusIntegration } from "../../../events/kestrune-bus-integration.ts";
-import { estimateTokens } from "../../../memory/history/estimate-tokens.ts";
 import type { StepToolCall } from "../../../memory/journal/agent-step.ts";
 
 export interface AnswerStream {

@@ -1,6 +1,6 @@
 import type { ModelMessage, ToolSet } from "ai";
+import { estimateTokens } from "../../../../../libs/estimate-tokens.ts";
 import { estimateMessageTokens } from "../../../memory/context/tool-results/estimate-message-tokens.ts";
-import { estimateTokens } from "../../../memory/history/estimate-tokens.ts";
 import type { ProviderToolCallPlan } from "../../../tools/search/provider-tool-call-plan.ts";
 
 export interface CallPrompt {

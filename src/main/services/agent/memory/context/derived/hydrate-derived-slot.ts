@@ -1,6 +1,6 @@
 import { OTelLoggerFactory } from "../../../../../core/logging/otel-logger-factory.ts";
+import { estimateTokens } from "../../../../../libs/estimate-tokens.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
-import { estimateTokens } from "../../history/estimate-tokens.ts";
 import type { ScopeAuthority } from "../../scope/build-scope-authority.ts";
 import type { ScopeParams } from "../../scope/scope-params.ts";
 import { isAdmitted } from "../is-admitted.ts";

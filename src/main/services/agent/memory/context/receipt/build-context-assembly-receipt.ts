@@ -1,3 +1,4 @@
+import { estimateTokens } from "../../../../../libs/estimate-tokens.ts";
 import { digestOf } from "../../digest.ts";
 import type {
   BudgetAllocation,
@@ -5,7 +6,6 @@ import type {
   MemoryBudget,
 } from "../../history/budget/context-budget.ts";
 import type { HistoryMessage } from "../../history/checkpoints/checkpoint-summarizer.ts";
-import { estimateTokens } from "../../history/estimate-tokens.ts";
 import type { HydratedHistory } from "../../history/hydrated-history.ts";
 import { buildScopeAuthority, type ScopeAuthority } from "../../scope/build-scope-authority.ts";
 import { estimateMessageTokens } from "../tool-results/estimate-message-tokens.ts";

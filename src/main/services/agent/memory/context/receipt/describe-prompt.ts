@@ -1,5 +1,5 @@
+import { estimateTokens } from "../../../../../libs/estimate-tokens.ts";
 import { digestOf } from "../../digest.ts";
-import { estimateTokens } from "../../history/estimate-tokens.ts";
 import { findTier } from "../prompt/compose-prompt.ts";
 import {
   PROMPT_TIERS,

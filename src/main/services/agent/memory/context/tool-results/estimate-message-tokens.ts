@@ -1,5 +1,5 @@
 import { isRecord } from "../../../../../../../shared/values.ts";
-import { estimateTokens } from "../../history/estimate-tokens.ts";
+import { estimateTokens } from "../../../../../libs/estimate-tokens.ts";
 
 /** How many tokens a model will probably make of a message. */
 export function estimateMessageTokens({ content }: { readonly content: unknown }): number {

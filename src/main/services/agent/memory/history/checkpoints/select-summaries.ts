@@ -1,4 +1,4 @@
-import { estimateTokens } from "../estimate-tokens.ts";
+import { estimateTokens } from "../../../../../libs/estimate-tokens.ts";
 import { type CheckpointEntry, type OmittedCheckpointEntry, toCheckpointEntry } from "../hydrated-history.ts";
 import { isBefore } from "../message-position.ts";
 import { endOf, type SummaryCheckpoint, startOf } from "./summary-checkpoint.ts";

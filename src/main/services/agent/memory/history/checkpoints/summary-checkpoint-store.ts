@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { PlainRecord } from "../../../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../../../database/connection/query-connection.ts";
 import { writeWithoutStalling } from "../../../../../database/write-without-stalling.ts";
-import { estimateTokens } from "../estimate-tokens.ts";
+import { estimateTokens } from "../../../../../libs/estimate-tokens.ts";
 import type { MessagePosition } from "../message-position.ts";
 import { buildCoveredRange, type CoveredRange } from "./covered-range.ts";
 import {

@@ -1,4 +1,4 @@
-import { estimateTokens } from "../estimate-tokens.ts";
+import { estimateTokens } from "../../../../../libs/estimate-tokens.ts";
 import { type SummaryMessage, toVerbatimMessage, type VerbatimMessage } from "./summary-message.ts";
 import {
   buildSummaryPrompt,

@@ -1,6 +1,6 @@
 import { getStaticModelInfo } from "../../../../../../../shared/models/static-models.ts";
+import { estimateTokens } from "../../../../../libs/estimate-tokens.ts";
 import type { ThreadMetadata } from "../../threads/agent-thread.ts";
-import { estimateTokens } from "../estimate-tokens.ts";
 import { toInjectedSummary } from "../injected-summary.ts";
 import { requireSummary } from "../require-summary.ts";
 import {

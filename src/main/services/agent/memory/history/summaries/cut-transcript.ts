@@ -1,4 +1,4 @@
-import { estimateTokens } from "../estimate-tokens.ts";
+import { estimateTokens } from "../../../../../libs/estimate-tokens.ts";
 import type { TranscriptMessage } from "./summary-prompts.ts";
 
 /** Pieces of a conversation that a model can read one after the other. Messages that are too long are cut themselves. */

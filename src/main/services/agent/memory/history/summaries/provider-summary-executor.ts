@@ -1,11 +1,11 @@
 import type { FinishReason } from "ai";
 import type { ModelInfo } from "../../../../../../../shared/models/model-info.ts";
 import type { PricedTokens } from "../../../../../../../shared/models/price-request.ts";
+import { estimateTokens } from "../../../../../libs/estimate-tokens.ts";
 import type { ProviderModel } from "../../../../local-models/language-model.ts";
 import { nameLimit } from "../../../engine/steps/explain-stop.ts";
 import { explainModelFailure } from "../../../errors/model-call-error.ts";
 import type { AdmittedModelCall, ModelExpenses, PlannedModelCall } from "../../../usage/model-expenses.ts";
-import { estimateTokens } from "../estimate-tokens.ts";
 import type { GeneratedSummary, SummaryCallOptions, SummaryModelExecutor } from "./summary-model-executor.ts";
 
 export interface SummaryModel {

@@ -1,3 +1,0 @@
-const CHARACTERS_PER_TOKEN = 4;
-
-export const estimateTokens = (text: string): number => Math.ceil(text.length / CHARACTERS_PER_TOKEN);
