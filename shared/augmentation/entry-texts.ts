@@ -56,9 +56,6 @@ export const KeptTextsSchema = z.object({
 });
 export type KeptTexts = z.infer<typeof KeptTextsSchema>;
 
-/** The source that holds the texts that are kept. */
-export const DERIVED_TEXTS_SOURCE = "Derived texts";
-
 /** Texts of the open vault that are or were written in the background, whoever has asked for them. The latest first. */
 export const TextJobsSchema = z.object({
   jobs: z

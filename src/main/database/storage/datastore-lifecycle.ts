@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { explainFixedName, type NamedSource } from "../../../../shared/augmentation/derived-sources.ts";
 import type { EntryCount } from "../../../../shared/datasources/entries-apart.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { DatabaseOperation } from "../access/database-operation.ts";
@@ -14,6 +15,10 @@ import { IS_EMPTY_FAILURE } from "./is-empty-failure.ts";
 
 const NOT_FOUND = "Datastore not found";
 const OF_PROJECT = "It holds what is written in a project, and goes only together with the project";
+
+const SELECT_NAMES = `
+  SELECT datastore.name, datasource.name AS datasourceName
+  FROM datastore LEFT JOIN datasource ON datasource._id = datastore.datasource WHERE datastore._id = ?`;
 
 interface Failure {
   readonly success: false;
@@ -115,6 +120,9 @@ export type DatastoreRenaming =
   { readonly success: true; readonly oldName: string; readonly newName: string } | Failure;
 
 /** Gives a datastore a name that no other one of its vault has, in whatever letter case. */
+export const findNames = (vault: QueryConnection, datastoreId: number): NamedSource | undefined =>
+  vault.get<NamedSource>(SELECT_NAMES, datastoreId);
+
 export async function renameDatastore(
   api: DatabaseAPI,
   { vaultId, datastoreId, newName }: { vaultId: string; datastoreId: number; newName: string },
@@ -122,8 +130,10 @@ export async function renameDatastore(
   try {
     const open = () => openVault(api, vaultId, "datastore", "write");
     return await writeWithoutStalling(open, (vault) => {
-      const datastore = vault.get<{ name: string }>("SELECT name FROM datastore WHERE _id = ?", datastoreId);
+      const datastore = findNames(vault, datastoreId);
       if (!datastore) throw new Error(NOT_FOUND);
+      const obstacle = explainFixedName(datastore);
+      if (obstacle) throw new Error(obstacle);
       const namesake = vault.get(
         `SELECT _id FROM datastore
          WHERE LOWER(name) = LOWER(?) AND _id <> ? AND NOT ${IS_EMPTY_FAILURE} LIMIT 1`,

@@ -2,6 +2,7 @@ import { expect, it, vi } from "vitest";
 import type { ActionSurface } from "../../../../shared/actions/action-capabilities.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import { agentContext, userContext } from "../../database/testing/test-contexts.ts";
+import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import type { HITLAdapter } from "../action-registry/hitl-adapter.ts";
 import { startDatastores, VAULT } from "./testing/start-datastores.ts";
 
@@ -106,6 +107,38 @@ it("asks the user before an agent changes anything, naming the datastore", async
     success: true,
   });
   expect(requestApproval).not.toHaveBeenCalled();
+});
+
+it("leaves the sources of derived texts their names and their access, and asks nobody about it", async () => {
+  const { add, invoke, requestApproval, service, vault } = await startWithActions();
+  const datasource = addRow(vault, "datasource", { name: "Kestrune" });
+  const open = add("Derived texts", { datasource });
+  const closed = add("Derived texts, kept out", { datasource, ai_access: "denied" });
+  const agent = agentContext("trusted", VAULT);
+  const person = userContext(VAULT);
+  for (const [caller, id] of [
+    [agent, open],
+    [person, open],
+    [person, closed],
+  ] as const) {
+    const aiAccess = id === open ? "denied" : "allowed";
+    expect(JSON.stringify(await invoke("rename", { id, newName: "Mine" }, caller))).toContain(
+      "keeps its name",
+    );
+    expect(JSON.stringify(await invoke("setAiAccess", { id, aiAccess }, caller))).toContain("is decided at");
+  }
+  expect(requestApproval).not.toHaveBeenCalled();
+  expect(await service.setDatasourceAiAccess(VAULT, datasource, "denied")).toMatchObject({ success: false });
+
+  // What earlier versions let people do can be taken back, and another source may be called the same.
+  vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", open);
+  expect(await service.setDatastoreAiAccess(VAULT, open, "allowed")).toEqual({ success: true });
+  vault.run("UPDATE datastore SET name = 'In short' WHERE _id = ?", open);
+  const namesake = add("Derived texts", { guid: "namesake" });
+  for (const id of [open, namesake]) {
+    expect(await service.setDatastoreAiAccess(VAULT, id, "denied")).toEqual({ success: true });
+    expect(await service.renameDatastore(VAULT, id, `Mine ${id}`)).toMatchObject({ success: true });
+  }
 });
 
 it("reaches only the active vault and the datastores of the caller's scope", async () => {

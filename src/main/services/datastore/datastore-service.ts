@@ -1,9 +1,11 @@
+import { DERIVED_TEXTS_SOURCE, explainFixedAccess } from "../../../../shared/augmentation/derived-sources.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { DatabaseAPI } from "../../database/database-api.ts";
 import {
   type DatastoreRenaming,
+  findNames,
   renameDatastore,
   updateDatastoreDescription,
 } from "../../database/storage/datastore-lifecycle.ts";
@@ -315,13 +317,11 @@ export class DatastoreService {
 
   setDatastoreAiAccess(vaultId: string, id: number, level: AiAccess): Promise<Outcome> {
     return this.#change("setAiAccess", "setDatastoreAiAccess", vaultId, { id }, (vault) => {
-      const { changes } = vault.run(
-        "UPDATE datastore SET ai_access = ?, mtime = ? WHERE _id = ?",
-        level,
-        Date.now(),
-        id,
-      );
-      if (changes === 0) return refuse("Datastore not found");
+      const datastore = findNames(vault, id);
+      if (!datastore) return refuse("Datastore not found");
+      const obstacle = explainFixedAccess(datastore, level);
+      if (obstacle) return refuse(obstacle);
+      vault.run("UPDATE datastore SET ai_access = ?, mtime = ? WHERE _id = ?", level, Date.now(), id);
       separateClosedTexts(vault);
       this.#services.logger.info("[DatastoreService] Datastore AI access updated", { id, level });
       return { success: true };
@@ -332,8 +332,13 @@ export class DatastoreService {
   setDatasourceAiAccess(vaultId: string, datasourceId: number, level: AiAccess): Promise<Outcome> {
     const details = { datasourceId };
     return this.#change("setDatasourceAiAccess", "setDatasourceAiAccess", vaultId, details, (vault) => {
-      const { changes } = vault.run("UPDATE datasource SET ai_access = ? WHERE _id = ?", level, datasourceId);
-      if (changes === 0) return refuse("Datasource not found");
+      const sql = "SELECT name FROM datasource WHERE _id = ?";
+      const datasource = vault.get<{ name: string }>(sql, datasourceId);
+      if (!datasource) return refuse("Datasource not found");
+      const texts = { name: DERIVED_TEXTS_SOURCE, datasourceName: datasource.name };
+      const obstacle = explainFixedAccess(texts, level);
+      if (obstacle) return refuse(obstacle);
+      vault.run("UPDATE datasource SET ai_access = ? WHERE _id = ?", level, datasourceId);
       separateClosedTexts(vault);
       this.#services.logger.info("[DatastoreService] Datasource AI access updated", { datasourceId, level });
       return { success: true };

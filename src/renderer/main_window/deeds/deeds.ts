@@ -31,6 +31,7 @@ import {
   TextSearch,
   Trash2,
 } from "lucide-react";
+import { explainFixedAccess, explainFixedName } from "../../../../shared/augmentation/derived-sources.ts";
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
 import { canCopyFile } from "../../../../shared/copied-files.ts";
 import { askAboutEntries, askAboutEntriesOf, askWithin } from "../ask/composer/ask-about.ts";
@@ -80,6 +81,10 @@ const isActive = ({ status }: Things["project" | "conversation"]): boolean => st
 const canSwitchAccess = ({ datasourceId }: Things["source"]): boolean =>
   findClosed()?.kinds.has(datasourceId) === false;
 const mayRead = ({ _id }: Things["source"]): boolean => findClosed()?.sources.has(_id) === false;
+const canClose = (source: Things["source"]): boolean =>
+  canSwitchAccess(source) && mayRead(source) && !explainFixedAccess(source, "denied");
+const canAdmit = (source: Things["source"]): boolean =>
+  canSwitchAccess(source) && !mayRead(source) && !explainFixedAccess(source, "allowed");
 const update = ({ _id }: Things["source"]): void => goTo("/imports/new", { source: _id });
 
 /**
@@ -209,7 +214,7 @@ export const DEEDS: readonly (readonly Deed[])[] = [
         collection: (collection) => askAboutCollection({ kind: "describe", collection }),
         conversation: (thread) => askAboutConversation({ kind: "rename", thread }),
       },
-      unless: { source: isBeingDeleted },
+      unless: { source: (source) => isBeingDeleted(source) || explainFixedName(source) !== undefined },
     },
     {
       label: "Update now",
@@ -234,18 +239,20 @@ export const DEEDS: readonly (readonly Deed[])[] = [
       icon: EyeOff,
       does: {
         source: ({ _id }) => changeAccess({ of: "sources", ids: [_id], mayRead: false }),
-        sources: (sources) => changeAccess({ of: "sources", ids: idsOf(sources), mayRead: false }),
+        sources: (sources) =>
+          changeAccess({ of: "sources", ids: idsOf(sources.filter(canClose)), mayRead: false }),
       },
-      unless: { source: (source) => !canSwitchAccess(source) || !mayRead(source) },
+      unless: { source: (source) => !canClose(source), sources: (sources) => !sources.some(canClose) },
     },
     {
       label: "Let the assistant read this",
       icon: Eye,
       does: {
         source: ({ _id }) => changeAccess({ of: "sources", ids: [_id], mayRead: true }),
-        sources: (sources) => changeAccess({ of: "sources", ids: idsOf(sources), mayRead: true }),
+        sources: (sources) =>
+          changeAccess({ of: "sources", ids: idsOf(sources.filter(canAdmit)), mayRead: true }),
       },
-      unless: { source: (source) => !canSwitchAccess(source) || mayRead(source) },
+      unless: { source: (source) => !canAdmit(source), sources: (sources) => !sources.some(canAdmit) },
     },
     {
       label: "Archive",

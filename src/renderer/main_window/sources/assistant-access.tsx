@@ -1,3 +1,4 @@
+import { explainFixedAccess } from "../../../../shared/augmentation/derived-sources.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { Button } from "../primitives/button.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
@@ -6,11 +7,8 @@ import { changeAccess, useClosedToAssistant } from "./ai-access.ts";
 import { kindOf } from "./datasource-kinds.ts";
 
 /** Says what it means that the assistant may read a source, and lets the user decide it. */
-export function AssistantAccess({
-  datastore: { _id, datasourceId, datasourceName },
-}: {
-  datastore: UiDatastore;
-}) {
+export function AssistantAccess({ datastore }: { datastore: UiDatastore }) {
+  const { _id, datasourceId, datasourceName } = datastore;
   const closed = useClosedToAssistant();
   if (!closed) return <Skeleton className="h-20" />;
   const kind = kindOf(datasourceName).name;
@@ -31,6 +29,17 @@ export function AssistantAccess({
     );
   }
   const mayRead = !closed.sources.has(_id);
+  const obstacle = explainFixedAccess(datastore, mayRead ? "denied" : "allowed");
+  if (obstacle) {
+    return (
+      <div>
+        <p className="font-medium">
+          {mayRead ? "The assistant may read this" : "The assistant can’t read this source"}
+        </p>
+        <p className="mt-0.5 text-text-tertiary">{obstacle}</p>
+      </div>
+    );
+  }
   return (
     <Switch
       label="The assistant may read this"

@@ -1,4 +1,5 @@
 import { Eye } from "lucide-react";
+import { DERIVED_DATASOURCE } from "../../../../shared/augmentation/derived-sources.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { countOf } from "../formats/numbers.ts";
 import { Button } from "../primitives/button.tsx";
@@ -7,10 +8,13 @@ import { Switch } from "../primitives/switch.tsx";
 import { changeAccess, useClosedToAssistant } from "./ai-access.ts";
 import { kindOf } from "./datasource-kinds.ts";
 
+/** What may be read of derived texts is decided at the sources from which they came. */
+const isDecidedByKind = ({ datasourceName }: UiDatastore): boolean => datasourceName !== DERIVED_DATASOURCE;
+
 /** Opens or closes all sources of a kind to the assistant, also those that are imported later. */
 export function KindsAccess({ datastores }: { datastores: readonly UiDatastore[] }) {
   const closed = useClosedToAssistant();
-  const kinds = [...Map.groupBy(datastores, ({ datasourceId }) => datasourceId)];
+  const kinds = [...Map.groupBy(datastores.filter(isDecidedByKind), ({ datasourceId }) => datasourceId)];
   const closedCount = kinds.filter(([id]) => closed?.kinds.has(id)).length;
   return (
     <Popover

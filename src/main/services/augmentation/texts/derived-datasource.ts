@@ -1,5 +1,4 @@
-/** Under this datasource, a vault keeps the texts that were derived from others. */
-export const DERIVED_DATASOURCE = "Kestrune";
+import { DERIVED_DATASOURCE } from "../../../../../shared/augmentation/derived-sources.ts";
 
 /** In a query of `block`: the number of the block that a text was derived from. An update can give it another one. */
 export const DERIVED_FROM = "block.metadata ->> '$.augmentation.source_block_id'";

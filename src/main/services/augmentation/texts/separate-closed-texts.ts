@@ -1,7 +1,8 @@
+import { DERIVED_DATASOURCE } from "../../../../../shared/augmentation/derived-sources.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { DATASTORES_OPEN_TO_AI, OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
-import { DERIVED_DATASOURCE, SOURCE_GUID } from "./derived-datasource.ts";
+import { SOURCE_GUID } from "./derived-datasource.ts";
 import { nameAllSources, nameSources } from "./name-sources.ts";
 import { CLOSED_TEXTS, ensureAugmentationDatastore } from "./write-augmentation-blocks.ts";
 

@@ -1,8 +1,12 @@
 import { randomUUID } from "node:crypto";
-import { DERIVED_TEXTS_SOURCE } from "../../../../../shared/augmentation/entry-texts.ts";
+import {
+  CLOSED_TEXTS_SOURCE,
+  DERIVED_DATASOURCE,
+  DERIVED_TEXTS_SOURCE,
+} from "../../../../../shared/augmentation/derived-sources.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { claimEarlierText } from "./claim-earlier-text.ts";
-import { DERIVED_DATASOURCE, SOURCE_GUID_FIELD } from "./derived-datasource.ts";
+import { SOURCE_GUID_FIELD } from "./derived-datasource.ts";
 import type { SourceBlock } from "./hydration/load-blocks-for-hydration.ts";
 import { toDerivedUid } from "./to-derived-uid.ts";
 
@@ -34,7 +38,7 @@ const OPEN_TEXTS: TextStore = {
 
 /** Those that came from sources which the AI may not read. */
 export const CLOSED_TEXTS: TextStore = {
-  name: "Derived texts, kept out",
+  name: CLOSED_TEXTS_SOURCE,
   description:
     "Derived from sources that the assistant may not read. Those of a source follow it when it is opened.",
 };

@@ -3,7 +3,7 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
-import { DERIVED_TEXTS_SOURCE } from "../../../../../shared/augmentation/entry-texts.ts";
+import { DERIVED_TEXTS_SOURCE } from "../../../../../shared/augmentation/derived-sources.ts";
 import { DatastoreEventType } from "../../../../../shared/channels/datastore.ts";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { DatabaseAPI } from "../../../database/database-api.ts";

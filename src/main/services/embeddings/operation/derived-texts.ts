@@ -1,5 +1,6 @@
+import { DERIVED_DATASOURCE } from "../../../../../shared/augmentation/derived-sources.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { DERIVED_DATASOURCE, DERIVED_FROM } from "../../augmentation/texts/derived-datasource.ts";
+import { DERIVED_FROM } from "../../augmentation/texts/derived-datasource.ts";
 import { READS_FOR_AI } from "../../reading-scope/reading-scope.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 

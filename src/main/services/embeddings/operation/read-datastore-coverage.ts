@@ -1,7 +1,7 @@
+import { DERIVED_DATASOURCE } from "../../../../../shared/augmentation/derived-sources.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readInThread } from "../../../database/queries/read-in-thread.ts";
 import { OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
-import { DERIVED_DATASOURCE } from "../../augmentation/texts/derived-datasource.ts";
 import { NO_MODEL } from "./embedding-jobs.ts";
 
 type Flag = 0 | 1;

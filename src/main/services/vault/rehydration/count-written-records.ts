@@ -1,6 +1,6 @@
+import { DERIVED_DATASOURCE } from "../../../../../shared/augmentation/derived-sources.ts";
 import type { RecordCount } from "../../../../../shared/vaults/written-records.ts";
 import { ADDED_TABLES } from "../../../database/vault/schema/vault-tables.ts";
-import { DERIVED_DATASOURCE } from "../../augmentation/texts/derived-datasource.ts";
 import { LenientVaultReader } from "./lenient-vault-reader.ts";
 
 interface CountedRecords extends Omit<RecordCount, "count"> {

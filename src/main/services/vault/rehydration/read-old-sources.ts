@@ -1,5 +1,5 @@
+import { DERIVED_DATASOURCE } from "../../../../../shared/augmentation/derived-sources.ts";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
-import { DERIVED_DATASOURCE } from "../../augmentation/texts/derived-datasource.ts";
 import { type SourceNote, type SourceNotes, selectKept } from "../manifest/source-notes.ts";
 import { LenientVaultReader } from "./lenient-vault-reader.ts";
 

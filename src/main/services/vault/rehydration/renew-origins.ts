@@ -1,5 +1,6 @@
+import { DERIVED_DATASOURCE } from "../../../../../shared/augmentation/derived-sources.ts";
 import { OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
-import { DERIVED_DATASOURCE, DERIVED_FROM } from "../../augmentation/texts/derived-datasource.ts";
+import { DERIVED_FROM } from "../../augmentation/texts/derived-datasource.ts";
 import { moveTexts } from "../../augmentation/texts/separate-closed-texts.ts";
 import { CLOSED_TEXTS } from "../../augmentation/texts/write-augmentation-blocks.ts";
 import type { RowCopier } from "./row-copier.ts";

@@ -1,8 +1,8 @@
+import { DERIVED_DATASOURCE } from "../../../../../shared/augmentation/derived-sources.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { RULES_FROM_MEMBERS } from "../../../database/vault/migrations/steps/organisation-steps.ts";
 import { ADDED_TABLES } from "../../../database/vault/schema/vault-tables.ts";
 import { FORMER_BLOCKS } from "../../../features/import-v2/blocks/delete-block.ts";
-import { DERIVED_DATASOURCE } from "../../augmentation/texts/derived-datasource.ts";
 import { describeProjectDatastore } from "../../projects/records/create-project-rows.ts";
 import type { LenientVaultReader, VaultRow } from "./lenient-vault-reader.ts";
 import { readSettings } from "./read-old-sources.ts";

@@ -1,5 +1,6 @@
 import { Languages } from "lucide-react";
-import { DERIVED_TEXTS_SOURCE, type TextJob } from "../../../../../shared/augmentation/entry-texts.ts";
+import { DERIVED_TEXTS_SOURCE } from "../../../../../shared/augmentation/derived-sources.ts";
+import type { TextJob } from "../../../../../shared/augmentation/entry-texts.ts";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import { countOf, formatCount } from "../../formats/numbers.ts";
 import { formatDuration } from "../../formats/times.ts";
