@@ -7,6 +7,7 @@ import { testAction } from "../action-registry/testing/test-action.ts";
 import { VAULT } from "../projects/testing/start-projects.ts";
 import { bindServices } from "../testing/bind-services.ts";
 import { AgentStorage } from "./agents/agent-storage.ts";
+import { FormerConversations } from "./forgetting/former-conversations.ts";
 import { lockThreadScope } from "./memory/scope/lock-thread-scope.ts";
 import { provideUserData } from "./testing/provide-user-data.ts";
 import { startAgents } from "./testing/start-agents.ts";
@@ -128,6 +129,18 @@ it("forgets a vault in whose deletion the application ended, with its own agents
   const left = await storage.listAgentsWithProjectBinding();
   expect(left.map(({ id }) => id).sort()).toEqual(["project:kept:1", "project:kept:2"]);
   expect(folders.map((folder) => existsSync(folder))).toEqual([true, true, false, false]);
+});
+
+it("begins no more of what it tidies up once the application ends", async () => {
+  const { agents } = await startAgents();
+  const { promise: isForgotten, resolve: forget } = Promise.withResolvers<void>();
+  bindServices({ VaultSubsystem: { forgetDeletedVaults: () => isForgotten } });
+  const eraseLeftovers = vi.spyOn(FormerConversations.prototype, "eraseLeftovers");
+  const resuming = agents.resume();
+  await agents.shutdown();
+  forget();
+  await resuming;
+  expect(eraseLeftovers).not.toHaveBeenCalled();
 });
 
 it("finds the conversations that go on outside the application", async () => {
