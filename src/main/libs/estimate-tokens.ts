@@ -1,19 +1,37 @@
-const TOKENS_PER_ASCII_CHARACTER = 0.27;
-const TOKENS_PER_LETTER = 0.5;
-const TOKENS_PER_IDEOGRAPH = 1;
+/** In hundredths of a token. */
+const COST_OF_ASCII = 27;
+const COST_OF_LETTER = 50;
+const COST_OF_IDEOGRAPH = 100;
+const COST_OF_TOKEN = 100;
 const FIRST_IDEOGRAPHIC_CODE = 0x2e80;
+
+export interface TextLimit {
+  readonly chars: number;
+  readonly tokens: number;
+}
+
+function costOf(code: number): number {
+  if (code < 0x80) return COST_OF_ASCII;
+  return code < FIRST_IDEOGRAPHIC_CODE ? COST_OF_LETTER : COST_OF_IDEOGRAPH;
+}
 
 /** How many tokens a model will probably make of a text. Whole conversations are counted before each turn, so it is quick. */
 export function estimateTokens(text: string): number {
-  let ascii = 0;
-  let ideographs = 0;
-  for (let index = 0; index < text.length; index += 1) {
-    const code = text.charCodeAt(index);
-    if (code < 0x80) ascii += 1;
-    else if (code >= FIRST_IDEOGRAPHIC_CODE) ideographs += 1;
+  let cost = 0;
+  for (let index = 0; index < text.length; index += 1) cost += costOf(text.charCodeAt(index));
+  return Math.ceil(cost / COST_OF_TOKEN);
+}
+
+/** As much of a text, from `start` on, as keeps to both limits, without half a character at its end. */
+export function takeWithin(text: string, { chars, tokens }: TextLimit, start = 0): string {
+  const last = Math.min(text.length, start + chars);
+  let left = tokens * COST_OF_TOKEN;
+  let end = start;
+  while (end < last) {
+    left -= costOf(text.charCodeAt(end));
+    if (left < 0) break;
+    end += 1;
   }
-  const letters = text.length - ascii - ideographs;
-  return Math.ceil(
-    ascii * TOKENS_PER_ASCII_CHARACTER + letters * TOKENS_PER_LETTER + ideographs * TOKENS_PER_IDEOGRAPH,
-  );
+  const part = text.slice(start, end);
+  return end < text.length ? part.replace(/[\uD800-\uDBFF]$/, "") : part;
 }

@@ -1,6 +1,7 @@
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { isVaultFolder } from "../../filesystem/guards/require-vault-folder.ts";
 import { messageOf } from "../../libs/message-of.ts";
+import { Turns } from "../../libs/turns.ts";
 import type { JobEnvironment, JobServices } from "./control/job-environment.ts";
 import { VaultJobs } from "./control/vault-jobs.ts";
 import {
@@ -14,7 +15,6 @@ import type { TempDbConsumerRegistry } from "./jobs/temp-db-consumer-registry.ts
 import type { ImportOperationCompleted } from "./operations/import-operation-completed.ts";
 import { OwedImports } from "./owed/owed-imports.ts";
 import { OwedRewinds, type OwedRewindsOutcome } from "./owed/owed-rewinds.ts";
-import { Turns } from "./turns.ts";
 
 export interface VaultAugmentationParts {
   readonly vaultId: string;

@@ -25,7 +25,7 @@ it.each([
   ["Network error: fetch failed", undefined, "The server could not be reached."],
   ["net::ERR_INTERNET_DISCONNECTED", undefined, "The server could not be reached."],
   [
-    "Local utility translate input has 6633 characters; this block is too large to translate inline (reduce below 6000)",
+    "LOCAL_UTILITY_INPUT_TOO_LARGE: 4120 tokens don't fit a context of 4096",
     undefined,
     "It is too long for the small model on this computer.",
   ],

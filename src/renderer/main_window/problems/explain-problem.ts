@@ -59,7 +59,7 @@ const BY_MESSAGE: readonly (readonly [RegExp, Explanation])[] = [
     { reason: "The keyring is locked.", remedy: "Try again, and enter its password." },
   ],
   [
-    /^Local utility \w+ input has|too long to translate inline|LOCAL_UTILITY_INPUT_TOO_LARGE/,
+    /too long to translate inline|LOCAL_UTILITY_INPUT_TOO_LARGE/,
     {
       reason: "It is too long for the small model on this computer.",
       remedy: "Have a model of a service write it.",

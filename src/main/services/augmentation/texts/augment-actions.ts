@@ -92,6 +92,8 @@ export const AugmentInputSchema = z.object({
 });
 export type AugmentInput = z.infer<typeof AugmentInputSchema>;
 
+export const COVERS_BEGINNING = "This covers only the beginning of the entry.";
+
 const AugmentedBlockResultSchema = z.object({
   sourceBlockId: z.int(),
   /** 0 when nothing was written. */
@@ -99,6 +101,8 @@ const AugmentedBlockResultSchema = z.object({
   status: z.enum(["created", "updated", "skipped", "failed"]),
   reason: z.string().optional(),
   outputText: z.string().optional(),
+  /** What whoever reads the text should know. */
+  note: z.string().optional(),
 });
 export type AugmentedBlockResult = Readonly<z.infer<typeof AugmentedBlockResultSchema>>;
 
@@ -107,5 +111,7 @@ export const AugmentOutputSchema = z.object({
   augmentedBlocks: z.array(AugmentedBlockResultSchema).readonly(),
   /** Under which such work can be followed and cancelled. */
   jobId: z.string().optional(),
+  /** What is to be known of the texts before they are there. */
+  note: z.string().optional(),
 });
 export type AugmentOutput = z.infer<typeof AugmentOutputSchema>;

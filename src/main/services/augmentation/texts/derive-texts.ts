@@ -9,10 +9,12 @@ import {
   type AugmentedBlockResult,
   AugmentInputSchema,
   type AugmentOutput,
+  COVERS_BEGINNING,
 } from "./augment-actions.ts";
 import type { EngineDecision } from "./engine-choice.ts";
 import { CANCELLED, refuse, type TextEngine, type TextOutcome } from "./engines/text-engine.ts";
 import type { TextEngines } from "./engines/text-engines.ts";
+import { translateInPieces } from "./engines/translate-in-pieces.ts";
 import {
   applyBlockHydrationPolicy,
   type HydratedBlocks,
@@ -83,8 +85,12 @@ async function* writeTexts(
       : await findRefusal(run, block, services);
     if (refusal) yield refusal;
     else {
-      const outcome = await writeText(run.descriptor, block, engine, signal);
-      yield outcome.ok && keeper ? await keeper.keep(block, outcome) : toReturnedResult(block.id, outcome);
+      const findObjection = async () => (await findRefusal(run, block, services))?.reason;
+      const outcome = await writeText(run.descriptor, block, engine, { signal, findObjection });
+      const result =
+        outcome.ok && keeper ? await keeper.keep(block, outcome) : toReturnedResult(block.id, outcome);
+      const coversBeginning = outcome.ok && (block.isTrimmed || outcome.coversBeginning);
+      yield coversBeginning && !result.reason ? { ...result, note: COVERS_BEGINNING } : result;
     }
     reportProgress({ completed: index + 1, total });
   }
@@ -129,18 +135,25 @@ function hydrate(run: Run, blockIds: readonly number[], vault: QueryConnection):
   });
 }
 
+interface Writing {
+  readonly signal: AbortSignal;
+  /** What speaks against reading on in the same text. */
+  readonly findObjection: () => Promise<string | undefined>;
+}
+
 async function writeText(
   { actionId, task }: AugmentationDescriptor,
   { id, content: text, isTrimmed, resourceUri }: SelectedBlock,
   engine: TextEngine,
-  signal: AbortSignal,
+  { signal, findObjection }: Writing,
 ): Promise<TextOutcome> {
   if (!task) {
     const missing = `Block ${id} requires a resource for action ${actionId} but resourceUri or resourcePath is missing`;
     return refuse(resourceUri ? NO_ENGINE : missing);
   }
   if (task === "translate" && isTrimmed) return refuse(PARTIAL_TRANSLATION);
-  return engine.write({ task, text, signal });
+  const request = { task, text, signal };
+  return task === "translate" ? translateInPieces(request, engine, findObjection) : engine.write(request);
 }
 
 function toReturnedResult(sourceBlockId: number, outcome: TextOutcome): AugmentedBlockResult {

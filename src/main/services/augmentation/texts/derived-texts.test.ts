@@ -26,6 +26,19 @@ it("hands a summary back, and keeps it when the user wants that", async () => {
   expect(invalidated).toEqual([VAULT, VAULT]);
 });
 
+it("says of a summary that it covers only the beginning of its entry", async () => {
+  const { addDatastore, addBlock, run, choose, texts } = await openTexts();
+  const ids = ["A word", "words ".repeat(3000)].map((text) => addBlock(addDatastore(), text));
+  const note = "This covers only the beginning of the entry.";
+  const atOnce = await run("augment.summarize", { blockIds: ids });
+  expect(atOnce).toMatchObject({ data: { augmentedBlocks: [{ outputText: "A WORD" }, { note }] } });
+  expect(JSON.stringify(atOnce).split(note)).toHaveLength(2);
+  choose(REMOTE);
+  await texts.handleEgressConsentMutation(CONSENT, "grant");
+  const later = await run("augment.summarize", { blockIds: [ids[1]] });
+  expect(later).toMatchObject({ data: { note, jobId: expect.any(String) } });
+});
+
 it("leaves no text of the vault in receipts and events", async () => {
   const { registry } = await openTexts();
   const block = { sourceBlockId: 1, augmentationBlockId: 0, status: "created" };

@@ -13,6 +13,7 @@ import { ImpossibleCallError } from "../../action-registry/impossible-call-error
 import type { CutFact } from "../../action-registry/summarize-input.ts";
 import type { ActionWorkHandlerRequest } from "../../action-registry/work/action-work-descriptor.ts";
 import type { ActionWorkRuntime } from "../../action-registry/work/action-work-runtime.ts";
+import { UTILITY_TASKS } from "../../local-models/utility/utility-tasks.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { findHiddenBlocks } from "../../reading-scope/visible-blocks.ts";
 import {
@@ -20,6 +21,7 @@ import {
   type AugmentInput,
   type AugmentOutput,
   AugmentOutputSchema,
+  COVERS_BEGINNING,
   findAugmentationDescriptor,
   REMOTE_SUMMARIZE_DURABLE_WORK_ID,
   SUMMARIZE_ACTION_ID,
@@ -81,7 +83,8 @@ export class DerivedTexts {
     // Work in the background would no longer hear of it.
     if (context.abortSignal?.aborted) throw new Error(CANCELLED);
     const { value, job } = await runtime.execute(workActionId, input, context);
-    return { ...AugmentOutputSchema.parse(value), ...(job && { jobId: job.jobId }) };
+    const note = isRemoteSummary ? await this.#noteBeginnings(input.blockIds, vaultId) : undefined;
+    return { ...AugmentOutputSchema.parse(value), ...(job && { jobId: job.jobId }), ...(note && { note }) };
   }
 
   derive(
@@ -134,6 +137,18 @@ export class DerivedTexts {
 
   listJobs(): Promise<TextJobs> {
     return listTextJobs(this.#services);
+  }
+
+  /** Of summaries that are written in the background, nothing else is answered. */
+  async #noteBeginnings(blockIds: readonly number[], vaultId: string): Promise<string | undefined> {
+    const measures = [...(await this.#measure(blockIds, vaultId))];
+    const longIds = measures.flatMap(([id, { length }]) =>
+      length > UTILITY_TASKS.summarize.maxInputChars ? id : [],
+    );
+    if (longIds.length === 0) return undefined;
+    return measures.length === 1
+      ? COVERS_BEGINNING
+      : `Of these entries, only the beginning is covered: ${longIds.join(", ")}.`;
   }
 
   /** None where they can't be read. */

@@ -1,8 +1,10 @@
 import type { CentralEventBus } from "../../../../core/event-bus/central-event-bus.ts";
 import type { WorkerPoolSubsystem } from "../../../../core/workers/worker-pool-subsystem.ts";
-import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
+import { estimateTokens, takeWithin } from "../../../../libs/estimate-tokens.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { traceModelPath } from "../../../local-models/utility/diagnostics/trace-model-path.ts";
+import type { UtilityDiagnostic } from "../../../local-models/utility/evaluate-utility-compatibility.ts";
+import { generateInTurn } from "../../../local-models/utility/generate-in-turn.ts";
 import type { LocalUtilityResult } from "../../../local-models/utility/local-utility-result.ts";
 import { LocalUtilityService } from "../../../local-models/utility/local-utility-service.ts";
 import {
@@ -11,11 +13,11 @@ import {
 } from "../../../local-models/utility/resolve-local-utility-settings.ts";
 import type { LocalUtilityRequest, UtilityTrace } from "../../../local-models/utility/utility-request.ts";
 import { UTILITY_TASKS } from "../../../local-models/utility/utility-tasks.ts";
+import { INPUT_TOO_LARGE } from "../../../local-models/utility/worker/utility-task.ts";
 import {
   OUTPUT_TRUNCATED_WARNING,
   WorkerPoolUtilityGenerator,
 } from "../../../local-models/utility/worker-pool-utility-generator.ts";
-import { Turns } from "../../turns.ts";
 import {
   CANCELLED,
   EMPTY_INPUT,
@@ -35,14 +37,7 @@ export interface LocalTextEngineParts extends LocalUtilitySettingsAccess {
 }
 
 const TASKS: Readonly<
-  Record<
-    TextTask,
-    {
-      readonly instructions: string;
-      readonly refuseLength: (length: number, cap: number) => string;
-      readonly unsupportedShape: string;
-    }
-  >
+  Record<TextTask, { readonly instructions: string; readonly unsupportedShape: string }>
 > = {
   summarize: {
     instructions: [
@@ -51,8 +46,6 @@ const TASKS: Readonly<
       "Do not include markdown headings, code fences, provenance notes, or explanations.",
       "Prefer one or two short sentences unless the source requires slightly more detail.",
     ].join(" "),
-    refuseLength: (length, cap) =>
-      `Local utility summarize input has ${length} characters; reduce the block below ${cap}`,
     unsupportedShape: "Local utility model returned summary text in an unsupported shape",
   },
   translate: {
@@ -62,8 +55,6 @@ const TASKS: Readonly<
       "Preserve the original meaning, tone, and paragraph structure.",
       "If the text is already in English, return it unchanged.",
     ].join(" "),
-    refuseLength: (length, cap) =>
-      `Local utility translate input has ${length} characters; this block is too large to translate inline (reduce below ${cap})`,
     unsupportedShape: "Local utility model returned translated text in an unsupported shape",
   },
 };
@@ -71,13 +62,17 @@ const TASKS: Readonly<
 const TRANSLATION_CUT_OFF =
   "This block is too long to translate inline (the translation exceeded the local model output budget); reduce the block size";
 
+/** As many as its context has room for beside a summary. */
+const LONGEST_SUMMARIZED_TOKENS = 3300;
+/** What is left of a text for the next attempt, where the model takes less. */
+const SHORTER = 3 / 4;
+const FEWEST_SUMMARIZED_TOKENS = 500;
+
 /** Has the utility model of this computer write. Nothing leaves the machine. */
 export class LocalTextEngine {
   readonly #parts: LocalTextEngineParts;
   /** By the path of their model. */
   readonly #services = new Map<string, UtilityService>();
-  /** The service refuses whatever comes while it writes. */
-  readonly #turns = new Turns();
 
   constructor(parts: LocalTextEngineParts) {
     this.#parts = parts;
@@ -91,16 +86,15 @@ export class LocalTextEngine {
   async #write(request: TextRequest, userId: string, trace: UtilityTrace): Promise<TextOutcome> {
     const { task, signal } = request;
     const text = request.text.trim();
-    const { maxInputChars } = UTILITY_TASKS[task];
     if (!text) return refuse(EMPTY_INPUT[task]);
-    if (text.length > maxInputChars) return refuse(TASKS[task].refuseLength(text.length, maxInputChars));
     const settings = await resolveLocalUtilitySettings(this.#parts, userId);
     if (!settings.ok) return refuse(settings.error.message);
     const service = this.#getService(settings.modelPath);
     if (!service) return refuse("Embedded GGUF utility worker pool is not available");
+    const ask = (read: string) =>
+      generateInTurn(settings.modelPath, service, describeTask({ ...request, text: read }, trace));
     try {
-      const generate = () => service.generate(describeTask({ ...request, text }, trace));
-      return toOutcome(task, await this.#turns.run(settings.modelPath, generate, signal));
+      return task === "summarize" ? await summarizeBeginning(text, ask) : toOutcome(task, await ask(text));
     } catch (error) {
       if (signal.aborted) return refuse(CANCELLED);
       return refuse(messageOf(error) || "Local utility generation failed");
@@ -131,6 +125,31 @@ export class LocalTextEngine {
       return undefined;
     }
   }
+}
+
+/** How much a model takes is estimated. Whether it does, it tells at once. */
+async function summarizeBeginning(
+  text: string,
+  ask: (read: string) => Promise<LocalUtilityResult>,
+): Promise<TextOutcome> {
+  const { maxInputChars: chars } = UTILITY_TASKS.summarize;
+  let tokens = LONGEST_SUMMARIZED_TOKENS;
+  for (;;) {
+    const read = takeWithin(text, { chars, tokens });
+    const result = await ask(read);
+    tokens = Math.floor(Math.min(tokens, estimateTokens(read)) * SHORTER);
+    if (!isTooLong(result) || tokens < FEWEST_SUMMARIZED_TOKENS) {
+      const outcome = toOutcome("summarize", result);
+      return outcome.ok && read.length < text.length ? { ...outcome, coversBeginning: true } : outcome;
+    }
+  }
+}
+
+function isTooLong(result: LocalUtilityResult): boolean {
+  if (result.ok) return false;
+  const { compatibility, error } = result;
+  const isTooLarge = ({ code }: UtilityDiagnostic) => code === "context-too-large";
+  return compatibility?.diagnostics.some(isTooLarge) || error.message.includes(INPUT_TOO_LARGE);
 }
 
 function describeTask({ task, text, signal }: TextRequest, trace: UtilityTrace): LocalUtilityRequest {

@@ -1,12 +1,16 @@
 import type { ModelInfo } from "../../../../../../shared/models/model-info.ts";
 import type { PricedTokens } from "../../../../../../shared/models/price-request.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
-import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
+import { estimateTokens, takeWithin } from "../../../../libs/estimate-tokens.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { nameLimit } from "../../../agent/engine/steps/explain-stop.ts";
 import { readUserMessage } from "../../../agent/errors/failure.ts";
 import { explainModelFailure } from "../../../agent/errors/model-call-error.ts";
-import type { ModelExpenses, PlannedModelCall } from "../../../agent/usage/model-expenses.ts";
+import {
+  getLargestPrompt,
+  type ModelExpenses,
+  type PlannedModelCall,
+} from "../../../agent/usage/model-expenses.ts";
 import type { ProviderModel } from "../../../local-models/language-model.ts";
 import { UTILITY_TASKS } from "../../../local-models/utility/utility-tasks.ts";
 import type { RemoteEngine } from "../engine-choice.ts";
@@ -66,6 +70,9 @@ const TASKS: Readonly<
   },
 };
 
+// With the waits between them they take a minute, after which services count requests anew.
+const MOST_RETRIES = 5;
+
 /** Not every service says why it has stopped. */
 const CUT_OFF: readonly string[] = ["length", "content-filter", "error"];
 
@@ -88,12 +95,6 @@ export class RemoteTextEngine implements TextEngine {
     const text = request.text.trim();
     if (signal.aborted) return refuse(CANCELLED);
     if (!text) return refuse(EMPTY_INPUT[task]);
-    const cap = UTILITY_TASKS.translate.maxInputChars;
-    if (task === "translate" && text.length > cap) {
-      return refuse(
-        `Remote translate input has ${text.length} characters; this block exceeds the translate input cap (reduce below ${cap})`,
-      );
-    }
     let model: RemoteModel;
     try {
       if (!(await this.#parts.isAllowed())) return refuse(explainMissingConsent(this.#parts.engine));
@@ -104,7 +105,9 @@ export class RemoteTextEngine implements TextEngine {
       return refuse(PROVIDER_UNAVAILABLE);
     }
     try {
-      return await this.#generate({ task, text, signal }, model);
+      const read = task === "summarize" ? takeReadable(text, model.info) : text;
+      const outcome = await this.#generate({ task, text: read, signal }, model);
+      return outcome.ok && read.length < text.length ? { ...outcome, coversBeginning: true } : outcome;
     } catch (error) {
       if (signal.aborted) return refuse(CANCELLED);
       // What a provider says may repeat the text.
@@ -131,7 +134,7 @@ export class RemoteTextEngine implements TextEngine {
       instructions: systemPrompt,
       prompt: text,
       abortSignal: signal,
-      maxRetries: 0,
+      maxRetries: MOST_RETRIES,
     }).catch(async (error) => {
       await call.settle(signal.aborted ? expectedUsage : undefined);
       throw explainModelFailure(error, { providerId: info.provider, modelId: info.id });
@@ -158,4 +161,11 @@ export class RemoteTextEngine implements TextEngine {
     if (call.stopReason) throw new Error(`Nothing was sent, since ${nameLimit(call.stopReason, budget)}.`);
     return call;
   }
+}
+
+/** What a model reads for a summary. */
+function takeReadable(text: string, info: ModelInfo): string {
+  const { maxInputChars: chars, maxOutputTokens } = UTILITY_TASKS.summarize;
+  const tokens = getLargestPrompt(info) - estimateTokens(TASKS.summarize.systemPrompt) - maxOutputTokens;
+  return takeWithin(text, { chars, tokens });
 }

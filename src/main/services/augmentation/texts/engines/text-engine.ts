@@ -4,6 +4,7 @@ export type TextTask = NonNullable<AugmentationDescriptor["task"]>;
 
 export interface TextRequest {
   readonly task: TextTask;
+  /** Whole for summaries, which may cover its beginning only. Longer translations come in pieces. */
   readonly text: string;
   readonly signal: AbortSignal;
 }
@@ -12,6 +13,8 @@ export type TextOutcome =
   | {
       readonly ok: true;
       readonly text: string;
+      /** Whether the model couldn't take the rest. */
+      readonly coversBeginning?: boolean;
       /** How the text came about. It is stored with it. */
       readonly serviceMetadata: Readonly<Record<string, unknown>>;
     }

@@ -23,7 +23,6 @@ const QWEN: GgufMetadata = {
 
 it.each<[string, Pick<TextRequest, "task" | "text">, boolean, string]>([
   ["nothing to read", { task: "summarize", text: "  " }, true, "Cannot summarize empty block content"],
-  ["too much to read", { task: "translate", text: "x".repeat(6001) }, true, "has 6001 characters"],
   ["no model", { task: "summarize", text: "x" }, false, "Enable the local utility model"],
   ["half a translation", { task: "translate", text: "x" }, true, "too long to translate inline"],
 ])("the model of this computer refuses %s", async (_, request, isEnabled, reason) => {
@@ -80,7 +79,38 @@ it("has the model of this computer write one text after the other, without those
   expect(await last).toMatchObject({ ok: true, text: "three!" });
 });
 
-it("takes nothing from a service that fails or says nothing, and sends nothing that is too long or not allowed", async () => {
+it("has the model of this computer sum up as much as it takes, and says that this is only the beginning", async () => {
+  const settings = {
+    featureFlags: { "local-gguf-utility-enabled": true },
+    preferences: { "local-gguf-utility-model-path": "/models/small.gguf" },
+  };
+  const read: number[] = [];
+  const service = new LocalUtilityService({
+    configuredModelPath: "/models/small.gguf",
+    metadataInspector: { inspect: async () => QWEN },
+    generator: {
+      generate: async ({ request: { input } }) => {
+        read.push(input.text.length);
+        if (input.text.length > 9000) throw new Error("LOCAL_UTILITY_INPUT_TOO_LARGE: 4000 tokens");
+        return { text: "In short." };
+      },
+    },
+  });
+  const { write } = new LocalTextEngine({
+    getSettingsStorage: () => ({ getUserSettings: async () => settings as never }),
+    getWorkerPool: () => undefined,
+    eventBus: { publish: () => {} },
+    createUtilityService: () => service,
+  }).forUser("user-1", {});
+  const sumUp = (text: string) => write({ task: "summarize", text, signal });
+  expect(await sumUp("word ".repeat(100))).not.toHaveProperty("coversBeginning");
+  expect(await sumUp("word ".repeat(4000))).toMatchObject({ text: "In short.", coversBeginning: true });
+  // Each sign of Chinese can be a token.
+  expect(await sumUp("玫瑰".repeat(6000))).toMatchObject({ text: "In short.", coversBeginning: true });
+  expect(read).toEqual([499, 12_000, 9000, 3300]);
+});
+
+it("takes nothing from a service that fails or says nothing, and sends nothing that is not allowed", async () => {
   await using services = await ModelServices.start(() => ({ text: " " }));
   const providers = createTestProviders(services, { environment: {} });
   await providers.ensureProvidersInitialized();
@@ -100,9 +130,6 @@ it("takes nothing from a service that fails or says nothing, and sends nothing t
     logger: { warn: () => {} },
   });
   const write = (text: string) => engine.write({ task: "translate", text, signal });
-  expect(await write("x".repeat(6001))).toMatchObject({
-    reason: expect.stringContaining("reduce below 6000"),
-  });
   isAllowed = false;
   expect(await write("x")).toMatchObject({ reason: expect.stringContaining("Nothing was sent") });
   expect(services.requests).toEqual([]);

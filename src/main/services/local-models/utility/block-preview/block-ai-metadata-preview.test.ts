@@ -6,6 +6,7 @@ import { appContext, userContext } from "../../../../database/testing/test-conte
 import { initializeVaultDatabase } from "../../../../database/vault/initialize-vault-database.ts";
 import { addRow } from "../../../../database/vault/testing/temp-vault.ts";
 import { testInvocation } from "../../../action-registry/testing/test-invocation.ts";
+import { generateInTurn } from "../generate-in-turn.ts";
 import { LocalUtilityService } from "../local-utility-service.ts";
 import type { LocalUtilityRequest } from "../utility-request.ts";
 import type { BlockPreviewParts } from "./block-metadata-previews.ts";
@@ -130,4 +131,16 @@ it("What goes wrong with the model is told together with its diagnostics", async
     error: { code: "unsupported-capability" },
     diagnostics: { compatibility: { state: "unsupported", serverRuntimeRecommended: true } },
   });
+});
+
+it("A preview waits until the model has done what others have asked it for", async () => {
+  const { preview, requests } = await start();
+  const written = Promise.withResolvers<never>();
+  const translation = generateInTurn("/home/ann/m.gguf", { generate: () => written.promise }, {} as never);
+  const previewing = preview(["bread"]);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(requests).toEqual([]);
+  written.resolve({} as never);
+  await translation;
+  expect(await previewing).toMatchObject({ ok: true });
 });

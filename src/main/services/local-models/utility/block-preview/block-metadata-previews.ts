@@ -10,6 +10,7 @@ import { messageOf } from "../../../../libs/message-of.ts";
 import type { ActionInvocationContext } from "../../../action-registry/action-definition.ts";
 import { namesVault } from "../../../block-navigation/names-vault.ts";
 import { fetchBlocksByIds } from "../../../data-grid/fetch-blocks-by-ids.ts";
+import { generateInTurn } from "../generate-in-turn.ts";
 import type { LocalUtilityResult } from "../local-utility-result.ts";
 import { LocalUtilityService } from "../local-utility-service.ts";
 import {
@@ -95,10 +96,12 @@ export class BlockMetadataPreviews {
     const service = this.#getPreviewUtilityService(modelPath);
     let result: LocalUtilityResult;
     try {
-      result = await service.generate(buildMetadataPreviewRequest(text, vaultId, invocation));
+      const request = buildMetadataPreviewRequest(text, vaultId, invocation);
+      result = await generateInTurn(modelPath, service, request);
     } catch (error) {
       const message = messageOf(error) || "Local utility generation failed";
-      throw new PreviewRefusal("generation-failed", message, target);
+      const code = invocation.abortSignal?.aborted ? "generation-cancelled" : "generation-failed";
+      throw new PreviewRefusal(code, message, target);
     }
     return toPreviewResult(result, target);
   }

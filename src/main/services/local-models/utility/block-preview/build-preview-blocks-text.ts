@@ -1,8 +1,11 @@
 import { MAX_BLOCK_CHARS } from "../../../../../../shared/actions/block-preview-limits.ts";
 import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
-import { cutText } from "./cut-text.ts";
+import { takeWithin } from "../../../../libs/estimate-tokens.ts";
 
 const ENTITIES: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
+
+/** Three long ones have room beside each other, in whatever script. */
+const MOST_OF_BLOCK = { chars: MAX_BLOCK_CHARS, tokens: 1100 };
 
 export type PreviewBlock = Pick<UiBlock, "sourceUid" | "datasourceName" | "datastoreName" | "content">;
 
@@ -14,7 +17,7 @@ export function buildPreviewBlocksText(blocks: readonly PreviewBlock[]): string 
         `<block index="${index + 1}" id="${escapeAttribute(sourceUid)}">`,
         `Source: ${datasourceName} / ${datastoreName}`,
         "Text:",
-        cutText(content, MAX_BLOCK_CHARS),
+        takeWithin(content.trim(), MOST_OF_BLOCK).trimEnd(),
         "</block>",
       ].join("\n"),
     )

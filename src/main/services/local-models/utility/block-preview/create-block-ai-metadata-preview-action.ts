@@ -1,5 +1,4 @@
 import { z } from "zod";
-import { PREVIEW_TIMEOUT_MS } from "../../../../../../shared/actions/block-preview-limits.ts";
 import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
 import { defineAction } from "../../../action-registry/define-action.ts";
 import type { BlockMetadataPreviews, BlockPreviewParts } from "./block-metadata-previews.ts";
@@ -42,7 +41,7 @@ export function createBlockAiMetadataPreviewAction(parts: BlockPreviewParts): Ac
     agentExposable: false,
     sideEffectClass: "read",
     tags: ["block", "ai", "local-utility", "metadata", "preview", "read"],
-    timeoutMs: PREVIEW_TIMEOUT_MS,
+    // No limit of its own: the model's begins once it has done what others have asked it for.
     concurrencyPolicy: "sequential",
     execute: async (input, invocation) => {
       const { BlockMetadataPreviews } = await import("./block-metadata-previews.ts");

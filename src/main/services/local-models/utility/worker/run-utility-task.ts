@@ -4,11 +4,12 @@ import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { CancellationWatch, isCancelled } from "../../../../core/workers/cancellation-watch.ts";
 import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
 import { ChatModels, type LoadedChatModel } from "../../chat-models/chat-models.ts";
-import type {
-  UtilityGenerateResult,
-  UtilityGenerateTask,
-  UtilityTask,
-  UtilityTaskResult,
+import {
+  INPUT_TOO_LARGE,
+  type UtilityGenerateResult,
+  type UtilityGenerateTask,
+  type UtilityTask,
+  type UtilityTaskResult,
 } from "./utility-task.ts";
 
 const SYSTEM_PROMPT = [
@@ -87,7 +88,7 @@ async function ask({ model, context }: LoadedChatModel, task: UtilityGenerateTas
   const promptTokens = model.tokenize(SYSTEM_PROMPT + task.prompt).length + MARKUP_TOKENS;
   if (promptTokens > context.contextSize * MOST_OF_CONTEXT) {
     throw new Error(
-      `LOCAL_UTILITY_INPUT_TOO_LARGE: ${promptTokens} tokens don't fit a context of ${context.contextSize}`,
+      `${INPUT_TOO_LARGE}: ${promptTokens} tokens don't fit a context of ${context.contextSize}`,
     );
   }
   const { LlamaChatSession } = await import("node-llama-cpp");

@@ -3,6 +3,9 @@ import type { ModelDisposal } from "../../chat-models/chat-models.ts";
 import type { LocalGpuLayers } from "../../llama-engine.ts";
 import type { UtilityModelFamily, UtilityPromptFamily } from "../detect-utility-model-family.ts";
 
+/** Begins the error of a prompt that doesn't fit the model's context. */
+export const INPUT_TOO_LARGE = "LOCAL_UTILITY_INPUT_TOO_LARGE";
+
 export interface UtilityGenerateTask {
   readonly kind: "generate";
   readonly modelPath: string;

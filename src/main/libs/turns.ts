@@ -1,4 +1,4 @@
-import { rejectOnAbort } from "../../libs/reject-on-abort.ts";
+import { rejectOnAbort } from "./reject-on-abort.ts";
 
 /** Lets only one at a time work on a matter, in the order in which they asked. */
 export class Turns {
