@@ -29,7 +29,7 @@ function render({ format = "markdown", text, marks = [], blocks = [], options = 
   const parts = { targetFormat: format, sourceFormat: "roam", options, config: {}, datastoreId: "7" };
   const findTarget = (written: WrittenLink): LinkTarget | undefined => {
     const target = findTargetBeside(written, format);
-    return target?.kind === "document" && target.title === "gone" ? undefined : target;
+    return target?.kind === "document" && target.title.includes("gone") ? undefined : target;
   };
   return renderAnnotatedText({
     content: text,
@@ -265,6 +265,8 @@ it.each<[string, string, string, object, string, string?]>([
   ["markdown", "link", "My Page", { url: "kestrune://internal/1/root/my-page" }, "[My Page](./my-page.md)"],
   ["markdown", "link", "x", { url: "kestrune://internal/1/block/uid" }, "x", "written as text"],
   ["markdown", "link", "Gone", { url: "kestrune://internal/1/root/gone" }, "[[Gone]]"],
+  ["markdown", "link", "*Gone*", { url: "kestrune://internal/1/root/*gone*" }, "[[*Gone*]]"],
+  ["markdown", "link", "x", { url: "kestrune://internal/1/root/gone[1]" }, "x", "written as text"],
   ["markdown", "link", "x", { url: "evernote:///view/1/s1/a/a/" }, "[x](evernote:///view/1/s1/a/a/)"],
   ["markdown", "footnote", "x", { id: "1" }, "[^1]"],
   ["markdown", "paragraph", "[x]: http://y.org", {}, "\\[x]: http://y.org"],

@@ -24,7 +24,7 @@ export function renderRoamJson(tree: ExportedTree, output: TextOutput): void {
     const text = row.quotes ? quoteForRoam(textOf(row)) : textOf(row);
     if (row.depth > 0) blocks.add(row.depth, row.source_uid, text, keptFieldsOf(row));
     // The page shows only its title, which can be the beginning of a longer text.
-    else if (text !== "") blocks.add(1, `${row.source_uid}-text`, text);
+    else if (text !== "" && text !== title) blocks.add(1, `${row.source_uid}-text`, text);
   }
   for (const { id, content } of footnotes) blocks.add(1, `fn-${id}`, `[^${id}]: ${content}`);
   blocks.end();

@@ -26,6 +26,7 @@ async function openNotes(targetFormat: string) {
     note(2, "sub/a: b.md"),
     note(3, "Home.md"),
     note(4, "sub/c.md"),
+    note(6, "HOME.md"),
   ];
   const part = { id: 5, container: 4, content: "![](<../../a b.png>)", metadata: SEA };
   const { context, tempDb } = await openRendering([...notes, part], { targetFormat }, "markdown");
@@ -71,6 +72,8 @@ it("knows what a link leads to, whatever its source calls that", async () => {
     { link: "evernote:///view/1/s1/a/a/", shown: "Home" },
   ];
   for (const link of links) expect(find(link), link.link).toMatchObject(home);
+  const other = { link: "kestrune://internal/1/root/home", shown: "HOME" };
+  expect(find(other), "its address is the same").toMatchObject({ title: "HOME" });
   expect(find({ link: PICTURE })).toMatchObject({ kind: "file", path: "resources/a b.png" });
   expect(find({ link: "a b.png" }, SEA)).toMatchObject({ kind: "file" });
   expect(find({ link: "https://a.org/Home.md" })).toEqual({

@@ -108,7 +108,11 @@ export class LinkTargets {
   #findPage(written: WrittenLink, metadata: PlainRecord, { source }: LinkingDocument): Page | undefined {
     const { link, isByName, shown = "" } = written;
     const address = parseInternalAddress(link);
-    if (address) return this.#pageOf(address.id, `${address.id}.md`);
+    if (address) {
+      // "Daily Notes" and "DAILY NOTES" can have the same address.
+      const isName = sanitizeFilename(shown) === sanitizeFilename(address.id);
+      return this.#pageOf(...(isName ? [shown] : []), address.id, `${address.id}.md`);
+    }
     if (EVERNOTE_ADDRESS.test(link)) return this.#pageOf(shown);
     if (!isByName && NO_PATH.test(link)) return undefined;
     const noted = findNotedPage(link, metadata);
@@ -130,7 +134,8 @@ export class LinkTargets {
   }
 
   #readPages(): ReadonlyMap<string, Page> {
-    const pages = this.#tempDb.execute<Page>(SELECT_PAGES);
+    // Of several with the same name, the first one is found.
+    const pages = this.#tempDb.execute<Page>(SELECT_PAGES).reverse();
     return new Map([
       ...pages.map((page) => [page.source.normalize("NFC"), page] as const),
       ...pages.map((page) => [page.uid.normalize("NFC"), page] as const),

@@ -11,6 +11,9 @@ import { linkIn, NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 /** Pictures and code in a label keep their brackets. */
 const MARKUP_OR_BRACKET = /(`+).+?\1|\\.|!\[[^\]]*\]\([^)]*\)|[[\]]/gs;
 
+/** Within `[[…]]`, they mean something else. */
+const NO_NAME = /[[\]|#\n]/;
+
 export const markdownLinkRule = createContextRule({
   ...ruleFor("link", "markdown"),
   ...NO_LOSS,
@@ -53,8 +56,10 @@ function writeInternalLink(url: string, text: string, target: LinkTarget | undef
     return { output: writeMarkdownLink(text, writeTarget(target, "markdown", place)) };
   }
   const page = parseInternalAddress(url);
-  if (page?.kind === "page")
-    return { output: isNameOf(page.id, text) ? `[[${text}]]` : `[[${page.id}|${text}]]` };
+  if (page?.kind === "page" && !NO_NAME.test(page.id)) {
+    const words = withoutEscapes(text);
+    return { output: isNameOf(page.id, words) ? `[[${words}]]` : `[[${page.id}|${text}]]` };
+  }
   return { output: text, metadata: { lossinessNotes: "Link to a block of the vault written as text" } };
 }
 
