@@ -87,5 +87,8 @@ itForAda(
     await ada.click("link", "Trips, by sea");
     await ada.find("button", "Filters: 1");
     await ada.find("gridcell", "Inbox, Trips, by sea");
+    await ada.click("gridcell", "Ann Lee");
+    await ada.click("gridcell", "Re: Ferries");
+    await ada.see("On Friday.");
   },
 );

@@ -8,6 +8,7 @@ import { writeLine } from "../../../../../../shared/reading/write-line.ts";
 import { writeText } from "../../../../../../shared/reading/write-text.ts";
 import { formatDay, formatMoment } from "../../../formats/times.ts";
 import { nameSource } from "../../../sources/name-source.ts";
+import { senderOf } from "../../sender-of.ts";
 import { nameType } from "./name-type.ts";
 
 export type ColumnKind = "text" | "time" | "number" | "flag" | "source" | "link-state";
@@ -64,13 +65,15 @@ export const BLOCK_COLUMNS: readonly BlockColumn[] = [
     id: "content",
     label: "Text",
     kind: "text",
-    width: 340,
+    width: 230,
     isSortable: true,
     isFilterable: true,
     textOf: toLine,
     fullTextOf: toWholeText,
   },
-  { id: "type", label: "Type", kind: "text", width: 130, textOf: nameType },
+  // Shown where entries have one.
+  { id: "from", label: "From", kind: "text", width: 130, textOf: senderOf },
+  { id: "type", label: "Type", kind: "text", width: 110, textOf: nameType },
   {
     id: "datastoreId",
     label: "Source",

@@ -20,6 +20,7 @@ import { goTo } from "../../../routing/route.ts";
 import { chooseSelected } from "../../choose-selected.ts";
 import { entryMenu, gatheringMenu } from "../../entry-menu.ts";
 import { placeOfBlock } from "../../place-of-block.ts";
+import { senderOf } from "../../sender-of.ts";
 import { flatRows, type GroupRow, groupedRows, isGroup, type TableRow } from "../block-rows.ts";
 import { type BrowseRoute, changeView } from "../browse-route.ts";
 import { DrawnRows } from "../drawn-rows.tsx";
@@ -89,8 +90,12 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
   const { tree, isStale } = list;
   const id = useId();
   const keepKeys = useHandedOnFocus("grid", isStale);
-  // All rows of one source would say the same.
-  const visible = table.getVisibleLeafColumns().filter(({ id }) => route.isAll || id !== "datastoreId");
+  const hasSenders = useRef(false);
+  hasSenders.current ||= tree.listLoaded().some((row) => !isGroup(row) && senderOf(row) !== "");
+  const visible = table
+    .getVisibleLeafColumns()
+    // All rows of one source would say the same.
+    .filter(({ id }) => (id !== "datastoreId" || route.isAll) && (id !== "from" || hasSenders.current));
   const shown = visible.map((column) => column.id).join(" ");
   const columns = useMemo(() => shown.split(" ").map(blockColumn), [shown]);
   const layout = useMemo(() => new RowLayout(tree.count, ROW_HEIGHT), [tree.count]);
@@ -195,6 +200,12 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
     moveTo(place.index, place.column);
   };
 
+  const onClick = (event: MouseEvent) => {
+    const cell = (event.target as Element).closest<HTMLElement>("[data-column]");
+    const isText = cell && columns[Number(cell.dataset.column)]?.id === "content";
+    if (isText && !event.ctrlKey && !event.metaKey && !event.shiftKey) open(placeOf(event)!.index);
+  };
+
   // It stays the same while the rows scroll.
   const head = useMemo(
     () => (
@@ -264,9 +275,11 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
         >
           {head}
           {/* biome-ignore lint/a11y/useSemanticElements: only some rows of the grid are there */}
+          {/* biome-ignore lint/a11y/useKeyWithClickEvents: the grid above has the keyboard */}
           <div
             role="rowgroup"
             onMouseDown={onMouseDown}
+            onClick={onClick}
             onDoubleClick={(event) => placeOf(event) && open(placeOf(event)!.index)}
             className="relative w-(--table-width) min-w-full"
             style={{ height: ScrollScale.elementHeight(layout.height) }}

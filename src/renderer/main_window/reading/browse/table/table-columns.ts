@@ -9,6 +9,7 @@ import {
 import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
 import { remembered } from "../../../bridge/remembered.ts";
 import { useStore } from "../../../bridge/store.ts";
+import { scaled } from "../../../primitives/scaled.ts";
 import { BLOCK_COLUMNS, type BlockColumn } from "./block-columns.ts";
 
 interface ColumnChoices {
@@ -34,7 +35,7 @@ const columnChoices = remembered("browse-table-columns", USUAL);
 
 const columns = BLOCK_COLUMNS.map(({ id, width }) => ({
   id,
-  size: width,
+  size: scaled(width),
   minSize: 60,
   maxSize: 1200,
   accessorFn: () => null,
@@ -54,9 +55,9 @@ export function useTableColumns() {
     columns,
     data: NO_ROWS,
     columnResizeMode: "onChange",
-    state: { columnOrder: order, columnVisibility: visibility, columnSizing: widths },
+    state: { columnOrder: withNewColumns(order), columnVisibility: visibility, columnSizing: widths },
     onColumnOrderChange: (change) =>
-      columnChoices.set((choices) => ({ ...choices, order: apply(change, choices.order) })),
+      columnChoices.set((choices) => ({ ...choices, order: apply(change, withNewColumns(choices.order)) })),
     onColumnVisibilityChange: (change) =>
       columnChoices.set((choices) => ({ ...choices, visibility: apply(change, choices.visibility) })),
     onColumnSizingChange: (change) =>
@@ -64,6 +65,14 @@ export function useTableColumns() {
   });
   return table;
 }
+
+/** Columns that are newer than somebody's order stand behind those that they usually follow. */
+const withNewColumns = (order: readonly string[]): string[] =>
+  USUAL.order.reduce(
+    (known, id, place) =>
+      known.includes(id) ? known : known.toSpliced(known.indexOf(USUAL.order[place - 1]!) + 1, 0, id),
+    [...order],
+  );
 
 export type ColumnTable = ReturnType<typeof useTableColumns>;
 

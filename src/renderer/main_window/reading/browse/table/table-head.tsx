@@ -28,8 +28,11 @@ interface TableHeadProps {
   readonly onLeave: () => void;
 }
 
-/** Until a width has been chosen, the texts get the room that is left. */
-export const FILLING = "group-data-[fitted=true]/grid:grow";
+/** Until a width has been chosen, these columns get the room that is left, most of it the texts. */
+export const FILLING: Readonly<Record<string, string>> = {
+  content: "group-data-[fitted=true]/grid:grow",
+  from: "group-data-[fitted=true]/grid:grow-[0.2]",
+};
 
 const WIDTH_STEP = 40;
 
@@ -152,7 +155,7 @@ export function TableHead({ table, shown, height, sorts, onSort, onFilter, onLea
             style={{ width: `var(--width-${id})` }}
             className={cx(
               "group/head relative flex shrink-0 items-center text-xs font-medium text-text-secondary",
-              id === "content" && FILLING,
+              FILLING[id],
               dragged === id && "opacity-50",
               dragged !== undefined && target === id && dragged !== id && "bg-sidebar-accent",
             )}

@@ -86,7 +86,8 @@ export const BlockTableRow = memo(function BlockTableRow({
             style={{ width: `var(--width-${column.id})` }}
             className={cx(
               CELL,
-              column.id === "content" && FILLING,
+              FILLING[column.id],
+              column.id === "content" && row && "cursor-pointer hover:underline",
               place > 0 && "text-text-secondary",
               column.kind === "number" && "text-right tabular-nums",
               place === activeColumn && ACTIVE,
