@@ -41,7 +41,19 @@ itForAda(
       expect.stringMatching(/^bees/),
       expect.stringMatching(/When do bees$/),
     ]);
+    const scroll = (top?: number) =>
+      ada.page.$eval(
+        "main [data-scrolls]",
+        (part, to) => {
+          if (to !== undefined) part.scrollTop = to;
+          return part.scrollTop;
+        },
+        top,
+      );
+    expect(await scroll(200)).toBe(200);
     await ada.page.reload();
+    await ada.find("link", /When do bees$/);
+    expect(await scroll()).toBe(0);
     await ada.click("link", /When do bees$/);
     await ada.find("textbox", "Message");
     expect((await ada.examine("textbox", "Message"))?.value).toBe("When do bees");

@@ -58,6 +58,8 @@ export default function DashboardScreen() {
   return (
     <Screen
       title={vault.name}
+      width="window"
+      beginsAtTop
       description={!isEmpty && <Summary />}
       actions={
         canArrange && (

@@ -1,13 +1,19 @@
 import { countOf } from "../formats/numbers.ts";
 import { toDayText } from "../formats/times.ts";
 import { cx } from "../primitives/cx.ts";
+import { scaled } from "../primitives/scaled.ts";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { Tooltip } from "../primitives/tooltip.tsx";
 import { hrefTo } from "../routing/route.ts";
 import { useRovingFocus } from "../sources/roving-focus.ts";
 import { type EntryCount, useEntryCounts } from "./entry-queries.ts";
+import { pickNamedYears } from "./named-years.ts";
 import { Tile, TileNote } from "./tile.tsx";
 import { useEntryName } from "./use-entry-name.ts";
+import { useSize } from "./use-size.ts";
+
+/** With the gap behind it. */
+const YEAR_NAME_PX = scaled(38);
 
 const months = new Intl.DateTimeFormat(undefined, { month: "short", year: "numeric" });
 
@@ -20,16 +26,27 @@ export function OverTimeTile() {
     counts?.at(-1)?.start.getTime(),
   );
   const most = Math.max(1, ...(counts ?? []).map(({ count }) => count));
-  const years = [...Map.groupBy(counts ?? [], ({ start }) => start.getFullYear())];
+  const [bars, { width }] = useSize<HTMLOListElement>();
+  const barWidth = width / (counts?.length || 1);
+  const years = [...Map.groupBy(counts ?? [], ({ start }) => start.getFullYear())].map(([name, spans]) => ({
+    name,
+    spans,
+    start: barWidth * counts!.indexOf(spans[0]!),
+  }));
+  const named = pickNamedYears(years, width, YEAR_NAME_PX);
   return (
     <Tile title="Over time" query={query}>
       {!counts && <Skeleton className="mx-2 mb-2 flex-1" />}
       {counts?.length === 0 && <TileNote>Nothing here tells when it was written.</TileNote>}
-      <ol onKeyDown={onKeyDown} className="flex min-h-0 flex-1 gap-1 px-2 pb-1 empty:hidden">
-        {years.map(([year, spans]) => (
-          <li key={year} style={{ flexGrow: spans.length }} className="flex min-w-0 basis-0 flex-col gap-1">
+      <ol ref={bars} onKeyDown={onKeyDown} className="flex min-h-0 flex-1 gap-1 px-2 pb-1 empty:hidden">
+        {years.map((year) => (
+          <li
+            key={year.name}
+            style={{ flexGrow: year.spans.length }}
+            className="flex min-w-0 basis-0 flex-col gap-1"
+          >
             <ol className="flex min-h-0 flex-1 gap-1">
-              {spans.map((span) => (
+              {year.spans.map((span) => (
                 <Bar
                   key={span.start.getTime()}
                   of={span}
@@ -42,10 +59,11 @@ export function OverTimeTile() {
               aria-hidden
               className={cx(
                 "text-xs whitespace-nowrap text-text-tertiary tabular-nums",
-                spans.length === 1 && "@max-2xl:in-odd:invisible",
+                !named.has(year) && "invisible",
+                year.start + YEAR_NAME_PX > width && "self-end",
               )}
             >
-              {year}
+              {year.name}
             </span>
           </li>
         ))}

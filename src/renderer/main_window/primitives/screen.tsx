@@ -5,7 +5,7 @@ import { cx } from "./cx.ts";
 import { useKeptScroll } from "./kept-scroll.ts";
 import { useScreenFocus } from "./use-screen-focus.ts";
 
-const COLUMNS = { text: "max-w-2xl", wide: "max-w-6xl" };
+const COLUMNS = { text: "max-w-2xl", wide: "max-w-6xl", window: "max-w-none" };
 
 interface ScreenProps {
   readonly title: string;
@@ -19,12 +19,14 @@ interface ScreenProps {
   readonly actions?: ReactNode;
   /** "full" leaves the scrolling and the margins to the content. */
   readonly width?: keyof typeof COLUMNS | "full";
+  /** After each start, rather than where it was left. */
+  readonly beginsAtTop?: boolean;
   readonly children: ReactNode;
 }
 
 /** What the frame shows for one route. The title is in the same place on every screen. */
 export function Screen({ title, heading = title, aside, description, actions, ...screen }: ScreenProps) {
-  const { width = "wide", children } = screen;
+  const { width = "wide", beginsAtTop = false, children } = screen;
   const root = useRef<HTMLDivElement>(null);
   const listeners = useScreenFocus(root, title);
   return (
@@ -46,15 +48,24 @@ export function Screen({ title, heading = title, aside, description, actions, ..
       {width === "full" ? (
         <div className="min-h-0 flex-1">{children}</div>
       ) : (
-        <Column width={width}>{children}</Column>
+        <Column width={width} place={beginsAtTop ? performance.timeOrigin : ""}>
+          {children}
+        </Column>
       )}
     </div>
   );
 }
 
-function Column({ width, children }: { width: keyof typeof COLUMNS; children: ReactNode }) {
+interface ColumnProps {
+  readonly width: keyof typeof COLUMNS;
+  /** Tells it from other places with the same address. */
+  readonly place: string | number;
+  readonly children: ReactNode;
+}
+
+function Column({ width, place, children }: ColumnProps) {
   const { path, params } = useRoute();
-  const scroller = useKeptScroll(useVault().id + hrefTo(path, params));
+  const scroller = useKeptScroll(useVault().id + hrefTo(path, params) + place);
   return (
     <div ref={scroller} data-scrolls tabIndex={-1} className="min-h-0 flex-1 overflow-y-auto outline-none">
       <div className={cx("box-content px-5 pt-6 pb-16 tight:px-3", COLUMNS[width])}>{children}</div>
