@@ -89,7 +89,7 @@ it("keeps what is chosen to its vault, where another one has other files by the 
   await ada.click("menuitem", "New vault");
   await ada.fill("Name", "Letters");
   await ada.click("button", "Create vault");
-  await ada.find("button", "Vault: Letters");
+  await ada.find("heading", "Letters");
   await search();
   await ada.click("checkbox", "Choose “work.ics”");
   await ada.find("button", "Import 1 source");

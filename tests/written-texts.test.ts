@@ -49,7 +49,8 @@ it("A person has an entry summed up on this computer, and translated by a servic
   await ada.click("menuitem", "New vault");
   await ada.fill("Name", "Letters");
   await ada.click("button", "Create vault");
-  await ada.find("button", "Vault: Letters");
+  await ada.find("heading", "Letters");
+  await ada.press("Alt+ArrowLeft");
   await ada.click("link", "Back to the entries");
   await ada.find("heading", "Browse");
   expect(await ada.examine("dialog", /^Sum up/)).toBeUndefined();

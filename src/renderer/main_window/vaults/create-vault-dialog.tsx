@@ -2,6 +2,7 @@ import { useState } from "react";
 import { validateVaultName } from "../../../../shared/vaults/validate-vault-name.ts";
 import { FormDialog } from "../primitives/form-dialog.tsx";
 import { useAccount } from "../queries/account.ts";
+import { goTo } from "../routing/route.ts";
 import { switchVault } from "./switch-vault.ts";
 import { closeVaultDialog } from "./vault-dialog-state.ts";
 import { type VaultChoice, VaultFields } from "./vault-fields.tsx";
@@ -13,7 +14,7 @@ export function CreateVaultDialog() {
   const create = async () => {
     const vault = await createVault(user.id, choice);
     closeVaultDialog();
-    await switchVault(vault);
+    if (await switchVault(vault)) goTo("/");
   };
   return (
     <FormDialog
