@@ -17,6 +17,7 @@ import { selectableRows, useSelection } from "../primitives/use-selection.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { goTo, useRoute } from "../routing/route.ts";
+import { useClosedToAssistant } from "./ai-access.ts";
 import { arrangeSources, readArrangement, type SourceOrder } from "./arrange-sources.ts";
 import { kindOf } from "./datasource-kinds.ts";
 import { deletionStore } from "./deletions.ts";
@@ -73,6 +74,8 @@ function Sources() {
   const rows = shown.map((datastore) => ({ _id: datastore.guid, datastore }));
   const selection = useSelection(selectableRows(rows), selectedSources);
   const selected = shown.filter(({ guid }) => selection.has(guid));
+  // The menus tell whether the assistant may read a source.
+  useClosedToAssistant();
   const deeds = menuOf("sources", selected).flat();
   const arrange = (changed: Readonly<Record<string, string>>) =>
     goTo("/sources", { ...params, ...changed }, { replace: true });
