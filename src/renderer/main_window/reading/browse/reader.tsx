@@ -1,6 +1,7 @@
 import { ArrowLeft, MousePointerClick } from "lucide-react";
 import { useRef } from "react";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
+import { CALENDARS } from "../../../../../shared/datasources/entries-apart.ts";
 import { documentOf } from "../../../../../shared/reading/document-of.ts";
 import { useStore } from "../../bridge/store.ts";
 import { useCommands } from "../../palette/commands.ts";
@@ -8,7 +9,7 @@ import { cx } from "../../primitives/cx.ts";
 import { EmptyState } from "../../primitives/empty-state.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { useListInstead } from "../../routing/places.ts";
-import { kindOf } from "../../sources/datasource-kinds.ts";
+import { ANY_ENTRY, type DatasourceKind, kindOf } from "../../sources/datasource-kinds.ts";
 import { DocumentView } from "../document/document-view.tsx";
 import { isMailbox } from "../written-time.ts";
 import { useBlockPath } from "./block-path.ts";
@@ -37,8 +38,7 @@ export function Reader({ route, datastore }: ReaderProps) {
   // A block inside a folder belongs to its note or file, not to all that the folder holds.
   const entry = path && documentOf(path);
   const documentId = at === undefined ? rootId : path && (entry?._id ?? rootId);
-  const [entryName, entryNames] =
-    route.isAll || !datastore ? ["entry", "entries"] : kindOf(datastore.datasourceName).entry;
+  const [entryName, entryNames] = route.isAll || !datastore ? ANY_ENTRY : nameListed(datastore);
   const leaveText = useListFocus(route);
   const openPath = path?.slice(0, path.indexOf(entry!) + 1).map(({ _id }) => _id);
   useCommands([
@@ -116,5 +116,9 @@ export function Reader({ route, datastore }: ReaderProps) {
     </div>
   );
 }
+
+/** What stands at the top of a source's list. */
+const nameListed = ({ datasourceName }: UiDatastore): DatasourceKind["entry"] =>
+  CALENDARS.kinds.includes(datasourceName) ? ["calendar", "calendars"] : kindOf(datasourceName).entry;
 
 const articleOf = (word: string): string => (/^[aeiou]/.test(word) ? "an" : "a");
