@@ -75,6 +75,7 @@ export default function TemporalChart({
           tickLine={false}
           axisLine={{ stroke: "var(--border-default)" }}
           minTickGap={28}
+          interval="equidistantPreserveStart"
           height={22}
         />
         <YAxis
