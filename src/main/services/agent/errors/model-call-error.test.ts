@@ -1,8 +1,10 @@
-import { APICallError, RetryError } from "ai";
+import { APICallError, JSONParseError, RetryError, TypeValidationError } from "ai";
 import { expect, it } from "vitest";
-import { explainModelFailure, ModelCallError } from "./model-call-error.ts";
+import { AnswerCutOffError } from "../providers/answer-cut-off-error.ts";
+import { explainInConversation, explainModelFailure, ModelCallError } from "./model-call-error.ts";
 
 const KEY = "sk-marked-7f3a9c51";
+const SERVER_MODEL = { providerId: "local-server", modelId: "qwen3-8b" };
 
 function answered(statusCode: number | undefined, error: string | object, cause?: unknown) {
   const message = typeof error === "string" ? error : "Failed";
@@ -29,6 +31,12 @@ it.each<[string, string, unknown]>([
     "google",
     answered(400, "The input token count (1200000) exceeds the maximum number allowed."),
   ],
+  [
+    "too-long",
+    "local-server",
+    answered(400, "The model is loaded with context length of only 4096 tokens, which is not enough."),
+  ],
+  ["too-long", "local-server", new Error("The prompt is too large (n_keep: 5000 >= n_ctx: 4096)")],
   ["too-long", "local-gemma", new Error("LOCAL_GEMMA_INPUT_TOO_LARGE: 28963 tokens leave no room")],
   ["rate-limit", "google", answered(429, "You exceeded your current quota. Please retry in 32 s.")],
   ["unknown-model", "anthropic", answered(404, { type: "not_found_error", message: "model: claude-9" })],
@@ -40,8 +48,8 @@ it.each<[string, string, unknown]>([
   const error = explainModelFailure(thrown, { providerId, modelId: "model-1" });
   expect(error).toBeInstanceOf(ModelCallError);
   expect(error).toMatchObject({ kind, providerId });
-  const { message, userMessage } = error as ModelCallError;
-  expect(JSON.stringify([error, message, userMessage, String((error as Error).stack)])).not.toContain(KEY);
+  const { message, stack } = error as ModelCallError;
+  expect(JSON.stringify([error, message, stack])).not.toContain(KEY);
 });
 
 it("finds the trouble behind several attempts", () => {
@@ -53,13 +61,62 @@ it("finds the trouble behind several attempts", () => {
   });
 });
 
-it("leaves everything else as it is", () => {
-  for (const thrown of [
-    new Error("The tool failed"),
-    answered(400, "Unsupported parameter"),
-    answered(403, { code: "unsupported_country_region_territory" }),
-    undefined,
-  ]) {
-    expect(explainModelFailure(thrown, { providerId: "openai", modelId: "m" })).toBe(thrown);
+const STOPPED = "model runner has unexpectedly stopped";
+const REPORTED = `The local model server reported: “${STOPPED}”. Try again, or choose another model.`;
+const UNREADABLE =
+  "The local model server sent something that Kestrune can’t read. Try again, or choose another model.";
+
+const unreadable = (value: unknown) =>
+  new TypeValidationError({ value, cause: new Error('[{"code":"invalid_union"}]') });
+/** An answer that reads like one until somebody looks inside. */
+const sent = (responseBody: string) =>
+  new APICallError({
+    message: "Invalid JSON response",
+    url: "http://localhost:1234",
+    requestBodyValues: {},
+    statusCode: 200,
+    responseBody,
+    cause: new JSONParseError({ text: responseBody, cause: new SyntaxError("Unexpected token") }),
+  });
+
+it.each<[unknown, string]>([
+  [unreadable({ error: STOPPED }), REPORTED],
+  [sent(`data: {"error":"${STOPPED}"}\n\n`), REPORTED],
+  [answered(500, `${STOPPED}.`), REPORTED],
+  [answered(400, { message: `Upstream: {"error":{"message":"${STOPPED}"}}` }), REPORTED],
+  [new Error(STOPPED), REPORTED],
+  [unreadable({ choices: [{ text: "rate limit" }] }), UNREADABLE],
+  [sent("<html>Welcome</html>"), UNREADABLE],
+  [
+    answered(500, {}),
+    "The local model server has trouble answering at the moment. Try again a little later.",
+  ],
+])("tells what it doesn't know in the service's words: %#", (thrown, message) => {
+  expect(explainModelFailure(thrown, SERVER_MODEL)).toMatchObject({ message });
+});
+
+it("shows no keys and no long texts of services", () => {
+  const { message } = explainModelFailure(
+    answered(400, `The key ${KEY} may not do this. ${"Really. ".repeat(99)}`),
+    SERVER_MODEL,
+  ) as ModelCallError;
+  expect(message).toContain("may not do this");
+  expect(message).not.toContain(KEY);
+  expect(message.length).toBeLessThan(300);
+});
+
+it("tells what to do about what is too long, and in a conversation more", () => {
+  const failure = new ModelCallError("too-long", SERVER_MODEL);
+  expect(failure.message).toBe(
+    "This is longer than what qwen3-8b can take. Choose a model that takes more. You can also give it a larger context in its server.",
+  );
+  expect(explainInConversation(failure)).toMatchObject({
+    message: expect.stringMatching(/^This conversation.*\/compact.*larger context in its server\.$/),
+  });
+});
+
+it("leaves alone what somebody has stopped, and what says itself what to do", () => {
+  for (const thrown of [new DOMException("Stopped", "AbortError"), new AnswerCutOffError()]) {
+    expect(explainModelFailure(thrown, SERVER_MODEL)).toBe(thrown);
   }
 });

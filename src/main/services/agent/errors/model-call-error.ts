@@ -1,11 +1,16 @@
-import { ErrorCategory } from "../../../../../shared/agent/error-notification.ts";
+import { ErrorCategory, ErrorSeverity } from "../../../../../shared/agent/error-notification.ts";
 import { OLLAMA_CLOUD, type ProviderType } from "../../../../../shared/models/model-info.ts";
 import { getStaticModelInfo } from "../../../../../shared/models/static-models.ts";
 import { isRecord, textOf } from "../../../../../shared/values.ts";
-import { sanitizeErrorText } from "../../../libs/sanitize-error-text.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { CloudProviderType } from "../credentials/provider-credentials.ts";
+import { cloneWithOverrides } from "./clone-with-overrides.ts";
 import { CREDENTIAL_INVALID_ERRORS } from "./credential-errors.ts";
-import { readFailure } from "./failure.ts";
+import { isNonRetryableError, readFailure, readUserMessage } from "./failure.ts";
+import { isNoOutputGeneratedError } from "./no-output-failure.ts";
+import { hasUnreadableReply, readServiceWords } from "./read-service-words.ts";
+
+const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.errors.model-call");
 
 export type ModelFailureKind =
   | "wrong-key"
@@ -14,7 +19,9 @@ export type ModelFailureKind =
   | "too-long"
   | "rate-limit"
   | "no-connection"
-  | "provider-down";
+  | "provider-down"
+  /** What only the service itself can tell. */
+  | "unclear";
 
 export interface CalledModel {
   readonly providerId: string;
@@ -27,7 +34,7 @@ interface Presentation {
   /** Whether the same request can succeed later without anybody's doing. */
   readonly retryable: boolean;
   readonly title: string;
-  readonly explain: (provider: string, modelId: string) => string;
+  readonly explain: (provider: string, modelId: string, said: string) => string;
 }
 
 export const PROVIDER_LABELS: Readonly<Partial<Record<string, string>>> = {
@@ -77,7 +84,7 @@ const PRESENTATIONS: Readonly<Record<ModelFailureKind, Presentation>> = {
     retryable: false,
     title: "Too Long for This Model",
     explain: (_provider, modelId) =>
-      `This conversation, with all that was read for it, is longer than what ${modelId} can take. Sum it up with /compact, begin a new one, or choose a model that takes more.`,
+      `This is longer than what ${modelId} can take. Choose a model that takes more.`,
   },
   "rate-limit": {
     code: "RATE_LIMIT_EXCEEDED",
@@ -100,6 +107,14 @@ const PRESENTATIONS: Readonly<Record<ModelFailureKind, Presentation>> = {
     title: "Provider Not Available",
     explain: (provider) => `${provider} has trouble answering at the moment. Try again a little later.`,
   },
+  unclear: {
+    code: "MODEL_REQUEST_FAILED",
+    category: ErrorCategory.PROVIDER,
+    retryable: true,
+    title: "The Model Failed",
+    explain: (provider, _modelId, said) =>
+      `${provider} ${said ? `reported: “${said}”` : "sent something that Kestrune can’t read"}. Try again, or choose another model.`,
+  },
 };
 
 /** Providers say these in the answer, often under a status that stands for something else. */
@@ -114,11 +129,11 @@ const HINTS: readonly (readonly [ModelFailureKind, RegExp])[] = [
   ],
   [
     "too-long",
-    /context_length_exceeded|exceed_context_size|input_too_large|maximum (?:context|prompt) length|prompt is too long|input token count.{0,40}exceeds/i,
+    /context_length_exceeded|exceed_context_size|input_too_large|maximum (?:context|prompt) length|prompt is too long|input token count.{0,40}exceeds|loaded with context length of only|n_keep\b.{0,40}>=\s*n_ctx/i,
   ],
   ["unknown-model", /model_not_found|\bmodel\b.{0,200}\b(?:not found|does not exist|not_found_error)/i],
-  ["rate-limit", /rate_limit|rate limit|resource_exhausted/i],
-  ["provider-down", /overloaded_error/i],
+  ["rate-limit", /rate_limit|rate limit|resource_exhausted|queue is full|timed out while queued/i],
+  ["provider-down", /overloaded_error|aborted due to timeout|timed out while active|stream went idle/i],
 ];
 
 const STATUSES: ReadonlyMap<number, ModelFailureKind> = new Map([
@@ -129,47 +144,58 @@ const STATUSES: ReadonlyMap<number, ModelFailureKind> = new Map([
   [429, "rate-limit"],
 ]);
 
-/** No key and no other model of the provider would help, and the provider itself says it best. */
+/** No key would help, and the provider itself says it best. */
 const WRONG_COUNTRY =
   /unsupported_country|country, region, or territory not supported|location is not supported/i;
 
 const CONNECTION_LOST =
   /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|EHOSTUNREACH|ENETUNREACH|ETIMEDOUT|EPIPE|UND_ERR_|fetch failed|cannot connect to api|socket hang up/i;
 
+/** What is known of a failure besides its kind. */
+export interface FailureDetails {
+  /** The service's own words, without keys. */
+  readonly said?: string | undefined;
+  readonly statusCode?: number | undefined;
+  /** Whether the same request can succeed later, where its kind doesn't tell. */
+  readonly isRetryable?: boolean | undefined;
+}
+
 /**
- * The failure of a model's request, named as what it is. It keeps neither the library's error nor its cause: those hold
- * the whole request.
+ * The failure of a model's request: its message says what to do about it. It keeps neither the library's error nor its
+ * cause, since those hold the whole request.
  */
 export class ModelCallError extends Error {
   override readonly name = "ModelCallError";
   readonly kind: ModelFailureKind;
   readonly code: string;
   readonly category: ErrorCategory;
+  readonly severity: ErrorSeverity;
   readonly retryable: boolean;
   readonly title: string;
   readonly userMessage: string;
   readonly providerId: string;
-  readonly metadata: { readonly modelId: string; readonly statusCode?: number };
+  readonly metadata: { readonly modelId: string; readonly statusCode?: number; readonly said?: string };
 
   constructor(
     kind: ModelFailureKind,
     { providerId, modelId }: CalledModel,
-    message: string,
-    statusCode?: number,
+    { said, statusCode, isRetryable = true }: FailureDetails = {},
   ) {
+    const message = explain(kind, { providerId, modelId }, said);
     super(message);
     const { code, category, retryable, title } = PRESENTATIONS[kind];
     this.kind = kind;
     this.code = code;
     this.category = category;
+    this.severity = kind === "rate-limit" ? ErrorSeverity.WARNING : ErrorSeverity.ERROR;
     // A server that doesn't answer at all comes back only when somebody starts it.
     const isServerOff = kind === "no-connection" && statusCode === undefined && isOfModelServer(providerId);
-    this.retryable = retryable && !isServerOff;
+    this.retryable = retryable && !isServerOff && (kind !== "unclear" || isRetryable);
     // It takes no key.
     this.title = kind === "wrong-key" && providerId === OLLAMA_CLOUD ? "Not Signed In" : title;
-    this.userMessage = explain(kind, { providerId, modelId });
+    this.userMessage = message;
     this.providerId = providerId;
-    this.metadata = { modelId, ...(statusCode !== undefined && { statusCode }) };
+    this.metadata = { modelId, ...(statusCode !== undefined && { statusCode }), ...(said && { said }) };
   }
 }
 
@@ -185,27 +211,48 @@ export function explainModelOutOfReach({ providerId, modelId }: CalledModel): st
   return `${name} can’t be reached. ${wayBack}, or choose another model.`;
 }
 
-/** Names what went wrong with a request to a model. Whatever is none of the known troubles comes back as it is. */
+/**
+ * Names what went wrong with a request to a model. Whatever already says what to do comes back as it is, and so does what
+ * somebody has stopped.
+ */
 export function explainModelFailure(thrown: unknown, model: CalledModel): unknown {
   const failure = lastAttemptOf(thrown);
-  const kind = classifyModelFailure(failure);
-  if (!kind || thrown instanceof ModelCallError) return thrown;
-  const message = sanitizeErrorText(textOf(readFailure(failure).message)) || PRESENTATIONS[kind].title;
-  return new ModelCallError(kind, model, message, statusOf(failure));
+  if (readFailure(failure).name === "AbortError" || isNoOutputGeneratedError(failure)) return thrown;
+  if (readUserMessage(failure)) return failure;
+  const details = {
+    said: readServiceWords(failure),
+    statusCode: statusOf(failure),
+    isRetryable: !isNonRetryableError(failure),
+  };
+  const kind = classifyModelFailure(failure, model.providerId, details);
+  logger.warn("A model has failed", { kind, ...model, ...details });
+  return new ModelCallError(kind, model, details);
 }
 
-function classifyModelFailure(thrown: unknown): ModelFailureKind | undefined {
-  const status = statusOf(thrown);
-  const said = wordsOf(thrown);
-  if (WRONG_COUNTRY.test(said)) return undefined;
-  if (status === undefined || (status >= 400 && status < 500)) {
-    const hinted = HINTS.find(([, hint]) => hint.test(said));
-    if (hinted) return hinted[0];
-  }
-  if (status !== undefined && status >= 400) {
-    return STATUSES.get(status) ?? (status >= 500 ? "provider-down" : undefined);
-  }
-  return CONNECTION_LOST.test(said) ? "no-connection" : undefined;
+/** In a conversation, more can be done about one that is too long. */
+export function explainInConversation(thrown: unknown): unknown {
+  if (!(thrown instanceof ModelCallError) || thrown.kind !== "too-long") return thrown;
+  const { providerId, metadata } = thrown;
+  const message = `This conversation, with all that was read for it, is longer than what ${metadata.modelId} can take. Sum it up with /compact, begin a new one, or choose a model that takes more.${adviseOnContext(providerId)}`;
+  return cloneWithOverrides(thrown, { message, userMessage: message });
+}
+
+function classifyModelFailure(
+  failure: unknown,
+  providerId: string,
+  { said, statusCode: status }: FailureDetails,
+): ModelFailureKind {
+  // What else stands in a reply may be a part of the answer.
+  const words = hasUnreadableReply(failure) ? (said ?? "") : wordsOf(failure);
+  if (WRONG_COUNTRY.test(words)) return "unclear";
+  // Model servers have no other status for what is wrong with a model.
+  const isOutage =
+    status !== undefined && status >= 500 && !(status === 500 && said && isOfModelServer(providerId));
+  if (isOutage) return "provider-down";
+  const hinted = HINTS.find(([, hint]) => hint.test(words));
+  if (hinted) return hinted[0];
+  if (status !== undefined && status >= 400) return STATUSES.get(status) ?? "unclear";
+  return CONNECTION_LOST.test(words) ? "no-connection" : "unclear";
 }
 
 // After several attempts the library wraps what the last one met.
@@ -227,7 +274,7 @@ function wordsOf(thrown: unknown, depth = 0): string {
   return [...own, wordsOf(error, depth + 1), wordsOf(cause, depth + 1)].filter(Boolean).join("\n");
 }
 
-function explain(kind: ModelFailureKind, { providerId, modelId }: CalledModel): string {
+function explain(kind: ModelFailureKind, { providerId, modelId }: CalledModel, said = ""): string {
   if (kind === "wrong-key" && Object.hasOwn(CREDENTIAL_INVALID_ERRORS, providerId)) {
     return new CREDENTIAL_INVALID_ERRORS[providerId as CloudProviderType]().message;
   }
@@ -237,5 +284,9 @@ function explain(kind: ModelFailureKind, { providerId, modelId }: CalledModel): 
   if (kind === "wrong-key" && providerId === OLLAMA_CLOUD) {
     return "Ollama is not signed in to its cloud. Sign in there, then send the request again.";
   }
-  return PRESENTATIONS[kind].explain(PROVIDER_LABELS[providerId] ?? providerId, modelId);
+  const explanation = PRESENTATIONS[kind].explain(PROVIDER_LABELS[providerId] ?? providerId, modelId, said);
+  return kind === "too-long" ? explanation + adviseOnContext(providerId) : explanation;
 }
+
+const adviseOnContext = (providerId: string): string =>
+  providerId === "local-server" ? " You can also give it a larger context in its server." : "";

@@ -7,9 +7,11 @@ export class AnswerCutOffError extends Error {
   readonly category = ErrorCategory.PROVIDER;
   readonly retryable = true;
   readonly title = "Answer Cut Off";
-  readonly userMessage = "The answer broke off before its end. Send the request again.";
+  readonly userMessage: string;
 
   constructor() {
-    super("The stream of the model's answer ended before the answer did.");
+    const message = "The answer broke off before its end. Send the request again.";
+    super(message);
+    this.userMessage = message;
   }
 }

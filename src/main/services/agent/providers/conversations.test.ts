@@ -90,7 +90,7 @@ describe.each(MODELS)("$name", ({ modelId, options }) => {
   it.each([
     ["early", { code: "MODEL_ANSWER_CUT_OFF" }],
     ["cut", { kind: "no-connection" }],
-    ["failed", { message: expect.stringMatching(/error|overloaded/i) }],
+    ["failed", { metadata: { said: expect.stringMatching(/error|overloaded/i) } }],
   ] as const)("counts no answer that ends badly as one: %s", async (ending, expected) => {
     services.reply = () => ({ text: "This reads like an answer.", ending });
     const failure = await converse(providers.getProvider(modelId, options)).catch((error: unknown) => error);
@@ -108,7 +108,7 @@ it("A local server that has gone is not taken for a dead network", async () => {
   const failure = await converse(gone.getProvider(modelId)).catch((error: unknown) => error);
   expect(explainModelFailure(failure, { providerId: "local-server", modelId })).toMatchObject({
     kind: "no-connection",
-    userMessage: "qwen3-8b can’t be reached. Start its server, or choose another model.",
+    message: "qwen3-8b can’t be reached. Start its server, or choose another model.",
     // Nobody should wait for further attempts.
     retryable: false,
   });
@@ -122,6 +122,6 @@ it("A dead network is called one", async () => {
   const failure = await converse(offline.getProvider(modelId)).catch((error: unknown) => error);
   expect(explainModelFailure(failure, { providerId: "anthropic", modelId })).toMatchObject({
     kind: "no-connection",
-    userMessage: "Anthropic could not be reached. Check the internet connection.",
+    message: "Anthropic could not be reached. Check the internet connection.",
   });
 });

@@ -9,7 +9,7 @@ export interface ModelReply {
   /** In tokens. */
   readonly usage?: { readonly input: number; readonly output: number };
   /** Refuses the request, in the provider's own words. */
-  readonly refusal?: Exclude<ModelFailureKind, "no-connection" | "too-long">;
+  readonly refusal?: Exclude<ModelFailureKind, "no-connection" | "too-long" | "unclear">;
   readonly retryAfterSeconds?: number;
   /**
    * How a streamed reply ends: by the book unless this says otherwise. "early" is a clean end in the middle, "cut" a lost

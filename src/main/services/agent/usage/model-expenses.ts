@@ -102,5 +102,5 @@ export class ModelExpenses {
 function refuseOversizedPrompt({ model, expectedUsage: { promptTokens } }: PlannedModelCall): void {
   if (!model.local || promptTokens <= getLargestPrompt(model)) return;
   const said = `About ${promptTokens} tokens don't fit into a context of ${model.contextWindow}`;
-  throw new ModelCallError("too-long", { providerId: model.provider, modelId: model.id }, said);
+  throw new ModelCallError("too-long", { providerId: model.provider, modelId: model.id }, { said });
 }

@@ -4,6 +4,7 @@ import { supposeModelInfo } from "../../../../../../shared/models/model-table.ts
 import type { OTelLoggerAdapter } from "../../../../core/logging/otel-logger-adapter.ts";
 import { type BudgetStopReason, checkBudgetLimits } from "../../budgets/check-budget-limits.ts";
 import { computeCostWarnings } from "../../budgets/compute-cost-warnings.ts";
+import { explainModelFailure } from "../../errors/model-call-error.ts";
 import { createNoOutputGeneratedError } from "../../errors/no-output-failure.ts";
 import type { RunUsage } from "../../events/run-moments.ts";
 import type { StepToolResult } from "../../memory/journal/agent-step.ts";
@@ -207,7 +208,8 @@ export class AgentRun {
     }
     if (this.#config.abortSignal?.aborted) return CANCELLED;
     if (isStopped) return this.#stopForBudget("max_wall_clock_reached");
-    throw error;
+    const { provider: providerId, modelId } = step.toolPlan.decision;
+    throw explainModelFailure(error, { providerId, modelId });
   }
 
   async #pay({ expense }: Step, usage: RunUsage | undefined): Promise<number> {
@@ -287,8 +289,7 @@ export class AgentRun {
   }
 
   #fail(error: unknown): RunEnd {
-    const { provider: providerId, modelId } = this.#config.tools.compilePlan().decision;
-    return endWithFailure(error, { providerId, modelId }, this.#state.writeActionCount > 0);
+    return endWithFailure(error, this.#state.writeActionCount > 0);
   }
 
   /** Gives what the run adds to the model's words. */

@@ -4,7 +4,7 @@ import type { BudgetConfig } from "../../budgets/budget-config.ts";
 import type { BudgetStopReason } from "../../budgets/check-budget-limits.ts";
 import { cloneWithOverrides } from "../../errors/clone-with-overrides.ts";
 import { isNonRetryableError, readFailure } from "../../errors/failure.ts";
-import { type CalledModel, explainModelFailure } from "../../errors/model-call-error.ts";
+import { explainInConversation } from "../../errors/model-call-error.ts";
 import { readAnswerText } from "../turns/read-answer-text.ts";
 import { explainBudgetStop, explainCutOff, listBegunChanges } from "./explain-stop.ts";
 import { type CompletedRun, publishRunCompleted } from "./publish-run-completed.ts";
@@ -31,8 +31,8 @@ export function endWithBudget(reason: BudgetStopReason, budget: BudgetConfig): R
 }
 
 /** Another attempt would do again what a run has written already. */
-export function endWithFailure(thrown: unknown, model: CalledModel, hasWritten: boolean): RunEnd {
-  const explained = explainModelFailure(thrown, model);
+export function endWithFailure(thrown: unknown, hasWritten: boolean): RunEnd {
+  const explained = explainInConversation(thrown);
   const failure = explained instanceof Error ? explained : new Error(messageOf(explained));
   return {
     outcome: isNonRetryableError(failure) ? "failed_permanent" : "failed_transient",

@@ -6,11 +6,7 @@ import { CommandArtifactStore } from "./command-artifact-store.ts";
 import { CompactCommandHandler } from "./compact-command-handler.ts";
 import { type CompactionRequest, ThreadCompactor, type ThreadCompactorParts } from "./thread-compactor.ts";
 
-const SERVER_OFF = new ModelCallError(
-  "no-connection",
-  { providerId: "local-server", modelId: "qwen3-8b" },
-  "connect ECONNREFUSED",
-);
+const SERVER_OFF = new ModelCallError("no-connection", { providerId: "local-server", modelId: "qwen3-8b" });
 
 const summarizer = vi.fn<CheckpointSummarizer>();
 
