@@ -39,7 +39,7 @@ import type {
 import { explainMissingConsent } from "./engines/remote-text-engine.ts";
 import { CANCELLED } from "./engines/text-engine.ts";
 import { TextEngines } from "./engines/text-engines.ts";
-import { measureTexts, type TextMeasure } from "./measure-texts.ts";
+import { measureTexts, sumUpReading, type TextMeasure } from "./measure-texts.ts";
 import { planTexts } from "./plan-texts.ts";
 import type { PromoteInput, PromoteOutput } from "./promote-records.ts";
 import { promoteText } from "./promote-text.ts";
@@ -116,9 +116,10 @@ export class DerivedTexts {
     const texts = [...measures.values()];
     const blockIds = [...measures.keys()];
     if (blockIds.length === 0) throw new ImpossibleCallError("None of these blocks was found");
-    const card = await buildEgressApprovalPayload(findAugmentationDescriptor(actionId)!, blockIds, {
+    const descriptor = findAugmentationDescriptor(actionId)!;
+    const card = await buildEgressApprovalPayload(descriptor, blockIds, {
       resolveEngineDecision: async () => engine,
-      estimateInputChars: async () => texts.reduce((sum, { length }) => sum + length, 0),
+      estimateInputTokens: async () => sumUpReading(descriptor, texts).tokens,
     });
     // Only their number is stored with the card, which outlives them.
     const readWhole = () => texts.map(({ title }) => title).join("\n");

@@ -4,9 +4,10 @@ import { resolveLocalUtilitySettings } from "../../local-models/utility/resolve-
 import { UTILITY_TASKS } from "../../local-models/utility/utility-tasks.ts";
 import { findAugmentationDescriptor } from "./augment-actions.ts";
 import { estimateRunCost } from "./egress/build-egress-approval-payload.ts";
+import { LONGEST_SUMMARIZED_TOKENS } from "./engines/local-text-engine.ts";
 import type { TextEngines } from "./engines/text-engines.ts";
 import { findChatModelFile } from "./find-chat-model-file.ts";
-import { measureTexts } from "./measure-texts.ts";
+import { measureTexts, sumUpReading, type TextMeasure } from "./measure-texts.ts";
 import type { TextServices } from "./text-services.ts";
 
 /** Tells what would be read, by whom and at which price. */
@@ -21,12 +22,15 @@ export async function planTexts(
   const connect = await services.openVault(vaultId);
   const blockIds = isNamedByVault(entries) ? entries : findBlockIds(connect(), entries);
   const measures = await measureTexts(connect, blockIds);
-  const lengths = [...measures.values()].map(({ length }) => length);
-  const most = descriptor.task === "summarize" ? UTILITY_TASKS.summarize.maxInputChars : Infinity;
-  const chars = lengths.reduce((sum, length) => sum + Math.min(length, most), 0);
+  const texts = [...measures.values()];
+  const { chars, tokens } = sumUpReading(descriptor, texts);
   const titles = blockIds.map((id) => measures.get(id)?.title ?? "");
-  const amount = { blockIds, titles, chars, isShortened: lengths.some((length) => length > most) };
   const engine = await engines.decide(actionId);
+  const isTooLong = ({ length, tokens: all }: TextMeasure) =>
+    length > UTILITY_TASKS.summarize.maxInputChars ||
+    (engine.kind === "local" && all > LONGEST_SUMMARIZED_TOKENS);
+  const isShortened = descriptor.task === "summarize" && texts.some(isTooLong);
+  const amount = { blockIds, titles, chars, isShortened };
   if (engine.kind === "local") {
     const userId = services.getUserId() ?? "";
     const settings = await resolveLocalUtilitySettings(services, userId);
@@ -39,7 +43,7 @@ export async function planTexts(
   }
   const { providerKind, providerModelId: modelId } = engine;
   const isAllowed = await engines.isAllowed(engine, { actionId, vaultId });
-  const costUsd = estimateRunCost(descriptor, engine, chars);
+  const costUsd = estimateRunCost(descriptor, engine, tokens);
   return { ...amount, writer: { kind: "remote", providerKind, modelId, costUsd, isAllowed } };
 }
 

@@ -8,10 +8,9 @@ import { type EngineDecision, type RemoteEngine, withoutProvider } from "../engi
 
 export interface EgressDisclosureParts {
   readonly resolveEngineDecision: () => Promise<EngineDecision>;
-  readonly estimateInputChars: (blockIds: readonly number[]) => Promise<number>;
+  readonly estimateInputTokens: (blockIds: readonly number[]) => Promise<number>;
 }
 
-const CHARS_PER_TOKEN = 4;
 const dollars = new Intl.NumberFormat("en-US", {
   style: "currency",
   currency: "USD",
@@ -22,14 +21,14 @@ const dollars = new Intl.NumberFormat("en-US", {
 export async function buildEgressApprovalPayload(
   descriptor: AugmentationDescriptor,
   blockIds: readonly number[],
-  { resolveEngineDecision, estimateInputChars }: EgressDisclosureParts,
+  { resolveEngineDecision, estimateInputTokens }: EgressDisclosureParts,
 ): Promise<ApprovalText> {
   const { actionId, name: action, description } = descriptor;
   const engine = await resolveEngineDecision().catch(() => undefined);
   if (engine?.kind !== "remote") return { action, description };
   const { providerKind, providerModelId } = engine;
-  const inputChars = await estimateInputChars(blockIds).catch(() => 0);
-  const cost = dollars.format(estimateRunCost(descriptor, engine, inputChars));
+  const inputTokens = await estimateInputTokens(blockIds).catch(() => 0);
+  const cost = dollars.format(estimateRunCost(descriptor, engine, inputTokens));
   const blocks = `${blockIds.length} block(s)`;
   return {
     action,
@@ -44,10 +43,9 @@ export async function buildEgressApprovalPayload(
 export function estimateRunCost(
   { task = "translate" }: AugmentationDescriptor,
   { providerKind, providerModelId }: RemoteEngine,
-  inputChars: number,
+  promptTokens: number,
 ): number {
   const modelId = withoutProvider(providerModelId);
-  const promptTokens = Math.ceil(inputChars / CHARS_PER_TOKEN);
   const completionTokens =
     task === "summarize" ? Math.min(promptTokens, UTILITY_TASKS.summarize.maxOutputTokens) : promptTokens;
   const model = getStaticModelInfo(modelId) ?? supposeModelInfo(providerKind, modelId);

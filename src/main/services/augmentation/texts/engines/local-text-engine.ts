@@ -63,7 +63,7 @@ const TRANSLATION_CUT_OFF =
   "This block is too long to translate inline (the translation exceeded the local model output budget); reduce the block size";
 
 /** As many as its context has room for beside a summary. */
-const LONGEST_SUMMARIZED_TOKENS = 3300;
+export const LONGEST_SUMMARIZED_TOKENS = 3300;
 /** What is left of a text for the next attempt, where the model takes less. */
 const SHORTER = 3 / 4;
 const FEWEST_SUMMARIZED_TOKENS = 500;
