@@ -11,6 +11,8 @@ export interface ModelReply {
   /** Refuses the request, in the provider's own words. */
   readonly refusal?: Exclude<ModelFailureKind, "no-connection" | "too-long" | "unclear">;
   readonly retryAfterSeconds?: number;
+  /** Sent as it stands, as if it were a reply. */
+  readonly junk?: string;
   /**
    * How a streamed reply ends: by the book unless this says otherwise. "early" is a clean end in the middle, "cut" a lost
    * connection, "failed" a failure that the provider reports, and "never" an open stream without any more words.

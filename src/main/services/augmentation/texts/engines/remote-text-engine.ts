@@ -1,17 +1,9 @@
 import type { ModelInfo } from "../../../../../../shared/models/model-info.ts";
-import type { PricedTokens } from "../../../../../../shared/models/price-request.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { estimateTokens, takeWithin } from "../../../../libs/estimate-tokens.ts";
-import { messageOf } from "../../../../libs/message-of.ts";
-import { nameLimit } from "../../../agent/engine/steps/explain-stop.ts";
-import { readUserMessage } from "../../../agent/errors/failure.ts";
-import { explainModelFailure } from "../../../agent/errors/model-call-error.ts";
-import {
-  getLargestPrompt,
-  type ModelExpenses,
-  type PlannedModelCall,
-} from "../../../agent/usage/model-expenses.ts";
-import type { ProviderModel } from "../../../local-models/language-model.ts";
+import { ModelCallError } from "../../../agent/errors/model-call-error.ts";
+import { getLargestPrompt } from "../../../agent/usage/model-expenses.ts";
+import { type TextModel, type TextPayer, writeText } from "../../../agent/usage/write-text.ts";
 import { UTILITY_TASKS } from "../../../local-models/utility/utility-tasks.ts";
 import type { RemoteEngine } from "../engine-choice.ts";
 import { redactProviderError } from "./redact-provider-error.ts";
@@ -25,20 +17,12 @@ import {
   type TextTask,
 } from "./text-engine.ts";
 
-export interface RemoteModel {
-  readonly handle: ProviderModel;
-  readonly info: ModelInfo;
-}
-
-export interface RemoteTextEngineParts {
+export interface RemoteTextEngineParts extends TextPayer {
   readonly engine: RemoteEngine;
   /** Whether the user agrees. It is asked before each text, since they may change their mind meanwhile. */
   readonly isAllowed: () => Promise<boolean>;
   /** Throws where the provider doesn't serve the model. */
-  readonly getModel: () => Promise<RemoteModel>;
-  readonly expenses: Pick<ModelExpenses, "begin" | "getRunBudget">;
-  /** Who pays. */
-  readonly actor: PlannedModelCall["actor"];
+  readonly getModel: () => Promise<TextModel>;
   readonly logger: Pick<NamedLogger, "warn">;
 }
 
@@ -73,9 +57,6 @@ const TASKS: Readonly<
 // With the waits between them they take a minute, after which services count requests anew.
 const MOST_RETRIES = 5;
 
-/** Not every service says why it has stopped. */
-const CUT_OFF: readonly string[] = ["length", "content-filter", "error"];
-
 const PROVIDER_UNAVAILABLE = "The chosen model is not available; check its provider's key in the settings";
 
 export const explainMissingConsent = ({ providerKind, providerModelId }: RemoteEngine): string =>
@@ -95,7 +76,7 @@ export class RemoteTextEngine implements TextEngine {
     const text = request.text.trim();
     if (signal.aborted) return refuse(CANCELLED);
     if (!text) return refuse(EMPTY_INPUT[task]);
-    let model: RemoteModel;
+    let model: TextModel;
     try {
       if (!(await this.#parts.isAllowed())) return refuse(explainMissingConsent(this.#parts.engine));
       model = await this.#parts.getModel();
@@ -110,56 +91,35 @@ export class RemoteTextEngine implements TextEngine {
       return outcome.ok && read.length < text.length ? { ...outcome, coversBeginning: true } : outcome;
     } catch (error) {
       if (signal.aborted) return refuse(CANCELLED);
-      // What a provider says may repeat the text.
       this.#parts.logger.warn("Remote augmentation generation failed", { providerKind });
-      return refuse(redactProviderError(readUserMessage(error) ?? messageOf(error), TASKS[task].failed));
+      // It is fit to be shown, and says at its end what to do.
+      if (error instanceof ModelCallError) return refuse(error.message);
+      return refuse(redactProviderError(error, TASKS[task].failed));
     }
   }
 
-  async #generate({ task, text, signal }: TextRequest, { handle, info }: RemoteModel): Promise<TextOutcome> {
+  async #generate({ task, text, signal }: TextRequest, model: TextModel): Promise<TextOutcome> {
     const { systemPrompt, truncated, empty } = TASKS[task];
     const { providerKind, providerModelId } = this.#parts.engine;
-    const expectedUsage = {
-      promptTokens: estimateTokens(systemPrompt + text),
-      completionTokens: UTILITY_TASKS[task].maxOutputTokens,
-    };
-    const { generateText } = await import("ai");
-    const call = this.#begin(info, expectedUsage);
-    const {
-      text: answer,
-      finishReason,
-      usage,
-    } = await generateText({
-      model: handle,
-      instructions: systemPrompt,
-      prompt: text,
-      abortSignal: signal,
-      maxRetries: MOST_RETRIES,
-    }).catch(async (error) => {
-      await call.settle(signal.aborted ? expectedUsage : undefined);
-      throw explainModelFailure(error, { providerId: info.provider, modelId: info.id });
-    });
-    await call.settle({
-      promptTokens: usage.inputTokens ?? 0,
-      completionTokens: usage.outputTokens ?? 0,
-      cachedTokens: usage.inputTokenDetails.cacheReadTokens ?? 0,
-    });
-    if (CUT_OFF.includes(finishReason)) return refuse(truncated);
-    const written = answer.trim();
-    if (!written) return refuse(empty);
+    const written = await writeText(
+      model,
+      {
+        instructions: systemPrompt,
+        prompt: text,
+        expectedTokens: UTILITY_TASKS[task].maxOutputTokens,
+        maxRetries: MOST_RETRIES,
+        signal,
+      },
+      this.#parts,
+    );
+    if (written.isCutOff) return refuse(truncated);
+    const answer = written.text.trim();
+    if (!answer) return refuse(empty);
     return {
       ok: true,
-      text: written,
+      text: answer,
       serviceMetadata: { provider: providerKind, serviceModel: providerModelId },
     };
-  }
-
-  #begin(model: ModelInfo, expectedUsage: PricedTokens) {
-    const { actor, expenses } = this.#parts;
-    const budget = expenses.getRunBudget(model);
-    const call = expenses.begin({ actor, model, expectedUsage }, { budget, run: { accumulatedCost: 0 } });
-    if (call.stopReason) throw new Error(`Nothing was sent, since ${nameLimit(call.stopReason, budget)}.`);
-    return call;
   }
 }
 

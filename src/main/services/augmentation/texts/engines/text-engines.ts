@@ -1,5 +1,6 @@
 import { OLLAMA_CLOUD } from "../../../../../../shared/models/model-info.ts";
 import type { ActionWorkContext } from "../../../action-registry/work/action-work-descriptor.ts";
+import type { TextModel } from "../../../agent/usage/write-text.ts";
 import type { AugmentationConsents } from "../egress/augmentation-consents.ts";
 import {
   decideAugmentationEngine,
@@ -11,7 +12,7 @@ import {
 } from "../engine-choice.ts";
 import type { TextProviders, TextServices } from "../text-services.ts";
 import { LocalTextEngine } from "./local-text-engine.ts";
-import { type RemoteModel, RemoteTextEngine } from "./remote-text-engine.ts";
+import { RemoteTextEngine } from "./remote-text-engine.ts";
 import type { TextEngine } from "./text-engine.ts";
 
 interface Destination {
@@ -74,7 +75,7 @@ export class TextEngines {
     });
   }
 
-  async #getRemoteModel({ providerModelId, providerKind }: RemoteEngine): Promise<RemoteModel> {
+  async #getRemoteModel({ providerModelId, providerKind }: RemoteEngine): Promise<TextModel> {
     const providers = await this.#services.getProviders();
     if (!providers) throw new Error("Provider manager unavailable for remote augmentation");
     await providers.ensureProvidersInitialized();

@@ -1,6 +1,5 @@
 import type { PlainRecord } from "../../../../../../../shared/values.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
-import { readUserMessage } from "../../../errors/failure.ts";
 import {
   type CheckpointSummarizer,
   type CheckpointSummary,
@@ -151,7 +150,7 @@ export class ThreadCompactor {
       const generatorMetadata = { ...summary.metadata, ...SOURCE };
       ready = await checkpointStore.markReady(checkpoint.id, { ...summary, generatorMetadata });
     } catch (error) {
-      return this.#failBoth(artifactId, checkpoint, readUserMessage(error) ?? messageOf(error));
+      return this.#failBoth(artifactId, checkpoint, messageOf(error));
     }
     return succeed(ready, false);
   }

@@ -1,11 +1,11 @@
+import type { TextModel } from "../../../usage/write-text.ts";
 import type { CheckpointSummarizer } from "../checkpoints/checkpoint-summarizer.ts";
 import { ConversationSummarizer } from "./conversation-summarizer.ts";
 import { messageContentToText } from "./message-content-to-text.ts";
-import type { SummaryModel } from "./provider-summary-executor.ts";
 import type { SummaryModelExecutor } from "./summary-model-executor.ts";
 
 export interface CheckpointSummarizerParts {
-  readonly model: SummaryModel;
+  readonly model: TextModel;
   readonly executor: SummaryModelExecutor;
   /** How long the summaries may become. */
   readonly maxSummaryTokens: number;
