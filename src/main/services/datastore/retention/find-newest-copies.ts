@@ -103,7 +103,8 @@ class CopySearch {
     if (!isOutdated) await this.#take(newest!, true);
     for (const origin of others) {
       const isFolderPartial = this.#isPartial && !this.#isFolderOneFile;
-      if (this.#wanted.size === 0 || isFolderPartial || origin.isOutdated) break;
+      const isEnough = this.#wanted.size === 0 || isFolderPartial;
+      if (isEnough || origin.isOutdated || this.#isOfUnknownPlace(origin)) break;
       await this.#take(origin, false);
     }
     const { sequence: eventSequence } = newest!;
@@ -190,6 +191,10 @@ class CopySearch {
     if (!directory) return false;
     const files = await listFilesInFolder(this.#datastore.datastoreDir, origin);
     return directory.isPartial === true || files.length < directory.fileCount;
+  }
+
+  #isOfUnknownPlace({ isFormer = false, isWhole, manifest }: Origin): boolean {
+    return isFormer && !isWhole && manifest.archive.directory !== undefined && !this.#isFolderOneFile;
   }
 
   #isThere(sequence: number, path: string): Promise<boolean> {

@@ -9,8 +9,9 @@ import {
 } from "../../../features/import-v2/orchestration/reprocess/read-archived-manifest.ts";
 import { parseEventSequenceFromPackagePath } from "../../../features/import-v2/orchestration/reprocess/resolve-reprocess-source.ts";
 import { readEventMetadata } from "../../../features/import-v2/packages/data-archive-marker.ts";
-import { eventDataDir } from "../../../features/import-v2/packages/event-folders.ts";
+import { eventDataDir, listEventSequences } from "../../../features/import-v2/packages/event-folders.ts";
 import { findReconstructableTip } from "../../../features/import-v2/packages/history/find-reconstructable-tip.ts";
+import { REWIND_PACKAGE } from "../../../features/import-v2/packages/history/former-events.ts";
 import { namesInArchive, type SourceManifest } from "../../../features/import-v2/packages/source-manifest.ts";
 import { SOURCE_MANIFEST_FILENAME } from "../../../features/import-v2/shared/source-archive-files.ts";
 import { isInside } from "../../../filesystem/guards/is-inside.ts";
@@ -35,6 +36,8 @@ export interface Origin {
   readonly keepsAll?: boolean;
   /** Whether its files may have been read again since without leaving a copy. */
   readonly isOutdated?: boolean;
+  /** Whether it is from before the vault was rebuilt: nobody knows any more where a folder was chosen. */
+  readonly isFormer?: boolean;
 }
 
 const MetadataSchema = z.object({
@@ -48,7 +51,8 @@ const MetadataSchema = z.object({
     .optional(),
 });
 
-// A rebuilt vault knows of one import before the next one: that whose package brought the datastore back.
+// A rebuilt vault knows of one import before the next one: that whose package brought the datastore back. Its folder tells
+// of the others.
 const FIND_IMPORT_BEFORE = `
   SELECT max(sequence) AS sequence FROM (
     SELECT coalesce(event_sequence, iif(json_valid(metadata), metadata ->> '$.rebuiltFrom', NULL)) AS sequence
@@ -56,6 +60,9 @@ const FIND_IMPORT_BEFORE = `
     UNION ALL
     SELECT max(event_sequence) FROM event_update WHERE datastore_guid = $guid AND event_sequence < $before
   ) WHERE sequence < $before`;
+
+const FIND_REBUILT = `
+  SELECT 1 FROM event_import WHERE datastore_guid = ? AND json_valid(metadata) AND metadata ->> '$.rebuiltFrom' IS NOT NULL`;
 
 const FIND_PLACES = `
   SELECT datastore.source_uri AS known, iif(
@@ -77,9 +84,9 @@ export async function listRemainingOrigins(datastore: PrunedDatastore): Promise<
   if (newest === undefined) return [];
   const origins: Origin[] = [];
   let isOutdated = false;
-  for (const sequence of listImportsOfPresent(datastore, newest)) {
+  for await (const { sequence, isFormer } of listImportsOfPresent(datastore, newest)) {
     const origin = await readOrigin(datastore, sequence);
-    if (origin) origins.push({ ...origin, isOutdated });
+    if (origin) origins.push({ ...origin, isOutdated, isFormer });
     else isOutdated ||= await hasLeftNoCopy(datastore, sequence);
     if (origin?.isWhole) break;
   }
@@ -124,16 +131,38 @@ async function hasLeftNoCopy({ datastoreDir }: PrunedDatastore, sequence: number
   return metadata?.dataArchivePruned === undefined && metadata?.importType !== "reparse";
 }
 
+type Import = Required<Pick<Origin, "sequence" | "isFormer">>;
+
 /** From this one back. What a rewind has undone is left out. */
-function* listImportsOfPresent(
-  { vaultDb, datastoreGuid: guid }: PrunedDatastore,
-  newest: number,
-): Iterable<number> {
+async function* listImportsOfPresent(datastore: PrunedDatastore, newest: number): AsyncIterable<Import> {
+  const { vaultDb, datastoreGuid: guid } = datastore;
   const returns = traceReturns(listRewinds(vaultDb, guid), findReconstructableTip(vaultDb, guid) ?? 0);
+  for await (const each of listImports(datastore, newest)) {
+    if (!returns.some(isUndoneBy(each.sequence))) yield each;
+  }
+}
+
+async function* listImports(datastore: PrunedDatastore, newest: number): AsyncIterable<Import> {
+  const { vaultDb, datastoreGuid: guid } = datastore;
+  let first = newest;
   for (let sequence: number | null = newest; sequence !== null; ) {
-    if (!returns.some(isUndoneBy(sequence))) yield sequence;
-    const before: number = sequence;
-    sequence = vaultDb.get<{ sequence: number | null }>(FIND_IMPORT_BEFORE, { guid, before })!.sequence;
+    yield { sequence, isFormer: false };
+    first = sequence;
+    sequence = vaultDb.get<{ sequence: number | null }>(FIND_IMPORT_BEFORE, {
+      guid,
+      before: first,
+    })!.sequence;
+  }
+  if (vaultDb.get(FIND_REBUILT, guid)) yield* listFormerImports(datastore, first);
+}
+
+/** Back to the last rewind, whose package doesn't tell what it has undone. */
+async function* listFormerImports({ datastoreDir }: PrunedDatastore, first: number): AsyncIterable<Import> {
+  for (const sequence of (await listEventSequences(datastoreDir)).toReversed()) {
+    if (sequence > first) continue;
+    const metadata = await readEventMetadata(datastoreDir, sequence).catch(() => undefined);
+    if (metadata === undefined || metadata?.datasourceName === REWIND_PACKAGE) return;
+    if (metadata && sequence < first) yield { sequence, isFormer: true };
   }
 }
 

@@ -31,6 +31,7 @@ import {
 } from "../../agent/workspace/fold/workspace-region-target.ts";
 import { readWorkspaceHistory } from "../../agent/workspace/history/read-workspace-history.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
+import { findNewestCopies } from "../../datastore/retention/find-newest-copies.ts";
 import { readTimeline } from "../../datastore/review/read-timeline.ts";
 import { createProjectRows } from "../../projects/records/create-project-rows.ts";
 import { deleteProjectCascadeSync } from "../../projects/records/delete-project-rows.ts";
@@ -141,6 +142,28 @@ it("gives a vault all that it had, so that the next imports find nothing new", a
   await importInThread(rebuilt, "markdown", notes, notesGuid);
   const { events } = readTimeline({ vaultDbPath: rebuilt.dbPath, datastoreGuid: notesGuid, limit: 9 });
   expect(events.at(-1)).toMatchObject({ type: "import", sequence: null, state: 2, standing: "past" });
+});
+
+it("finds the copies of a source again that several imports have left, also once its texts were parsed anew", async () => {
+  const vault = await createTestVault();
+  const datasourceName = "mbox";
+  let datastoreGuid = "";
+  for (const name of ["Inbox", "Sent"]) {
+    const path = join(vault.folder, `${name}.mbox`);
+    writeFileSync(path, `From a@x.org Mon Jan 01 10:00:00 2018\nMessage-ID: <${name}@x.org>\n\nHello\n\n`);
+    const known = datastoreGuid || undefined;
+    ({ datastoreGuid = "" } = await importInThread(vault, datasourceName, path, known));
+  }
+  const anew = { datasourceName, datastoreId: datastoreGuid, forceReparse: true };
+  await runInThread(vault, anew, ({ type }, port) => {
+    if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
+  });
+
+  await rehydrate(vault);
+  const { client } = await openRebuilt(vault);
+  const datastoreDir = join(vault.folder, "datastores", datastoreGuid);
+  const found = await findNewestCopies({ vaultDb: client.db, datastoreGuid, datastoreDir });
+  expect(found).toMatchObject({ lost: [], copies: [{ name: "Sent.mbox" }, { name: "Inbox.mbox" }] });
 });
 
 it("rebuilds a source that was taken back to an earlier state as it was then, under its own name", async () => {

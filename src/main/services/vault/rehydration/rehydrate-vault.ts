@@ -6,6 +6,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
 import { listDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
 import { vaultDatabaseName } from "../../../database/vault-names.ts";
+import { readEventMetadata } from "../../../features/import-v2/packages/data-archive-marker.ts";
 import { eventDataDir, listEventSequences } from "../../../features/import-v2/packages/event-folders.ts";
 import { isCommittedEvent } from "../../../features/import-v2/packages/is-committed-event.ts";
 import { hasNewestPackage } from "../../../features/import-v2/packages/newest-package.ts";
@@ -197,9 +198,10 @@ class Rehydration {
       if (other > sequence && (await isCommittedEvent(datastoreDir, other))) return undefined;
     }
     if (!(await hasNewestPackage(datastoreDir, sequence))) return undefined;
-    const isArchived = await pathExists(join(eventDataDir(datastoreDir, sequence), SOURCE_MANIFEST_FILENAME));
-    const path = buildVaultUri(vaultDatabaseName(this.#vaultId), buildEventMetadataPath(guid, sequence));
-    return { sequence, archivedIn: isArchived ? path : undefined };
+    const archived = await findArchive(datastoreDir, sequence);
+    if (archived === undefined) return { sequence, archivedIn: undefined };
+    const path = buildEventMetadataPath(guid, archived);
+    return { sequence, archivedIn: buildVaultUri(vaultDatabaseName(this.#vaultId), path) };
   }
 
   async #runWorker(
@@ -343,4 +345,16 @@ async function requireFolder(path: string): Promise<void> {
   const entry = await lstat(path);
   if (entry.isSymbolicLink()) throw new Error("Vault data path is a symlink");
   if (!entry.isDirectory()) throw new Error("Vault data path is not a directory");
+}
+
+/** The event that has left the newest copy of the source. To parse a datastore anew takes none. */
+async function findArchive(datastoreDir: string, newest: number): Promise<number | undefined> {
+  for (const sequence of (await listEventSequences(datastoreDir)).toReversed()) {
+    if (sequence > newest || !(await isCommittedEvent(datastoreDir, sequence))) continue;
+    if (await pathExists(join(eventDataDir(datastoreDir, sequence), SOURCE_MANIFEST_FILENAME)))
+      return sequence;
+    const { importType } = (await readEventMetadata(datastoreDir, sequence)) ?? {};
+    if (importType !== "reparse") return undefined;
+  }
+  return undefined;
 }

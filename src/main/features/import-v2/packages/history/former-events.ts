@@ -21,7 +21,8 @@ interface DatastoreWithPackages {
 }
 
 const FILES_AT_ONCE = 32;
-const REWIND_PACKAGE = "rewind";
+/** What the packages of rewinds name as their datasource. */
+export const REWIND_PACKAGE = "rewind";
 
 const FIND_ORIGIN = `
   SELECT max(metadata ->> '$.rebuiltFrom') AS sequence FROM event_import
