@@ -8,7 +8,7 @@ import type { VaultDatabases } from "./vault-databases.ts";
 
 interface ActiveVaultParts {
   readonly vaults: VaultService;
-  readonly databases: Pick<VaultDatabases, "ensureVaultMigrated" | "ensureMigratedUnlessDamaged">;
+  readonly databases: Pick<VaultDatabases, "ensureVaultMigrated">;
   readonly logger: NamedLogger;
   readonly publishVaultActivated: (vault: VaultInfo) => void;
   readonly isBeingDeleted: (vaultId: string) => boolean;
@@ -20,7 +20,7 @@ interface ActiveVaultParts {
  */
 export class ActiveVault {
   readonly #vaults: VaultService;
-  readonly #databases: Pick<VaultDatabases, "ensureVaultMigrated" | "ensureMigratedUnlessDamaged">;
+  readonly #databases: Pick<VaultDatabases, "ensureVaultMigrated">;
   readonly #logger: NamedLogger;
   readonly #publishVaultActivated: (vault: VaultInfo) => void;
   readonly #isBeingDeleted: (vaultId: string) => boolean;
@@ -134,7 +134,7 @@ export class ActiveVault {
   admit(vaultId: string, userId: string): Promise<void> {
     return this.#inTurn(async () => {
       await this.#settle(userId);
-      await this.#databases.ensureMigratedUnlessDamaged(vaultId);
+      await this.#databases.ensureVaultMigrated(vaultId);
     });
   }
 

@@ -123,7 +123,7 @@ export class VaultDatabases {
     // Without that note, only folders go that hold no import.
     if (findClosedVault(this.#vaults.getVaultDatabasePath(vaultId))) return;
     const folders = await listDatastoreFolders(dataPath);
-    await this.#unlessDamaged(vaultId, async () => {
+    await this.unlessDamaged(vaultId, async () => {
       if (!this.#hasTables(vaultId)) await this.#createDatabase(vaultId, folders);
       await writeWithoutStalling(
         () => createSystemDatabaseAPI().vault(vaultId),
@@ -132,12 +132,8 @@ export class VaultDatabases {
     });
   }
 
-  /** For a vault that comes back to the user's list, where it can be rebuilt. */
-  async ensureMigratedUnlessDamaged(vaultId: string): Promise<void> {
-    await this.#unlessDamaged(vaultId, () => this.ensureVaultMigrated(vaultId));
-  }
-
-  async #unlessDamaged(vaultId: string, work: () => Promise<void>): Promise<void> {
+  /** For work on a vault's database that is no loss where the vault has to be rebuilt. */
+  async unlessDamaged(vaultId: string, work: () => Promise<void>): Promise<void> {
     try {
       await work();
     } catch (error) {

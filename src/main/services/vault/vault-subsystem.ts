@@ -441,7 +441,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
         throw new Error(`Vault database not found: ${vaultId}`);
       }
       const { id, path } = await this.#vaultService.claimVault(vaultId, name, userId);
-      await this.#activeVault.admit(id, userId);
+      await this.#databases.unlessDamaged(id, () => this.#activeVault.admit(id, userId));
       await this.#databases.keepFoldersOf(id, path);
       return { success: true, vault: await this.#vaultService.getVaultInfo(id) };
     } catch (error) {

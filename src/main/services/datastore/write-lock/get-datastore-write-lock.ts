@@ -2,7 +2,7 @@ import { DatastoreWriteLock } from "./datastore-write-lock.ts";
 
 const lock = new DatastoreWriteLock();
 
-/** All who change a project's datastore in this process take turns at the same lock. */
+/** All who change a project's datastore in this process take turns at the same lock. Who needs the vault's commit gate, too, takes that first. */
 export function getDatastoreWriteLock(): DatastoreWriteLock {
   return lock;
 }
