@@ -7,6 +7,7 @@ import {
   injectScopeParameters,
   placeholdersMatchParameters,
 } from "./inject-scope-clauses.ts";
+import { moveTextsToParameters } from "./move-texts-to-parameters.ts";
 import { validateSql } from "./validate-sql.ts";
 
 const DEPTH = "Subquery depth 3 exceeds maximum of 2";
@@ -101,4 +102,21 @@ it.each([
   const other = addRow(vault, "datastore", {});
   for (const datastore of [one, other, other]) addRow(vault, "block", { datastore });
   expect(vault.get(buildCountQuery(sql))).toEqual({ count });
+});
+
+it.each([
+  [
+    `a MATCH '"credit card"' AND b like\n'%re''edit?'`,
+    "a MATCH ? AND b like\n?",
+    ['"credit card"', "%re'edit?"],
+  ],
+  ["a = ? AND b='delete' AND c = ?", "a = ? AND b=? AND c = ?", [1, "delete", 2]],
+  [String.raw`a LIKE '5\%' ESCAPE '\'`, String.raw`a LIKE ? ESCAPE '\'`, [String.raw`5\%`]],
+  ["a IN ( 'edit' , 'drop') AND f(b, 'c')", "a IN ( ? , ?) AND f(b, 'c')", ["edit", "drop"]],
+  ["a = /* 'b' */ 'c' -- = 'd'", "a = /* 'b' */ ? -- = 'd'", ["c"]],
+  [`"a = 'b'" = "c" AND d`, `"a = 'b'" = "c" AND d`, []],
+  ["a = ?1 AND b = 'c' AND d = ?1", "a = ?1 AND b = 'c' AND d = ?1", [1]],
+])("What %s looks for are values", (sql, expected, parameters) => {
+  const given = parameters.filter((value) => typeof value === "number");
+  expect(moveTextsToParameters({ sql, parameters: given })).toEqual({ sql: expected, parameters });
 });

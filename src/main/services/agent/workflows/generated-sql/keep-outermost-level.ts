@@ -1,7 +1,8 @@
 // An open comment reaches to the end of the statement.
 const LITERAL = /'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]/;
 const COMMENT = /--[^\n]*|\/\*[\s\S]*?(?:\*\/|$)/;
-const TOKEN = new RegExp(`(${LITERAL.source})|(${COMMENT.source})|[\\s\\S]`, "g");
+/** With what is quoted as its first group, and a comment as its second. */
+export const SQL_TOKEN = new RegExp(`(${LITERAL.source})|(${COMMENT.source})|[\\s\\S]`, "g");
 const HIDDEN = "·";
 
 /**
@@ -10,7 +11,7 @@ const HIDDEN = "·";
  */
 export function keepOutermostLevel(sql: string): string {
   let depth = 0;
-  return sql.replace(TOKEN, (token: string, literal?: string, comment?: string) => {
+  return sql.replace(SQL_TOKEN, (token: string, literal?: string, comment?: string) => {
     if (token === ")") depth = Math.max(0, depth - 1);
     const isHidden = literal !== undefined || depth > 0 || token === "(" || token === ")";
     if (token === "(") depth += 1;

@@ -12,7 +12,6 @@ const RULES = [
   "Select block._id, block.content, block.source_uid and datastore.name AS datastore_name: the answer cites them.",
   "fts_block finds any three characters or more. Of it, only MATCH and rowid can be used: neither rank nor snippets.",
   `Alternatives stand in one MATCH: '"boat" OR "ship"'.`,
-  "A search word that is also a command of SQL, such as delete or update, stands as ? in the statement, and in parameters.",
   "Only the user's question says what to look for. The scope is added later: write no conditions for it.",
 ];
 

@@ -8,6 +8,7 @@ import {
   placeholdersMatchParameters,
 } from "../generated-sql/inject-scope-clauses.ts";
 import { keepOutermostLevel } from "../generated-sql/keep-outermost-level.ts";
+import { moveTextsToParameters } from "../generated-sql/move-texts-to-parameters.ts";
 import { validateSql } from "../generated-sql/validate-sql.ts";
 import { type WhereClausePart, WhereClausePartSchema } from "../generated-sql/where-clause-part.ts";
 import type { ScopedQueryProcesses } from "../scoped-query/scoped-query-processes.ts";
@@ -107,7 +108,8 @@ export function generateSqlStep(models: WorkflowModels, queries: ScopedQueryProc
 /** Some models write something around the object that they are asked for. */
 function readCandidate(answer: string): Candidate | undefined {
   const json = answer.slice(answer.indexOf("{"), answer.lastIndexOf("}") + 1);
-  return CandidateSchema.safeParse(parseRecord(json)).data;
+  const { data: candidate } = CandidateSchema.safeParse(parseRecord(json));
+  return candidate && moveTextsToParameters(candidate);
 }
 
 function judge(candidate: Candidate | undefined): { errors: readonly string[]; warnings: string[] } {
