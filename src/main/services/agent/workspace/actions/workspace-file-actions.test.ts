@@ -105,10 +105,15 @@ it("lets a project's agent write, change, move and delete files, as a person all
   expect(await ask("delete", { path: "b.md" })).toMatchObject({ entry: { revoked: true }, error: null });
   expect(onWriteCommitted).toHaveBeenCalledTimes(4);
 
-  expect(await ask("edit", { path, content: "" })).toMatchObject({
-    entry: null,
-    error: "manifest_entry_missing",
-  });
+  requestApproval.mockClear();
+  for (const [action, input] of [
+    ["edit", { path, content: "" }],
+    ["move", { fromPath: path, toPath: "c.md" }],
+    ["delete", { path }],
+  ] as const) {
+    expect(await ask(action, input)).toMatchObject({ message: "manifest_entry_missing" });
+  }
+  expect(requestApproval).not.toHaveBeenCalled();
   const broken = { path: "a.png", content: "no digits!", encoding: "base64" };
   expect(await ask("write", broken)).toMatchObject({ entry: null, error: "invalid_content" });
   expect(onWriteCommitted).toHaveBeenCalledTimes(4);

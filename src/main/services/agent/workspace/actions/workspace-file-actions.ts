@@ -11,6 +11,7 @@ import type {
   ActionInvocationContext,
 } from "../../../action-registry/action-definition.ts";
 import { defineAction } from "../../../action-registry/define-action.ts";
+import { ImpossibleCallError } from "../../../action-registry/impossible-call-error.ts";
 import { summarizeInput } from "../../../action-registry/summarize-input.ts";
 import type { WorkspaceManifestEntry } from "../agent-workspace.ts";
 import { AgentWorkspaceError } from "../agent-workspace-error.ts";
@@ -165,10 +166,10 @@ export function createWorkspaceMoveAction(options: WorkspaceFileActionOptions): 
           toLogicalPath: toPath,
         }),
       ),
-    buildApprovalPayload: ({ fromPath, toPath }) => ({
-      action: "Move Workspace File",
-      inputSummary: summarizeInput({ from: fromPath, to: toPath }),
-    }),
+    buildApprovalPayload: async ({ fromPath, toPath, ...project }, invocation) => {
+      await readPresent(options, { ...project, path: fromPath }, invocation);
+      return { action: "Move Workspace File", inputSummary: summarizeInput({ from: fromPath, to: toPath }) };
+    },
     sanitizeInputForReceipt: ({ vaultId, projectId, fromPath, toPath }) => ({
       vaultId,
       projectId,
@@ -236,22 +237,34 @@ async function change(
   return { ...project, entry: describeEntry(entry), error: null };
 }
 
-/** Nothing goes where the caller may change nothing, or there is no such file: the action itself says so. */
 async function describeLoss(
-  { workspaceService, resolveProjectWorkspace }: WorkspaceFileActionOptions,
-  { path: logicalPath, ...named }: z.output<typeof DeleteSchema>,
+  options: WorkspaceFileActionOptions,
+  file: z.output<typeof DeleteSchema>,
   invocation: ActionInvocationContext,
   next?: string,
 ) {
   const { tellWhatGoes } = await import("./tell-what-goes.ts");
+  return tellWhatGoes(await readPresent(options, file, invocation), next);
+}
+
+/**
+ * For the question that comes before a change. Nobody is asked about a file that isn't there. Where the caller may change
+ * nothing, or only the bytes are gone, the action itself says so.
+ */
+async function readPresent(
+  { workspaceService, resolveProjectWorkspace }: WorkspaceFileActionOptions,
+  { path: logicalPath, ...named }: z.output<typeof DeleteSchema>,
+  invocation: ActionInvocationContext,
+): Promise<Uint8Array | undefined> {
   const resolved = resolveProject(named, invocation);
   const access = await authorizeWorkspaceWrite(resolved, invocation, resolveProjectWorkspace);
-  if ("denial" in access) return tellWhatGoes(undefined);
+  if ("denial" in access) return undefined;
   try {
-    const { bytes } = await workspaceService.readManifestFile({ ...access, logicalPath });
-    return tellWhatGoes(bytes, next);
+    return (await workspaceService.readManifestFile({ ...access, logicalPath })).bytes;
   } catch (error) {
-    if (error instanceof AgentWorkspaceError || hasErrorCode(error, "ENOENT")) return tellWhatGoes(undefined);
+    if (hasErrorCode(error, "manifest_entry_missing"))
+      throw new ImpossibleCallError("manifest_entry_missing");
+    if (error instanceof AgentWorkspaceError || hasErrorCode(error, "ENOENT")) return undefined;
     throw error;
   }
 }
