@@ -2,7 +2,10 @@ import { DatastoreWriteLock } from "./datastore-write-lock.ts";
 
 const lock = new DatastoreWriteLock();
 
-/** All who change a project's datastore in this process take turns at the same lock. Who needs the vault's commit gate, too, takes that first. */
+/**
+ * All who change a project's datastore in this process take turns at the same lock. Whoever needs the vault's commit gate as
+ * well takes that first.
+ */
 export function getDatastoreWriteLock(): DatastoreWriteLock {
   return lock;
 }
