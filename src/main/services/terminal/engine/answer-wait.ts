@@ -57,9 +57,9 @@ export class AnswerWait {
         this.#deltas.push(delta);
       }),
       this.#follow(AgentEventType.STREAM_COMPLETE, ({ finalText }) => this.#complete(finalText)),
-      // A workflow says in this way what it has found out.
+      // In this way, a workflow says that it has found something out.
       this.#follow(AgentEventType.THREAD_UPDATED, ({ lateAnswer }) => {
-        if (lateAnswer) this.#complete(lateAnswer.text);
+        if (lateAnswer && parts.findAnswer) this.#completeWith(parts.findAnswer);
       }),
       this.#follow(AgentEventType.STREAM_ERROR, ({ error, willRetry }) => {
         if (willRetry) return this.#awaitNextAttempt();
@@ -145,6 +145,12 @@ export class AnswerWait {
       const failure = error instanceof Error ? error : new Error(messageOf(error), { cause: error });
       if (!this.#hasEnded) this.#fail("No answer", failure);
     }
+  }
+
+  /** Its end comes right after this, and has no words. */
+  #completeWith(findAnswer: () => Promise<string | undefined>): void {
+    this.#end();
+    this.#outcome.resolve(findAnswer().then((text = "") => ({ text })));
   }
 
   #complete(finalText: unknown): void {

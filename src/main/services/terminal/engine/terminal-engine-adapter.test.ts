@@ -125,18 +125,19 @@ it("names what an answer cites, since a chat shows no sources", async () => {
 });
 
 it("passes on what an answer has promised for later, and nothing that was asked elsewhere", async () => {
-  const { adapter, tell } = start();
+  const { adapter, agents, tell } = start();
   const onLateAnswer = vi.fn(async () => {});
   const answer = adapter.chat("thread-1", "How many herbs?", undefined, { ...OPTIONS, onLateAnswer });
   await vi.advanceTimersByTimeAsync(0);
   tell(AgentEventType.STREAM_COMPLETE, { finalText: "I am counting." });
   await answer;
-  const tellLate = (text: string, runExecutionId: string) =>
-    tell(AgentEventType.THREAD_UPDATED, {
-      threadId: "thread-1",
-      lateAnswer: { executionId: "workflow-1", text, runExecutionId },
-    });
+  const tellLate = (text: string, runExecutionId: string) => {
+    agents.findAnswer.mockResolvedValue(text);
+    const lateAnswer = { executionId: "workflow-1", runExecutionId };
+    tell(AgentEventType.THREAD_UPDATED, { threadId: "thread-1", lateAnswer });
+  };
   tellLate("Asked in the window", "run-2");
+  await vi.advanceTimersByTimeAsync(0);
   tellLate("Two [S4].", "run-1");
   await vi.advanceTimersByTimeAsync(0);
   adapter.setHitlBridge(null);
@@ -191,7 +192,8 @@ it("also owes what an answer has promised", async () => {
   const promised = { ...place, executionId: "workflow-1", type: "workflow" } as const;
   owed.push(promised);
   const tellLate = (executionId: string, text: string) => {
-    const lateAnswer = { executionId, text, runExecutionId: "run-1" };
+    agents.findAnswer.mockResolvedValue(text);
+    const lateAnswer = { executionId, runExecutionId: "run-1" };
     tell(AgentEventType.THREAD_UPDATED, { threadId: "thread-1", executionId: undefined, lateAnswer });
   };
   // Of an answer that is followed itself, the promises aren't sent twice.
@@ -201,6 +203,7 @@ it("also owes what an answer has promised", async () => {
   const late = adapter.resumeChat(promised, OPTIONS);
   await vi.advanceTimersByTimeAsync(0);
   tellLate("workflow-1", "Two.");
+  tell(AgentEventType.STREAM_COMPLETE, {}, "workflow-1");
   expect(await late).toEqual({ text: "Two." });
   expect(onLateAnswer).not.toHaveBeenCalled();
 

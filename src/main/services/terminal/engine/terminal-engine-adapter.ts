@@ -188,9 +188,10 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
         readonly lateAnswer?: LateAnswer;
       };
       if (lateAnswer?.runExecutionId !== runExecutionId || this.#inHand.has(lateAnswer.executionId)) return;
-      const { executionId, text } = lateAnswer;
+      const { executionId } = lateAnswer;
       try {
-        await send(await this.#nameSources(text, threadId, executionId));
+        const text = await this.#parts.getAgentSubSystem().findAnswer(threadId, executionId);
+        if (text) await send(await this.#nameSources(text, threadId, executionId));
         await this.endReply(executionId, true);
       } catch (error) {
         logger.warn("A late answer could not be sent", { executionId, error: messageOf(error) });

@@ -95,6 +95,6 @@ it("says in the conversation that asked why there is no result, once nothing is 
   }
   expect(publish).toHaveBeenLastCalledWith("agent:thread-updated", {
     threadId,
-    lateAnswer: { executionId: "run-1", runExecutionId: "chat-1", text: expect.stringContaining("Nobody") },
+    lateAnswer: { executionId: "run-1", runExecutionId: "chat-1" },
   });
 });

@@ -73,7 +73,7 @@ async function say(
       ...notes,
     },
   ]);
-  const lateAnswer: LateAnswer = { executionId, text, ...(runExecutionId && { runExecutionId }) };
+  const lateAnswer: LateAnswer = { executionId, ...(runExecutionId && { runExecutionId }) };
   publisher.publish(AgentEventType.THREAD_UPDATED, { threadId, lateAnswer });
 }
 
