@@ -60,12 +60,13 @@ it.each([
 });
 
 it.each([
-  ["an update has kept because its export lacks it", false, "Kept, as this export doesn’t hold them"],
-  ["a repair could not read again", true, "Not repaired, as no copy is left"],
-])("names what %s", (_, isRereading, told) => {
+  ["an update has kept because its export lacks it", "mbox", false, "Kept, as this export doesn’t hold them"],
+  ["a repair could not read again", "evernote", true, "Not repaired, as no copy is left"],
+  ["a repair has not read again", "mbox", true, "Not repaired, as only the newest copy is read"],
+])("names what %s", (_, datasourceName, isRereading, told) => {
   const missingParts = { count: 60, names: ["Recipes", "Garden", "Travel", "Work"] };
   const outcome = { entries: NOTHING, files: 0, missingParts };
-  expect(describeEnd(run({ operation: "update", isRereading, outcome }))).toBe(
+  expect(describeEnd(run({ datasourceName, operation: "update", isRereading, outcome }))).toBe(
     `Nothing had changed. ${told}: “Recipes”, “Garden”, “Travel”, and 57 more`,
   );
 });

@@ -1,3 +1,5 @@
+import { canReadTogether } from "../../../../shared/datasources/can-read-together.ts";
+import { IMPORTABLE_DATASOURCES } from "../../../../shared/datasources/datasources.ts";
 import type { LeftOut } from "../../../../shared/imports/left-out.ts";
 import { listNames } from "../formats/list-names.ts";
 import { countOf } from "../formats/numbers.ts";
@@ -37,13 +39,20 @@ export function describeLeftOut({ entries, files, texts, parts }: LeftOut = {}):
   return missing.length > 0 ? `Left out: ${missing.join(", ")}` : undefined;
 }
 
+/** "Not repaired, as no copy is left". */
+export function explainUnrepaired(datasourceName: string): string {
+  const datasource = IMPORTABLE_DATASOURCES.find(({ id }) => id === datasourceName);
+  const isOneRead = datasource !== undefined && !canReadTogether(datasource.importer);
+  return `Not repaired, as ${isOneRead ? "only the newest copy is read" : "no copy is left"}`;
+}
+
 /** "Kept, as this export doesn’t hold them: “Recipes” and “Garden”". */
 export function describeKept(run: ImportRun, mostShown?: number): string | undefined {
   const { missingParts } = run.outcome ?? {};
   if (!missingParts) return undefined;
   const what =
     nameDeed(run) === "repair"
-      ? "Not repaired, as no copy is left"
+      ? explainUnrepaired(run.datasourceName)
       : "Kept, as this export doesn’t hold them";
   return `${what}: ${listNames(missingParts.names, mostShown, missingParts.count)}`;
 }

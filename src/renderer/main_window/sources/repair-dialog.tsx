@@ -1,11 +1,13 @@
 import { useQuery } from "@tanstack/react-query";
 import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { canReadTogether } from "../../../../shared/datasources/can-read-together.ts";
 import { IMPORTABLE_DATASOURCES } from "../../../../shared/datasources/datasources.ts";
 import { APPLE_NOTES } from "../../../../shared/datasources/sources/apple-notes.ts";
 import type { UnrepairableFiles } from "../../../main/services/datastore/review/review-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { listNames } from "../formats/list-names.ts";
+import { explainUnrepaired } from "../imports/describe-end.ts";
 import { repairSource } from "../imports/repair-source.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { QueryFamily } from "../queries/query-family.ts";
@@ -35,7 +37,8 @@ export function RepairDialog({ datastore, onClose }: { datastore: UiDatastore; o
           </p>
           {unrepairable && unrepairable.count > 0 && (
             <p>
-              Not repaired, as no copy is left: {listNames(unrepairable.names, undefined, unrepairable.count)}
+              {explainUnrepaired(datastore.datasourceName)}:{" "}
+              {listNames(unrepairable.names, undefined, unrepairable.count)}
             </p>
           )}
           <p>It takes about as long as the import did. You can go on working meanwhile, or stop it.</p>
@@ -61,5 +64,7 @@ function describeRereading({ datasourceName, sourceUri }: UiDatastore): string {
   if (datasource?.id === APPLE_NOTES.id) {
     return "If these are the notes of this Mac, Kestrune reads them where they lie now, and takes over what has changed. Otherwise it reads the copy that it has kept.";
   }
-  return "Kestrune has kept a copy of what you imported, and reads the newest of each file again from the start. You don’t need the export for it. Newer records come with “Update from a newer export”.";
+  const newest =
+    datasource && !canReadTogether(datasource.importer) ? "the newest" : "the newest of each file";
+  return `Kestrune has kept a copy of what you imported, and reads ${newest} again from the start. You don’t need the export for it. Newer records come with “Update from a newer export”.`;
 }

@@ -1,4 +1,5 @@
 import { basename, join, posix } from "node:path";
+import { canReadTogether } from "../../../../../shared/datasources/can-read-together.ts";
 import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import { eventDataDir } from "../../../features/import-v2/packages/event-folders.ts";
 import { namesInArchive } from "../../../features/import-v2/packages/source-manifest.ts";
@@ -108,7 +109,6 @@ class CopySearch {
       await this.#take(origin, false);
     }
     const { sequence: eventSequence } = newest!;
-    const { supportsDirectory, supportsMultipleFiles } = this.#importer ?? {};
     const lost = [...this.#lost, ...this.#wanted].filter((name) => !this.#foundForeign.has(name));
     const folderName = this.#nameFolder();
     const copies = this.#copies;
@@ -126,7 +126,7 @@ class CopySearch {
       lost,
       isPartial: this.#isFolderOneFile ? this.#isPartial : folderName !== undefined && isFolderPartial,
       isReadInParts,
-      isReadTogether: supportsMultipleFiles === true || supportsDirectory === true,
+      isReadTogether: this.#importer !== undefined && canReadTogether(this.#importer),
     };
   }
 

@@ -80,7 +80,7 @@ export const UnrepairableFilesSchema = z.object({
   /** The first of them. */
   names: z.array(z.string()),
 });
-/** Files of a source of which the vault has no copy that could be read again. */
+/** Files of a source that a repair leaves alone: the vault has no copy of them, or can read only the newest again. */
 export type UnrepairableFiles = z.infer<typeof UnrepairableFilesSchema>;
 
 export const GetChangesRequestSchema = OfDatastoreGuidSchema.extend({

@@ -179,7 +179,8 @@ export class DatastoreReprocessor {
   async #copyArchive(vault: ImportVault, { id, guid }: Datastore): Promise<CopiedSource> {
     const { tempDir: temporaryRoot } = this.#parts;
     const { resolution, newest } = await findCopies(vault, guid);
-    const isUsable = resolution.ok || (newest?.isReadInParts && newest.copies.length > 0);
+    const canDoWithOthers = newest?.isReadInParts && newest.isReadTogether && newest.copies.length > 0;
+    const isUsable = resolution.ok || canDoWithOthers;
     if (!isUsable) {
       const { code, message } = resolution.error;
       throw new Refusal("source resolution failed", message, { code, reason: message });
