@@ -34,6 +34,7 @@ it("A person makes an agent of their own", async () => {
   await settleIn(ada);
   await ada.click("link", "Settings");
   await ada.click("link", "Assistant");
+  await ada.find("link", /^Kestrune Assistant .*GPT-5\.5 \(can’t be reached now\)/);
   await ada.click("button", "New agent");
   await ada.fill("Name", "Mira");
   await ada.click("combobox", "Model");

@@ -1,4 +1,4 @@
-import type { CatalogModel } from "../../../../shared/models/catalog-model.ts";
+import { type CatalogModel, catalogKey } from "../../../../shared/models/catalog-model.ts";
 import { OLLAMA_CLOUD } from "../../../../shared/models/model-info.ts";
 import { getStaticModelInfo } from "../../../../shared/models/static-models.ts";
 
@@ -54,6 +54,13 @@ export const findModel = <Model extends CatalogModel>(
   models.find(
     (model) => toModelId(model) === modelId || (!isOutsideModel(model) && model.providerModelId === modelId),
   );
+
+/** By its key in the catalogue, or the one that it had while its service didn't list it and somebody had added it. */
+export const findModelByKey = <Model extends CatalogModel>(
+  models: readonly Model[],
+  key: string | undefined,
+): Model | undefined =>
+  models.find((model) => model.key === key || catalogKey(model.runtime, toModelId(model)) === key);
 
 /** One that can't be reached and that nobody knows is called by its id. */
 export function nameModel(models: readonly CatalogModel[], modelId: string): string {

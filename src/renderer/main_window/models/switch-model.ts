@@ -8,7 +8,10 @@ interface Catalog {
   readonly curation: ModelCatalogCuration;
 }
 
-/** The catalogue with one model on or off. Only what differs from the recommendation is written down. */
+/**
+ * The catalogue with one model on or off. What is off is always written down: a model that isn't recommended can be on because it
+ * was added by hand before its service listed it.
+ */
 export function switchModel(
   { models, curation }: Catalog,
   { key, recommended, source }: AvailableCatalogModel,
@@ -19,7 +22,7 @@ export function switchModel(
   const userEnabled = without(curation.userEnabled);
   const userDisabled = without(curation.userDisabled);
   if (isEnabled && !isOnByItself) userEnabled.push(key);
-  if (!isEnabled && isOnByItself) userDisabled.push(key);
+  if (!isEnabled) userDisabled.push(key);
   return {
     models: models.map((model) => (model.key === key ? { ...model, enabled: isEnabled } : model)),
     curation: { ...curation, userEnabled, userDisabled },

@@ -7,7 +7,10 @@ import type {
 import { mayBePicked, PROVIDER_TYPES } from "../../../../../shared/models/model-info.ts";
 import { mergeByKey } from "../sources/build-entries.ts";
 
-/** All models of one user, and which of them are on. What the user switched off stays off in any case. */
+/**
+ * All models of one user, and which of them are on. One that was added by hand gives way to its service's own entry once there is
+ * one, which is on for its sake. What the user switched off stays off in any case.
+ */
 export function computeEffectiveModels(
   raw: readonly CatalogModel[],
   { userEnabled, userDisabled, customModels }: ModelCatalogCuration,
@@ -16,12 +19,20 @@ export function computeEffectiveModels(
   const disabled = new Set(userDisabled);
   const targets = Map.groupBy(raw, ({ runtime }) => runtime);
   const custom = customModels.flatMap((model) => customEntry(model, targets.get(model.runtime)) ?? []);
-  return mergeByKey(raw, custom).map((model) => {
-    const { key, recommended, source } = model;
-    const isWanted = recommended || enabled.has(key) || source === "custom";
+  const entries = Map.groupBy([...raw, ...custom], whatItReaches);
+  return mergeByKey([...entries.values()].flatMap((same) => same.slice(0, 1))).map((model) => {
+    const { key, recommended } = model;
+    const isAdded = entries
+      .get(whatItReaches(model))
+      ?.some((same) => same.source === "custom" && !disabled.has(same.key));
+    const isWanted = recommended || enabled.has(key) || isAdded === true;
     return { ...model, enabled: isWanted && !disabled.has(key) };
   });
 }
+
+/** All models of an agent program are reached through the same instance. */
+const whatItReaches = ({ key, runtime, executionTargetId }: CatalogModel): string =>
+  runtime.startsWith("external-") ? key : executionTargetId;
 
 /** Undefined where nothing can reach the model: none of its runtime's models is available either. */
 function customEntry(

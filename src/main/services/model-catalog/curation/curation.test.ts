@@ -27,11 +27,23 @@ it.each<[string, Partial<ModelCatalogCuration>, string[]]>([
   ["one with a path", custom("internal-cloud", "maker/n"), ["openai:a", "openai:maker/n"]],
   ["one of a program", custom("external-codex", "n"), ["openai:a", "instance-1"]],
   ["one of a missing program", custom("external-claude", "n"), ["openai:a"]],
-  ["one that is listed", custom("internal-cloud", "b"), ["openai:a"]],
+  ["one that is listed of another provider", custom("internal-cloud", "b"), ["openai:a"]],
+  ["one that is listed by now", custom("internal-cloud", "xai/b"), ["openai:a", "xai:b"]],
+  ["one of a program that lists it by now", custom("external-codex", "c"), ["openai:a", "instance-1"]],
+  [
+    "one that is listed by now off",
+    { ...custom("internal-cloud", "xai/b"), userDisabled: ["internal-cloud:b"] },
+    ["openai:a"],
+  ],
   ["its own one off", { ...custom("internal-cloud", "n"), userDisabled: ["internal-cloud:n"] }, ["openai:a"]],
 ])("A user who chose %s has these models", (_, choices, targets) => {
   const models = computeEffectiveModels(raw, { ...NOTHING, ...choices });
   expect(models.filter(({ enabled }) => enabled).map((model) => model.executionTargetId)).toEqual(targets);
+});
+
+it("A model that was added by hand stands under its service’s name once the service lists it", () => {
+  const models = computeEffectiveModels(raw, { ...NOTHING, ...custom("internal-cloud", "xai/b") });
+  expect(models.map(({ displayName }) => displayName)).toEqual(["A", "B", "C"]);
 });
 
 it("Changes made at once all count, and one that fails stops no other", async () => {

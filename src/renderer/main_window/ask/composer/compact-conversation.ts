@@ -26,6 +26,7 @@ export async function compactConversation(threadId: string, model: AvailableCata
   try {
     const request = { threadId, modelId: model.providerModelId, providerId: providerOf(model) };
     const { status, artifact } = await runAction<Compacted>("agent.context.compact", request, stop.signal);
+    if (stop.signal.aborted) return;
     if (status === "success") {
       notify("success", "The older part is summed up for the assistant. You can still read all of it.");
     } else if (status === "noop") {

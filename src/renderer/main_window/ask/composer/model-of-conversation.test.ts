@@ -42,6 +42,7 @@ it.each<[string, Partial<Choice>, string | undefined, latest?: string]>([
   ["no assistant outside for a model of that name", { thread: { model: "gpt" } }, "openai:gpt"],
   ["the model of the agent", { agent: MIRA }, "google:gemini", "openai:gpt"],
   ["what was chosen last", {}, "google:gemini", "google:gemini"],
+  ["what was added by hand and is listed by now", {}, "google:gemini", "internal-cloud:google/gemini"],
   [
     "what was chosen last, for an agent without a model",
     { agent: { ...MIRA, model: null } },

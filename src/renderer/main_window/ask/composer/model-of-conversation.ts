@@ -4,7 +4,7 @@ import type { AvailableCatalogModel } from "../../../../../shared/models/model-c
 import { mayBePicked } from "../../../../../shared/models/model-info.ts";
 import { BUILT_IN_MODEL_ID } from "../../../../../shared/models/static-models.ts";
 import { remembered } from "../../bridge/remembered.ts";
-import { findModel, providerOf } from "../../models/model-id.ts";
+import { findModel, findModelByKey, providerOf } from "../../models/model-id.ts";
 import { modelMenuOptions } from "../../models/model-menu-options.ts";
 
 /** By its key: what was chosen last counts for the next conversation. */
@@ -53,9 +53,7 @@ export function chooseModel(
 ): AvailableCatalogModel | undefined {
   const wanted = findWantedModel(choice);
   if (wanted) {
-    return wanted.id === undefined
-      ? models.find(({ key }) => key === wanted.key)
-      : findModel(models, wanted.id);
+    return wanted.id === undefined ? findModelByKey(models, wanted.key) : findModel(models, wanted.id);
   }
   const pickable = models.filter((model) => mayBePicked(providerOf(model)));
   return findModel(pickable, BUILT_IN_MODEL_ID) ?? modelMenuOptions(pickable)[0]?.options[0]?.model;

@@ -3,7 +3,7 @@ import type { AgentSettings } from "../../../../../shared/agent/agent-settings.t
 import type { CatalogModel } from "../../../../../shared/models/catalog-model.ts";
 import { useStore } from "../../bridge/store.ts";
 import { countOf } from "../../formats/numbers.ts";
-import { nameModel } from "../../models/model-id.ts";
+import { findModel, nameModel } from "../../models/model-id.ts";
 import { Badge } from "../../primitives/badge.tsx";
 import { hrefTo } from "../../routing/route.ts";
 import { agentDrafts } from "./agent-draft.ts";
@@ -22,13 +22,14 @@ interface AgentRowProps {
 }
 
 /** One agent, and the way to its settings. */
-export function AgentRow({ agent, models = [] }: AgentRowProps) {
+export function AgentRow({ agent, models }: AgentRowProps) {
   const { id, name, kind, model } = agent;
   const isChanged = useStore(agentDrafts)[id] !== undefined;
   const tools = chosenTools(agent);
   // What the others reach is decided by where they belong.
   const isFree = kind === "default" || kind === "own";
-  const modelName = model === null ? "The default model" : nameModel(models, model);
+  const modelName = model === null ? "The default model" : nameModel(models ?? [], model);
+  const isOut = model !== null && models !== undefined && !findModel(models, model);
   return (
     <div>
       <a
@@ -45,6 +46,7 @@ export function AgentRow({ agent, models = [] }: AgentRowProps) {
           </span>
           <span className="mt-0.5 block break-words text-text-tertiary">
             {modelName}
+            {isOut && " (can’t be reached now)"}
             {isFree && ` · ${tools ? countOf(tools.length, "tool") : "All tools"}`}
           </span>
         </span>
