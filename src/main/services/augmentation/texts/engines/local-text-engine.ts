@@ -136,18 +136,14 @@ async function summarizeBeginning(
   let tokens = LONGEST_SUMMARIZED_TOKENS;
   for (;;) {
     const read = takeWithin(text, { chars, tokens });
-    const result = await ask(read);
+    const outcome = toOutcome("summarize", await ask(read));
+    if (outcome.ok) return read.length < text.length ? { ...outcome, coversBeginning: true } : outcome;
     tokens = Math.floor(Math.min(tokens, estimateTokens(read)) * SHORTER);
-    if (!isTooLong(result) || tokens < FEWEST_SUMMARIZED_TOKENS) {
-      const outcome = toOutcome("summarize", result);
-      return outcome.ok && read.length < text.length ? { ...outcome, coversBeginning: true } : outcome;
-    }
+    if (!outcome.isTooLong || tokens < FEWEST_SUMMARIZED_TOKENS) return outcome;
   }
 }
 
-function isTooLong(result: LocalUtilityResult): boolean {
-  if (result.ok) return false;
-  const { compatibility, error } = result;
+function isTooLong({ compatibility, error }: Extract<LocalUtilityResult, { readonly ok: false }>): boolean {
   const isTooLarge = ({ code }: UtilityDiagnostic) => code === "context-too-large";
   return compatibility?.diagnostics.some(isTooLarge) || error.message.includes(INPUT_TOO_LARGE);
 }
@@ -175,10 +171,13 @@ function describeTask({ task, text, signal }: TextRequest, trace: UtilityTrace):
 function toOutcome(task: TextTask, result: LocalUtilityResult): TextOutcome {
   if (!result.ok) {
     const { code, message } = result.error;
-    return refuse(message || `Local utility generation failed (${code})`);
+    const refusal = refuse(message || `Local utility generation failed (${code})`);
+    return isTooLong(result) ? { ...refusal, isTooLong: true } : refusal;
   }
   const { output, warnings } = result;
-  if (task === "translate" && warnings.includes(OUTPUT_TRUNCATED_WARNING)) return refuse(TRANSLATION_CUT_OFF);
+  if (task === "translate" && warnings.includes(OUTPUT_TRUNCATED_WARNING)) {
+    return { ...refuse(TRANSLATION_CUT_OFF), isTooLong: true };
+  }
   const text = typeof output === "string" ? output.trim() : "";
   return text
     ? { ok: true, text, serviceMetadata: describeService(result) }

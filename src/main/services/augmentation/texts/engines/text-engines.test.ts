@@ -38,7 +38,7 @@ it.each<[string, Pick<TextRequest, "task" | "text">, boolean, string]>([
     createUtilityService: () => ({ generate: async () => result as never }),
   });
   const outcome = await engine.forUser("user-1", {}).write({ ...request, signal });
-  expect(outcome).toEqual({ ok: false, reason: expect.stringContaining(reason) });
+  expect(outcome).toMatchObject({ ok: false, reason: expect.stringContaining(reason) });
 });
 
 it("has the model of this computer write one text after the other, without those that are cancelled", async () => {

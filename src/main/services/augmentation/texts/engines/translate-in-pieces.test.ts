@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
-import { cutIntoPieces } from "./cut-into-pieces.ts";
+import { type TextPiece, takePiece } from "./take-piece.ts";
 import { refuse, type TextEngine, type TextOutcome } from "./text-engine.ts";
 import { translateInPieces } from "./translate-in-pieces.ts";
 
@@ -22,7 +22,12 @@ describe("A text is cut", () => {
     ["anywhere else", "x".repeat(24), ["x".repeat(20), "xxxx"]],
     ["but not through a character", `x${"🌹".repeat(12)}`, [`x${"🌹".repeat(6)}`, "🌹".repeat(6)]],
   ])("%s", (_, text, expected) => {
-    const pieces = cutIntoPieces(text, { chars: 20, tokens: 13 });
+    const pieces: TextPiece[] = [];
+    for (let start = 0; start < text.length; ) {
+      const piece = takePiece(text, { chars: 20, tokens: 13 }, start);
+      pieces.push(piece);
+      start += piece.text.length + piece.gap.length;
+    }
     expect(pieces.map((piece) => piece.text)).toEqual(expected);
     expect(pieces.map((piece) => piece.text + piece.gap).join("")).toBe(text);
   });
@@ -58,6 +63,16 @@ describe("A letter of 20,000 characters", () => {
       expect(piece.length).toBeLessThanOrEqual(6000);
       expect(estimateTokens(piece)).toBeLessThanOrEqual(1700);
     }
+  });
+
+  it("is cut into shorter pieces where the model takes less than expected", async () => {
+    const outcome = await translate(async (request) =>
+      request.text.length > 2000 ? { ...refuse("Too long"), isTooLong: true } : capitalize(request),
+    );
+    expect(outcome).toMatchObject({ text: letter.toUpperCase() });
+    expect(await translate(async () => ({ ...refuse("Too long"), isTooLong: true }))).toMatchObject({
+      ok: false,
+    });
   });
 
   it("has no translation where a part of it has none, or nobody may read on", async () => {

@@ -15,18 +15,11 @@ const ENDS: readonly RegExp[] = [
   /\S(?=\s)/g,
 ];
 
-/** Cuts a text that begins with no blank. Its pieces and their gaps, one after the other, are the whole of it. */
-export function cutIntoPieces(text: string, limit: TextLimit): TextPiece[] {
-  const pieces: TextPiece[] = [];
-  let start = 0;
-  while (start < text.length) {
-    const room = takeWithin(text, limit, start);
-    const end = start + (start + room.length < text.length ? findEnd(room) : room.length);
-    const next = findNextWord(text, end);
-    pieces.push({ text: text.slice(start, end), gap: text.slice(end, next) });
-    start = next;
-  }
-  return pieces;
+/** The longest piece within the limit that begins at `start`, where no blank stands. */
+export function takePiece(text: string, limit: TextLimit, start: number): TextPiece {
+  const room = takeWithin(text, limit, start);
+  const end = start + (start + room.length < text.length ? findEnd(room) : room.length);
+  return { text: text.slice(start, end), gap: text.slice(end, findNextWord(text, end)) };
 }
 
 function findEnd(room: string): number {
