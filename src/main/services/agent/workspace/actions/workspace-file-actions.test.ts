@@ -136,9 +136,11 @@ it("shows which lines go, and changes nothing whose present text can't be kept",
   expect(readCard()).toContainEqual({ label: "Effect", value: "Its present content can’t be brought back." });
 });
 
+const ONLY_ITS_OWN = "Only a project’s own assistant can change its files.";
+
 it.each<[string, ExecutionContext, object, string]>([
-  ["an agent of another project", projectAgent(VAULT, "8"), {}, "project-scope-denied"],
-  ["an agent of no project", agentContext("trusted", VAULT), {}, "project-scope-denied"],
+  ["an agent of another project", projectAgent(VAULT, "8"), {}, ONLY_ITS_OWN],
+  ["an agent of no project", agentContext("trusted", VAULT), {}, ONLY_ITS_OWN],
   ["the user", userContext(VAULT), {}, "project-scope-denied"],
   ["an agent of such a project in another vault", projectAgent("vault-2", "7"), {}, "vault-access-denied"],
   [
@@ -147,11 +149,16 @@ it.each<[string, ExecutionContext, object, string]>([
     { projectId: "9" },
     "workspace-not-found",
   ],
-])("lets %s write nothing", async (_who, ctx, input, error) => {
-  const { ask, onWriteCommitted } = await startActions();
-  if (ctx.type === "user") ctx.updatePath("environment", "activeVaultId", VAULT);
-  const request = { path: "a.md", content: "", ...input };
-  expect(await ask("write", request, ctx)).toMatchObject({ entry: null, error });
+])("lets %s write nothing, and asks nobody", async (_who, ctx, input, reason) => {
+  const { ask, onWriteCommitted, requestApproval } = await startActions();
+  const isPerson = ctx.type === "user";
+  if (isPerson) ctx.updatePath("environment", "activeVaultId", VAULT);
+  const refusal = isPerson ? { entry: null, error: reason } : { message: reason };
+  const request = { path: "a.md", content: "", fromPath: "a.md", toPath: "b.md", ...input };
+  for (const action of ["write", "edit", "move"]) {
+    expect(await ask(action, request, ctx)).toMatchObject(refusal);
+  }
+  expect(requestApproval).not.toHaveBeenCalled();
   expect(onWriteCommitted).not.toHaveBeenCalled();
 });
 
@@ -173,7 +180,7 @@ it("lets nobody write where the user has switched that off", async () => {
   const { ask } = await startActions();
   onTestFinished(() => getFlagCache().clear());
   getFlagCache().update("user-1", { "agent-workspace-enabled": false });
-  expect(await ask("write", { path: "a.md", content: "" })).toMatchObject({ error: "feature-disabled" });
+  expect(await ask("write", { path: "a.md", content: "" })).toMatchObject({ message: "feature-disabled" });
 });
 
 it("keeps the content of files out of receipts", async () => {

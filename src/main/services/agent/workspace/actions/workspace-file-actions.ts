@@ -109,7 +109,10 @@ export function createWorkspaceWriteAction(options: WorkspaceFileActionOptions):
           mimeType: input.mimeType ?? null,
         }),
       ),
-    buildApprovalPayload: (input) => ({ action: "Write Workspace File", inputSummary: showContent(input) }),
+    buildApprovalPayload: async (input, invocation) => {
+      await authorizeBeforeAsking(options, input, invocation);
+      return { action: "Write Workspace File", inputSummary: showContent(input) };
+    },
     sanitizeInputForReceipt: ({ mimeType = null, ...input }) => ({ ...withoutContent(input), mimeType }),
   });
 }
@@ -247,20 +250,30 @@ async function describeLoss(
   return tellWhatGoes(await readPresent(options, file, invocation), next);
 }
 
-/**
- * For the question that comes before a change. Nobody is asked about a file that isn't there. Where the caller may change
- * nothing, or only the bytes are gone, the action itself says so.
- */
+/** Nobody is asked about a change that the caller may not make. */
+async function authorizeBeforeAsking(
+  { resolveProjectWorkspace }: WorkspaceFileActionOptions,
+  named: z.output<z.ZodObject<typeof ProjectShape>>,
+  invocation: ActionInvocationContext,
+): Promise<{ readonly workspaceId: string }> {
+  const resolved = resolveProject(named, invocation);
+  const access = await authorizeWorkspaceWrite(resolved, invocation, resolveProjectWorkspace);
+  if (!("denial" in access)) return access;
+  const isOfOthers = access.denial === "project-scope-denied";
+  throw new ImpossibleCallError(
+    isOfOthers ? "Only a project’s own assistant can change its files." : access.denial,
+  );
+}
+
+/** For the question that comes before a change. Nobody is asked about a file that isn't there; its bytes alone may be gone. */
 async function readPresent(
-  { workspaceService, resolveProjectWorkspace }: WorkspaceFileActionOptions,
+  options: WorkspaceFileActionOptions,
   { path: logicalPath, ...named }: z.output<typeof DeleteSchema>,
   invocation: ActionInvocationContext,
 ): Promise<Uint8Array | undefined> {
-  const resolved = resolveProject(named, invocation);
-  const access = await authorizeWorkspaceWrite(resolved, invocation, resolveProjectWorkspace);
-  if ("denial" in access) return undefined;
+  const access = await authorizeBeforeAsking(options, named, invocation);
   try {
-    return (await workspaceService.readManifestFile({ ...access, logicalPath })).bytes;
+    return (await options.workspaceService.readManifestFile({ ...access, logicalPath })).bytes;
   } catch (error) {
     if (hasErrorCode(error, "manifest_entry_missing"))
       throw new ImpossibleCallError("manifest_entry_missing");
