@@ -190,7 +190,12 @@ it("answers a question about the vault from what is asked for, as far as the cal
   expect(await waitForAnswer()).toEqual([]);
 
   const unknown = { ...question, workflowId: "tidy-up" };
-  await expect(assistant.findWorkflowModel(unknown, invocation)).rejects.toThrow("Workflow not found");
+  const refusal = "There is no workflow tidy-up here. Those that exist: smart-sql-query-workflow-v2.";
+  await expect(assistant.findWorkflowModel(unknown, invocation)).rejects.toThrow(refusal);
+  const { surface } = invocation;
+  expect(await actions.invoke("agent.executeWorkflow", unknown, user, { surface })).toMatchObject({
+    error: { message: refusal },
+  });
 });
 
 it("has a conversation that an agent begins go on with the model that answers the agent", async () => {

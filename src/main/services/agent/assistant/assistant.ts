@@ -3,6 +3,8 @@ import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threa
 import type { StreamChatRequest, StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
+import { ImpossibleCallError } from "../../action-registry/impossible-call-error.ts";
+import { thereIsNo } from "../../action-registry/there-is-no.ts";
 import type { AgentActionHandlers } from "../actions/create-agent-actions.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
 import type { RunScopes } from "../attachments/actions/run-scopes.ts";
@@ -99,7 +101,7 @@ export class Assistant implements AgentActionHandlers {
     await this.#checkThread(threadId, invocation);
     const vaultId = vaultOf(invocation);
     const scope = narrowWorkflowScope(scopeParams, invocation, vaultId);
-    const { provider, modelId } = await this.#models.findForWorkflow(request, invocation);
+    const { provider, modelId } = await this.findWorkflowModel(request, invocation);
     const modelConfig = { provider, modelId };
     const executionId = await this.engine.submitWorkflow(
       { workflowId, input },
@@ -144,8 +146,11 @@ export class Assistant implements AgentActionHandlers {
 
   readonly findWorkflowModel: AgentActionHandlers["findWorkflowModel"] = async (request, invocation) => {
     const { workflowId } = request;
-    const isThere = this.engine.getWorkflows().workflows.some(({ id }) => id === workflowId);
-    if (!isThere) throw new Error(`Workflow not found: ${workflowId}`);
+    const ids = this.engine.getWorkflows().workflows.map(({ id }) => id);
+    if (!ids.includes(workflowId)) {
+      const { message } = thereIsNo("workflow", workflowId);
+      throw new ImpossibleCallError(`${message} Those that exist: ${ids.join(", ")}.`);
+    }
     return this.#models.findForWorkflow(request, invocation);
   };
 
