@@ -20,6 +20,7 @@ type JudgeActionParts = Pick<SubsystemActionParts, "dbInfra" | "getRegistry" | "
 const WITH_TEXTS: readonly string[] = [
   AgentRunEventType.EXECUTION_STARTED,
   AgentRunEventType.EXECUTION_COMPLETED,
+  AgentRunEventType.STREAM_ABORTED,
 ];
 
 /** Has the user's models grade what agents have answered. */

@@ -19,5 +19,7 @@ export const RunDiffResultSchema = z.object({
   costDelta: z.number().nullable(),
   durationDeltaMs: z.number().nullable(),
   trajectoryDivergenceStep: z.int().nullable(),
+  /** Of both. Otherwise nobody can tell which tools they used. */
+  areStepsKnown: z.boolean(),
 });
 export type RunDiffResult = z.infer<typeof RunDiffResultSchema>;

@@ -1,5 +1,6 @@
 import type Database from "better-sqlite3";
 import { AgentRunEventType } from "../../../../../shared/agent/agent-run-event-type.ts";
+import { areStepsKnown } from "../../../../../shared/agent/are-steps-known.ts";
 import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryEventDto } from "../../event-store/event-records.ts";
 import { EventStoreReader } from "../../event-store/event-store-reader.ts";
@@ -45,6 +46,7 @@ export class EventStoreDiff {
       costDelta: subtract(sumCost(a.events), sumCost(b.events)),
       durationDeltaMs: subtract(this.#measure(runA), this.#measure(runB)),
       trajectoryDivergenceStep: await this.#findDivergence(a, b),
+      areStepsKnown: [a, b].every(({ events }) => areStepsKnown(events.map(parseEventStoreRow))),
     };
   }
 

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { ApprovalText } from "../../../../../shared/actions/approval-payload.ts";
+import { areStepsKnown } from "../../../../../shared/agent/are-steps-known.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { defineAction } from "../../action-registry/define-action.ts";
@@ -119,14 +120,20 @@ export function createAgentEvalJudgeAction(parts: JudgeParts): ActionDefinition 
   });
 }
 
+/** Gives the title of the conversation. */
 async function enterConversation(
-  { findOwnConversation }: JudgeParts,
+  { findOwnConversation, store }: JudgeParts,
   runId: string,
   invocation: ActionInvocationContext,
 ): Promise<string> {
   const conversation = await findOwnConversation(runId, invocation);
   if (conversation === undefined) {
     throw new ImpossibleCallError("Only earlier answers of this conversation can be checked");
+  }
+  if (!areStepsKnown(store.getEventsByCorrelationDto(runId))) {
+    throw new ImpossibleCallError(
+      "This answer can’t be checked any more: what was done for it is no longer known",
+    );
   }
   return conversation;
 }

@@ -59,6 +59,20 @@ it("grades a run by what was asked, done and answered", async () => {
   );
 });
 
+it("reads of a stopped answer what was written, and that it was stopped", async () => {
+  const { call, grade } = judge(
+    [verdict(1)],
+    [
+      ["agent.model.call", { text: "Let me look." }],
+      ["agent.stream.aborted", { partialText: "Beside the" }],
+    ],
+  );
+  await grade();
+  expect(call.mock.calls[0]![0].userPrompt).toMatch(
+    /ANSWER:\nBeside the\n\n\(The user stopped the answer here\.\)$/,
+  );
+});
+
 it("asks a second time, and then tells why there is no grade", async () => {
   expect(await judge([new Error("busy"), verdict(1)]).grade()).toMatchObject({ grade: "A" });
   const { call, grade } = judge([verdict(1.2), new Error("still busy")]);
@@ -95,7 +109,9 @@ it.each([
 });
 
 it("lets an agent have an answer of its own conversation graded, after the user has heard who reads it", async () => {
-  const { action, call } = judge([verdict(1)]);
+  const end = ["agent.execution.completed", { stepCount: 1 }] as const;
+  const events: (readonly [string, object])[] = [["agent.step.started", {}], end];
+  const { action, call } = judge([verdict(1)], events);
   const registry = new ActionRegistry();
   registry.register(action);
   const asked: HITLApprovalRequest[] = [];
@@ -125,4 +141,16 @@ it("lets an agent have an answer of its own conversation graded, after the user 
   // The window has its own button for it, which says the same.
   await ask("run of another conversation", userContext("vault-1"));
   expect([asked.length, call.mock.calls.length]).toEqual([2, 3]);
+});
+
+it("asks nobody whether an agent may have an answer graded of which too little is known", async () => {
+  const { action } = judge([], [["agent.execution.completed", { stepCount: 2 }]]);
+  const registry = new ActionRegistry();
+  registry.register(action);
+  const requestApproval = vi.fn();
+  registry.setHITLAdapter({ requestApproval });
+  const context = agentContext("trusted", "vault-1");
+  const result = await registry.invoke(action.id, { runId: "run", rubricId }, context, { surface: "in-app" });
+  expect(result).toMatchObject({ error: { message: expect.stringContaining("can’t be checked any more") } });
+  expect(requestApproval).not.toHaveBeenCalled();
 });

@@ -19,7 +19,9 @@ type RunEvent = Pick<QueryEventDto, "type" | "data">;
 
 const QUESTION_KEYS = ["kestrune.agent.prompt", "prompt", "input"];
 const ANSWER_KEYS = ["final_text", "kestrune.agent.final_text", "finalText"];
+const STOPPED_KEYS = ["partialText", "kestrune.aborted.partial_text"];
 const MODEL_TEXT_KEYS = ["response_text", "text", "kestrune.model.text"];
+const STOPPED_HERE = "(The user stopped the answer here.)";
 const ERROR_KEYS = ["error.kind", "kestrune.tool.error_kind", "kestrune.tool.error_type"];
 
 /** Takes a run's events in their order. */
@@ -27,10 +29,13 @@ export function gatherEvidence(events: readonly RunEvent[]): RunEvidence {
   const textsOf = (type: string, keys: readonly string[]) =>
     events.filter((event) => event.type === type).flatMap(({ data }) => findText(data, keys) ?? []);
   const answers = textsOf(AgentRunEventType.EXECUTION_COMPLETED, ANSWER_KEYS);
+  const stopped = textsOf(AgentRunEventType.STREAM_ABORTED, STOPPED_KEYS).map(
+    (text) => `${text}\n\n${STOPPED_HERE}`,
+  );
   const modelTexts = () => textsOf(AgentRunEventType.MODEL_CALL, MODEL_TEXT_KEYS);
   return {
     question: textsOf(AgentRunEventType.EXECUTION_STARTED, QUESTION_KEYS)[0] ?? "",
-    finalText: answers.at(-1) ?? modelTexts().at(-1) ?? "",
+    finalText: answers.at(-1) ?? stopped.at(-1) ?? modelTexts().at(-1) ?? "",
     tools: events.filter(({ type }) => type === AgentRunEventType.TOOL_RESULT).map(readOutcome),
   };
 }

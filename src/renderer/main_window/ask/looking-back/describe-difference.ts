@@ -14,23 +14,23 @@ export function describeDifference(difference: RunDifference): string {
   const way = describeWay(difference);
   if (durationDeltaMs === null) return way;
   const longerMs = Math.abs(durationDeltaMs);
-  if (longerMs < SECOND_MS) return `Both took equally long. ${way}`;
-  return `This one took ${formatDuration(longerMs)} ${durationDeltaMs > 0 ? "longer" : "less"}. ${way}`;
+  const time =
+    longerMs < SECOND_MS
+      ? "Both took equally long."
+      : `This one took ${formatDuration(longerMs)} ${durationDeltaMs > 0 ? "longer" : "less"}.`;
+  return `${time} ${way}`.trim();
 }
 
 function describeWay(difference: RunDifference): string {
-  const { trajectoryDivergenceStep: step, commonByType, onlyInA, onlyInB } = difference;
-  // After some months, nothing is known any more of what happened.
-  const areRemembered = Object.keys(commonByType).length > 0;
-  if (areRemembered && !(AgentRunEventType.TOOL_RESULT in commonByType)) {
+  const { trajectoryDivergenceStep: step, commonByType, onlyInA, onlyInB, areStepsKnown } = difference;
+  if (!areStepsKnown) return "";
+  if (!(AgentRunEventType.TOOL_RESULT in commonByType)) {
     if (onlyInA.some(isToolResult)) return "Only this one used tools.";
     return onlyInB.some(isToolResult) ? "Only the other one used tools." : "Neither used a tool.";
   }
-  if (step !== null) {
-    const ending = ENDINGS[ordinals.select(step + 1)] ?? "th";
-    return `They went different ways from the ${step + 1}${ending} tool on.`;
-  }
-  return areRemembered ? "Both used the same tools, in the same order." : "";
+  if (step === null) return "Both used the same tools, in the same order.";
+  const ending = ENDINGS[ordinals.select(step + 1)] ?? "th";
+  return `They went different ways from the ${step + 1}${ending} tool on.`;
 }
 
 const isToolResult = ({ type }: { readonly type: string }): boolean => type === AgentRunEventType.TOOL_RESULT;

@@ -1,9 +1,10 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect, useRef, useState } from "react";
-import { AgentRunEventType } from "../../../../../shared/agent/agent-run-event-type.ts";
+import { areStepsKnown, STEP_COUNTING_EVENTS } from "../../../../../shared/agent/are-steps-known.ts";
 import { EventStoreIpcChannel } from "../../../../../shared/channels/event-store.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { mayBePicked } from "../../../../../shared/models/model-info.ts";
+import type { QueryEventsResponse } from "../../../../main/services/event-store/event-records.ts";
 import { ask } from "../../bridge/ask.ts";
 import { useStore } from "../../bridge/store.ts";
 import { formatShare } from "../../formats/numbers.ts";
@@ -22,6 +23,9 @@ import { describeGradingCost } from "./describe-grading-cost.ts";
 import { type Grade, gradeAnswer, grades } from "./grade.ts";
 import type { RunOfAnswer } from "./run-of-answer.ts";
 
+/** No run comes near it. */
+const MOST_STEPS = 1000;
+
 interface GradeDialogProps {
   readonly run: RunOfAnswer;
   readonly onClose: () => void;
@@ -31,8 +35,8 @@ interface GradeDialogProps {
 export function GradeDialog({ run, onClose }: GradeDialogProps) {
   const grade = useStore(grades).get(run.executionId);
   const [isAskedAgain, setAskedAgain] = useState(false);
-  const { data: isRemembered } = useIsRemembered(run.executionId);
-  if (!grade && isRemembered === false) {
+  const { data: isKnown } = useStepsKnown(run.executionId);
+  if (!grade && isKnown === false) {
     return (
       <Dialog title="This can’t be checked any more" onClose={onClose}>
         <p className="pb-5">
@@ -49,14 +53,14 @@ export function GradeDialog({ run, onClose }: GradeDialogProps) {
   );
 }
 
-/** Whether there is still something that a judge could read. */
-const useIsRemembered = (correlationId: string) =>
+/** Whether a judge could still read what the assistant did. */
+const useStepsKnown = (correlationId: string) =>
   useQuery({
-    queryKey: ["run-remembered", correlationId],
+    queryKey: ["steps-known", correlationId],
     queryFn: async () => {
-      const request = { correlationId, type: AgentRunEventType.EXECUTION_STARTED, limit: 1 };
+      const request = { correlationId, type: STEP_COUNTING_EVENTS, limit: MOST_STEPS };
       const { EVENTSTORE_QUERY_EVENTS } = EventStoreIpcChannel;
-      return (await ask<{ totalCount: number }>(EVENTSTORE_QUERY_EVENTS, request)).totalCount > 0;
+      return areStepsKnown((await ask<QueryEventsResponse>(EVENTSTORE_QUERY_EVENTS, request)).events);
     },
   });
 

@@ -7,12 +7,12 @@ it.each([
   [-61_000, 10, "This one took 61 s less. They went different ways from the 11th tool on."],
   [20, null, "Both took equally long. Neither used a tool.", { "agent.execution.started": 1 }],
   [null, null, "Both used the same tools, in the same order."],
-  [null, null, "", {}],
+  [20, 0, "Both took equally long.", { "agent.execution.started": 1 }, false],
   [null, 2, "They went different ways from the 3rd tool on."],
   [null, 0, "Only this one used tools.", { "agent.execution.started": 1 }],
 ])(
   "tells how two answers differ by %j ms, from tool %j on",
-  (durationDeltaMs, step, text, commonByType = { "agent.tool.result": 1 }) => {
+  (durationDeltaMs, step, text, commonByType: object = { "agent.tool.result": 1 }, areStepsKnown = true) => {
     const onlyInA = step === null ? [] : [{ type: "agent.tool.result" }];
     const difference = {
       onlyInA,
@@ -20,6 +20,7 @@ it.each([
       durationDeltaMs,
       trajectoryDivergenceStep: step,
       commonByType,
+      areStepsKnown,
     };
     expect(describeDifference(difference as never)).toBe(text);
   },
