@@ -15,6 +15,9 @@ import { startApplication } from "./support/start.ts";
 import { writeChatModel } from "./support/tiny-models/write-chat-model.ts";
 import { until } from "./support/until.ts";
 
+/** Longer than what the model can read at once. */
+const LETTER = Array.from({ length: 20 }, () => "Heute regnet es wieder. ".repeat(42).trim()).join("\n\n");
+
 it("A small model that the user picked describes and translates entries for the window", async () => {
   const folder = tempFolder();
   const modelPath = join(folder, "tiny.gguf");
@@ -32,12 +35,23 @@ it("A small model that the user picked describes and translates entries for the 
     datastoreName: "Notes",
     datastoreDescription: "",
     importType: "manual",
-    source: { type: "data", data: { pages: [{ id: "plan", title: "Plan" }] } },
+    source: {
+      type: "data",
+      data: {
+        pages: [
+          { id: "plan", title: "Plan" },
+          { id: "letter", title: LETTER },
+        ],
+      },
+    },
   });
   const query = { database: databases[0]!.id, entity: "blocks", filters: [], sorts: [] };
   const listBlocks = () =>
     read<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, { ...query, pagination: { limit: 5 } });
-  const block = await until(async () => (await listBlocks()).data[0]);
+  const findBlock = (text: string) =>
+    until(async () => (await listBlocks()).data.find(({ content }) => content === text));
+  const block = await findBlock("Plan");
+  const letter = await findBlock(LETTER);
 
   const request = { actionId: "block.previewAiMetadata", input: { blockIds: [block!.sourceUid] } };
   const describe = () => ask(page, ActionRegistryIpcChannel.INVOKE, request) as Promise<ActionAnswer>;
@@ -60,13 +74,16 @@ it("A small model that the user picked describes and translates entries for the 
 
   const translated = await ask(page, ActionRegistryIpcChannel.INVOKE, {
     actionId: "augment.translate",
-    input: { blockIds: [block!._id] },
+    input: { blockIds: [letter!._id, block!._id] },
   });
   expect(translated).toMatchObject({ success: true, data: { jobId: expect.any(String) } });
-  await until(async () => {
-    const { data } = await listBlocks();
-    return data.find(({ content, datastoreName }) => content === reply && datastoreName === "Derived texts");
-  });
+  // Between two pieces of the letter, others have their turn.
+  expect(await describe()).toMatchObject({ data: { ok: true, preview } });
+  const translation = await until(async () =>
+    (await listBlocks()).data.find(({ content }) => content.startsWith(`${reply}\n\n`)),
+  );
+  expect(new Set(translation?.content.split("\n\n"))).toEqual(new Set([reply]));
+  expect(await findBlock(reply)).toMatchObject({ datastoreName: "Derived texts" });
 
   writeChatModel(endlessPath, { family: "qwen3", replies: [{ text: "And so on." }], endless: true });
   expect(await choose(endlessPath)).toMatchObject({ ok: true });
