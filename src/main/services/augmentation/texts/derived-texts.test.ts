@@ -39,6 +39,18 @@ it("says of a summary that it covers only the beginning of its entry", async () 
   expect(later).toMatchObject({ data: { note, jobId: expect.any(String) } });
 });
 
+it("has a long letter translated whole by a service that takes no more for a moment", async () => {
+  const { addDatastore, addBlock, run, choose, texts, services, listDerived } = await openTexts();
+  const letter = Array.from({ length: 20 }, () => "It rains again. ".repeat(63).trim()).join("\n\n");
+  choose(REMOTE);
+  await texts.handleEgressConsentMutation({ ...CONSENT, actionIds: ["augment.translate"] }, "grant");
+  services.reply = () =>
+    services.requests.length === 2 ? { refusal: "rate-limit", retryAfterSeconds: 1 } : { text: "Rain." };
+  await run("augment.translate", { blockIds: [addBlock(addDatastore(), letter)] });
+  expect(listDerived()).toMatchObject([{ content: "Rain.\n\nRain.\n\nRain.\n\nRain." }]);
+  expect(services.requests).toHaveLength(5);
+});
+
 it("leaves no text of the vault in receipts and events", async () => {
   const { registry } = await openTexts();
   const block = { sourceBlockId: 1, augmentationBlockId: 0, status: "created" };
