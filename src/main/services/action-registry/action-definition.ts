@@ -7,7 +7,7 @@ import type {
   Confidence,
   SideEffectClass,
 } from "../../../../shared/actions/action-capabilities.ts";
-import type { ApprovalText } from "../../../../shared/actions/approval-payload.ts";
+import type { ApprovalPayload, ApprovalText } from "../../../../shared/actions/approval-payload.ts";
 import type { PlanPreview, PlanPreviewPayload } from "../../../../shared/actions/plan-preview.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
@@ -30,6 +30,8 @@ export interface ActionInvocationContext {
   readonly requestedDatastoreIds?: readonly number[] | undefined;
   /** The plan that the user saw and allowed: the action works on exactly its blocks. */
   readonly approvedPlanPreview?: PlanPreviewPayload;
+  /** What the person read who has just allowed this one invocation. Absent where nobody was asked. */
+  readonly approvedCard?: ApprovalPayload;
 }
 
 /** Which kinds of actors need a person's approval for every invocation. */

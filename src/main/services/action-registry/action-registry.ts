@@ -285,7 +285,7 @@ export class ActionRegistry extends RegisteredActions {
 
     const approval = await this.#approvalOf(action, call, invocation).obtain(admission.approval);
     if ("error" in approval) return this.#refuse(call, approval);
-    const { policyTrace, approvedPlanPreview } = approval;
+    const { policyTrace, ...approved } = approval;
     const refusal = checkVaultScope(action, invocation) ?? checkDepth(actionId, invocation);
     if (refusal) return this.#refuse(call, { ...refusal, policyTrace });
 
@@ -294,7 +294,7 @@ export class ActionRegistry extends RegisteredActions {
       await this.#changeWitness?.(runExecutionId, action.forPeople?.name ?? action.name);
     }
     const { requestedDatastoreIds } = admission;
-    const admitted = { ...invocation, approvedPlanPreview, requestedDatastoreIds };
+    const admitted = { ...invocation, ...approved, requestedDatastoreIds };
     const outcome = await this.#execute(registered, call, admitted);
     if ("error" in outcome) return this.#refuse(call, { ...outcome, policyTrace });
     return this.#succeed(call, outcome.data, policyTrace);

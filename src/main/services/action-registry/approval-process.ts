@@ -1,3 +1,4 @@
+import type { ApprovalPayload } from "../../../../shared/actions/approval-payload.ts";
 import type { PlanPreviewPayload } from "../../../../shared/actions/plan-preview.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { DEFAULT_COST_PREVIEW_THRESHOLD_USD } from "../../database/context/execution-context-state.ts";
@@ -37,6 +38,7 @@ interface ApprovalProcessConfig {
 export interface Approval {
   readonly policyTrace?: PolicyTrace;
   readonly approvedPlanPreview?: PlanPreviewPayload;
+  readonly approvedCard?: ApprovalPayload;
 }
 
 type Answer = { readonly result: HITLApprovalResult; readonly elapsedMs: number };
@@ -136,7 +138,7 @@ export class ApprovalProcess {
 
   async #askForApproval(): Promise<Approval | Refusal> {
     const { action, input, invocation } = this.#config;
-    let approvalData: ApprovalQuestion["approvalData"];
+    let approvalData: ApprovalPayload;
     try {
       approvalData = await composeApprovalPayload({ action, input, ctx: invocation });
     } catch (error) {
@@ -152,7 +154,7 @@ export class ApprovalProcess {
     };
     if (result.status !== "approved") return this.#refuse(result, policyTrace, "HITL");
     this.#logApproval("HITL");
-    return { policyTrace };
+    return { policyTrace, approvedCard: approvalData };
   }
 
   #isGranted(): boolean {

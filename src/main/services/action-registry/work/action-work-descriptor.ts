@@ -8,7 +8,12 @@ import type {
 
 /** The invocation that asks for work. */
 export type ActionWorkContext = Pick<ActionInvocationContext, "ctx"> &
-  Partial<Pick<ActionInvocationContext, "executionId" | "runExecutionId" | "surface" | "abortSignal">>;
+  Partial<
+    Pick<
+      ActionInvocationContext,
+      "executionId" | "runExecutionId" | "surface" | "abortSignal" | "approvedCard"
+    >
+  >;
 
 export interface ActionWorkRequest {
   readonly actionId: string;

@@ -1,7 +1,7 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import type { TextJob } from "../../../../../shared/augmentation/entry-texts.ts";
+import { agentContext } from "../../../database/testing/test-contexts.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
-import { ImpossibleCallError } from "../../action-registry/impossible-call-error.ts";
 import { listCutFacts } from "../../agent/approvals/list-cut-facts.ts";
 import { narrow, openTexts, VAULT } from "./testing/open-texts.ts";
 
@@ -234,6 +234,39 @@ it.each([
   expect(services.requests).toHaveLength(1);
 });
 
+it("takes the yes of whoever is asked for this one run and the model that the question names", async () => {
+  const { addDatastore, addBlock, choose, listDerived, registry, run, services } = await openTexts();
+  const blockIds = [addBlock(addDatastore(), "ein Brief")];
+  const onQuestion = vi.fn();
+  const requestApproval = async (question: object) => {
+    onQuestion(question);
+    return { status: "approved" } as const;
+  };
+  registry.setHITLAdapter({ requestApproval });
+  choose(REMOTE);
+  const agent = agentContext("trusted", VAULT).withEnvironment({ activeVaultId: VAULT });
+  const translate = () => run("augment.translate", { blockIds }, agent);
+
+  expect(await translate()).toMatchObject({ success: true });
+  expect(listDerived()).toMatchObject([{ content: "Written far away." }]);
+  expect(await translate()).toMatchObject({ success: true });
+  expect(onQuestion).toHaveBeenCalledTimes(2);
+  expect(services.requests).toHaveLength(2);
+
+  const refusal = {
+    error: {
+      message:
+        "Nothing was sent, since Anthropic may not have these texts yet. Choose “Sum up or translate” at an entry once: going on there allows it.",
+    },
+  };
+  onQuestion.mockImplementation(() => choose({ mode: "remote", modelId: "anthropic:claude-sonnet-4-6" }));
+  expect(await translate()).toMatchObject(refusal);
+  registry.setStandingApprovals(() => ({ "augment.translate": { sideEffectClass: "write", grantedAt: 1 } }));
+  expect(await translate()).toMatchObject(refusal);
+  expect(onQuestion).toHaveBeenCalledTimes(3);
+  expect(services.requests).toHaveLength(2);
+});
+
 it("reads for nobody what is kept away from AI, once it would be sent or kept", async () => {
   const { addDatastore, addBlock, run, listDerived, choose, texts, services, user, workRuntime } =
     await openTexts();
@@ -294,9 +327,6 @@ it("tells what is read, and who gets the text, before an agent may send it", asy
   expect(card.inputSummary).toMatchObject([{ label: "Entries", value: "1" }]);
   expect(listCutFacts(card)[0]?.readWhole()).toBe("Letter");
   choose(REMOTE);
-  // Nobody is asked for what would be refused afterwards.
-  await expect(describe()).rejects.toThrow(ImpossibleCallError);
-  await texts.handleEgressConsentMutation({ ...CONSENT, actionIds: ["augment.translate"] }, "grant");
   expect(await describe()).toMatchObject({
     summary: "Remote augmentation — sends 1 block(s) to openai",
     impact: expect.stringMatching(/estimated cost ~\$0\.00\d+\.$/),

@@ -69,8 +69,9 @@ export class DerivedTexts {
     const engine = await this.#engines.decide(descriptorId);
     const vaultId = context.ctx.environment.activeVaultId ?? "unknown";
     // Work in the background would be refused where nobody looks.
-    const isAllowed = await this.#engines.isAllowed(engine, { actionId: descriptorId, vaultId });
-    if (engine.kind === "remote" && !isAllowed) throw new Error(explainMissingConsent(engine));
+    const destination = { actionId: descriptorId, vaultId };
+    const isAllowed = await this.#engines.isAllowed(engine, destination, context.approvedCard);
+    if (engine.kind === "remote" && !isAllowed) throw new ImpossibleCallError(explainMissingConsent(engine));
     const isRemoteSummary = actionId === SUMMARIZE_ACTION_ID && engine.kind === "remote";
     const workActionId = isRemoteSummary ? REMOTE_SUMMARIZE_DURABLE_WORK_ID : actionId;
     this.#services.logger.info("Augmentation action invoked through action work runtime", {
@@ -107,11 +108,6 @@ export class DerivedTexts {
     reader?: ReadingScope,
   ): Promise<ApprovalText> {
     const engine = await this.#engines.decide(actionId);
-    const isAllowed = await this.#engines.isAllowed(engine, { actionId, vaultId: vaultId ?? "unknown" });
-    if (engine.kind === "remote" && !isAllowed) {
-      const wayOn = "The user allows it once they have an entry summed up or translated there themselves.";
-      throw new ImpossibleCallError(`${explainMissingConsent(engine)}. ${wayOn}`);
-    }
     const measures = await this.#measure(input.blockIds, vaultId, reader);
     const texts = [...measures.values()];
     const blockIds = [...measures.keys()];

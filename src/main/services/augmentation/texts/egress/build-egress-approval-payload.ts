@@ -34,10 +34,17 @@ export async function buildEgressApprovalPayload(
     action,
     summary: `Remote augmentation — sends ${blocks} to ${providerKind}`,
     description: `Runs ${actionId} on a remote ${providerKind} model (${providerModelId}). Block content is sent to the provider over the network (egress). Estimated cost for this run: ~${cost}.`,
-    affects: `${blocks} → ${providerKind} (${providerModelId})`,
+    affects: blocks + tellWhereTo(engine),
     impact: `Network egress to ${providerKind}; estimated cost ~${cost}.`,
   };
 }
+
+/** Whether somebody has just allowed exactly this service and model to get the texts. */
+export const isNamedOn = (card: Pick<ApprovalText, "affects"> | undefined, engine: RemoteEngine): boolean =>
+  card?.affects?.endsWith(tellWhereTo(engine)) === true;
+
+const tellWhereTo = ({ providerKind, providerModelId }: RemoteEngine): string =>
+  ` → ${providerKind} (${providerModelId})`;
 
 /** In US dollars. A translation is about as long as its text, a summary never longer. */
 export function estimateRunCost(

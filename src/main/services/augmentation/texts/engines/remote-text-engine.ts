@@ -1,7 +1,7 @@
 import type { ModelInfo } from "../../../../../../shared/models/model-info.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { estimateTokens, takeWithin } from "../../../../libs/estimate-tokens.ts";
-import { ModelCallError } from "../../../agent/errors/model-call-error.ts";
+import { ModelCallError, PROVIDER_LABELS } from "../../../agent/errors/model-call-error.ts";
 import { getLargestPrompt } from "../../../agent/usage/model-expenses.ts";
 import { type TextModel, type TextPayer, writeText } from "../../../agent/usage/write-text.ts";
 import { UTILITY_TASKS } from "../../../local-models/utility/utility-tasks.ts";
@@ -59,8 +59,8 @@ const MOST_RETRIES = 5;
 
 const PROVIDER_UNAVAILABLE = "The chosen model is not available; check its provider's key in the settings";
 
-export const explainMissingConsent = ({ providerKind, providerModelId }: RemoteEngine): string =>
-  `Nothing was sent, since you have not allowed ${providerModelId} of ${providerKind} to get the text`;
+export const explainMissingConsent = ({ providerKind }: RemoteEngine): string =>
+  `Nothing was sent, since ${PROVIDER_LABELS[providerKind]} may not have these texts yet. Choose “Sum up or translate” at an entry once: going on there allows it.`;
 
 /** Sends texts to a model on the internet. */
 export class RemoteTextEngine implements TextEngine {

@@ -2,6 +2,7 @@ import { OLLAMA_CLOUD } from "../../../../../../shared/models/model-info.ts";
 import type { ActionWorkContext } from "../../../action-registry/work/action-work-descriptor.ts";
 import type { TextModel } from "../../../agent/usage/write-text.ts";
 import type { AugmentationConsents } from "../egress/augmentation-consents.ts";
+import { isNamedOn } from "../egress/build-egress-approval-payload.ts";
 import {
   decideAugmentationEngine,
   type EngineDecision,
@@ -49,9 +50,13 @@ export class TextEngines {
     );
   }
 
-  /** Whether no text would leave this computer, or the user has agreed to exactly that. */
-  async isAllowed(engine: EngineDecision, { actionId, vaultId }: Destination): Promise<boolean> {
-    if (engine.kind === "local") return true;
+  /** Whether no text would leave this computer, or the user has agreed to exactly that: for good, or on this card. */
+  async isAllowed(
+    engine: EngineDecision,
+    { actionId, vaultId }: Destination,
+    card?: ActionWorkContext["approvedCard"],
+  ): Promise<boolean> {
+    if (engine.kind === "local" || isNamedOn(card, engine)) return true;
     const { providerKind, providerModelId: modelId } = engine;
     const userId = this.#services.getUserId();
     if (!userId) return false;
@@ -59,7 +64,7 @@ export class TextEngines {
   }
 
   open(engine: EngineDecision, destination: Destination, actionContext: ActionWorkContext): TextEngine {
-    const { ctx, executionId, runExecutionId: runId, surface } = actionContext;
+    const { ctx, executionId, runExecutionId: runId, surface, approvedCard } = actionContext;
     if (engine.kind === "local") {
       const trace = { runId, executionId, ...destination, actorId: ctx.actorId, surface };
       return this.#local.forUser(this.#services.getUserId() ?? "", trace);
@@ -70,7 +75,7 @@ export class TextEngines {
       logger,
       expenses: openExpenses(),
       actor: { type: ctx.type, id: ctx.actorId },
-      isAllowed: () => this.isAllowed(engine, destination),
+      isAllowed: () => this.isAllowed(engine, destination, approvedCard),
       getModel: () => this.#getRemoteModel(engine),
     });
   }
