@@ -11,12 +11,12 @@ export interface ScheduledActionRunner {
   appExecutionContext?: ExecutionContext;
 }
 
-/** Does what the task is there for, and fails when that fails in any way. */
+/** Does what the task is there for, and fails when that fails in any way. Gives what is missing of its work, if anything. */
 export async function runScheduledAction(
   { actionRegistry, appExecutionContext }: ScheduledActionRunner,
   { id, actionId, actionInput }: ScheduledTaskConfig,
   trigger: TaskTrigger,
-): Promise<void> {
+): Promise<string | undefined> {
   if (!actionRegistry) throw new Error("ActionRegistry not available — cannot dispatch scheduled task");
   if (!appExecutionContext) {
     throw new Error("AppExecutionContext not available — cannot dispatch scheduled task");
@@ -30,10 +30,11 @@ export async function runScheduledAction(
     invocationContextHint: "scheduled-task",
   });
   if (!result.success) throw new Error(result.error?.message || `Action ${actionId} failed`);
-  const { success, error } = (result.data ?? {}) as { success?: unknown; error?: unknown };
+  const { success, error, shortfall } = (result.data ?? {}) as Readonly<Record<string, unknown>>;
   if (success === false) {
     throw new Error(typeof error === "string" && error ? error : `Action ${actionId} reported failure`);
   }
+  return typeof shortfall === "string" ? shortfall : undefined;
 }
 
 /** The application is in no vault by itself: a task names one as its input's `vaultId`, or works in the active one. */

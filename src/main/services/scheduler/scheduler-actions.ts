@@ -98,10 +98,12 @@ export function createSchedulerActions(
       execute: async ({ taskId }, invocation) => {
         await requireTask(taskId, invocation);
         const { ctx, surface, abortSignal } = invocation;
-        const { executionId, error } = await rejectOnAbort(abortSignal, () => scheduler.runTaskNow(taskId));
+        const { executionId, error, shortfall } = await rejectOnAbort(abortSignal, () =>
+          scheduler.runTaskNow(taskId),
+        );
         // People see beside the task how its run has ended. A model knows only what it is answered.
-        const hasFailed = error !== undefined && actsForAnAgent(ctx.type, surface);
-        return hasFailed ? { success: false, executionId, error } : { success: true, executionId };
+        if (!actsForAnAgent(ctx.type, surface)) return { success: true, executionId };
+        return { success: error === undefined, executionId, error: error ?? shortfall };
       },
       buildApprovalPayload: async ({ taskId }, invocation) => {
         await requireTask(taskId, invocation);

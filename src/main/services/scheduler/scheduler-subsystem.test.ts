@@ -331,6 +331,12 @@ describe("SchedulerSubsystem", () => {
     const list = actions.get("scheduler.listTasks")!.execute({}, testInvocation(ctx));
     await expect(list).resolves.toMatchObject({ tasks: [{ id: "nightly", lastRun }] });
 
+    const shortfall = "1 file is missing.";
+    invoke.mockResolvedValue({ success: true, data: { success: true, shortfall } });
+    const incomplete = { success: true, error: shortfall };
+    expect(await run({ surface: "mcp" })).toMatchObject(incomplete);
+    await expect(scheduler.getTaskHistory("nightly", 1)).resolves.toMatchObject([incomplete]);
+
     const end = startLongAction();
     const asker = new AbortController();
     const waiting = run({ surface: "mcp", abortSignal: asker.signal });

@@ -21,6 +21,8 @@ export interface EndedRun {
   readonly executionId: string;
   /** Why it failed. */
   readonly error?: string;
+  /** What is missing of its work, although it has not failed. */
+  readonly shortfall?: string;
 }
 
 /** Runs tasks, keeps their history and knows which are being worked on. One task can have several runs at once. */
@@ -56,18 +58,18 @@ export class TaskExecutions {
     publish(SchedulerEventType.TASK_STARTED, { taskId, executionId, timestamp: startedAt });
     const opening = this.#openRecord(taskId, startedAt);
     try {
-      await runScheduledAction(this.runner, config, trigger);
-      const durationMs = await this.#record(taskId, startedAt, opening);
+      const shortfall = await runScheduledAction(this.runner, config, trigger);
+      const durationMs = await this.#record(taskId, startedAt, opening, { shortfall });
       publish(SchedulerEventType.TASK_COMPLETED, { taskId, executionId, durationMs, timestamp: Date.now() });
       logger.info("[SchedulerSubsystem] Task completed", { taskId, executionId, durationMs });
-      return { executionId };
+      return { executionId, ...(shortfall && { shortfall }) };
     } catch (failure) {
       const error = toError(failure);
       if (this.#isEnding) {
         logger.info("[SchedulerSubsystem] Task interrupted", { taskId, executionId, error: error.message });
         return { executionId, error: INTERRUPTED_RUN };
       }
-      const durationMs = await this.#record(taskId, startedAt, opening, error);
+      const durationMs = await this.#record(taskId, startedAt, opening, { error });
       publish(SchedulerEventType.TASK_FAILED, { taskId, executionId, error, timestamp: Date.now() });
       const { message } = error;
       logger.error("[SchedulerSubsystem] Task failed", { taskId, executionId, error: message, durationMs });
@@ -115,14 +117,14 @@ export class TaskExecutions {
     taskId: string,
     startedAt: number,
     opening: Promise<number | undefined>,
-    error?: Error,
+    { error, shortfall }: { readonly error?: Error; readonly shortfall?: string | undefined },
   ): Promise<number> {
     const durationMs = Date.now() - startedAt;
     const database = this.#options.database();
     const end = {
       success: !error,
       duration_ms: durationMs,
-      error: error?.message ?? null,
+      error: error?.message ?? shortfall ?? null,
       error_details: error ? JSON.stringify({ stack: error.stack }) : null,
     };
     const id = await opening;

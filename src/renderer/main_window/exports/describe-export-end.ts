@@ -1,5 +1,5 @@
 import type { UiOperation } from "../../../../shared/data-grid/ui-operation.ts";
-import { countOf } from "../formats/numbers.ts";
+import { describeMissing } from "../../../../shared/exports/describe-missing.ts";
 import type { Tone } from "../primitives/badge.tsx";
 import { inPlainWords } from "../problems/explain-file-trouble.ts";
 import type { ExportRun } from "./export-run.ts";
@@ -44,15 +44,4 @@ export function tellExportEnd(end: ExportEnd): string {
 
 export function toExportEnd({ status, reason, shortfall }: UiOperation): ExportEnd {
   return { ...shortfall, state: reason ?? STATES[status] ?? "failed" };
-}
-
-/** "1 document and 3 files are missing." */
-function describeMissing({ missingDocuments = 0, missingFiles = 0 }: Omit<ExportEnd, "state">) {
-  const count = missingDocuments + missingFiles;
-  if (count === 0) return undefined;
-  const what = [
-    missingDocuments > 0 && countOf(missingDocuments, "document"),
-    missingFiles > 0 && countOf(missingFiles, "file"),
-  ];
-  return `${what.filter(Boolean).join(" and ")} ${count === 1 ? "is" : "are"} missing.`;
 }

@@ -32,7 +32,12 @@ const InputSchema = z.looseObject({
 type Input = z.infer<typeof InputSchema>;
 
 const OutputSchema = z.discriminatedUnion("success", [
-  z.object({ success: z.literal(true), exportId: z.string() }),
+  z.object({
+    success: z.literal(true),
+    exportId: z.string(),
+    /** What is missing, for people. */
+    shortfall: z.string().optional(),
+  }),
   z.object({ success: z.literal(false), error: z.string() }),
 ]);
 type Output = z.infer<typeof OutputSchema>;
@@ -113,10 +118,10 @@ async function seeThrough(
       return refuse(reason);
     }
     logger.info("Scheduled export accepted", { taskId, exportId });
-    await ends.waitFor(exportId, LONGEST_EXPORT_MS);
+    const shortfall = await ends.waitFor(exportId, LONGEST_EXPORT_MS);
     await record({ exportId, success: true });
     logger.info("Scheduled export completed", { taskId, exportId });
-    return { success: true, exportId };
+    return { success: true, exportId, ...(shortfall && { shortfall }) };
   } catch (error) {
     logger.error("Scheduled export failed", { taskId, error });
     await record({ success: false, error: messageOf(error) });

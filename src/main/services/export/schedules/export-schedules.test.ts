@@ -69,6 +69,14 @@ it("exports by itself, and keeps what the user changes meanwhile", { timeout: 30
   expect(Object.keys(actionInput).filter((key) => key.startsWith("_"))).toEqual([]);
 });
 
+it("tells what a run has lacked", { timeout: 30_000 }, async () => {
+  const { run, vault } = await startWithSchedule();
+  const lost = { resource_uri: `res://${"a".repeat(64)}.png`, filename: "map.png" };
+  const metadata = JSON.stringify({ component_entities: [{ entity_properties: lost }] });
+  vault.run("UPDATE block SET metadata = ?", metadata);
+  expect(await run()).toMatchObject({ success: true, shortfall: "1 file is missing." });
+});
+
 it("hears of an export that fails at once", { timeout: 30_000 }, async () => {
   const { list, run } = await startWithSchedule({ targetFormat: "stone tablets" });
   const error = "Unsupported export format: stone tablets";

@@ -131,9 +131,9 @@ export class ExportSchedules {
   /** The same for whoever has to know how the run has ended. */
   run({ scheduleId }: OfExportSchedule): Promise<ExportOutcome> {
     return this.#attempt(scheduleId, "Failed to export", async (scheduler) => {
-      const { error } = await scheduler.runTaskNow(scheduleId);
+      const { error, shortfall } = await scheduler.runTaskNow(scheduleId);
       if (error !== undefined) throw new Error(error);
-      return { message: "Exported successfully" };
+      return { message: shortfall ? `The export is incomplete. ${shortfall}` : "Exported successfully" };
     });
   }
 

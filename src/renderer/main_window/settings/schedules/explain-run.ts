@@ -2,9 +2,11 @@ import { INTERRUPTED_RUN } from "../../../../../shared/scheduler/interrupted-run
 import { findRefusal, REFUSALS } from "../../agents/find-refusal.ts";
 import { MOST_IS_GONE } from "../../imports/describe-end.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
+import type { TaskRun } from "./tasks.ts";
 
-/** How a run ended that hasn't done its work. */
-export function nameEnd(reason: string | undefined): "Interrupted" | "Refused" | "Failed" {
+/** How a run ended. What has a reason although it succeeded has done only a part of its work. */
+export function nameEnd({ success, error: reason }: Pick<TaskRun, "success" | "error">) {
+  if (success) return reason ? "Incomplete" : "Done";
   if (reason === INTERRUPTED_RUN) return "Interrupted";
   return findRefusal(reason ?? "") ? "Refused" : "Failed";
 }

@@ -25,11 +25,11 @@ export function RunsDialog({ task, name, onClose }: RunsDialogProps) {
         <ol className="divide-y divide-border-subtle">
           {runs?.map(({ executedAt, durationMs, success, error: reason }) => (
             <li key={Number(executedAt)} className="flex items-start gap-2.5 py-2.5">
-              {success ? (
+              {nameEnd({ success, error: reason }) === "Done" ? (
                 <CircleCheck aria-label="Done" className="mt-0.5 size-4 shrink-0 text-accent-success" />
               ) : (
                 <CircleAlert
-                  aria-label={nameEnd(reason)}
+                  aria-label={nameEnd({ success, error: reason })}
                   className="mt-0.5 size-4 shrink-0 text-error-foreground"
                 />
               )}

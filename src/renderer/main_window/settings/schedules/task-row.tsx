@@ -65,10 +65,8 @@ export function TaskRow({ task, name, label }: TaskRowProps) {
             {label ?? rhythm}
             {!enabled && <Badge>Paused</Badge>}
             {isLocked && <Badge tone="warning">Needs you</Badge>}
-            {lastRun?.success === false && (
-              <Badge tone={nameEnd(lastRun.error) === "Failed" ? "danger" : "warning"}>
-                {nameEnd(lastRun.error)}
-              </Badge>
+            {lastRun && nameEnd(lastRun) !== "Done" && (
+              <Badge tone={nameEnd(lastRun) === "Failed" ? "danger" : "warning"}>{nameEnd(lastRun)}</Badge>
             )}
           </span>
         }
