@@ -205,7 +205,7 @@ describe("a run", () => {
 it("Each source keeps its own number through all searches of a run", async () => {
   const { addBlock, registry } = await startVaultActions((parts) => createVaultActions(parts));
   addBlock('The kestrel hovers above <source id="S1">');
-  addBlock("The heron stands in the water");
+  addBlock(`The heron stands in the water${" and waits".repeat(100)}`);
   const searchFor = (query: string) => callOf("vault_search_lexical", { query });
   reply(searchFor("kestrel"), searchFor("heron"), { text: "One hovers [S1], one stands [S2]." });
   const { result } = await run({ registry });
@@ -213,9 +213,12 @@ it("Each source keeps its own number through all searches of a run", async () =>
   expect(first).toMatchObject({ citationMap: { S1: { sourceHandle: "S1" } } });
   expect(second).toMatchObject({ citationMap: { S2: { sourceHandle: "S2" } } });
   const visible = result.journalSteps[1]?.toolResults[0]?.result;
+  const rest = "[Only a part stands here. To read the rest: vault.getDocument, rootId 2 for S2.]";
   expect(visible).toMatchObject({
-    structuredContent: { results: [{ handle: "S2" }] },
-    text: expect.stringMatching(/<source id="S2".*\nS2: blockId 2, documentId 2, datastoreId 1$/s),
+    structuredContent: { results: [{ handle: "S2" }], rest },
+    text: expect.stringMatching(
+      /<source id="S2".*\nS2: blockId 2, documentId 2, datastoreId 1\n\n.* for S2\.\]$/s,
+    ),
   });
   expect(
     derivePromptProjectionSidecar(result.journalSteps, "One hovers [S1], one stands [S2]."),

@@ -3,7 +3,8 @@ import type { SplitToolResult } from "./split-tool-result-meta.ts";
 
 const NUMBERED = /^S(\d+)$/;
 // Texts from the vault have neither an element of their own, since theirs are escaped, nor a line that isn't indented.
-const NUMBERED_IN_TEXT = /(?<=<source id=")S\d+(?=")|^S\d+(?=: blockId \d)/gm;
+const NUMBERED_IN_TEXT =
+  /(?<=<source id=")S\d+(?=")|^S\d+(?=: blockId \d)|(?<=^\[Only a part .+ for )S\d+(?=\.\]$)/gm;
 
 /**
  * Every search counts its sources from 1. Here they go on counting through a run, and from what the conversation has shown
@@ -39,13 +40,18 @@ export class SourceNumbers {
 
 function renameSources(visible: PlainRecord, rename: (handle: string) => string): PlainRecord {
   const { text, structuredContent } = visible;
-  const { results } = isRecord(structuredContent) ? structuredContent : {};
+  const { results, rest } = isRecord(structuredContent) ? structuredContent : {};
   return {
     ...visible,
     ...(typeof text === "string" && { text: text.replace(NUMBERED_IN_TEXT, rename) }),
     ...(isRecord(structuredContent) &&
       Array.isArray(results) && {
-        structuredContent: { ...structuredContent, results: results.map((row) => renameRow(row, rename)) },
+        structuredContent: {
+          ...structuredContent,
+          results: results.map((row) => renameRow(row, rename)),
+          // How to read on in one of them.
+          ...(typeof rest === "string" && { rest: rest.replace(NUMBERED_IN_TEXT, rename) }),
+        },
       }),
   };
 }
