@@ -18,7 +18,7 @@ export function Facts({ questionId, facts }: FactsProps) {
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: they never change, and two may be alike
           <div key={index} className="contents">
-            <dt className="text-text-tertiary">{showHidden(name ? label.replace(/ id$/, "") : label)}</dt>
+            <dt className="text-text-tertiary">{showHidden(name ? label.replace(/ id$/i, "") : label)}</dt>
             <dd dir="auto" className="whitespace-pre-wrap">
               {cutFrom ? <WholeFact questionId={questionId} fact={cutFrom} /> : showHidden(name ?? value)}
             </dd>

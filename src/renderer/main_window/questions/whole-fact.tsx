@@ -22,7 +22,13 @@ export function WholeFact({ questionId, fact }: WholeFactProps) {
       return whole;
     },
   });
-  if (data !== undefined) return showHidden(data);
+  if (data !== undefined) {
+    return (
+      <div ref={takeFocus} tabIndex={-1} className="outline-none">
+        {showHidden(data)}
+      </div>
+    );
+  }
   return (
     <>
       {showHidden(value)}
@@ -35,3 +41,6 @@ export function WholeFact({ questionId, fact }: WholeFactProps) {
     </>
   );
 }
+
+/** The button that was pressed is gone, and the arrow keys are to scroll what it has shown. */
+const takeFocus = (element: HTMLElement | null) => element?.focus({ preventScroll: true });

@@ -155,7 +155,11 @@ export function createExportActions(
       id: "export.triggerNow",
       name: "Trigger Export Now",
       description: "Immediately trigger an export schedule outside its normal cadence",
-      forPeople: { deed: "Scheduled export started" },
+      forPeople: {
+        name: "Run a regular export now",
+        purpose: "Export now what would be exported at a set time",
+        deed: "Scheduled export started",
+      },
       inputSchema: ofExportScheduleSchema,
       outputSchema: exportOutcomeSchema,
       longRunning: true,
