@@ -318,14 +318,21 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     await desk.respondToConnectionHITL(requestId, accepted);
   }
 
-  override async cleanup(): Promise<void> {
+  /** To be called before anything stops or is waited for: no answer takes the application's end for a refusal. */
+  expectEnd(): void {
     this.#isEnding = true;
+    this.engine.expectEnd();
+  }
+
+  override async cleanup(): Promise<void> {
+    this.expectEnd();
     this.#retention.stop();
     this.#workspaces.dispose();
-    findService(ServiceTokens.ActionRegistry)?.setHITLAdapter(undefined);
     await this.#former.close();
     await this.engine.close();
+    // Until here, whoever still asks something waits as if the user had yet to answer.
     await this.#approvals.close();
+    findService(ServiceTokens.ActionRegistry)?.setHITLAdapter(undefined);
     await this.#threads.shutdown();
     await super.cleanup();
   }

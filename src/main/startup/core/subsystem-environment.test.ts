@@ -31,7 +31,11 @@ const { log, failing, fake } = vi.hoisted(() => {
 
 vi.mock("../../services/settings/settings-subsystem.ts", () => ({ SettingsSubsystem: fake("settings") }));
 vi.mock("../../services/users/user-service.ts", () => ({ UserService: fake("users") }));
-vi.mock("../../services/agent/agent-subsystem.ts", () => ({ AgentSubSystem: fake("agents") }));
+vi.mock("../../services/agent/agent-subsystem.ts", () => ({
+  AgentSubSystem: class extends fake("agents") {
+    expectEnd = () => void log.push("tell agents");
+  },
+}));
 vi.mock("../../services/oauth/oauth-service.ts", () => ({ OAuthService: fake("oauth") }));
 vi.mock("../../services/shell/shell-subsystem.ts", () => ({ ShellSubsystem: fake("shell") }));
 vi.mock("../../services/archive/archive-subsystem.ts", () => ({ ArchiveSubsystem: fake("archive") }));
@@ -82,8 +86,7 @@ it(
     log.length = 0;
     container.removeBinding(ServiceTokens.DatabaseInfra);
     await getRuntimeShutdownBarrier().run();
-    expect(log).toEqual(
-      ["projects", "archive", "shell", "oauth", "agents", "users", "settings"].map((name) => `stop ${name}`),
-    );
+    const stopped = ["projects", "archive", "shell", "oauth", "agents", "users", "settings"];
+    expect(log).toEqual(["tell agents", ...stopped.map((name) => `stop ${name}`)]);
   },
 );

@@ -101,7 +101,10 @@ let laterStart: Promise<void> | undefined;
 /** Starts what stands on the databases and the file system. A second run starts only what has failed before. */
 export async function setupSubsystemEnvironment(): Promise<void> {
   const barrier = getRuntimeShutdownBarrier();
-  barrier.stopFirst("scheduled-runs", async () => resolve(ServiceTokens.SchedulerSubsystem).expectEnd());
+  barrier.tellFirst("scheduled-runs", () => resolve(ServiceTokens.SchedulerSubsystem).expectEnd());
+  barrier.tellFirst("subsystems", () => {
+    for (const subsystem of running.values()) subsystem.expectEnd?.();
+  });
   barrier.stopFirst("action-work", async () => findService(ServiceTokens.ActionWorkRuntime)?.shutdown());
   barrier.stopFirst("subsystem-environment", shutdownSubsystemEnvironment);
   container.rebind(ServiceTokens.AgentRestart, { restartAgents }, { type: "singleton" });
@@ -226,6 +229,7 @@ async function start({ name, token, create }: SubsystemLine): Promise<void> {
     subsystem = create();
     await subsystem.initialize();
     running.set(name, subsystem);
+    if (isStopping()) subsystem.expectEnd?.();
     if (token) container.rebind(token, subsystem, { type: "singleton" });
     logger.info(`${name} initialized`);
   } catch (error) {

@@ -2,6 +2,8 @@ import type { ServiceToken } from "../../core/container/service-token.ts";
 
 export interface Subsystem {
   initialize(): Promise<void>;
+  /** The application ends: what fails or is refused from now on says nothing. */
+  expectEnd?(): void;
   shutdown(): Promise<void>;
 }
 

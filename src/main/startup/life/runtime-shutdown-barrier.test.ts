@@ -62,6 +62,7 @@ describe("RuntimeShutdownBarrier", () => {
 
     const barrier = new RuntimeShutdownBarrier();
     barrier.stopFirst("intake", async () => void order.push("intake"));
+    barrier.tellFirst("runs", () => order.push("told"));
     barrier.stopLast("history", async () => void order.push("history"));
     const runs = [barrier.run(), barrier.run()];
     expect(barrier.isRunning()).toBe(true);
@@ -69,6 +70,7 @@ describe("RuntimeShutdownBarrier", () => {
     await barrier.run();
     expect(barrier.isComplete()).toBe(true);
     expect(order).toEqual([
+      "told",
       "intake",
       "scheduler",
       "import",

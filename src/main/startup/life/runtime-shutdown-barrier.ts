@@ -24,8 +24,14 @@ export class RuntimeShutdownBarrier {
   readonly #container = DIContainer.getInstance();
   #state: "idle" | "running" | "complete" = "idle";
   #inFlightRun: Promise<void> | undefined;
+  readonly #toldFirst = new Map<string, () => void>();
   readonly #stoppedFirst = new Map<string, () => Promise<void>>();
   readonly #stoppedLast = new Map<string, () => Promise<void>>();
+
+  /** Whoever needs others hears of the end before any of them stops. Nothing waits for that. */
+  tellFirst(phase: string, tell: () => void): void {
+    this.#toldFirst.set(phase, tell);
+  }
 
   /** Whatever takes in work stops before the services that do it, in the order of these calls. */
   stopFirst(phase: string, stop: () => Promise<void>): void {
@@ -57,6 +63,7 @@ export class RuntimeShutdownBarrier {
 
   async #runPhases(reason: string): Promise<void> {
     this.#logger.info("Runtime shutdown barrier starting", { reason });
+    for (const [phase, tell] of this.#toldFirst) await this.#runPhase(phase, async () => tell());
     for (const [phase, stop] of this.#stoppedFirst) await this.#runPhase(phase, stop);
     await this.#stopService("scheduler", ServiceTokens.SchedulerSubsystem);
     await this.#stopService("managed-llama-server", ServiceTokens.ManagedLlamaServerRuntime);

@@ -51,6 +51,7 @@ export class AssistantHost {
     await new CommandArtifactStore(await this.#openMemory()).failInterrupted();
   });
   #opened: Promise<Assistant> | undefined;
+  #isEnding = false;
   #isClosed = false;
   #appState: AppStateSnapshot | undefined;
 
@@ -108,6 +109,15 @@ export class AssistantHost {
     await assistant?.engine.waitForThreadChatSettlement(threadId);
   }
 
+  /** From now on nothing is answered. What was said can still be read and kept. */
+  expectEnd(): void {
+    this.#isEnding = true;
+    this.#opened?.then(
+      ({ engine }) => engine.expectEnd(),
+      () => {},
+    );
+  }
+
   /** For good. */
   async close(): Promise<void> {
     this.#isClosed = true;
@@ -128,6 +138,9 @@ export class AssistantHost {
   async #start(): Promise<Assistant> {
     await this.#endFormerRuns();
     const { openAssistant } = await import("./open-assistant.ts");
-    return openAssistant({ ...this.#parts, readAppState: () => this.#appState }, await this.openMemory());
+    const parts = { ...this.#parts, readAppState: () => this.#appState };
+    const assistant = await openAssistant(parts, await this.openMemory());
+    if (this.#isEnding) assistant.engine.expectEnd();
+    return assistant;
   }
 }

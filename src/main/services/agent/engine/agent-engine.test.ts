@@ -1,9 +1,11 @@
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
 import type { ActiveChat, ThreadHistoryPage } from "../../../../../shared/agent/agent-threads.ts";
+import { HITLEventType } from "../../../../../shared/agent/hitl-event-type.ts";
 import type { PendingHITLRequests } from "../../../../../shared/agent/hitl-request.ts";
 import type { StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
+import { FormerConversations } from "../forgetting/former-conversations.ts";
 import { ModelServices, type Replying } from "../testing/model-services.ts";
 import { startAgents } from "../testing/start-agents.ts";
 
@@ -222,6 +224,34 @@ describe("an answer that asks a person", () => {
       await vi.waitFor(async () => expect(await answer()).toBe("Good."), PATIENCE);
     }
   });
+});
+
+it("asks at the next start what it wanted to ask while the application ended", async () => {
+  const { promise: isEnding, resolve: goOn } = Promise.withResolvers<void>();
+  const fact = { category: "preference", content: "Ada feeds the heron", confidence: 1 };
+  const { agents, eventBus, findQuestion, say, services, startSubsystem } = await startConversations(
+    async () => {
+      await isEnding;
+      return { calls: [{ name: "memory_remember", input: fact }] };
+    },
+  );
+  await say("I feed the heron");
+  await vi.waitUntil(() => services.requests.length === 1, PATIENCE);
+  let isAsked = false;
+  eventBus.subscribe(HITLEventType.REQUEST_CREATED, () => {
+    isAsked = true;
+  });
+  // What was deleted a moment ago is overwritten first.
+  const close = vi.spyOn(FormerConversations.prototype, "close").mockImplementationOnce(async () => {
+    goOn();
+    await vi.waitUntil(() => isAsked || services.requests.length > 1, PATIENCE);
+  });
+  await agents.shutdown();
+  expect(close).toHaveBeenCalled();
+  // Nobody has refused anything.
+  expect(services.requests.length).toBe(1);
+  await (await startSubsystem()).resume();
+  expect(await findQuestion()).toMatchObject({ status: "pending" });
 });
 
 it("does nothing twice when the application ends in the middle of it", async () => {

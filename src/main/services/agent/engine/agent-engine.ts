@@ -105,9 +105,15 @@ export class AgentEngine {
     this.#isInitialized = true;
   }
 
-  /** An answer that is being written begins anew at the next start. */
+  /** An answer that is being written begins anew at the next start. What was said can still be kept. */
+  expectEnd(): void {
+    const { jobManager } = this.#parts;
+    jobManager.stop();
+    jobManager.removeAllListeners("execute");
+  }
+
   async cleanup(): Promise<void> {
-    this.#parts.jobManager.stop();
+    this.expectEnd();
     this.#parts.answers.dispose();
     this.#unbind?.();
     this.#isInitialized = false;

@@ -7,7 +7,7 @@ export interface Speaker {
   yield(): void;
   /** To be called when nobody is asked any more. */
   claim(): void;
-  /** Resolves when the job may call its model: at once, unless it has yielded the floor. */
+  /** Resolves when the job may call its model: at once, unless it has yielded the floor or the application ends. */
   whenHeld(): Promise<void>;
   readonly place: Place;
   /** For the end of the job. What it still says changes nothing. */
@@ -23,15 +23,16 @@ export interface Speaker {
  *   goes on as soon as the one that runs has ended or asks as well. Those who claim come before new answers, in their order.
  * - Another question withdraws the claim, until that is decided too. Of several questions at once, the last one counts.
  * - Whoever cancels an answer, or deletes its conversation, withdraws its questions. It ends without the floor.
- * - The end of the application withdraws them as well. Nobody gets the floor back then, or the model would read that the
- *   person has refused. At the next start the answer begins anew and asks again, however often that happens; only what has
- *   already changed something isn't repeated, but explained.
+ * - The end of the application withdraws them as well. Nobody calls their model any more then, or it would read that the
+ *   person has refused, or that tools fail which have ended already. At the next start the answer begins anew and asks
+ *   again, however often that happens; only what has already changed something isn't repeated, but explained.
  */
 export class Floor {
   readonly #places: number;
   readonly #holders = new Set<object>();
   /** In their order, with what lets each go on. */
   readonly #claims = new Map<object, () => void>();
+  #opening = Promise.withResolvers<void>();
   #isOpen = false;
 
   constructor(places: number) {
@@ -45,11 +46,13 @@ export class Floor {
 
   open(): void {
     this.#isOpen = true;
+    this.#opening.resolve();
     this.#passOn();
   }
 
-  /** Whoever holds the floor keeps it. Nobody gets it back. */
+  /** Whoever holds the floor keeps it, but stands still before the next call of a model. Nobody gets it back. */
   close(): void {
+    if (this.#isOpen) this.#opening = Promise.withResolvers();
     this.#isOpen = false;
   }
 
@@ -81,7 +84,10 @@ export class Floor {
         });
         this.#passOn();
       },
-      whenHeld: () => regained.promise,
+      whenHeld: async () => {
+        await regained.promise;
+        await this.#opening.promise;
+      },
       get place() {
         return place;
       },

@@ -107,7 +107,7 @@ export class JobManager extends EventEmitter<JobEvents> {
     if (!this.#pollTimer) this.schedulePoll();
   }
 
-  /** Jobs that run go on, unless they wait for a person. */
+  /** Jobs that run stand still before they call their model again. */
   stop(): void {
     this.#isStarted = false;
     this.#floor.close();
