@@ -26,7 +26,7 @@ const READING_TIME_MS = 8_000;
 /** The browser writes with a delay, and exports go on without a page: this only adds to what the main part tells. */
 const remembering = remembered<readonly ExportRun[]>("exports", []);
 
-/** Those that ran when an earlier page was left, until the main part has told how they are. */
+/** Those that ran when an earlier page was left, until the main part has told whether they still do. */
 const untold = new Set(remembering.value.filter(({ state }) => state === "running").map(({ id }) => id));
 
 /** The latest exports, newest first. */
@@ -134,9 +134,10 @@ function changeExport(id: string, change: Partial<ExportRun>): void {
 /** What the main part tells of the exports that began before this page. */
 async function takeUpExports(): Promise<void> {
   const operations = await fetchExports([]);
+  const known = new Set(remembering.value.map(({ id }) => id));
+  const others = operations.filter(({ _id }) => !known.has(_id)).map(toExportRun);
+  for (const { id, state } of others) if (state === "running") untold.add(id);
   remembering.set((runs) => {
-    const known = new Set(runs.map(({ id }) => id));
-    const others = operations.filter(({ _id }) => !known.has(_id)).map(toExportRun);
     const all = [...runs, ...others].sort((one, other) => other.startedAt - one.startedAt);
     return all.slice(0, KEPT_RUNS);
   });

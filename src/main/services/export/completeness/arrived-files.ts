@@ -1,5 +1,6 @@
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
+import { hasErrorCode } from "../../../libs/has-error-code.ts";
 
 /** Looks into an exported folder. There can be hundreds of thousands of files, so each folder in it is listed once. */
 export class ArrivedFiles {
@@ -22,9 +23,18 @@ export class ArrivedFiles {
   #list(way: string): ReadonlySet<string> {
     const known = this.#names.get(way);
     if (known) return known;
-    const folder = join(this.#root, way);
-    const names = new Set(existsSync(folder) ? readdirSync(folder) : []);
+    const names = new Set(listFolder(join(this.#root, way)));
     this.#names.set(way, names);
     return names;
+  }
+}
+
+/** Nothing when it is gone. */
+function listFolder(path: string): readonly string[] {
+  try {
+    return readdirSync(path);
+  } catch (error) {
+    if (hasErrorCode(error, "ENOENT", "ENOTDIR")) return [];
+    throw error;
   }
 }

@@ -1,5 +1,7 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { ExportStatistics } from "../../../../../shared/exports/export-statistics.ts";
+import { outputFolderIsGone } from "../output-folder.ts";
 import { ArrivedFiles } from "./arrived-files.ts";
 import { countAttachedFiles } from "./count-attached-files.ts";
 
@@ -26,6 +28,8 @@ export interface Belongings {
 
 /** To be asked at the end of every export: whoever has written its files can't know what was never written. */
 export function findMissing(folder: string, { documents, files, attached = [] }: Belongings): MissingParts {
+  // Its drive may have been pulled out right after the last file.
+  if (!existsSync(folder)) throw outputFolderIsGone(folder);
   const arrived = new ArrivedFiles(folder);
   const isThere = (place: Place): place is string => typeof place === "string" && arrived.has(place);
   let missingDocuments = 0;
