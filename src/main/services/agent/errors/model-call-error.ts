@@ -76,7 +76,7 @@ const PRESENTATIONS: Readonly<Record<ModelFailureKind, Presentation>> = {
     retryable: false,
     title: "No Credit Left",
     explain: (provider) =>
-      `The account at ${provider} has no credit left, or has reached its spending limit. Top it up there, or choose a model of another provider.`,
+      `The account at ${provider.replace(/^The/, "the")} has no credit left, or has reached its spending limit. Top it up there, or choose a model of another provider.`,
   },
   "too-long": {
     code: "MODEL_INPUT_TOO_LONG",
@@ -219,15 +219,22 @@ export function explainModelFailure(thrown: unknown, model: CalledModel): unknow
   const failure = lastAttemptOf(thrown);
   if (readFailure(failure).name === "AbortError" || isNoOutputGeneratedError(failure)) return thrown;
   if (readUserMessage(failure)) return failure;
-  const details = {
-    said: readServiceWords(failure),
-    statusCode: statusOf(failure),
-    isRetryable: !isNonRetryableError(failure),
-  };
+  const details = readDetails(failure);
   const kind = classifyModelFailure(failure, model.providerId, details);
   logger.warn("A model has failed", { kind, ...model, ...details });
   return new ModelCallError(kind, model, details);
 }
+
+/** Whether the same request could succeed a little later, without anybody's doing. */
+export function canSucceedLater(failure: unknown, providerId: string): boolean {
+  return PRESENTATIONS[classifyModelFailure(failure, providerId, readDetails(failure))].retryable;
+}
+
+const readDetails = (failure: unknown): FailureDetails => ({
+  said: readServiceWords(failure),
+  statusCode: statusOf(failure),
+  isRetryable: !isNonRetryableError(failure),
+});
 
 /** In a conversation, more can be done about one that is too long. */
 export function explainInConversation(thrown: unknown): unknown {

@@ -14,7 +14,7 @@ export interface ModelReply {
   /** Sent as it stands, as if it were a reply. */
   readonly junk?: string;
   /**
-   * How a streamed reply ends: by the book unless this says otherwise. "early" is a clean end in the middle, "cut" a lost
+   * How a reply ends: by the book unless this says otherwise. "early" is a clean end in the middle, "cut" a lost
    * connection, "failed" a failure that the provider reports, and "never" an open stream without any more words.
    */
   readonly ending?: "early" | "cut" | "failed" | "never";

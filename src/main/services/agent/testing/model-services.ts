@@ -155,6 +155,7 @@ export class ModelServices implements AsyncDisposable {
     }
     const spoken = this.#speak(reply, request);
     const isStreamed = request.body.stream === true || request.path.endsWith(":streamGenerateContent");
+    if (!isStreamed && reply.ending === "cut") return void response.destroy();
     if (!isStreamed) return sendJson(response, 200, format.whole(spoken));
 
     const { words, end } = format.stream(spoken);
