@@ -8,7 +8,7 @@ import type { RunScopes } from "../attachments/actions/run-scopes.ts";
 import type { AgentThread } from "../memory/threads/agent-thread.ts";
 import type { ThreadManager } from "../memory/threads/thread-manager.ts";
 import { ownModelOf } from "../runs/own-model-of.ts";
-import { prepareRunModel, type WantedModel } from "../runs/prepare-run-model.ts";
+import { chooseRunModel, type WantedModel } from "../runs/prepare-run-model.ts";
 import { resolveAgentForChatRun } from "../runs/resolve-agent-for-chat-run.ts";
 import type { ResolvedRunModel } from "../runs/resolve-run-model.ts";
 
@@ -42,7 +42,7 @@ export class StartedModels {
   findForWorkflow(request: object, invocation: ActionInvocationContext): Promise<StartedModel> {
     return this.#findOnce(request, async () => {
       const agent = await this.#findAgent(DEFAULT_AGENT_ID);
-      return prepareRunModel(this.#parts.registry, agent, this.#parts.runScopes.find(invocation)?.model);
+      return chooseRunModel(this.#parts.registry, agent, this.#parts.runScopes.find(invocation)?.model);
     });
   }
 
@@ -52,7 +52,7 @@ export class StartedModels {
       const thread = request.threadId ? await threads.get(request.threadId) : null;
       const agent = await this.#findAgent(thread?.creatorAgentId || request.agentId || DEFAULT_AGENT_ID);
       const chosen = readChoice(request, thread);
-      return prepareRunModel(registry, agent, chosen ?? this.#inherit(agent, invocation));
+      return chooseRunModel(registry, agent, chosen ?? this.#inherit(agent, invocation));
     });
   }
 

@@ -41,6 +41,7 @@ import { type ConfiguredModel, ProviderRegistry } from "./provider-registry.ts";
 import { refuseCutOffAnswers } from "./refuse-cut-off-answers.ts";
 import { type LocalGemmaParts, resolveLocalGemmaConfig } from "./resolve-local-gemma-config.ts";
 import { type ProviderSetupParts, setUpProviders } from "./set-up-providers.ts";
+import { spareVainRetries } from "./spare-vain-retries.ts";
 import { tellOfRequests } from "./tell-of-requests.ts";
 import { type KeyValidationResult, validateProviderKey } from "./validate-provider-key.ts";
 
@@ -109,7 +110,7 @@ export class ProviderManager implements CatalogProviderManager, LocalServerContr
     const { type, info, instance, id } = this.#registry.locate(modelId, providerId);
     const open = type === "openai" && openaiModelPath ? instance[openaiModelPath] : instance;
     if (!open) throw new Error(`OpenAI provider does not expose ${openaiModelPath}(modelId)`);
-    const model = refuseCutOffAnswers(askToKeepNothing(open(id), type));
+    const model = refuseCutOffAnswers(spareVainRetries(askToKeepNothing(open(id), type), type));
     return info.local ? model : tellOfRequests(model, () => this.#parts.announceSending?.(type));
   }
 
@@ -117,21 +118,14 @@ export class ProviderManager implements CatalogProviderManager, LocalServerContr
     return this.findConfiguredModel(modelId, providerId)?.model;
   }
 
-  /**
-   * For whoever is about to ask a model: its server may have loaded it with another context since it was last asked.
-   * Undefined where no server tells of that.
-   */
-  async measureModel(modelId: string, providerId?: string): Promise<ModelInfo | undefined> {
-    const found = this.findConfiguredModel(modelId, providerId);
-    const { baseUrl, type, apiKey } = found?.config ?? {};
+  /** For whoever is about to ask a model: its server may have loaded it with another context since it was last asked. */
+  async measureModel(model: ModelInfo): Promise<ModelInfo> {
+    const config = this.#registry.configs.get(model.provider);
     // The server that we run is started with a context that we know.
-    if (!found || !baseUrl || type !== "local-server" || this.#localServer.isManaged) return undefined;
-    const server = { baseUrl, apiKey, timeoutMs: PREFLIGHT_TIMEOUT_MS };
-    const contextWindow = await readLoadedContext(found.model.id, server);
-    if (contextWindow === undefined) return undefined;
-    const measured = { ...found.model, contextWindow };
-    this.#registry.updateModel(found.providerKey, measured);
-    return measured;
+    if (!config?.baseUrl || config.type !== "local-server" || this.#localServer.isManaged) return model;
+    const server = { baseUrl: config.baseUrl, apiKey: config.apiKey, timeoutMs: PREFLIGHT_TIMEOUT_MS };
+    const contextWindow = (await readLoadedContext(model.id, server)) ?? model.contextWindow;
+    return { ...model, contextWindow };
   }
 
   isModelAvailable(modelId: string, providerId?: string): boolean {

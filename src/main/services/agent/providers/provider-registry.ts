@@ -54,13 +54,6 @@ export class ProviderRegistry {
     this.configs.set(providerKey, { ...config, models: [...models, ...unknown] });
   }
 
-  /** Replaces what is known of a model. */
-  updateModel(providerKey: string, model: ModelInfo): void {
-    const config = this.configs.get(providerKey);
-    const models = config?.models?.map((known) => (known.id === model.id ? model : known));
-    if (config && models) this.configs.set(providerKey, { ...config, models });
-  }
-
   findConfiguredModel(modelId: string, providerId?: string): ConfiguredModel | undefined {
     const key = providerId ?? getStaticModelInfo(modelId)?.provider;
     // The latest registration first.

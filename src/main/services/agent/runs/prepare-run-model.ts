@@ -16,11 +16,22 @@ export interface WantedModel {
 
 export type NamedModel = WantedModel & { readonly modelId: string };
 
+/** Has the model ready to be asked. One of a model server is loaded for that, so that it is known how much it takes. */
+export async function prepareRunModel(
+  registry: AgentRegistry,
+  agent: ResolvedAgent,
+  wanted?: WantedModel,
+): Promise<ResolvedRunModel> {
+  const run = await chooseRunModel(registry, agent, wanted);
+  const { modelInfo } = run;
+  return modelInfo ? { ...run, modelInfo: await registry.getProviderManager().measureModel(modelInfo) } : run;
+}
+
 /**
  * Who answers: the model that was chosen for the message, the conversation or the agent, or nobody. Only the one that the
  * application comes with, which nobody has chosen, can give way to another.
  */
-export async function prepareRunModel(
+export async function chooseRunModel(
   registry: AgentRegistry,
   agent: ResolvedAgent,
   { modelId, providerId }: WantedModel = {},
@@ -32,9 +43,7 @@ export async function prepareRunModel(
   if (!isFound && (isChosen || haveAllToBeChosen(providers))) {
     throw new ModelOutOfReachError(toCalledModel(named));
   }
-  const run = resolveRunModel(providers, agent, modelId, providerId);
-  const measured = await providers.measureModel(run.model.modelId, run.providerId ?? undefined);
-  return measured ? { ...run, modelInfo: measured } : run;
+  return resolveRunModel(providers, agent, modelId, providerId);
 }
 
 /** Whether there are models, but none that may answer before somebody has chosen it. */
@@ -45,8 +54,6 @@ const haveAllToBeChosen = (providers: ProviderManager): boolean =>
 export async function requireNamedModel(providers: ProviderManager, named: NamedModel): Promise<void> {
   const isFound = await findNamedModel(providers, named);
   if (!isFound) throw new ModelOutOfReachError(toCalledModel(named));
-  const { modelId, providerId } = splitQualifiedModelId(named.modelId, providers);
-  await providers.measureModel(modelId, named.providerId ?? providerId ?? undefined);
 }
 
 /** Whether it can be asked. Models that are newer than this program can be, too. */

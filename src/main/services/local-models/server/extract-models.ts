@@ -13,14 +13,21 @@ export function extractContextWindows(body: unknown): Map<string, number> {
   return mapLengths(listedModels(body), "id", "loaded_context_length", "max_context_length");
 }
 
-/** Of the models that LM Studio has loaded. */
-export function extractLoadedContexts(body: unknown): Map<string, number> {
-  return mapLengths(listedModels(body), "id", "loaded_context_length");
+/** The models that LM Studio has loaded, with their contexts where it tells them. */
+export function extractLoadedContexts(body: unknown): Map<string, number | undefined> {
+  const lengths = mapLengths(listedModels(body), "id", "loaded_context_length");
+  const isLoaded = (entry: unknown) => isRecord(entry) && entry.state === "loaded";
+  const loadedIds = extractModelIds({ data: listedModels(body).filter(isLoaded) });
+  return new Map([...loadedIds, ...lengths.keys()].map((id) => [id, lengths.get(id)]));
 }
 
-/** Of the models that Ollama has loaded. */
-export function extractRunningContexts(body: unknown): Map<string, number> {
-  return mapLengths(modelsOfOllama(body), "name", "context_length");
+/** The same of Ollama. */
+export function extractRunningContexts(body: unknown): Map<string, number | undefined> {
+  const lengths = mapLengths(modelsOfOllama(body), "name", "context_length");
+  const names = modelsOfOllama(body).flatMap((entry) =>
+    isRecord(entry) ? [entry.name].filter(isFilledText) : [],
+  );
+  return new Map(names.map((name) => [name, lengths.get(name)]));
 }
 
 /** The names of the models that Ollama runs elsewhere. Only its own list tells where. */

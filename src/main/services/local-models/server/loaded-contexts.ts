@@ -1,11 +1,17 @@
-import { parseRecord } from "../../../../../shared/values.ts";
+import { type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import { extractContextWindows, extractLoadedContexts, extractRunningContexts } from "./extract-models.ts";
 import { fetchPatiently } from "./fetch-patiently.ts";
-import { authorize, getOwnList, type ServerAccess } from "./get-from-server.ts";
+import {
+  authorize,
+  getFromServer,
+  getOwnList,
+  type ServerAccess,
+  type ServerAnswer,
+} from "./get-from-server.ts";
 
 export interface ServerContexts {
-  /** In tokens, of the models that are loaded. */
-  readonly loaded: ReadonlyMap<string, number>;
+  /** The models that are loaded, in tokens. Older servers don't tell these. */
+  readonly loaded: ReadonlyMap<string, number | undefined>;
   /** What the others could be loaded with. */
   readonly largest: ReadonlyMap<string, number>;
 }
@@ -18,30 +24,36 @@ const LOADING_TIMEOUT_MS = 10 * 60_000;
 
 /** Undefined for servers that are neither LM Studio nor Ollama, and where nothing answers. */
 export async function readServerContexts(server: ServerAccess): Promise<ServerContexts | undefined> {
-  const read = async (path: string) => {
-    const answer = await getOwnList(path, server).catch(() => undefined);
-    return answer?.ok ? parseRecord(answer.text) : undefined;
-  };
-  const ofLmStudio = await read("/api/v0/models");
+  const ofLmStudio = await readList(getOwnList("/api/v0/models", server));
   if (Array.isArray(ofLmStudio?.data)) {
     return { loaded: extractLoadedContexts(ofLmStudio), largest: extractContextWindows(ofLmStudio) };
   }
-  const ofOllama = await read("/api/ps");
+  const ofOllama = await readList(getOwnList("/api/ps", server));
   if (!Array.isArray(ofOllama?.models)) return undefined;
   return { loaded: extractRunningContexts(ofOllama), largest: new Map() };
 }
 
 /**
  * How many tokens a model takes now. Servers cut what is longer without a word, and know the number of loaded models only:
- * another one is asked for a word first, which loads it. Undefined where the server doesn't tell such things.
+ * another one is asked for a word first, which loads it. Undefined where the server doesn't tell.
  */
 export async function readLoadedContext(modelId: string, server: ServerAccess): Promise<number | undefined> {
-  const contexts = await readServerContexts(server);
-  if (!contexts) return undefined;
-  const known = contexts.loaded.get(modelId);
-  if (known !== undefined) return known;
-  await haveModelLoaded(modelId, server);
-  return (await readServerContexts(server))?.loaded.get(modelId) ?? USUAL_CONTEXT_TOKENS;
+  let contexts = await readServerContexts(server);
+  if (!contexts) {
+    const listed = await readList(getFromServer(`${server.baseUrl}/models`, server));
+    return extractContextWindows(listed).get(modelId);
+  }
+  // Asked for a word between two questions, a model would forget what it has read for the first.
+  if (!contexts.loaded.has(modelId)) {
+    await haveModelLoaded(modelId, server);
+    contexts = await readServerContexts(server);
+  }
+  return contexts?.loaded.get(modelId) ?? USUAL_CONTEXT_TOKENS;
+}
+
+async function readList(request: Promise<ServerAnswer>): Promise<PlainRecord | undefined> {
+  const answer = await request.catch(() => undefined);
+  return answer?.ok ? parseRecord(answer.text) : undefined;
 }
 
 /** Where that fails, the question itself fails, too, and tells why. */

@@ -22,7 +22,7 @@ export class JudgeModelCaller implements Judge {
 
   async call({ model, systemPrompt, userPrompt, abortSignal, ...settings }: JudgeCall): Promise<string> {
     const { text } = await writeText(
-      await this.#findModel(model),
+      await this.#openModel(model),
       {
         instructions: systemPrompt,
         prompt: userPrompt,
@@ -44,6 +44,12 @@ export class JudgeModelCaller implements Judge {
     if (!info) return { name: id, isLocal: false };
     const { displayName: name, local: isLocal, provider } = info;
     return { name, isLocal, ...(!isLocal && { maker: PROVIDER_LABELS[provider] }) };
+  }
+
+  async #openModel(id: string): Promise<TextModel> {
+    const { handle, info } = await this.#findModel(id);
+    const providers = await this.#parts.getProviderManager();
+    return { handle, info: (await providers?.measureModel(info)) ?? info };
   }
 
   async #findModel(id: string): Promise<TextModel> {

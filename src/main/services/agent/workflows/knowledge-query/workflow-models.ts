@@ -34,7 +34,7 @@ export class WorkflowModels {
     const handle = providers.getProvider(modelId, { providerId });
     const info = providers.getModelInfo(modelId, providerId);
     if (!info) throw new Error(`Model ${modelId} is not configured`);
-    return { handle, info };
+    return { handle, info: await providers.measureModel(info) };
   }
 
   async write(
