@@ -78,6 +78,11 @@ it("The assistant reads what is attached, and only the sources that are chosen",
   await ada.click("treeitem", /Spring/, "right");
   await ada.click("menuitem", "Ask about this");
   await ada.find("button", "Remove Spring");
+  await ada.click("button", /^May read/);
+  await ada.click("checkbox", "Kitchen");
+  await ada.read("It isn’t among what this conversation may read");
+  await ada.click("checkbox", "Garden");
+  await ada.press("Escape");
   await ada.drop(join(folder, "watering.txt"));
   await ada.find("button", "Remove watering.txt");
   await ada.read("Stays on this computer");

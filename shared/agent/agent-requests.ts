@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { StreamChatRequestSchema } from "./stream-chat.ts";
 
 const Metadata = z.record(z.string(), z.unknown());
 const AboveZero = z.number().positive();
@@ -90,6 +91,14 @@ export const GetHistoryRequestSchema = z.object({
   before: z.string().optional(),
 });
 export type GetHistoryRequest = z.input<typeof GetHistoryRequestSchema>;
+
+/** About a message that isn't sent yet. */
+export const FindUnreadableBlocksRequestSchema = StreamChatRequestSchema.pick({
+  threadId: true,
+  agentId: true,
+  scopeParams: true,
+}).extend({ vaultId: z.string().min(1), blockIds: z.array(z.string()).readonly() });
+export type FindUnreadableBlocksRequest = z.infer<typeof FindUnreadableBlocksRequestSchema>;
 
 export const GetProvidersRequestSchema = z.object({ includeModels: z.boolean().default(true) });
 

@@ -4,6 +4,7 @@ import {
   BranchThreadRequestSchema,
   CreateThreadRequestSchema,
   FindSaidRequestSchema,
+  FindUnreadableBlocksRequestSchema,
   ForkThreadRequestSchema,
   GetHistoryRequestSchema,
   GetProvidersRequestSchema,
@@ -114,6 +115,11 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
       requestSchema: PendingUploadSchema,
       responseSchema: z.object({ count: z.int() }),
       description: "Count the characters that a model would read of a file",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.FIND_UNREADABLE_BLOCKS, {
+      requestSchema: FindUnreadableBlocksRequestSchema,
+      responseSchema: z.object({ blockIds: z.array(z.string()) }),
+      description: "Find the attached entries that a conversation may not read",
     })
     .withDirectResponseChannel(AgentIpcChannel.LIST_CHANGES, {
       requestSchema: ListChangesRequestSchema,

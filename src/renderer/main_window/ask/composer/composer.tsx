@@ -10,7 +10,7 @@ import { goTo, useRoute } from "../../routing/route.ts";
 import { mayAssistantRead, useClosedToAssistant } from "../../sources/ai-access.ts";
 import { AgentChoice, ModelChoice } from "./answerer-choice.tsx";
 import { attachFiles } from "./attach-files.ts";
-import type { AttachedEntry } from "./attachment.ts";
+import type { Attachment } from "./attachment.ts";
 import { AttachmentChips } from "./attachment-chips.tsx";
 import { compactConversation } from "./compact-conversation.ts";
 import { changeDraft, detach, draftKey, draftOf, moveDraft } from "./draft.ts";
@@ -27,6 +27,7 @@ import { useAnswerer } from "./use-answerer.ts";
 import { useFieldFocus } from "./use-field-focus.ts";
 import { useFileDrop } from "./use-file-drop.ts";
 import { useSending } from "./use-sending.ts";
+import { useUnreadableEntries } from "./use-unreadable-entries.ts";
 import { WaitingMessages } from "./waiting-messages.tsx";
 import { WhereItGoes } from "./where-it-goes.tsx";
 
@@ -52,6 +53,7 @@ export function Composer({ thread, runningExecutionId, isAnsweredOutside = false
   const answerer = useAnswerer(thread, draft, isReading);
   const { models, model, trouble, agent, agents, isAgentGone, error, refetch } = answerer;
   const closed = useClosedToAssistant();
+  const { unreadable, isLoading } = useUnreadableEntries(draft, { vaultId, thread, agentId: agent?.id });
   const [isWanted, setWanted] = useState(false);
   const [otherModel, setOtherModel] = useState<AvailableCatalogModel | null>(null);
   const setup = useRef<HTMLElement>(null);
@@ -65,11 +67,16 @@ export function Composer({ thread, runningExecutionId, isAnsweredOutside = false
   const isOver = useFileDrop(card, takeFiles);
 
   const hasNoModel = models?.length === 0;
-  // Until it is known who answers here, what is to be sent waits.
-  const isUndecided = isReading || (models === undefined && !error);
-  const isClosed = (source: AttachedEntry["source"]) =>
-    closed !== undefined && !mayAssistantRead(source, closed);
-  const untaken = model ? findUntaken(attachments, model, isClosed) : new Map<string, string>();
+  // Until it is known who answers here and may have what is attached, what is to be sent waits.
+  const isUndecided = isReading || isLoading || (models === undefined && !error);
+  const whyHidden = (attachment: Attachment) => {
+    if (attachment.kind !== "entry") return undefined;
+    if (closed && !mayAssistantRead(attachment.source, closed))
+      return "Its source is closed to the assistant";
+    return unreadable.has(attachment.id) ? "It isn’t among what this conversation may read" : undefined;
+  };
+  const untaken = model ? findUntaken(attachments, model, whyHidden) : new Map<string, string>();
+  const isModelsFault = attachments.some((each) => untaken.has(each.id) && !whyHidden(each));
   const isOutside = model !== undefined && isOutsideModel(model);
   // Only the assistant itself has messages wait for their turn.
   const mustWait = runningExecutionId !== undefined && (isOutside || isAnsweredOutside);
@@ -77,6 +84,7 @@ export function Composer({ thread, runningExecutionId, isAnsweredOutside = false
   const send = () => {
     if (hasNoModel) setup.current?.querySelector("button")?.focus();
     setWanted(isUndecided);
+    if (isUndecided) return;
     if (isReady && isAgentGone) setOtherModel(model);
     else if (isReady && !sending.isPending) sending.mutate();
   };
@@ -186,7 +194,9 @@ export function Composer({ thread, runningExecutionId, isAnsweredOutside = false
         {mustWait && text !== "" && <p>You can send this once the answer is there.</p>}
         {untaken.size > 0 && (
           <p role="alert" className="text-warning-foreground">
-            Remove what {model?.displayName} can’t take, or choose another model.
+            {isModelsFault
+              ? `Remove what ${model?.displayName} can’t take, or choose another model.`
+              : "Remove what may not be read."}
           </p>
         )}
       </div>

@@ -4,16 +4,16 @@ import { type ModelFileCapabilities, OLLAMA_CLOUD } from "../../../../../shared/
 import { LITTLE_TEXT, TEXT_ONLY, WITH_PICTURES } from "../../../../../shared/models/model-table.ts";
 import { getStaticModelInfo } from "../../../../../shared/models/static-models.ts";
 import { isOutsideModel, providerOf } from "../../models/model-id.ts";
-import { type AttachedEntry, type Attachment, isPicture } from "./attachment.ts";
+import { type Attachment, isPicture } from "./attachment.ts";
 
 type Model = Pick<CatalogModel, "providerModelId" | "displayName" | "capabilities"> &
   Partial<Pick<CatalogModel, "runtime" | "executionTargetId">>;
 
-/** Why the model can't have an attachment: by its id. */
+/** Why the model can't have an attachment: by its id. What is hidden from every model is told by `whyHidden`. */
 export function findUntaken(
   attachments: readonly Attachment[],
   model: Model,
-  isClosed: (source: AttachedEntry["source"]) => boolean = () => false,
+  whyHidden: (attachment: Attachment) => string | undefined = () => undefined,
 ): ReadonlyMap<string, string> {
   const capabilities = capabilitiesOf(model);
   const untaken = new Map<string, string>();
@@ -25,9 +25,8 @@ export function findUntaken(
   const counted = attachments.filter(({ kind }) => kind !== "collection");
   for (const [index, attachment] of counted.entries()) {
     const chars = (attachment.kind === "file" && attachment.chars) || 0;
-    const isHidden = attachment.kind === "entry" && isClosed(attachment.source);
     const reason =
-      (isHidden ? "Its source is closed to the assistant" : undefined) ??
+      whyHidden(attachment) ??
       explain(attachment, index, model.displayName, capabilities) ??
       (chars > room ? "Too long to be read at once. Import it, then ask about it" : undefined);
     if (reason) untaken.set(attachment.id, reason);

@@ -47,6 +47,10 @@ export function answerThreadRequests(agents: Pick<AgentSubSystem, "onIpcEvent" |
   agents.onIpcEvent(AgentIpcChannel.GET_TOOL_RESULTS, async ({ executionId }) =>
     (await openEngine()).getToolResults(executionId),
   );
+  agents.onIpcEvent(AgentIpcChannel.FIND_UNREADABLE_BLOCKS, async (request) => {
+    const { findUnreadableBlocks } = await import("../../attachments/resolution/find-unreadable-blocks.ts");
+    return { blockIds: await findUnreadableBlocks(request, await openEngine()) };
+  });
   agents.onIpcEvent(AgentIpcChannel.GET_PROVIDERS, async (request) =>
     (await openEngine()).getProviders(request?.includeModels),
   );
