@@ -39,7 +39,7 @@ itForAda(
     const kyoto = `Kyoto is old.\n\n${"One more street.\n\n".repeat(60)}\n## Temples\n\nThere are many.`;
     writeFiles(folder, { "Home.md": HOME, "Kyoto.md": kyoto, "sea.png": PIXEL });
     await beginImport(ada, "markdown");
-    await ada.find("heading", /^Import from/);
+    await ada.find("heading", "Import from Markdown");
     await ada.drop(folder);
     await ada.click("button", "Import");
     await ada.read("Added 2");
@@ -63,7 +63,7 @@ itForAda(
     await ada.click("DisclosureTriangle", "Pack for Kyoto");
     await ada.read("# install");
     await ada.click("button", "map");
-    await ada.see("Kyoto is old.");
+    await ada.find("heading", "Kyoto");
   },
 );
 
@@ -79,7 +79,7 @@ itForAda("Notes among other files lead on, too, and show their pictures where th
     "pictures/field.png": PIXEL,
   });
   await beginImport(ada, "filesystem");
-  await ada.find("heading", /^Import from/);
+  await ada.find("heading", "Import from Files and folders");
   await ada.drop(folder);
   await ada.click("button", "Import");
   await ada.read("Added 6 files");

@@ -23,11 +23,14 @@ export function InternalLink({ target, text, className = "content-internal", chi
   if (use(InLinkContext) || !scope) return <span className={className}>{children}</span>;
   const follow = async (event: MouseEvent) => {
     if (findClicked(event) !== event.currentTarget) return;
+    const { hash } = window.location;
     try {
       const block = await findBlock(scope, target, text);
+      // Whoever has gone elsewhere meanwhile stays there.
+      if (window.location.hash !== hash) return;
       if (!block) return notify("info", `“${text}” is not in this source.`);
       const place = placeOfBlock(block);
-      if (place === window.location.hash) leadAgain(block._id);
+      if (place === hash) leadAgain(block._id);
       else window.location.hash = place;
     } catch (error) {
       notify("error", `The link could not be followed. ${explainProblem(error).reason}`);
