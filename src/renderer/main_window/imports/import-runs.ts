@@ -163,14 +163,16 @@ function update(change: (runs: ImportRuns) => ImportRuns): void {
 async function checkQuietRuns(): Promise<void> {
   update((runs) => runs);
   const now = Date.now();
-  const quiet = listActive(allRuns).filter(
-    ({ importId, heardAt }) => untold.has(importId) || now - heardAt > CHECK_INTERVAL_MS,
-  );
+  // Nothing of these is shown yet, so none has to wait for its turn.
+  const isHidden = ({ importId }: ImportRun) => untold.has(importId);
+  const active = listActive(allRuns);
+  const hidden = active.filter(isHidden);
+  const quiet = active.filter((run) => !isHidden(run) && now - run.heardAt > CHECK_INTERVAL_MS);
   const others = quiet.splice(CHECKED_IN_LINE);
   const first = others.findIndex(({ importId }) => importId === lastChecked) + 1;
   const chosen = others.slice(first, first + CHECKED_IN_LINE);
   lastChecked = chosen.at(-1)?.importId;
-  for (const { importId, vaultId } of [...quiet, ...chosen]) {
+  for (const { importId, vaultId } of [...hidden, ...quiet, ...chosen]) {
     const status = await ask<ImportStatus | null>(V2TestIpcChannel.GET_STATUS, { importId });
     if (status) {
       untold.delete(importId);
