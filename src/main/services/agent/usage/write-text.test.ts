@@ -4,7 +4,7 @@ import { createTestProviders } from "../testing/create-test-providers.ts";
 import type { ModelReply } from "../testing/model-reply.ts";
 import { ModelServices } from "../testing/model-services.ts";
 import { ModelExpenses } from "./model-expenses.ts";
-import { writeText } from "./write-text.ts";
+import { type WantedText, writeText } from "./write-text.ts";
 
 const WANTED = { instructions: "Be brief.", prompt: "How is Paris?", expectedTokens: 100_000 };
 
@@ -13,9 +13,9 @@ async function openWriter(services: ModelServices, limits = {}) {
   await providers.ensureProvidersInitialized();
   const spend = new DailySpendTracker();
   const expenses = new ModelExpenses({ recordUsage: async () => {} }, spend, () => limits);
-  const write = (modelId: string, signal?: AbortSignal) => {
+  const write = (modelId: string, wanted: Partial<WantedText> = {}) => {
     const model = { handle: providers.getProvider(modelId), info: providers.getModelInfo(modelId)! };
-    return writeText(model, { ...WANTED, signal }, { expenses, actor: { type: "agent", id: "mira" } });
+    return writeText(model, { ...WANTED, ...wanted }, { expenses, actor: { type: "agent", id: "mira" } });
   };
   return { write, spend };
 }
@@ -33,7 +33,7 @@ it("pays for what was written or stopped, and for nothing else", async () => {
 
   const stop = new AbortController();
   services.reply = () => new Promise(() => {});
-  const stopped = write("gpt-5.5", stop.signal);
+  const stopped = write("gpt-5.5", { signal: stop.signal });
   await vi.waitFor(() => expect(services.requests).toHaveLength(3));
   stop.abort();
   await expect(stopped).rejects.toMatchObject({ name: "AbortError" });
@@ -47,6 +47,16 @@ it("sends nothing that could cost more than is allowed", async () => {
     "Nothing was sent, since an answer may cost no more than $0.01.",
   );
   expect(services.requests).toEqual([]);
+});
+
+it("asks a service again that is busy, and not one whose account is empty", async () => {
+  await using services = await ModelServices.start(() => ({ refusal: "empty-account" }));
+  const { write } = await openWriter(services);
+  await expect(write("gpt-5.5", { maxRetries: 1 })).rejects.toThrow("has no credit left");
+  expect(services.requests).toHaveLength(1);
+  services.reply = () =>
+    services.requests.length > 2 ? { text: "Sunny." } : { refusal: "rate-limit", retryAfterSeconds: 0.01 };
+  expect(await write("gpt-5.5", { maxRetries: 1 })).toMatchObject({ text: "Sunny." });
 });
 
 it.each<[string, ModelReply, string]>([
