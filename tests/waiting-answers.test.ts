@@ -3,6 +3,7 @@ import { ModelServices } from "../src/main/services/agent/testing/model-services
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
+import { until } from "./support/until.ts";
 
 /** Longer than a question that has just come ignores clicks. */
 const SETTLED_MS = 700;
@@ -60,3 +61,50 @@ it("Other conversations are answered while one waits for a person, and a failed 
   await ada.click("button", "Open");
   await ada.find("button", "Ask again");
 });
+
+it.each([
+  ["quit", "SIGTERM"],
+  ["killed", "SIGKILL"],
+] as const)(
+  "What the assistant was about to ask when the application was %s, it asks after the next start",
+  { timeout: 120_000 },
+  async (_end, signal) => {
+    const end = Promise.withResolvers<void>();
+    const services = await ModelServices.start(async () => {
+      await end.promise;
+      return { calls: [{ name: "memory_remember", input: FACT }] };
+    });
+    onTestFinished(() => services.close());
+    const { environment } = services;
+    const first = startApplication({ environment });
+    const ada = new Person(await first.mainPage());
+    await settleIn(ada);
+    await ada.click("link", "Ask");
+    await ada.read("Stays on this computer");
+    await ada.click("textbox", "Message");
+    await ada.type("I feed the heron");
+    await ada.press("Enter");
+    await until(() => services.requests.some(({ sent }) => sent.includes("I feed the heron")));
+    first.process.kill(signal);
+    end.resolve();
+    await first.ended;
+
+    const restarted = startApplication({ environment, userDataFolder: first.userDataFolder });
+    const page = await restarted.mainPage();
+    await page.evaluate(noteGaps);
+    const later = new Person(page);
+    await later.click("link", "Ask");
+    await later.click("link", /I feed the heron/);
+    await later.find("button", "Allow");
+    expect(await page.evaluate(() => document.body.dataset.hadGap)).toBeUndefined();
+  },
+);
+
+/** Notes whether the window ever says that there is no answer. */
+function noteGaps(): void {
+  const look = () => {
+    if (document.body.textContent.includes("There is no answer")) document.body.dataset.hadGap = "yes";
+  };
+  look();
+  new MutationObserver(look).observe(document.body, { childList: true, subtree: true, characterData: true });
+}

@@ -71,6 +71,8 @@ export const isOpen = ({ state }: Pick<LiveAnswer, "state">): boolean =>
 /** Puts answers together from what the main part tells of them piece by piece. */
 export class LiveAnswers {
   readonly store = new Store<LiveAnswersById>(new Map());
+  /** Whether the open answers were read. After a start of the application, that takes some seconds. */
+  readonly areOpenKnown = new Store(false);
   readonly #parts = new Map<string, TurnPartState>();
   readonly #grown = new Set<string>();
   readonly #forgotten = new Set<string>();
@@ -115,7 +117,12 @@ export class LiveAnswers {
   /** Reads all answers that are open in the main part. Of those that the window follows already it knows the texts. */
   async read(readOpen: () => Promise<readonly OpenAnswer[]>): Promise<void> {
     const followed = this.store.value;
-    await this.#missNothing(async () => this.#take(await readOpen(), followed));
+    try {
+      await this.#missNothing(async () => this.#take(await readOpen(), followed));
+    } finally {
+      // An assistant that can't even say it writes nothing.
+      this.areOpenKnown.set(true);
+    }
   }
 
   async #missNothing<Result>(work: () => Promise<Result>): Promise<Result> {

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react";
+import { useStore } from "../../bridge/store.ts";
 import { MAKERS } from "../../outside-assistants/makers.ts";
 import { liveAnswers } from "./follow-answers.ts";
 import { isOpen, type LiveAnswer } from "./live-answers.ts";
@@ -8,6 +9,17 @@ const { store } = liveAnswers;
 /** One answer, as it grows. */
 export const useLiveAnswer = (executionId: string): LiveAnswer | undefined =>
   useSyncExternalStore(store.subscribe, () => store.value.get(executionId));
+
+/** One answer, as it grows. One that may go on counts as being written until it is known whether it does. */
+export function usePossibleAnswer(
+  question: Pick<LiveAnswer, "executionId" | "threadId">,
+  mayGoOn: boolean,
+): LiveAnswer | undefined {
+  const live = useLiveAnswer(question.executionId);
+  const areOpenKnown = useStore(liveAnswers.areOpenKnown);
+  if (live || areOpenKnown || !mayGoOn) return live;
+  return { ...question, prompt: "", askedAt: performance.timeOrigin, state: "writing", parts: [] };
+}
 
 /** The answers of a conversation that the window has seen, told apart by their ids and states alone: not by their texts. */
 export function useAnswerStates(threadId: string): readonly LiveAnswer[] {

@@ -17,7 +17,7 @@ import { QuestionCard } from "../../questions/question-card.tsx";
 import { useQuestions } from "../../questions/use-questions.ts";
 import { returnToWriting } from "../composer/use-field-focus.ts";
 import { isOpen } from "../live/live-answers.ts";
-import { useLiveAnswer } from "../live/use-live-answers.ts";
+import { usePossibleAnswer } from "../live/use-live-answers.ts";
 import { grades } from "../looking-back/grade.ts";
 import { AnswerText } from "./answer-text.tsx";
 import type { AnyAnswer } from "./any-answer.ts";
@@ -41,14 +41,18 @@ interface AnswerProps {
   readonly executionId: string | undefined;
   /** As soon as it is kept. */
   readonly message: HistoryMessage | undefined;
+  /** Whether no later question was answered: this answer may still be written. */
+  readonly isLatest: boolean;
   readonly onAskAgain: (() => void) | undefined;
 }
 
 const NO_PARTS: readonly TurnPart[] = [];
 
 /** What the assistant did and wrote, while it does and afterwards. */
-export function Answer({ threadId, executionId = "", message: kept, onAskAgain }: AnswerProps) {
-  const live = useLiveAnswer(executionId);
+export function Answer({ threadId, executionId = "", message: kept, isLatest, onAskAgain }: AnswerProps) {
+  const isUnfinished = kept?.id.endsWith(":unfinished-answer");
+  const mayGoOn = isLatest && executionId !== "" && isUnfinished !== false;
+  const live = usePossibleAnswer({ executionId, threadId }, mayGoOn);
   const message = findKeptAnswer(kept, live);
   const artifacts = useArtifactsOf(executionId);
   const asked = useQuestionsOf(executionId);
@@ -70,7 +74,7 @@ export function Answer({ threadId, executionId = "", message: kept, onAskAgain }
   const read = useMemo(() => listReadEntries(message), [message]);
   const failure = isGrowing ? undefined : findFailure(live, artifacts);
   const cost = tellCost(artifacts);
-  const isStopped = live ? live.state === "stopped" : message?.id.endsWith(":unfinished-answer");
+  const isStopped = live ? live.state === "stopped" : isUnfinished;
   const isDone = !isGrowing && !failure;
   const answer: AnyAnswer = {
     threadId,

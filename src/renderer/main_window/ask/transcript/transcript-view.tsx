@@ -119,6 +119,7 @@ function Turns({ threadId, turns, hasOlder, onTop, onCopyAll }: TurnsProps) {
     gap: 28,
   });
   const rows = virtualizer.getVirtualItems();
+  const lastAnswered = turns.findLastIndex(({ answer }) => answer !== undefined);
   const goToEnd = useEffectEvent(() => virtualizer.scrollToEnd());
   useEffect(() => goToEnd(), []);
   const firstShown = rows[0]?.index ?? 0;
@@ -189,6 +190,7 @@ function Turns({ threadId, turns, hasOlder, onTop, onCopyAll }: TurnsProps) {
                 threadId={threadId}
                 turn={turns[index]!}
                 nextAskedAt={turns[index + 1]?.askedAt ?? Number.POSITIVE_INFINITY}
+                isLatest={index >= lastAnswered}
               />
             </div>
           ))}

@@ -14,10 +14,12 @@ interface TurnViewProps {
   readonly turn: Turn;
   /** Milliseconds since the epoch. */
   readonly nextAskedAt: number;
+  /** Whether no later question was answered. */
+  readonly isLatest: boolean;
 }
 
 /** One question and its answer. */
-export const TurnView = memo(function TurnView({ threadId, turn, nextAskedAt }: TurnViewProps) {
+export const TurnView = memo(function TurnView({ threadId, turn, nextAskedAt, isLatest }: TurnViewProps) {
   const { question, executionId, answer, notice } = turn;
   if (notice !== undefined) return <Notice text={notice} />;
   const messageId = question?.messageId;
@@ -35,6 +37,7 @@ export const TurnView = memo(function TurnView({ threadId, turn, nextAskedAt }: 
         threadId={threadId}
         executionId={executionId}
         message={answer}
+        isLatest={isLatest}
         onAskAgain={messageId ? () => void askAgain() : undefined}
       />
       <Summaries from={turn.askedAt} until={nextAskedAt} />
