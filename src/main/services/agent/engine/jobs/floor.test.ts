@@ -1,4 +1,5 @@
-import { expect, it } from "vitest";
+import { setImmediate } from "node:timers/promises";
+import { expect, it, vi } from "vitest";
 import { Floor, type Speaker } from "./floor.ts";
 
 function openFloor() {
@@ -39,10 +40,16 @@ it("goes back to those who have their answers, one after the other", async () =>
   expect(placesOf(first, second, third)).toEqual(["holds", "yielded", "left"]);
 });
 
-it("goes back to nobody while the application ends", () => {
+it("goes back to nobody while the application ends, and whoever holds it calls no model any more", async () => {
   const { floor, enterAsking } = openFloor();
   const speaker = enterAsking();
+  const goOn = vi.fn();
+  const holder = floor.enter();
   floor.close();
+  void holder.whenHeld().then(goOn);
+  holder.leave();
   speaker.claim();
+  await setImmediate();
   expect([speaker.place, floor.isFree]).toEqual(["claims", true]);
+  expect(goOn).not.toHaveBeenCalled();
 });
