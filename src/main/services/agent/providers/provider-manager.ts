@@ -6,6 +6,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ProviderModel } from "../../local-models/language-model.ts";
 import { readLoadedContext } from "../../local-models/server/loaded-contexts.ts";
+import { withContext } from "../../local-models/server/to-local-server-model-info.ts";
 import type { LocalServerControl } from "../../model-catalog/local-server/local-server-config-state.ts";
 import type { CatalogProviderManager } from "../../model-catalog/sources/catalog-provider-manager.ts";
 import {
@@ -124,8 +125,8 @@ export class ProviderManager implements CatalogProviderManager, LocalServerContr
     // The server that we run is started with a context that we know.
     if (!config?.baseUrl || config.type !== "local-server" || this.#localServer.isManaged) return model;
     const server = { baseUrl: config.baseUrl, apiKey: config.apiKey, timeoutMs: PREFLIGHT_TIMEOUT_MS };
-    const contextWindow = (await readLoadedContext(model.id, server)) ?? model.contextWindow;
-    return { ...model, contextWindow };
+    const contextWindow = await readLoadedContext(model.id, server);
+    return contextWindow === undefined ? model : withContext(model, contextWindow);
   }
 
   isModelAvailable(modelId: string, providerId?: string): boolean {

@@ -6,6 +6,7 @@ import { type BudgetConfig, DEFAULT_RUN_BUDGET, type RunConsumption } from "../b
 import type { BudgetStopReason } from "../budgets/check-budget-limits.ts";
 import { estimateModelCost } from "../budgets/cost-calculator.ts";
 import { dailySpendTracker } from "../budgets/daily-spend-tracker.ts";
+import { getLargestPrompt } from "../budgets/largest-prompt.ts";
 import { ModelCallError } from "../errors/model-call-error.ts";
 import type { UsageTracker } from "./usage-tracker.ts";
 
@@ -29,13 +30,6 @@ export interface AdmittedModelCall {
    */
   settle(usage?: PricedTokens): Promise<number>;
 }
-
-// Beyond that llama.cpp drops the beginning, and an answer would have no room either.
-const LARGEST_SHARE_OF_PROMPT = 0.9;
-
-/** How many tokens a model gets to read at most. */
-export const getLargestPrompt = ({ contextWindow }: Pick<ModelInfo, "contextWindow">): number =>
-  Math.floor(contextWindow * LARGEST_SHARE_OF_PROMPT);
 
 export type ModelCallAdmission = AdmittedModelCall | { readonly stopReason: BudgetStopReason };
 

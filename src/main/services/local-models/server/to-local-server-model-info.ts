@@ -4,6 +4,7 @@ import {
   OLLAMA_CLOUD,
 } from "../../../../../shared/models/model-info.ts";
 import { LITTLE_TEXT } from "../../../../../shared/models/model-table.ts";
+import { getLargestPrompt } from "../../agent/budgets/largest-prompt.ts";
 
 export interface LocalServerModelTraits {
   readonly modelId: string;
@@ -18,6 +19,17 @@ export interface LocalServerModelTraits {
 
 const CAPABILITIES: readonly ModelCapability[] = ["freeform", "structured", "tools"];
 
+/** What the assistant's instructions, its most important tools and a short question take. */
+const LEAST_PROMPT_TOKENS = 3000;
+const FEWEST_ATTACHMENT_TOKENS = 200;
+
+/** The same model, loaded with another context. */
+export function withContext(model: ModelInfo, contextWindow: number): ModelInfo {
+  const room = Math.max(getLargestPrompt({ contextWindow }) - LEAST_PROMPT_TOKENS, FEWEST_ATTACHMENT_TOKENS);
+  const maxAttachmentTokens = Math.min(room, LITTLE_TEXT.maxAttachmentTokens);
+  return { ...model, contextWindow, fileCapabilities: { ...model.fileCapabilities, maxAttachmentTokens } };
+}
+
 export function toLocalServerModelInfo({
   modelId,
   providerId,
@@ -26,7 +38,7 @@ export function toLocalServerModelInfo({
   capabilities = CAPABILITIES,
   isInCloud = false,
 }: LocalServerModelTraits): ModelInfo {
-  return {
+  const model: ModelInfo = {
     id: modelId,
     provider: isInCloud ? OLLAMA_CLOUD : "local-server",
     displayName: isInCloud ? modelId : `${modelId} (${providerId})`,
@@ -40,4 +52,5 @@ export function toLocalServerModelInfo({
     reasoningTokens: false,
     local: !isInCloud,
   };
+  return withContext(model, contextWindow);
 }

@@ -17,6 +17,7 @@ import { ReceiptStore } from "../../../receipts/receipt-store.ts";
 import type { RunRecord } from "../../../receipts/run-record.ts";
 import { fixedReceiptDatabase } from "../../../receipts/testing/fixed-receipt-database.ts";
 import { DEFAULT_SYSTEM_AGENT } from "../../agents/default-system-agent.ts";
+import { provideDatabases } from "../../attachments/testing/provide-databases.ts";
 import { DailySpendTracker, dailySpendTracker } from "../../budgets/daily-spend-tracker.ts";
 import { ThreadArtifactProjector } from "../../memory/artifacts/thread-artifact-projector.ts";
 import type { ContextAssemblyReceipt } from "../../memory/context/receipt/build-context-assembly-receipt.ts";
@@ -193,7 +194,8 @@ describe("what a model is sent", () => {
 });
 
 it("A model server gets no more than it has loaded its model with, and as much of it as there is by now", async () => {
-  const { ask, services, registry } = await startChats();
+  const { addBlock, ask, parts, services, registry } = await startChats({ openAttachmentServices });
+  provideDatabases(parts.dbInfra);
   for (let number = 10; number < 40; number += 1) {
     registry.register(testAction({ id: `weather.station${number}`, description: "Reads it. ".repeat(50) }));
   }
@@ -210,6 +212,12 @@ it("A model server gets no more than it has loaded its model with, and as much o
   expect(question.sent).toContain("Tell me a tale");
   expect(question.body.tools).not.toEqual([]);
   expect(estimateTokens(question.sent)).toBeLessThan(4096);
+
+  services.requests.length = 0;
+  const blockId = addBlock("The heron fishes. ".repeat(1000));
+  await ask("What does it do?", { modelId, attachmentRefs: [{ type: "block", blockId }] });
+  expect(services.requests[0]?.sent).toMatch(/(?:The heron fishes\. ){20}.*What does it do\?/);
+  expect(estimateTokens(services.requests[0]!.sent)).toBeLessThan(4096);
 
   services.requests.length = 0;
   const long = `Sum this up: ${"The heron fishes. ".repeat(1700)}`;

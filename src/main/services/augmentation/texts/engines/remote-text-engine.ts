@@ -1,8 +1,8 @@
 import type { ModelInfo } from "../../../../../../shared/models/model-info.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { estimateTokens, takeWithin } from "../../../../libs/estimate-tokens.ts";
+import { getLargestPrompt } from "../../../agent/budgets/largest-prompt.ts";
 import { ModelCallError, PROVIDER_LABELS } from "../../../agent/errors/model-call-error.ts";
-import { getLargestPrompt } from "../../../agent/usage/model-expenses.ts";
 import { type TextModel, type TextPayer, writeText } from "../../../agent/usage/write-text.ts";
 import { UTILITY_TASKS } from "../../../local-models/utility/utility-tasks.ts";
 import type { RemoteEngine } from "../engine-choice.ts";
