@@ -119,10 +119,10 @@ export async function recordDatastoreDeletion(
 export type DatastoreRenaming =
   { readonly success: true; readonly oldName: string; readonly newName: string } | Failure;
 
-/** Gives a datastore a name that no other one of its vault has, in whatever letter case. */
 export const findNames = (vault: QueryConnection, datastoreId: number): NamedSource | undefined =>
   vault.get<NamedSource>(SELECT_NAMES, datastoreId);
 
+/** Gives a datastore a name that no other one of its vault has, in whatever letter case. */
 export async function renameDatastore(
   api: DatabaseAPI,
   { vaultId, datastoreId, newName }: { vaultId: string; datastoreId: number; newName: string },

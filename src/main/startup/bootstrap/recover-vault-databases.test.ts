@@ -78,14 +78,18 @@ it("prefers the copy from before an upgrade, unless that is damaged too", async 
   expect(existsSync(dbPath)).toBe(false);
 });
 
-it("waits for a drive whose imports it could not note, and goes on with the next vault", async () => {
+it("waits for folders that were moved or are on a drive, and goes on with the next vault", async () => {
   const away = await addVault("vault-1", "/drive/that/is/not/connected");
-  const here = await addVault("vault-2");
-  for (const id of ["vault-1", "vault-2"]) await close(id);
-  for (const dbPath of [away, here]) rmSync(dirname(dbPath), { recursive: true });
+  const moved = await addVault("vault-2");
+  const here = await addVault("vault-3");
+  api.get("actors.db").run("UPDATE vaults SET last_accessed_at = 1 WHERE id = 'vault-2'");
+  for (const id of ["vault-1", "vault-2", "vault-3"]) await close(id);
+  for (const dbPath of [away, moved, here]) rmSync(dirname(dbPath), { recursive: true });
 
   expect(await recoverVaultDatabases(api, folder)).toMatchObject([
     { vaultName: "vault-1", outcome: "failed" },
+    { vaultName: "vault-2", outcome: "failed" },
   ]);
-  expect([away, here].map((path) => existsSync(path))).toEqual([false, true]);
+  expect([away, moved, here].map((path) => existsSync(path))).toEqual([false, false, true]);
+  expect(existsSync(defaultVaultDataPath(folder, "vault-2"))).toBe(false);
 });

@@ -69,7 +69,9 @@ async function recoverVaultDatabase(
       await api.infra.connectionManager.closeConnection(vaultDatabaseNames(vaultId).blocks);
       setAsideDatabase(dbPath);
     }
-    if (dataPath === defaultVaultDataPath(appDataPath, vaultId)) await mkdir(dataPath, { recursive: true });
+    // One that was in use has been moved, and would be taken for an empty vault.
+    const isNew = !vault.last_accessed_at && dataPath === defaultVaultDataPath(appDataPath, vaultId);
+    if (isNew) await mkdir(dataPath, { recursive: true });
     const backupPath = findOldestMigrationBackup(dbPath);
     if (backupPath) {
       if (!isSoundDatabase(backupPath)) throw new Error(`The copy of it is damaged too: ${backupPath}`);

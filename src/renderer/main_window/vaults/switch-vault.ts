@@ -39,6 +39,11 @@ export async function switchVault(to: VaultInfo): Promise<boolean> {
   queryClient.setQueryData([QueryFamily.VAULTS, "active"], { vault });
   openingVault.set(null);
   void queryClient.invalidateQueries({ queryKey: [QueryFamily.VAULTS] });
+  // Its database or its folder may have been missing until now.
+  void queryClient.refetchQueries({
+    queryKey: [QueryFamily.CONTENT, vault.id],
+    predicate: ({ state }) => state.status === "error",
+  });
   return true;
 }
 
