@@ -6,17 +6,16 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
 import { listDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
 import { vaultDatabaseName } from "../../../database/vault-names.ts";
-import { readEventMetadata } from "../../../features/import-v2/packages/data-archive-marker.ts";
 import { eventDataDir, listEventSequences } from "../../../features/import-v2/packages/event-folders.ts";
 import { isCommittedEvent } from "../../../features/import-v2/packages/is-committed-event.ts";
 import { hasNewestPackage } from "../../../features/import-v2/packages/newest-package.ts";
 import { SOURCE_MANIFEST_FILENAME } from "../../../features/import-v2/shared/source-archive-files.ts";
 import { requireVaultFolder } from "../../../filesystem/guards/require-vault-folder.ts";
-import { buildEventMetadataPath } from "../../../filesystem/paths/event-package-paths.ts";
 import { buildVaultUri } from "../../../filesystem/paths/path-parser.ts";
 import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
+import { findImportBehind } from "../../fidelity/pipeline/find-import-behind.ts";
 import { readExistingManifest } from "../manifest/derive-vault-manifest.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
 import type { RehydratableDatastore } from "./find-rehydratable-datastores.ts";
@@ -198,10 +197,12 @@ class Rehydration {
       if (other > sequence && (await isCommittedEvent(datastoreDir, other))) return undefined;
     }
     if (!(await hasNewestPackage(datastoreDir, sequence))) return undefined;
-    const archived = await findArchive(datastoreDir, sequence);
-    if (archived === undefined) return { sequence, archivedIn: undefined };
-    const path = buildEventMetadataPath(guid, archived);
-    return { sequence, archivedIn: buildVaultUri(vaultDatabaseName(this.#vaultId), path) };
+    const latest = { datastoreGuid: guid, eventSequence: sequence };
+    const behind = await findImportBehind(this.#dataFolder, latest).catch(() => undefined);
+    if (!behind) return { sequence, archivedIn: undefined };
+    const manifest = join(eventDataDir(datastoreDir, behind.eventSequence), SOURCE_MANIFEST_FILENAME);
+    const path = buildVaultUri(vaultDatabaseName(this.#vaultId), behind.eventPackagePath);
+    return { sequence, archivedIn: (await pathExists(manifest)) ? path : undefined };
   }
 
   async #runWorker(
@@ -345,16 +346,4 @@ async function requireFolder(path: string): Promise<void> {
   const entry = await lstat(path);
   if (entry.isSymbolicLink()) throw new Error("Vault data path is a symlink");
   if (!entry.isDirectory()) throw new Error("Vault data path is not a directory");
-}
-
-/** The event that has left the newest copy of the source. To parse a datastore anew takes none. */
-async function findArchive(datastoreDir: string, newest: number): Promise<number | undefined> {
-  for (const sequence of (await listEventSequences(datastoreDir)).toReversed()) {
-    if (sequence > newest || !(await isCommittedEvent(datastoreDir, sequence))) continue;
-    if (await pathExists(join(eventDataDir(datastoreDir, sequence), SOURCE_MANIFEST_FILENAME)))
-      return sequence;
-    const { importType } = (await readEventMetadata(datastoreDir, sequence)) ?? {};
-    if (importType !== "reparse") return undefined;
-  }
-  return undefined;
 }
