@@ -71,6 +71,7 @@ export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat):
         datastoreScope,
         userQuery,
         hasTool,
+        inputBudget,
         hasAttachments: attachmentRefs.length > 0,
         earlierAttachments,
       },

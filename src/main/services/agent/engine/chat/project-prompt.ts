@@ -25,6 +25,14 @@ export interface ProjectPromptRequest {
   readonly scopeParams?: ScopeParams | undefined;
   readonly userQuery: string;
   readonly hasTool: HasTool;
+  /** How many tokens the model reads. */
+  readonly inputBudget: number;
+}
+
+interface IncludedDocumentsRequest extends Omit<ProjectPromptRequest, "inputBudget"> {
+  readonly projectId: string | number;
+  /** Of all documents together. */
+  readonly mostCharacters: number;
 }
 
 export interface IncludedDocumentContributions extends PromptLayerIndex {
@@ -34,6 +42,8 @@ export interface IncludedDocumentContributions extends PromptLayerIndex {
 type ThreadSource = Pick<ThreadAuthority, "getThreadMetadata">;
 
 const NO_DOCUMENTS: IncludedDocumentContributions = { contributions: [], contributionsById: {} };
+/** Rules, tools, the question and what was said before need room as well. */
+const CHARACTERS_PER_TOKEN_OF_BUDGET = 1.25;
 /** Stands for a question without words. */
 const NO_QUERY = "_";
 
@@ -44,21 +54,34 @@ export async function resolveProjectPromptContributions(
   request: ProjectPromptRequest,
   threads: ThreadSource,
 ): Promise<PromptContributionSet> {
-  const { executionId, threadId, agentId, vaultId, scopeParams = {}, userQuery, hasTool } = request;
+  const {
+    executionId,
+    threadId,
+    agentId,
+    vaultId,
+    scopeParams = {},
+    userQuery,
+    hasTool,
+    inputBudget,
+  } = request;
   const { projectId } = scopeParams;
   if (!projectId || !vaultId) return { contributions: [] };
   const run = { executionId, agentId, projectId };
   try {
     const input = { userQuery: userQuery || NO_QUERY, scopeParams };
-    const [{ promptContributions, promptLayer }, documents] = await Promise.all([
-      resolveProjectInstructionsStep.execute(input, { vaultId, hasTool }),
-      resolveIncludedAdditionalDocuments({ ...request, projectId, scopeParams }, threads).catch((error) => {
-        const message =
-          "Failed to resolve project additional-document contributions; turn proceeds without them";
-        logger.error(message, { ...run, threadId, error: messageOf(error) });
-        return NO_DOCUMENTS;
-      }),
-    ]);
+    const instructions = await resolveProjectInstructionsStep.execute(input, { vaultId, hasTool });
+    const { promptContributions, promptLayer } = instructions;
+    const taken = promptContributions.reduce((sum, { content }) => sum + content.length, 0);
+    const mostCharacters = Math.max(Math.floor(inputBudget * CHARACTERS_PER_TOKEN_OF_BUDGET) - taken, 0);
+    const documents = await resolveIncludedAdditionalDocuments(
+      { ...request, projectId, scopeParams, mostCharacters },
+      threads,
+    ).catch((error) => {
+      const message =
+        "Failed to resolve project additional-document contributions; turn proceeds without them";
+      logger.error(message, { ...run, threadId, error: messageOf(error) });
+      return NO_DOCUMENTS;
+    });
     return mergePromptContributions({ contributions: promptContributions, promptLayer }, documents);
   } catch (error) {
     const message = "Failed to resolve project instruction contributions; proceeding with vault-default only";
@@ -72,14 +95,7 @@ export async function resolveProjectPromptContributions(
  * which they were chosen.
  */
 export async function resolveIncludedAdditionalDocuments(
-  {
-    threadId,
-    vaultId,
-    projectId,
-    scopeParams,
-    userQuery,
-    hasTool,
-  }: ProjectPromptRequest & { readonly projectId: string | number },
+  { threadId, vaultId, projectId, scopeParams, userQuery, hasTool, mostCharacters }: IncludedDocumentsRequest,
   threads: ThreadSource,
 ): Promise<IncludedDocumentContributions> {
   const metadata = await threads.getThreadMetadata(threadId);
@@ -94,7 +110,7 @@ export async function resolveIncludedAdditionalDocuments(
   if (includedViewIds.length === 0) return NO_DOCUMENTS;
   const { promptContributions, promptLayer } = await resolveProjectAdditionalDocumentsStep.execute(
     { userQuery: userQuery || NO_QUERY, scopeParams, includedViewIds },
-    { vaultId, hasTool },
+    { vaultId, hasTool, mostCharacters },
   );
   const contributionsById = promptLayer?.contributionsById ?? {};
   // A list says little to whoever doesn't know what it lists.

@@ -25,10 +25,10 @@ it("has an assistant read its project's instructions and the documents that are 
   }
 
   const includedDocumentViewIds = ["0", " ", "gone", "plan", "costs"];
-  const read = async () => {
+  const read = async (inputBudget = 4000) => {
     const run = { executionId: "run-1", threadId: "thread-1", agentId: "agent-1", vaultId: VAULT };
     const { contributions } = await resolveProjectPromptContributions(
-      { ...run, scopeParams: { projectId }, userQuery: "", hasTool: () => true },
+      { ...run, scopeParams: { projectId }, userQuery: "", hasTool: () => true, inputBudget },
       { getThreadMetadata: async () => ({ includedDocumentViewIds }) },
     );
     return contributions.map(({ content }) => content);
@@ -38,6 +38,9 @@ it("has an assistant read its project's instructions and the documents that are 
     '<document title="plan" viewId="plan">\nBuy a boat\n</document>',
     '<document title="costs" viewId="costs">\nThe rent is 900\n</document>',
   ]);
+  const [, plan, costs] = await read(20);
+  expect(plan).toContain("Buy a boat");
+  expect(costs).toMatch(/>\nThe .{1,9}\n\n\[Only a part stands here\. To read the rest: vault\.getDocument/);
   vi.spyOn(service, "listDocumentViews").mockRejectedValue(new Error("The disk is full"));
   expect(await read()).toEqual(["Be brief"]);
   vi.spyOn(service, "getProjectById").mockRejectedValue(new Error("The disk is full"));

@@ -20,6 +20,8 @@ export interface ProjectContributionStepInput {
 export interface ProjectContributionStepContext extends Pick<ProjectRun, "vaultId"> {
   /** Of the run: it may be able to read what has no room here. */
   readonly hasTool: HasTool;
+  /** Of all texts together, where the model has less room than they may take. */
+  readonly mostCharacters?: number;
 }
 
 export interface ProjectContributionStepOutput {

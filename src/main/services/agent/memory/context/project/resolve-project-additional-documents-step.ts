@@ -35,7 +35,7 @@ const STEP = {
 export const resolveProjectAdditionalDocumentsStep = {
   async execute(
     input: ProjectContributionStepInput,
-    { vaultId, hasTool }: ProjectContributionStepContext,
+    { vaultId, hasTool, mostCharacters = Number.POSITIVE_INFINITY }: ProjectContributionStepContext,
   ): Promise<ProjectContributionStepOutput> {
     const unchanged = passThrough(input);
     const { scopeParams, includedViewIds = [] } = input;
@@ -46,7 +46,7 @@ export const resolveProjectAdditionalDocumentsStep = {
     const { project, projectId } = opened;
     const allowance = new TextAllowance(
       PROJECT_TEXT_BOUNDS.additionalDocument,
-      PROJECT_TEXT_BOUNDS.allAdditionalDocuments,
+      Math.min(PROJECT_TEXT_BOUNDS.allAdditionalDocuments, mostCharacters),
     );
     const contributions: PromptContribution[] = [];
     const contributionsById: Record<string, PromptLayerEntry> = {};
