@@ -33,9 +33,8 @@ export function createRunToolBridge({
     token,
     listTools: () => facade.listTools(executionContext),
     async callTool(name, args) {
-      if (!sessions.validate(token, refs)) {
-        return toErrorResult(`Tool '${name}' can't be called any more: this run has ended.`);
-      }
+      const refusal = toErrorResult(`Tool '${name}' can't be called any more: this run has ended.`);
+      if (!sessions.validate(token, refs)) return refusal;
       const endCall = sessions.beginCall(token);
       try {
         const result = await facade.callTool(name, args, executionContext, {
@@ -43,6 +42,8 @@ export function createRunToolBridge({
           callerName,
           answer: { executionId, threadId },
         });
+        // What the run had asked the user was withdrawn with it, and nobody has denied anything.
+        if (result.isError && abortSignal.aborted) return refusal;
         return continueSourceNumbers(result, sourceNumbers);
       } finally {
         endCall();

@@ -186,12 +186,13 @@ describe("The tools of a run", () => {
     await vi.waitFor(() => expect(waiting).toHaveLength(1));
     sessions.expireRun("run-1");
     expect(signals[0]?.aborted).toBe(true);
-    waiting[0]!.resolve({});
-    await call;
-    expect(await bridge.callTool("note_read", {})).toMatchObject({
-      content: [{ text: "Tool 'note_read' can't be called any more: this run has ended." }],
+    waiting[0]!.reject(new Error("stopped"));
+    const refuse = (name: string) => ({
+      content: [{ text: `Tool '${name}' can't be called any more: this run has ended.` }],
       isError: true,
     });
+    expect(await call).toMatchObject(refuse("note_wait"));
+    expect(await bridge.callTool("note_read", {})).toMatchObject(refuse("note_read"));
     expect((await other.callTool("note_read", {})).isError).toBeUndefined();
     other.expire("turn completed");
     expect(sessions.get(other.token)).toBeUndefined();
