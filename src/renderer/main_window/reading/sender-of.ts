@@ -1,3 +1,4 @@
+import { DATASOURCES } from "../../../../shared/datasources/datasources.ts";
 import { withoutWikiLinks } from "../../../../shared/reading/text/link-notes.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -13,3 +14,12 @@ export function senderOf({ metadata }: { readonly metadata?: unknown }): string 
   // The author of a note may have a note, too.
   return withoutWikiLinks(name?.trim() ?? "");
 }
+
+const OFTEN_FROM_OTHERS = ["email", "post", "bookmark", "highlight"];
+
+/** The kinds of sources whose entries say who they are from. */
+export const KINDS_WITH_SENDERS: ReadonlySet<string> = new Set(
+  DATASOURCES.filter(({ importer }) =>
+    OFTEN_FROM_OTHERS.includes(importer?.manifest.metadataDomainType ?? ""),
+  ).map(({ id }) => id),
+);

@@ -1,4 +1,5 @@
 import { Eye, EyeOff } from "lucide-react";
+import { explainFixedAccess } from "../../../../shared/augmentation/derived-sources.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { cx } from "../primitives/cx.ts";
 import { Skeleton } from "../primitives/skeleton.tsx";
@@ -11,24 +12,26 @@ export function AccessToggle({ datastore }: { datastore: UiDatastore }) {
   const closed = useClosedToAssistant();
   if (!closed) return <Skeleton className="h-4 w-16" />;
   const mayRead = mayAssistantRead(datastore, closed);
-  const isKindClosed = closed.kinds.has(datastore.datasourceId);
   const Icon = mayRead ? Eye : EyeOff;
   const kind = kindOf(datastore.datasourceName).name;
+  const obstacle = closed.kinds.has(datastore.datasourceId)
+    ? `All ${kind} sources are kept from the assistant`
+    : explainFixedAccess(datastore, mayRead ? "denied" : "allowed");
   const offer = mayRead ? "Keep it from the assistant" : "Let the assistant read it";
   return (
-    <Tooltip text={isKindClosed ? `All ${kind} sources are kept from the assistant` : offer}>
+    <Tooltip text={obstacle ?? offer}>
       <button
         type="button"
         tabIndex={-1}
         aria-label={`The assistant may read “${datastore.name}”`}
         aria-pressed={mayRead}
-        aria-disabled={isKindClosed}
+        aria-disabled={obstacle !== undefined}
         onClick={() =>
-          isKindClosed || changeAccess({ of: "sources", ids: [datastore._id], mayRead: !mayRead })
+          obstacle ?? changeAccess({ of: "sources", ids: [datastore._id], mayRead: !mayRead })
         }
         className={cx(
           "relative -ml-2 inline-flex h-7 items-center gap-1.5 rounded-md px-2 whitespace-nowrap",
-          isKindClosed ? "opacity-60" : "hover:bg-surface-3/70",
+          obstacle ? "opacity-60" : "hover:bg-surface-3/70",
           mayRead ? "text-text-tertiary" : "text-text-primary",
         )}
       >

@@ -1,3 +1,4 @@
+import { explainFixedName } from "../../../../shared/augmentation/derived-sources.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { renameSource } from "./change-source.ts";
@@ -12,14 +13,18 @@ export function SourceHeading({ datastore }: { readonly datastore: UiDatastore }
     <span className="flex items-center gap-2">
       <IconPicker datastore={datastore} />
       <span className="min-w-0 flex-1 pl-1.5">
-        <EditableText
-          key={guid}
-          label="Name"
-          value={name}
-          isRequired
-          draftKey={`${guid}:name`}
-          onSave={(text) => renameSource(vault.id, datastore, text)}
-        />
+        {explainFixedName(datastore) ? (
+          name
+        ) : (
+          <EditableText
+            key={guid}
+            label="Name"
+            value={name}
+            isRequired
+            draftKey={`${guid}:name`}
+            onSave={(text) => renameSource(vault.id, datastore, text)}
+          />
+        )}
       </span>
     </span>
   );

@@ -64,11 +64,6 @@ export class RowTree<Row extends { readonly _id: RowId }> {
     return this.#root.rows.loaded();
   }
 
-  /** All that are here. */
-  listLoaded(): Row[] {
-    return this.#branches().flatMap(({ rows }) => [...rows.loaded()].map(([, row]) => row));
-  }
-
   readonly subscribe = (listener: () => void): (() => void) => {
     this.#listeners.add(listener);
     return () => this.#listeners.delete(listener);

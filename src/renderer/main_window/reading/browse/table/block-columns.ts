@@ -71,7 +71,7 @@ export const BLOCK_COLUMNS: readonly BlockColumn[] = [
     textOf: toLine,
     fullTextOf: toWholeText,
   },
-  // Shown where entries have one.
+  // Shown where the kinds of sources have one.
   { id: "from", label: "From", kind: "text", width: 130, textOf: senderOf },
   { id: "type", label: "Type", kind: "text", width: 110, textOf: nameType },
   {

@@ -20,7 +20,7 @@ import { goTo } from "../../../routing/route.ts";
 import { chooseSelected } from "../../choose-selected.ts";
 import { entryMenu, gatheringMenu } from "../../entry-menu.ts";
 import { placeOfBlock } from "../../place-of-block.ts";
-import { senderOf } from "../../sender-of.ts";
+import { KINDS_WITH_SENDERS } from "../../sender-of.ts";
 import { flatRows, type GroupRow, groupedRows, isGroup, type TableRow } from "../block-rows.ts";
 import { type BrowseRoute, changeView } from "../browse-route.ts";
 import { DrawnRows } from "../drawn-rows.tsx";
@@ -90,12 +90,14 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
   const { tree, isStale } = list;
   const id = useId();
   const keepKeys = useHandedOnFocus("grid", isStale);
-  const hasSenders = useRef(false);
-  hasSenders.current ||= tree.listLoaded().some((row) => !isGroup(row) && senderOf(row) !== "");
+  const hasSenders = useDatastores().data?.some(
+    ({ _id, datasourceName }) =>
+      (route.isAll || _id === route.datastoreId) && KINDS_WITH_SENDERS.has(datasourceName),
+  );
   const visible = table
     .getVisibleLeafColumns()
     // All rows of one source would say the same.
-    .filter(({ id }) => (id !== "datastoreId" || route.isAll) && (id !== "from" || hasSenders.current));
+    .filter(({ id }) => (id !== "datastoreId" || route.isAll) && (id !== "from" || hasSenders));
   const shown = visible.map((column) => column.id).join(" ");
   const columns = useMemo(() => shown.split(" ").map(blockColumn), [shown]);
   const layout = useMemo(() => new RowLayout(tree.count, ROW_HEIGHT), [tree.count]);
