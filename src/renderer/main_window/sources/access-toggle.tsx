@@ -26,9 +26,7 @@ export function AccessToggle({ datastore }: { datastore: UiDatastore }) {
         aria-label={`The assistant may read “${datastore.name}”`}
         aria-pressed={mayRead}
         aria-disabled={obstacle !== undefined}
-        onClick={() =>
-          obstacle ?? changeAccess({ of: "sources", ids: [datastore._id], mayRead: !mayRead })
-        }
+        onClick={() => obstacle ?? changeAccess({ of: "sources", ids: [datastore._id], mayRead: !mayRead })}
         className={cx(
           "relative -ml-2 inline-flex h-7 items-center gap-1.5 rounded-md px-2 whitespace-nowrap",
           obstacle ? "opacity-60" : "hover:bg-surface-3/70",
