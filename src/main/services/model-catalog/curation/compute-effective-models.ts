@@ -9,7 +9,7 @@ import { mergeByKey } from "../sources/build-entries.ts";
 
 /**
  * All models of one user, and which of them are on. One that was added by hand gives way to its service's own entry once there is
- * one, which is on for its sake. What the user switched off stays off in any case.
+ * one, which is on as long as either of them is: whoever had both in the menu has switched off only one too many.
  */
 export function computeEffectiveModels(
   raw: readonly CatalogModel[],
@@ -19,14 +19,12 @@ export function computeEffectiveModels(
   const disabled = new Set(userDisabled);
   const targets = Map.groupBy(raw, ({ runtime }) => runtime);
   const custom = customModels.flatMap((model) => customEntry(model, targets.get(model.runtime)) ?? []);
-  const entries = Map.groupBy([...raw, ...custom], whatItReaches);
-  return mergeByKey([...entries.values()].flatMap((same) => same.slice(0, 1))).map((model) => {
-    const { key, recommended } = model;
-    const isAdded = entries
-      .get(whatItReaches(model))
-      ?.some((same) => same.source === "custom" && !disabled.has(same.key));
-    const isWanted = recommended || enabled.has(key) || isAdded === true;
-    return { ...model, enabled: isWanted && !disabled.has(key) };
+  const added = new Set(custom.filter(({ key }) => !disabled.has(key)).map(whatItReaches));
+  const entries = Map.groupBy(mergeByKey(raw, custom), whatItReaches);
+  return [...entries].map(([reached, [model]]) => {
+    const { key, recommended } = model!;
+    const isOn = (recommended || enabled.has(key)) && !disabled.has(key);
+    return { ...model!, enabled: isOn || added.has(reached) };
   });
 }
 

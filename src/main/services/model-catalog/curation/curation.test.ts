@@ -32,9 +32,15 @@ it.each<[string, Partial<ModelCatalogCuration>, string[]]>([
   ["one of a program that lists it by now", custom("external-codex", "c"), ["openai:a", "instance-1"]],
   [
     "one that is listed by now off",
-    { ...custom("internal-cloud", "xai/b"), userDisabled: ["internal-cloud:b"] },
+    { ...custom("internal-cloud", "xai/b"), userDisabled: ["internal-cloud:b", "internal-cloud:xai/b"] },
     ["openai:a"],
   ],
+  [
+    "only one of two entries off that reach the same",
+    { ...custom("internal-cloud", "openai/a"), userDisabled: ["internal-cloud:a"] },
+    ["openai:a"],
+  ],
+  ["one of which another provider lists the name", custom("internal-cloud", "xai/a"), ["openai:a", "xai:a"]],
   ["its own one off", { ...custom("internal-cloud", "n"), userDisabled: ["internal-cloud:n"] }, ["openai:a"]],
 ])("A user who chose %s has these models", (_, choices, targets) => {
   const models = computeEffectiveModels(raw, { ...NOTHING, ...choices });
