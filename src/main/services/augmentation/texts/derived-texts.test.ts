@@ -267,6 +267,23 @@ it("takes the yes of whoever is asked for this one run and the model that the qu
   expect(services.requests).toHaveLength(2);
 });
 
+it("ends what an agent was allowed once a lasting consent is withdrawn", async () => {
+  const { addDatastore, addBlock, choose, registry, run, services, texts } = await openTexts();
+  const datastore = addDatastore();
+  const blockIds = ["eins", "zwei"].map((text) => addBlock(datastore, text));
+  const consents = { ...CONSENT, actionIds: ["augment.translate"] };
+  registry.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
+  choose(REMOTE);
+  await texts.handleEgressConsentMutation(consents, "grant");
+  services.reply = async () => {
+    await texts.handleEgressConsentMutation(consents, "revoke");
+    return { text: "One" };
+  };
+  const agent = agentContext("trusted", VAULT).withEnvironment({ activeVaultId: VAULT });
+  await run("augment.translate", { blockIds }, agent);
+  expect(services.requests).toHaveLength(1);
+});
+
 it("reads for nobody what is kept away from AI, once it would be sent or kept", async () => {
   const { addDatastore, addBlock, run, listDerived, choose, texts, services, user, workRuntime } =
     await openTexts();

@@ -68,9 +68,12 @@ export class DerivedTexts {
     const descriptorId = toDescriptorId(actionId);
     const engine = await this.#engines.decide(descriptorId);
     const vaultId = context.ctx.environment.activeVaultId ?? "unknown";
-    // Work in the background would be refused where nobody looks.
     const destination = { actionId: descriptorId, vaultId };
-    const isAllowed = await this.#engines.isAllowed(engine, destination, context.approvedCard);
+    // Where a lasting consent holds, the work goes by that alone: whoever withdraws it ends the work, too.
+    const hasConsent = await this.#engines.isAllowed(engine, destination);
+    const approvedCard = hasConsent ? undefined : context.approvedCard;
+    const isAllowed = hasConsent || (await this.#engines.isAllowed(engine, destination, approvedCard));
+    // Work in the background would be refused where nobody looks.
     if (engine.kind === "remote" && !isAllowed) throw new ImpossibleCallError(explainMissingConsent(engine));
     const isRemoteSummary = actionId === SUMMARIZE_ACTION_ID && engine.kind === "remote";
     const workActionId = isRemoteSummary ? REMOTE_SUMMARIZE_DURABLE_WORK_ID : actionId;
@@ -83,7 +86,7 @@ export class DerivedTexts {
     });
     // Work in the background would no longer hear of it.
     if (context.abortSignal?.aborted) throw new Error(CANCELLED);
-    const { value, job } = await runtime.execute(workActionId, input, context);
+    const { value, job } = await runtime.execute(workActionId, input, { ...context, approvedCard });
     const note = isRemoteSummary ? await this.#noteBeginnings(input.blockIds, vaultId) : undefined;
     return { ...AugmentOutputSchema.parse(value), ...(job && { jobId: job.jobId }), ...(note && { note }) };
   }
