@@ -110,6 +110,15 @@ it("A conversation tells what it took, its answers can be compared, and one can 
   await ada.click("button", "More for this answer");
   await ada.click("menuitem", "Compare with another answer");
   await ada.read("Beside the tomatoes.");
+  await ada.press("Escape");
+
+  // As after a month.
+  const events = new Database(join(application.userDataFolder, "config", "database", "eventstore.db"));
+  events.exec("DELETE FROM events WHERE type LIKE 'agent.step.%' OR type LIKE 'agent.tool.%'");
+  events.close();
+  await ada.click("button", "More for this answer");
+  await ada.click("menuitem", "Check this answer");
+  await ada.read("This can’t be checked any more");
 });
 
 it("Looking back, a model reads nothing that is closed by now, and has no other one read anything unasked", {
