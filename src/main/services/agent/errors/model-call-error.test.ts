@@ -84,7 +84,7 @@ it.each<[unknown, string]>([
   [sent(`data: {"error":"${STOPPED}"}\n\n`), REPORTED],
   [answered(500, `${STOPPED}.`), REPORTED],
   [answered(400, { message: `Upstream: {"error":{"message":"${STOPPED}"}}` }), REPORTED],
-  [new Error(STOPPED), REPORTED],
+  [new Error(`${STOPPED} - {'code': 7}`), REPORTED],
   [unreadable({ choices: [{ text: "rate limit" }] }), UNREADABLE],
   [sent("<html>Welcome</html>"), UNREADABLE],
   [

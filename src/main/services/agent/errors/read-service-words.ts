@@ -26,8 +26,10 @@ export function hasUnreadableReply(thrown: unknown): boolean {
 export function readServiceWords(thrown: unknown): string {
   const words = sanitizeErrorText(findWords(thrown))
     .replace(/^[A-Z]+(?:_[A-Z]+)+:\s*/, "")
-    .replace(/[\s.:]+$/, "");
-  return words.length > MAX_CHARS ? `${words.slice(0, MAX_CHARS - 1).toWellFormed()}…` : words;
+    .replace(/[\s.:-]+$/, "");
+  return words.length > MAX_CHARS
+    ? `${words.slice(0, MAX_CHARS - 1).replace(/[\uD800-\uDBFF]$/, "")}…`
+    : words;
 }
 
 function findWords(thrown: unknown): string {
@@ -60,7 +62,7 @@ function findWithin(sent: unknown, depth = 0): string {
 
 /** Services that pass on what others say often do so as JSON within a text. */
 function withoutJson(text: string, depth = 0): string {
-  const start = text.search(/[{[]\s*["{[]/);
+  const start = text.search(/[{[]\s*["'{[]/);
   if (start === -1) return text;
   const end = Math.max(text.lastIndexOf("}"), text.lastIndexOf("]")) + 1;
   return findWithin(parseJson(text.slice(start, end)), depth + 1) || text.slice(0, start);
