@@ -47,6 +47,10 @@ export interface NewestCopies {
   readonly isReadTogether: boolean;
 }
 
+const FIND_ENTRIES = `
+  SELECT source_uid AS uid FROM block
+  WHERE datastore = (SELECT _id FROM datastore WHERE guid = ?) AND is_entry = 1`;
+
 /**
  * Finds the newest copy of each file from which a datastore has entries, and all else that the newest import has left. No
  * file is taken from an older copy when a newer one of it is gone. Nothing when the newest import has left none at all. To
@@ -104,8 +108,7 @@ class CopySearch {
     if (!isOutdated) await this.#take(newest!, true);
     for (const origin of others) {
       const isFolderPartial = this.#isPartial && !this.#isFolderOneFile;
-      const isEnough = this.#wanted.size === 0 || isFolderPartial;
-      if (isEnough || origin.isOutdated || this.#isOfUnknownPlace(origin)) break;
+      if (this.#wanted.size === 0 || isFolderPartial || origin.isOutdated) break;
       await this.#take(origin, false);
     }
     const { sequence: eventSequence } = newest!;
@@ -193,10 +196,6 @@ class CopySearch {
     return directory.isPartial === true || files.length < directory.fileCount;
   }
 
-  #isOfUnknownPlace({ isFormer = false, isWhole, manifest }: Origin): boolean {
-    return isFormer && !isWhole && manifest.archive.directory !== undefined && !this.#isFolderOneFile;
-  }
-
   #isThere(sequence: number, path: string): Promise<boolean> {
     return pathExists(join(eventDataDir(this.#datastore.datastoreDir, sequence), path));
   }
@@ -213,9 +212,13 @@ class CopySearch {
       for (const name of foreign) this.#lose(name);
       return;
     }
-    const place =
-      foreign[0]?.slice(0, -1) ??
-      (this.#tellFolders ? origin.place : this.#guessPlace([origin.place, "", folder], paths));
+    const place = foreign[0]?.slice(0, -1) ?? this.#findPlace(origin, paths);
+    if (place === undefined) {
+      // Older copies may have earlier states of its files.
+      this.#lose(folder);
+      this.#isPartial = true;
+      return;
+    }
     const files = paths.map((path) => ({ path, name: posix.join(place, path) }));
     if (place === "") this.#ownFolder ??= folder;
     else this.#otherFolder ??= folder;
@@ -248,6 +251,29 @@ class CopySearch {
     const folder = [...this.#wanted].find((each) => each.endsWith("/") && name.startsWith(each));
     if (folder !== undefined) this.#foundForeign.add(folder);
     return folder !== undefined;
+  }
+
+  #findPlace({ place, isFormer, isWhole, manifest }: Origin, paths: readonly string[]): string | undefined {
+    const isPiece = this.#importer?.isInParts === true && !isWhole;
+    if (isFormer && isPiece) return this.#findPlaceByEntries(paths);
+    return this.#tellFolders ? place : this.#guessPlace([place, "", manifest.archive.directory!.name], paths);
+  }
+
+  /** By the ways to these files that entries tell. Nothing when it may be any of several. */
+  #findPlaceByEntries(paths: readonly string[]): string | undefined {
+    const { vaultDb, datastoreGuid } = this.#datastore;
+    const uids = vaultDb.all<{ uid: string }>(FIND_ENTRIES, datastoreGuid).map(({ uid }) => uid);
+    const ways = Map.groupBy(new Set([...this.#known, ...uids]), (way) => posix.basename(way));
+    const counts = new Map<string, number>();
+    for (const path of paths) {
+      for (const way of ways.get(posix.basename(path)) ?? []) {
+        if (!`/${way}`.endsWith(`/${path}`)) continue;
+        const place = way.slice(0, -path.length - 1);
+        counts.set(place, (counts.get(place) ?? 0) + 1);
+      }
+    }
+    const [[best, count] = ["", 0], [, next] = ["", 0]] = [...counts].sort((a, b) => b[1] - a[1]);
+    return count > next ? best : undefined;
   }
 
   /** Where entries tell their files, these may have kept the names that they had as parts of a larger folder. */

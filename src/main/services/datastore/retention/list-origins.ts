@@ -62,7 +62,8 @@ const FIND_IMPORT_BEFORE = `
   ) WHERE sequence < $before`;
 
 const FIND_REBUILT = `
-  SELECT 1 FROM event_import WHERE datastore_guid = ? AND json_valid(metadata) AND metadata ->> '$.rebuiltFrom' IS NOT NULL`;
+  SELECT max(metadata ->> '$.rebuiltFrom') AS sequence FROM event_import
+  WHERE datastore_guid = ? AND json_valid(metadata)`;
 
 const FIND_PLACES = `
   SELECT datastore.source_uri AS known, iif(
@@ -144,16 +145,17 @@ async function* listImportsOfPresent(datastore: PrunedDatastore, newest: number)
 
 async function* listImports(datastore: PrunedDatastore, newest: number): AsyncIterable<Import> {
   const { vaultDb, datastoreGuid: guid } = datastore;
+  const rebuiltFrom = vaultDb.get<{ sequence: number | null }>(FIND_REBUILT, guid)!.sequence ?? 0;
   let first = newest;
   for (let sequence: number | null = newest; sequence !== null; ) {
-    yield { sequence, isFormer: false };
+    yield { sequence, isFormer: sequence <= rebuiltFrom };
     first = sequence;
     sequence = vaultDb.get<{ sequence: number | null }>(FIND_IMPORT_BEFORE, {
       guid,
       before: first,
     })!.sequence;
   }
-  if (vaultDb.get(FIND_REBUILT, guid)) yield* listFormerImports(datastore, first);
+  if (rebuiltFrom > 0) yield* listFormerImports(datastore, first);
 }
 
 /** Back to the last rewind, whose package doesn't tell what it has undone. */

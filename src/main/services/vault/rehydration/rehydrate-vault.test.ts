@@ -166,6 +166,18 @@ it("finds the copies of a source again that several imports have left, also once
   expect(found).toMatchObject({ lost: [], copies: [{ name: "Sent.mbox" }, { name: "Inbox.mbox" }] });
 });
 
+it("still knows of which folder of a source its last update was", async () => {
+  const { vault, notes, notesGuid } = await importSources();
+  writeFiles(notes, { "places/Kyoto.md": "Temples" });
+  await importInThread(vault, "markdown", join(notes, "places"), notesGuid);
+  await rehydrate(vault);
+  const { client } = await openRebuilt(vault);
+  const datastoreDir = join(vault.folder, "datastores", notesGuid);
+  const found = await findNewestCopies({ vaultDb: client.db, datastoreGuid: notesGuid, datastoreDir });
+  const copies = [{ name: "places" }, { name: "Home.md" }, { name: "media/sea.png" }];
+  expect(found).toMatchObject({ lost: [], copies });
+});
+
 it("rebuilds a source that was taken back to an earlier state as it was then, under its own name", async () => {
   const { vault, notes, notesGuid } = await importSources();
   const before = dumpVault(vault.client.db).blocks;
