@@ -81,10 +81,16 @@ describe("writing", () => {
     ["** |**", "**", " |"],
     ["`code|`", "`", "`code`|"],
     ["2 * 3 |*x*", "*", "2 * 3 *|**x*"],
+    ["2*3 is *six|*", "*", "2*3 is *six*|"],
     ["**one** two|**three**", "**", "**one** two**|****three**"],
   ])("turns %j by %s into %j", (before, marks, after) =>
     expect(mark(toggleMarks(at(before), marks)!)).toBe(after),
   );
+
+  it("ends marks without a step that could be taken back", () => {
+    const writing = at("**word|**");
+    expect(toggleMarks(writing, "**")!.lines).toBe(writing.lines);
+  });
 
   it("keeps the caret away from bullets", () => {
     const { lines } = at("one\n- [ ] two|");

@@ -18,8 +18,8 @@ const HEADING_MARKS = /^#{1,6}\s+/;
 const BOX = /^(\s*(?:[-*+]|\d{1,9}[.)])\s+\[)([ xX])(\])/;
 const BULLET = /^\s*[-*+]\s+(?:\[[ xX]\]\s+)?/;
 const ITEM = /^\s*(?:[-*+]|\d{1,9}[.)])\s/;
-/** An asterisk between two spaces is only that. */
-const SIGNS = /(?<=[^\s*])\*+|\*+(?![\s*])|`+/g;
+/** An asterisk between two spaces or two digits is only that. */
+const SIGNS = /(?!(?<=\d)\*\d)(?:(?<=[^\s*])\*+|\*+(?![\s*]))|`+/g;
 
 /** Begins a new line. A list and a quote go on, and end with an empty line of theirs. */
 export function breakLine({ lines, selection }: Writing): Writing {
@@ -135,6 +135,8 @@ function endMarks(lines: readonly Line[], { line, column }: Position, marks: str
   const written = before.trimEnd();
   const spaces = before.slice(written.length);
   const isEmpty = endsWithSign(written, marks);
+  // Only the caret moves, which is no step to take back.
+  if (!isEmpty && !spaces) return { lines, selection: caretAt(line, column + marks.length) };
   const start = { line, column: written.length - (isEmpty ? marks.length : 0) };
   // A space before the closing marks would keep them from counting.
   const ended = isEmpty ? spaces : marks + spaces;
