@@ -22,23 +22,19 @@ export function WholeFact({ questionId, fact }: WholeFactProps) {
       return whole;
     },
   });
-  if (data !== undefined) {
-    return (
-      <div ref={takeFocus} tabIndex={-1} className="outline-none">
-        {showHidden(data)}
-      </div>
-    );
-  }
+  const isWhole = data !== undefined;
   return (
-    <>
-      {showHidden(value)}
-      <div className="my-1">
-        <Button size="small" busy={isPending} onClick={() => mutate()}>
-          Show all of it
-        </Button>
-      </div>
+    <div ref={isWhole ? takeFocus : undefined} tabIndex={isWhole ? -1 : undefined} className="outline-none">
+      {showHidden(data ?? value)}
+      {!isWhole && (
+        <div className="my-1">
+          <Button size="small" busy={isPending} onClick={() => mutate()}>
+            Show all of it
+          </Button>
+        </div>
+      )}
       {error && <span role="alert">{explainBriefly(error)}</span>}
-    </>
+    </div>
   );
 }
 
