@@ -148,6 +148,10 @@ it("names what was changed as it is called now, and finds it also after the conv
       { kind: "project", id: "4", name: "Moving" },
     ],
     [
+      { action_id: "project.updateDocumentBlock", actor_id: `project:${VAULT}:4` },
+      { kind: "project", id: "4", name: "Moving" },
+    ],
+    [
       {
         action_id: "augment.summarize",
         inputs: { blockIds: [7, 8] },

@@ -5,6 +5,7 @@ import type {
 } from "../../../../../../shared/agent/agent-change.ts";
 import { parseRecord } from "../../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { parseProjectAgentId } from "../../../../database/context/project-agent-id.ts";
 import { findChangedThing, type ThingReference } from "./find-changed-thing.ts";
 import { hasChangedSomething } from "./has-changed-something.ts";
 import { type NamingDatabases, nameChangedThing } from "./name-changed-thing.ts";
@@ -127,8 +128,10 @@ export class ChangeLog {
 
 /** Nothing where the action answers that it has changed nothing. */
 function readChange(row: ChangeRow): Made | undefined {
-  const { actionId } = row;
-  const inputs = parseRecord(row.inputs) ?? {};
+  const { actionId, actorId } = row;
+  // A project's own agent needn't name it.
+  const ownProject = parseProjectAgentId(actorId ?? "");
+  const inputs = { projectId: ownProject?.projectId, ...parseRecord(row.inputs) };
   const outputs = parseRecord(row.outputs) ?? {};
   return hasChangedSomething(outputs)
     ? { row, thing: findChangedThing({ actionId, inputs, outputs }) }
