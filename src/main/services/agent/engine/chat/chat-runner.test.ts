@@ -201,9 +201,11 @@ it("A model server gets no more than it has loaded its model with, and as much o
   }
   const loaded = new Map<string, number>();
   services.runningModels = loaded;
-  services.reply = ({ modelId }) => {
+  const search = (query: string) => ({ name: "vault_search_lexical", input: { query } });
+  services.reply = ({ modelId, sent }) => {
     if (!loaded.has(modelId)) loaded.set(modelId, 4096);
-    return { text: "A tale." };
+    const isToSearch = sent.includes("Look it up") && !/"role":"tool"|Sum this up/.test(sent);
+    return isToSearch ? { calls: [search("heron"), search("fishes")] } : { text: "A tale." };
   };
   const modelId = "local-server/qwen3-8b";
   await ask("Tell me a tale", { modelId });
@@ -214,10 +216,16 @@ it("A model server gets no more than it has loaded its model with, and as much o
   expect(estimateTokens(question.sent)).toBeLessThan(4096);
 
   services.requests.length = 0;
-  const blockId = addBlock("The heron fishes. ".repeat(1000));
+  const [blockId = 0] = Array.from({ length: 9 }, () => addBlock("The heron fishes. ".repeat(1000)));
   await ask("What does it do?", { modelId, attachmentRefs: [{ type: "block", blockId }] });
   expect(services.requests[0]?.sent).toMatch(/(?:The heron fishes\. ){20}.*What does it do\?/);
   expect(estimateTokens(services.requests[0]!.sent)).toBeLessThan(4096);
+
+  services.requests.length = 0;
+  await ask("Look it up", { modelId });
+  expect(services.requests).toHaveLength(2);
+  expect(services.requests[1]?.sent).toMatch(/"role":"tool".*The heron fishes/);
+  expect(estimateTokens(services.requests[1]!.sent)).toBeLessThan(4096);
 
   services.requests.length = 0;
   const long = `Sum this up: ${"The heron fishes. ".repeat(1700)}`;

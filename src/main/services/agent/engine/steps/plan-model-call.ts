@@ -1,4 +1,5 @@
 import type { ModelMessage } from "ai";
+import { getLargestPrompt } from "../../budgets/largest-prompt.ts";
 import { estimateMessageTokens } from "../../memory/context/tool-results/estimate-message-tokens.ts";
 import { readOnByLess } from "../../memory/context/tool-results/read-on-by-less.ts";
 import {
@@ -95,7 +96,12 @@ function makeRoomForResults(
   // Beside a very long question they take a part of the answer's room, but never all of it.
   const most = room + (contextWindow - inputBudget) / 2;
   const kept = room < wanted ? Math.max(room * (1 - SPARE_SHARE), Math.min(least, most), 0) : wanted;
-  return plan(limits, [...beside.messages, ...shortenToolResults(latest, kept, findReadsOn)]);
+  const show = (tokens: number) =>
+    plan(limits, [...beside.messages, ...shortenToolResults(latest, tokens, findReadsOn)]);
+  const shown = show(kept);
+  // Whatever tells that a result goes on comes on top of it.
+  const excess = shown.estimate.contextPromptTokenEstimate - getLargestPrompt({ contextWindow });
+  return excess > 0 ? show(Math.max((kept - excess) * (1 - SPARE_SHARE), 0)) : shown;
 }
 
 /** The oldest go first. Of the last one that has to go, the beginning stays where there is room for it. */
