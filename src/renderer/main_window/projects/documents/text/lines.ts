@@ -69,13 +69,20 @@ const isSamePosition = (one: Position, other: Position): boolean =>
 /** Puts a text in the place of another one, with the caret behind it. */
 export function replaceRange(lines: readonly Line[], { start, end }: Range, text: string): Writing {
   const first = lines[start.line]!;
+  const last = lines[end.line]!;
+  const rest = last.text.slice(end.column);
   const texts = text.replace(/\r\n?/g, "\n").split("\n");
   const column = texts.at(-1)!.length + (texts.length === 1 ? start.column : 0);
   texts[0] = first.text.slice(0, start.column) + texts[0];
-  texts[texts.length - 1] += lines[end.line]!.text.slice(end.column);
+  texts[texts.length - 1] += rest;
   // Lines that are written above a paragraph don't take its place.
   const heir = texts.length > 1 && !texts[0] && texts.at(-1) ? texts.length - 1 : 0;
-  const written = texts.map((each, index) => (index === heir ? { ...first, text: each } : createLine(each)));
+  const written = texts.map((each, index) => {
+    if (index === heir) return { ...first, text: each };
+    // Of an instruction that becomes two paragraphs, both are to be followed. Quotes and tables stay one.
+    const isSplitOff = index === texts.length - 1 && rest.trim() && !/^\s*[>|]/.test(each);
+    return markAs(createLine(each), isSplitOff ? last.isInstruction : undefined);
+  });
   return {
     lines: lines.toSpliced(start.line, end.line - start.line + 1, ...written),
     selection: caretAt(start.line + texts.length - 1, column),

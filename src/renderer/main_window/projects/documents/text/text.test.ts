@@ -230,6 +230,17 @@ describe("instructions", () => {
     expect(toggleInstruction(at("one\n|"))).toBeUndefined();
   });
 
+  it.each([
+    ["Be brief.| Be kind.", [true, true]],
+    ["- Be brief.| Be kind.", [true, true]],
+    ["Be brief.|", [true, undefined]],
+    ["|Be brief.", [undefined, true]],
+    ["> Be| brief.", [true, undefined]],
+  ])("are both halves of one that is divided: %j", (before, marked) => {
+    const { lines } = breakLine(toggleInstruction(at(before))!);
+    expect(lines.map(({ isInstruction }) => isInstruction)).toEqual(marked);
+  });
+
   it("stay as whoever changed the mark wants it, while others write", () => {
     const plain = { sourceUid: "a", content: "a", markdown: "" };
     const marked = { ...plain, isInstruction: true } as const;
