@@ -35,7 +35,7 @@ const SourceByteRangeSchema = z.discriminatedUnion("status", [
   }),
 ]);
 
-/** What a block keeps of its mail, so that the message can be found again in the archive. */
+/** What a block keeps of its mail, so that the message can be found again in the archive that last changed it. */
 export const CompactEmailProvenanceSchema = z.object({
   kind: z.literal("mbox-email"),
   schemaVersion: z.literal(2),
