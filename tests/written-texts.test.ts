@@ -100,6 +100,15 @@ it("A person has an entry summed up on this computer, and translated by a servic
   await ada.click("button", "Stop “Translating entries”");
   await until(async () => !(await ada.examine("button", "Stop “Translating entries”")));
 
+  await ada.click("link", /^Derived texts/);
+  await ada.find("heading", "Derived texts");
+  expect(await ada.examine("button", "Derived texts")).toBeUndefined();
+  await ada.click("link", "Sources");
+  await ada.find("heading", "Sources");
+  expect(await ada.examine("button", "The assistant may read “Derived texts”")).toMatchObject({
+    disabled: true,
+  });
+
   await ada.page.evaluate(() => {
     window.location.hash = "#/settings/assistant";
   });
