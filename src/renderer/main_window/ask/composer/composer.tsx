@@ -53,7 +53,7 @@ export function Composer({ thread, runningExecutionId, isAnsweredOutside = false
   const answerer = useAnswerer(thread, draft, isReading);
   const { models, model, trouble, agent, agents, isAgentGone, error, refetch } = answerer;
   const closed = useClosedToAssistant();
-  const { unreadable, isLoading } = useUnreadableEntries(draft, { vaultId, thread, agentId: agent?.id });
+  const { unreadable, isUnknown } = useUnreadableEntries(draft, { vaultId, thread, agentId: agent?.id });
   const [isWanted, setWanted] = useState(false);
   const [otherModel, setOtherModel] = useState<AvailableCatalogModel | null>(null);
   const setup = useRef<HTMLElement>(null);
@@ -68,7 +68,7 @@ export function Composer({ thread, runningExecutionId, isAnsweredOutside = false
 
   const hasNoModel = models?.length === 0;
   // Until it is known who answers here and may have what is attached, what is to be sent waits.
-  const isUndecided = isReading || isLoading || (models === undefined && !error);
+  const isUndecided = isReading || isUnknown || (models === undefined && !error);
   const whyHidden = (attachment: Attachment) => {
     if (attachment.kind !== "entry") return undefined;
     if (closed && !mayAssistantRead(attachment.source, closed))

@@ -26,7 +26,7 @@ export function useUnreadableEntries({ attachments, scope }: Draft, { vaultId, t
     scopeParams: scope && toScopeParams(scope),
     ...(thread ? { threadId: thread.id } : { agentId }),
   };
-  const { data, isLoading } = useQuery({
+  const { data, isFetching } = useQuery({
     // What a project covers changes with its rules, and the conversation's own limit with what was sent.
     queryKey: [
       QueryFamily.CONTENT,
@@ -39,5 +39,7 @@ export function useUnreadableEntries({ attachments, scope }: Draft, { vaultId, t
     queryFn: () => ask<{ blockIds: readonly string[] }>(AgentIpcChannel.FIND_UNREADABLE_BLOCKS, request),
     enabled: blockIds.length > 0,
   });
-  return { unreadable: new Set(data?.blockIds), isLoading };
+  const unreadable = new Set(data?.blockIds);
+  // What was refused before may be allowed by now.
+  return { unreadable, isUnknown: isFetching && (!data || unreadable.size > 0) };
 }
