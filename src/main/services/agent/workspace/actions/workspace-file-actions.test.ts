@@ -136,11 +136,14 @@ it("shows which lines go, and changes nothing whose present text can't be kept",
   expect(readCard()).toContainEqual({ label: "Effect", value: "Its present content can’t be brought back." });
 });
 
-const ONLY_ITS_OWN = "Only a project’s own assistant can change its files.";
-
 it.each<[string, ExecutionContext, object, string]>([
-  ["an agent of another project", projectAgent(VAULT, "8"), {}, ONLY_ITS_OWN],
-  ["an agent of no project", agentContext("trusted", VAULT), {}, ONLY_ITS_OWN],
+  ["an agent of another project", projectAgent(VAULT, "8"), {}, "project-scope-denied"],
+  [
+    "an agent of no project",
+    agentContext("trusted", VAULT),
+    {},
+    "Only a project’s own assistant can change its files.",
+  ],
   ["the user", userContext(VAULT), {}, "project-scope-denied"],
   ["an agent of such a project in another vault", projectAgent("vault-2", "7"), {}, "vault-access-denied"],
   [

@@ -259,9 +259,9 @@ async function authorizeBeforeAsking(
   const resolved = resolveProject(named, invocation);
   const access = await authorizeWorkspaceWrite(resolved, invocation, resolveProjectWorkspace);
   if (!("denial" in access)) return access;
-  const isOfOthers = access.denial === "project-scope-denied";
+  const hasNoProject = access.denial === "project-scope-denied" && resolved.binding === "none";
   throw new ImpossibleCallError(
-    isOfOthers ? "Only a project’s own assistant can change its files." : access.denial,
+    hasNoProject ? "Only a project’s own assistant can change its files." : access.denial,
   );
 }
 
