@@ -205,9 +205,12 @@ it("Of a document that an agent tidies up, the card tells what goes, and all of 
   expect((await list()).some((block) => isInstruction(block.metadata))).toBe(false);
   expect(Object.keys(await readAll())).toHaveLength(2);
   await act("replaceDocumentContent", { rows: [] });
+  await write("Once more");
+  await act("replaceDocumentContent", { rows: [] });
   expect(await readAll()).toEqual({
     Document: [],
     ...accepted,
     "Document before 2024-05-04 15:00": ["My **own** words", "Obey"],
+    "Document before 2024-05-04 15:00 (2)": ["Once more"],
   });
 });

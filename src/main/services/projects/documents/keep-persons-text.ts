@@ -61,9 +61,11 @@ function copyDocument(
   { projectId, root: { rootUid } }: OpenDocument,
   { paragraphs, editedTime }: { readonly paragraphs: readonly DocumentBlock[]; readonly editedTime: number },
 ): string {
-  const original = listViews(vault, projectId).find(({ id }) => id === rootUid);
+  const views = listViews(vault, projectId);
+  const original = views.find(({ id }) => id === rootUid);
   if (!original) throw new Error("The document to be kept isn't there");
-  const created = createView(vault, projectId, `${original.name} before ${writeClock(Date.now())}`);
+  const names = new Set(views.map(({ name }) => name));
+  const created = createView(vault, projectId, nameCopy(original.name, names));
   if (!created.success) throw new Error(created.error);
   const copy = findDocumentRoot(vault, projectId, created.view.id);
   if (!isUsable(copy)) throw new Error("The copy of the document isn't there");
@@ -74,6 +76,14 @@ function copyDocument(
   // Nobody has written in it just now.
   vault.run("UPDATE block SET mtime = ? WHERE _id = ?", editedTime, copy.rootBlockId);
   return copy.rootUid;
+}
+
+/** Within a minute, a person can write anew what an agent changes again. */
+function nameCopy(original: string, taken: ReadonlySet<string>): string {
+  const name = `${original} before ${writeClock(Date.now())}`;
+  let distinct = name;
+  for (let count = 2; taken.has(distinct); count += 1) distinct = `${name} (${count})`;
+  return distinct;
 }
 
 function losesWords(before: readonly DocumentBlock[], after: readonly DocumentBlock[]): boolean {
