@@ -5,6 +5,7 @@ import { HITLEventType } from "../../../../../shared/agent/hitl-event-type.ts";
 import type { PendingHITLRequests } from "../../../../../shared/agent/hitl-request.ts";
 import type { StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
+import { wait } from "../../../libs/wait.ts";
 import { FormerConversations } from "../forgetting/former-conversations.ts";
 import { ModelServices, type Replying } from "../testing/model-services.ts";
 import { startAgents } from "../testing/start-agents.ts";
@@ -252,6 +253,28 @@ it("asks at the next start what it wanted to ask while the application ended", a
   expect(services.requests.length).toBe(1);
   await (await startSubsystem()).resume();
   expect(await findQuestion()).toMatchObject({ status: "pending" });
+});
+
+it("begins anew what failed because its model ended together with the application", async () => {
+  const { promise: isEnding, resolve: goOn } = Promise.withResolvers<void>();
+  const { agents, say, services, startSubsystem } = await startConversations(async () => {
+    await isEnding;
+    return { refusal: "unknown-model" };
+  });
+  const { threadId, executionId } = await say("Who am I?");
+  await vi.waitUntil(() => services.requests.length === 1, PATIENCE);
+  vi.spyOn(FormerConversations.prototype, "close").mockImplementationOnce(async () => {
+    goOn();
+    await vi.waitUntil(() => services.requests[0]?.hungUp.aborted, PATIENCE);
+    // As long as a run needs to hear of it.
+    await wait(300);
+  });
+  await agents.shutdown();
+  services.reply = () => ({ text: "Ada." });
+  const restarted = await startSubsystem();
+  await restarted.resume();
+  const find = () => restarted.findAnswer(threadId, executionId);
+  await vi.waitFor(async () => expect(await find()).toBe("Ada."), PATIENCE);
 });
 
 it("does nothing twice when the application ends in the middle of it", async () => {

@@ -206,6 +206,8 @@ export class AgentRun {
         commitStatus: isStopped ? "committed" : "rolled_back",
       });
     }
+    // A model that ends together with the application has not failed: its answer begins anew.
+    await this.#clock.waitForFloor(this.#config.abortSignal);
     if (this.#config.abortSignal?.aborted) return CANCELLED;
     if (isStopped) return this.#stopForBudget("max_wall_clock_reached");
     const { provider: providerId, modelId } = step.toolPlan.decision;
