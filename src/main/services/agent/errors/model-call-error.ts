@@ -213,15 +213,20 @@ export function explainModelOutOfReach({ providerId, modelId }: CalledModel): st
 
 /**
  * Names what went wrong with a request to a model. Whatever already says what to do comes back as it is, and so does what
- * somebody has stopped.
+ * somebody has stopped. The log doesn't get the service's words where these may quote a text that no log may have.
  */
-export function explainModelFailure(thrown: unknown, model: CalledModel): unknown {
+export function explainModelFailure(
+  thrown: unknown,
+  model: CalledModel,
+  { mayLogWords = true } = {},
+): unknown {
   const failure = lastAttemptOf(thrown);
   if (readFailure(failure).name === "AbortError" || isNoOutputGeneratedError(failure)) return thrown;
   if (readUserMessage(failure)) return failure;
   const details = readDetails(failure);
   const kind = classifyModelFailure(failure, model.providerId, details);
-  logger.warn("A model has failed", { kind, ...model, ...details });
+  const { said, ...others } = details;
+  logger.warn("A model has failed", { kind, ...model, ...others, ...(mayLogWords && { said }) });
   return new ModelCallError(kind, model, details);
 }
 

@@ -29,6 +29,8 @@ export interface WantedText {
   readonly seed?: number;
   /** How often a service is asked again that refuses for the moment. */
   readonly maxRetries?: number;
+  /** Whether the log may have what a service says of a failure, which can quote what was sent. */
+  readonly mayLogWords?: boolean;
   readonly signal?: AbortSignal | undefined;
 }
 
@@ -49,7 +51,7 @@ const CUT_OFF: ReadonlySet<FinishReason> = new Set(["length", "content-filter", 
  */
 export async function writeText(
   { handle, info }: TextModel,
-  { expectedTokens, signal, ...wanted }: WantedText,
+  { expectedTokens, mayLogWords, signal, ...wanted }: WantedText,
   { expenses, actor, mayExceedAnswer = false }: TextPayer,
 ): Promise<WrittenText> {
   const { generateText } = await import("ai");
@@ -69,7 +71,8 @@ export async function writeText(
     const isStopped = signal?.aborted ?? false;
     // Only what was refused costs nothing.
     await call.settle(isStopped ? expectedUsage : undefined);
-    throw isStopped ? error : explainModelFailure(error, { providerId: info.provider, modelId: info.id });
+    const model = { providerId: info.provider, modelId: info.id };
+    throw isStopped ? error : explainModelFailure(error, model, { mayLogWords });
   });
   const costUsd = await call.settle({
     promptTokens: usage.inputTokens ?? 0,

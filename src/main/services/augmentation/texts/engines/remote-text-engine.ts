@@ -108,6 +108,7 @@ export class RemoteTextEngine implements TextEngine {
         prompt: text,
         expectedTokens: UTILITY_TASKS[task].maxOutputTokens,
         maxRetries: MOST_RETRIES,
+        mayLogWords: false,
         signal,
       },
       this.#parts,
