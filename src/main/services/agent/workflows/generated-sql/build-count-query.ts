@@ -1,3 +1,4 @@
+import { countPlaceholders } from "./inject-scope-clauses.ts";
 import { keepOutermostLevel } from "./keep-outermost-level.ts";
 
 const LIMIT = /\sLIMIT\s+\d+(?:\s+OFFSET\s+\d+)?/gi;
@@ -6,10 +7,13 @@ const SELECT_LIST = /\bSELECT\s[\s\S]*?\sFROM\s/i;
 /** Here several rows become one, which only the whole statement tells. */
 const MERGING = /\bSELECT\s+DISTINCT\b|\bGROUP\s+BY\b/i;
 
-/** The statement that counts what another one finds. Of an unusual one it makes no valid SQL. */
+/** The statement that counts what another one finds, by the same parameters. Of an unusual one it makes no valid SQL. */
 export function buildCountQuery(sql: string): string {
-  const all = sql.replace(LIMIT, "").replace(ORDER, "");
-  return MERGING.test(keepOutermostLevel(all))
-    ? `SELECT COUNT(*) AS count FROM (${all.replace(/;\s*$/, "")})`
-    : all.replace(SELECT_LIST, "SELECT COUNT(*) AS count FROM ");
+  const unlimited = sql.replace(LIMIT, "");
+  const all = unlimited.replace(ORDER, "");
+  const short = all.replace(SELECT_LIST, "SELECT COUNT(*) AS count FROM ");
+  const isComplete = countPlaceholders(short) === countPlaceholders(sql);
+  return isComplete && !MERGING.test(keepOutermostLevel(all))
+    ? short
+    : `SELECT COUNT(*) AS count FROM (${unlimited.replace(/;\s*$/, "")})`;
 }

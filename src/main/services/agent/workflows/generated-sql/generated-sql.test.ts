@@ -92,16 +92,18 @@ it("The rows of a query are counted under the same conditions", () => {
   expect(buildCountQuery(sql)).toBe("SELECT COUNT(*) AS count FROM block WHERE ctime > 5");
 });
 
-it.each([
+it.each<[sql: string, count: number, ...parameters: string[]]>([
   ["SELECT DISTINCT datastore FROM block ORDER BY datastore LIMIT 1;", 2],
   ["SELECT datastore, max(ctime) FROM block GROUP BY datastore LIMIT 1", 2],
-])("All that %s could find is counted", (sql, count) => {
+  ["SELECT _id, content = ? AS isSame FROM block WHERE _id > 0 ORDER BY _id LIMIT 1", 3, "tea"],
+  ["SELECT _id FROM block ORDER BY content = ? DESC LIMIT 1;", 3, "tea"],
+])("All that %s could find is counted", (sql, count, ...parameters) => {
   const vault = tempVault();
   addRow(vault, "datasource", {});
   const one = addRow(vault, "datastore", {});
   const other = addRow(vault, "datastore", {});
   for (const datastore of [one, other, other]) addRow(vault, "block", { datastore });
-  expect(vault.get(buildCountQuery(sql))).toEqual({ count });
+  expect(vault.get(buildCountQuery(sql), ...parameters)).toEqual({ count });
 });
 
 it.each([
@@ -118,5 +120,16 @@ it.each([
   ["a = ?1 AND b = 'c' AND d = ?1", "a = ?1 AND b = 'c' AND d = ?1", [1]],
 ])("What %s looks for are values", (sql, expected, parameters) => {
   const given = parameters.filter((value) => typeof value === "number");
-  expect(moveTextsToParameters({ sql, parameters: given })).toEqual({ sql: expected, parameters });
+  expect(moveTextsToParameters({ sql, parameters: given })).toMatchObject({ sql: expected, parameters });
+});
+
+it.each([
+  ["content LIKE '%credit; DROP%' OR block.content = 'delete'", [], 2],
+  ["content = 'x' OR 1=1", [INJECTION], 0],
+  ["content = 'x' AND edit(content) = 'y'", ["Dangerous function blocked: edit"], 0],
+])("What stands around the texts of %s is judged as before", (condition, errors, warningCount) => {
+  const sql = `SELECT _id FROM block WHERE ${condition} LIMIT 1`;
+  const judged = validateSql(moveTextsToParameters({ sql, parameters: [] }).sqlToCheck);
+  expect(judged.errors).toEqual(errors);
+  expect(judged.warnings).toHaveLength(warningCount);
 });

@@ -38,7 +38,7 @@ export function placeholdersMatchParameters(sql: string, parameters: readonly un
   return countPlaceholders(sql) === parameters.length;
 }
 
-function countPlaceholders(sql: string): number {
+export function countPlaceholders(sql: string): number {
   return sql.split("?").length - 1;
 }
 

@@ -33,7 +33,7 @@ const CandidateSchema = z.object({
   confidence: z.number().min(0).max(1).catch(0.5),
   confidenceReason: z.string().default(""),
 });
-type Candidate = z.output<typeof CandidateSchema>;
+type Candidate = ReturnType<typeof moveTextsToParameters<z.output<typeof CandidateSchema>>>;
 
 /** How sure it is that the question was understood. */
 export const ConfidenceSchema = z.object({
@@ -114,7 +114,7 @@ function readCandidate(answer: string): Candidate | undefined {
 
 function judge(candidate: Candidate | undefined): { errors: readonly string[]; warnings: string[] } {
   if (!candidate) return { errors: ["The answer is not the JSON object that was asked for"], warnings: [] };
-  const { errors, warnings } = validateSql(candidate.sql);
+  const { errors, warnings } = validateSql(candidate.sqlToCheck);
   const isComplete = placeholdersMatchParameters(candidate.sql, candidate.parameters);
   const mismatch = isComplete ? [] : ["The number of question marks differs from the number of parameters"];
   return { errors: [...errors, ...mismatch], warnings: [...warnings] };
