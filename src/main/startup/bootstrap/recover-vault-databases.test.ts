@@ -2,6 +2,7 @@ import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSyn
 import { dirname, join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { DatabaseAPI } from "../../database/database-api.ts";
+import { listSetAsideDatabases } from "../../database/set-aside-database.ts";
 import { initializeVaultDatabase } from "../../database/vault/initialize-vault-database.ts";
 import { listKeptDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
 import { vaultDatabasePath } from "../../database/vault/probe-vault-database.ts";
@@ -84,12 +85,15 @@ it("waits for folders that were moved or are on a drive, and goes on with the ne
   const here = await addVault("vault-3");
   api.get("actors.db").run("UPDATE vaults SET last_accessed_at = 1 WHERE id = 'vault-2'");
   for (const id of ["vault-1", "vault-2", "vault-3"]) await close(id);
-  for (const dbPath of [away, moved, here]) rmSync(dirname(dbPath), { recursive: true });
+  for (const dbPath of [away, here]) rmSync(dirname(dbPath), { recursive: true });
+  writeFileSync(moved, "");
 
   expect(await recoverVaultDatabases(api, folder)).toMatchObject([
     { vaultName: "vault-1", outcome: "failed" },
     { vaultName: "vault-2", outcome: "failed" },
   ]);
-  expect([away, moved, here].map((path) => existsSync(path))).toEqual([false, false, true]);
+  expect([away, here].map((path) => existsSync(path))).toEqual([false, true]);
   expect(existsSync(defaultVaultDataPath(folder, "vault-2"))).toBe(false);
+  // Each start would leave another one.
+  expect(listSetAsideDatabases(moved)).toEqual([]);
 });

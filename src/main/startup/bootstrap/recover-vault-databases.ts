@@ -64,18 +64,18 @@ async function recoverVaultDatabase(
   bootstrapLogger.warn(texts.found, { vaultId, vaultName, dbPath });
   const loss = { vaultName, dbPath, dataPath };
   try {
-    // What nobody can read here may still be worth something to others.
-    if (state === "uninitialized" && vault.last_accessed_at) {
-      await api.infra.connectionManager.closeConnection(vaultDatabaseNames(vaultId).blocks);
-      setAsideDatabase(dbPath);
-    }
     // One that was in use has been moved, and would be taken for an empty vault.
     const isNew = !vault.last_accessed_at && dataPath === defaultVaultDataPath(appDataPath, vaultId);
     if (isNew) await mkdir(dataPath, { recursive: true });
     const backupPath = findOldestMigrationBackup(dbPath);
+    if (backupPath && !isSoundDatabase(backupPath)) {
+      throw new Error(`The copy of it is damaged too: ${backupPath}`);
+    }
+    const folders = backupPath ? [] : await listImports(vault, dbPath);
+    await api.infra.connectionManager.closeConnection(vaultDatabaseNames(vaultId).blocks);
+    // What nobody can read here may still be worth something to others.
+    if (state === "uninitialized" && vault.last_accessed_at) setAsideDatabase(dbPath);
     if (backupPath) {
-      if (!isSoundDatabase(backupPath)) throw new Error(`The copy of it is damaged too: ${backupPath}`);
-      await api.infra.connectionManager.closeConnection(vaultDatabaseNames(vaultId).blocks);
       await putBackupInPlace(backupPath, dbPath);
       bootstrapLogger.info("[Bootstrap] Vault DB restored from its migration backup", {
         vaultId,
@@ -83,9 +83,9 @@ async function recoverVaultDatabase(
       });
       return { ...loss, outcome: "restored" };
     }
-    const hadImports = await createEmptyDatabase(api, vault, dbPath);
+    await createEmptyDatabase(api, vaultId, dbPath, folders);
     bootstrapLogger.info(texts.recovered, { vaultId });
-    return hadImports || vault.last_accessed_at ? { ...loss, outcome: "emptied" } : undefined;
+    return folders.length > 0 || vault.last_accessed_at ? { ...loss, outcome: "emptied" } : undefined;
   } catch (error) {
     const reason = messageOf(error);
     bootstrapLogger.error(texts.failed, { vaultId, error: reason });
@@ -119,16 +119,23 @@ function examineFile(vaultId: string, dbPath: string): FileState {
   }
 }
 
-/** Answers whether the vault had imported data, which the new database doesn't know. */
+/** What the vault had imported, which its new database doesn't know. */
+async function listImports(
+  { id, path, last_accessed_at: lastAccessedAt }: Vault,
+  databasePath: string,
+): Promise<string[]> {
+  // On a drive that is not connected now there may be imports, which could not be noted.
+  if (lastAccessedAt) await requireVaultFolder({ id, path, databasePath });
+  else await requireFolder(path);
+  return listDatastoreFolders(path);
+}
+
 async function createEmptyDatabase(
   api: DatabaseAPI,
-  { id: vaultId, path, last_accessed_at: lastAccessedAt }: Vault,
+  vaultId: string,
   dbPath: string,
-): Promise<boolean> {
-  // On a drive that is not connected now there may be imports, which could not be noted.
-  if (lastAccessedAt) await requireVaultFolder({ id: vaultId, path, databasePath: dbPath });
-  else await requireFolder(path);
-  const folders = await listDatastoreFolders(path);
+  folders: readonly string[],
+): Promise<void> {
   await mkdir(dirname(dbPath), { recursive: true });
   await initializeVaultDatabase(api, vaultId, {
     overwrite: true,
@@ -138,5 +145,4 @@ async function createEmptyDatabase(
     },
   });
   markVaultOpened(api, vaultId);
-  return folders.length > 0;
 }
