@@ -85,6 +85,10 @@ it.each<[unknown, string]>([
   [answered(500, `${STOPPED}.`), REPORTED],
   [answered(400, { message: `Upstream: {"error":{"message":"${STOPPED}"}}` }), REPORTED],
   [new Error(`${STOPPED} - {'code': 7}`), REPORTED],
+  [
+    answered(500, "Failed to parse input at pos 9: <think>Ada has"),
+    REPORTED.replace(STOPPED, "Failed to parse input at pos 9"),
+  ],
   [unreadable({ choices: [{ text: "rate limit" }] }), UNREADABLE],
   [sent("<html>Welcome</html>"), UNREADABLE],
   [

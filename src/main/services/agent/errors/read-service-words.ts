@@ -12,6 +12,9 @@ const SAID = ["error", "message", "detail"] as const;
 /** These tell of a reply that can't be read, in the client's words. */
 const UNREADABLE_REPLY = /^AI_(?:TypeValidation|JSONParse|InvalidResponseData|EmptyResponseBody)Error$/;
 
+/** Some model servers put what their model has written behind these words. */
+const QUOTED_ANSWER = /(?<=\bparse input at pos \d+).*/i;
+
 /** Whether a service has answered, but not as it should. */
 export function hasUnreadableReply(thrown: unknown): boolean {
   if (!isRecord(thrown)) return false;
@@ -26,6 +29,7 @@ export function hasUnreadableReply(thrown: unknown): boolean {
 export function readServiceWords(thrown: unknown): string {
   const words = sanitizeErrorText(findWords(thrown))
     .replace(/^[A-Z]+(?:_[A-Z]+)+:\s*/, "")
+    .replace(QUOTED_ANSWER, "")
     .replace(/[\s.:-]+$/, "");
   return words.length > MAX_CHARS
     ? `${words.slice(0, MAX_CHARS - 1).replace(/[\uD800-\uDBFF]$/, "")}…`
