@@ -52,7 +52,7 @@ export function buildJobRunner(options: AgentEngineOptions, basis: JobRunnerBasi
     findObstacle: (job) => findLockedKey(registry, whenSecretsOpen, job),
     executors: {
       chat: (job, signal, floor) => chats.executeChatJob(job, signal, floor),
-      workflow: (job, signal) => workflowRunner.executeWorkflowJob(job, signal),
+      workflow: (job, signal, floor) => workflowRunner.executeWorkflowJob(job, signal, floor),
     },
   });
   return { turnKeeper, chats, jobRunner };

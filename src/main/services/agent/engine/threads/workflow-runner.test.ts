@@ -98,3 +98,19 @@ it("says in the conversation that asked why there is no result, once nothing is 
     lateAnswer: { executionId: "run-1", runExecutionId: "chat-1" },
   });
 });
+
+it("has not failed when it ends together with the application", async () => {
+  const { publish, runner } = prepareWorkflow(() => {
+    throw new Error("The model has ended");
+  });
+  const job = { ...JOB, retryCount: 3, metadata: { context: { threadId: "thread-1" } } };
+  const isEnding = Promise.withResolvers<void>();
+  const floor = {
+    yield: () => {},
+    claim: () => {},
+    whenHeld: () => new Promise<void>(() => isEnding.resolve()),
+  };
+  const run = runner.executeWorkflowJob(job, new AbortController().signal, floor);
+  await Promise.race([run, isEnding.promise]);
+  expect(publish.mock.calls.map(([type]) => type)).toEqual(["agent:step-started"]);
+});

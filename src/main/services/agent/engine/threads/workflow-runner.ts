@@ -7,6 +7,7 @@ import { readUserMessage, shouldRetryJob } from "../../errors/failure.ts";
 import type { AgentJob } from "../../jobs/agent-job.ts";
 import type { PipelineEvent } from "../../workflows/create-sequential-pipeline.ts";
 import type { WorkflowRegistry } from "../../workflows/workflow-registry.ts";
+import type { RunFloor } from "../jobs/job-manager.ts";
 import { attemptStage } from "../turns/attempt-stage.ts";
 import {
   explainWorkflowFailure,
@@ -35,13 +36,15 @@ export class WorkflowRunner {
     this.#parts = parts;
   }
 
-  async executeWorkflowJob(job: AgentJob, signal: AbortSignal): Promise<void> {
+  async executeWorkflowJob(job: AgentJob, signal: AbortSignal, floor?: RunFloor): Promise<void> {
     const asker = findAsker(job);
     try {
       const output = await this.#run(job, signal);
       if (asker) await keepWorkflowAnswer(this.#parts, asker, output);
       this.#tellEnd(job, output);
     } catch (error) {
+      // What ends together with the application has not failed: the workflow begins anew.
+      if (!signal.aborted) await floor?.whenHeld();
       const isLastAttempt = !shouldRetryJob(error, job.retryCount + 1, job.maxRetries);
       if (asker && isLastAttempt && !signal.aborted) await this.#explain(asker, error);
       throw error;
