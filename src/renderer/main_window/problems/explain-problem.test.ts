@@ -30,6 +30,11 @@ it.each([
     "It is too long for the small model on this computer.",
   ],
   ["The application is closing.", undefined, "Kestrune is closing."],
+  [
+    "xAI reported: “The request timed out”. Try again, or choose another model.",
+    undefined,
+    "xAI reported: “The request timed out”. Try again, or choose another model.",
+  ],
   ["OS-backed encryption is not available on this system", undefined, "The keyring is locked."],
   ["xdg-open ended with 3.", undefined, "Your system found no program for it."],
   ["Command failed: xdg-open /a.txt\nno method", undefined, "Your system found no program for it."],

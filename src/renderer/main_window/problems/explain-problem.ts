@@ -38,6 +38,9 @@ const BY_CODE: Readonly<Record<string, Explanation>> = {
   UNSUPPORTED_FILTER_OPERATOR: FAULT_OF_OURS,
 };
 
+/** Says what to do already, whatever the words read like that it quotes. */
+const QUOTES_MODEL_SERVICE = / reported: “.*”\. Try again, or choose another model\.$/;
+
 /** Most failures have no code of their own. The first pattern that fits tells them. */
 const BY_MESSAGE: readonly (readonly [RegExp, Explanation])[] = [
   [/^(Failed to [\w ]+|Unknown error)?$/, UNEXPLAINED],
@@ -154,6 +157,7 @@ export function explainProblem(error: unknown): Explanation {
   const message = error instanceof Error ? error.message : "";
   if (error instanceof RequestError && Object.hasOwn(BY_CODE, error.code)) return BY_CODE[error.code]!;
   if (error instanceof TypeError || error instanceof SyntaxError) return FAULT_OF_OURS;
+  if (QUOTES_MODEL_SERVICE.test(message)) return { reason: message };
   const trouble = explainFileTrouble(message);
   if (trouble) return trouble;
   const known = BY_MESSAGE.find(([pattern]) => pattern.test(message))?.[1];
