@@ -134,6 +134,7 @@ it("A vault whose folder was moved is rebuilt from there when its database is go
   await ada.click("button", "Choose folder");
   await ada.click("button", "Use this folder");
   await ada.click("button", "Rebuild the vault");
+  await ada.read("This does not come back");
   await ada.click("button", "Rebuild the vault");
   await ada.read("is back");
   await ada.click("button", "Done");
