@@ -156,7 +156,9 @@ export class ActionWorkRuntime {
       await this.#run(work, job);
     } catch (error) {
       const { jobId, actionId } = job;
-      this.#logger.warn("Queued action work failed", { jobId, actionId, error: messageOf(error) });
+      // Its message is kept with the job, and can quote what no log may have.
+      const reason = error instanceof ActionWorkRuntimeError ? error.code : messageOf(error);
+      this.#logger.warn("Queued action work failed", { jobId, actionId, error: reason });
     }
   }
 
