@@ -117,6 +117,7 @@ it.each([
   ["a IN ( 'edit' , 'drop') AND f(b, 'c')", "a IN ( ? , ?) AND f(b, 'c')", ["edit", "drop"]],
   ["a = /* 'b' */ 'c' -- = 'd'", "a = /* 'b' */ ? -- = 'd'", ["c"]],
   [`"a = 'b'" = "c" AND d`, `"a = 'b'" = "c" AND d`, []],
+  ["a.b = 'c' . 'd'", "a.b = 'c' . 'd'", []],
   ["a = ?1 AND b = 'c' AND d = ?1", "a = ?1 AND b = 'c' AND d = ?1", [1]],
 ])("What %s looks for are values", (sql, expected, parameters) => {
   const given = parameters.filter((value) => typeof value === "number");

@@ -25,8 +25,9 @@ export function moveTextsToParameters<Query extends ParametrizedSql>(query: Quer
   const parameters: SqlParameter[] = [];
   const checked: string[] = [];
   let before = "";
-  const sql = query.sql.replace(SQL_TOKEN, (token: string, quoted = "", comment = "") => {
-    if (quoted.startsWith("'") && SEARCH.test(before)) {
+  const sql = query.sql.replace(SQL_TOKEN, (token: string, quoted = "", comment = "", at = 0) => {
+    const isTable = () => /^\s*\./.test(query.sql.slice(at + token.length));
+    if (quoted.startsWith("'") && SEARCH.test(before) && !isTable()) {
       parameters.push(quoted.slice(1, -1).replaceAll("''", "'"));
       checked.push(quoted.startsWith("'%") ? "'%'" : "''");
       // Further texts of a list stand behind the same parenthesis.
