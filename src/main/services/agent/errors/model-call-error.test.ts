@@ -37,6 +37,8 @@ it.each<[string, string, unknown]>([
     answered(400, "The model is loaded with context length of only 4096 tokens, which is not enough."),
   ],
   ["too-long", "local-server", new Error("The prompt is too large (n_keep: 5000 >= n_ctx: 4096)")],
+  ["too-long", "local-server", new Error("prompt too long; exceeded max context length by 12 tokens")],
+  ["too-long", "anthropic", answered(413, "Request exceeds the maximum size")],
   ["too-long", "local-gemma", new Error("LOCAL_GEMMA_INPUT_TOO_LARGE: 28963 tokens leave no room")],
   ["rate-limit", "google", answered(429, "You exceeded your current quota. Please retry in 32 s.")],
   ["unknown-model", "anthropic", answered(404, { type: "not_found_error", message: "model: claude-9" })],

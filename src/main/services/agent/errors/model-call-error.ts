@@ -129,7 +129,7 @@ const HINTS: readonly (readonly [ModelFailureKind, RegExp])[] = [
   ],
   [
     "too-long",
-    /context_length_exceeded|exceed_context_size|input_too_large|maximum (?:context|prompt) length|prompt is too long|input token count.{0,40}exceeds|loaded with context length of only|n_keep\b.{0,40}>=\s*n_ctx/i,
+    /context_length_exceeded|exceed_context_size|exceed.{0,40}\bcontext (?:size|length|window)|input_too_large|maximum (?:context|prompt) length|prompt is too long|input token count.{0,40}exceeds|loaded with context length of only|n_keep\b.{0,40}>=\s*n_ctx/i,
   ],
   ["unknown-model", /model_not_found|\bmodel\b.{0,200}\b(?:not found|does not exist|not_found_error)/i],
   ["rate-limit", /rate_limit|rate limit|resource_exhausted|queue is full|timed out while queued/i],
@@ -141,6 +141,7 @@ const STATUSES: ReadonlyMap<number, ModelFailureKind> = new Map([
   [402, "empty-account"],
   [403, "wrong-key"],
   [404, "unknown-model"],
+  [413, "too-long"],
   [429, "rate-limit"],
 ]);
 
