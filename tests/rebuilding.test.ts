@@ -130,6 +130,8 @@ it("A vault whose folder was moved is rebuilt from there when its database is go
 
   const { userDataFolder } = first;
   ada = new Person(await startApplication({ userDataFolder, environment }).mainPage());
+  await ada.read("If you have moved it, say where it is now.");
+  await ada.click("button", "Close");
   await ada.click("button", "Find its folder");
   await ada.click("button", "Choose folder");
   await ada.click("button", "Use this folder");

@@ -1,11 +1,14 @@
 import { useMutation } from "@tanstack/react-query";
-import { FileSearch, FolderOpen, Hammer, History, RotateCw } from "lucide-react";
+import { FileSearch, FolderOpen, FolderSearch, Hammer, History, RotateCw } from "lucide-react";
 import type { VaultCondition } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
 import { formatDay } from "../formats/times.ts";
 import { notify } from "../notifications/notify.ts";
 import { Button, type ButtonProps } from "../primitives/button.tsx";
+import { useAccount } from "../queries/account.ts";
+import { useVaults } from "../queries/vaults.ts";
 import { openFolder, showFile } from "../vaults/folders.ts";
 import { forgetSwitchProblem } from "../vaults/switch-vault.ts";
+import { useHoldsVaultFiles } from "../vaults/use-holds-vault-files.ts";
 import { openVaultDialog } from "../vaults/vault-dialog-state.ts";
 import { explainObstacle } from "./explain-obstacle.ts";
 import { explainBriefly } from "./explain-problem.ts";
@@ -84,6 +87,7 @@ export function VaultWaysBack({ vaultId, condition, size }: VaultWaysBackProps) 
           Rebuild the vault
         </Button>
       )}
+      {state === "damaged" && <FindFolderButton vaultId={vaultId} folder={folder} size={size} />}
       {state !== "emptied" && (
         <Button size={size} icon={FileSearch} onClick={() => showFile(file)}>
           Show the file
@@ -93,6 +97,30 @@ export function VaultWaysBack({ vaultId, condition, size }: VaultWaysBackProps) 
         Open the vault’s folder
       </Button>
     </div>
+  );
+}
+
+interface FindFolderButtonProps extends Pick<VaultWaysBackProps, "vaultId" | "size"> {
+  readonly folder: string;
+}
+
+/** A rebuild needs what lies in the vault's folder. Nothing while it is there. */
+function FindFolderButton({ vaultId, folder, size }: FindFolderButtonProps) {
+  const { data: vaults } = useVaults(useAccount().user.id);
+  const vault = vaults?.find(({ id }) => id === vaultId);
+  const { data: isThere } = useHoldsVaultFiles(folder);
+  if (!vault || isThere !== false) return null;
+  return (
+    <Button
+      size={size}
+      icon={FolderSearch}
+      onClick={() => {
+        forgetSwitchProblem();
+        openVaultDialog({ kind: "folder", vault, opens: true });
+      }}
+    >
+      Find its folder
+    </Button>
   );
 }
 

@@ -1,13 +1,13 @@
-import { useQuery } from "@tanstack/react-query";
 import { useState } from "react";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
 import { notify } from "../notifications/notify.ts";
 import { FormDialog } from "../primitives/form-dialog.tsx";
 import { FolderField } from "./folder-field.tsx";
 import { FolderPath } from "./folder-path.tsx";
-import { holdsVaultFiles, openFolder } from "./folders.ts";
+import { openFolder } from "./folders.ts";
 import { RunningImports, useRunningImports } from "./running-imports.tsx";
 import { switchVault } from "./switch-vault.ts";
+import { useHoldsVaultFiles } from "./use-holds-vault-files.ts";
 import { closeVaultDialog } from "./vault-dialog-state.ts";
 import { setVaultFolder } from "./vault-requests.ts";
 import { useSourceCount } from "./vault-size.ts";
@@ -23,12 +23,7 @@ export function VaultFolderDialog({ vault, opens }: VaultFolderDialogProps) {
   const [folder, setFolder] = useState<string | null>(null);
   const { data: sourceCount = 0 } = useSourceCount(vault.id);
   const importCount = useRunningImports(vault.id);
-  const { data: isMoved } = useQuery({
-    queryKey: ["folder-holds-vault", folder],
-    queryFn: () => holdsVaultFiles(folder!),
-    enabled: folder !== null,
-    staleTime: 0,
-  });
+  const { data: isMoved } = useHoldsVaultFiles(folder);
   const isWithoutFiles = isMoved === false && sourceCount > 0;
   const save = async () => {
     const moved = await setVaultFolder({ vaultId: vault.id, newPath: folder! });
