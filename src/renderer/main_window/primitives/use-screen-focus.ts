@@ -12,8 +12,12 @@ const PATIENCE_MS = 3000;
 /** Screen readers say where one is, and the next tab leads into the screen. */
 const focusTitle = (): void => document.querySelector<HTMLElement>("main h1")?.focus({ preventScroll: true });
 
-/** Where a dialog was opened, or to the screen's title when that is gone, such as the menu of a deleted row. */
+/**
+ * Where a dialog was opened, or to the screen's title when that is gone, such as the menu of a deleted row. A dialog that
+ * has opened meanwhile keeps it.
+ */
 export function returnFocus(opener: Element | null): void {
+  if (document.activeElement?.closest("[role=dialog], [role=alertdialog]")) return;
   const hasOpener = opener instanceof HTMLElement && opener.isConnected && opener !== document.body;
   if (hasOpener) opener.focus({ preventScroll: true });
   else focusTitle();
