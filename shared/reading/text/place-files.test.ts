@@ -14,3 +14,14 @@ it("puts a file in its place, and not beside the text as well", () => {
     blocks[2],
   ]);
 });
+
+it("lists no file beside a text that shows it, as one that the text also links to", () => {
+  const beside = (sha256: string) => ({ type: "media", attributes: { source: "metadata", sha256 } });
+  const shown = { type: "media", parents: ["paragraph"], attributes: { sha256: "1" } };
+  const content = { text: "", blocks: [shown, beside("1"), beside("2")], marks: [] };
+  expect(placeFiles(content, []).blocks.map(({ attributes }) => attributes)).toEqual([
+    shown.attributes,
+    { source: "metadata", sha256: "1", isPlaced: true },
+    beside("2").attributes,
+  ]);
+});

@@ -1,30 +1,45 @@
 import { type PlainRecord, recordOf } from "../../values.ts";
 import { type AnnotatedText, attributesOf } from "../annotated-text.ts";
 
-/** Puts the files of an Evernote note where its text names them, by the hash of their bytes. */
+const BESIDE_TEXT = "metadata";
+
+/** Files stand where the text shows them, and not beside it as well. */
 export function placeFiles(content: AnnotatedText, entities: readonly PlainRecord[]): AnnotatedText {
-  if (!content.blocks.some(({ type }) => type === "evernote_media")) return content;
+  const blocks = placeEvernoteFiles(content.blocks, entities);
+  const placed = new Set(
+    blocks
+      .filter(({ type }) => type === "media")
+      .map(attributesOf)
+      .filter(({ source, sha256 }) => source !== BESIDE_TEXT && sha256 !== undefined)
+      .map(({ sha256 }) => sha256),
+  );
+  return placed.size === 0
+    ? content
+    : { ...content, blocks: blocks.map((block) => markPlaced(block, placed)) };
+}
+
+/** The text of an Evernote note names them by the hash of their bytes. */
+function placeEvernoteFiles(
+  blocks: readonly PlainRecord[],
+  entities: readonly PlainRecord[],
+): readonly PlainRecord[] {
+  if (!blocks.some(({ type }) => type === "evernote_media")) return blocks;
   const files = new Map(
     entities.map(({ entity_properties }) => {
       const file = recordOf(entity_properties);
       return [file.md5_hash, file] as const;
     }),
   );
-  const placed = new Set<unknown>();
-  const blocks = content.blocks.map((block) => {
+  return blocks.map((block) => {
     const { hash } = attributesOf(block);
     const file =
       block.type === "evernote_media" && typeof hash === "string" ? files.get(hash.toLowerCase()) : undefined;
-    if (!file?.resource_uri) return block;
-    placed.add(file.sha256);
-    return { ...block, type: "media", selfClosing: true, attributes: file };
+    return file?.resource_uri ? { ...block, type: "media", selfClosing: true, attributes: file } : block;
   });
-  return { ...content, blocks: blocks.map((block) => markPlaced(block, placed)) };
 }
 
-/** Beside the text, the file would be there a second time. */
 function markPlaced(block: PlainRecord, placed: ReadonlySet<unknown>): PlainRecord {
   const attributes = attributesOf(block);
-  const isPlaced = attributes.source === "metadata" && placed.has(attributes.sha256);
+  const isPlaced = attributes.source === BESIDE_TEXT && placed.has(attributes.sha256);
   return isPlaced ? { ...block, attributes: { ...attributes, isPlaced } } : block;
 }
