@@ -219,9 +219,9 @@ it("lets imports wait in order, tells their places and never starts one that is 
   await getVaultCommitGate().acquire(VAULT, "manual");
   const begun: string[] = [];
   const beforeWork = async (importId: string) => void begun.push(importId);
-  const start = async (importType: "manual" | "auto") =>
-    await imports.handleStartImport(importRequest({ importType }), { beforeWork });
-  const running = await start("manual");
+  const start = async (importType: "manual" | "auto", triggeredBy?: "user") =>
+    await imports.handleStartImport(importRequest({ importType, metadata: { triggeredBy } }), { beforeWork });
+  const running = await start("auto", "user");
   await expect
     .poll(() => imports.handleGetStatus(running))
     .toMatchObject({ waitingOnGate: true, stage: "queued" });
@@ -236,7 +236,7 @@ it("lets imports wait in order, tells their places and never starts one that is 
   });
   expect(typesOf(started, refused.importId)).toEqual([]);
   expect(imports.handleGetStatus(automatic)).toMatchObject({ queuePosition: 3, priorityTier: "auto" });
-  // What nobody has started by hand is begun anew after the next start.
+  // What nobody has asked for is begun anew after the next start.
   expect(imports.listUnfinishedNames()).toHaveLength(3);
 
   const messageOf = async (importId: string) => (await imports.handleCancelImport({ importId })).message;

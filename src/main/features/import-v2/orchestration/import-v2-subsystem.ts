@@ -301,9 +301,10 @@ export class ImportV2Subsystem
   }
 }
 
-/** The inbox and schedules ask once more for what had not begun. */
+/** The inbox and schedules ask once more for what had not begun, but for what somebody wanted at once. */
 function isTakenUpAnew({ input, queueMetadata }: ActiveImport): boolean {
-  return input.importType === "auto" && queueMetadata.gateAcquiredAt === undefined;
+  const isAskedFor = input.importType === "manual" || input.metadata?.triggeredBy === "user";
+  return !isAskedFor && queueMetadata.gateAcquiredAt === undefined;
 }
 
 /** Only of what the window asks: whoever else imports something has nobody who could confirm it. */

@@ -72,13 +72,22 @@ it.each<[string, Details, object]>([
   ["apple-notes", { source: { type: "system-path" } }, { source: data("default-database") }],
   [
     "filesystem",
-    { source: folder, pluginConfig: { includeHidden: true }, regionScope: { rootId: 7 } },
+    {
+      source: folder,
+      pluginConfig: { includeHidden: true },
+      regionScope: { rootId: 7 },
+      _triggeredBy: "manual",
+    },
     { source: notes, pluginConfig: { includeHidden: true }, regionScope: { rootId: 7 } },
   ],
   [
     "filesystem",
-    { source: folder, datastoreId: "moved" },
-    { source: { ...notes, path: "/b/notes" }, datastoreId: "moved" },
+    { source: folder, datastoreId: "moved", _triggeredBy: "manual" },
+    {
+      source: { ...notes, path: "/b/notes" },
+      datastoreId: "moved",
+      metadata: { scheduleTaskId: "task-1", triggeredBy: "user" },
+    },
   ],
   ["codex-local", { source: folder, regionScope: { rootId: 7 } }, { source: notes }],
   [

@@ -17,6 +17,8 @@ export async function resolveScheduledImportRequest(
   callbacks: Callbacks,
 ): Promise<ImportInput> {
   const { vaultId, datasourceName, datastoreId, datastoreConfig, _taskId: scheduleTaskId } = record;
+  // The files of a project are carried over by the next start.
+  const isAskedFor = record._triggeredBy === "manual" && !record.regionScope;
   return {
     vaultId,
     datasourceName,
@@ -24,7 +26,7 @@ export async function resolveScheduledImportRequest(
     datastoreDescription: datastoreConfig.description ?? "",
     ...(datastoreId && { datastoreId }),
     importType: "auto",
-    metadata: { scheduleTaskId },
+    metadata: { scheduleTaskId, ...(isAskedFor && { triggeredBy: "user" }) },
     ...(await findWhatToImport(record, callbacks)),
   };
 }
