@@ -11,6 +11,7 @@ import type { ToolPlanLimits } from "../../tools/run-tools.ts";
 import type { ProviderToolCallPlan } from "../../tools/search/provider-tool-call-plan.ts";
 import { buildAppStatePromptBlock } from "./build-app-state-prompt-block.ts";
 import { compileToolPlan } from "./compile-tool-plan.ts";
+import { forgetSteps } from "./forget-steps.ts";
 import { forgetTurns } from "./forget-turns.ts";
 import type { RunConfig } from "./run-config.ts";
 import { buildToolDiscoveryPromptBlock } from "./tool-search/build-tool-discovery-prompt-block.ts";
@@ -33,6 +34,8 @@ type Planning = (limits: ToolPlanLimits, messages: readonly ModelMessage[]) => P
 
 /** What the latest results of tools have of all that the model can take in, whatever else there is to read. */
 const LEAST_SHARE_OF_RESULTS = 1 / 4;
+/** What they have of that at least as long as earlier steps of the same answer can be left out. */
+const LEAST_SHARE_BESIDE_STEPS = 1 / 2;
 /** What a shortened result takes beside its text. */
 const FRAME_TOKENS = 50;
 /** Characters are no exact measure of tokens. */
@@ -66,7 +69,7 @@ export function planModelCall(config: PlanningConfig, messages: readonly ModelMe
 
 /**
  * What the model has just asked for, it gets to read, at least in part. Older results give way to it, then what was said
- * before the question, then tools that searches have found.
+ * before the question, then tools that searches have found, and at last what the model has done for the same answer.
  */
 function makeRoomForResults(
   { inputBudget, contextWindow, tools }: PlanningConfig,
@@ -92,9 +95,12 @@ function makeRoomForResults(
     limits = { ...limits, loadedToolCount };
     beside = plan(limits, beside.messages);
   }
-  const room = roomBeside(beside);
   // Beside a very long question they take a part of the answer's room, but never all of it.
-  const most = room + (contextWindow - inputBudget) / 2;
+  const mostBeside = (call: PlannedCall) => roomBeside(call) + (contextWindow - inputBudget) / 2;
+  const missing = least * LEAST_SHARE_BESIDE_STEPS - mostBeside(beside);
+  if (missing > 0) beside = plan(limits, forgetSteps(beside.messages, missing, tools.catalog));
+  const room = roomBeside(beside);
+  const most = mostBeside(beside);
   const kept = room < wanted ? Math.max(room * (1 - SPARE_SHARE), Math.min(least, most), 0) : wanted;
   const show = (tokens: number) =>
     plan(limits, [...beside.messages, ...shortenToolResults(latest, tokens, findReadsOn)]);

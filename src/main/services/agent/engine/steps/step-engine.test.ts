@@ -275,6 +275,24 @@ it("Old results of tools make room for new ones, as far as they have to", async 
   expect(estimateTokens(sent)).toBeLessThan(3000 * 1.1);
 });
 
+it("An answer of many steps fits a small model, which still knows what it has changed", async () => {
+  const reads = Array.from({ length: 20 }, (_, part) => callOf("tale_read", { part }));
+  reply(callOf("note_write", { text: "Milk" }), ...reads, { text: "The end." });
+  const modelId = "qwen3-8b";
+  const modelInfo = toLocalServerModelInfo({ modelId, providerId: "lm-studio", contextWindow: 1200 });
+  const text = "Once upon a time ".repeat(40);
+  const actions: Partial<ActionDefinition>[] = [
+    NOTE,
+    { id: "tale.read", sideEffectClass: "read", execute: async () => ({ text }) },
+  ];
+  const config = { modelInfo, inputBudget: 900 };
+  const { result } = await run({ provider: "local-server", modelId, actions, config });
+  expect(result.outcome).toBe("completed");
+  expect(services.requests).toHaveLength(22);
+  expect(services.requests.at(-1)?.sent).toMatch(/Hello.*Milk.*Once upon a time/);
+  for (const { sent } of services.requests) expect(estimateTokens(sent)).toBeLessThan(1200);
+}, 20_000);
+
 it("What a search for tools has found stays as its provider takes it, however much there is to read", async () => {
   const text = "Once upon a time ".repeat(400);
   const parts = [1, 2, 3].map((part) => callOf("tale_read", { part }));
