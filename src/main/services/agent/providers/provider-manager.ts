@@ -120,12 +120,13 @@ export class ProviderManager implements CatalogProviderManager, LocalServerContr
   }
 
   /** For whoever is about to ask a model: its server may have loaded it with another context since it was last asked. */
-  async measureModel(model: ModelInfo): Promise<ModelInfo> {
+  async measureModel(model: ModelInfo, signal?: AbortSignal): Promise<ModelInfo> {
     const config = this.#registry.configs.get(model.provider);
     // The server that we run is started with a context that we know.
     if (!config?.baseUrl || config.type !== "local-server" || this.#localServer.isManaged) return model;
     const server = { baseUrl: config.baseUrl, apiKey: config.apiKey, timeoutMs: PREFLIGHT_TIMEOUT_MS };
-    const contextWindow = await readLoadedContext(model.id, server);
+    // Where nothing answers, the question won't be answered either, and tells why.
+    const contextWindow = await readLoadedContext(model.id, server, signal).catch(() => undefined);
     return contextWindow === undefined ? model : withContext(model, contextWindow);
   }
 

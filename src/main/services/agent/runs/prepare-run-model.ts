@@ -21,10 +21,12 @@ export async function prepareRunModel(
   registry: AgentRegistry,
   agent: ResolvedAgent,
   wanted?: WantedModel,
+  signal?: AbortSignal,
 ): Promise<ResolvedRunModel> {
   const run = await chooseRunModel(registry, agent, wanted);
-  const { modelInfo } = run;
-  return modelInfo ? { ...run, modelInfo: await registry.getProviderManager().measureModel(modelInfo) } : run;
+  if (!run.modelInfo) return run;
+  const modelInfo = await registry.getProviderManager().measureModel(run.modelInfo, signal);
+  return { ...run, modelInfo };
 }
 
 /**

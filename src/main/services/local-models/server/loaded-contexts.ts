@@ -22,7 +22,7 @@ export const USUAL_CONTEXT_TOKENS = 4096;
 // A large model is read from the disk for minutes.
 const LOADING_TIMEOUT_MS = 10 * 60_000;
 
-/** Undefined for servers that are neither LM Studio nor Ollama, and where nothing answers. */
+/** Undefined for servers that are neither LM Studio nor Ollama. Throws where nothing answers. */
 export async function readServerContexts(server: ServerAccess): Promise<ServerContexts | undefined> {
   const ofLmStudio = await readList(getOwnList("/api/v0/models", server));
   if (Array.isArray(ofLmStudio?.data)) {
@@ -35,9 +35,14 @@ export async function readServerContexts(server: ServerAccess): Promise<ServerCo
 
 /**
  * How many tokens a model takes now. Servers cut what is longer without a word, and know the number of loaded models only:
- * another one is asked for a word first, which loads it. Undefined where the server doesn't tell.
+ * another one is asked for a word first, which loads it. Undefined where the server doesn't tell. Throws where nothing
+ * answers.
  */
-export async function readLoadedContext(modelId: string, server: ServerAccess): Promise<number | undefined> {
+export async function readLoadedContext(
+  modelId: string,
+  server: ServerAccess,
+  signal?: AbortSignal,
+): Promise<number | undefined> {
   let contexts = await readServerContexts(server);
   if (!contexts) {
     const listed = await readList(getFromServer(`${server.baseUrl}/models`, server));
@@ -45,26 +50,31 @@ export async function readLoadedContext(modelId: string, server: ServerAccess): 
   }
   // Asked for a word between two questions, a model would forget what it has read for the first.
   if (!contexts.loaded.has(modelId)) {
-    await haveModelLoaded(modelId, server);
-    contexts = await readServerContexts(server);
+    await haveModelLoaded(modelId, server, signal);
+    contexts = await readServerContexts(server).catch(() => undefined);
   }
   return contexts?.loaded.get(modelId) ?? USUAL_CONTEXT_TOKENS;
 }
 
 async function readList(request: Promise<ServerAnswer>): Promise<PlainRecord | undefined> {
-  const answer = await request.catch(() => undefined);
-  return answer?.ok ? parseRecord(answer.text) : undefined;
+  const { ok, text } = await request;
+  return ok ? parseRecord(text) : undefined;
 }
 
 /** Where that fails, the question itself fails, too, and tells why. */
-async function haveModelLoaded(modelId: string, { baseUrl, apiKey }: ServerAccess): Promise<void> {
+async function haveModelLoaded(
+  modelId: string,
+  { baseUrl, apiKey }: ServerAccess,
+  signal?: AbortSignal,
+): Promise<void> {
+  const timeout = AbortSignal.timeout(LOADING_TIMEOUT_MS);
   const body = { model: modelId, messages: [{ role: "user", content: "Hi" }], max_tokens: 1, stream: false };
   try {
     const response = await fetchPatiently(`${baseUrl}/chat/completions`, {
       method: "POST",
       headers: { "Content-Type": "application/json", ...authorize(apiKey) },
       body: JSON.stringify(body),
-      signal: AbortSignal.timeout(LOADING_TIMEOUT_MS),
+      signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
     });
     await response.text();
   } catch {}

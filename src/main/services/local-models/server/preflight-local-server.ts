@@ -140,7 +140,7 @@ async function readContextWindows(
 ): Promise<ReadonlyMap<string, number>> {
   const windows = extractContextWindows(body);
   if (windows.size > 0) return windows;
-  const contexts = await readServerContexts(input);
+  const contexts = await readServerContexts(input).catch(() => undefined);
   if (!contexts) return windows;
   const { loaded, largest } = contexts;
   return new Map(modelIds.map((id) => [id, loaded.get(id) ?? largest.get(id) ?? USUAL_CONTEXT_TOKENS]));

@@ -22,7 +22,7 @@ export class JudgeModelCaller implements Judge {
 
   async call({ model, systemPrompt, userPrompt, abortSignal, ...settings }: JudgeCall): Promise<string> {
     const { text } = await writeText(
-      await this.#openModel(model),
+      await this.#openModel(model, abortSignal),
       {
         instructions: systemPrompt,
         prompt: userPrompt,
@@ -46,10 +46,10 @@ export class JudgeModelCaller implements Judge {
     return { name, isLocal, ...(!isLocal && { maker: PROVIDER_LABELS[provider] }) };
   }
 
-  async #openModel(id: string): Promise<TextModel> {
+  async #openModel(id: string, signal: AbortSignal | undefined): Promise<TextModel> {
     const { handle, info } = await this.#findModel(id);
     const providers = await this.#parts.getProviderManager();
-    return { handle, info: (await providers?.measureModel(info)) ?? info };
+    return { handle, info: (await providers?.measureModel(info, signal)) ?? info };
   }
 
   async #findModel(id: string): Promise<TextModel> {

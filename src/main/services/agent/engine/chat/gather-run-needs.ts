@@ -31,11 +31,11 @@ export interface RunNeeds extends RunToolbox {
 
 /** Who answers and under which rules, with which tools, and what the user has attached. */
 export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat): Promise<RunNeeds> {
-  const { executionId, input, agent } = chat;
+  const { executionId, input, agent, signal } = chat;
   const { agentId, threadId, vaultId, prompt: userQuery, attachmentRefs = [] } = input;
   const run = { executionId, agentId, threadId, vaultId };
   const [model, scope] = await Promise.all([
-    prepareRunModel(parts.registry, agent, input),
+    prepareRunModel(parts.registry, agent, input, signal),
     resolveRuntimeScopeAuthority({ ...run, requestedScopeParams: input.scopeParams }, parts.threads),
   ]);
   const { scopeParams, scopeAuthority } = scope;

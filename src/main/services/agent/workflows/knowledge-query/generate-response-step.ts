@@ -76,7 +76,7 @@ async function writeAnswer(
   results: FormattedResults,
   context: RunContext,
 ): Promise<string> {
-  const model = await models.resolveWorkflowModel(context.scopeParams.modelConfig);
+  const model = await models.resolveWorkflowModel(context);
   try {
     const task = { ...describeAnswerTask(results), temperature: TEMPERATURE };
     return (await models.write(model, task, context)) || "Unable to generate response.";

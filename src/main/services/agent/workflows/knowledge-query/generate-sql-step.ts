@@ -62,7 +62,7 @@ export function generateSqlStep(models: WorkflowModels, queries: ScopedQueryProc
     async execute(question, context) {
       const { userQuery, filters = {} } = question;
       const whereClauseParts = [...question._whereClauseParts, ...toConditions(filters)];
-      const model = await models.resolveWorkflowModel(context.scopeParams.modelConfig);
+      const model = await models.resolveWorkflowModel(context);
       const task = describeSqlTask(question);
       queries.prepare();
       let errors: readonly string[] = [];

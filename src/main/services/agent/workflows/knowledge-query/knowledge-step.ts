@@ -4,7 +4,6 @@ import { RequestedScopeSchema } from "./query-scope.ts";
 
 /** Who writes a workflow's queries and answers. */
 export const ModelChoiceSchema = z.object({ provider: z.string(), modelId: z.string() });
-export type ModelChoice = z.output<typeof ModelChoiceSchema>;
 
 /** What the steps take from the run in which they work. */
 const RunContextSchema = z.object({

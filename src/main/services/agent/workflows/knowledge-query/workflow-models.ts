@@ -3,7 +3,7 @@ import { NoProviderAvailableError } from "../../errors/credential-errors.ts";
 import type { ProviderManager } from "../../providers/provider-manager.ts";
 import { requireNamedModel } from "../../runs/prepare-run-model.ts";
 import { type TextModel, type TextPayer, writeText } from "../../usage/write-text.ts";
-import type { ModelChoice, RunContext } from "./knowledge-step.ts";
+import type { RunContext } from "./knowledge-step.ts";
 
 export interface WorkflowModelParts extends Pick<TextPayer, "expenses"> {
   readonly providers: ProviderManager;
@@ -26,7 +26,8 @@ export class WorkflowModels {
   }
 
   /** Fails without a choice, too: what a workflow reads goes to nobody whom the user doesn't know of. */
-  async resolveWorkflowModel(choice: ModelChoice | undefined): Promise<TextModel> {
+  async resolveWorkflowModel({ scopeParams, abortSignal }: RunContext): Promise<TextModel> {
+    const choice = scopeParams.modelConfig;
     if (!choice) throw new NoProviderAvailableError("No model was chosen for this.");
     const { modelId, provider: providerId } = choice;
     const { providers } = this.#parts;
@@ -34,7 +35,7 @@ export class WorkflowModels {
     const handle = providers.getProvider(modelId, { providerId });
     const info = providers.getModelInfo(modelId, providerId);
     if (!info) throw new Error(`Model ${modelId} is not configured`);
-    return { handle, info: await providers.measureModel(info) };
+    return { handle, info: await providers.measureModel(info, abortSignal) };
   }
 
   async write(

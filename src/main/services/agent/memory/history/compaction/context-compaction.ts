@@ -84,7 +84,7 @@ export class ContextCompaction {
     const agentId = thread.creatorAgentId || DEFAULT_AGENT_ID;
     const agent = await resolveAgentForChatRun(this.#parts.registry, agentId);
     if (!agent) throw new Error(`Agent not found: ${agentId}`);
-    const resolved = await this.#resolveModel(thread, agent, request);
+    const resolved = await this.#resolveModel(thread, agent, request, stopped);
     const historyBudget = budgetOf(agent, resolved);
     const { providerId, modelInfoSource } = resolved;
     const ended = new AbortController();
@@ -114,8 +114,9 @@ export class ContextCompaction {
     { metadata }: AgentThread,
     agent: ResolvedAgent,
     { modelId = ownModelOf(metadata._model), providerId }: ContextCompactionRequest,
+    stopped: AbortSignal,
   ): Promise<ResolvedRunModel> {
-    return prepareRunModel(this.#parts.registry, agent, { modelId, providerId });
+    return prepareRunModel(this.#parts.registry, agent, { modelId, providerId }, stopped);
   }
 
   #buildSummarizer(
