@@ -145,6 +145,23 @@ describe("a turn of the assistant", () => {
     expect(said).toEqual(["Where is it?", "There.", "And now?", "Gone."]);
   });
 
+  it("comes behind an answer that has just been given", async () => {
+    const now = Date.now();
+    vi.useFakeTimers({ toFake: ["Date"], now });
+    onTestFinished(() => void vi.useRealTimers());
+    await keep("job-2", "Where is it?", ended("There."));
+    vi.setSystemTime(now + 1);
+    const { messageStore } = stores;
+    const read = messageStore.getMessages.bind(messageStore);
+    vi.spyOn(messageStore, "getMessages").mockImplementationOnce((...page) => {
+      vi.setSystemTime(now + 5);
+      return read(...page);
+    });
+    await keep("job-1", "And now?", ended("Gone."));
+    const said = (await readMessages()).map(([, text]) => text);
+    expect(said).toEqual(["Where is it?", "There.", "And now?", "Gone."]);
+  });
+
   it("is one turn, however often it is tried", async () => {
     const place = await keeper.persistQuestion({
       executionId: "job-1",

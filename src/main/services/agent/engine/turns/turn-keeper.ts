@@ -49,9 +49,8 @@ export class TurnKeeper implements ChatTurnKeeper {
   }
 
   async persistQuestion(turn: ChatTurn): Promise<MessagePosition | undefined> {
-    const question = { ...turn, askedAt: Date.now() };
     return attemptStage(turn.executionId, "Failed to persist user message", () =>
-      writeQuestion(this.#parts.stores.messageStore, question),
+      writeQuestion(this.#parts.stores.messageStore, turn),
     );
   }
 

@@ -7,8 +7,8 @@ export interface Question extends Pick<AgentMessage, "attachments"> {
   readonly executionId: string;
   readonly threadId: string;
   readonly prompt: string;
-  /** In epoch milliseconds. */
-  readonly askedAt: number;
+  /** In epoch milliseconds. Without it, the question is asked just now. */
+  readonly askedAt?: number;
 }
 
 /**
@@ -22,7 +22,9 @@ export async function writeQuestion(
   const id = questionIdOf(executionId);
   const [latest] = await messageStore.getMessages(threadId, { limit: 1 });
   const latestAt = latest ? Date.parse(latest.createdAt) : 0;
-  const createdAt = new Date(latestAt < Date.now() ? askedAt : latestAt + 1).toISOString();
+  const now = Date.now();
+  // An answer can have the time at which the next question comes.
+  const createdAt = new Date(latestAt < now ? (askedAt ?? now) : latestAt + 1).toISOString();
   const question = { id, role: "user", content: prompt, stepIndex: 0, tokenCount: null, createdAt } as const;
   const turn = { executionId, ...(attachments && { attachments }) };
   await messageStore.append(threadId, [{ ...question, ...turn }]);
