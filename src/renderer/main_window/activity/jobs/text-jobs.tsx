@@ -39,7 +39,8 @@ export function TextJobRow({ job }: { readonly job: TextJob }) {
         <div className="flex min-h-7 items-center font-medium">{name}</div>
         <Progress
           label={name}
-          value={total > 0 ? (completed / total) * 100 : undefined}
+          // How far a single text is, nobody knows.
+          value={total > 1 ? (completed / total) * 100 : undefined}
           className="mt-1.5 mb-1"
         />
       </div>

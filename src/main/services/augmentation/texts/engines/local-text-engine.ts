@@ -59,6 +59,8 @@ const TASKS: Readonly<
   },
 };
 
+/** How often as long as its text a translation is at most. A longer one repeats itself, as small models sometimes do. */
+const LONGEST_TRANSLATION = 4;
 const TRANSLATION_CUT_OFF =
   "This block is too long to translate inline (the translation exceeded the local model output budget); reduce the block size";
 
@@ -94,7 +96,9 @@ export class LocalTextEngine {
     const ask = (read: string) =>
       generateInTurn(settings.modelPath, service, describeTask({ ...request, text: read }, trace));
     try {
-      return task === "summarize" ? await summarizeBeginning(text, ask) : toOutcome(task, await ask(text));
+      return task === "summarize"
+        ? await summarizeBeginning(text, ask)
+        : toOutcome(task, text, await ask(text));
     } catch (error) {
       if (signal.aborted) return refuse(CANCELLED);
       return refuse(messageOf(error) || "Local utility generation failed");
@@ -136,7 +140,7 @@ async function summarizeBeginning(
   let tokens = LONGEST_SUMMARIZED_TOKENS;
   for (;;) {
     const read = takeWithin(text, { chars, tokens });
-    const outcome = toOutcome("summarize", await ask(read));
+    const outcome = toOutcome("summarize", read, await ask(read));
     if (outcome.ok) return read.length < text.length ? { ...outcome, coversBeginning: true } : outcome;
     tokens = Math.floor(Math.min(tokens, estimateTokens(read)) * SHORTER);
     if (!outcome.isTooLong || tokens < FEWEST_SUMMARIZED_TOKENS) return outcome;
@@ -168,7 +172,7 @@ function describeTask({ task, text, signal }: TextRequest, trace: UtilityTrace):
   };
 }
 
-function toOutcome(task: TextTask, result: LocalUtilityResult): TextOutcome {
+function toOutcome(task: TextTask, read: string, result: LocalUtilityResult): TextOutcome {
   if (!result.ok) {
     const { code, message } = result.error;
     const refusal = refuse(message || `Local utility generation failed (${code})`);
@@ -176,7 +180,11 @@ function toOutcome(task: TextTask, result: LocalUtilityResult): TextOutcome {
   }
   const { output, warnings } = result;
   if (task === "translate" && warnings.includes(OUTPUT_TRUNCATED_WARNING)) {
-    return { ...refuse(TRANSLATION_CUT_OFF), isTooLong: true };
+    const mostTokens = estimateTokens(read) * LONGEST_TRANSLATION;
+    return {
+      ...refuse(TRANSLATION_CUT_OFF),
+      isTooLong: mostTokens > UTILITY_TASKS.translate.maxOutputTokens,
+    };
   }
   const text = typeof output === "string" ? output.trim() : "";
   return text
