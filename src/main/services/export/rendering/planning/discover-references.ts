@@ -1,4 +1,6 @@
+import { parseRecord } from "../../../../../../shared/values.ts";
 import type { NewBlockReference, SourceBlockRow } from "../../working-database/rows.ts";
+import { findStoredName } from "../links/link-targets.ts";
 
 /** The first group of each is what the reference leads to: the name of a page, or the id of a block. */
 export const REFERENCE_PATTERNS = {
@@ -14,14 +16,22 @@ const KINDS = [
   { pattern: REFERENCE_PATTERNS.embed, type: "embed", sign: "em", opening: "((" },
 ];
 
+const NAMES_FILES = '"resource_uri"';
+
+/** To pages and blocks. `![[sea.png]]` is a file, which the export looks for by itself. */
 export function discoverReferences({
   _id,
   content,
-}: Pick<SourceBlockRow, "_id" | "content">): NewBlockReference[] {
+  metadata: json,
+}: Pick<SourceBlockRow, "_id" | "content" | "metadata">): NewBlockReference[] {
   const references: NewBlockReference[] = [];
+  const metadata = json?.includes(NAMES_FILES) ? parseRecord(json) : undefined;
+  const isFile = (name: string) =>
+    metadata && findStoredName({ link: name, isByName: true }, { metadata, content }) !== undefined;
   for (const { pattern, type, sign, opening } of KINDS) {
     if (!content.includes(opening)) continue;
     for (const [reference, target] of content.matchAll(pattern)) {
+      if (type === "wikilink" && isFile(target!)) continue;
       references.push({
         reference_id: `ref-${_id}-${sign}-${references.length}`,
         source_block_id: _id,
