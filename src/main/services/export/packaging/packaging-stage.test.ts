@@ -94,6 +94,14 @@ it("lays the files of other formats into the output folder, but never over other
   expect(readdirSync(join(context.outputDir, "Notes"))).toEqual(["a.html", "b.html"]);
 });
 
+it("gets a folder of its own where a file is called like a folder that it needs", async () => {
+  const { context } = await renderFiles({ "trips/a.html": "new" }, { targetFormat: "html" });
+  writeFileSync(join(context.outputDir, "trips"), "mine");
+  await stage.execute(context);
+  expect(readdirSync(context.outputDir)).toEqual(["Notes", "trips"]);
+  expect(readdirSync(join(context.outputDir, "Notes"))).toEqual(["trips"]);
+});
+
 it("shares a file that an earlier export has left in a chosen folder, but never takes the place of another", async () => {
   const { context } = await renderFiles({ "a.html": "new" }, { targetFormat: "html" });
   const stored = join(context.executionContext.vaultPath, "datastores", DATASTORE, "events/1/resources");

@@ -1,4 +1,4 @@
-import { closeSync, existsSync, openSync, writeFileSync } from "node:fs";
+import { closeSync, existsSync, openSync, statSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { EXPORT_CANCELLED } from "../../../../../shared/exports/export-events.ts";
 import { messageOf } from "../../../libs/message-of.ts";
@@ -17,7 +17,7 @@ import type { PackageBuilder } from "./package-builder.ts";
 import type { PackageBuilderRegistry } from "./package-builder-registry.ts";
 import { PackageFolder } from "./package-folder.ts";
 import { PACKAGE_SIDECAR_FILENAME, type PackageSidecar, serializeSidecar } from "./package-sidecar.ts";
-import { PlaceTakenError, RenderedFiles } from "./rendered-files.ts";
+import { addFoldersOf, PlaceTakenError, RenderedFiles } from "./rendered-files.ts";
 import { summarizePackagedProjection } from "./summarize-packaged-projection.ts";
 import { writeLossReport } from "./write-loss-report.ts";
 import { writeManifest } from "./write-manifest.ts";
@@ -132,8 +132,18 @@ async function openDestination(context: ExportStageContext, isPackage: boolean):
   const needsFolder =
     isPackage ||
     renderedFiles.some((name) => existsSync(join(path, name))) ||
+    lacksRoomForFolders(path, [...renderedFiles, ...listFilePlaces(context).map((file) => file.path)]) ||
     (await holdsOthers(path, context));
   return needsFolder ? openPackageFolder(context) : new ChosenFolder(path);
+}
+
+/** A file can be called like a folder that the export needs. */
+function lacksRoomForFolders(path: string, names: readonly string[]): boolean {
+  const folders = new Set<string>();
+  for (const name of names) addFoldersOf(name, folders);
+  return Array.from(folders, (folder) => join(path, folder)).some(
+    (place) => existsSync(place) && !statSync(place).isDirectory(),
+  );
 }
 
 /** An earlier export may have brought the same files. */

@@ -85,6 +85,6 @@ export class RenderedFiles {
   }
 }
 
-function addFoldersOf(name: string, folders: Set<string>): void {
+export function addFoldersOf(name: string, folders: Set<string>): void {
   for (let folder = dirname(normalize(name)); folder !== "."; folder = dirname(folder)) folders.add(folder);
 }
