@@ -1,8 +1,12 @@
 /** In hundredths of a token. */
 const COST_OF_ASCII = 27;
+/** Many models read numbers digit by digit, and calendars and bills consist of them. */
+const COST_OF_DIGIT = 100;
 const COST_OF_LETTER = 50;
 const COST_OF_IDEOGRAPH = 100;
 const COST_OF_TOKEN = 100;
+const DIGIT_ZERO = 0x30;
+const DIGIT_NINE = 0x39;
 const FIRST_IDEOGRAPHIC_CODE = 0x2e80;
 
 export interface TextLimit {
@@ -11,6 +15,7 @@ export interface TextLimit {
 }
 
 function costOf(code: number): number {
+  if (code >= DIGIT_ZERO && code <= DIGIT_NINE) return COST_OF_DIGIT;
   if (code < 0x80) return COST_OF_ASCII;
   return code < FIRST_IDEOGRAPHIC_CODE ? COST_OF_LETTER : COST_OF_IDEOGRAPH;
 }

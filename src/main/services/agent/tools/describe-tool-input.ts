@@ -34,7 +34,10 @@ export function describeToolInput(action: PreparedActionDefinition): ToolInputSc
       // One pattern or format that they don't know, and strict providers refuse all tools.
       if (pattern !== undefined && !isSchemaPattern(pattern)) delete jsonSchema.pattern;
       // The format says the same, and each pattern of a time would take a small model the room for three sentences.
-      if (format === "date-time") delete jsonSchema.pattern;
+      if (format === "date-time" || format === "date") delete jsonSchema.pattern;
+      // Zod's bounds of whole numbers, which many models read digit by digit.
+      if (jsonSchema.maximum === Number.MAX_SAFE_INTEGER) delete jsonSchema.maximum;
+      if (jsonSchema.minimum === Number.MIN_SAFE_INTEGER) delete jsonSchema.minimum;
       if (CHECKS_WITHOUT_FORMAT.includes(format)) delete jsonSchema.format;
     },
   });
