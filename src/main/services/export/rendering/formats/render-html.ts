@@ -29,7 +29,7 @@ export function renderHtml(tree: ExportedTree, output: TextOutput): void {
   <style>
     body { font-family: system-ui; max-width: 800px; margin: 2em auto; padding: 0 1em; }
     ul { list-style-type: disc; }
-    li { white-space: pre-wrap; }
+    li, .depth-0 { white-space: pre-wrap; }
     li:has(> :is(h1, h2, h3, h4, h5, h6, table)) { list-style: none; }
     li.quote { white-space: normal; list-style: none; }
     blockquote { border-left: 3px solid silver; margin: 0; padding-left: 1em; }
