@@ -7,3 +7,18 @@ export const SINGLE_FILE_FORMATS: ReadonlySet<string> = new Set(["csv"]);
 
 /** Not written but given back: the files from which a datastore was imported. */
 export const SOURCE_FORMAT = "source";
+
+export type FormatChoice = ExportFormat | typeof SOURCE_FORMAT;
+
+/** As people know them. */
+export const FORMAT_LABELS: Readonly<Record<FormatChoice, string>> = {
+  markdown: "Markdown",
+  html: "Web pages",
+  csv: "Table (CSV)",
+  enex: "Evernote notes (ENEX)",
+  "roam-json": "Roam pages (JSON)",
+  [SOURCE_FORMAT]: "As it was imported",
+};
+
+export const labelFormat = (format: string): string =>
+  Object.hasOwn(FORMAT_LABELS, format) ? FORMAT_LABELS[format as FormatChoice] : format;

@@ -4,6 +4,7 @@ import { useState } from "react";
 import { ExportIpcChannel } from "../../../../shared/channels/export.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
+import { FORMAT_LABELS, type FormatChoice } from "../../../../shared/exports/export-format.ts";
 import type {
   ChosenFolder,
   MeasuredFiles,
@@ -27,7 +28,7 @@ import { useVault } from "../queries/vault-context.ts";
 import { presentTime, ScheduleDialog } from "../settings/schedules/schedule-dialog.tsx";
 import { FolderField } from "../vaults/folder-field.tsx";
 import { explainNoSource } from "./explain-no-source.ts";
-import { FORMAT_DESCRIPTIONS, type FormatChoice, WITHOUT_FILES, WRITTEN_LOOSE } from "./export-formats.ts";
+import { FORMAT_DESCRIPTIONS, WITHOUT_FILES, WRITTEN_LOOSE } from "./export-formats.ts";
 import { type ExportSubject, exportRequest } from "./export-request.ts";
 import { type ExportPlan, planExport } from "./plan-export.ts";
 import { type ChosenOutput, exportSeveral, scheduleExport, startExport } from "./start-export.ts";
@@ -145,7 +146,7 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
               value={format}
               options={offered.map((value) => ({
                 value,
-                label: FORMAT_DESCRIPTIONS[value].label,
+                label: FORMAT_LABELS[value],
                 ...(value === "source" && !canGiveBack && { disabled: true, hint: lackOfSource }),
               }))}
               onChange={setFormat}

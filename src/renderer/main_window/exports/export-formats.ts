@@ -1,9 +1,6 @@
-import type { ExportFormat, SOURCE_FORMAT } from "../../../../shared/exports/export-format.ts";
-
-export type FormatChoice = ExportFormat | typeof SOURCE_FORMAT;
+import type { FormatChoice } from "../../../../shared/exports/export-format.ts";
 
 interface FormatDescription {
-  readonly label: string;
   readonly hint: string;
   /** How a text looks in it. */
   readonly sample: string;
@@ -14,7 +11,6 @@ const SHARED = "Bookmarks, contacts and events share one.";
 /** In the order in which they are offered. */
 export const FORMAT_DESCRIPTIONS: Readonly<Record<FormatChoice, FormatDescription>> = {
   markdown: {
-    label: "Markdown",
     hint: `A text file for each entry, with its pictures. Opens in every notes app. ${SHARED}`,
     sample: `---
 created: "2024-05-01T10:00:00.000Z"
@@ -34,7 +30,6 @@ Where do the old trams run?
 Line **28** crosses the old town.`,
   },
   html: {
-    label: "Web pages",
     hint: `A page for each entry, with its pictures. Opens in every browser. ${SHARED}`,
     sample: `<h1 class="depth-0">Trip to Lisbon</h1>
 <p><time datetime="2024-05-01T10:00:00.000Z">Wed, 01 May 2024 10:00:00 GMT</time></p>
@@ -45,7 +40,6 @@ Line **28** crosses the old town.`,
 <ul><li>Line 28 crosses the old town.</li></ul>`,
   },
   csv: {
-    label: "Table (CSV)",
     hint: "All in one file, with a row for each piece of text. For spreadsheets and databases.",
     sample: `id,source_uid,content,container,…
 1,trip,Trip to Lisbon,,…
@@ -53,7 +47,6 @@ Line **28** crosses the old town.`,
 3,trip-2,Line 28 crosses the old town.,1,…`,
   },
   enex: {
-    label: "Evernote notes (ENEX)",
     hint: `A file for each entry, for note apps that read Evernote’s exports. ${SHARED}`,
     sample: `<note>
 <title>Trip to Lisbon</title>
@@ -65,7 +58,6 @@ Line **28** crosses the old town.`,
 <p>Line 28 crosses the old town.</p>`,
   },
   "roam-json": {
-    label: "Roam pages (JSON)",
     hint: `A file for each entry, for outliners that read Roam’s exports. ${SHARED}`,
     sample: `{
   "title": "Trip to Lisbon",
@@ -73,11 +65,7 @@ Line **28** crosses the old town.`,
     { "string": "User", "children": [
       { "string": "Where do the old trams run?" }`,
   },
-  source: {
-    label: "As it was imported",
-    hint: "The very files from which the source was imported.",
-    sample: "",
-  },
+  source: { hint: "The very files from which the source was imported.", sample: "" },
 };
 
 /** What lies outside of the vault stays there. */

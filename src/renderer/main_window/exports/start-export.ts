@@ -1,4 +1,5 @@
 import { ExportIpcChannel } from "../../../../shared/channels/export.ts";
+import type { FormatChoice } from "../../../../shared/exports/export-format.ts";
 import type { ExportOptions } from "../../../../shared/exports/export-options.ts";
 import type { ExportAcknowledgment, ExportStartRequest } from "../../../../shared/exports/export-requests.ts";
 import type { CreatedExportSchedule } from "../../../../shared/exports/export-schedules.ts";
@@ -7,7 +8,6 @@ import { ask } from "../bridge/ask.ts";
 import { runAction } from "../bridge/run-action.ts";
 import { countOf } from "../formats/numbers.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
-import type { FormatChoice } from "./export-formats.ts";
 import type { ExportRun } from "./export-run.ts";
 import { awaitExport, endExport, noteExport } from "./export-runs.ts";
 import type { ExportPlan } from "./plan-export.ts";

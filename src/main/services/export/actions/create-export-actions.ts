@@ -4,6 +4,7 @@ import {
   MCP_DESTRUCTIVE_PRESET,
   MCP_WRITE_PRESET,
 } from "../../../../../shared/actions/capability-presets.ts";
+import { labelFormat } from "../../../../../shared/exports/export-format.ts";
 import {
   type ExportAcknowledgment,
   type ExportOutcome,
@@ -245,7 +246,7 @@ async function describe(
     affects: name,
     inputSummary: [
       { label: "Source", value: name },
-      { label: "Format", value: targetFormat },
+      { label: "Format", value: labelFormat(targetFormat) },
       { label: "Folder", value: outputPath },
     ],
   };
