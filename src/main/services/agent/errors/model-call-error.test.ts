@@ -88,8 +88,8 @@ it.each<[unknown, string]>([
   [answered(400, { message: `Upstream: {"error":{"message":"${STOPPED}"}}` }), REPORTED],
   [new Error(`${STOPPED} - {'code': 7}`), REPORTED],
   [
-    answered(500, "Failed to parse input at pos 9: <think>Ada has"),
-    REPORTED.replace(STOPPED, "Failed to parse input at pos 9"),
+    answered(500, "Failed to parse input at pos 19: <think>Ada has"),
+    REPORTED.replace(STOPPED, "Failed to parse input at pos 19"),
   ],
   [unreadable({ choices: [{ text: "rate limit" }] }), UNREADABLE],
   [sent("<html>Welcome</html>"), UNREADABLE],

@@ -13,7 +13,7 @@ const SAID = ["error", "message", "detail"] as const;
 const UNREADABLE_REPLY = /^AI_(?:TypeValidation|JSONParse|InvalidResponseData|EmptyResponseBody)Error$/;
 
 /** Some model servers put what their model has written behind these words. */
-const QUOTED_ANSWER = /(?<=\bparse input at pos \d+).*/i;
+const QUOTED_ANSWER = /(?<=\bparse input at pos \d+)\D.*/i;
 
 /** Whether a service has answered, but not as it should. */
 export function hasUnreadableReply(thrown: unknown): boolean {
