@@ -28,3 +28,9 @@ it.each([
   const operation = { operationType, summary, datastoreName: "ChatGPT" } as UiOperation;
   expect(describeTask(operation, names)).toMatchObject({ name, details });
 });
+
+it("tells whole why an agent has failed", () => {
+  const reason = "OpenAI has trouble answering at the moment. Try again a little later.";
+  const operation = { operationType: "agent.execution", status: "failed", summary: `agent-1 — ${reason}` };
+  expect(describeTask(operation as UiOperation, names)).toMatchObject({ details: "Mira", reason });
+});

@@ -48,11 +48,13 @@ const RECLAIMED = / reclaimed$/;
 export interface TaskDescription extends TaskKind {
   /** What the summary tells beyond the task's kind and the source's name. */
   readonly details: string;
+  /** Why an agent has failed, and what to do, in whole sentences. */
+  readonly reason?: string;
 }
 
 /** The names are those of the scheduled tasks and of the agents. What is no longer there has none. */
 export function describeTask(
-  { operationType, summary, datastoreName }: UiOperation,
+  { operationType, status, summary, datastoreName }: UiOperation,
   names: ReadonlyMap<string, string> = new Map(),
 ): TaskDescription {
   const kind = KINDS.find(([type]) => type.test(operationType))?.[1] ?? OTHER;
@@ -68,6 +70,10 @@ export function describeTask(
     const isAgent = operationType.startsWith("agent.") && index === 0;
     return id === undefined && !isAgent ? part : (names.get(id ?? part) ?? "");
   };
-  const details = (summary ?? "").split(" — ").map(toName).filter(tellsMore).filter(Boolean).join(", ");
-  return { ...kind, details };
+  const parts = (summary ?? "").split(" — ").map(toName);
+  if (operationType.startsWith("agent.") && status === "failed") {
+    const [agent = "", ...reason] = parts;
+    return { ...kind, details: agent, reason: reason.filter(tellsMore).join(" — ") };
+  }
+  return { ...kind, details: parts.filter(tellsMore).filter(Boolean).join(", ") };
 }

@@ -222,7 +222,7 @@ function toHappening(
   names: ReadonlyMap<string, string>,
 ): Happening {
   const { _id, operationType, startedAt, completedAt, datastoreId, datastoreName, duration } = operation;
-  const { name, icon, details } = describeTask(operation, names);
+  const { name, icon, details, reason } = describeTask(operation, names);
   const state = operation.reason ?? operation.status;
   const isImport = IMPORT_TYPES.includes(operationType);
   const hasFailed = state === "failed" || state === "interrupted";
@@ -240,6 +240,7 @@ function toHappening(
     text: [datastoreName && name, ...told].filter(Boolean).join(" · "),
     badge: toBadge(state, exportEnd && describeExportEnd(exportEnd).badge),
     note: [
+      reason,
       exportEnd && tellExportEnd(exportEnd),
       // Not every message of the main part ends as a sentence.
       mishap?.reason.replace(/[^.?]$/, "$&.") ??
