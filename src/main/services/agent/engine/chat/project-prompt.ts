@@ -1,6 +1,7 @@
 import { findService } from "../../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { HasTool } from "../../../vault-query/reading/tell-part.ts";
 import { escapeXmlText } from "../../agents/escape-xml-text.ts";
@@ -32,7 +33,7 @@ export interface ProjectPromptRequest {
 interface IncludedDocumentsRequest extends Omit<ProjectPromptRequest, "inputBudget"> {
   readonly projectId: string | number;
   /** Of all documents together. */
-  readonly mostCharacters: number;
+  readonly mostTokens: number;
 }
 
 export interface IncludedDocumentContributions extends PromptLayerIndex {
@@ -43,7 +44,7 @@ type ThreadSource = Pick<ThreadAuthority, "getThreadMetadata">;
 
 const NO_DOCUMENTS: IncludedDocumentContributions = { contributions: [], contributionsById: {} };
 /** Rules, tools, the question and what was said before need room as well. */
-const CHARACTERS_PER_TOKEN_OF_BUDGET = 1.25;
+const LARGEST_SHARE_OF_BUDGET = 1 / 3;
 /** Stands for a question without words. */
 const NO_QUERY = "_";
 
@@ -71,10 +72,10 @@ export async function resolveProjectPromptContributions(
     const input = { userQuery: userQuery || NO_QUERY, scopeParams };
     const instructions = await resolveProjectInstructionsStep.execute(input, { vaultId, hasTool });
     const { promptContributions, promptLayer } = instructions;
-    const taken = promptContributions.reduce((sum, { content }) => sum + content.length, 0);
-    const mostCharacters = Math.max(Math.floor(inputBudget * CHARACTERS_PER_TOKEN_OF_BUDGET) - taken, 0);
+    const taken = promptContributions.reduce((sum, { content }) => sum + estimateTokens(content), 0);
+    const mostTokens = Math.max(Math.floor(inputBudget * LARGEST_SHARE_OF_BUDGET) - taken, 0);
     const documents = await resolveIncludedAdditionalDocuments(
-      { ...request, projectId, scopeParams, mostCharacters },
+      { ...request, projectId, scopeParams, mostTokens },
       threads,
     ).catch((error) => {
       const message =
@@ -95,7 +96,7 @@ export async function resolveProjectPromptContributions(
  * which they were chosen.
  */
 export async function resolveIncludedAdditionalDocuments(
-  { threadId, vaultId, projectId, scopeParams, userQuery, hasTool, mostCharacters }: IncludedDocumentsRequest,
+  { threadId, vaultId, projectId, scopeParams, userQuery, hasTool, mostTokens }: IncludedDocumentsRequest,
   threads: ThreadSource,
 ): Promise<IncludedDocumentContributions> {
   const metadata = await threads.getThreadMetadata(threadId);
@@ -110,7 +111,7 @@ export async function resolveIncludedAdditionalDocuments(
   if (includedViewIds.length === 0) return NO_DOCUMENTS;
   const { promptContributions, promptLayer } = await resolveProjectAdditionalDocumentsStep.execute(
     { userQuery: userQuery || NO_QUERY, scopeParams, includedViewIds },
-    { vaultId, hasTool, mostCharacters },
+    { vaultId, hasTool, mostTokens },
   );
   const contributionsById = promptLayer?.contributionsById ?? {};
   // A list says little to whoever doesn't know what it lists.

@@ -38,7 +38,7 @@ it("has an assistant read its project's instructions and the documents that are 
     '<document title="plan" viewId="plan">\nBuy a boat\n</document>',
     '<document title="costs" viewId="costs">\nThe rent is 900\n</document>',
   ]);
-  const [, plan, costs] = await read(20);
+  const [, plan, costs] = await read(27);
   expect(plan).toContain("Buy a boat");
   expect(costs).toMatch(/>\nThe .{1,9}\n\n\[Only a part stands here\. To read the rest: vault\.getDocument/);
   vi.spyOn(service, "listDocumentViews").mockRejectedValue(new Error("The disk is full"));

@@ -231,6 +231,9 @@ it("shares the room of a prompt among texts, in the order in which they come", (
   expect(take("abcde", "abcde", "ab")).toMatchObject({ isSpent: false });
   // A character can take two places.
   expect(take("a😀😀😀😀😀").taken).toEqual([{ most: 9, truncationReason: "char-cap-truncation" }]);
+
+  const ofSmallModel = new TextAllowance(5, 12, 3);
+  expect(["tea", "渡船六", "tea"].map((text) => ofSmallModel.take(text).most)).toEqual([3, 2, 0]);
 });
 
 it("has documents follow the instructions", () => {

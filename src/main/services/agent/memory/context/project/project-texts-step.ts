@@ -21,7 +21,7 @@ export interface ProjectContributionStepContext extends Pick<ProjectRun, "vaultI
   /** Of the run: it may be able to read what has no room here. */
   readonly hasTool: HasTool;
   /** Of all texts together, where the model has less room than they may take. */
-  readonly mostCharacters?: number;
+  readonly mostTokens?: number;
 }
 
 export interface ProjectContributionStepOutput {

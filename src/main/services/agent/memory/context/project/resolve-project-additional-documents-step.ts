@@ -35,7 +35,7 @@ const STEP = {
 export const resolveProjectAdditionalDocumentsStep = {
   async execute(
     input: ProjectContributionStepInput,
-    { vaultId, hasTool, mostCharacters = Number.POSITIVE_INFINITY }: ProjectContributionStepContext,
+    { vaultId, hasTool, mostTokens }: ProjectContributionStepContext,
   ): Promise<ProjectContributionStepOutput> {
     const unchanged = passThrough(input);
     const { scopeParams, includedViewIds = [] } = input;
@@ -46,7 +46,8 @@ export const resolveProjectAdditionalDocumentsStep = {
     const { project, projectId } = opened;
     const allowance = new TextAllowance(
       PROJECT_TEXT_BOUNDS.additionalDocument,
-      Math.min(PROJECT_TEXT_BOUNDS.allAdditionalDocuments, mostCharacters),
+      PROJECT_TEXT_BOUNDS.allAdditionalDocuments,
+      mostTokens,
     );
     const contributions: PromptContribution[] = [];
     const contributionsById: Record<string, PromptLayerEntry> = {};

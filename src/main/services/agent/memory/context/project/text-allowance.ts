@@ -1,3 +1,4 @@
+import { estimateTokens, takeWithin } from "../../../../../libs/estimate-tokens.ts";
 import type { TruncationReason } from "../prompt/prompt-contribution.ts";
 
 export interface AllowedText {
@@ -7,16 +8,18 @@ export interface AllowedText {
   readonly truncationReason?: TruncationReason;
 }
 
-/** How much of several texts a prompt takes, one after the other. In characters. */
+/** How much of several texts a prompt takes, one after the other. In characters, and of small models also in tokens. */
 export class TextAllowance {
   readonly total: number;
   readonly #perText: number;
+  #tokensLeft: number;
   #used = 0;
   #isSpent = false;
 
-  constructor(perText: number, total: number) {
+  constructor(perText: number, total: number, mostTokens = Number.POSITIVE_INFINITY) {
     this.#perText = perText;
     this.total = total;
+    this.#tokensLeft = mostTokens;
   }
 
   get used(): number {
@@ -29,17 +32,23 @@ export class TextAllowance {
   }
 
   take(text: string): AllowedText {
-    const room = this.#isSpent ? 0 : Math.max(this.total - this.#used, 0);
+    const room = this.#isSpent ? 0 : this.#measureRoomFor(text);
     let most = measure(text, this.#perText);
     let truncationReason: TruncationReason | undefined =
       most < text.length ? "char-cap-truncation" : undefined;
     if (most > room) {
-      most = measure(text, room);
+      most = room;
       truncationReason = "total-char-cap-truncation";
       this.#isSpent = true;
     }
     this.#used += most;
+    this.#tokensLeft -= estimateTokens(text.slice(0, most));
     return { most, ...(truncationReason && { truncationReason }) };
+  }
+
+  #measureRoomFor(text: string): number {
+    const chars = measure(text, Math.max(this.total - this.#used, 0));
+    return takeWithin(text, { chars, tokens: this.#tokensLeft }).length;
   }
 }
 
