@@ -21,7 +21,11 @@ export function Problem({ what, error, onRetry, actions }: ProblemProps) {
   const canRetry = onRetry && !isOfClosedVault(error);
   const unusableVaultId = error instanceof Error && findUnusableVault(error.message);
   return (
-    <div role="alert" className="flex items-start gap-3 rounded-lg bg-accent-destructive/8 p-3.5">
+    <div
+      ref={showInDialog}
+      role="alert"
+      className="flex items-start gap-3 rounded-lg bg-accent-destructive/8 p-3.5"
+    >
       <TriangleAlert aria-hidden className="mt-0.5 size-4 shrink-0 text-error-foreground" />
       <div className="min-w-0 flex-1">
         <p className="font-medium">{what}</p>
@@ -42,4 +46,9 @@ export function Problem({ what, error, onRetry, actions }: ProblemProps) {
       </div>
     </div>
   );
+}
+
+/** In a small window, it would stand below what can be seen, as if the button had done nothing. */
+function showInDialog(problem: HTMLElement | null): void {
+  if (problem?.closest("[role=dialog]")) problem.scrollIntoView({ block: "nearest" });
 }
