@@ -1,4 +1,5 @@
 import { withoutSections } from "../../../../shared/reading/beside-answer.ts";
+import { beginningOf } from "../../libs/beginning-of.ts";
 
 const TITLE_LENGTH = 80;
 /** Links with long addresses may stand in front. */
@@ -35,7 +36,7 @@ export function excerptOf(content: string, length = EXCERPT_LENGTH): string {
     .replace(/\s+/g, " ")
     .trim();
   if (text.length <= length) return text;
-  const cut = text.slice(0, length - 1).replace(/[\uD800-\uDBFF]$/, "");
+  const cut = beginningOf(text, length - 1);
   const blank = cut.lastIndexOf(" ");
   return `${blank > length - LONGEST_WORD ? cut.slice(0, blank) : cut}…`;
 }

@@ -1,4 +1,5 @@
 import { isRecord, recordOf, textOf } from "../../../../../shared/values.ts";
+import { beginningOf } from "../../../libs/beginning-of.ts";
 import { sanitizeErrorText } from "../../../libs/sanitize-error-text.ts";
 
 const MAX_CHARS = 200;
@@ -31,9 +32,7 @@ export function readServiceWords(thrown: unknown): string {
     .replace(/^[A-Z]+(?:_[A-Z]+)+:\s*/, "")
     .replace(QUOTED_ANSWER, "")
     .replace(/[\s.:-]+$/, "");
-  return words.length > MAX_CHARS
-    ? `${words.slice(0, MAX_CHARS - 1).replace(/[\uD800-\uDBFF]$/, "")}…`
-    : words;
+  return words.length > MAX_CHARS ? `${beginningOf(words, MAX_CHARS - 1)}…` : words;
 }
 
 function findWords(thrown: unknown): string {

@@ -1,13 +1,13 @@
 import { parseRecord } from "../../../../../shared/values.ts";
 import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { beginningOf } from "../../../libs/beginning-of.ts";
 import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../../reading-scope/fetch-visible-blocks.ts";
 import type { BlockWithDatastore } from "../../vault-query/fetch-blocks-by-id.ts";
 import { type ContinuedText, continueTexts } from "../../vault-query/reading/continue-texts.ts";
 import { placeTexts } from "../../vault-query/reading/place-texts.ts";
 import { excerptOf } from "../../vault-query/shorten-content.ts";
 import { toIsoText } from "../../vault-query/to-research-hit.ts";
-import { beginningOf } from "../beginning-of.ts";
 import { isDeeplyNested } from "./is-deeply-nested.ts";
 
 export interface BlockDetail extends PlacedHit {

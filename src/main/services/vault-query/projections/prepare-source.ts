@@ -1,3 +1,4 @@
+import { beginningOf } from "../../../libs/beginning-of.ts";
 import { NOTHING_READS_ON, tellPart } from "../reading/tell-part.ts";
 import { escapeSourceText } from "./escape-source-text.ts";
 import type { ProjectionRequest } from "./projection-request.ts";
@@ -62,10 +63,7 @@ export function prepareSource(
 }
 
 function cutText(text: string, maxLength: number): string {
-  if (text.length <= maxLength) return text;
-  const beginning = text.slice(0, maxLength - 1);
-  // Half of a character that takes two units would be no text.
-  return `${beginning.replace(/[\uD800-\uDBFF]$/, "")}…`;
+  return text.length <= maxLength ? text : `${beginningOf(text, maxLength - 1)}…`;
 }
 
 function deriveKeyFacts(excerpt: string): string[] {

@@ -1,6 +1,7 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import { TABLE } from "../../../database/vault/schema/vault-indexes.ts";
+import { beginningOf } from "../../../libs/beginning-of.ts";
 import { loadTreeRows } from "../../data-grid/queries/document-rows.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { findHiddenBlocks } from "../../reading-scope/visible-blocks.ts";
@@ -64,6 +65,6 @@ export function readBeginningOfEntry(
       break;
     }
   }
-  const text = [beginning, below.slice(0, mostChars).toWellFormed()].filter(Boolean).join("\n\n");
+  const text = [beginning, beginningOf(below, mostChars)].filter(Boolean).join("\n\n");
   return { text, goesOn: below.length > mostChars || !isWhole, restAt };
 }

@@ -1,4 +1,4 @@
-import { beginningOf } from "../../block-navigation/beginning-of.ts";
+import { beginningOf } from "../../../libs/beginning-of.ts";
 
 /** Whether whoever reads has a tool, by the id of its action. */
 export type HasTool = (actionId: string) => boolean;

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { cutText } from "./cut-text.ts";
+import { beginningOf } from "../../../../libs/beginning-of.ts";
 
 const MAX_LABELS = 8;
 const MAX_CHARS = { title: 120, summary: 800, kind: 80, label: 40 };
@@ -19,7 +19,7 @@ export type BlockAiMetadataPreview = z.infer<typeof BlockAiMetadataPreviewSchema
 export function normalizeMetadataPreview(output: unknown): BlockAiMetadataPreview | undefined {
   const { title, summary, labels, kind } = (output ?? {}) as Record<string, unknown>;
   const cut = (value: unknown, maxChars: number) =>
-    typeof value === "string" ? cutText(value, maxChars) : "";
+    typeof value === "string" ? beginningOf(value.trim(), maxChars).trimEnd() : "";
   const preview = {
     title: cut(title, MAX_CHARS.title),
     summary: cut(summary, MAX_CHARS.summary),

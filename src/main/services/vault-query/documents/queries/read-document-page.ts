@@ -1,7 +1,7 @@
 import type { DocumentPage as TreePage } from "../../../../../../shared/data-grid/document-page.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { withReadableContent } from "../../../../database/vault/readable-content.ts";
-import { beginningOf } from "../../../block-navigation/beginning-of.ts";
+import { beginningOf } from "../../../../libs/beginning-of.ts";
 import { loadTreeRows } from "../../../data-grid/queries/document-rows.ts";
 import { countDocument } from "../../../data-grid/queries/document-walk.ts";
 import { READS_EVERYTHING, type ReadingScope } from "../../../reading-scope/reading-scope.ts";

@@ -1,6 +1,6 @@
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { withReadableContent } from "../../../../database/vault/readable-content.ts";
-import { beginningOf } from "../../../block-navigation/beginning-of.ts";
+import { beginningOf } from "../../../../libs/beginning-of.ts";
 import { loadTreeRows } from "../../../data-grid/queries/document-rows.ts";
 import type { ReadingScope } from "../../../reading-scope/reading-scope.ts";
 import { findPassages } from "../../../reading-scope/visible-blocks.ts";

@@ -1,5 +1,5 @@
 import type { ResearchHit } from "../../../../../../shared/vault-query/vault-query-envelope.ts";
-import { beginningOf } from "../../../block-navigation/beginning-of.ts";
+import { beginningOf } from "../../../../libs/beginning-of.ts";
 import type { WholeBlock } from "../../../block-navigation/queries/query-block-content.ts";
 import { toBlockUri, toIsoText } from "../../to-research-hit.ts";
 

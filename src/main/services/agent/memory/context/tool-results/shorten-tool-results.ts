@@ -1,5 +1,5 @@
 import type { ModelMessage, ToolResultPart } from "ai";
-import { beginningOf } from "../../../../block-navigation/beginning-of.ts";
+import { beginningOf } from "../../../../../libs/beginning-of.ts";
 import { type ReadsOn, tellPart } from "../../../../vault-query/reading/tell-part.ts";
 import { canBeShortened } from "./can-be-shortened.ts";
 import { estimateContentPartTokens, toText } from "./estimate-message-tokens.ts";
