@@ -179,24 +179,40 @@ it.each([
   },
 );
 
+/** At the last moment at which nothing has its final name. */
+async function failAtPicture(targetFormat: string, fail: (stop: () => void) => void) {
+  const rendered = await renderFiles({ "a.md": "text", "b/c.md": "text" }, { targetFormat });
+  const { cancellationToken, context } = rendered;
+  writeFileSync(join(context.outputDir, "mine.txt"), "");
+  vi.spyOn(context.fsApi, "validateReadable").mockImplementation((path) => {
+    if (path.endsWith(PICTURE)) fail(() => cancellationToken.cancel("Stopped"));
+  });
+  context.tempDb.execute("INSERT INTO file_places (name, path) VALUES (?, 'resources/sea.png')", [PICTURE]);
+  const stored = join(context.executionContext.vaultPath, "datastores", DATASTORE, "events/1/resources");
+  mkdirSync(stored, { recursive: true });
+  writeFileSync(join(stored, PICTURE), "pixels");
+  return context;
+}
+
 it.each(["markdown", "html"])(
   "deletes the %s files of a cancelled export, and nothing else",
   async (targetFormat) => {
-    const files = { "a.md": "text", "b/c.md": "text" };
-    const { cancellationToken, context } = await renderFiles(files, { targetFormat });
-    writeFileSync(join(context.outputDir, "mine.txt"), "");
-    // The last moment at which nothing has its final name.
-    vi.spyOn(context.fsApi, "validateReadable").mockImplementation((path) => {
-      if (path.endsWith(PICTURE)) cancellationToken.cancel("Stopped");
-    });
-    context.tempDb.execute("INSERT INTO file_places (name, path) VALUES (?, 'resources/sea.png')", [PICTURE]);
-    const stored = join(context.executionContext.vaultPath, "datastores", DATASTORE, "events/1/resources");
-    mkdirSync(stored, { recursive: true });
-    writeFileSync(join(stored, PICTURE), "pixels");
+    const context = await failAtPicture(targetFormat, (stop) => stop());
     await expect(stage.execute(context)).rejects.toMatchObject({ code: "CANCELLED", message: "Stopped" });
     expect(readdirSync(context.outputDir)).toEqual(["mine.txt"]);
   },
 );
+
+it.each([
+  ["markdown", ["Notes (incomplete)", "mine.txt"]],
+  ["html", ["mine.txt"]],
+])("leaves no %s files that look complete on a drive that is full", async (targetFormat, left) => {
+  const context = await failAtPicture(targetFormat, () => {
+    throw Object.assign(new Error("no space left on device"), { code: "ENOSPC" });
+  });
+  await expect(stage.execute(context)).rejects.toMatchObject({ code: "PACKAGING_FAILED" });
+  expect(readdirSync(context.outputDir)).toEqual(left);
+});
 
 it("gives exports that run at once folders of their own, which tell that they are incomplete", async () => {
   const { context } = await renderFiles({});

@@ -60,8 +60,10 @@ export class PackagingStage implements ExportPipelineStage {
       return await this.#fill(context, destination, builder);
     } catch (error) {
       const isTaken = error instanceof PlaceTakenError;
-      if (isTaken || context.cancellationToken.cancelled) await discard(destination, context);
-      else destination.giveUpIfLost(error);
+      const isGivenUp = isTaken || context.cancellationToken.cancelled;
+      // In a folder that somebody chose, nothing would tell that these are only some of the files.
+      if (isGivenUp || destination instanceof ChosenFolder) await discard(destination, context);
+      if (!isGivenUp) destination.giveUpIfLost(error);
       if (!isTaken) throw error;
       // Another export has begun to write into the chosen folder since this one has looked.
       return this.#deliver(context, await openPackageFolder(context), builder);
@@ -205,7 +207,7 @@ function copyRenderedFiles(context: ExportStageContext, destination: Destination
 async function discard(destination: Destination, { logger }: ExportStageContext): Promise<void> {
   await destination.discard().catch((error: unknown) => {
     const details = { path: destination.path, error: messageOf(error) };
-    logger.warn("What a cancelled export had written could not be deleted", details);
+    logger.warn("What an export had written before it ended could not be deleted", details);
   });
 }
 
