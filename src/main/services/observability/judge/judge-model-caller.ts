@@ -1,8 +1,7 @@
 import { PROVIDER_LABELS } from "../../agent/errors/model-call-error.ts";
 import type { ProviderManager } from "../../agent/providers/provider-manager.ts";
-import { requireNamedModel } from "../../agent/runs/prepare-run-model.ts";
-import { resolveModelContextInfo, splitQualifiedModelId } from "../../agent/runs/resolve-run-model.ts";
-import { type TextModel, type TextPayer, writeText } from "../../agent/usage/write-text.ts";
+import { findTextModel, openTextModel } from "../../agent/runs/open-text-model.ts";
+import { type TextPayer, writeText } from "../../agent/usage/write-text.ts";
 import type { Judge, JudgeCall, JudgeName } from "./create-agent-eval-judge-action.ts";
 
 export interface JudgeModelParts extends TextPayer {
@@ -22,7 +21,7 @@ export class JudgeModelCaller implements Judge {
 
   async call({ model, systemPrompt, userPrompt, abortSignal, ...settings }: JudgeCall): Promise<string> {
     const { text } = await writeText(
-      await this.#openModel(model, abortSignal),
+      await openTextModel(await this.#getProviders(), { modelId: model }, abortSignal),
       {
         instructions: systemPrompt,
         prompt: userPrompt,
@@ -37,29 +36,15 @@ export class JudgeModelCaller implements Judge {
 
   /** Also of one that isn't set up: only then would its call fail. */
   async describeModel(id: string): Promise<JudgeName> {
-    const info = await this.#findModel(id).then(
-      (model) => model.info,
-      () => undefined,
-    );
-    if (!info) return { name: id, isLocal: false };
-    const { displayName: name, local: isLocal, provider } = info;
+    const model = await findTextModel(await this.#getProviders(), { modelId: id }).catch(() => undefined);
+    if (!model) return { name: id, isLocal: false };
+    const { displayName: name, local: isLocal, provider } = model.info;
     return { name, isLocal, ...(!isLocal && { maker: PROVIDER_LABELS[provider] }) };
   }
 
-  async #openModel(id: string, signal: AbortSignal | undefined): Promise<TextModel> {
-    const { handle, info } = await this.#findModel(id);
-    const providers = await this.#parts.getProviderManager();
-    return { handle, info: (await providers?.measureModel(info, signal)) ?? info };
-  }
-
-  async #findModel(id: string): Promise<TextModel> {
+  async #getProviders(): Promise<ProviderManager> {
     const providers = await this.#parts.getProviderManager();
     if (!providers) throw new Error("ProviderManager unavailable — cannot call judge LLM");
-    await requireNamedModel(providers, { modelId: id });
-    const { modelId, providerId } = splitQualifiedModelId(id, providers);
-    const handle = providers.getProvider(modelId, providerId === null ? {} : { providerId });
-    const { modelInfo } = resolveModelContextInfo(providers, handle.modelId, providerId);
-    if (!modelInfo) throw new Error(`Model ${id} is not configured`);
-    return { handle, info: modelInfo };
+    return providers;
   }
 }

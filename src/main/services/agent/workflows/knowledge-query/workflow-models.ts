@@ -1,7 +1,7 @@
 import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
 import { NoProviderAvailableError } from "../../errors/credential-errors.ts";
 import type { ProviderManager } from "../../providers/provider-manager.ts";
-import { requireNamedModel } from "../../runs/prepare-run-model.ts";
+import { openTextModel } from "../../runs/open-text-model.ts";
 import { type TextModel, type TextPayer, writeText } from "../../usage/write-text.ts";
 import type { RunContext } from "./knowledge-step.ts";
 
@@ -30,12 +30,7 @@ export class WorkflowModels {
     const choice = scopeParams.modelConfig;
     if (!choice) throw new NoProviderAvailableError("No model was chosen for this.");
     const { modelId, provider: providerId } = choice;
-    const { providers } = this.#parts;
-    await requireNamedModel(providers, { modelId, providerId });
-    const handle = providers.getProvider(modelId, { providerId });
-    const info = providers.getModelInfo(modelId, providerId);
-    if (!info) throw new Error(`Model ${modelId} is not configured`);
-    return { handle, info: await providers.measureModel(info, abortSignal) };
+    return openTextModel(this.#parts.providers, { modelId, providerId }, abortSignal);
   }
 
   async write(
