@@ -1,3 +1,4 @@
+import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
 import { projectSources, type SourceProjection } from "../../../vault-query/projections/project-sources.ts";
 import {
   buildProjectionRequest,
@@ -5,7 +6,6 @@ import {
 } from "../../../vault-query/projections/projection-request.ts";
 import type { ProjectionSource } from "../../../vault-query/projections/projection-source.ts";
 
-const CHARACTERS_PER_TOKEN = 4;
 /** Even a source without a text has its elements. */
 const FEWEST_TOKENS_PER_SOURCE = 20;
 
@@ -28,8 +28,5 @@ export function projectForBudget(
 
 /** For sources that can't be put into a form for a model. */
 export function estimateCoarsely(sources: readonly ProjectionSource[]): number {
-  return sources.reduce(
-    (sum, { content }) => sum + Math.ceil((content ?? "").length / CHARACTERS_PER_TOKEN),
-    0,
-  );
+  return sources.reduce((sum, { content }) => sum + estimateTokens(content ?? ""), 0);
 }

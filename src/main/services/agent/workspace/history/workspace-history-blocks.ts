@@ -3,6 +3,7 @@ import { writtenMarkdownOf } from "../../../../../../shared/reading/text/written
 import { parseRecord } from "../../../../../../shared/values.ts";
 import type { TempDatabase } from "../../../../features/import-v2/framework/temp-database.ts";
 import { WORKSPACE_SOURCE_UID_PREFIX } from "../../../../features/import-v2/shared/workspace-region.ts";
+import { beginningOf } from "../../../../libs/beginning-of.ts";
 
 export interface WorkspaceHistoryBlock {
   /** The block's path below the workspace's folder, as is that of its container. */
@@ -87,7 +88,7 @@ export function readWorkspaceHistoryBlocks(
       const content = isWhole ? row.writtenText! : writeContent(row, block.indent);
       return {
         sourceUid: block.path,
-        content: content.slice(0, maxBytesPerBlock),
+        content: beginningOf(content, maxBytesPerBlock),
         container: block.container,
         structureType: (!isWhole && row.structure_type) || "sequence",
         sequence: isWhole ? 0 : Number(row.sequence) || 0,
