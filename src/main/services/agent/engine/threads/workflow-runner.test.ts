@@ -22,7 +22,7 @@ const JOB: AgentJob = {
   metadata: { context: { vaultId: "vault-1" } },
 };
 
-function prepareWorkflow(work: (signal: AbortSignal) => void = () => {}, stores = {} as EngineStores) {
+function prepareWorkflow(work: (signal: AbortSignal) => unknown = () => {}, stores = {} as EngineStores) {
   const workflows = new WorkflowRegistry();
   const step = {
     id: "greet",
@@ -31,7 +31,7 @@ function prepareWorkflow(work: (signal: AbortSignal) => void = () => {}, stores 
     inputSchema: z.object({ name: z.string() }),
     execute: async (input: unknown, context: unknown) => {
       const { vaultId, abortSignal } = context as { vaultId: string; abortSignal: AbortSignal };
-      work(abortSignal);
+      await work(abortSignal);
       return { greeting: `Hello ${(input as { name: string }).name} of ${vaultId}` };
     },
   };
@@ -99,10 +99,11 @@ it("says in the conversation that asked why there is no result, once nothing is 
   });
 });
 
-it("has not failed when it ends together with the application", async () => {
-  const { publish, runner } = prepareWorkflow(() => {
-    throw new Error("The model has ended");
-  });
+it.each([
+  ["failed", () => Promise.reject(new Error("The model has ended"))],
+  ["come to its result", async () => {}],
+])("has not %s when it ends together with the application", async (_, work) => {
+  const { publish, runner } = prepareWorkflow(work);
   const job = { ...JOB, retryCount: 3, metadata: { context: { threadId: "thread-1" } } };
   const isEnding = Promise.withResolvers<void>();
   const floor = {
@@ -112,5 +113,5 @@ it("has not failed when it ends together with the application", async () => {
   };
   const run = runner.executeWorkflowJob(job, new AbortController().signal, floor);
   await Promise.race([run, isEnding.promise]);
-  expect(publish.mock.calls.map(([type]) => type)).toEqual(["agent:step-started"]);
+  expect(publish).not.toHaveBeenCalledWith("agent:stream-complete", expect.anything());
 });

@@ -40,10 +40,12 @@ export class WorkflowRunner {
     const asker = findAsker(job);
     try {
       const output = await this.#run(job, signal);
+      // Without its model, a workflow gives less than it should. After the application's end, it begins anew.
+      await floor?.whenHeld();
       if (asker) await keepWorkflowAnswer(this.#parts, asker, output);
       this.#tellEnd(job, output);
     } catch (error) {
-      // What ends together with the application has not failed: the workflow begins anew.
+      // Nor has it failed then.
       if (!signal.aborted) await floor?.whenHeld();
       const isLastAttempt = !shouldRetryJob(error, job.retryCount + 1, job.maxRetries);
       if (asker && isLastAttempt && !signal.aborted) await this.#explain(asker, error);

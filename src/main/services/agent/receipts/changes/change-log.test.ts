@@ -142,6 +142,7 @@ it("names what was changed as it is called now, and finds it also after the conv
     [
       {
         action_id: "project.create",
+        actor_id: `project:${VAULT}:9`,
         inputs: { name: "Move" },
         outputs: { project: { _id: 4, name: "Move" } },
       },

@@ -50,7 +50,7 @@ const findProject: Finder = ({ inputs, outputs }) => {
   const created = recordOf(outputs.project);
   return {
     kind: "project",
-    ids: idsOf(inputs.projectId, created._id),
+    ids: idsOf(created._id, inputs.projectId),
     name: firstText(created.name, inputs.name, inputs.confirmationName),
   };
 };
