@@ -3,13 +3,13 @@ import { AgentRunEventType } from "../../../../../shared/agent/agent-run-event-t
 import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { cutToBytes } from "../../../libs/cut-to-bytes.ts";
 import type { EnrichedToolResult, RunPublisher } from "../../action-registry/run-publishers.ts";
 import { redactToolCallContent } from "../../event-store/redact-tool-call-content.ts";
 import { NOT_ALLOWED } from "../../receipts/classify-receipt-error-type.ts";
 import type { CostWarning } from "../budgets/compute-cost-warnings.ts";
 import { agentEventMetadata } from "./agent-event-metadata.ts";
 import type { RunRefs } from "./agent-version-info.ts";
-import { cutToBytes } from "./cut-to-bytes.ts";
 import { omitRawBytes } from "./omit-raw-bytes.ts";
 import type {
   ElicitationEnd,

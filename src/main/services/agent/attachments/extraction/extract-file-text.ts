@@ -1,6 +1,6 @@
 import { decodeText } from "../../../../../../shared/decode-text.ts";
 import { readFileSignature } from "../../../../features/import-v2/shared/read-file-signature.ts";
-import { cutToBytes } from "../../events/cut-to-bytes.ts";
+import { cutToBytes } from "../../../../libs/cut-to-bytes.ts";
 import { OFFICE_TYPES, PDF } from "./document-types.ts";
 import { extractPdfText } from "./extract-pdf-text.ts";
 import { type FileText, type FileToRead, missText } from "./file-text.ts";
