@@ -1,4 +1,6 @@
 import { textOf } from "../../../../../shared/values.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+
 /** What an error may say for the user and for whoever decides about another attempt. Nothing of it is certain. */
 export interface AgentFailure {
   readonly name?: unknown;
@@ -38,4 +40,9 @@ export function shouldRetryJob(thrown: unknown, attempt: number, maxRetries: num
 export function readUserMessage(thrown: unknown): string | undefined {
   const message = textOf(readFailure(thrown).userMessage);
   return message.trim() === "" ? undefined : message;
+}
+
+/** What a person reads of a failure. */
+export function explanationOf(thrown: unknown): string {
+  return readUserMessage(thrown) ?? messageOf(thrown);
 }

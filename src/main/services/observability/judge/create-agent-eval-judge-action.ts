@@ -1,12 +1,11 @@
 import { z } from "zod";
 import type { ApprovalText } from "../../../../../shared/actions/approval-payload.ts";
 import { areStepsKnown } from "../../../../../shared/agent/are-steps-known.ts";
-import { messageOf } from "../../../libs/message-of.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { defineAction } from "../../action-registry/define-action.ts";
 import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import { ImpossibleCallError } from "../../action-registry/impossible-call-error.ts";
-import { readUserMessage } from "../../agent/errors/failure.ts";
+import { explanationOf } from "../../agent/errors/failure.ts";
 import type { QueryEventDto } from "../../event-store/event-records.ts";
 import { buildJudgeSystemPrompt, buildJudgeUserPrompt } from "./judge-prompts.ts";
 import {
@@ -112,7 +111,7 @@ export function createAgentEvalJudgeAction(parts: JudgeParts): ActionDefinition 
         try {
           return toVerdict(parseJudgeResponse(await caller.call(call)));
         } catch (error) {
-          reason = readUserMessage(error) ?? messageOf(error);
+          reason = explanationOf(error);
         }
       }
       return buildParseFailureFallback(rubric, reason);

@@ -5,11 +5,10 @@ import {
   type SerializedContext,
 } from "../../../../../../shared/agent/error-notification.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
-import { messageOf } from "../../../../libs/message-of.ts";
 import { buildRecoveryActions } from "../../errors/build-recovery-actions.ts";
 import { detectErrorCategory } from "../../errors/detect-error-category.ts";
 import type { ErrorNotificationManager } from "../../errors/error-notification-manager.ts";
-import { readFailure, readUserMessage, shouldRetryJob } from "../../errors/failure.ts";
+import { explanationOf, readFailure, shouldRetryJob } from "../../errors/failure.ts";
 import type { AgentJob, AgentJobStatus, NewAgentJob } from "../../jobs/agent-job.ts";
 import type { SQLiteJobStore } from "../../jobs/sqlite-job-store.ts";
 import { Floor, type Place, type Speaker } from "./floor.ts";
@@ -321,7 +320,7 @@ export class JobManager extends EventEmitter<JobEvents> {
     const attempt = job.retryCount + 1;
     const willRetry = shouldRetryJob(error, attempt, job.maxRetries);
     const notification = await this.#notify(job, error, willRetry);
-    const message = readUserMessage(error) ?? messageOf(error);
+    const message = explanationOf(error);
     const failure = { message, ...describeNotification(notification) };
     if (willRetry) {
       const patch = { status: "pending", retryCount: attempt, error: failure } as const;

@@ -2,8 +2,7 @@ import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.
 import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { maskSecrets } from "../../../../libs/mask-secrets.ts";
-import { messageOf } from "../../../../libs/message-of.ts";
-import { readUserMessage, shouldRetryJob } from "../../errors/failure.ts";
+import { explanationOf, shouldRetryJob } from "../../errors/failure.ts";
 import type { AgentJob } from "../../jobs/agent-job.ts";
 import type { PipelineEvent } from "../../workflows/create-sequential-pipeline.ts";
 import type { WorkflowRegistry } from "../../workflows/workflow-registry.ts";
@@ -70,7 +69,7 @@ export class WorkflowRunner {
   }
 
   async #explain(asker: WorkflowAsker, error: unknown): Promise<void> {
-    const reason = maskSecrets(readUserMessage(error) ?? messageOf(error));
+    const reason = maskSecrets(explanationOf(error));
     await attemptStage(asker.executionId, "Failed to tell why a workflow has failed", () =>
       explainWorkflowFailure(this.#parts, asker, reason),
     );
