@@ -14,6 +14,7 @@ import { compileToolPlan } from "./compile-tool-plan.ts";
 import { forgetSteps } from "./forget-steps.ts";
 import { forgetTurns } from "./forget-turns.ts";
 import type { RunConfig } from "./run-config.ts";
+import { shortenCalls } from "./shorten-calls.ts";
 import { buildToolDiscoveryPromptBlock } from "./tool-search/build-tool-discovery-prompt-block.ts";
 import { type CallPromptEstimate, estimateCallPrompt } from "./tool-search/estimate-call-prompt.ts";
 import { fitToolPlanToInputBudget } from "./tool-search/fit-tool-plan-to-input-budget.ts";
@@ -96,11 +97,12 @@ function makeRoomForResults(
     beside = plan(limits, beside.messages);
   }
   // Beside a very long question they take a part of the answer's room, but never all of it.
-  const mostBeside = (call: PlannedCall) => roomBeside(call) + (contextWindow - inputBudget) / 2;
-  const missing = least * LEAST_SHARE_BESIDE_STEPS - mostBeside(beside);
-  if (missing > 0) beside = plan(limits, forgetSteps(beside.messages, missing, tools.catalog));
+  const mostBeside = () => roomBeside(beside) + (contextWindow - inputBudget) / 2;
+  const missing = () => least * LEAST_SHARE_BESIDE_STEPS - mostBeside();
+  if (missing() > 0) beside = plan(limits, forgetSteps(beside.messages, missing(), tools.catalog));
+  if (missing() > 0) beside = plan(limits, shortenCalls(beside.messages, missing()));
   const room = roomBeside(beside);
-  const most = mostBeside(beside);
+  const most = mostBeside();
   const kept = room < wanted ? Math.max(room * (1 - SPARE_SHARE), Math.min(least, most), 0) : wanted;
   const show = (tokens: number) =>
     plan(limits, [...beside.messages, ...shortenToolResults(latest, tokens, findReadsOn)]);

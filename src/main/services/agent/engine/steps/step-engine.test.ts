@@ -277,7 +277,10 @@ it("Old results of tools make room for new ones, as far as they have to", async 
 
 it("An answer of many steps fits a small model, which still knows what it has changed", async () => {
   const reads = Array.from({ length: 20 }, (_, part) => callOf("tale_read", { part }));
-  reply(callOf("note_write", { text: "Milk" }), ...reads, { text: "The end." });
+  const write = (text: string) => callOf("note_write", { notes: [{ text: text.repeat(500) }] });
+  reply(callOf("note_write", { text: "Milk" }), ...reads, write("Bread "), write("Butter "), {
+    text: "The end.",
+  });
   const modelId = "qwen3-8b";
   const modelInfo = toLocalServerModelInfo({ modelId, providerId: "lm-studio", contextWindow: 1200 });
   const text = "Once upon a time ".repeat(40);
@@ -288,8 +291,9 @@ it("An answer of many steps fits a small model, which still knows what it has ch
   const config = { modelInfo, inputBudget: 900 };
   const { result } = await run({ provider: "local-server", modelId, actions, config });
   expect(result.outcome).toBe("completed");
-  expect(services.requests).toHaveLength(22);
-  expect(services.requests.at(-1)?.sent).toMatch(/Hello.*Milk.*Once upon a time/);
+  expect(services.requests).toHaveLength(24);
+  expect(services.requests.at(-3)?.sent).toMatch(/Hello.*Milk.*Once upon a time/);
+  expect(services.requests.at(-1)?.sent).toMatch(/Hello.*Milk.*Bread.*Butter/);
   for (const { sent } of services.requests) expect(estimateTokens(sent)).toBeLessThan(1200);
 }, 20_000);
 
