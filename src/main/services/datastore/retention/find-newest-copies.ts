@@ -137,10 +137,14 @@ class CopySearch {
   #nameFolder(): string | undefined {
     const chosen = this.#ownFolder ?? this.#otherFolder;
     if (chosen === undefined) return undefined;
+    const name = this.#findSourceName();
+    return name === "" || this.#isDocument(name) ? chosen : name;
+  }
+
+  #findSourceName(): string {
     const { vaultDb, datastoreGuid } = this.#datastore;
     const sql = "SELECT source_uri AS place FROM datastore WHERE guid = ?";
-    const name = basename(vaultDb.get<{ place: string | null }>(sql, datastoreGuid)?.place ?? "");
-    return name === "" || this.#isDocument(name) ? chosen : name;
+    return basename(vaultDb.get<{ place: string | null }>(sql, datastoreGuid)?.place ?? "");
   }
 
   #wantFilesOfEntries(origins: readonly Origin[]): void {
@@ -254,13 +258,14 @@ class CopySearch {
   }
 
   #findPlace({ place, isFormer, isWhole, manifest }: Origin, paths: readonly string[]): string | undefined {
+    const { name: folder } = manifest.archive.directory!;
     const isPiece = this.#importer?.isInParts === true && !isWhole;
-    if (isFormer && isPiece) return this.#findPlaceByEntries(paths);
-    return this.#tellFolders ? place : this.#guessPlace([place, "", manifest.archive.directory!.name], paths);
+    if (isFormer && isPiece) return this.#findPlaceByEntries(folder, paths);
+    return this.#tellFolders ? place : this.#guessPlace([place, "", folder], paths);
   }
 
   /** By the ways to these files that entries tell. Nothing when it may be any of several. */
-  #findPlaceByEntries(paths: readonly string[]): string | undefined {
+  #findPlaceByEntries(folder: string, paths: readonly string[]): string | undefined {
     const { vaultDb, datastoreGuid } = this.#datastore;
     const uids = vaultDb.all<{ uid: string }>(FIND_ENTRIES, datastoreGuid).map(({ uid }) => uid);
     const ways = Map.groupBy(new Set([...this.#known, ...uids]), (way) => posix.basename(way));
@@ -272,8 +277,11 @@ class CopySearch {
         counts.set(place, (counts.get(place) ?? 0) + 1);
       }
     }
-    const [[best, count] = ["", 0], [, next] = ["", 0]] = [...counts].sort((a, b) => b[1] - a[1]);
-    return count > next ? best : undefined;
+    const most = Math.max(...counts.values());
+    const likely = [...counts.keys()].filter((place) => counts.get(place) === most);
+    const named = likely.filter((place) => (posix.basename(place) || this.#findSourceName()) === folder);
+    const [best, ...others] = likely.length > 1 ? named : likely;
+    return others.length === 0 ? best : undefined;
   }
 
   /** Where entries tell their files, these may have kept the names that they had as parts of a larger folder. */

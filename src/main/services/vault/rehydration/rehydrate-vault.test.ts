@@ -168,14 +168,17 @@ it("finds the copies of a source again that several imports have left, also once
 
 it("still knows of which folder of a source its last update was", async () => {
   const { vault, notes, notesGuid } = await importSources();
+  writeFiles(notes, { "ships/Kyoto.md": "A ferry" });
+  await importInThread(vault, "markdown", notes, notesGuid);
   writeFiles(notes, { "places/Kyoto.md": "Temples" });
   await importInThread(vault, "markdown", join(notes, "places"), notesGuid);
   await rehydrate(vault);
   const { client } = await openRebuilt(vault);
   const datastoreDir = join(vault.folder, "datastores", notesGuid);
   const found = await findNewestCopies({ vaultDb: client.db, datastoreGuid: notesGuid, datastoreDir });
-  const copies = [{ name: "places" }, { name: "Home.md" }, { name: "media/sea.png" }];
-  expect(found).toMatchObject({ lost: [], copies });
+  const names = found?.copies.map(({ name }) => name);
+  expect(names?.sort()).toEqual(["Home.md", "media/sea.png", "places", "ships/Kyoto.md"]);
+  expect(found?.lost).toEqual([]);
 });
 
 it("rebuilds a source that was taken back to an earlier state as it was then, under its own name", async () => {
