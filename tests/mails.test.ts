@@ -90,5 +90,12 @@ itForAda(
     await ada.click("gridcell", "Ann Lee");
     await ada.click("gridcell", "Re: Ferries");
     await ada.see("On Friday.");
+
+    await ada.click("link", "Browse");
+    await ada.click("radio", "Table");
+    await ada.click("combobox", "Groups");
+    await ada.click("option", "Grouped: source");
+    await ada.click("gridcell", /^Mail archive/);
+    await ada.find("gridcell", "Re: Ferries");
   },
 );

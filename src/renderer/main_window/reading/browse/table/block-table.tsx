@@ -202,10 +202,21 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
     moveTo(place.index, place.column);
   };
 
+  const isGroupAt = (index: number) => {
+    const row = tree.at(index)?.row;
+    return row !== undefined && isGroup(row);
+  };
   const onClick = (event: MouseEvent) => {
-    const cell = (event.target as Element).closest<HTMLElement>("[data-column]");
-    const isText = cell && columns[Number(cell.dataset.column)]?.id === "content";
-    if (isText && !event.ctrlKey && !event.metaKey && !event.shiftKey) open(placeOf(event)!.index);
+    const place = placeOf(event);
+    if (!place || event.ctrlKey || event.metaKey || event.shiftKey) return;
+    const cell = (event.target as Element).closest("[data-column]");
+    const isText = cell && columns[place.column]?.id === "content";
+    if (isText || isGroupAt(place.index)) open(place.index);
+  };
+  const onDoubleClick = (event: MouseEvent) => {
+    const place = placeOf(event);
+    // The clicks have already opened or closed a group.
+    if (place && !isGroupAt(place.index)) open(place.index);
   };
 
   // It stays the same while the rows scroll.
@@ -282,7 +293,7 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
             role="rowgroup"
             onMouseDown={onMouseDown}
             onClick={onClick}
-            onDoubleClick={(event) => placeOf(event) && open(placeOf(event)!.index)}
+            onDoubleClick={onDoubleClick}
             className="relative w-(--table-width) min-w-full"
             style={{ height: ScrollScale.elementHeight(layout.height) }}
           >
