@@ -1,3 +1,5 @@
+import { cutToBytes } from "../../../libs/cut-to-bytes.ts";
+
 /** Systems take 255, and copies add something to a name. */
 const LONGEST_NAME_BYTES = 240;
 
@@ -14,12 +16,4 @@ export function safeFileName(stem: string, extension = ""): string {
   const trimmed = fitting.trimStart().replace(/[\s.]+$/, "");
   if (trimmed === "") return "";
   return trimmed.replace(RESERVED_NAME, "_$&").replace(HIDDEN_NAME, "_") + extension;
-}
-
-function cutToBytes(text: string, maxBytes: number): string {
-  const bytes = Buffer.from(text);
-  if (bytes.length <= maxBytes) return text;
-  let end = maxBytes;
-  while ((bytes[end]! & 0b1100_0000) === 0b1000_0000) end--;
-  return bytes.toString("utf8", 0, end);
 }

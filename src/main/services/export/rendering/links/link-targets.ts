@@ -7,6 +7,7 @@ import { parseInternalAddress } from "../../transform/internal-address.ts";
 import { type LinkTarget, toOutsideAddress, type WrittenLink } from "../../transform/link-target.ts";
 import { sanitizeFilename } from "../../transform/page-path.ts";
 import { placeOfLink, toPath } from "../../transform/place-of-link.ts";
+import { isNameOf } from "../../transform/rules/named-note.ts";
 import type { LinkingBlock } from "../../transform/transform-context-factory.ts";
 import type { ExportTempDatabase } from "../../working-database/export-temp-database.ts";
 import { titlePage } from "../title-page.ts";
@@ -110,8 +111,8 @@ export class LinkTargets {
     const address = parseInternalAddress(link);
     if (address) {
       // "Daily Notes" and "DAILY NOTES" can have the same address.
-      const isName = sanitizeFilename(shown) === sanitizeFilename(address.id);
-      return this.#pageOf(...(isName ? [shown] : []), address.id, `${address.id}.md`);
+      const names = isNameOf(address.id, shown) ? [shown] : [];
+      return this.#pageOf(...names, address.id, `${address.id}.md`);
     }
     if (EVERNOTE_ADDRESS.test(link)) return this.#pageOf(shown);
     if (!isByName && NO_PATH.test(link)) return undefined;

@@ -1,3 +1,4 @@
+import { sanitizeFilename } from "../page-path.ts";
 import type { AnnotationAttributes } from "../transform-rule.ts";
 
 /** Of a link that was written as `[[Kyoto|the city]]`. */
@@ -5,6 +6,5 @@ export const findNamedNote = ({ written }: AnnotationAttributes): string | undef
   /^!?\[\[([^\]|#]+)/.exec(String(written))?.[1];
 
 /** Some addresses have the name of their page in small letters, with dashes for blanks. */
-export const isNameOf = (page: string, name: string): boolean => toSlug(page) === toSlug(name);
-
-const toSlug = (name: string): string => name.toLowerCase().replace(/\s+/g, "-");
+export const isNameOf = (page: string, name: string): boolean =>
+  sanitizeFilename(page) === sanitizeFilename(name);

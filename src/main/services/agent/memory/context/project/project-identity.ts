@@ -1,9 +1,9 @@
 import { findService } from "../../../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../../../core/logging/otel-logger-factory.ts";
+import { countOf } from "../../../../../libs/count-of.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
 import type { PromptContribution } from "../prompt/prompt-contribution.ts";
-import { countOf } from "./count-of.ts";
 import type { ProjectRun } from "./project-run.ts";
 import { toFramingContribution } from "./to-framing-contribution.ts";
 

@@ -1,6 +1,6 @@
 import type { ScopeManifestItem } from "../../../../../../../shared/projects/scope-preview.ts";
+import { countOf } from "../../../../../libs/count-of.ts";
 import { excerptOf } from "../../../../vault-query/shorten-content.ts";
-import { countOf } from "./count-of.ts";
 
 export interface ProjectScopeManifest {
   readonly projectName: string;
