@@ -32,7 +32,7 @@ export function Screen({ title, heading = title, aside, description, actions, ..
   return (
     <div ref={root} {...listeners} className="flex h-full flex-col">
       <header className="flex min-h-13 flex-wrap items-center justify-between gap-x-6 gap-y-2 border-b border-border-subtle px-5 py-2 tight:px-3">
-        <div className="flex min-w-0 flex-wrap items-center gap-x-3">
+        <div className="flex min-w-0 flex-wrap items-center gap-x-3 gap-y-1">
           <h1
             tabIndex={-1}
             aria-label={title}
