@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import type { ExportOptions } from "../../../../../../shared/exports/export-options.ts";
+import { planDocuments } from "../plan-documents.ts";
 import { openRendering } from "../testing/open-rendering.ts";
 import { ReferenceResolutionStage } from "./reference-resolution-stage.ts";
 
@@ -65,4 +66,28 @@ it.each([
   const { context, text } = await resolve({ referenceStrategy });
   expect(text).toBe(expected);
   expect(context.warnings).toEqual([]);
+});
+
+it("finds pages however their source names them", async () => {
+  const notes = ["Trips/Kyoto.md", "Home.md"].map((source_uid, index) => ({
+    id: index + 1,
+    source_uid,
+    content: source_uid.replace(/.*\/|\.md$/g, ""),
+  }));
+  const { context, tempDb } = await openRendering(notes, { targetFormat: "markdown" }, "markdown");
+  await planDocuments(context);
+  const names = ["Trips/Kyoto", "kyoto", "Osaka"];
+  await tempDb.insertReferencesBatch(
+    names.map((name) => ({
+      reference_id: name,
+      source_block_id: 2,
+      status: "PENDING",
+      reference_type: "wikilink",
+      target_block_uid: name,
+      reference_content: `[[${name}]]`,
+    })),
+  );
+  context.provide("transformation", { blocksTransformed: 2, rulesApplied: [], referencesDiscovered: 3 });
+  await new ReferenceResolutionStage().execute(context);
+  expect(context.require("referenceResolution")).toMatchObject({ resolved: 2, unresolvable: 1 });
 });

@@ -1,6 +1,7 @@
 import type { ExportPipelineStage } from "../../pipeline/export-pipeline-stage.ts";
 import type { ExportStageContext } from "../../pipeline/export-stage-context.ts";
 import type { ReferenceStats } from "../../working-database/rows.ts";
+import { findLinkedPages } from "./find-linked-pages.ts";
 import { replaceInText } from "./replace-in-text.ts";
 import { rewriteInternalUris } from "./rewrite-internal-uris.ts";
 
@@ -42,7 +43,8 @@ export class ReferenceResolutionStage implements ExportPipelineStage {
       context.emitProgress(75, "No references to resolve");
       return;
     }
-    context.emitProgress(70, `Resolved ${await tempDb.resolveReferencesIntraExport()} references`);
+    const resolvedCount = (await tempDb.resolveReferencesIntraExport()) + findLinkedPages(tempDb);
+    context.emitProgress(70, `Resolved ${resolvedCount} references`);
     await giveUpPending(context);
     rewriteInternalUris(tempDb);
     tempDb.execute(APPLY_STRATEGY, [strategy]);
