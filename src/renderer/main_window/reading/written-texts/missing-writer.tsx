@@ -32,6 +32,11 @@ export function MissingWriter({ blockIds, chatModelPath, onChange }: MissingWrit
   const { model } = useAnswerer(undefined, NEW_CONVERSATION, false);
   const place = model && !isOutsideModel(model) ? modelMenuOptions([model])[0]?.place : undefined;
   const which = place?.id === "local-gemma" ? "another" : "a";
+  const lack = !model
+    ? "These texts need a model file in Kestrune, or a service."
+    : place?.isLocal === false
+      ? "The small model needs a model file in Kestrune. Or choose one of your services above."
+      : `The model that answers you can’t write these texts. They need ${which} model file in Kestrune, or a service.`;
   const taking = useMutation({
     mutationFn: async (path: string) => {
       const channel = FilesystemIpcChannel.VALIDATE_AND_SAVE_UTILITY_MODEL;
@@ -45,11 +50,7 @@ export function MissingWriter({ blockIds, chatModelPath, onChange }: MissingWrit
   return (
     <div>
       <p className="text-text-secondary">
-        {chatModelPath
-          ? "The model file that you have for conversations can write these texts, too."
-          : model && place?.isLocal !== false
-            ? `The model that answers you can’t write these texts. They need ${which} model file in Kestrune, or a service.`
-            : "These texts need a model file in Kestrune, or a service."}
+        {chatModelPath ? "The model file that you have for conversations can write these texts, too." : lack}
       </p>
       <div className="mt-2 flex flex-wrap gap-2">
         {chatModelPath && (
