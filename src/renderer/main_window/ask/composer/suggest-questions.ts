@@ -1,3 +1,4 @@
+import { DERIVED_DATASOURCE } from "../../../../../shared/augmentation/derived-sources.ts";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type { ProjectResponse } from "../../../../../shared/projects/project-record.ts";
@@ -26,7 +27,9 @@ const LONGEST_TITLE = 48;
 
 /** Each about something else that is there: the latest entry, the largest source, a project. */
 export function suggestQuestions(contents: Contents, scope: Scope = EVERYTHING): readonly Suggestion[] {
-  const { latest, sources, projects } = keepWithin(contents, scope);
+  const { latest, projects, ...within } = keepWithin(contents, scope);
+  // Nobody wants a summary summed up.
+  const sources = within.sources.filter(({ datasourceName }) => datasourceName !== DERIVED_DATASOURCE);
   const entry = latest.find(
     (each) => isTelling(titleOf(each)) && sources.some(({ _id }) => _id === each.datastoreId),
   );
