@@ -68,3 +68,17 @@ itForAda("An import that ended while no window heard of it is told in full", asy
   await ada.page.reload();
   await ada.read("Added 1 note");
 });
+
+itForAda("An interrupted import that is tried again leads to the new one", async ({ ada }) => {
+  await importNotes(ada, "Plans", { "Boat.md": "Paint it green." });
+  await ada.page.evaluate(() => {
+    const key = "kestrune.import-runs";
+    const [run, ...others]: { importId: string }[] = JSON.parse(localStorage.getItem(key)!);
+    const interrupted = { ...run, state: "interrupted", outcome: undefined };
+    localStorage.setItem(key, JSON.stringify([interrupted, ...others]));
+    window.location.hash = `#/imports/${run!.importId}`;
+  });
+  await ada.page.reload();
+  await ada.click("button", "Try again");
+  await ada.find("heading", "Imports");
+});

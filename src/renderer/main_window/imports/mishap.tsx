@@ -2,6 +2,7 @@ import { useMutation } from "@tanstack/react-query";
 import { useState } from "react";
 import { Button } from "../primitives/button.tsx";
 import { cx } from "../primitives/cx.ts";
+import { goTo } from "../routing/route.ts";
 import { RemovalConsent } from "../sources/removal-consent.tsx";
 import { explainMishap } from "./describe-end.ts";
 import type { ImportRun } from "./import-run.ts";
@@ -22,7 +23,11 @@ export function Mishap({ run, isOpen }: MishapProps) {
   const deletion = run.isByHand ? run.error?.deletion : undefined;
   const [hasConsent, setConsent] = useState(false);
   const consent = deletion && hasConsent ? { confirmedDeletions: deletion.plannedDeletions } : undefined;
-  const repetition = useMutation({ mutationFn: () => repeatImport(run, consent) });
+  const repetition = useMutation({
+    mutationFn: () => repeatImport(run, consent),
+    // The new one is an import of its own, which is followed there.
+    onSuccess: (hasBegun) => hasBegun && goTo("/imports"),
+  });
   const choice = useMutation({ mutationFn: () => chooseOtherFile(run) });
   const { label, reason, remains, needsOtherFile } = explainMishap(run);
   // Some say what to do step by step.

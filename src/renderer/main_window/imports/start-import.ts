@@ -120,16 +120,17 @@ function toSource({ path, name, size, isDirectory, files }: NonNullable<ImportOr
 
 const pick = ({ path, name, size }: Pick<FileMetadata, "path" | "name" | "size">) => ({ path, name, size });
 
-/** Has an import done again as it was, into the same datastore if there is one by now. */
-export async function repeatImport(run: ImportRun, consent?: DeletionConsent): Promise<void> {
+/** Has an import done again as it was, into the same datastore if there is one by now. Tells whether it began. */
+export async function repeatImport(run: ImportRun, consent?: DeletionConsent): Promise<boolean> {
   try {
     const datastore = await findDatastore(run);
-    if (await repeat(run, datastore, consent)) return;
+    if (await repeat(run, datastore, consent)) return true;
     prepareAgain(run, datastore);
     notify("warning", "The export is no longer where it was. Please choose it again.");
   } catch (error) {
     notify("error", `The import could not be started. ${explainBriefly(error)}`);
   }
+  return false;
 }
 
 /** As `repeatImport` for each. Those for which the person has to do something stay as they are. */

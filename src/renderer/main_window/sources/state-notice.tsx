@@ -25,7 +25,9 @@ export function StateNotice({ datastore }: { datastore: UiDatastore }) {
   const runs = useStore(runStore).filter((each) => datastoreGuidOf(each) === datastore.guid);
   const run = runs.find(isActive) ?? runs[0];
   const retry = useMutation({
-    mutationFn: () => (run ? repeatImport(run) : retryInterrupted(datastore, vault.id)),
+    mutationFn: async () => {
+      await (run ? repeatImport(run) : retryInterrupted(datastore, vault.id));
+    },
     onError: (error) => notify("error", `The import could not be started. ${explainBriefly(error)}`),
   });
   if (!state) return null;
