@@ -68,28 +68,30 @@ export function AnswerForm({ question, acceptLabel, isGrave, isReady = true, ...
             {form.consequence}
           </p>
         )}
-        {isRefusing ? (
-          <>
-            <Button onClick={() => setComment(undefined)}>Back</Button>
-            <Button kind="primary" busy={isBusy} onClick={refuse}>
-              Refuse
-            </Button>
-          </>
-        ) : (
-          <>
-            <Button onClick={form.skipLabel ? () => isDeliberate() && refuse() : () => setComment("")}>
-              {form.skipLabel ?? "Refuse"}
-            </Button>
-            <Button
-              kind={isGrave ? "danger" : "primary"}
-              disabled={!isReady}
-              busy={isBusy}
-              onClick={() => void accept()}
-            >
-              {acceptLabel}
-            </Button>
-          </>
-        )}
+        <div className="flex flex-wrap justify-end gap-2">
+          {isRefusing ? (
+            <>
+              <Button onClick={() => setComment(undefined)}>Back</Button>
+              <Button kind="primary" busy={isBusy} onClick={refuse}>
+                Refuse
+              </Button>
+            </>
+          ) : (
+            <>
+              <Button onClick={form.skipLabel ? () => isDeliberate() && refuse() : () => setComment("")}>
+                {form.skipLabel ?? "Refuse"}
+              </Button>
+              <Button
+                kind={isGrave ? "danger" : "primary"}
+                disabled={!isReady}
+                busy={isBusy}
+                onClick={() => void accept()}
+              >
+                {acceptLabel}
+              </Button>
+            </>
+          )}
+        </div>
       </div>
     </form>
   );
