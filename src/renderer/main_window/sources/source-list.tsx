@@ -128,8 +128,10 @@ interface SourceProps {
   readonly focus: object;
 }
 
-function Source({ datastore, entryCount, isHere, focus }: SourceProps) {
-  const { _id, name } = datastore;
+function Source({ datastore, isHere, focus, ...counted }: SourceProps) {
+  const { _id, name, blockCount } = datastore;
+  // A new source was counted before anything had come, and is being counted again.
+  const entryCount = counted.entryCount?.all === 0 && blockCount > 0 ? undefined : counted.entryCount;
   const state = useSourceState(datastore);
   const isGoing = state?.kind === "deleting" || state?.kind === "half-deleted";
   const note = state?.label ?? (entryCount !== undefined && describeEntries(datastore, entryCount));
