@@ -10,6 +10,9 @@ import { modelMenuOptions } from "../../models/model-menu-options.ts";
 /** By its key: what was chosen last counts for the next conversation. */
 export const latestModelKey = remembered<string | null>("ask-model", null);
 
+/** The model on this computer that was asked last: where nobody has chosen one, no service takes its place. */
+export const latestLocalKey = remembered<string | null>("ask-local-model", null);
+
 interface Choice {
   /** What is chosen for the next message. */
   readonly modelKey: string | undefined;
@@ -42,7 +45,7 @@ export function findWantedModel({ modelKey, thread, agent, heir }: Choice): Want
   const ofAgent = agent?.kind === "default" ? undefined : agent?.model;
   if (!ofAgent && latestModelKey.value) return ofLast(latestModelKey.value);
   const id = ofAgent ?? heir?.model;
-  if (!id || id === BUILT_IN_MODEL_ID) return undefined;
+  if (!id || id === BUILT_IN_MODEL_ID) return latestLocalKey.value ? ofLast(latestLocalKey.value) : undefined;
   return { id, gone: `The model of ${agent?.name} can’t be reached now. ${START_OR_CHOOSE}` };
 }
 
