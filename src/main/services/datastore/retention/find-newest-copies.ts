@@ -277,7 +277,7 @@ class CopySearch {
         counts.set(place, (counts.get(place) ?? 0) + 1);
       }
     }
-    const most = Math.max(...counts.values());
+    const most = [...counts.values()].reduce((one, other) => Math.max(one, other), 0);
     const likely = [...counts.keys()].filter((place) => counts.get(place) === most);
     const named = likely.filter((place) => (posix.basename(place) || this.#findSourceName()) === folder);
     const [best, ...others] = likely.length > 1 ? named : likely;
