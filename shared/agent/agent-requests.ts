@@ -14,7 +14,7 @@ export const ListThreadsRequestSchema = z.object({
     .object({
       isPinned: z.boolean(),
       isArchived: z.boolean(),
-      tags: z.array(z.string()),
+      tags: z.array(z.string()).readonly(),
       projectId: z.string(),
       agent: z.string(),
       dateRange: z.object({ start: z.number(), end: z.number() }),
@@ -55,7 +55,7 @@ export const UpdateThreadRequestSchema = z.object({
 });
 export type UpdateThreadRequest = z.infer<typeof UpdateThreadRequestSchema>;
 
-export const ThreadIdsRequestSchema = z.object({ threadIds: z.array(z.string().min(1)) });
+export const ThreadIdsRequestSchema = z.object({ threadIds: z.array(z.string().min(1)).readonly() });
 
 export const BranchThreadRequestSchema = z.object({
   threadId: z.string().min(1),

@@ -59,6 +59,15 @@ export interface PathNode {
   readonly children?: PathNode[];
 }
 
+/** A path of this computer, or one that a kind of source has there. */
+export interface SourcePath {
+  readonly path: string;
+  readonly datasource?: string | null;
+  readonly fileName?: string | null;
+  /** Of a folder, only so many are listed. */
+  readonly mostEntries?: number;
+}
+
 export interface PathValidation {
   readonly validPath: boolean;
   readonly fullPath: string;
@@ -73,11 +82,8 @@ export interface FileMetadata extends Omit<PathNode, "children"> {
 }
 
 /** What came of choosing a local model's file. Without an error the user chose none. */
-export interface ModelFileAnswer {
-  readonly ok: boolean;
-  readonly path?: string;
-  readonly error?: string;
-}
+export type ModelFileAnswer =
+  { readonly ok: true; readonly path: string } | { readonly ok: false; readonly error?: string };
 
 /** One file or folder in the flat list of a tree. */
 export interface FileSystemUIEntry {
@@ -96,3 +102,13 @@ export interface FileSystemUIEntry {
   readonly mimeType?: string;
   readonly depth: number;
 }
+
+/** What came of putting a file's content on the clipboard. */
+export type CopyAnswer =
+  | { readonly success: true; readonly type: "text" | "image" }
+  | { readonly success: false; readonly error: string };
+
+/** Where a window finds a file of a vault. */
+export type WindowUrlAnswer =
+  | { readonly success: true; readonly data: { readonly windowUrl: string } }
+  | { readonly success: false; readonly message: string; readonly code: string };

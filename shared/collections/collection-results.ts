@@ -6,7 +6,7 @@ import {
   ListedCollectionSchema,
 } from "./collection-record.ts";
 
-const RefusalSchema = z.object({ success: z.literal(false), error: z.string() });
+export const RefusalSchema = z.object({ success: z.literal(false), error: z.string() });
 
 const outcomeOf = <Shape extends z.ZodRawShape>(shape: Shape) =>
   z.discriminatedUnion("success", [z.object({ success: z.literal(true), ...shape }), RefusalSchema]);

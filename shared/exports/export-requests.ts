@@ -74,6 +74,7 @@ export const measuredFilesSchema = z.object({ bytes: z.number() });
 export type MeasuredFiles = z.infer<typeof measuredFilesSchema>;
 
 export const ofExportSchema = z.object({ exportId: z.string() });
+export type OfExport = z.infer<typeof ofExportSchema>;
 
 export const exportOutcomeSchema = z.object({ success: z.boolean(), message: z.string() });
 export type ExportOutcome = z.infer<typeof exportOutcomeSchema>;

@@ -71,7 +71,7 @@ export const ReadBundleFileRequestSchema = z.object({ operationId: OperationIdSc
 export const ApproveBundleRequestSchema = z.object({
   operationId: OperationIdSchema,
   /** Names of files that the person wants to keep to themselves. */
-  leftOut: z.array(z.string()).max(200),
+  leftOut: z.array(z.string()).max(200).readonly(),
 });
 
 export type CreateBundleRequest = z.infer<typeof CreateBundleRequestSchema>;

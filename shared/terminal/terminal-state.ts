@@ -23,10 +23,8 @@ export type TokenCheck =
   | { readonly valid: true; readonly botId: number; readonly username: string }
   | { readonly valid: false; readonly error: string };
 
-export interface GatekeeperStart {
-  readonly started: boolean;
-  readonly error?: string;
-}
+export type GatekeeperStart =
+  { readonly started: true } | { readonly started: false; readonly error: string };
 
 export interface LinkCode {
   readonly code: string;

@@ -1,4 +1,5 @@
 import type { RequestEvent, RequestHandler } from "../../../shell/api/request-hub.ts";
+import type { OlderResult } from "../../window/handlers/older-channels.ts";
 import type { LogAttributes, NamedLogger } from "../logging/named-logger.ts";
 import { OTelLoggerFactory } from "../logging/otel-logger-factory.ts";
 import { getPlatformShell } from "../platform/platform-shell.ts";
@@ -31,7 +32,11 @@ export abstract class BaseIpcHandler implements RequestHandlers {
     this.removeAllHandlers();
   }
 
-  registerHandler(channel: string, handler: RequestHandler): void {
+  registerHandler<Channel extends string>(
+    channel: Channel,
+    // biome-ignore lint/suspicious/noExplicitAny: each handler checks its own arguments.
+    handler: (event: RequestEvent, ...args: any[]) => OlderResult<Channel>,
+  ): void {
     this.#attempt("Registered handler", "Failed to register handler", { channel }, () =>
       getPlatformShell().requests.handle(channel, handler),
     );

@@ -1,4 +1,5 @@
 import type { RequestEvent } from "../../../shell/api/request-hub.ts";
+import type { OlderResult } from "../../window/handlers/older-channels.ts";
 import { DIContainer } from "../container/di-container.ts";
 import type { ServiceToken } from "../container/service-token.ts";
 import { ServiceTokens } from "../container/service-tokens.ts";
@@ -22,9 +23,9 @@ export interface IpcChannelRegistration {
 const registeredChannels = new Set<string>();
 
 /** Registers one request channel of the window, once per process. */
-export function registerIpcChannel(
-  channel: string,
-  handler: (request: IpcChannelRequest) => unknown,
+export function registerIpcChannel<Channel extends string>(
+  channel: Channel,
+  handler: (request: IpcChannelRequest) => OlderResult<Channel>,
 ): IpcChannelRegistration {
   if (registeredChannels.has(channel)) {
     const refusal = `Channel "${channel}" has already been registered`;

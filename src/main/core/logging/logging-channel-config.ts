@@ -1,6 +1,8 @@
 import { z } from "zod";
 import { LOGGING_CHANNELS, LOGGING_EVENTS } from "../../../../shared/channels/logging.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
+import type { LogCleanupConfig, LogCleanupResult } from "./log-cleanup-service.ts";
+import type { SentCleanupStats } from "./logging-configuration-service.ts";
 
 export const LoggingExecutionContextSchema = z.enum(["development", "production", "debugMode"]);
 
@@ -55,6 +57,7 @@ export const loggingChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(LOGGING_CHANNELS.SET_DEBUG_MODE, {
       description: "Set debug mode state",
       requestSchema: z.object({ enabled: z.boolean() }),
+      responseSchema: z.object({ success: z.boolean(), debugMode: z.boolean().optional() }),
     })
     .withDirectResponseChannel(LOGGING_CHANNELS.SET_EXECUTION_CONTEXT, {
       description: "Set execution context",
@@ -62,6 +65,12 @@ export const loggingChannelConfig = buildChannelConfig((channels) =>
     })
     .withDirectResponseChannel(LOGGING_CHANNELS.GET_CONFIG, {
       description: "Get current logging configuration",
+      responseSchema: z.object({
+        debugMode: z.boolean(),
+        context: LoggingExecutionContextSchema,
+        loggerCount: z.int(),
+        fileLoggerCount: z.int(),
+      }),
     })
     .withDirectResponseChannel(LOGGING_CHANNELS.GET_METRICS, { description: "Get logger metrics" })
     .withDirectResponseChannel(LOGGING_CHANNELS.SET_LOG_LEVEL, {
@@ -84,9 +93,11 @@ export const loggingChannelConfig = buildChannelConfig((channels) =>
           dryRun: z.boolean().optional(),
         })
         .optional(),
+      responseSchema: z.custom<{ success: boolean; error?: string; result: LogCleanupResult }>(),
     })
     .withDirectResponseChannel(LOGGING_CHANNELS.GET_CLEANUP_CONFIG, {
       description: "Get cleanup configuration",
+      responseSchema: z.custom<{ config: LogCleanupConfig }>(),
     })
     .withDirectResponseChannel(LOGGING_CHANNELS.SET_CLEANUP_CONFIG, {
       description: "Set cleanup configuration",
@@ -97,5 +108,6 @@ export const loggingChannelConfig = buildChannelConfig((channels) =>
       requestSchema: z
         .object({ config: CleanupConfigSchema.pick({ retentionDays: true, everyFile: true }).optional() })
         .optional(),
+      responseSchema: z.custom<SentCleanupStats>(),
     }),
 );

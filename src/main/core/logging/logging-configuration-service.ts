@@ -18,6 +18,7 @@ import {
   type LogCleanupConfig,
   type LogCleanupResult,
   LogCleanupService,
+  type LogCleanupStats,
 } from "./log-cleanup-service.ts";
 import { readLogLevelFromEnv } from "./log-level.ts";
 import { type LoggingExecutionContextSchema, loggingChannelConfig } from "./logging-channel-config.ts";
@@ -149,22 +150,34 @@ export class LoggingConfigurationService extends SubSystemBaseClass<typeof loggi
 
   #answerDebugRequests(): void {
     this.onIpcEvent(LOGGING_CHANNELS.TOGGLE_DEBUG_MODE, () =>
-      this.#attempt("Failed to toggle debug mode", async () => {
-        await this.setDebugMode(!this.#debugMode);
-        return { success: true, debugMode: this.#debugMode };
-      }),
+      this.#attempt(
+        "Failed to toggle debug mode",
+        async () => {
+          await this.setDebugMode(!this.#debugMode);
+          return { success: true, debugMode: this.#debugMode };
+        },
+        refuse,
+      ),
     );
     this.onIpcEvent(LOGGING_CHANNELS.SET_DEBUG_MODE, ({ enabled }) =>
-      this.#attempt("Failed to set debug mode", async () => {
-        await this.setDebugMode(enabled);
-        return { success: true, debugMode: enabled };
-      }),
+      this.#attempt(
+        "Failed to set debug mode",
+        async () => {
+          await this.setDebugMode(enabled);
+          return { success: true, debugMode: enabled };
+        },
+        refuse,
+      ),
     );
     this.onIpcEvent(LOGGING_CHANNELS.SET_EXECUTION_CONTEXT, ({ context }) =>
-      this.#attempt("Failed to set execution context", async () => {
-        await this.setExecutionContext(context);
-        return { success: true, context };
-      }),
+      this.#attempt(
+        "Failed to set execution context",
+        async () => {
+          await this.setExecutionContext(context);
+          return { success: true, context };
+        },
+        refuse,
+      ),
     );
   }
 
@@ -186,12 +199,16 @@ export class LoggingConfigurationService extends SubSystemBaseClass<typeof loggi
     });
     // Only tells the window of the wish: the console's level follows the context.
     this.onIpcEvent(LOGGING_CHANNELS.SET_LOG_LEVEL, ({ level, loggerName, transport }) =>
-      this.#attempt("Failed to set log level", async () => {
-        const request = { level, loggerName, transport };
-        this.publish(LOGGING_EVENTS.LOG_LEVEL_CHANGED, request);
-        this.#logger.info("Log level change requested", request);
-        return { success: true };
-      }),
+      this.#attempt(
+        "Failed to set log level",
+        async () => {
+          const request = { level, loggerName, transport };
+          this.publish(LOGGING_EVENTS.LOG_LEVEL_CHANGED, request);
+          this.#logger.info("Log level change requested", request);
+          return { success: true };
+        },
+        refuse,
+      ),
     );
   }
 
@@ -200,7 +217,7 @@ export class LoggingConfigurationService extends SubSystemBaseClass<typeof loggi
       this.#attempt(
         "Failed to run cleanup",
         async () => ({ success: true, result: await this.runCleanup(request?.config, request?.dryRun) }),
-        (message) => ({ success: false, result: failedCleanupResult(message) }),
+        (error) => ({ success: false, error, result: failedCleanupResult(error) }),
       ),
     );
     this.onIpcEvent(LOGGING_CHANNELS.GET_CLEANUP_CONFIG, () => ({ config: this.getCleanupConfig() }));
@@ -241,11 +258,11 @@ export class LoggingConfigurationService extends SubSystemBaseClass<typeof loggi
   }
 
   /** The answer to a request, or the one that tells the window of its failure. */
-  async #attempt(
+  async #attempt<Answer, Failure>(
     failure: string,
-    answer: () => Promise<unknown>,
-    answerFailure: (message: string) => unknown = (error) => ({ success: false, error }),
-  ): Promise<unknown> {
+    answer: () => Promise<Answer>,
+    answerFailure: (message: string) => Failure,
+  ): Promise<Answer | Failure> {
     try {
       return await answer();
     } catch (error) {
@@ -310,6 +327,12 @@ export class LoggingConfigurationService extends SubSystemBaseClass<typeof loggi
     this.#logger.debug("Renderer logging IPC ready", { senderId: event.sender.id });
   };
 }
+
+/** Dates as ISO 8601. */
+export type SentCleanupStats = Record<"oldestFileDate" | "newestFileDate", string | null> &
+  Omit<LogCleanupStats, "oldestFileDate" | "newestFileDate">;
+
+const refuse = (error: string) => ({ success: false, error });
 
 function failedCleanupResult(message: string): LogCleanupResult {
   return { ...emptyCleanupResult(false), endTime: Date.now(), errors: [message] };

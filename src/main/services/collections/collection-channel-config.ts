@@ -1,9 +1,38 @@
+import { z } from "zod";
 import { CollectionEventType, CollectionIpcChannel } from "../../../../shared/channels/collections.ts";
+import type {
+  AddBlocksRequest,
+  CollectionBlockRequest,
+  CollectionProjectRequest,
+  CreateCollectionRequest,
+  CreateCollectionWithItemsRequest,
+  CreateDraftRequest,
+  GraduateCollectionRequest,
+  ListCollectionsRequest,
+  OfCollection,
+  OfVault,
+  ReorderCollectionRequest,
+  SaveCollectionRequest,
+  SweepDraftsRequest,
+  UpdateCollectionLayoutRequest,
+} from "../../../../shared/collections/collection-requests.ts";
+import {
+  ChangedCollectionSchema,
+  CollectionListingSchema,
+  CollectionOutcomeSchema,
+  CollectionStatusChangeSchema,
+  CreatedCollectionSchema,
+  FilledCollectionSchema,
+  GrownCollectionSchema,
+  LinkedProjectsSchema,
+  MarkedCollectionSchema,
+  type ProjectLinks,
+  ReadCollectionSchema,
+  RefusalSchema,
+  SavedCollectionSchema,
+  SweptDraftsSchema,
+} from "../../../../shared/collections/collection-results.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
-import type { ChannelConfigBuilder } from "../../interfaces/SubSystem/channel-config/channel-config-builder.ts";
-import type { IpcChannelConfig } from "../../interfaces/SubSystem/channel-config/subsystem-channel-config.ts";
-
-export type CollectionChannel = (typeof CollectionIpcChannel)[keyof typeof CollectionIpcChannel];
 
 const EVENTS_FOR_THE_WINDOW = [
   CollectionEventType.COLLECTION_CREATED,
@@ -20,13 +49,91 @@ const EVENTS_FOR_THE_WINDOW = [
 /** Requests are checked where they are answered, so that the window hears what is wrong with them. */
 export const collectionChannelConfig = buildChannelConfig((channels) => {
   for (const event of EVENTS_FOR_THE_WINDOW) channels.withEventChannel(event, { rendererChannel: event });
-  channels
+  return channels
     .withEventChannel(CollectionEventType.SERVICE_INITIALIZED, { priority: "low" })
     .withEventChannel(CollectionEventType.BLOCK_TOMBSTONED, {})
     .withEventChannel(CollectionEventType.COLLECTION_RESOLVED, {
       rendererChannel: CollectionEventType.COLLECTION_RESOLVED,
       priority: "low",
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.CREATE, {
+      requestSchema: z.custom<CreateCollectionRequest>(),
+      responseSchema: CreatedCollectionSchema,
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.CREATE_WITH_ITEMS, {
+      requestSchema: z.custom<CreateCollectionWithItemsRequest>(),
+      responseSchema: FilledCollectionSchema,
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.CREATE_DRAFT, {
+      requestSchema: z.custom<CreateDraftRequest>(),
+      responseSchema: CreatedCollectionSchema,
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.GRADUATE, {
+      requestSchema: z.custom<GraduateCollectionRequest>(),
+      responseSchema: CollectionStatusChangeSchema,
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.SWEEP_DRAFTS, {
+      requestSchema: z.custom<SweepDraftsRequest>(),
+      responseSchema: SweptDraftsSchema.or(RefusalSchema),
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.LIST, {
+      requestSchema: z.custom<ListCollectionsRequest>(),
+      responseSchema: CollectionListingSchema.omit({ error: true }).or(RefusalSchema),
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.READ, {
+      requestSchema: z.custom<OfCollection>(),
+      responseSchema: ReadCollectionSchema,
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.ADD_BLOCK, {
+      requestSchema: z.custom<CollectionBlockRequest>(),
+      responseSchema: ChangedCollectionSchema,
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.ADD_BLOCKS, {
+      requestSchema: z.custom<AddBlocksRequest>(),
+      responseSchema: GrownCollectionSchema,
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.REMOVE_BLOCK, {
+      requestSchema: z.custom<CollectionBlockRequest>(),
+      responseSchema: ChangedCollectionSchema,
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.MARK_VANISHED, {
+      requestSchema: z.custom<OfCollection>(),
+      responseSchema: MarkedCollectionSchema,
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.REORDER, {
+      requestSchema: z.custom<ReorderCollectionRequest>(),
+      responseSchema: ChangedCollectionSchema,
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.SAVE, {
+      requestSchema: z.custom<SaveCollectionRequest>(),
+      responseSchema: SavedCollectionSchema,
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.ARCHIVE, {
+      requestSchema: z.custom<OfCollection>(),
+      responseSchema: CollectionStatusChangeSchema,
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.DELETE, {
+      requestSchema: z.custom<OfCollection>(),
+      responseSchema: ChangedCollectionSchema,
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.UPDATE_WORKSPACE_LAYOUT, {
+      requestSchema: z.custom<UpdateCollectionLayoutRequest>(),
+      responseSchema: CollectionOutcomeSchema,
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.LINK_PROJECT, {
+      requestSchema: z.custom<CollectionProjectRequest>(),
+      responseSchema: CollectionOutcomeSchema,
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.UNLINK_PROJECT, {
+      requestSchema: z.custom<CollectionProjectRequest>(),
+      responseSchema: CollectionOutcomeSchema,
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.LIST_PROJECTS, {
+      requestSchema: z.custom<OfCollection>(),
+      responseSchema: LinkedProjectsSchema.or(RefusalSchema),
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.LIST_PROJECT_LINKS, {
+      requestSchema: z.custom<OfVault>(),
+      responseSchema: z.custom<ProjectLinks>().or(RefusalSchema),
     });
-  for (const channel of Object.values(CollectionIpcChannel)) channels.withDirectResponseChannel(channel, {});
-  return channels as ChannelConfigBuilder<Record<CollectionChannel, IpcChannelConfig>>;
 });

@@ -1,3 +1,4 @@
+import { z } from "zod";
 import {
   BlockStackIpcChannel,
   DataGridEventType,
@@ -8,22 +9,30 @@ import {
 import {
   CacheInvalidationSchema,
   CountEntriesRequestSchema,
+  type CountedSource,
   DataGridQueryRequestSchema,
   DataGridQueryResponseSchema,
   ExportDocumentRequestSchema,
+  type ExportDocumentResponse,
   FindDocumentPositionRequestSchema,
   FindPositionRequestSchema,
   FtsSearchRequestSchema,
   FtsSearchResponseSchema,
   GetBlocksByIdsRequestSchema,
+  type GetBlocksByIdsResponse,
   GetBoundedSliceRequestSchema,
   GetDocumentRequestSchema,
+  type GetDocumentResponse,
   GetRootDocumentsRequestSchema,
+  type PositionResponse,
   QueryGroupsRequestSchema,
   TreeChildrenRequestSchema,
+  type TreeChildrenResponse,
   TreeScopePositionRequestSchema,
 } from "../../../../shared/data-grid/data-grid-requests.ts";
+import type { TreeScopePosition } from "../../../../shared/data-grid/ui-tree-block.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
+import type { GroupCounts } from "./queries/group-query.ts";
 
 export const dataGridChannelConfig = buildChannelConfig((channels) =>
   channels
@@ -41,6 +50,7 @@ export const dataGridChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(DataGridIpcChannel.QUERY_TREE_CHILDREN, {
       description: "Query direct children for incremental DataGrid tree expansion",
       requestSchema: TreeChildrenRequestSchema,
+      responseSchema: z.custom<TreeChildrenResponse>(),
     })
     .withDirectResponseChannel(DataGridIpcChannel.QUERY_NAV, {
       description: "Deprecated eager data-preview nav projection",
@@ -48,6 +58,7 @@ export const dataGridChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(DataGridIpcChannel.FIND_TREE_SCOPE_POSITION, {
       description: "Find ordinal position of a block inside a tree pagination scope",
       requestSchema: TreeScopePositionRequestSchema,
+      responseSchema: z.custom<TreeScopePosition>(),
     })
     .withDirectResponseChannel(DataGridIpcChannel.GET_DATABASES, {
       description: "Get available databases for the current user",
@@ -60,18 +71,22 @@ export const dataGridChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(DataGridIpcChannel.QUERY_GROUPS, {
       description: "Query grouped data with GROUP BY and counts",
       requestSchema: QueryGroupsRequestSchema,
+      responseSchema: z.custom<GroupCounts>(),
     })
     .withDirectResponseChannel(DataGridIpcChannel.COUNT_ENTRIES, {
       description: "Count the entries of each source as people do",
       requestSchema: CountEntriesRequestSchema,
+      responseSchema: z.custom<readonly CountedSource[]>(),
     })
     .withDirectResponseChannel(DataGridIpcChannel.FIND_POSITION, {
       description: "Find ordinal position of a block in sorted/filtered result set",
       requestSchema: FindPositionRequestSchema,
+      responseSchema: z.custom<PositionResponse>(),
     })
     .withDirectResponseChannel(DocumentIpcChannel.GET_DOCUMENT, {
       description: "Get a document with all its descendants (recursive CTE)",
       requestSchema: GetDocumentRequestSchema,
+      responseSchema: z.custom<GetDocumentResponse>(),
     })
     .withDirectResponseChannel(DocumentIpcChannel.GET_ROOT_DOCUMENTS, {
       description: "Get list of root documents (blocks with no parent)",
@@ -84,13 +99,16 @@ export const dataGridChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(DocumentIpcChannel.FIND_POSITION, {
       description: "Find ordinal position of a block within a tree-ordered document",
       requestSchema: FindDocumentPositionRequestSchema,
+      responseSchema: z.custom<PositionResponse>(),
     })
     .withDirectResponseChannel(DocumentIpcChannel.EXPORT, {
       description: "Export a document (copy to clipboard or save to file) in various formats",
       requestSchema: ExportDocumentRequestSchema,
+      responseSchema: z.custom<ExportDocumentResponse>(),
     })
     .withDirectResponseChannel(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, {
       description: "Get blocks by their source UIDs for Blockstack feature",
       requestSchema: GetBlocksByIdsRequestSchema,
+      responseSchema: z.custom<GetBlocksByIdsResponse>(),
     }),
 );

@@ -20,6 +20,7 @@ import {
   type FtsSearchResponse,
   type GetBlocksByIdsRequest,
   type GetBlocksByIdsResponse,
+  type PositionResponse,
   type TreeChildrenRequest,
   type TreeChildrenResponse,
   type TreeScopePositionRequest,
@@ -326,7 +327,7 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
     return toQueryResponse(page, pagination);
   }
 
-  #findPosition(request: FindPositionRequest): Promise<unknown> {
+  #findPosition(request: FindPositionRequest): Promise<PositionResponse> {
     return this.#report("Position Query", request, async () => {
       const { databasePath } = await this.#access.findVault(request.database);
       if (request.entity !== "blocks") return { offset: -1, found: false };

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { EmbeddingEventType, EmbeddingIpcChannel } from "../../../../shared/channels/embeddings.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
-import { HybridSearchRequestSchema } from "../search/hybrid-search.ts";
+import { HybridSearchRequestSchema, type HybridSearchResponse } from "../search/hybrid-search.ts";
 import { EMBEDDING_TROUBLES } from "./operation/embedding-trouble.ts";
 
 const count = z.int().nonnegative();
@@ -70,10 +70,11 @@ export const embeddingChannelConfig = buildChannelConfig((channels) =>
     })
     .withDirectResponseChannel(EmbeddingIpcChannel.HYBRID_SEARCH, {
       requestSchema: HybridSearchRequestSchema,
+      responseSchema: z.custom<HybridSearchResponse>(),
       description: "Search a vault by words and by meaning",
     })
     .withDirectResponseChannel(EmbeddingIpcChannel.PUBLISH_CLUSTER_EVENT, {
-      requestSchema: z.unknown(),
+      requestSchema: z.custom<{ channel: string; data: object }>(),
       responseSchema: z.object({ accepted: z.boolean() }),
       description: "Record how groups of search results are used",
     })

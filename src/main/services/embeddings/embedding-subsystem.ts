@@ -174,7 +174,7 @@ export class EmbeddingSubsystem extends SubSystemBaseClass<typeof embeddingChann
     const context = await findActiveUser();
     try {
       const response = await this.#hybridSearch.search(context, search);
-      return HybridSearchResponseSchema.parse(response);
+      return HybridSearchResponseSchema.parse(response) as HybridSearchResponse;
     } catch (failure) {
       if (failure instanceof SupersededError) throw failure;
       const error = sanitizeErrorText(messageOf(failure));

@@ -13,7 +13,7 @@ export const RunModeSchema = z.string().min(1);
 /** Which events are wanted: those that meet every given condition. */
 export const QueryEventsRequestSchema = z.object({
   source: z.string().optional(),
-  type: z.union([z.string(), z.array(z.string())]).optional(),
+  type: z.union([z.string(), z.array(z.string()).readonly()]).optional(),
   correlationId: z.string().optional(),
   executionId: z.string().optional(),
   runId: z.string().optional(),

@@ -6,14 +6,18 @@ import {
 } from "../../../../shared/channels/export.ts";
 import {
   chosenFolderSchema,
+  type ExportStartRequest,
   exportAcknowledgmentSchema,
   exportFormatSchema,
   exportOutcomeSchema,
   exportStatusSchema,
+  type MeasureFilesRequest,
   measuredFilesSchema,
+  type OfExport,
   reconstructionProbeSchema,
 } from "../../../../shared/exports/export-requests.ts";
 import {
+  type CreateExportScheduleRequest,
   createdExportScheduleSchema,
   exportScheduleListSchema,
   updatedExportScheduleSchema,
@@ -90,23 +94,28 @@ export const exportChannelConfig = buildChannelConfig((channels) => {
     .withDirectResponseChannel(ExportIpcChannel.GET_STATUS, {
       description: "Get status of an export operation",
       responseSchema: exportStatusSchema.nullable(),
+      requestSchema: z.custom<OfExport>(),
     })
     .withDirectResponseChannel(ExportIpcChannel.SELECT_OUTPUT_DIRECTORY, {
       description: "Open system dialog to select output directory",
       responseSchema: chosenFolderSchema,
+      requestSchema: z.custom<{ title?: string; defaultPath?: string } | undefined>(),
     })
     .withDirectResponseChannel(ExportIpcChannel.CAN_RECONSTRUCT, {
       description: "Probe whether a datastore is eligible for source-native reconstruction",
       responseSchema: reconstructionProbeSchema,
+      requestSchema: z.custom<Pick<ExportStartRequest, "datastoreId">>(),
     })
     .withAsyncResponseChannel(ExportIpcChannel.START_EXPORT, {
       acknowledgmentSchema: exportAcknowledgmentSchema,
       description: "Start a new export operation",
       asyncEvents: [STARTED, PROGRESS, COMPLETED, FAILED],
+      requestSchema: z.custom<ExportStartRequest>(),
     })
     .withDirectResponseChannel(ExportIpcChannel.CANCEL_EXPORT, {
       description: "Cancel an active export operation",
       responseSchema: exportOutcomeSchema,
+      requestSchema: z.custom<OfExport>(),
     })
     .withAsyncResponseChannel(ExportIpcChannel.START_MERGE, {
       description: "Start a standalone merge operation",
@@ -129,6 +138,7 @@ export const exportChannelConfig = buildChannelConfig((channels) => {
     .withDirectResponseChannel(ExportIpcChannel.CREATE_EXPORT_SCHEDULE, {
       description: "Create a new export schedule",
       responseSchema: createdExportScheduleSchema,
+      requestSchema: z.custom<CreateExportScheduleRequest>(),
     })
     .withDirectResponseChannel(ExportIpcChannel.UPDATE_EXPORT_SCHEDULE, {
       description: "Update an existing export schedule",
@@ -149,5 +159,6 @@ export const exportChannelConfig = buildChannelConfig((channels) => {
     .withDirectResponseChannel(ExportIpcChannel.MEASURE_FILES, {
       description: "Measure the files outside of the vault that an export copies",
       responseSchema: measuredFilesSchema,
+      requestSchema: z.custom<MeasureFilesRequest>(),
     });
 });

@@ -222,7 +222,7 @@ export class ExportV2Subsystem extends SubSystemBaseClass<Channels> {
   handleStartMerge() {
     const mergeId = randomUUID();
     this.#logger.warn("Merge export request rejected because merge is unavailable", { mergeId });
-    return { accepted: false, mergeId, message: MERGE_UNAVAILABLE };
+    return { accepted: false as const, mergeId, message: MERGE_UNAVAILABLE };
   }
 
   async #schedule(request: CreateExportScheduleRequest, vaultId?: string): Promise<CreatedExportSchedule> {

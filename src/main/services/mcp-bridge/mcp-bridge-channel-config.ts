@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { McpBridgeEventType, McpBridgeIpcChannel } from "../../../../shared/channels/mcp-bridge.ts";
+import type { McpBridgeStatus, McpClientConfig } from "../../../../shared/mcp-bridge/bridge-status.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
 import type { ChannelPriority } from "../../interfaces/SubSystem/channel-config/subsystem-channel-config.ts";
 import { ElicitationAnswerSchema } from "./mcp-elicitations.ts";
@@ -91,10 +92,12 @@ export const mcpBridgeChannelConfig = buildChannelConfig((channels) => {
     .withDirectResponseChannel(McpBridgeIpcChannel.STATUS, {
       description: "Get MCP bridge server status",
       requestSchema: NothingSchema,
+      responseSchema: z.custom<McpBridgeStatus>(),
     })
     .withDirectResponseChannel(McpBridgeIpcChannel.CONFIG, {
       description: "Get Claude Desktop configuration JSON",
       requestSchema: NothingSchema,
+      responseSchema: z.custom<McpClientConfig>(),
     })
     .withDirectResponseChannel(McpBridgeIpcChannel.STOP, {
       description: "Stop the MCP socket server",

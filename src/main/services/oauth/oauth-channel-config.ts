@@ -13,7 +13,7 @@ const ProviderRequestSchema = z.object({ provider: ProviderSchema });
 const UserRequestSchema = ProviderRequestSchema.extend({ userInitiated: z.boolean().optional() });
 
 const StartFlowRequestSchema = UserRequestSchema.extend({
-  scopes: z.array(z.string()),
+  scopes: z.array(z.string()).readonly(),
   options: z.object({ forceNewAuth: z.boolean().optional(), timeout: z.number().optional() }).optional(),
 });
 
@@ -115,7 +115,7 @@ export const oauthChannelConfig = buildChannelConfig((channels) =>
       description: "List OAuth providers",
       responseSchema: z.object({
         providers: z.array(
-          z.object({ provider: z.string(), isConfigured: z.boolean(), isAuthenticated: z.boolean() }),
+          z.object({ provider: ProviderSchema, isConfigured: z.boolean(), isAuthenticated: z.boolean() }),
         ),
       }),
     })

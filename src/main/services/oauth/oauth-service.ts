@@ -8,7 +8,13 @@ import { messageOf } from "../../libs/message-of.ts";
 import type { SecretStore } from "../secrets/secret-store.ts";
 import { GoogleOAuthProvider } from "./google-oauth-provider.ts";
 import { type GoogleOAuthSettings, readGoogleOAuthSettings } from "./google-oauth-settings.ts";
-import { capitalizeProvider, describeProvider, type OAuthScopeInfo } from "./known-providers.ts";
+import {
+  capitalizeProvider,
+  describeProvider,
+  isKnownProvider,
+  type KnownProvider,
+  type OAuthScopeInfo,
+} from "./known-providers.ts";
 import { type OAuthCallbackResult, oauthChannelConfig } from "./oauth-channel-config.ts";
 import type { OAuthCredentials, OAuthMetadata } from "./oauth-records.ts";
 import { answerOAuthRequests } from "./oauth-requests.ts";
@@ -52,7 +58,7 @@ const ASSUMED_LIFETIME_MS = 3_600_000;
 export class OAuthService extends SubSystemBaseClass<typeof oauthChannelConfig> {
   readonly #options: OAuthServiceOptions;
   readonly #storage: OAuthStorage;
-  readonly #providers: ReadonlyMap<string, GoogleOAuthProvider>;
+  readonly #providers: ReadonlyMap<KnownProvider, GoogleOAuthProvider>;
   readonly #toasts: ToastPublisher;
   readonly #activeFlows = new Map<string, ActiveFlow>();
   readonly #activeWindows = new Map<string, OAuthWindow>();
@@ -109,7 +115,7 @@ export class OAuthService extends SubSystemBaseClass<typeof oauthChannelConfig> 
   }
 
   getProvider(name: string): GoogleOAuthProvider | undefined {
-    return this.#providers.get(name);
+    return isKnownProvider(name) ? this.#providers.get(name) : undefined;
   }
 
   getProviderDisplayName(name: string): string | undefined {
@@ -124,7 +130,7 @@ export class OAuthService extends SubSystemBaseClass<typeof oauthChannelConfig> 
     return describeProvider(name)?.scopes ?? [];
   }
 
-  listRegisteredProviders(): string[] {
+  listRegisteredProviders(): KnownProvider[] {
     return [...this.#providers.keys()];
   }
 
@@ -248,7 +254,7 @@ export class OAuthService extends SubSystemBaseClass<typeof oauthChannelConfig> 
   }
 
   #requireProvider(name: string): GoogleOAuthProvider {
-    const provider = this.#providers.get(name);
+    const provider = this.getProvider(name);
     if (!provider?.getConfig().clientId) throw new Error(`Provider ${name} not configured`);
     return provider;
   }

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { ObservabilityIpcChannel } from "../../../../shared/channels/observability.ts";
+import type { ThreadDashboard } from "../../../../shared/observability/thread-dashboard.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
 
 const requestSchema = z.object({ threadId: z.string().min(1) });
@@ -12,6 +13,7 @@ export const threadObservabilityChannelConfig = buildChannelConfig((channels) =>
     })
     .withDirectResponseChannel(ObservabilityIpcChannel.DASHBOARD, {
       requestSchema,
+      responseSchema: z.custom<ThreadDashboard>(),
       description: "Get all figures of a conversation",
     })
     .withDirectResponseChannel(ObservabilityIpcChannel.CITATION_MAP, {

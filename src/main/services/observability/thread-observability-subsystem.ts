@@ -3,16 +3,17 @@ import { ObservabilityIpcChannel } from "../../../../shared/channels/observabili
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { getCommonUserPath } from "../../core/platform/common-user-path.ts";
+import type { ChannelAnswer, ChannelName } from "../../interfaces/SubSystem/base/ipc-handler.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { readActivityFeed } from "./context/read-activity-feed.ts";
 import type { MetricsDatabasePaths } from "./metrics/metrics-databases.ts";
 import { ThreadMetricsService } from "./metrics/thread-metrics-service.ts";
 import { threadObservabilityChannelConfig } from "./thread-observability-channel-config.ts";
 
+type Channels = typeof threadObservabilityChannelConfig;
+
 /** Answers what the window asks about the runs of a conversation. */
-export class ThreadObservabilitySubsystem extends SubSystemBaseClass<
-  typeof threadObservabilityChannelConfig
-> {
+export class ThreadObservabilitySubsystem extends SubSystemBaseClass<Channels> {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.observability");
   readonly #configuredPaths: Partial<MetricsDatabasePaths>;
   #metricsService: ThreadMetricsService | undefined;
@@ -57,12 +58,13 @@ export class ThreadObservabilitySubsystem extends SubSystemBaseClass<
     await super.cleanup();
   }
 
-  #answer<Answer>(
-    channel: (typeof ObservabilityIpcChannel)[keyof typeof ObservabilityIpcChannel],
+  #answer<Channel extends ChannelName<Channels>>(
+    channel: Channel,
     name: string,
-    read: (metrics: ThreadMetricsService, threadId: string) => Answer,
+    read: (metrics: ThreadMetricsService, threadId: string) => ChannelAnswer<Channels, Channel>,
   ): void {
-    this.onIpcEvent(channel, ({ threadId }) => {
+    this.onIpcEvent(channel, (request) => {
+      const { threadId } = request as { readonly threadId: string };
       this.#logger.debug(`Handling ${name}`, { threadId });
       if (!this.#metricsService) throw new Error("ObservabilitySubSystem not initialized");
       return read(this.#metricsService, threadId);

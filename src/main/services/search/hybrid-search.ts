@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { ClusterIndexEntrySchema } from "../../../../shared/search/cluster-index-entry.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
+import type { FoundBlock } from "./hybrid/hybrid-search-queries.ts";
 
 const SearchFiltersSchema = z
   .object({
@@ -43,7 +44,9 @@ export const HybridSearchResponseSchema = z.object({
     limitations: z.array(z.string()).optional(),
   }),
 });
-export type HybridSearchResponse = z.output<typeof HybridSearchResponseSchema>;
+export interface HybridSearchResponse extends z.output<typeof HybridSearchResponseSchema> {
+  data: FoundBlock[];
+}
 
 /** Finds blocks by words and by meaning at once. */
 export interface HybridSearch {

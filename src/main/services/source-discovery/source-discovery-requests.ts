@@ -12,7 +12,7 @@ export const OfScanSchema = OfVaultSchema.extend({ scanId: z.int() });
 export const OfFindingSchema = OfVaultSchema.extend({ findingId: z.int() });
 
 export const StartScanSchema = OfVaultSchema.extend({
-  roots: z.array(FolderSchema).min(1).optional().describe("Without folders, it is the user's own"),
+  roots: z.array(FolderSchema).min(1).readonly().optional().describe("Without folders, it is the user's own"),
 });
 
 export const ScanReportRequestSchema = OfScanSchema.extend({
@@ -22,7 +22,7 @@ export const ScanReportRequestSchema = OfScanSchema.extend({
 });
 
 export const ApplySelectionSchema = OfScanSchema.extend({
-  selections: z.array(z.int()).max(MAX_SELECTED),
+  selections: z.array(z.int()).max(MAX_SELECTED).readonly(),
   onDriftImportNew: z.boolean().optional(),
 });
 

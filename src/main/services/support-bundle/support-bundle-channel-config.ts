@@ -1,10 +1,15 @@
+import { z } from "zod";
 import {
   SupportBundleEventType,
   SupportBundleIpcChannel,
 } from "../../../../shared/channels/support-bundle.ts";
 import {
   ApproveBundleRequestSchema,
+  type BundleFileContent,
+  type BundleProgress,
+  type CancelBundleAnswer,
   CancelBundleRequestSchema,
+  type CreateBundleAnswer,
   CreateBundleRequestSchema,
   ReadBundleFileRequestSchema,
 } from "../../../../shared/support-bundle/support-bundle.ts";
@@ -18,21 +23,26 @@ export const createSupportBundleChannelConfig = () =>
     return channels
       .withDirectResponseChannel(SupportBundleIpcChannel.CREATE_BUNDLE, {
         requestSchema: CreateBundleRequestSchema,
+        responseSchema: z.custom<CreateBundleAnswer>(),
         description: "Create a support bundle and save it where the user chooses",
       })
       .withDirectResponseChannel(SupportBundleIpcChannel.CANCEL_BUNDLE, {
         requestSchema: CancelBundleRequestSchema,
+        responseSchema: z.custom<CancelBundleAnswer>(),
         description: "Stop the support bundle under way",
       })
       .withDirectResponseChannel(SupportBundleIpcChannel.GET_PROGRESS, {
         description: "How far the support bundle under way is",
+        responseSchema: z.custom<BundleProgress | null>(),
       })
       .withDirectResponseChannel(SupportBundleIpcChannel.READ_FILE, {
         requestSchema: ReadBundleFileRequestSchema,
+        responseSchema: z.custom<BundleFileContent>(),
         description: "Read a file of a packed support bundle",
       })
       .withDirectResponseChannel(SupportBundleIpcChannel.APPROVE_CONTENTS, {
         requestSchema: ApproveBundleRequestSchema,
+        responseSchema: z.void(),
         description: "Save a packed support bundle, without some of its files",
       });
   });

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { FileSystemUIEntry } from "../../../../shared/channels/filesystem.ts";
+import type { FileSystemUIEntry, WindowUrlAnswer } from "../../../../shared/channels/filesystem.ts";
 import { isRecord, type PlainRecord, parseRecord } from "../../../../shared/values.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
@@ -33,6 +33,13 @@ const WindowUrlSchema = z.object({
   contextType: z.unknown().optional(),
   datastoreGuid: z.string().optional(),
 });
+
+interface Failure {
+  readonly success: false;
+  readonly message: string;
+  readonly code: string;
+  readonly error: unknown;
+}
 
 /** Shows the window what lies in the folders of a vault's datastores. Every request is carried out anew for its actor. */
 export class DatastoreFileBrowser {
@@ -124,7 +131,7 @@ export class DatastoreFileBrowser {
   }
 
   /** The address under which a window loads a file, with what is known of the file. */
-  getWindowUrl(payload: unknown) {
+  getWindowUrl(payload: unknown): Promise<WindowUrlAnswer> {
     return this.#orFailure("Error getting the window URL of a file", payload, async () => {
       const { contextType, datastoreGuid, ...request } = readRequest(WindowUrlSchema, payload);
       const { context, files } = await this.#openFiles(contextType);
@@ -171,7 +178,11 @@ export class DatastoreFileBrowser {
     return { context, files: new FileSystemAPI(context, this.#getFileSystem()) };
   }
 
-  async #orFailure<Answer>(failure: string, payload: unknown, work: () => Promise<Answer>) {
+  async #orFailure<Answer>(
+    failure: string,
+    payload: unknown,
+    work: () => Promise<Answer>,
+  ): Promise<Answer | Failure> {
     try {
       return await work();
     } catch (error) {

@@ -24,6 +24,7 @@ const SaveSchema = z.object({
   /** Where the user wants several copies. */
   folder: z.string().refine(isAbsolute).nullish(),
 });
+export type SaveFileRequest = z.input<typeof SaveSchema>;
 const SCOPE = { scope: "MainHandles" };
 
 /** Lets the user save a copy of a file. */

@@ -1,16 +1,10 @@
 import { keepPreviousData, useInfiniteQuery } from "@tanstack/react-query";
 import { ListChecks } from "lucide-react";
 import { type ReactNode, useMemo } from "react";
-import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-  EVENT_STORE,
-} from "../../../../shared/data-grid/data-grid-requests.ts";
+import type { EVENT_STORE } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { UiOperation } from "../../../../shared/data-grid/ui-operation.ts";
 import { useAgents } from "../agents/use-agents.ts";
-import { ask } from "../bridge/ask.ts";
 import { useStore } from "../bridge/store.ts";
 import { describeExportEnd, tellExportEnd, toExportEnd } from "../exports/describe-export-end.ts";
 import { exportRuns } from "../exports/export-runs.ts";
@@ -29,6 +23,7 @@ import { Problem } from "../problems/problem.tsx";
 import { useAccount } from "../queries/account.ts";
 import { useDatastores } from "../queries/datastores.ts";
 import { QueryFamily } from "../queries/query-family.ts";
+import { queryRows } from "../queries/query-rows.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { useVaults } from "../queries/vaults.ts";
 import { placeOfAbout } from "../reading/place-of-block.ts";
@@ -74,7 +69,7 @@ function useTasks({ state, where }: TaskFilters) {
     queryKey: [QueryFamily.CONTENT, vaultId, "tasks", state, where],
     initialPageParam: 0,
     queryFn: ({ pageParam: offset }) =>
-      ask<DataGridQueryResponse<UiOperation>>(DataGridIpcChannel.QUERY, {
+      queryRows({
         database: DATABASE,
         entity: "eventstore-operations",
         filters: [
@@ -85,7 +80,7 @@ function useTasks({ state, where }: TaskFilters) {
         ],
         sorts: [{ field: "startedAt", direction: "desc" }],
         pagination: { limit: PAGE_SIZE, offset },
-      } satisfies DataGridQueryRequest),
+      }),
     getNextPageParam: ({ hasMore }, pages) => (hasMore ? pages.length * PAGE_SIZE : undefined),
     placeholderData: keepPreviousData,
     staleTime: 0,

@@ -1,7 +1,7 @@
 import { AppearanceIpcChannel } from "../../../../shared/channels/appearance.ts";
 import { SettingsIpcChannel } from "../../../../shared/channels/settings.ts";
 import type { UserSettingsInfo } from "../../../main/database/storage/settings-storage.ts";
-import { ask, askToDo } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 import { bridge } from "../bridge/bridge.ts";
 import { remembered } from "../bridge/remembered.ts";
 import { writeLog } from "../bridge/write-log.ts";
@@ -42,7 +42,8 @@ export async function setColorMode(mode: ColorMode): Promise<void> {
   colorMode.set(mode);
   try {
     const { userId } = bridge.initialFlags();
-    await askToDo(SettingsIpcChannel.UPDATE_USER_SETTINGS, { userId, preferences: { [PREFERENCE]: mode } });
+    if (!userId) throw new Error("Nobody uses Kestrune yet.");
+    await ask(SettingsIpcChannel.UPDATE_USER_SETTINGS, { userId, preferences: { [PREFERENCE]: mode } });
   } catch (error) {
     if (colorMode.value === mode) colorMode.set(earlier);
     notify("error", `The appearance could not be saved. ${explainBriefly(error)}`);

@@ -3,7 +3,7 @@ import { toMessageAttachment } from "../../../../shared/agent/message-attachment
 import type { StreamChatRequest, StreamChatResult } from "../../../../shared/agent/stream-chat.ts";
 import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
 import { ExternalAgentIpcChannel } from "../../../../shared/channels/external-agent.ts";
-import { ask } from "../bridge/ask.ts";
+import { ask, askForOutcome } from "../bridge/ask.ts";
 import { liveAnswers } from "./live/follow-answers.ts";
 
 /** Has the assistant answer. Without a thread, the message begins one. The conversation shows it at once. */
@@ -24,7 +24,7 @@ export async function stopAnswer(executionId: string): Promise<SuccessResult> {
 }
 
 const stopExecution = (executionId: string) =>
-  ask<SuccessResult>(AgentIpcChannel.CANCEL_EXECUTION, { executionId });
+  askForOutcome(AgentIpcChannel.CANCEL_EXECUTION, { executionId });
 
 async function stopOutside(runId: string): Promise<SuccessResult> {
   const { cancelled } = await ask<{ cancelled: boolean }>(ExternalAgentIpcChannel.CANCEL_TURN, { runId });

@@ -1,4 +1,3 @@
-import type { AgentThreadSummary } from "../../../../shared/agent/agent-threads.ts";
 import { toMessageAttachment } from "../../../../shared/agent/message-attachment.ts";
 import type { StreamChatRequest, StreamChatResult } from "../../../../shared/agent/stream-chat.ts";
 import { titleFromPrompt } from "../../../../shared/agent/title-from-prompt.ts";
@@ -73,8 +72,13 @@ async function beginConversation(
   vaultId: string,
   { prompt, agentId }: Pick<StreamChatRequest, "prompt" | "agentId">,
 ): Promise<string> {
-  const request = { vaultId, title: titleFromPrompt(prompt), ...(agentId && { agentId }) };
-  return (await ask<AgentThreadSummary>(AgentIpcChannel.CREATE_THREAD, request)).id;
+  return (
+    await ask(AgentIpcChannel.CREATE_THREAD, {
+      vaultId,
+      title: titleFromPrompt(prompt),
+      ...(agentId && { agentId }),
+    })
+  ).id;
 }
 
 async function startTurn(turn: ExternalTurnStartRequest, providerKind: ProviderKind): Promise<NewAnswer> {

@@ -1,15 +1,22 @@
-import { ask } from "./ask.ts";
+import { recordOf } from "../../../../shared/values.ts";
+import type { Refused, StatusAnswer } from "../../../main/window/handlers/older-channels.ts";
+import { type AskAnything, askForOutcome, type StatusChannel } from "./ask.ts";
+import type { OutcomeOf, RequestTo } from "./channels.ts";
 import { RequestError } from "./request-error.ts";
 
-interface OlderAnswer<Data> {
-  readonly status: string;
-  readonly message?: string;
-  readonly data: Data;
-}
+type DataOf<Answer> = Extract<Exclude<Answer, Refused>, { readonly data: unknown }>["data"];
 
 /** For the older channels whose answer says by its status whether it worked: what didn't is a `RequestError`. */
-export async function askOlder<Data>(channel: string, payload?: unknown): Promise<Data> {
-  const { status, message, data } = await ask<OlderAnswer<Data>>(channel, payload);
-  if (status === "error") throw new RequestError(channel, message ?? "");
-  return data;
+export async function askOlder<Channel extends StatusChannel>(
+  channel: Channel,
+  ...request: RequestTo<Channel>
+): Promise<DataOf<OutcomeOf<Channel>>>;
+/** For calls that still say themselves what is answered. */
+export async function askOlder<Data>(channel: string, request?: unknown): Promise<Data>;
+export async function askOlder(channel: string, request?: unknown): Promise<unknown> {
+  const answer = (await (askForOutcome as AskAnything)(channel, request)) as StatusAnswer<unknown>;
+  const { status, message = "", data } = answer;
+  if (status !== "error") return data;
+  const { error } = recordOf(data);
+  throw new RequestError(channel, typeof error === "string" ? error : message, undefined, { ...answer });
 }

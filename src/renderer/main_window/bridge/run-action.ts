@@ -1,7 +1,7 @@
-import type { ActionAnswer, ActionRequest } from "../../../../shared/actions/action-request.ts";
+import type { ActionRequest } from "../../../../shared/actions/action-request.ts";
 import { ActionRegistryIpcChannel } from "../../../../shared/channels/actions.ts";
 import type { RendererInvocableActionId } from "../../../main/window/actions/renderer-invocable-action-ids.ts";
-import { ask } from "./ask.ts";
+import { askForOutcome } from "./ask.ts";
 import { bridge } from "./bridge.ts";
 import { RequestError } from "./request-error.ts";
 
@@ -12,8 +12,8 @@ export async function runAction<Data>(
   signal?: AbortSignal,
 ): Promise<Data> {
   const request: ActionRequest = { actionId, input, ...(signal && { requestId: idEndedBy(signal) }) };
-  const answer = await ask<ActionAnswer<Data>>(ActionRegistryIpcChannel.INVOKE, request);
-  if (answer.success) return answer.data;
+  const answer = await askForOutcome(ActionRegistryIpcChannel.INVOKE, request);
+  if (answer.success) return answer.data as Data;
   throw new RequestError(actionId, answer.error.message, answer.error.type);
 }
 

@@ -3,23 +3,20 @@ import type { Collection } from "../../../../shared/collections/collection-recor
 import type {
   ChangedCollection,
   CollectionStatusChange,
-  FilledCollection,
-  GrownCollection,
   MarkedCollection,
   SavedCollection,
 } from "../../../../shared/collections/collection-results.ts";
-import { askToDo } from "../bridge/ask.ts";
+import { ask, askToDo } from "../bridge/ask.ts";
 
 type Named = Pick<Collection, "_id">;
-type Done<Outcome> = Extract<Outcome, { readonly success: true }>;
 
 export async function createCollection(
   vaultId: string,
   details: Pick<Collection, "name" | "intent">,
   orderedBlockUids: readonly string[] = [],
 ): Promise<Collection> {
-  const request = { vaultId, ...details, orderedBlockUids };
-  return (await askToDo<Done<FilledCollection>>(CollectionIpcChannel.CREATE_WITH_ITEMS, request)).collection;
+  return (await ask(CollectionIpcChannel.CREATE_WITH_ITEMS, { vaultId, ...details, orderedBlockUids }))
+    .collection;
 }
 
 /** Answers how many of them the collection didn't have. */
@@ -28,8 +25,8 @@ export async function addToCollection(
   { _id }: Named,
   orderedBlockUids: readonly string[],
 ): Promise<number> {
-  const request = { vaultId, collectionId: _id, orderedBlockUids };
-  return (await askToDo<Done<GrownCollection>>(CollectionIpcChannel.ADD_BLOCKS, request)).addedCount;
+  return (await ask(CollectionIpcChannel.ADD_BLOCKS, { vaultId, collectionId: _id, orderedBlockUids }))
+    .addedCount;
 }
 
 export const removeFromCollection = (vaultId: string, collectionId: number, blockSourceUid: string) =>
@@ -50,8 +47,7 @@ export async function returnToCollection(
   collectionId: number,
   { uid, place, count }: { readonly uid: string; readonly place: number; readonly count: number },
 ): Promise<void> {
-  const request = { vaultId, collectionId, blockSourceUid: uid };
-  await askToDo<ChangedCollection>(CollectionIpcChannel.ADD_BLOCK, request);
+  await ask(CollectionIpcChannel.ADD_BLOCK, { vaultId, collectionId, blockSourceUid: uid });
   await moveInCollection(vaultId, collectionId, count, place);
 }
 

@@ -36,16 +36,12 @@ export function CollectionEntries({ collection: { _id, guid }, openUid }: Collec
     enabled: data !== undefined,
     staleTime: 0,
   });
-  const vanished = data?.success ? data.tombstonedItems.slice(0, MOST_LOOKED_FOR) : [];
+  const vanished = (data?.tombstonedItems ?? []).slice(0, MOST_LOOKED_FOR);
   const { members } = useMembers(vanished.map(({ blockSourceUid }) => blockSourceUid));
-  if (error || data?.success === false) {
+  if (error) {
     return (
       <div className="p-4">
-        <Problem
-          what="The entries could not be read."
-          error={error ?? new Error("")}
-          onRetry={() => void refetch()}
-        />
+        <Problem what="The entries could not be read." error={error} onRetry={() => void refetch()} />
       </div>
     );
   }

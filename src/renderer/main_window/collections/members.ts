@@ -1,7 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { useMemo, useRef } from "react";
 import { BlockStackIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import type { GetBlocksByIdsResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import { ask } from "../bridge/ask.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
@@ -33,8 +32,7 @@ export function useMembers(uids: readonly string[]): { readonly members: Members
 }
 
 async function fetchMembers(database: string, uids: readonly string[]): Promise<Members> {
-  const request = { database, ids: uids };
-  const { data } = await ask<GetBlocksByIdsResponse>(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, request);
+  const { data } = await ask(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, { database, ids: uids });
   const found = data.map((row) => ({ row, matchedColumns: ["content"], propertyMatches: [] }));
   const hits = toHits(found, await fetchAncestors(database, data), "");
   const members = new Map<string, Member | null>(uids.map((uid) => [uid, null]));

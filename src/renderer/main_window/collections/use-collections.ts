@@ -1,9 +1,8 @@
 import { useQuery } from "@tanstack/react-query";
 import { CollectionEntity, CollectionIpcChannel } from "../../../../shared/channels/collections.ts";
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
-import type { CollectionListing, ReadCollection } from "../../../../shared/collections/collection-results.ts";
+import type { ReadCollection } from "../../../../shared/collections/collection-results.ts";
 import { ask } from "../bridge/ask.ts";
-import { RequestError } from "../bridge/request-error.ts";
 import { compareNames } from "../formats/compare-names.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
@@ -15,11 +14,7 @@ export function useCollections() {
   const { id: vaultId } = useVault();
   return useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, CollectionEntity.COLLECTIONS],
-    queryFn: async () => {
-      const { collections, error } = await ask<CollectionListing>(CollectionIpcChannel.LIST, { vaultId });
-      if (error !== undefined) throw new RequestError(CollectionIpcChannel.LIST, error);
-      return collections;
-    },
+    queryFn: async () => (await ask(CollectionIpcChannel.LIST, { vaultId })).collections,
     select: sortByName,
   });
 }
@@ -39,7 +34,7 @@ export function useCollection(collectionId: number) {
   const { id: vaultId } = useVault();
   return useQuery({
     queryKey: keyOfCollection(vaultId, collectionId),
-    queryFn: () => ask<ReadCollection>(CollectionIpcChannel.READ, { vaultId, collectionId }),
+    queryFn: () => ask(CollectionIpcChannel.READ, { vaultId, collectionId }),
     // Comparing ten thousand entries takes longer than drawing those in sight.
     structuralSharing: false,
   });

@@ -19,7 +19,7 @@ export function useOpenUid(collectionId: number): string | undefined {
   const { data } = useCollection(collectionId);
   return useMemo(() => {
     const known = read && openedUids.get(read);
-    if (!read || known || !data?.success) return known || undefined;
+    if (!read || known || !data) return known || undefined;
     const items = [...data.liveItems, ...data.tombstonedItems];
     return items.find(({ blockSourceUid }) => digest(blockSourceUid) === read)?.blockSourceUid ?? read;
   }, [data, read]);

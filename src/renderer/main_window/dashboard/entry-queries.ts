@@ -1,15 +1,10 @@
 import { keepPreviousData, type UseQueryResult, useQuery } from "@tanstack/react-query";
-import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
-import { ask } from "../bridge/ask.ts";
 import { datastoresOf } from "../queries/datastores.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
+import { queryRows, type RowQuery } from "../queries/query-rows.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { spansLookingBack, spansSince, type TimeSpan } from "./time-spans.ts";
 
@@ -30,7 +25,7 @@ interface EntriesWanted {
 async function fetchEntries(database: string, wanted: EntriesWanted) {
   const { start, end, isTimed = false, limit = 1, direction = "desc", datastoreIds } = wanted;
   const field = "editedTime";
-  const request: DataGridQueryRequest = {
+  const request: RowQuery<"blocks"> = {
     database,
     entity: "blocks",
     filters: [
@@ -43,7 +38,7 @@ async function fetchEntries(database: string, wanted: EntriesWanted) {
     sorts: [{ field, direction }],
     pagination: { limit, offset: 0 },
   };
-  return ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
+  return queryRows(request);
 }
 
 function useEntries<Answer>(

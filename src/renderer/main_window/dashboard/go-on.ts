@@ -69,9 +69,8 @@ async function fetchAsked(vaultId: string): Promise<readonly AgentThreadSummary[
 }
 
 async function fetchWritten(vaultId: string): Promise<readonly LatestDocument[]> {
-  const request = { vaultId, limit: OF_EACH_KIND };
   const channel = ProjectIpcChannel.LIST_LATEST_DOCUMENTS;
-  return (await ask<{ documents: readonly LatestDocument[] }>(channel, request)).documents;
+  return (await ask(channel, { vaultId, limit: OF_EACH_KIND })).documents;
 }
 
 async function listDrafts(vaultId: string, latest: readonly AgentThreadSummary[]) {

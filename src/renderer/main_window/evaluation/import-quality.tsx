@@ -1,7 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import type { ReactNode } from "react";
 import { FidelityIpcChannel } from "../../../../shared/channels/fidelity.ts";
-import type { FidelityResultsAnswer } from "../../../../shared/fidelity/fidelity-results-query.ts";
 import { ask } from "../bridge/ask.ts";
 import { countOf, formatCount } from "../formats/numbers.ts";
 import { QueryFamily } from "../queries/query-family.ts";
@@ -94,8 +93,13 @@ function useImportQuality() {
   return useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "fidelity", datastoreGuid, importId],
     queryFn: async () => {
-      const query = { vaultId, datastoreGuid, operationCorrelationId: importId };
-      return (await ask<FidelityResultsAnswer>(FidelityIpcChannel.GET_RESULTS, query)).result;
+      return (
+        await ask(FidelityIpcChannel.GET_RESULTS, {
+          vaultId,
+          datastoreGuid,
+          operationCorrelationId: importId,
+        })
+      ).result;
     },
   });
 }

@@ -6,7 +6,6 @@ import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
 import { FORMAT_LABELS, type FormatChoice } from "../../../../shared/exports/export-format.ts";
 import type {
-  ChosenFolder,
   MeasuredFiles,
   MeasureFilesRequest,
   ReconstructionProbe,
@@ -174,8 +173,10 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
             ...(fileBytes > 0 ? [`It takes ${size}, since your files come along.`] : []),
           ].join(" ")}
           choose={async () => {
-            const request = { title: "Where should the export go?", defaultPath: lastFolder.value };
-            const chosen = await ask<ChosenFolder>(ExportIpcChannel.SELECT_OUTPUT_DIRECTORY, request);
+            const chosen = await ask(ExportIpcChannel.SELECT_OUTPUT_DIRECTORY, {
+              title: "Where should the export go?",
+              defaultPath: lastFolder.value,
+            });
             if (chosen.path) setOutput({ path: chosen.path, grantId: chosen.outputPathGrantId });
             return chosen.path;
           }}

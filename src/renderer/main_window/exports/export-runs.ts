@@ -8,8 +8,8 @@ import type {
   ExportStarted,
 } from "../../../../shared/exports/export-events.ts";
 import { SOURCE_FORMAT } from "../../../../shared/exports/export-format.ts";
-import type { ExportOutcome, ExportStatus } from "../../../../shared/exports/export-requests.ts";
-import { ask } from "../bridge/ask.ts";
+import type { ExportStatus } from "../../../../shared/exports/export-requests.ts";
+import { ask, askForOutcome } from "../bridge/ask.ts";
 import { bridge } from "../bridge/bridge.ts";
 import { remembered } from "../bridge/remembered.ts";
 import { Store } from "../bridge/store.ts";
@@ -107,7 +107,7 @@ export function endExport(id: string, end: Partial<ExportRun>): void {
 export async function stopExport(id: string): Promise<void> {
   const stop = stops.get(id);
   if (stop) stop();
-  else await ask<ExportOutcome>(ExportIpcChannel.CANCEL_EXPORT, { exportId: id });
+  else await askForOutcome(ExportIpcChannel.CANCEL_EXPORT, { exportId: id });
 }
 
 function tellEnd(run: ExportRun): void {

@@ -20,10 +20,6 @@ export type ExportPlan = {
   | { readonly selectors: SourceSelector[] }
 );
 
-interface Groups {
-  readonly groups: readonly { readonly value: unknown; readonly count: number }[];
-}
-
 export async function planExport(
   subject: ExportSubject,
   database: string,
@@ -79,6 +75,6 @@ async function findSourceOfAll(database: string, blockIds: readonly number[]): P
     groupField: "datastoreId",
     filters: [{ field: "_id", operator: "in", value: blockIds }],
   };
-  const { groups } = await ask<Groups>(DataGridIpcChannel.QUERY_GROUPS, request);
+  const { groups } = await ask(DataGridIpcChannel.QUERY_GROUPS, request);
   return groups[0]?.count === blockIds.length ? groups[0].value : undefined;
 }

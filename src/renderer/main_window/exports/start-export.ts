@@ -1,8 +1,7 @@
 import { ExportIpcChannel } from "../../../../shared/channels/export.ts";
 import type { FormatChoice } from "../../../../shared/exports/export-format.ts";
 import type { ExportOptions } from "../../../../shared/exports/export-options.ts";
-import type { ExportAcknowledgment, ExportStartRequest } from "../../../../shared/exports/export-requests.ts";
-import type { CreatedExportSchedule } from "../../../../shared/exports/export-schedules.ts";
+import type { ExportStartRequest } from "../../../../shared/exports/export-requests.ts";
 import type { MaterializeOutput } from "../../../main/services/collections/materialize/create-materialize-action.ts";
 import { ask } from "../bridge/ask.ts";
 import { runAction } from "../bridge/run-action.ts";
@@ -32,8 +31,10 @@ export async function startExport(
   format: FormatChoice,
   { path, grantId }: ChosenOutput,
 ): Promise<void> {
-  const request = { ...toRequest(plan, format, path), ...(grantId && { outputPathGrantId: grantId }) };
-  const { exportId } = await ask<ExportAcknowledgment>(ExportIpcChannel.START_EXPORT, request);
+  const { exportId } = await ask(ExportIpcChannel.START_EXPORT, {
+    ...toRequest(plan, format, path),
+    ...(grantId && { outputPathGrantId: grantId }),
+  });
   awaitExport(exportId, plan.name);
 }
 
@@ -44,14 +45,13 @@ export async function scheduleExport(
   cronExpression: string,
 ): Promise<void> {
   const { name } = plan.datastore;
-  const { success, message } = await ask<CreatedExportSchedule>(ExportIpcChannel.CREATE_EXPORT_SCHEDULE, {
+  await ask(ExportIpcChannel.CREATE_EXPORT_SCHEDULE, {
     name: `Export of “${name}”`,
     cronExpression,
     timezone: "local",
     enabled: true,
     exportConfig: toRequest(plan, format, path),
   });
-  if (!success) throw new Error(message);
 }
 
 /** Goes on by itself: its end is told as that of every export. */

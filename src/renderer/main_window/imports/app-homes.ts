@@ -1,6 +1,10 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect } from "react";
-import { FilesystemIpcChannel, type PathValidation } from "../../../../shared/channels/filesystem.ts";
+import {
+  FilesystemIpcChannel,
+  type PathValidation,
+  type SourcePath,
+} from "../../../../shared/channels/filesystem.ts";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
 import { type IPhoneBackupInfo, IPhoneBackupIpcChannel } from "../../../../shared/channels/iphone-backup.ts";
 import { hasPlace } from "../../../../shared/datasources/has-place.ts";
@@ -9,7 +13,7 @@ import { CHROMIUM_BOOKMARKS } from "../../../../shared/datasources/sources/chrom
 import { IMESSAGE } from "../../../../shared/datasources/sources/imessage.ts";
 import type { ChromiumBookmarkDiscoveryResponse } from "../../../../shared/imports/found-sources.ts";
 import type { ImportInput } from "../../../../shared/imports/import-input.ts";
-import { LOCAL_AI_PLUGIN_IDS, type LocalAiAppHomeDiscovery } from "../../../../shared/imports/local-ai.ts";
+import { LOCAL_AI_PLUGIN_IDS } from "../../../../shared/imports/local-ai.ts";
 import { ask } from "../bridge/ask.ts";
 import { changeDraft, draftStore } from "./import-draft.ts";
 import { findImporter } from "./importers.ts";
@@ -39,11 +43,7 @@ async function findAppHomes(): Promise<readonly AppHome[]> {
 async function findAssistantHomes(): Promise<readonly AppHome[]> {
   const found = await Promise.all(
     LOCAL_AI_PLUGIN_IDS.map(async (pluginId) => {
-      const request = { pluginId };
-      const { candidates } = await ask<LocalAiAppHomeDiscovery>(
-        V2TestIpcChannel.LOCAL_AI_DISCOVER_APP_HOME,
-        request,
-      );
+      const { candidates } = await ask(V2TestIpcChannel.LOCAL_AI_DISCOVER_APP_HOME, { pluginId });
       return candidates
         .filter(({ status }) => status === "available")
         .map(({ path }) => ({ kind: pluginId, path }));
@@ -94,8 +94,8 @@ async function findAppleApps(): Promise<readonly AppHome[]> {
 const readMarkup = (text: string): string =>
   new DOMParser().parseFromString(text, "text/html").documentElement.textContent ?? text;
 
-const MESSAGES_FOLDER = { datasource: "iMessage", path: "~/Library/Messages", mostEntries: 1 };
-const NOTES_DATABASE = {
+const MESSAGES_FOLDER: SourcePath = { datasource: "iMessage", path: "~/Library/Messages", mostEntries: 1 };
+const NOTES_DATABASE: SourcePath = {
   datasource: "Apple Notes",
   path: "~/Library/Group Containers/group.com.apple.notes/NoteStore.sqlite",
 };

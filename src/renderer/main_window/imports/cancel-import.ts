@@ -1,6 +1,5 @@
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
-import type { ImportCancellation } from "../../../../shared/imports/import-acknowledgment.ts";
-import { ask } from "../bridge/ask.ts";
+import { askForOutcome } from "../bridge/ask.ts";
 import { notify } from "../notifications/notify.ts";
 import { explainProblem } from "../problems/explain-problem.ts";
 import { noteRun } from "./import-runs.ts";
@@ -9,7 +8,7 @@ import { noteRun } from "./import-runs.ts";
 export async function cancelImport(importId: string): Promise<void> {
   noteRun(importId, { isStopping: true });
   try {
-    const { success, message } = await ask<ImportCancellation>(V2TestIpcChannel.CANCEL_IMPORT, { importId });
+    const { success, message } = await askForOutcome(V2TestIpcChannel.CANCEL_IMPORT, { importId });
     if (success) return;
     notify("info", message);
   } catch (error) {

@@ -1,16 +1,11 @@
 import { keepPreviousData, useInfiniteQuery, useQuery } from "@tanstack/react-query";
-import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-  EVENT_STORE,
-} from "../../../../shared/data-grid/data-grid-requests.ts";
+import type { EVENT_STORE } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiActivity } from "../../../../shared/data-grid/ui-activity.ts";
 import type { UiOperation } from "../../../../shared/data-grid/ui-operation.ts";
 import type { UiFilter } from "../../../../shared/data-grid/ui-records.ts";
 import { readLeftOut } from "../../../../shared/imports/left-out.ts";
-import { ask } from "../bridge/ask.ts";
 import { QueryFamily } from "../queries/query-family.ts";
+import { queryRows } from "../queries/query-rows.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { nameSource } from "../sources/name-source.ts";
 import type { ImportRun, RunState } from "./import-run.ts";
@@ -29,13 +24,13 @@ interface OperationsPage {
 
 /** What the application keeps of such operations, latest first. */
 export function fetchOperations({ types = OPERATION_TYPES, filters, limit, offset = 0 }: OperationsPage) {
-  return ask<DataGridQueryResponse<UiOperation>>(DataGridIpcChannel.QUERY, {
+  return queryRows({
     database: OPERATIONS_DATABASE,
     entity: "eventstore-operations",
     filters: [{ field: "operationType", operator: "in", value: types }, ...filters],
     sorts: [{ field: "startedAt", direction: "desc" }],
     pagination: { limit, offset },
-  } satisfies DataGridQueryRequest);
+  });
 }
 
 /** The vault's imports of all times that have ended, page by page. */
@@ -103,13 +98,13 @@ async function fetchActivities(
   filters: readonly UiFilter[],
   limit: number,
 ): Promise<readonly UiActivity[]> {
-  const { data } = await ask<DataGridQueryResponse<UiActivity>>(DataGridIpcChannel.QUERY, {
+  const { data } = await queryRows({
     database: vaultId,
     entity: "activities",
     filters,
     sorts: [],
     pagination: { limit, offset: 0 },
-  } satisfies DataGridQueryRequest);
+  });
   return data;
 }
 

@@ -5,7 +5,7 @@ import {
   type PathValidation,
 } from "../../../../shared/channels/filesystem.ts";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
-import type { ExportOwner, Recognition, SortedExports } from "../../../../shared/imports/recognition.ts";
+import type { Recognition, SortedExports } from "../../../../shared/imports/recognition.ts";
 import { ask } from "../bridge/ask.ts";
 import { useVault } from "../queries/vault-context.ts";
 import type { Importer } from "./importers.ts";
@@ -60,7 +60,6 @@ async function recognise(
   const recognition = await ask<Recognition>(V2TestIpcChannel.RECOGNISE_EXPORT, { paths, kind });
   const [latest, ...others] = recognition.exports;
   if (!latest) return recognition;
-  const request = { path: latest.path, kind, vaultId };
-  const owner = await ask<ExportOwner>(V2TestIpcChannel.FIND_SOURCE_OF_EXPORT, request);
+  const owner = await ask(V2TestIpcChannel.FIND_SOURCE_OF_EXPORT, { path: latest.path, kind, vaultId });
   return { ...recognition, exports: [{ ...latest, owner }, ...others] };
 }

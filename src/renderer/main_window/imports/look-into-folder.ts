@@ -1,9 +1,12 @@
-import { type FileMetadata, FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
+import { FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
 import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
 import type { Recognition } from "../../../../shared/imports/recognition.ts";
 import { advise, type Refusal } from "../../../../shared/imports/refusal.ts";
-import type { FilesystemPickerAnswer } from "../../../main/features/import-v2/orchestration/filesystem-picker-preflight.ts";
+import type {
+  FilesystemPickerAnswer,
+  FilesystemPickerRequest,
+} from "../../../main/features/import-v2/orchestration/filesystem-picker-preflight.ts";
 import type { PreScanResult } from "../../../main/features/import-v2/plugins/filesystem/pre-scan/pre-scan.ts";
 import { ask } from "../bridge/ask.ts";
 import type { FoundExport } from "./recognise-export.ts";
@@ -21,7 +24,10 @@ export async function lookIntoFolder(path: string): Promise<Recognition<FoundExp
   if (refusal && refusal.nextStep.type !== "advice") return { exports: [], obstacle: refusal };
   // An import would fail in the same way.
   if (walkErrorMessage) return { exports: [], obstacle: advise(walkErrorMessage, "Choose another folder.") };
-  const folder = await ask<FileMetadata>(FilesystemIpcChannel.GET_FILE_METADATA, { path: answer.path });
+  const folder = await ask(FilesystemIpcChannel.GET_FILE_METADATA, { path: answer.path });
+  if (!folder) {
+    return { exports: [], obstacle: advise("This folder could not be read.", "Choose another folder.") };
+  }
   return { exports: [{ ...folder, isCertain: true, isUnmistakable: false, isProven: true, folderContents }] };
 }
 
@@ -45,13 +51,12 @@ async function explain(path: string, answer: FilesystemPickerAnswer & { ok: fals
 
 /** For what is no folder, or isn't shown by the system yet. */
 async function findObstacle(path: string): Promise<Refusal | undefined> {
-  const request = { paths: [path], kind: FILESYSTEM.id };
-  return (await ask<Recognition>(V2TestIpcChannel.RECOGNISE_EXPORT, request)).obstacle;
+  return (await ask(V2TestIpcChannel.RECOGNISE_EXPORT, { paths: [path], kind: FILESYSTEM.id })).obstacle;
 }
 
 async function examine(path: string): Promise<FilesystemPickerAnswer> {
-  const preflight = (request: object) =>
-    ask<FilesystemPickerAnswer>(V2TestIpcChannel.FILESYSTEM_PICKER_PREFLIGHT, request);
+  const preflight = (request: FilesystemPickerRequest) =>
+    ask(V2TestIpcChannel.FILESYSTEM_PICKER_PREFLIGHT, request);
   const answer = await preflight({ path });
   if (answer.ok || answer.conflict?.kind !== "same") return answer;
   // The source that follows this folder already can be brought up to date.

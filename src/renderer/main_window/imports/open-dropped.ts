@@ -1,7 +1,7 @@
 import { SettingsIpcChannel } from "../../../../shared/channels/settings.ts";
 import type { PossibleKind, RefusedFiles, SortedExports } from "../../../../shared/imports/recognition.ts";
 import { labelOfStep, type NextStep, tellBesideButton } from "../../../../shared/imports/refusal.ts";
-import { ask } from "../bridge/ask.ts";
+import { askForOutcome } from "../bridge/ask.ts";
 import { bridge } from "../bridge/bridge.ts";
 import { dismissToast, notify, putToast } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
@@ -73,7 +73,7 @@ export function takeStep(step: NextStep): void {
 }
 
 async function openSettings(): Promise<void> {
-  const { success } = await ask<{ success: boolean }>(SettingsIpcChannel.OPEN_FDA_SETTINGS);
+  const { success } = await askForOutcome(SettingsIpcChannel.OPEN_FDA_SETTINGS);
   if (success) return;
   notify(
     "error",

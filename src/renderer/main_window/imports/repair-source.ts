@@ -3,7 +3,7 @@ import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { DeletionConsent } from "../../../../shared/imports/deletion-consent.ts";
 import type { ImportAcknowledgment } from "../../../../shared/imports/import-acknowledgment.ts";
 import { REPROCESS_IN_FLIGHT, type ReprocessRequest } from "../../../../shared/imports/reprocess.ts";
-import { ask } from "../bridge/ask.ts";
+import { askForOutcome } from "../bridge/ask.ts";
 import { RequestError } from "../bridge/request-error.ts";
 import { noteStart } from "./import-runs.ts";
 
@@ -22,7 +22,7 @@ export async function repairSource(
 ): Promise<void> {
   const { guid, name, datasourceName } = datastore;
   const request: ReprocessRequest & DeletionConsent = { datastoreId: guid, ...consent };
-  const answer = await ask<ImportAcknowledgment>(V2TestIpcChannel.REPROCESS, request);
+  const answer = await askForOutcome(V2TestIpcChannel.REPROCESS, request);
   if (!answer.accepted) {
     throw new RequestError(V2TestIpcChannel.REPROCESS, explainRefusal(answer), answer.errorCode);
   }

@@ -2,12 +2,10 @@ import { type FileMetadata, FilesystemIpcChannel } from "../../../../shared/chan
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { DeletionConsent } from "../../../../shared/imports/deletion-consent.ts";
-import type { ImportAcknowledgment } from "../../../../shared/imports/import-acknowledgment.ts";
 import type { ImportInput, ImportSource, LeftOutFiles } from "../../../../shared/imports/import-input.ts";
 import type { RefusedFiles } from "../../../../shared/imports/recognition.ts";
 import { tellRefusal } from "../../../../shared/imports/refusal.ts";
 import { ask } from "../bridge/ask.ts";
-import { RequestError } from "../bridge/request-error.ts";
 import { countOf } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
@@ -68,10 +66,7 @@ export async function startImport({
     ...(file?.refused && !perFileNames && { metadata: { leftOut: file.refused.map(toLeftOut) } }),
     ...consent,
   };
-  const answer = await ask<ImportAcknowledgment>(V2TestIpcChannel.START_IMPORT, input);
-  if (!answer.accepted) {
-    throw new RequestError(V2TestIpcChannel.START_IMPORT, answer.message, answer.errorCode);
-  }
+  const answer = await ask(V2TestIpcChannel.START_IMPORT, input);
   void putAsideImported(vaultId, input.datasourceName, input.source);
   if (answer.importIds) {
     noteStarts(listFileImports(input, answer.importIds), options && { options });

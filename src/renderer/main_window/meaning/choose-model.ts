@@ -1,5 +1,5 @@
 import { EmbeddingIpcChannel } from "../../../../shared/channels/embeddings.ts";
-import { FilesystemIpcChannel, type ModelFileAnswer } from "../../../../shared/channels/filesystem.ts";
+import { FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
 import { SettingsIpcChannel } from "../../../../shared/channels/settings.ts";
 import { SettingsLegacyIpcChannel } from "../../../../shared/channels/settings-legacy.ts";
 import type { ModelTrial } from "../../../main/services/embeddings/embedding-channel-config.ts";
@@ -47,8 +47,7 @@ export async function takeService(
   await checkKey(id, key || undefined);
   if (!isWanted()) return false;
   if (key) {
-    const token = { service: id, token: key, userInitiated: true };
-    await askOlder(SettingsLegacyIpcChannel.SET_TOKEN, token);
+    await askOlder(SettingsLegacyIpcChannel.SET_TOKEN, { service: id, token: key, userInitiated: true });
   }
   await askToDo(EmbeddingIpcChannel.CHOOSE_SERVICE, { service: id });
   await setFlag(userId, LOCAL, false);
@@ -59,15 +58,14 @@ export async function takeService(
 
 /** Lets the user choose a model file. Answers its path, or nothing when none was chosen. */
 export async function chooseModelFile(userId: string): Promise<string | undefined> {
-  const { ok, path, error } = await ask<ModelFileAnswer>(
-    FilesystemIpcChannel.SELECT_AND_SAVE_EMBEDDING_MODEL,
-    { userId },
-  );
-  if (error) throw new Error(explainRefusal(error));
-  if (!ok) return undefined;
+  const choice = await ask(FilesystemIpcChannel.SELECT_AND_SAVE_EMBEDDING_MODEL, { userId });
+  if (!choice.ok) {
+    if (choice.error) throw new Error(explainRefusal(choice.error));
+    return undefined;
+  }
   // It tells of the last one.
   await ask(FilesystemIpcChannel.CLEAR_EMBEDDING_STATUS);
-  return path;
+  return choice.path;
 }
 
 /** Takes the chosen file once it has read a sentence. False when the user thinks better of it. */

@@ -2,6 +2,7 @@ import { queryOptions } from "@tanstack/react-query";
 import { ExternalAgentIpcChannel } from "../../../../shared/channels/external-agent.ts";
 import { CONSENT_VERSIONS } from "../../../../shared/external-agent/consent-versions.ts";
 import type { ExternalConsentRequest } from "../../../../shared/external-agent/external-agent-requests.ts";
+import type { ProviderKind } from "../../../../shared/external-agent/provider-instance.ts";
 import type { ConsentReceipt } from "../../../main/services/external-agent/consent/consent-receipt.ts";
 import { ask } from "../bridge/ask.ts";
 
@@ -50,6 +51,9 @@ export const recordConsent = (request: ExternalConsentRequest) =>
   ask(ExternalAgentIpcChannel.RECORD_CONSENT, request);
 
 export function revokeConsent(receipt: ConsentReceipt): Promise<unknown> {
-  const { grantedAt: _grantedAt, revokedAt: _revokedAt, ...request } = receipt;
-  return ask(ExternalAgentIpcChannel.REVOKE_CONSENT, request);
+  const { grantedAt: _grantedAt, revokedAt: _revokedAt, providerKind, ...request } = receipt;
+  return ask(ExternalAgentIpcChannel.REVOKE_CONSENT, {
+    ...request,
+    providerKind: providerKind as ProviderKind,
+  });
 }

@@ -5,7 +5,7 @@ import type {
   RebuildableVault,
   VaultCondition,
 } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
-import { ask } from "../bridge/ask.ts";
+import { ask, askForOutcome } from "../bridge/ask.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { activeVaultQuery } from "../queries/vaults.ts";
@@ -38,11 +38,13 @@ export async function putBackupBack(vaultId: string): Promise<boolean> {
 
 /** Tries again to bring the vault to this version, and says whether it can be used now. */
 export async function upgradeVault(vaultId: string): Promise<boolean> {
-  const { state } = await ask<VaultCondition>(VaultRepairIpcChannel.UPGRADE, { vaultId });
-  const isUsable = state !== "outdated" && state !== "damaged";
+  const { state } = await ask(VaultRepairIpcChannel.UPGRADE, { vaultId });
+  let isUsable = state !== "outdated" && state !== "damaged";
   const active = queryClient.getQueryData(activeVaultQuery.queryKey)?.vault;
   // What goes on by itself in the open vault begins when it is opened.
-  if (isUsable && active?.id === vaultId) await ask(VaultIpcChannel.SET_ACTIVE_VAULT, { vaultId });
+  if (isUsable && active?.id === vaultId) {
+    isUsable = (await askForOutcome(VaultIpcChannel.SET_ACTIVE_VAULT, { vaultId })).success;
+  }
   await queryClient.invalidateQueries();
   return isUsable;
 }

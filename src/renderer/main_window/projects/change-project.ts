@@ -4,20 +4,15 @@ import type {
   CreateProjectRequest,
   UpdateProjectRequest,
 } from "../../../../shared/projects/project-requests.ts";
-import { askToDo } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 import { notify } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 
-interface Changed {
-  readonly success: true;
-  readonly project: ProjectResponse;
-}
-
 export async function createProject(vaultId: string, name: string): Promise<ProjectResponse> {
   const request: CreateProjectRequest = { vaultId, name };
-  const { project } = await askToDo<Changed>(ProjectIpcChannel.CREATE, request);
+  const { project } = await ask(ProjectIpcChannel.CREATE, request);
   await refetchProjects(vaultId);
   return project;
 }
@@ -27,12 +22,12 @@ export async function changeProject(
   { _id: projectId }: ProjectResponse,
   changes: Pick<UpdateProjectRequest, "name" | "description">,
 ): Promise<void> {
-  await askToDo<Changed>(ProjectIpcChannel.UPDATE, { vaultId, projectId, ...changes });
+  await ask(ProjectIpcChannel.UPDATE, { vaultId, projectId, ...changes });
   await refetchProjects(vaultId);
 }
 
 export async function deleteProject(vaultId: string, { _id: projectId, name }: ProjectResponse) {
-  await askToDo(ProjectIpcChannel.DELETE, { vaultId, projectId, confirmationName: name });
+  await ask(ProjectIpcChannel.DELETE, { vaultId, projectId, confirmationName: name });
   await refetchProjects(vaultId);
 }
 
@@ -53,11 +48,11 @@ export async function unarchiveProject(vaultId: string, project: ProjectResponse
 async function setStatus(
   vaultId: string,
   { _id: projectId, name }: ProjectResponse,
-  channel: string,
+  channel: (typeof ProjectIpcChannel)["ARCHIVE" | "UNARCHIVE"],
   { done, action }: { readonly done: string; readonly action?: { label: string; run: () => void } },
 ): Promise<void> {
   try {
-    await askToDo(channel, { vaultId, projectId });
+    await ask(channel, { vaultId, projectId });
     await refetchProjects(vaultId);
     notify("success", done, action && { action });
   } catch (error) {

@@ -1,13 +1,8 @@
 import { queryOptions, type UseQueryResult, useQuery } from "@tanstack/react-query";
-import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
-import { ask } from "../bridge/ask.ts";
 import { compareNames } from "../formats/compare-names.ts";
 import { QueryFamily } from "./query-family.ts";
+import { queryRows, type RowQuery } from "./query-rows.ts";
 import { useVault } from "./vault-context.ts";
 
 const MOST_DATASTORES = 1000;
@@ -30,7 +25,7 @@ function useList(select: typeof selectAll): UseQueryResult<readonly UiDatastore[
 }
 
 export function datastoresOf(database: string) {
-  const request: DataGridQueryRequest = {
+  const request: RowQuery<"datastores"> = {
     database,
     entity: "datastores",
     filters: [],
@@ -40,7 +35,7 @@ export function datastoresOf(database: string) {
   return queryOptions({
     queryKey: [QueryFamily.CONTENT, database, "datastores"],
     queryFn: async (): Promise<readonly UiDatastore[]> => {
-      const { data } = await ask<DataGridQueryResponse<UiDatastore>>(DataGridIpcChannel.QUERY, request);
+      const { data } = await queryRows(request);
       return data
         .filter(({ sourceDomain }) => sourceDomain !== PROJECT_DOMAIN)
         .toSorted((one, other) => compareNames(one.name, other.name));

@@ -1,11 +1,6 @@
-import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-  UiEntities,
-} from "../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiEntities } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiFilter } from "../../../../shared/data-grid/ui-records.ts";
-import { ask } from "../bridge/ask.ts";
+import { queryRows, type RowQuery } from "./query-rows.ts";
 
 /** The first row that passes the filters, if there is one. */
 export async function findFirst<Entity extends keyof UiEntities>(
@@ -13,13 +8,13 @@ export async function findFirst<Entity extends keyof UiEntities>(
   entity: Entity,
   filters: readonly UiFilter[],
 ): Promise<UiEntities[Entity] | undefined> {
-  const request: DataGridQueryRequest = {
+  const request: RowQuery<Entity> = {
     database,
     entity,
     filters: [...filters],
     sorts: [],
     pagination: { limit: 1, offset: 0 },
   };
-  const { data } = await ask<DataGridQueryResponse<UiEntities[Entity]>>(DataGridIpcChannel.QUERY, request);
+  const { data } = await queryRows(request);
   return data[0];
 }

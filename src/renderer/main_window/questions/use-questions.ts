@@ -1,5 +1,5 @@
 import { type QueryClient, queryOptions, useQuery } from "@tanstack/react-query";
-import type { HITLRequest, PendingHITLRequests } from "../../../../shared/agent/hitl-request.ts";
+import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
 import { AgentIpcChannel, HITLRendererChannel } from "../../../../shared/channels/agent.ts";
 import { ask } from "../bridge/ask.ts";
 import { bridge } from "../bridge/bridge.ts";
@@ -18,8 +18,7 @@ const LONGEST_TIMER_MS = 2 ** 31 - 1;
 const questionsQuery = queryOptions({
   queryKey: ["questions"],
   queryFn: async (): Promise<OpenQuestions> => {
-    const request = { limit: SHOWN_AT_ONCE };
-    const { requests, total } = await ask<PendingHITLRequests>(AgentIpcChannel.HITL_GET_PENDING, request);
+    const { requests, total } = await ask(AgentIpcChannel.HITL_GET_PENDING, { limit: SHOWN_AT_ONCE });
     const questions = requests.filter(({ expiresAt = Infinity }) => expiresAt > Date.now()).toReversed();
     return { questions, total: total - requests.length + questions.length };
   },

@@ -16,8 +16,10 @@ export function WholeFact({ questionId, fact }: WholeFactProps) {
   const { label, value } = fact;
   const { data, error, isPending, mutate } = useMutation({
     mutationFn: async () => {
-      const request = { requestId: questionId, fact: { label, value } };
-      const whole = await ask<string | null>(AgentIpcChannel.HITL_GET_WHOLE_FACT, request);
+      const whole = await ask(AgentIpcChannel.HITL_GET_WHOLE_FACT, {
+        requestId: questionId,
+        fact: { label, value },
+      });
       if (whole === null) throw new Error("Nobody waits for an answer any more.");
       return whole;
     },

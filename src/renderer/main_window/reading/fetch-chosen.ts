@@ -1,11 +1,7 @@
-import { BlockStackIpcChannel, DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-  GetBlocksByIdsResponse,
-} from "../../../../shared/data-grid/data-grid-requests.ts";
+import { BlockStackIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { ask } from "../bridge/ask.ts";
+import { queryRows, type RowQuery } from "../queries/query-rows.ts";
 import type { ChosenEntries } from "./chosen-entries.ts";
 
 /** The vault's own ids, or those that the entries have in their sources. */
@@ -20,18 +16,18 @@ export async function fetchChosen(
   ids: ChosenIds,
 ): Promise<ReadonlyMap<number | string, UiBlock>> {
   if (!isNamedByVault(ids)) {
-    const request = { database, ids };
-    const { data } = await ask<GetBlocksByIdsResponse>(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, request);
+    const uids = ids.map(String);
+    const { data } = await ask(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, { database, ids: uids });
     return new Map(data.map((block) => [block.sourceUid, block]));
   }
-  const request: DataGridQueryRequest = {
+  const request: RowQuery<"blocks"> = {
     database,
     entity: "blocks",
     sorts: [],
     filters: [{ field: "_id", operator: "in", value: [...ids] }],
     pagination: { limit: ids.length, offset: 0 },
   };
-  const { data } = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
+  const { data } = await queryRows(request);
   return new Map(data.map((block) => [block._id, block]));
 }
 

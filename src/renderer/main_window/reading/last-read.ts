@@ -1,11 +1,6 @@
-import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
-import { ask } from "../bridge/ask.ts";
 import { rememberedPerVault } from "../bridge/remembered-per-vault.ts";
+import { queryRows, type RowQuery } from "../queries/query-rows.ts";
 
 const KEPT_DOCUMENTS = 20;
 
@@ -22,13 +17,13 @@ export function noteReading(vaultId: string, documentId: number): void {
 export async function fetchLastRead(database: string): Promise<readonly UiBlock[]> {
   const ids = lastRead(database).value;
   if (ids.length === 0) return [];
-  const request: DataGridQueryRequest = {
+  const request: RowQuery<"blocks"> = {
     database,
     entity: "blocks",
     sorts: [],
     pagination: { limit: KEPT_DOCUMENTS },
     filters: [{ field: "_id", operator: "in", value: ids }],
   };
-  const { data } = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
+  const { data } = await queryRows(request);
   return data.toSorted((one, other) => ids.indexOf(one._id) - ids.indexOf(other._id));
 }

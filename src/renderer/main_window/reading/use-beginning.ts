@@ -1,12 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
-import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
-import { ask } from "../bridge/ask.ts";
 import { QueryFamily } from "../queries/query-family.ts";
+import { queryRows, type RowQuery } from "../queries/query-rows.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { textOf, toHits } from "../search/hits.ts";
 
@@ -84,14 +79,14 @@ async function fetchBeginnings(
   database: string,
   entries: readonly BegunEntry[],
 ): Promise<ReadonlyMap<number, Beginning>> {
-  const request: DataGridQueryRequest = {
+  const request: RowQuery<"blocks"> = {
     database,
     entity: "blocks",
     sorts: [],
     filters: [{ field: "beginningOf", operator: "in", value: entries.map(({ _id }) => _id) }],
     pagination: { limit: entries.length, offset: 0 },
   };
-  const { data } = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
+  const { data } = await queryRows(request);
   const found = data.map((row) => ({ row, matchedColumns: ["content"], propertyMatches: [] }));
   const idOf = new Map(entries.map(({ _id, ...entry }) => [keyOf(entry), _id]));
   const beginnings = toHits(found, [], "").map(({ excerpt, speaker = "" }, index) => {

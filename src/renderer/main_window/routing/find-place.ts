@@ -3,7 +3,6 @@ import { BlockStackIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import { ProjectIpcChannel } from "../../../../shared/channels/projects.ts";
 import type { CollectionListing } from "../../../../shared/collections/collection-results.ts";
 import type { ContextPackageListing } from "../../../../shared/context-packages/package-results.ts";
-import type { GetBlocksByIdsResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
 import type { ListProjectsRequest } from "../../../../shared/projects/project-requests.ts";
 import type { ParsedResourceUri, ResourceType } from "../../../../shared/resource-uri.ts";
@@ -24,8 +23,7 @@ const findBlock: FindPlace = async ({ id, identifier }, database) => {
     const block = await findFirst(database, "blocks", [hasRowId(id)]);
     return block && placeOfBlock(block);
   }
-  const request = { database, ids: [id] };
-  const { data } = await ask<GetBlocksByIdsResponse>(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, request);
+  const { data } = await ask(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, { database, ids: [String(id)] });
   return data[0] && placeOfBlock(data[0]);
 };
 

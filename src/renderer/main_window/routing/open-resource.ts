@@ -8,10 +8,6 @@ import { switchVault } from "../vaults/switch-vault.ts";
 import { findPlace } from "./find-place.ts";
 import { hrefTo } from "./route.ts";
 
-interface VaultAnswer {
-  readonly vault: VaultInfo | null;
-}
-
 /** What a link leads to, once its vault is open. */
 interface Destination {
   /** The active vault where there is none. */
@@ -55,9 +51,9 @@ function readDestination(uri: string): Destination | undefined {
 
 /** The vault that is open, unless the link names another. */
 async function findVault(id?: string): Promise<(VaultInfo & { isOpen: boolean }) | null> {
-  const open = await ask<VaultAnswer>(VaultIpcChannel.GET_ACTIVE_VAULT);
+  const open = await ask(VaultIpcChannel.GET_ACTIVE_VAULT);
   const isOpen = !id || open.vault?.id === id;
-  const { vault } = isOpen ? open : await ask<VaultAnswer>(VaultIpcChannel.GET_VAULT_INFO, { vaultId: id });
+  const { vault } = isOpen ? open : await ask(VaultIpcChannel.GET_VAULT_INFO, { vaultId: id });
   return vault && { ...vault, isOpen };
 }
 

@@ -83,8 +83,12 @@ export async function rememberSearch(
       ...(given.length > 0 && { context }),
     });
     if (openedId !== undefined) {
-      const click = { searchId, resultId: String(openedId), resultType: "block", position: 0 };
-      await ask(SearchIpcChannel.TRACK_CLICK, click);
+      await ask(SearchIpcChannel.TRACK_CLICK, {
+        searchId,
+        resultId: String(openedId),
+        resultType: "block",
+        position: 0,
+      });
     }
     await queryClient.invalidateQueries({ queryKey: keyOf(vaultId) });
   } catch (error) {

@@ -1,10 +1,5 @@
-import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
-import { ask } from "../bridge/ask.ts";
+import { queryRows, type RowQuery } from "../queries/query-rows.ts";
 
 const MOST_ANCESTORS = 1000;
 
@@ -12,7 +7,7 @@ const MOST_ANCESTORS = 1000;
 export async function fetchAncestors(database: string, found: readonly UiBlock[]): Promise<UiBlock[]> {
   const sourceUids = [...new Set(found.flatMap(({ idPath }) => idPath))];
   if (sourceUids.length === 0) return [];
-  const request: DataGridQueryRequest = {
+  const request: RowQuery<"blocks"> = {
     database,
     entity: "blocks",
     filters: [
@@ -26,5 +21,5 @@ export async function fetchAncestors(database: string, found: readonly UiBlock[]
     sorts: [{ field: "_id", direction: "asc" }],
     pagination: { limit: MOST_ANCESTORS },
   };
-  return (await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request)).data;
+  return (await queryRows(request)).data;
 }

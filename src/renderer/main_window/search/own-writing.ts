@@ -1,8 +1,6 @@
 import { keepPreviousData, useQuery } from "@tanstack/react-query";
-import type { FoundConversation } from "../../../../shared/agent/agent-threads.ts";
 import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
 import { ProjectIpcChannel } from "../../../../shared/channels/projects.ts";
-import type { FoundDocument } from "../../../../shared/projects/project-documents.ts";
 import type { Piece } from "../../../../shared/search/cut-excerpt.ts";
 import { toQuery } from "../../../../shared/search/query-text.ts";
 import { nameConversation } from "../ask/conversations/name-conversation.ts";
@@ -52,11 +50,10 @@ export function useOwnWriting(text: string) {
 }
 
 async function findInDocuments(vaultId: string, search: string): Promise<OwnWriting[]> {
-  const request = { vaultId, query: toQuery(search) };
-  const { documents } = await ask<{ documents: readonly FoundDocument[] }>(
-    ProjectIpcChannel.FIND_IN_DOCUMENTS,
-    request,
-  ).catch(withoutThem({ documents: [] }));
+  const { documents } = await ask(ProjectIpcChannel.FIND_IN_DOCUMENTS, {
+    vaultId,
+    query: toQuery(search),
+  }).catch(withoutThem({ documents: [] }));
   return documents.map(
     ({ projectId, projectName, documentId, documentName, sourceUid, text, editedTime }) => {
       const spelled = spellAsIn(text, search);
@@ -73,11 +70,9 @@ async function findInDocuments(vaultId: string, search: string): Promise<OwnWrit
 }
 
 async function findSaid(vaultId: string, search: string): Promise<OwnWriting[]> {
-  const request = { vaultId, query: toQuery(search) };
-  const { conversations } = await ask<{ conversations: readonly FoundConversation[] }>(
-    AgentIpcChannel.FIND_SAID,
-    request,
-  ).catch(withoutThem({ conversations: [] }));
+  const { conversations } = await ask(AgentIpcChannel.FIND_SAID, { vaultId, query: toQuery(search) }).catch(
+    withoutThem({ conversations: [] }),
+  );
   return conversations.map(({ thread, messageId, text, saidAt }) => {
     const spelled = spellAsIn(text, search);
     const said = text.split("\n").map((line) => bareText(line));

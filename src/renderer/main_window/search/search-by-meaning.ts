@@ -16,17 +16,6 @@ export interface JoinedAnswer {
   readonly lack?: MeaningLack;
 }
 
-interface FoundBlock extends UiBlock {
-  /** 1 for the same meaning; null for what was found by word alone. */
-  readonly vectorScore: number | null;
-  readonly matchSource: "fts" | "vector" | "both";
-}
-
-interface HybridAnswer {
-  readonly data: readonly FoundBlock[];
-  readonly meta: { readonly limitations?: readonly string[] };
-}
-
 interface MeaningRequest extends Pick<Search, "text" | "datastoreIds" | "time"> {
   /** What shows the answer. */
   readonly view: string;
@@ -56,7 +45,7 @@ export async function searchByMeaning(
   if (!featureFlags.value["embedding-enabled"]) return { hits: [], lack: "off" };
   const filters = { ...(datastoreIds.length > 0 && { datastoreIds }), ...(time && { timeRange: time }) };
   const query = wishes.isByMeaningAlone ? text : toQuery(text);
-  const { data, meta } = await ask<HybridAnswer>(EmbeddingIpcChannel.HYBRID_SEARCH, {
+  const { data, meta } = await ask(EmbeddingIpcChannel.HYBRID_SEARCH, {
     vaultId,
     query: query.slice(0, LONGEST_QUERY),
     limit: LIMIT,

@@ -112,11 +112,10 @@ export async function findPage(database: string, search: Search, page: Page): Pr
 
 /** How much the search finds, which takes longer than to find the first of it. */
 export async function countFinds(database: string, search: Search, view: string): Promise<FoundEntries> {
-  const request = {
+  const { entries } = await ask(DataGridIpcChannel.FTS_SEARCH, {
     ...toRequest(database, search, { view, limit: 1, from: { offset: 0 } }),
     countsEntries: true,
-  };
-  const { entries } = await ask<FtsSearchResponse>(DataGridIpcChannel.FTS_SEARCH, request);
+  });
   return entries!;
 }
 

@@ -1,13 +1,12 @@
 import { useQuery } from "@tanstack/react-query";
-import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
-import type { DataGridQueryResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
-import { ask, askToDo } from "../bridge/ask.ts";
+import { askToDo } from "../bridge/ask.ts";
 import { notify } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
+import { queryRows } from "../queries/query-rows.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { activeVaultId } from "../queries/vaults.ts";
 
@@ -78,7 +77,7 @@ async function listClosed(
   database: string,
   entity: "datastores" | "datasources",
 ): Promise<ReadonlySet<number>> {
-  const { data } = await ask<DataGridQueryResponse<{ _id: number }>>(DataGridIpcChannel.QUERY, {
+  const { data } = await queryRows({
     database,
     entity,
     filters: [{ field: "ai_access", operator: "eq", value: "denied" }],

@@ -1,6 +1,6 @@
 import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
-import { ask, askToDo } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 
@@ -14,33 +14,26 @@ export async function renameSource(vaultId: string, datastore: UiDatastore, newN
   if (namesake.exists && namesake.existingDatastoreId !== datastore._id) {
     throw new Error("Another source has this name. Choose a different one.");
   }
-  await change(DatastoreIpcChannel.RENAME_DATASTORE, vaultId, datastore, { newName }, { name: newName });
+  await ask(DatastoreIpcChannel.RENAME_DATASTORE, { id: datastore._id, vaultId, newName });
+  show(vaultId, datastore, { name: newName });
 }
 
-export const describeSource = (vaultId: string, datastore: UiDatastore, description: string) =>
-  change(DatastoreIpcChannel.UPDATE_DESCRIPTION, vaultId, datastore, { description }, { description });
+export async function describeSource(vaultId: string, datastore: UiDatastore, description: string) {
+  await ask(DatastoreIpcChannel.UPDATE_DESCRIPTION, { id: datastore._id, vaultId, description });
+  show(vaultId, datastore, { description });
+}
 
 /** Null brings back the icon of its kind. */
-export const giveIcon = (vaultId: string, datastore: UiDatastore, icon: string | null) =>
-  change(
-    DatastoreIpcChannel.UPDATE_PROPERTY,
-    vaultId,
-    datastore,
-    { updates: [{ key: "icon", value: icon }] },
-    { metadata: { ...datastore.metadata, icon } },
-  );
+export async function giveIcon(vaultId: string, datastore: UiDatastore, icon: string | null) {
+  const updates = [{ key: "icon", value: icon }];
+  await ask(DatastoreIpcChannel.UPDATE_PROPERTY, { id: datastore._id, vaultId, updates });
+  show(vaultId, datastore, { metadata: { ...datastore.metadata, icon } });
+}
 
 /** Every list shows the change at once, and reads the source again when it hears of it. */
-async function change(
-  channel: string,
-  vaultId: string,
-  { _id }: UiDatastore,
-  request: object,
-  shown: Change,
-): Promise<void> {
-  await askToDo(channel, { id: _id, vaultId, ...request });
+function show(vaultId: string, { _id }: UiDatastore, change: Change): void {
   queryClient.setQueryData<readonly UiDatastore[]>(
     [QueryFamily.CONTENT, vaultId, "datastores"],
-    (datastores) => datastores?.map((other) => (other._id === _id ? { ...other, ...shown } : other)),
+    (datastores) => datastores?.map((other) => (other._id === _id ? { ...other, ...change } : other)),
   );
 }

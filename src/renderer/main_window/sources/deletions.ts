@@ -1,12 +1,6 @@
-import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import { DatastoreEventType, DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type {
-  BulkDeleteAcknowledgment,
   BulkDeleteItemResult,
   DeleteDatastoreResponse,
 } from "../../../main/services/datastore/datastore-requests.ts";
@@ -19,6 +13,7 @@ import type { PushedEvent } from "../bridge/use-pushed.ts";
 import { countOf } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
+import { queryRows, type RowQuery } from "../queries/query-rows.ts";
 import { type Deletions, followDeletion, NO_DELETIONS } from "./follow-deletion.ts";
 import { selectedSources } from "./selected-sources.ts";
 
@@ -101,11 +96,7 @@ function tellDeletion(name: string, areFilesGone = true): void {
 /** One after the other, in the background. */
 export async function deleteSources(vaultId: string, datastores: readonly UiDatastore[]): Promise<void> {
   const datastoreGuids = datastores.map(({ guid }) => guid);
-  const { accepted, message } = await ask<BulkDeleteAcknowledgment>(DatastoreIpcChannel.BULK_DELETE, {
-    vaultId,
-    datastoreGuids,
-  });
-  if (!accepted) throw new RequestError(DatastoreIpcChannel.BULK_DELETE, message);
+  await ask(DatastoreIpcChannel.BULK_DELETE, { vaultId, datastoreGuids });
   bulkDeletion.set({ vaultId, datastoreGuids });
   deletionStore.set((deletions) => ({ ...deletions, queued: new Set(datastoreGuids) }));
   selectedSources.clear();
@@ -117,7 +108,7 @@ async function tellBulkResult({ data }: PushedEvent): Promise<void> {
   if (!ended) return;
   bulkDeletion.set(null);
   const { vaultId, datastoreGuids } = ended;
-  const remaining: DataGridQueryRequest = {
+  const remaining: RowQuery<"datastores"> = {
     database: vaultId,
     entity: "datastores",
     pagination: { limit: 1 },
@@ -125,7 +116,7 @@ async function tellBulkResult({ data }: PushedEvent): Promise<void> {
     sorts: [{ field: "name", direction: "asc" }],
   };
   try {
-    const page = await ask<DataGridQueryResponse<UiDatastore>>(DataGridIpcChannel.QUERY, remaining);
+    const page = await queryRows(remaining);
     const deletedCount = datastoreGuids.length - page.totalCount;
     if (deletedCount > 0) notify("success", `Deleted ${countOf(deletedCount, "source")}`);
     const [kept] = page.data;

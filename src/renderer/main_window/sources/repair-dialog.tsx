@@ -4,7 +4,6 @@ import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { canReadTogether } from "../../../../shared/datasources/can-read-together.ts";
 import { IMPORTABLE_DATASOURCES } from "../../../../shared/datasources/datasources.ts";
 import { APPLE_NOTES } from "../../../../shared/datasources/sources/apple-notes.ts";
-import type { UnrepairableFiles } from "../../../main/services/datastore/review/review-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { listNames } from "../formats/list-names.ts";
 import { explainUnrepaired } from "../imports/describe-end.ts";
@@ -21,8 +20,7 @@ export function RepairDialog({ datastore, onClose }: { datastore: UiDatastore; o
     queryKey: [QueryFamily.CONTENT, vault.id, "unrepairable-files", datastoreGuid],
     gcTime: 0,
     queryFn: () => {
-      const source = { vaultId: vault.id, datastoreGuid };
-      return ask<UnrepairableFiles>(DatastoreIpcChannel.LIST_UNREPAIRABLE_FILES, source);
+      return ask(DatastoreIpcChannel.LIST_UNREPAIRABLE_FILES, { vaultId: vault.id, datastoreGuid });
     },
   });
   return (

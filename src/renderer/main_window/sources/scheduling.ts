@@ -1,12 +1,8 @@
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { ROAM_RESEARCH } from "../../../../shared/datasources/sources/roam-research.ts";
-import type {
-  ReadwiseDataset,
-  ScheduleCreation,
-  ScheduleRequestInputs,
-} from "../../../../shared/imports/schedule-requests.ts";
-import { askToDo } from "../bridge/ask.ts";
+import type { ReadwiseDataset, ScheduleRequestInputs } from "../../../../shared/imports/schedule-requests.ts";
+import { ask } from "../bridge/ask.ts";
 import { findRoamBackups, useRoamBackups } from "../imports/found-sources/roam-backups.ts";
 import { holdsHome } from "../imports/found-sources/use-found-homes.ts";
 import { findImporter } from "../imports/importers.ts";
@@ -16,76 +12,64 @@ type Common = Pick<
   ScheduleRequestInputs["handleCreateIMessageSchedule"],
   "schedule" | "datastoreId" | "datastoreConfig"
 >;
-type Request = readonly [channel: string, request: ScheduleRequestInputs[keyof ScheduleRequestInputs]];
 
 interface Schedulable {
   /** Left out when all of its kind can be followed. */
   readonly canFollow?: (datastore: UiDatastore) => boolean;
   /** Whether it can be found again only by the folder that it came from. */
   readonly needsFolder: boolean;
-  readonly toRequest: (common: Common, datastore: UiDatastore) => Request | Promise<Request>;
+  readonly schedule: (common: Common, datastore: UiDatastore) => Promise<unknown>;
 }
 
 const localAi: Schedulable = {
   needsFolder: true,
-  toRequest: (common, { datasourceName: pluginId, sourceUri }) => [
-    V2TestIpcChannel.LOCAL_AI_CREATE_SCHEDULE,
-    { ...common, pluginId, rootPath: sourceUri! },
-  ],
+  schedule: (common, { datasourceName: pluginId, sourceUri }) =>
+    ask(V2TestIpcChannel.LOCAL_AI_CREATE_SCHEDULE, { ...common, pluginId, rootPath: sourceUri! }),
 };
 
 /** The kinds of sources that go on changing on this computer. */
 const SCHEDULABLE: Readonly<Record<string, Schedulable>> = {
   filesystem: {
     needsFolder: true,
-    toRequest: (common, { sourceUri }) => [
-      V2TestIpcChannel.FILESYSTEM_CREATE_SCHEDULE,
-      { ...common, rootPath: sourceUri! },
-    ],
+    schedule: (common, { sourceUri }) =>
+      ask(V2TestIpcChannel.FILESYSTEM_CREATE_SCHEDULE, { ...common, rootPath: sourceUri! }),
   },
   imessage: {
     needsFolder: false,
-    toRequest: (common, { sourceUri }) => [
-      V2TestIpcChannel.IMESSAGE_CREATE_SCHEDULE,
-      { ...common, ...(sourceUri && { dbPath: sourceUri }) },
-    ],
+    schedule: (common, { sourceUri }) =>
+      ask(V2TestIpcChannel.IMESSAGE_CREATE_SCHEDULE, { ...common, ...(sourceUri && { dbPath: sourceUri }) }),
   },
   "apple-notes": {
     needsFolder: false,
-    toRequest: (common, { sourceUri }) => [
-      V2TestIpcChannel.APPLE_NOTES_CREATE_SCHEDULE,
-      { ...common, ...(sourceUri && { databasePath: sourceUri }) },
-    ],
+    schedule: (common, { sourceUri }) =>
+      ask(V2TestIpcChannel.APPLE_NOTES_CREATE_SCHEDULE, {
+        ...common,
+        ...(sourceUri && { databasePath: sourceUri }),
+      }),
   },
   [ROAM_RESEARCH.id]: {
     needsFolder: true,
-    toRequest: async ({ datastoreConfig, ...common }, datastore) => [
-      V2TestIpcChannel.ROAM_CREATE_SCHEDULE,
-      {
+    schedule: async ({ datastoreConfig, ...common }, datastore) =>
+      ask(V2TestIpcChannel.ROAM_CREATE_SCHEDULE, {
         ...common,
         selection: { type: "selected", graphNames: [await findGraphName(datastore)] },
         datastoreConfig: { ...datastoreConfig, namePrefix: datastoreConfig.name },
-      },
-    ],
+      }),
   },
   readwise: {
     needsFolder: false,
     canFollow: (datastore) => datasetOf(datastore) !== undefined,
-    toRequest: ({ datastoreConfig, ...common }, datastore) => [
-      V2TestIpcChannel.READWISE_CREATE_SCHEDULE,
-      {
+    schedule: ({ datastoreConfig, ...common }, datastore) =>
+      ask(V2TestIpcChannel.READWISE_CREATE_SCHEDULE, {
         ...common,
         datasets: [datasetOf(datastore) as ReadwiseDataset],
         datastoreConfig: { ...datastoreConfig, namePrefix: datastoreConfig.name },
-      },
-    ],
+      }),
   },
   "chromium-bookmarks": {
     needsFolder: true,
-    toRequest: (common, { sourceUri }) => [
-      V2TestIpcChannel.CHROMIUM_BOOKMARKS_CREATE_SCHEDULE,
-      { ...common, profilePath: sourceUri! },
-    ],
+    schedule: (common, { sourceUri }) =>
+      ask(V2TestIpcChannel.CHROMIUM_BOOKMARKS_CREATE_SCHEDULE, { ...common, profilePath: sourceUri! }),
   },
   "codex-local": localAi,
   "claude-code-local": localAi,
@@ -115,8 +99,7 @@ export async function scheduleSource(datastore: UiDatastore, cronExpression: str
   const { guid: datastoreId, name, description, datasourceName } = datastore;
   const schedule = { cronExpression, timezone: "local" };
   const common = { schedule, datastoreId, datastoreConfig: { name, description }, runImmediately: false };
-  const [channel, request] = await SCHEDULABLE[datasourceName]!.toRequest(common, datastore);
-  await askToDo<ScheduleCreation>(channel, request);
+  await SCHEDULABLE[datasourceName]!.schedule(common, datastore);
 }
 
 async function findGraphName(datastore: UiDatastore): Promise<string> {

@@ -1,6 +1,6 @@
 import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
-import { askToDo } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 import { notify } from "../notifications/notify.ts";
 import { explainMissing } from "../problems/explain-missing.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
@@ -9,8 +9,9 @@ import { activeVaultId } from "../queries/vaults.ts";
 /** The folder in which the vault keeps what was imported. */
 export async function showSourceFolder({ guid: datastoreGuid }: Pick<UiDatastore, "guid">): Promise<void> {
   try {
-    const target = { type: "virtual", vaultId: activeVaultId(), datastoreGuid };
-    await askToDo(ShellIpcChannel.OPEN_FOLDER, { target });
+    await ask(ShellIpcChannel.OPEN_FOLDER, {
+      target: { type: "virtual", vaultId: activeVaultId(), datastoreGuid },
+    });
   } catch (error) {
     notify("error", explainMissing(error) ?? `The folder could not be opened. ${explainBriefly(error)}`);
   }

@@ -1,16 +1,10 @@
 import { keepPreviousData, useInfiniteQuery, useMutation } from "@tanstack/react-query";
 import { type KeyboardEvent, type MouseEvent, useState } from "react";
-import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { UiPagination } from "../../../../shared/data-grid/ui-records.ts";
 import type { UiResource } from "../../../../shared/data-grid/ui-resource.ts";
 import { formatBytes } from "../../../../shared/format-bytes.ts";
-import type { ResolveResourceResponse } from "../../../main/services/datastore/inspection/event-package-records.ts";
 import type { ShellTarget } from "../../../main/services/shell/shell-target.ts";
 import { ask } from "../bridge/ask.ts";
 import type { AnyFile } from "../content/media/any-file.ts";
@@ -31,6 +25,7 @@ import { explainProblem } from "../problems/explain-problem.ts";
 import { Problem } from "../problems/problem.tsx";
 import { findFirst } from "../queries/find-first.ts";
 import { QueryFamily } from "../queries/query-family.ts";
+import { queryRows } from "../queries/query-rows.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { placeOfBlock } from "../reading/place-of-block.ts";
 import { FilePreview } from "./file-preview.tsx";
@@ -116,7 +111,7 @@ interface FileList {
 }
 
 function fetchFiles({ database, guid, text }: FileList, pagination: UiPagination) {
-  return ask<DataGridQueryResponse<UiResource>>(DataGridIpcChannel.QUERY, {
+  return queryRows({
     database,
     entity: "resources",
     pagination,
@@ -126,7 +121,7 @@ function fetchFiles({ database, guid, text }: FileList, pagination: UiPagination
       ...(text ? [{ field: "originalName", operator: "contains", value: text }] : []),
     ],
     sorts: [{ field: "originalName", direction: "asc" }],
-  } satisfies DataGridQueryRequest);
+  });
 }
 
 /** Those from one place of the list to another. */
@@ -246,8 +241,7 @@ const targetOf = ({ vaultId, datastoreGuid, rootPath, path }: UiResource): Shell
 });
 
 async function findPath({ vaultId, datastoreGuid, _id: filename }: UiResource): Promise<string> {
-  const request = { vaultId, datastoreGuid, filename };
-  const found = await ask<ResolveResourceResponse>(DatastoreIpcChannel.RESOLVE_RESOURCE, request);
+  const found = await ask(DatastoreIpcChannel.RESOLVE_RESOURCE, { vaultId, datastoreGuid, filename });
   if (!found.found) throw new Error("It is not in the vault any more.");
   return found.absolutePath;
 }

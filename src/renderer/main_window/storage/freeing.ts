@@ -1,13 +1,7 @@
 import { DatastoreIpcChannel, NO_REWIND } from "../../../../shared/channels/datastore.ts";
 import { formatBytes } from "../../../../shared/format-bytes.ts";
-import type { OptimizeStorageOutput } from "../../../main/services/datastore/maintenance/maintenance-records.ts";
-import type {
-  ExecutePruneResponse,
-  ExecuteTailPruneRequest,
-  ExecuteTailPruneResponse,
-  VerifyChainsNowResponse,
-} from "../../../main/services/datastore/retention/retention-records.ts";
-import { ask } from "../bridge/ask.ts";
+import type { ExecuteTailPruneRequest } from "../../../main/services/datastore/retention/retention-records.ts";
+import { ask, askForOutcome } from "../bridge/ask.ts";
 import { Store } from "../bridge/store.ts";
 import { notify } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
@@ -69,13 +63,13 @@ async function clearSnapshots(
 ): Promise<Outcome> {
   if (sources.some(({ snapshots }) => snapshots.unverifiedBytes > 0)) {
     freeingStore.set({ step: "checking", isStopping: false });
-    const check = await ask<VerifyChainsNowResponse>(DatastoreIpcChannel.VERIFY_CHAINS_NOW, {});
+    const check = await askForOutcome(DatastoreIpcChannel.VERIFY_CHAINS_NOW, {});
     if (check.skippedBusy) return BUSY;
   }
   if (freeingStore.value?.isStopping) return undefined;
   freeingStore.set({ step: "clearing", isStopping: false });
   const datastoreGuids = sources.map(({ guid }) => guid);
-  const { success, reclaimedBytes, errorCount, skippedCount } = await ask<ExecutePruneResponse>(
+  const { success, reclaimedBytes, errorCount, skippedCount } = await askForOutcome(
     DatastoreIpcChannel.EXECUTE_PRUNE,
     { vaultId, datastoreGuids, manifestOnlyOptIn },
   );
@@ -94,7 +88,7 @@ export async function freeUndone(
 }
 
 async function clearFiles(request: ExecuteTailPruneRequest): Promise<Outcome> {
-  const { success, refusal, errorCount, reclaimedBytes } = await ask<ExecuteTailPruneResponse>(
+  const { success, refusal, errorCount, reclaimedBytes } = await askForOutcome(
     DatastoreIpcChannel.EXECUTE_TAIL_PRUNE,
     request,
   );
@@ -106,8 +100,10 @@ async function clearFiles(request: ExecuteTailPruneRequest): Promise<Outcome> {
 /** Writes the vault's database anew, so that it takes no more than it needs. */
 export async function shrinkDatabase(vaultId: string): Promise<void> {
   const shrink = async (): Promise<Outcome> => {
-    const { vacuumed, reason, reclaimedBytes, requiredBytes, availableBytes } =
-      await ask<OptimizeStorageOutput>(DatastoreIpcChannel.OPTIMIZE_STORAGE, {});
+    const { vacuumed, reason, reclaimedBytes, requiredBytes, availableBytes } = await askForOutcome(
+      DatastoreIpcChannel.OPTIMIZE_STORAGE,
+      {},
+    );
     if (vacuumed) return Math.max(reclaimedBytes, 0);
     if (reason === "busy") return BUSY;
     if (reason === "insufficient-disk") {

@@ -1,7 +1,6 @@
 import type { ReactNode } from "react";
-import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
-import { ask } from "../bridge/ask.ts";
 import { useStore } from "../bridge/store.ts";
+import { openLogFolder } from "../notifications/open-log-folder.ts";
 import { Button } from "../primitives/button.tsx";
 import { Dialog } from "../primitives/dialog.tsx";
 import { inPlainWords } from "../problems/explain-file-trouble.ts";
@@ -36,7 +35,7 @@ export default function SwitchProblemDialog() {
       Find its folder
     </Button>
   );
-  const showLogs = <Button onClick={() => ask(ShellIpcChannel.OPEN_LOG_DIRECTORY)}>Show the log</Button>;
+  const showLogs = <Button onClick={openLogFolder}>Show the log</Button>;
 
   const show = (title: string, explanation: ReactNode, actions?: ReactNode) => (
     <Dialog

@@ -1,7 +1,7 @@
 import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
 import type { VaultActivation } from "../../../main/services/vault/vault-channel-config.ts";
-import { ask } from "../bridge/ask.ts";
+import { ask, askForOutcome } from "../bridge/ask.ts";
 import { Store } from "../bridge/store.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
@@ -58,7 +58,7 @@ export async function checkVaultFolder(vault: VaultInfo): Promise<void> {
 
 async function activate({ id: vaultId }: VaultInfo): Promise<VaultActivation> {
   try {
-    return await ask<VaultActivation>(VaultIpcChannel.SET_ACTIVE_VAULT, { vaultId });
+    return await askForOutcome(VaultIpcChannel.SET_ACTIVE_VAULT, { vaultId });
   } catch (error) {
     return { success: false, details: { message: error instanceof Error ? error.message : String(error) } };
   }

@@ -1,7 +1,7 @@
 import { VaultIpcChannel, VaultRendererChannel } from "../../../../shared/channels/vault.ts";
 import type { RecordCount } from "../../../../shared/vaults/written-records.ts";
 import type { RebuildableVault } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
-import { ask } from "../bridge/ask.ts";
+import { ask, askForOutcome } from "../bridge/ask.ts";
 import { bridge } from "../bridge/bridge.ts";
 import { Store } from "../bridge/store.ts";
 import type { PushedEvent } from "../bridge/use-pushed.ts";
@@ -78,15 +78,7 @@ export async function startRebuild(
   { vaultId, name, sources }: Pick<VaultRebuild, "vaultId" | "name" | "sources">,
   userId: string,
 ): Promise<void> {
-  const {
-    accepted,
-    taskId,
-    message = "",
-  } = await ask<{ accepted: boolean; taskId?: string; message?: string }>(VaultIpcChannel.REHYDRATE_START, {
-    vaultId,
-    userId,
-  });
-  if (!accepted) throw new Error(message);
+  const { taskId } = await ask(VaultIpcChannel.REHYDRATE_START, { vaultId, userId });
   const started: VaultRebuild = {
     vaultId,
     taskId,
@@ -108,7 +100,8 @@ export async function cancelRebuild(vaultId: string): Promise<void> {
   rebuildStore.set((rebuilds) =>
     rebuilds.map((rebuild) => (rebuild.vaultId === vaultId ? { ...rebuild, state: "cancelled" } : rebuild)),
   );
-  await ask(VaultIpcChannel.REHYDRATE_CANCEL, { vaultId });
+  // It may have ended by itself.
+  await askForOutcome(VaultIpcChannel.REHYDRATE_CANCEL, { vaultId });
 }
 
 export const forgetRebuild = (vaultId: string): void =>

@@ -7,7 +7,7 @@ import type {
   VaultChange,
   VaultDeletion,
 } from "../../../main/services/vault/vault-channel-config.ts";
-import { ask, askToDo } from "../bridge/ask.ts";
+import { askForOutcome, askToDo } from "../bridge/ask.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { explainRefusal } from "./explain-refusal.ts";
@@ -15,19 +15,19 @@ import type { VaultChoice } from "./vault-fields.tsx";
 
 export function createVault(userId: string, { name, folder }: VaultChoice): Promise<VaultInfo> {
   const request: CreateVaultRequest = { userId, name: name.trim(), ...(folder && { dataPath: folder }) };
-  return change(VaultIpcChannel.CREATE_VAULT, request);
+  return change(askForOutcome(VaultIpcChannel.CREATE_VAULT, request));
 }
 
 export const renameVault = (request: { vaultId: string; newName: string }) =>
-  change(VaultIpcChannel.RENAME_VAULT, request);
+  change(askForOutcome(VaultIpcChannel.RENAME_VAULT, request));
 
 /** Moves no file. */
 export const setVaultFolder = (request: UpdateVaultPathRequest) =>
-  change(VaultIpcChannel.UPDATE_VAULT_PATH, request);
+  change(askForOutcome(VaultIpcChannel.UPDATE_VAULT_PATH, request));
 
 /** Puts a vault on the user's list that is on none. */
 export const claimVault = (request: { vaultId: string; name: string; userId: string }) =>
-  change(VaultIpcChannel.CLAIM_ORPHANED, request);
+  change(askForOutcome(VaultIpcChannel.CLAIM_ORPHANED, request));
 
 export const deleteVault = (request: DeleteVaultRequest) =>
   askToDo<VaultDeletion>(VaultIpcChannel.DELETE_VAULT, request);
@@ -40,8 +40,8 @@ export const hideVault = (vaultId: string) =>
     vaults?.filter(({ id }) => id !== vaultId),
   );
 
-async function change(channel: string, request: object): Promise<VaultInfo> {
-  const { vault, error = "Kestrune did not say why." } = await ask<VaultChange>(channel, request);
+async function change(asked: Promise<VaultChange>): Promise<VaultInfo> {
+  const { vault, error = "Kestrune did not say why." } = await asked;
   if (!vault) throw new Error(explainRefusal(error));
   await refetchVaults();
   return vault;

@@ -1,12 +1,8 @@
 import { useQuery } from "@tanstack/react-query";
-import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../shared/data-grid/data-grid-requests.ts";
-import { ask } from "../bridge/ask.ts";
+import type { DataGridQueryRequest } from "../../../../shared/data-grid/data-grid-requests.ts";
 import { PROJECT_DOMAIN } from "../queries/datastores.ts";
 import { QueryFamily } from "../queries/query-family.ts";
+import { queryRows } from "../queries/query-rows.ts";
 import { entryCountsOf } from "../sources/entry-counts.ts";
 
 type Filters = DataGridQueryRequest["filters"];
@@ -20,7 +16,7 @@ export const useEntryCount = (vaultId: string) =>
 
 /** How many sources a vault has. Unknown for one that can't be read. */
 export function useSourceCount(vaultId: string) {
-  const count = (filters: Filters) => countIn(vaultId, "datastores", filters);
+  const count = (filters: Filters) => countSources(vaultId, filters);
   const ofProjects = [{ field: "sourceDomain", operator: "eq", value: PROJECT_DOMAIN }];
   return useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "source-count"],
@@ -28,7 +24,7 @@ export function useSourceCount(vaultId: string) {
   });
 }
 
-async function countIn(database: string, entity: DataGridQueryRequest["entity"], filters: Filters) {
-  const request = { database, entity, filters, sorts: [], pagination: { limit: 1, offset: 0 } };
-  return (await ask<DataGridQueryResponse>(DataGridIpcChannel.QUERY, request)).totalCount;
+async function countSources(database: string, filters: Filters) {
+  const pagination = { limit: 1, offset: 0 };
+  return (await queryRows({ database, entity: "datastores", filters, sorts: [], pagination })).totalCount;
 }

@@ -1,6 +1,5 @@
 import { SettingsLegacyIpcChannel } from "../../../../shared/channels/settings-legacy.ts";
-import type { User } from "../../../main/services/users/user.ts";
-import { askToDo } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 import type { Account } from "../queries/account.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
@@ -53,11 +52,10 @@ export const PrivacyStep = ({ onBack }: WelcomeStepProps) => (
 
 /** From here on the frame is shown, at this place. */
 async function finish(path: string): Promise<void> {
-  const onboarding = { onboarded: true, onboarded_at: Date.now() };
-  const { data: user } = await askToDo<{ success: boolean; data: User }>(
-    SettingsLegacyIpcChannel.SET_ONBOARDING,
-    onboarding,
-  );
+  const { data: user } = await ask(SettingsLegacyIpcChannel.SET_ONBOARDING, {
+    onboarded: true,
+    onboarded_at: Date.now(),
+  });
   goTo(path, {}, { replace: true });
   queryClient.setQueryData<Account>([QueryFamily.ACCOUNT], (account) => account && { ...account, user });
   welcomeDraft.set({});

@@ -5,6 +5,7 @@ import { openUserVault } from "../../../database/vault/open-user-vault.ts";
 import { getExportFileThreads } from "../archives/export-file-threads.ts";
 
 const RequestSchema = z.object({ vaultId: z.string(), path: z.string().min(1), kind: z.string() });
+export type OwnerRequest = z.infer<typeof RequestSchema>;
 
 /** For the window. */
 export async function findSourceOfExport(request: unknown): Promise<ExportOwner> {

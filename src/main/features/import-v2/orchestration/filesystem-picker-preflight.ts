@@ -39,6 +39,7 @@ const RequestSchema = z.object({
   treatPackageBundlesAsFolders: z.boolean().optional(),
   maxDepth: z.int().positive().optional(),
 });
+export type FilesystemPickerRequest = z.infer<typeof RequestSchema>;
 
 interface FilesystemDatastore {
   readonly guid: string;
@@ -92,7 +93,7 @@ export class FilesystemPickerPreflight {
     path: picked,
     datastoreId,
     ...options
-  }: z.infer<typeof RequestSchema>): Promise<FilesystemPickerAnswer> {
+  }: FilesystemPickerRequest): Promise<FilesystemPickerAnswer> {
     const roots = await this.listImportedFilesystemDatastoreRoots(vaultId);
     const validation = await validateFilesystemRoot(picked, roots, datastoreId);
     const { path } = validation;

@@ -4,6 +4,18 @@ import {
   ImportV2EventType,
   V2TestIpcChannel,
 } from "../../../../../shared/channels/import.ts";
+import type { DeletionConsent } from "../../../../../shared/imports/deletion-consent.ts";
+import type {
+  ChromiumBookmarkDiscoveryResponse,
+  ImportedChromiumBookmarkProfilesResponse,
+  ImportedRoamGraphsResponse,
+  RoamGraphDiscoveryResponse,
+} from "../../../../../shared/imports/found-sources.ts";
+import type {
+  ImportAcknowledgment,
+  ImportCancellation,
+  ImportStatus,
+} from "../../../../../shared/imports/import-acknowledgment.ts";
 import {
   ImportCancelledSchema,
   ImportCompletedSchema,
@@ -13,9 +25,32 @@ import {
   ImportStartedSchema,
   ImportSuspendedSchema,
 } from "../../../../../shared/imports/import-events.ts";
+import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
+import type {
+  LocalAiAppHomeDiscovery,
+  LocalAiResyncResponse,
+  LocalAiSyncStatus,
+} from "../../../../../shared/imports/local-ai.ts";
+import type {
+  ExportCounts,
+  ExportOwner,
+  Recognition,
+  RecognitionRequest,
+  SortedExports,
+} from "../../../../../shared/imports/recognition.ts";
+import type { ReprocessRequest } from "../../../../../shared/imports/reprocess.ts";
+import type {
+  RetryInterruptedImportResult,
+  RetryInterruptedRequest,
+} from "../../../../../shared/imports/retry-interrupted.ts";
+import type {
+  ScheduleCreation,
+  ScheduleRequestInputs,
+} from "../../../../../shared/imports/schedule-requests.ts";
 import { buildChannelConfig } from "../../../interfaces/SubSystem/channel-config/build-channel-config.ts";
-import type { ChannelConfigBuilder } from "../../../interfaces/SubSystem/channel-config/channel-config-builder.ts";
-import type { IpcChannelConfig } from "../../../interfaces/SubSystem/channel-config/subsystem-channel-config.ts";
+import type { OwnerRequest } from "../accounts/find-source-of-export.ts";
+import type { V2PluginInfo } from "../pipeline/v2-plugin-registry.ts";
+import type { FilesystemPickerAnswer, FilesystemPickerRequest } from "./filesystem-picker-preflight.ts";
 
 type EventRow = readonly [eventName: string, schema: z.ZodType, description: string];
 
@@ -53,37 +88,9 @@ const INTERNAL_EVENTS: readonly EventRow[] = [
   ],
 ];
 
-/** Their handlers check the requests, and answer what is wrong with them. */
-const SOURCE_REQUESTS = [
-  [V2TestIpcChannel.RECOGNISE_EXPORT, "Find out what chosen files and folders hold for one importer"],
-  [V2TestIpcChannel.SORT_EXPORTS, "Find out what chosen files and folders are"],
-  [V2TestIpcChannel.COUNT_EXPORT, "Count what chosen files and folders hold"],
-  [V2TestIpcChannel.FIND_SOURCE_OF_EXPORT, "Find the source that has the account of an export"],
-  [V2TestIpcChannel.FILESYSTEM_PICKER_PREFLIGHT, "Look into a folder before it is imported"],
-  [V2TestIpcChannel.ROAM_DISCOVER_GRAPHS, "Find the Roam graphs of this machine"],
-  [V2TestIpcChannel.ROAM_GET_BACKUP_DIRECTORY, "Find the folder of Roam's backups"],
-  [V2TestIpcChannel.ROAM_LIST_IMPORTED_GRAPHS, "List the Roam graphs that a vault holds"],
-  [V2TestIpcChannel.CHROMIUM_BOOKMARKS_DISCOVER_PROFILES, "Find the browser profiles of this machine"],
-  [
-    V2TestIpcChannel.CHROMIUM_BOOKMARKS_LIST_IMPORTED_PROFILES,
-    "List the browser profiles that a vault holds",
-  ],
-  [V2TestIpcChannel.ROAM_CREATE_SCHEDULE, "Schedule imports of Roam graphs"],
-  [V2TestIpcChannel.IMESSAGE_CREATE_SCHEDULE, "Schedule imports of Messages"],
-  [V2TestIpcChannel.FILESYSTEM_CREATE_SCHEDULE, "Schedule imports of a folder"],
-  [V2TestIpcChannel.APPLE_NOTES_CREATE_SCHEDULE, "Schedule imports of Apple Notes"],
-  [V2TestIpcChannel.CHROMIUM_BOOKMARKS_CREATE_SCHEDULE, "Schedule imports of a browser's bookmarks"],
-  [V2TestIpcChannel.LOCAL_AI_CREATE_SCHEDULE, "Schedule imports of a local AI tool"],
-  [V2TestIpcChannel.READWISE_CREATE_SCHEDULE, "Schedule imports of Readwise"],
-  [V2TestIpcChannel.LOCAL_AI_DISCOVER_APP_HOME, "Find where a local AI tool keeps its records"],
-  [V2TestIpcChannel.LOCAL_AI_GET_SYNC_STATUS, "Tell how the last update of a local AI tool's datastore went"],
-  [V2TestIpcChannel.LOCAL_AI_RESYNC, "Bring the datastore of a local AI tool up to date"],
-] as const;
-
-type SourceChannels = Record<(typeof SOURCE_REQUESTS)[number][0], IpcChannelConfig>;
-
 const OneImportSchema = z.object({ importId: z.string() });
 
+/** Most handlers check the requests, and answer what is wrong with them. */
 export const importChannelConfig = buildChannelConfig((channels) => {
   for (const [eventName, schema, description] of SHOWN_EVENTS) {
     channels.withEventChannel(eventName, { rendererChannel: eventName, schema, description });
@@ -91,28 +98,131 @@ export const importChannelConfig = buildChannelConfig((channels) => {
   for (const [eventName, schema, description] of INTERNAL_EVENTS) {
     channels.withEventChannel(eventName, { schema, description });
   }
-  for (const [channel, description] of SOURCE_REQUESTS) {
-    channels.withDirectResponseChannel(channel, { description });
-  }
-  return (
-    (channels as ChannelConfigBuilder<SourceChannels>)
-      .withDirectResponseChannel(V2TestIpcChannel.GET_PLUGINS, { description: "List the importers" })
-      // Its handler checks the request, and answers what is wrong with it.
-      .withDirectResponseChannel(V2TestIpcChannel.START_IMPORT, { description: "Start an import or update" })
-      .withDirectResponseChannel(V2TestIpcChannel.GET_STATUS, {
-        description: "Find out how far an import has got",
-        requestSchema: OneImportSchema,
-      })
-      .withDirectResponseChannel(V2TestIpcChannel.CANCEL_IMPORT, {
-        description: "Stop an import",
-        requestSchema: OneImportSchema,
-      })
-      // Their handlers check the requests too.
-      .withDirectResponseChannel(V2TestIpcChannel.REPROCESS, {
-        description: "Import a datastore again from what is known of its source",
-      })
-      .withDirectResponseChannel(V2TestIpcChannel.RETRY_INTERRUPTED, {
-        description: "Start an interrupted first import once more",
-      })
-  );
+  return channels
+    .withDirectResponseChannel(V2TestIpcChannel.RECOGNISE_EXPORT, {
+      description: "Find out what chosen files and folders hold for one importer",
+      requestSchema: z.custom<RecognitionRequest>(),
+      responseSchema: z.custom<Recognition>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.SORT_EXPORTS, {
+      description: "Find out what chosen files and folders are",
+      requestSchema: z.custom<Pick<RecognitionRequest, "paths">>(),
+      responseSchema: z.custom<SortedExports>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.COUNT_EXPORT, {
+      description: "Count what chosen files and folders hold",
+      requestSchema: z.custom<RecognitionRequest>(),
+      responseSchema: z.custom<ExportCounts>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.FIND_SOURCE_OF_EXPORT, {
+      description: "Find the source that has the account of an export",
+      requestSchema: z.custom<OwnerRequest>(),
+      responseSchema: z.custom<ExportOwner>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.FILESYSTEM_PICKER_PREFLIGHT, {
+      description: "Look into a folder before it is imported",
+      requestSchema: z.custom<FilesystemPickerRequest>(),
+      responseSchema: z.custom<FilesystemPickerAnswer>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.ROAM_DISCOVER_GRAPHS, {
+      description: "Find the Roam graphs of this machine",
+      responseSchema: z.custom<RoamGraphDiscoveryResponse>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.ROAM_GET_BACKUP_DIRECTORY, {
+      description: "Find the folder of Roam's backups",
+      responseSchema: z.object({ backupDirectory: z.string() }),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.ROAM_LIST_IMPORTED_GRAPHS, {
+      description: "List the Roam graphs that a vault holds",
+      requestSchema: z.custom<{ vaultId?: string } | undefined>(),
+      responseSchema: z.custom<ImportedRoamGraphsResponse>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.CHROMIUM_BOOKMARKS_DISCOVER_PROFILES, {
+      description: "Find the browser profiles of this machine",
+      responseSchema: z.custom<ChromiumBookmarkDiscoveryResponse>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.CHROMIUM_BOOKMARKS_LIST_IMPORTED_PROFILES, {
+      description: "List the browser profiles that a vault holds",
+      requestSchema: z.custom<{ vaultId?: string } | undefined>(),
+      responseSchema: z.custom<ImportedChromiumBookmarkProfilesResponse>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.ROAM_CREATE_SCHEDULE, {
+      description: "Schedule imports of Roam graphs",
+      requestSchema: z.custom<ScheduleRequestInputs["handleCreateRoamSchedule"]>(),
+      responseSchema: z.custom<ScheduleCreation>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.IMESSAGE_CREATE_SCHEDULE, {
+      description: "Schedule imports of Messages",
+      requestSchema: z.custom<ScheduleRequestInputs["handleCreateIMessageSchedule"]>(),
+      responseSchema: z.custom<ScheduleCreation>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.FILESYSTEM_CREATE_SCHEDULE, {
+      description: "Schedule imports of a folder",
+      requestSchema: z.custom<ScheduleRequestInputs["handleCreateFilesystemSchedule"]>(),
+      responseSchema: z.custom<ScheduleCreation>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.APPLE_NOTES_CREATE_SCHEDULE, {
+      description: "Schedule imports of Apple Notes",
+      requestSchema: z.custom<ScheduleRequestInputs["handleCreateAppleNotesSchedule"]>(),
+      responseSchema: z.custom<ScheduleCreation>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.CHROMIUM_BOOKMARKS_CREATE_SCHEDULE, {
+      description: "Schedule imports of a browser's bookmarks",
+      requestSchema: z.custom<ScheduleRequestInputs["handleCreateChromiumBookmarksSchedule"]>(),
+      responseSchema: z.custom<ScheduleCreation>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.LOCAL_AI_CREATE_SCHEDULE, {
+      description: "Schedule imports of a local AI tool",
+      requestSchema: z.custom<ScheduleRequestInputs["handleCreateLocalAiSchedule"]>(),
+      responseSchema: z.custom<ScheduleCreation>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.READWISE_CREATE_SCHEDULE, {
+      description: "Schedule imports of Readwise",
+      requestSchema: z.custom<ScheduleRequestInputs["handleCreateReadwiseSchedule"]>(),
+      responseSchema: z.custom<ScheduleCreation>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.LOCAL_AI_DISCOVER_APP_HOME, {
+      description: "Find where a local AI tool keeps its records",
+      requestSchema: z.custom<{ pluginId: string }>(),
+      responseSchema: z.custom<LocalAiAppHomeDiscovery>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.LOCAL_AI_GET_SYNC_STATUS, {
+      description: "Tell how the last update of a local AI tool's datastore went",
+      requestSchema: z.custom<{ datastoreId: string }>(),
+      responseSchema: z.custom<LocalAiSyncStatus>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.LOCAL_AI_RESYNC, {
+      description: "Bring the datastore of a local AI tool up to date",
+      requestSchema: z.custom<{ datastoreId: string }>(),
+      responseSchema: z.custom<LocalAiResyncResponse>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.GET_PLUGINS, {
+      description: "List the importers",
+      responseSchema: z.custom<V2PluginInfo[]>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.START_IMPORT, {
+      description: "Start an import or update",
+      requestSchema: z.custom<ImportInput>(),
+      responseSchema: z.custom<ImportAcknowledgment>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.GET_STATUS, {
+      description: "Find out how far an import has got",
+      requestSchema: OneImportSchema,
+      responseSchema: z.custom<ImportStatus | null>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.CANCEL_IMPORT, {
+      description: "Stop an import",
+      requestSchema: OneImportSchema,
+      responseSchema: z.custom<ImportCancellation>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.REPROCESS, {
+      description: "Import a datastore again from what is known of its source",
+      requestSchema: z.custom<ReprocessRequest & DeletionConsent>(),
+      responseSchema: z.custom<ImportAcknowledgment>(),
+    })
+    .withDirectResponseChannel(V2TestIpcChannel.RETRY_INTERRUPTED, {
+      description: "Start an interrupted first import once more",
+      requestSchema: z.custom<RetryInterruptedRequest>(),
+      responseSchema: z.custom<RetryInterruptedImportResult>(),
+    });
 });

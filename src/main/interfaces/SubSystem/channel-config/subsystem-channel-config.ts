@@ -26,9 +26,9 @@ export interface IpcChannelConfig<Request = unknown, Answer = unknown> {
     /** Told to the window in the acknowledgement, in milliseconds. */
     estimatedDuration?: number;
   };
-  /** Only tells readers what the acknowledgement holds. */
-  acknowledgmentSchema?: ZodType;
-  /** The type of what a direct channel's handler answers. At run time, nothing checks the answers. */
+  /** The type of what an asynchronous channel's handler answers. At run time, nothing checks the answers. */
+  acknowledgmentSchema?: ZodType<Answer>;
+  /** The same of a direct channel. */
   responseSchema?: ZodType<Answer>;
   /** Nothing reads it. */
   eventMap?: { request?: string; success?: string; error?: string };

@@ -12,9 +12,9 @@ export type RewindRequest = z.infer<typeof RewindRequestSchema>;
 
 export const RewindWishSchema = RewindRequestSchema.extend({
   /** Schedules that would take out again what comes back. They go on if the rewind comes to nothing. */
-  tasksToPause: z.array(z.string()).optional(),
+  tasksToPause: z.array(z.string()).readonly().optional(),
   /** Schedules that were paused when the datastore left the wanted state. They go on once it is back. */
-  tasksToContinue: z.array(z.string()).optional(),
+  tasksToContinue: z.array(z.string()).readonly().optional(),
 });
 /** What people ask for in the window. */
 export type RewindWish = z.infer<typeof RewindWishSchema>;

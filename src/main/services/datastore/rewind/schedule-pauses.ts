@@ -14,9 +14,9 @@ import { listRewindCommitMarkerFiles } from "./rewind-journal.ts";
 
 const PauseSchema = z.object({
   /** They go on if the datastore stays as it was. */
-  tasksToPause: z.array(z.string()),
+  tasksToPause: z.array(z.string()).readonly(),
   /** They go on if it has gone back. */
-  tasksToContinue: z.array(z.string()),
+  tasksToContinue: z.array(z.string()).readonly(),
   /** How many rewinds the datastore had before: with one more, it has gone back. */
   rewindCount: z.int(),
 });

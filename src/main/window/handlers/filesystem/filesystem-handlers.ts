@@ -2,6 +2,7 @@ import { stat } from "node:fs/promises";
 import { extname, isAbsolute, join, normalize } from "node:path";
 import { z } from "zod";
 import {
+  type CopyAnswer,
   type FileMetadata,
   type FileSelection,
   FilesystemIpcChannel,
@@ -35,6 +36,7 @@ import { DatastoreFileBrowser } from "../../datastore-files/datastore-file-brows
 import { copyFileToClipboard } from "../../files/copy-file-to-clipboard.ts";
 import { FileDialog } from "../../files/file-dialog.ts";
 import { PRODUCT_SCHEME } from "../../links/product-scheme.ts";
+import type { OlderResult } from "../older-channels.ts";
 import { readRequest } from "../read-request.ts";
 import { requestFullDiskAccess } from "./full-disk-access.ts";
 import { getExecutionContext } from "./get-execution-context.ts";
@@ -157,7 +159,10 @@ export class FilesystemHandlers extends BaseIpcHandler {
     this.#answer(channels.GET_CSV_PREVIEW, (event) => datastores.getCsvPreview(event));
   }
 
-  #answer(channel: string, handler: (payload: unknown) => unknown): void {
+  #answer<Channel extends string>(
+    channel: Channel,
+    handler: (payload: unknown) => OlderResult<Channel>,
+  ): void {
     this.registerHandler(channel, (_event, payload) => handler(payload));
   }
 
@@ -198,7 +203,7 @@ export class FilesystemHandlers extends BaseIpcHandler {
     });
   }
 
-  async #copyFile(payload: unknown) {
+  async #copyFile(payload: unknown): Promise<CopyAnswer> {
     try {
       const { path } = readRequest(PathSchema, payload);
       const content = await copyFileToClipboard(path, this.logger);

@@ -86,7 +86,7 @@ export class LocalModelFiles {
     const { data: user } = UserSchema.safeParse(payload);
     if (!user) return refuse("invalid payload");
     const choice = await this.selectUtilityGgufFile();
-    if (!choice.ok || !choice.path) return choice;
+    if (!choice.ok) return choice;
     return this.validateAndSaveUtilityGgufFile({ ...user, path: choice.path });
   }
 
@@ -136,7 +136,7 @@ export class LocalModelFiles {
     const { data: user } = UserSchema.safeParse(payload);
     if (!user) return refuse("missing userId");
     const choice = await this.#select(runtime);
-    return choice.path ? this.#checkAndSave(runtime, user.userId, choice.path) : choice;
+    return choice.ok ? this.#checkAndSave(runtime, user.userId, choice.path) : choice;
   }
 
   async #select({ dialogTitle, logs }: ModelRuntime): Promise<ModelFileAnswer> {

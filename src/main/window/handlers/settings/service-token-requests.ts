@@ -8,16 +8,11 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { errorTypeOf } from "../../../libs/error-type-of.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { SecretStore } from "../../../services/secrets/secret-store.ts";
+import type { Refused, StatusAnswer } from "../older-channels.ts";
 import { readRequest } from "../read-request.ts";
 import { maskToken } from "./mask-token.ts";
 import { tellMainWindow } from "./tell-main-window.ts";
 import { getTokenVerificationEntry, type TokenVerdict, verifyToken } from "./token-verification.ts";
-
-export interface TokenAnswer<Data = unknown> {
-  readonly status: "success" | "warning" | "missing" | "error";
-  readonly message: string;
-  readonly data: Data | null;
-}
 
 export const MAX_TOKEN_LENGTH = 16_384;
 const TOKEN_TYPE = "api-token";
@@ -35,6 +30,16 @@ const ExpirySchema = z
   .pipe(z.date())
   .nullish();
 
+export interface ShownToken {
+  readonly service: string;
+  readonly maskedToken: string;
+}
+
+export interface StoredToken {
+  readonly metadata: TokenMetadata;
+  readonly maskedToken: string;
+}
+
 /** Keeps the tokens of outside services. No token leaves the main part, and no log tells of one. */
 export class ServiceTokenRequests {
   readonly #getSecretStore: () => SecretStore;
@@ -45,7 +50,7 @@ export class ServiceTokenRequests {
     this.#logger = logger;
   }
 
-  async store(payload: unknown): Promise<TokenAnswer> {
+  async store(payload: unknown): Promise<StatusAnswer<StoredToken>> {
     if (!isUserInitiated(payload)) return refuse(USER_ACTION_REQUIRED);
     return this.#answer(payload, "Failed to store token", async (service, scope) => {
       const { token, expiresAt } = Object(payload) as Record<string, unknown>;
@@ -62,7 +67,7 @@ export class ServiceTokenRequests {
     });
   }
 
-  delete(payload: unknown): Promise<TokenAnswer> {
+  delete(payload: unknown): Promise<StatusAnswer<null>> {
     return this.#answer(payload, "Failed to delete token", (service, scope) => {
       this.#logger.info(`Deleting token for service: ${service}`, { scope });
       if (!this.#getSecretStore().deleteSecret(scope)) {
@@ -82,7 +87,7 @@ export class ServiceTokenRequests {
     });
   }
 
-  async show(payload: unknown): Promise<TokenAnswer> {
+  async show(payload: unknown): Promise<StatusAnswer<ShownToken>> {
     if (!isUserInitiated(payload)) return refuse(USER_ACTION_REQUIRED);
     return this.#answer(payload, "Failed to retrieve secure token", async (service, scope) => {
       this.#logger.info(`Retrieving secure token for service: ${service}`, { scope });
@@ -94,17 +99,21 @@ export class ServiceTokenRequests {
     });
   }
 
-  describe(payload: unknown): Promise<TokenAnswer> {
-    return this.#answer(payload, "Failed to retrieve token metadata", (service, scope) => {
-      const metadata = this.#getSecretStore().getSecretMetadata(scope);
-      return metadata
-        ? succeed(`Token metadata found for service: ${service}`, metadata)
-        : { status: "missing", message: "No token found", data: null };
-    });
+  describe(payload: unknown): Promise<StatusAnswer<TokenMetadata | null>> {
+    return this.#answer<TokenMetadata | null>(
+      payload,
+      "Failed to retrieve token metadata",
+      (service, scope) => {
+        const metadata = this.#getSecretStore().getSecretMetadata(scope);
+        return metadata
+          ? succeed(`Token metadata found for service: ${service}`, metadata)
+          : { status: "missing", message: "No token found", data: null };
+      },
+    );
   }
 
   /** Asks the service itself. */
-  async verify(payload: unknown): Promise<{ status: "success" | "error"; data: TokenVerdict | null }> {
+  async verify(payload: unknown): Promise<StatusAnswer<TokenVerdict>> {
     const { service } = Object(payload) as { service?: unknown };
     const fault = isUserInitiated(payload) ? validateServiceName(service) : USER_ACTION_REQUIRED;
     if (fault) return { status: "error", data: { valid: false, error: fault } };
@@ -133,11 +142,11 @@ export class ServiceTokenRequests {
     }
   }
 
-  async #answer(
+  async #answer<Data>(
     payload: unknown,
     failure: string,
-    work: (service: string, scope: string) => TokenAnswer | Promise<TokenAnswer>,
-  ): Promise<TokenAnswer> {
+    work: (service: string, scope: string) => StatusAnswer<Data> | Promise<StatusAnswer<Data>>,
+  ): Promise<StatusAnswer<Data>> {
     const { service } = Object(payload) as { service?: unknown };
     const fault = validateServiceName(service);
     if (fault) return refuse(fault);
@@ -169,10 +178,10 @@ function validateServiceName(service: unknown): string | undefined {
   return /^[\w .-]{1,64}$/.test(service) ? undefined : "Invalid service name";
 }
 
-function succeed(message: string, data: unknown): TokenAnswer {
+function succeed<Data>(message: string, data: Data): StatusAnswer<Data> {
   return { status: "success", message, data };
 }
 
-function refuse(message: string): TokenAnswer {
+function refuse(message: string): Refused {
   return { status: "error", message, data: null };
 }

@@ -18,18 +18,13 @@ import { getPlatformShell } from "../../../core/platform/platform-shell.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { PlaintextFallbackRequiredError } from "../../../services/secrets/plaintext-fallback-required-error.ts";
 import type { SecretStore } from "../../../services/secrets/secret-store.ts";
-import { UserUpdateSchema } from "../../../services/users/user.ts";
+import { type User, UserUpdateSchema } from "../../../services/users/user.ts";
 import type { UserService } from "../../../services/users/user-service.ts";
+import type { Account, OlderResult, OnboardingAnswer, Refused, StatusAnswer } from "../older-channels.ts";
 import { readRequest } from "../read-request.ts";
 import { isUserInitiated, ServiceTokenRequests, USER_ACTION_REQUIRED } from "./service-token-requests.ts";
 import { tellMainWindow } from "./tell-main-window.ts";
 import { tryModelKey } from "./try-model-key.ts";
-
-interface Answer {
-  readonly status: "success" | "error" | "plaintext-fallback-required";
-  readonly message: string;
-  readonly data: unknown;
-}
 
 const OnboardingSchema = UserUpdateSchema.pick({
   onboarded: true,
@@ -100,11 +95,14 @@ export class SettingsHandlers extends BaseIpcHandler {
     this.#answer(channels.PREPARE_SECURE_STORAGE, (payload) => this.#prepareSecureStorage(payload));
   }
 
-  #answer(channel: string, handler: (payload: unknown) => unknown): void {
+  #answer<Channel extends string>(
+    channel: Channel,
+    handler: (payload: unknown) => OlderResult<Channel>,
+  ): void {
     this.registerHandler(channel, (_event, payload) => handler(payload));
   }
 
-  async #fetchAccount() {
+  async #fetchAccount(): Promise<Account | Refused> {
     this.logger.info("Fetching User Account");
     try {
       const user = await this.#getUsers().getActiveUser();
@@ -118,7 +116,7 @@ export class SettingsHandlers extends BaseIpcHandler {
     }
   }
 
-  async #saveUser(payload: unknown): Promise<Answer> {
+  async #saveUser(payload: unknown): Promise<StatusAnswer<User | null>> {
     try {
       const { data: fields } = readRequest(SaveUserSchema, payload);
       const user = await this.#getUsers().getActiveUser();
@@ -134,7 +132,7 @@ export class SettingsHandlers extends BaseIpcHandler {
     }
   }
 
-  async #setOnboarding(payload: unknown) {
+  async #setOnboarding(payload: unknown): Promise<OnboardingAnswer> {
     this.logger.info("Updating onboarding status via UserService", { payload });
     try {
       const user = await this.#getUsers().updateActiveUserOnboarding(readRequest(OnboardingSchema, payload));
@@ -153,7 +151,7 @@ export class SettingsHandlers extends BaseIpcHandler {
     }
   }
 
-  async #saveSettings(payload: unknown): Promise<Answer> {
+  async #saveSettings(payload: unknown): Promise<StatusAnswer<null>> {
     const failure = "Failed to save settings";
     this.logger.info("Saving Settings");
     try {
@@ -168,7 +166,7 @@ export class SettingsHandlers extends BaseIpcHandler {
     }
   }
 
-  async #prepareSecureStorage(payload: unknown): Promise<Answer> {
+  async #prepareSecureStorage(payload: unknown): Promise<StatusAnswer<SecureStorageStatus>> {
     if (!isUserInitiated(payload)) return refuse(USER_ACTION_REQUIRED);
     const { acceptPlaintextFallback } = payload as { acceptPlaintextFallback?: unknown };
     try {
@@ -182,7 +180,7 @@ export class SettingsHandlers extends BaseIpcHandler {
     }
   }
 
-  #explainUnpreparedStorage(error: unknown): Answer {
+  #explainUnpreparedStorage(error: unknown): StatusAnswer<SecureStorageStatus> {
     if (!(error instanceof PlaintextFallbackRequiredError)) {
       this.#secureStorageStatus = { state: "failed", error: messageOf(error) };
       const message = "Secure storage could not be prepared";
@@ -204,12 +202,12 @@ export class SettingsHandlers extends BaseIpcHandler {
     return this.#secretStore;
   }
 
-  #fail(message: string, error: unknown): Answer {
+  #fail(message: string, error: unknown): Refused {
     this.logger.error(message, { error: messageOf(error) });
     return refuse(message);
   }
 }
 
-function refuse(message: string): Answer {
+function refuse(message: string): Refused {
   return { status: "error", message, data: null };
 }

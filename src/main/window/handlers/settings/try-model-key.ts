@@ -6,12 +6,8 @@ import {
 } from "../../../services/agent/credentials/provider-credentials.ts";
 import { parseStoredApiKey } from "../../../services/secrets/parse-stored-api-key.ts";
 import type { SecretStore } from "../../../services/secrets/secret-store.ts";
-import {
-  isUserInitiated,
-  MAX_TOKEN_LENGTH,
-  type TokenAnswer,
-  USER_ACTION_REQUIRED,
-} from "./service-token-requests.ts";
+import type { Refused, StatusAnswer } from "../older-channels.ts";
+import { isUserInitiated, MAX_TOKEN_LENGTH, USER_ACTION_REQUIRED } from "./service-token-requests.ts";
 
 const KeySchema = z.object({
   service: z.string(),
@@ -23,7 +19,7 @@ const KeySchema = z.object({
 export async function tryModelKey(
   payload: unknown,
   getSecretStore: () => Pick<SecretStore, "fetchSecret">,
-): Promise<TokenAnswer<KeyVerdict>> {
+): Promise<StatusAnswer<KeyVerdict>> {
   if (!isUserInitiated(payload)) return refuse(USER_ACTION_REQUIRED);
   const { data: request } = KeySchema.safeParse(payload);
   const provider = PROVIDER_CREDENTIALS.find(
@@ -38,10 +34,10 @@ export async function tryModelKey(
   return answer(await tryProviderKey(provider.type, key.trim()));
 }
 
-function answer(verdict: KeyVerdict): TokenAnswer<KeyVerdict> {
+function answer(verdict: KeyVerdict): StatusAnswer<KeyVerdict> {
   return { status: "success", message: "", data: verdict };
 }
 
-function refuse(message: string): TokenAnswer<never> {
+function refuse(message: string): Refused {
   return { status: "error", message, data: null };
 }

@@ -4,7 +4,7 @@ import { useState } from "react";
 import { AugmentationIpcChannel } from "../../../../../shared/channels/augmentation.ts";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type { EmbeddingCoverage } from "../../../../main/services/embeddings/embedding-channel-config.ts";
-import { askToDo } from "../../bridge/ask.ts";
+import { ask } from "../../bridge/ask.ts";
 import { LeaveOutDialog } from "../../meaning/leave-out-dialog.tsx";
 import { notify } from "../../notifications/notify.ts";
 import { Badge } from "../../primitives/badge.tsx";
@@ -71,10 +71,12 @@ export function JobRow({ job, source, coverage }: JobRowProps) {
   );
 }
 
+type JobControl = (typeof AugmentationIpcChannel)["PAUSE_JOB" | "RESUME_JOB" | "CANCEL_JOB"];
+
 function useControl({ jobId }: Job) {
   const { id: vaultId } = useVault();
   const { mutate } = useMutation({
-    mutationFn: (channel: string) => askToDo(channel, { jobId, vaultId }),
+    mutationFn: (channel: JobControl) => ask(channel, { jobId, vaultId }),
     onError: (error) => notify("error", `That was not possible. ${explainBriefly(error)}`),
     onSettled: () =>
       queryClient.invalidateQueries({ queryKey: [QueryFamily.CONTENT, vaultId, "augmentation-jobs"] }),

@@ -1,4 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
+import type { ForkThreadRequest } from "../../../../../shared/agent/agent-requests.ts";
 import type { AgentThreadSummary, ForkPreview } from "../../../../../shared/agent/agent-threads.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
@@ -33,7 +34,7 @@ export function OtherProviderDialog({
   onClose,
 }: OtherProviderDialogProps) {
   const writer = from && !isOutsideModel(from) ? from : to;
-  const request = {
+  const request: ForkThreadRequest = {
     sourceThreadId: thread.id,
     agentId,
     sourceModelId: toModelId(writer),

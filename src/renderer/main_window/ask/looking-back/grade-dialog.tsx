@@ -4,7 +4,6 @@ import { areStepsKnown, STEP_COUNTING_EVENTS } from "../../../../../shared/agent
 import { EventStoreIpcChannel } from "../../../../../shared/channels/event-store.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { mayBePicked } from "../../../../../shared/models/model-info.ts";
-import type { QueryEventsResponse } from "../../../../main/services/event-store/event-records.ts";
 import { ask } from "../../bridge/ask.ts";
 import { useStore } from "../../bridge/store.ts";
 import { formatShare } from "../../formats/numbers.ts";
@@ -58,9 +57,11 @@ const useStepsKnown = (correlationId: string) =>
   useQuery({
     queryKey: ["steps-known", correlationId],
     queryFn: async () => {
-      const request = { correlationId, type: STEP_COUNTING_EVENTS, limit: MOST_STEPS };
       const { EVENTSTORE_QUERY_EVENTS } = EventStoreIpcChannel;
-      return areStepsKnown((await ask<QueryEventsResponse>(EVENTSTORE_QUERY_EVENTS, request)).events);
+      return areStepsKnown(
+        (await ask(EVENTSTORE_QUERY_EVENTS, { correlationId, type: STEP_COUNTING_EVENTS, limit: MOST_STEPS }))
+          .events,
+      );
     },
   });
 

@@ -1,14 +1,9 @@
 import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import { BookOpenText } from "lucide-react";
-import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
-import { ask } from "../../bridge/ask.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
+import { queryRows, type RowQuery } from "../../queries/query-rows.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { entryMenu } from "../../reading/entry-menu.ts";
 import { openResource } from "../../routing/open-resource.ts";
@@ -61,8 +56,8 @@ function useCitedBlocks(entries: readonly CitedEntry[]): ReadonlyMap<string, UiB
     queryFn: async () => {
       const filters = [{ field: "_id", operator: "in", value: ids }];
       const pagination = { limit: ids.length, offset: 0 };
-      const request: DataGridQueryRequest = { database, entity: "blocks", filters, sorts: [], pagination };
-      return (await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request)).data;
+      const request: RowQuery<"blocks"> = { database, entity: "blocks", filters, sorts: [], pagination };
+      return (await queryRows(request)).data;
     },
     enabled: ids.length > 0,
     placeholderData: keepPreviousData,

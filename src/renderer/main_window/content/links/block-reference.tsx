@@ -1,15 +1,10 @@
 import { useQuery } from "@tanstack/react-query";
 import { createContext, type ReactNode, use } from "react";
-import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import { readListedText } from "../../../../../shared/reading/read-listed-text.ts";
-import { ask } from "../../bridge/ask.ts";
 import { useAccount } from "../../queries/account.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
+import { queryRows, type RowQuery } from "../../queries/query-rows.ts";
 import { placeOfBlock } from "../../reading/place-of-block.ts";
 import { useContentScope } from "../content-scope.ts";
 import { type ContentNode, isRunningText, toContentTree } from "../content-tree.ts";
@@ -95,12 +90,12 @@ function LinesBelow({ block, draw }: { readonly block: UiBlock } & Pick<BlockRef
 }
 
 async function readBelow(database: string, id: number): Promise<readonly UiBlock[]> {
-  const request: DataGridQueryRequest = {
+  const request: RowQuery<"blocks"> = {
     database,
     entity: "blocks",
     filters: [{ field: "container", operator: "eq", value: id }],
     sorts: [{ field: "sequence", direction: "asc" }],
     pagination: { limit: MOST_LINES, offset: 0 },
   };
-  return (await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request)).data;
+  return (await queryRows(request)).data;
 }

@@ -1,8 +1,7 @@
 import { FilesystemIpcChannel } from "../../../../../shared/channels/filesystem.ts";
 import { MainHandlesIpcChannel } from "../../../../../shared/channels/main-handles.ts";
 import { ShellIpcChannel } from "../../../../../shared/channels/shell.ts";
-import type { SaveFileAnswer } from "../../../../main/window/main-handles/fs-save-file.ts";
-import { ask, askToDo } from "../../bridge/ask.ts";
+import { ask, askForOutcome } from "../../bridge/ask.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { notify } from "../../notifications/notify.ts";
 import { explainMissing } from "../../problems/explain-missing.ts";
@@ -11,30 +10,27 @@ import { chooseFolder } from "../../vaults/folders.ts";
 import type { AnyFile, ChosenFiles } from "./any-file.ts";
 import { openFile } from "./open-file.ts";
 
-interface CopyAnswer {
-  readonly success: boolean;
-  readonly type?: "image" | "text";
-}
-
 export const openInProgram = ({ findTarget }: AnyFile): Promise<void> =>
   attempt("opened", async () => openFile(await findTarget()));
 
 export const showInFolder = ({ findTarget }: AnyFile): Promise<void> =>
   attempt("shown", async () => {
-    await askToDo(ShellIpcChannel.REVEAL, { target: await findTarget() });
+    await ask(ShellIpcChannel.REVEAL, { target: await findTarget() });
   });
 
 /** Puts a picture or a text on the clipboard. */
 export const copyContent = ({ findPath }: AnyFile): Promise<void> =>
   attempt("copied", async () => {
-    const { type } = await askToDo<CopyAnswer>(FilesystemIpcChannel.COPY_FILE, { path: await findPath() });
+    const { type } = await ask(FilesystemIpcChannel.COPY_FILE, { path: await findPath() });
     notify("success", type === "image" ? "Copied the picture" : "Copied the text");
   });
 
 export const saveCopy = ({ name, findPath }: AnyFile): Promise<void> =>
   attempt("saved", async () => {
-    const request = { path: await findPath(), defaultName: name };
-    const answer = await ask<SaveFileAnswer>(MainHandlesIpcChannel.SAVE_FILE, request);
+    const answer = await askForOutcome(MainHandlesIpcChannel.SAVE_FILE, {
+      path: await findPath(),
+      defaultName: name,
+    });
     if (answer.success) notify("success", `Saved a copy of ${name}`);
     else if (!answer.canceled) throw new Error(answer.message);
   });
@@ -48,8 +44,7 @@ export async function saveCopies({ read }: ChosenFiles): Promise<void> {
     const failures: unknown[] = [];
     for (const { name, findPath } of files) {
       try {
-        const request = { path: await findPath(), defaultName: name, folder };
-        await ask<SaveFileAnswer>(MainHandlesIpcChannel.SAVE_FILE, request);
+        await ask(MainHandlesIpcChannel.SAVE_FILE, { path: await findPath(), defaultName: name, folder });
       } catch (error) {
         failures.push(error);
       }

@@ -34,7 +34,7 @@ export function FindingRow({ finding }: { finding: ReportedFinding }) {
   const { findingIds, chooseFindings } = useChosenSources(scanId);
   const isChosen = findingIds.includes(findingId);
   const ignore = useDiscoveryRequest<{ findingId: number; ignored: boolean }>(
-    SourceDiscoveryIpcChannel.SET_FINDING_IGNORED,
+    (request) => ask(SourceDiscoveryIpcChannel.SET_FINDING_IGNORED, request),
     "That could not be noted.",
   );
   const name = nameOfPath(path);

@@ -1,12 +1,8 @@
 import { useQuery } from "@tanstack/react-query";
 import { V2TestIpcChannel } from "../../../../../shared/channels/import.ts";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
-import {
-  LOCAL_AI_PLUGIN_IDS,
-  type LocalAiResyncResponse,
-  type LocalAiSyncStatus,
-} from "../../../../../shared/imports/local-ai.ts";
-import { ask } from "../../bridge/ask.ts";
+import { LOCAL_AI_PLUGIN_IDS, type LocalAiSyncStatus } from "../../../../../shared/imports/local-ai.ts";
+import { ask, askForOutcome } from "../../bridge/ask.ts";
 import { Button } from "../../primitives/button.tsx";
 import { Moment } from "../../primitives/moment.tsx";
 import { QueryFamily } from "../../queries/query-family.ts";
@@ -113,7 +109,7 @@ async function bringUpToDate(
     return undefined;
   }
   const { success, error = "" } = await updateByHand(datastoreId, () =>
-    ask<LocalAiResyncResponse>(V2TestIpcChannel.LOCAL_AI_RESYNC, { datastoreId }),
+    askForOutcome(V2TestIpcChannel.LOCAL_AI_RESYNC, { datastoreId }),
   );
   return success ? undefined : error;
 }

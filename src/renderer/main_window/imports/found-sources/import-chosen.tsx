@@ -3,7 +3,6 @@ import {
   SOURCE_DISCOVERY_ENTITY,
   SourceDiscoveryIpcChannel,
 } from "../../../../../shared/channels/source-discovery.ts";
-import type { AppliedSelection } from "../../../../../shared/source-discovery/discovery-report.ts";
 import { ask } from "../../bridge/ask.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { notify } from "../../notifications/notify.ts";
@@ -29,8 +28,12 @@ export function ImportChosen({ scanId }: { scanId: number }) {
         chooseHomes([home], false);
       }
       if (findingIds.length === 0) return;
-      const request = { vaultId, scanId, selections: findingIds, onDriftImportNew: true };
-      const applied = await ask<AppliedSelection>(SourceDiscoveryIpcChannel.APPLY_SELECTION, request);
+      const applied = await ask(SourceDiscoveryIpcChannel.APPLY_SELECTION, {
+        vaultId,
+        scanId,
+        selections: findingIds,
+        onDriftImportNew: true,
+      });
       chooseFindings(findingIds, false);
       if (applied.failed) {
         notify("error", `${countOf(applied.failed, "import")} could not be started. The list says why.`);

@@ -27,7 +27,7 @@ export function TargetMenu({
       ask<DatastoreCandidate[]>(SourceDiscoveryIpcChannel.LIST_DATASTORE_CANDIDATES, { vaultId, findingId }),
   });
   const choice = useDiscoveryRequest<{ findingId: number; target: Target }>(
-    SourceDiscoveryIpcChannel.SET_FINDING_TARGET,
+    (request) => ask(SourceDiscoveryIpcChannel.SET_FINDING_TARGET, request),
     "That could not be noted.",
   );
   const choose = (target: Target) => choice.mutate({ findingId, target });

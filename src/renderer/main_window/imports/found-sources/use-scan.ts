@@ -37,11 +37,7 @@ export function useLatestScan() {
         vaultId,
       });
       if (!latest) return null;
-      const request = { vaultId, ...latest };
-      return {
-        ...latest,
-        ...(await ask<DiscoveryScanState>(SourceDiscoveryIpcChannel.GET_SCAN_STATUS, request)),
-      };
+      return { ...latest, ...(await ask(SourceDiscoveryIpcChannel.GET_SCAN_STATUS, { vaultId, ...latest })) };
     },
   });
 }
@@ -66,14 +62,14 @@ export function useFindings(scanId: number, group: FindingGroup) {
 }
 
 /** Asks for something about the findings, and shows what has become of it. */
-export function useDiscoveryRequest<Request extends object>(
-  channel: (typeof SourceDiscoveryIpcChannel)[keyof typeof SourceDiscoveryIpcChannel],
+export function useDiscoveryRequest<Request>(
+  send: (request: Request & { readonly vaultId: string }) => Promise<unknown>,
   failure: string,
 ) {
   const { id: vaultId } = useVault();
   const queries = useQueryClient();
   return useMutation({
-    mutationFn: (request: Request) => ask<unknown>(channel, { vaultId, ...request }),
+    mutationFn: (request: Request) => send({ vaultId, ...request }),
     onError: (error) => notify("error", `${failure} ${explainBriefly(error)}`),
     onSettled: () =>
       queries.invalidateQueries({ queryKey: [QueryFamily.CONTENT, vaultId, SOURCE_DISCOVERY_ENTITY] }),
@@ -82,13 +78,13 @@ export function useDiscoveryRequest<Request extends object>(
 
 export const useStartScan = () =>
   useDiscoveryRequest<{ readonly roots?: readonly string[] }>(
-    SourceDiscoveryIpcChannel.START_SCAN,
+    (request) => ask(SourceDiscoveryIpcChannel.START_SCAN, request),
     "The search could not begin.",
   );
 
 export const useStopScan = () =>
   useDiscoveryRequest<{ readonly scanId: number }>(
-    SourceDiscoveryIpcChannel.CANCEL_SCAN,
+    (request) => ask(SourceDiscoveryIpcChannel.CANCEL_SCAN, request),
     "The search could not be stopped.",
   );
 

@@ -19,12 +19,13 @@ vi.mock("./kept-drafts.ts", () => ({
   dropDraft: async (key: string) => drafts.delete(key),
 }));
 vi.mock("../../bridge/ask.ts", () => ({
-  ask: async () => ({ blocks: vault.blocks }),
-  askToDo: async (channel: string, { rows, basis }: ReplaceDocumentContentRequest) => {
+  ask: async (channel: string, { rows, basis }: ReplaceDocumentContentRequest) => {
+    if (channel === ProjectIpcChannel.LIST_DOCUMENT_BLOCKS) return { blocks: vault.blocks };
     expect(channel).toBe(ProjectIpcChannel.REPLACE_DOCUMENT_CONTENT);
     if (vault.failure) throw vault.failure;
     if (basis !== revisionOf(vault.blocks)) throw new Error(DOCUMENT_HAS_CHANGED);
     vault.blocks = rows.map(toBlock);
+    return {};
   },
 }));
 

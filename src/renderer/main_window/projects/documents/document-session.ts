@@ -2,11 +2,10 @@ import { ProjectIpcChannel } from "../../../../../shared/channels/projects.ts";
 import { DOCUMENT_HAS_CHANGED, revisionOf } from "../../../../../shared/projects/document-revision.ts";
 import { isInstruction } from "../../../../../shared/projects/is-instruction.ts";
 import type {
-  DocumentBlock,
   OfDocument,
   ReplaceDocumentContentRequest,
 } from "../../../../../shared/projects/project-documents.ts";
-import { ask, askToDo } from "../../bridge/ask.ts";
+import { ask } from "../../bridge/ask.ts";
 import { Store } from "../../bridge/store.ts";
 import { notify } from "../../notifications/notify.ts";
 import { toDraftKey } from "./draft-key.ts";
@@ -208,7 +207,7 @@ export class DocumentSession {
       basis: revisionOf(this.#stored),
     };
     try {
-      await askToDo(ProjectIpcChannel.REPLACE_DOCUMENT_CONTENT, request);
+      await ask(ProjectIpcChannel.REPLACE_DOCUMENT_CONTENT, request);
       this.#stored = rows;
       this.#lastSave = Date.now();
     } catch (error) {
@@ -219,10 +218,7 @@ export class DocumentSession {
   }
 
   async #read(): Promise<void> {
-    const answer = await ask<{ blocks: DocumentBlock[] }>(
-      ProjectIpcChannel.LIST_DOCUMENT_BLOCKS,
-      this.document,
-    );
+    const answer = await ask(ProjectIpcChannel.LIST_DOCUMENT_BLOCKS, this.document);
     while (this.isComposing) await new Promise((resolve) => setTimeout(resolve, SAVED_AFTER_MS));
     const stored = answer.blocks.map(({ sourceUid, content, markdown, metadata }): Paragraph => {
       const paragraph = { sourceUid, content, markdown };

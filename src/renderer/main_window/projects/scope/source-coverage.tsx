@@ -1,14 +1,8 @@
 import { useQuery } from "@tanstack/react-query";
-import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../../shared/data-grid/data-grid-requests.ts";
-import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import { titleOf } from "../../../../../shared/reading/title-of.ts";
-import { ask } from "../../bridge/ask.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
+import { queryRows, type RowQuery } from "../../queries/query-rows.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { placeOfAbout, placeOfDatastore } from "../../reading/place-of-block.ts";
 import { DatastoreIcon } from "../../sources/datastore-icon.tsx";
@@ -47,7 +41,7 @@ export function SourceCoverage({ source, isKeptOut = false }: SourceCoverageProp
 /** Of what was written last. */
 function useLatestTitles(datastoreId: number, isEnabled: boolean): readonly string[] | undefined {
   const { id: database } = useVault();
-  const request: DataGridQueryRequest = {
+  const request: RowQuery<"blocks"> = {
     database,
     entity: "blocks",
     filters: [
@@ -59,8 +53,7 @@ function useLatestTitles(datastoreId: number, isEnabled: boolean): readonly stri
   };
   return useQuery({
     queryKey: [QueryFamily.CONTENT, database, "latest-titles", datastoreId],
-    queryFn: async () =>
-      (await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request)).data.map(titleOf),
+    queryFn: async () => (await queryRows(request)).data.map(titleOf),
     enabled: isEnabled,
   }).data;
 }

@@ -1,8 +1,8 @@
 import { useQuery } from "@tanstack/react-query";
 import { ProjectEntity, ProjectIpcChannel } from "../../../../../shared/channels/projects.ts";
 import type { ListScopeRulesRequest } from "../../../../../shared/projects/project-requests.ts";
-import type { ScopeRuleListing, ScopeSummary } from "../../../../../shared/projects/scope-preview.ts";
-import { ask, askToDo } from "../../bridge/ask.ts";
+import type { ScopeRuleListing } from "../../../../../shared/projects/scope-preview.ts";
+import { ask } from "../../bridge/ask.ts";
 import { queryClient } from "../../queries/query-client.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
@@ -30,11 +30,7 @@ export function useScopeSummary(projectId: number) {
   return useQuery({
     queryKey: [...keyOf(vaultId, projectId), "summary"],
     queryFn: async () => {
-      const request = { vaultId, projectId };
-      const { summary } = await askToDo<{ success: true; summary: ScopeSummary }>(
-        ProjectIpcChannel.GET_SCOPE_SUMMARY,
-        request,
-      );
+      const { summary } = await ask(ProjectIpcChannel.GET_SCOPE_SUMMARY, { vaultId, projectId });
       return summary;
     },
   });

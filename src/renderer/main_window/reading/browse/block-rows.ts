@@ -1,7 +1,5 @@
 import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
 import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
   FindPositionRequest,
   PositionResponse,
   QueryGroupsRequest,
@@ -14,6 +12,7 @@ import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-record
 import type { TreeScopePosition, UiTreeBlock } from "../../../../../shared/data-grid/ui-tree-block.ts";
 import { ask } from "../../bridge/ask.ts";
 import { digest } from "../../bridge/digest.ts";
+import { queryRows, type RowQuery } from "../../queries/query-rows.ts";
 import { timeFieldOf } from "./month-marks.ts";
 import { PagedRows, type RowId, type RowSource } from "./paged-rows.ts";
 
@@ -62,13 +61,13 @@ function withUndatedLast(sorts: readonly UiSort[]): readonly UiSort[] {
 export function flatRows(list: BlockList, view = "browse-table"): RowSource<UiBlock> {
   return {
     async read(offset, limit, purpose = "") {
-      const request: DataGridQueryRequest = {
+      const request: RowQuery<"blocks"> = {
         ...list,
         entity: "blocks",
         pagination: { offset, limit },
         view: `${view} ${purpose}`,
       };
-      const page = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
+      const page = await queryRows(request);
       return { rows: page.data, total: page.totalCount };
     },
     async find(id) {

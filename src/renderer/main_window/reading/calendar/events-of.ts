@@ -1,12 +1,6 @@
 import { type CalendarEvent, readCalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
-import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../../shared/data-grid/data-grid-requests.ts";
-import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
-import { ask } from "../../bridge/ask.ts";
+import { queryRows, type RowQuery } from "../../queries/query-rows.ts";
 
 export interface FoundEvent {
   readonly id: number;
@@ -35,14 +29,14 @@ export async function findEvents(
   calendarId: number,
   { filters = [], direction = "asc", limit }: EventQuery,
 ): Promise<EventPage> {
-  const request: DataGridQueryRequest = {
+  const request: RowQuery<"blocks"> = {
     database,
     entity: "blocks",
     pagination: { limit, offset: 0 },
     filters: [{ field: "container", operator: "eq", value: calendarId }, ...filters],
     sorts: [{ field: "startDate", direction }],
   };
-  const { data, totalCount } = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
+  const { data, totalCount } = await queryRows(request);
   const events = data.flatMap(({ _id: id, metadata }) => {
     const { original = {} } = metadata as { original?: Fields };
     const event = readCalendarEvent(metadata);

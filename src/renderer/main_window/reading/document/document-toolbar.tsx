@@ -1,11 +1,8 @@
 import { Braces, FileDown, Search, Sheet } from "lucide-react";
 import type { ReactNode } from "react";
 import { DocumentIpcChannel } from "../../../../../shared/channels/data-grid.ts";
-import type {
-  ExportDocumentRequest,
-  ExportDocumentResponse,
-} from "../../../../../shared/data-grid/data-grid-requests.ts";
-import { ask } from "../../bridge/ask.ts";
+import type { ExportDocumentRequest } from "../../../../../shared/data-grid/data-grid-requests.ts";
+import { askForOutcome } from "../../bridge/ask.ts";
 import { ThingMenu } from "../../deeds/thing-menu.tsx";
 import { countOf } from "../../formats/numbers.ts";
 import { notify } from "../../notifications/notify.ts";
@@ -76,7 +73,7 @@ const MOST_TITLE_CHARS = 200;
 
 async function exportDocument(request: ExportDocumentRequest): Promise<void> {
   try {
-    const answer = await ask<ExportDocumentResponse>(DocumentIpcChannel.EXPORT, request);
+    const answer = await askForOutcome(DocumentIpcChannel.EXPORT, request);
     if (answer.cancelled) return;
     const { success, missingFiles = 0 } = answer;
     const done = `Exported “${request.documentTitle || "Untitled"}”`;

@@ -1,11 +1,7 @@
-import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../../shared/data-grid/data-grid-requests.ts";
+import type { DataGridQueryResponse } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
-import { ask } from "../../bridge/ask.ts";
+import { queryRows, type RowQuery } from "../../queries/query-rows.ts";
 
 export interface FoundBlock {
   readonly id: number;
@@ -115,7 +111,7 @@ function query(
   filters: readonly UiFilter[],
   page = 0,
 ): Promise<DataGridQueryResponse<UiBlock>> {
-  const request: DataGridQueryRequest = {
+  const request: RowQuery<"blocks"> = {
     database,
     view,
     filters,
@@ -123,5 +119,5 @@ function query(
     sorts: [{ field: "createdTime", direction: "asc" }],
     pagination: { limit: PAGE_SIZE, offset: page * PAGE_SIZE },
   };
-  return ask(DataGridIpcChannel.QUERY, request);
+  return queryRows(request);
 }

@@ -1,12 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
-import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
-import { ask } from "../../bridge/ask.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
+import { queryRows, type RowQuery } from "../../queries/query-rows.ts";
 import { useVault } from "../../queries/vault-context.ts";
 
 const MOST_POSTS = 500;
@@ -23,7 +18,7 @@ export function useThread(id: number) {
 }
 
 async function readThread(database: string, id: number): Promise<readonly UiBlock[]> {
-  const request: DataGridQueryRequest = {
+  const request: RowQuery<"blocks"> = {
     database,
     entity: "blocks",
     filters: [{ field: "threadOf", operator: "eq", value: id }],
@@ -34,5 +29,5 @@ async function readThread(database: string, id: number): Promise<readonly UiBloc
     ],
     pagination: { limit: MOST_POSTS, offset: 0 },
   };
-  return (await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request)).data;
+  return (await queryRows(request)).data;
 }

@@ -1,13 +1,8 @@
 import { useQuery, useQueryClient } from "@tanstack/react-query";
-import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import { type Mail, readMail } from "../../../../../shared/reading/mail.ts";
-import { ask } from "../../bridge/ask.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
+import { queryRows, type RowQuery } from "../../queries/query-rows.ts";
 import { useVault } from "../../queries/vault-context.ts";
 
 export interface MailOfConversation extends Mail {
@@ -36,14 +31,14 @@ export function useConversation(id: number) {
 }
 
 async function readConversation(database: string, id: number): Promise<MailOfConversation[]> {
-  const request: DataGridQueryRequest = {
+  const request: RowQuery<"blocks"> = {
     database,
     entity: "blocks",
     filters: [{ field: "conversationOf", operator: "eq", value: id }],
     sorts: [{ field: "createdTime", direction: "asc" }],
     pagination: { limit: MOST_MAILS, offset: 0 },
   };
-  const { data } = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
+  const { data } = await queryRows(request);
   return withoutCopies(data, id).map((block) => ({
     ...readMail(propertiesOf(block)),
     id: block._id,

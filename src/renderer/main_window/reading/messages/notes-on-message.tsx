@@ -1,6 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
 import { BlockStackIpcChannel } from "../../../../../shared/channels/data-grid.ts";
-import type { GetBlocksByIdsResponse } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import { writtenTextOf } from "../../../../../shared/reading/title-of.ts";
 import { ask } from "../../bridge/ask.ts";
 import { withoutOverrides } from "../../content/content-tree.ts";
@@ -29,8 +28,7 @@ function AnsweredMessage({ uid }: { readonly uid: string }) {
   const { data: message } = useQuery({
     queryKey: [QueryFamily.CONTENT, database, "message", uid],
     queryFn: async () => {
-      const request = { database, ids: [uid] };
-      const { data } = await ask<GetBlocksByIdsResponse>(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, request);
+      const { data } = await ask(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, { database, ids: [uid] });
       return data[0] ?? null;
     },
   });

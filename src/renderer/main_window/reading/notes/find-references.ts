@@ -1,14 +1,9 @@
-import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import type { AnnotatedText } from "../../../../../shared/reading/annotated-text.ts";
 import { readListedText } from "../../../../../shared/reading/read-listed-text.ts";
-import { ask } from "../../bridge/ask.ts";
 import type { ContentScope } from "../../content/content-scope.ts";
+import { queryRows, type RowQuery } from "../../queries/query-rows.ts";
 import { refersTo } from "./refers-to.ts";
 
 export interface PageReference {
@@ -28,14 +23,14 @@ export async function findReferences(
   { id, name }: { readonly id: number; readonly name: string },
 ): Promise<readonly PageReference[]> {
   const read = async (filters: readonly UiFilter[]) => {
-    const request: DataGridQueryRequest = {
+    const request: RowQuery<"blocks"> = {
       database: vaultId,
       entity: "blocks",
       filters: [{ field: "datastoreId", operator: "eq", value: datastoreId }, ...filters],
       sorts: [{ field: "editedTime", direction: "desc" }],
       pagination: { limit: MOST_PER_FORM, offset: 0 },
     };
-    return (await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request)).data;
+    return (await queryRows(request)).data;
   };
   const tag = `#${name}`;
   const isTag = name.length >= MIN_TAG_CHARACTERS && refersTo(tag, name);

@@ -1,6 +1,6 @@
 import { useMutation } from "@tanstack/react-query";
 import type { TextPlan } from "../../../../../shared/augmentation/entry-texts.ts";
-import { FilesystemIpcChannel, type ModelFileAnswer } from "../../../../../shared/channels/filesystem.ts";
+import { FilesystemIpcChannel } from "../../../../../shared/channels/filesystem.ts";
 import { useAnswerer } from "../../ask/composer/use-answerer.ts";
 import { ask } from "../../bridge/ask.ts";
 import { isOutsideModel } from "../../models/model-id.ts";
@@ -40,9 +40,9 @@ export function MissingWriter({ blockIds, chatModelPath, onChange }: MissingWrit
   const taking = useMutation({
     mutationFn: async (path: string) => {
       const channel = FilesystemIpcChannel.VALIDATE_AND_SAVE_UTILITY_MODEL;
-      const { ok, error = "" } = await ask<ModelFileAnswer>(channel, { userId, path });
-      if (ok) await switchModelOn(userId, SMALL_TASKS_FLAG);
-      else notify("error", explainModelFile(error));
+      const answer = await ask(channel, { userId, path });
+      if (answer.ok) await switchModelOn(userId, SMALL_TASKS_FLAG);
+      else notify("error", explainModelFile(answer.error ?? ""));
     },
     onError: (error) => notify("error", `The choice could not be saved. ${explainBriefly(error)}`),
     onSettled: onChange,

@@ -7,7 +7,7 @@ import {
   type TextPlanRequest,
 } from "../../../../../shared/augmentation/entry-texts.ts";
 import { AugmentationIpcChannel } from "../../../../../shared/channels/augmentation.ts";
-import { ask, askToDo } from "../../bridge/ask.ts";
+import { ask } from "../../bridge/ask.ts";
 import { useStore } from "../../bridge/store.ts";
 import { countOf, formatDollars } from "../../formats/numbers.ts";
 import { nameProvider } from "../../models/model-menu-options.ts";
@@ -140,8 +140,7 @@ function Destination({ task, plan, names, onChange }: DestinationProps) {
   if (writer.kind === "remote") {
     const { providerKind, modelId, costUsd, isAllowed } = writer;
     const forget = async () => {
-      const consent = { modelId, actionIds: [task] };
-      await askToDo(AugmentationIpcChannel.REVOKE_EGRESS_CONSENT, consent);
+      await ask(AugmentationIpcChannel.REVOKE_EGRESS_CONSENT, { modelId, actionIds: [task] });
       onChange();
     };
     return (

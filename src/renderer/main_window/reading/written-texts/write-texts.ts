@@ -2,7 +2,7 @@ import type { KeptTexts, TextPlan } from "../../../../../shared/augmentation/ent
 import { AugmentationIpcChannel } from "../../../../../shared/channels/augmentation.ts";
 import type { AugmentOutput } from "../../../../main/services/augmentation/texts/augment-actions.ts";
 import type { RendererInvocableActionId } from "../../../../main/window/actions/renderer-invocable-action-ids.ts";
-import { ask, askToDo } from "../../bridge/ask.ts";
+import { ask } from "../../bridge/ask.ts";
 import { RequestError } from "../../bridge/request-error.ts";
 import { runAction } from "../../bridge/run-action.ts";
 
@@ -24,8 +24,10 @@ export async function writeTexts(
   signal: AbortSignal,
 ): Promise<WrittenTexts> {
   if (writer.kind === "remote" && !writer.isAllowed) {
-    const consent = { modelId: writer.modelId, actionIds: [actionId] };
-    await askToDo(AugmentationIpcChannel.GRANT_EGRESS_CONSENT, consent);
+    await ask(AugmentationIpcChannel.GRANT_EGRESS_CONSENT, {
+      modelId: writer.modelId,
+      actionIds: [actionId],
+    });
   }
   const { augmentedBlocks, jobId } = await runAction<AugmentOutput>(actionId, { blockIds }, signal);
   const { texts, reasons }: Written = jobId

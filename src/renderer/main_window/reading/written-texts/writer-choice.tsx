@@ -1,13 +1,13 @@
 import { ENGINE_PREFERENCE_KEY, type TextPlan } from "../../../../../shared/augmentation/entry-texts.ts";
 import { SettingsIpcChannel } from "../../../../../shared/channels/settings.ts";
-import { askToDo } from "../../bridge/ask.ts";
-import { bridge } from "../../bridge/bridge.ts";
+import { ask } from "../../bridge/ask.ts";
 import { modelMenuOptions } from "../../models/model-menu-options.ts";
 import { useModelCatalog } from "../../models/use-model-catalog.ts";
 import { notify } from "../../notifications/notify.ts";
 import { Labelled } from "../../primitives/field.tsx";
 import { Select } from "../../primitives/select.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
+import { useAccount } from "../../queries/account.ts";
 import { listUsableModels } from "../../settings/assistant/model-choice.tsx";
 
 const LOCAL = "local";
@@ -19,6 +19,7 @@ interface WriterChoiceProps {
 
 /** Who writes summaries and translations from now on. */
 export function WriterChoice({ writer, onChange }: WriterChoiceProps) {
+  const { id: userId } = useAccount().user;
   const { data: catalog } = useModelCatalog();
   const services = modelMenuOptions(listUsableModels(catalog?.models ?? [])).filter(
     ({ place }) => !place.isLocal,
@@ -26,8 +27,8 @@ export function WriterChoice({ writer, onChange }: WriterChoiceProps) {
   const choose = async (chosen: string) => {
     const preference = chosen === LOCAL ? { mode: "local" } : { mode: "remote", modelId: chosen };
     try {
-      await askToDo(SettingsIpcChannel.UPDATE_USER_SETTINGS, {
-        userId: bridge.initialFlags().userId,
+      await ask(SettingsIpcChannel.UPDATE_USER_SETTINGS, {
+        userId,
         preferences: { [ENGINE_PREFERENCE_KEY]: preference },
       });
       onChange();

@@ -5,7 +5,7 @@ import {
   CLEAR_DATA_LABELS,
   type ClearDataCategory,
 } from "../../../../../shared/user-data/clear-data-categories.ts";
-import { ask } from "../../bridge/ask.ts";
+import { askForOutcome } from "../../bridge/ask.ts";
 import { Button } from "../../primitives/button.tsx";
 import { CheckboxField } from "../../primitives/checkbox.tsx";
 import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
@@ -21,7 +21,7 @@ export function ClearData() {
   const [result, setResult] = useState<ClearUserDataResult | null>(null);
   const isCacheOnly = chosen.join() === "cacheAndTemp";
   const clear = async () => {
-    setResult(await ask<ClearUserDataResult>(SystemIpcChannel.CLEAR_USER_DATA, { categories: chosen }));
+    setResult(await askForOutcome(SystemIpcChannel.CLEAR_USER_DATA, { categories: chosen }));
     setChosen([]);
     if (chosen.includes("vaults")) await forgetLostVaults();
   };

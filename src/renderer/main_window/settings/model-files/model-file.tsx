@@ -1,10 +1,6 @@
 import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { type ReactNode, useEffect, useRef } from "react";
-import {
-  FilesystemIpcChannel,
-  type ModelFileAnswer,
-  type PathValidation,
-} from "../../../../../shared/channels/filesystem.ts";
+import { FilesystemIpcChannel } from "../../../../../shared/channels/filesystem.ts";
 import { SettingsIpcChannel } from "../../../../../shared/channels/settings.ts";
 import type { UserSettingsInfo } from "../../../../main/database/storage/settings-storage.ts";
 import { ask } from "../../bridge/ask.ts";
@@ -19,7 +15,9 @@ export interface ModelFileProps {
   /** What the file is for: "Gemma 4". */
   readonly model: string;
   /** Lets the user choose a file, and stores it once it has been checked. */
-  readonly channel: string;
+  readonly channel: (typeof FilesystemIpcChannel)[
+    | "SELECT_AND_SAVE_GEMMA_MODEL"
+    | "SELECT_AND_SAVE_UTILITY_MODEL"];
   /** Under which it is stored. */
   readonly preference: string;
   /** Which file is wanted, and where it comes from. */
@@ -37,9 +35,10 @@ export function ModelFile({ model, channel, preference, advice, isWanted, onChos
   const { data: file } = useQuery({ queryKey, queryFn: () => findFile(userId, preference) });
   const choice = useMutation({
     mutationFn: async () => {
-      const { ok, error } = await ask<ModelFileAnswer>(channel, { userId });
-      if (ok) await Promise.all([queries.invalidateQueries({ queryKey }), onChosen?.()]);
-      return error ? explainModelFile(error) : null;
+      const answer = await ask(channel, { userId });
+      if (!answer.ok) return answer.error ? explainModelFile(answer.error) : null;
+      await Promise.all([queries.invalidateQueries({ queryKey }), onChosen?.()]);
+      return null;
     },
   });
   const button = useRef<HTMLButtonElement>(null);
@@ -89,6 +88,6 @@ async function findFile(userId: string, preference: string) {
   );
   const path = settings?.preferences[preference];
   if (typeof path !== "string" || !path) return null;
-  const { validPath } = await ask<PathValidation>(FilesystemIpcChannel.VALIDATE_PATH, { path });
-  return { path, isGone: !validPath };
+  const found = await ask(FilesystemIpcChannel.VALIDATE_PATH, { path });
+  return { path, isGone: !found?.validPath };
 }

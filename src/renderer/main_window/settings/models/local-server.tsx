@@ -4,9 +4,8 @@ import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import {
   DEFAULT_LOCAL_SERVER_BASE_URL,
   type LocalServerConfigState,
-  type LocalServerReachabilityWire,
 } from "../../../../../shared/models/local-server-state.ts";
-import { ask } from "../../bridge/ask.ts";
+import { ask, askForOutcome } from "../../bridge/ask.ts";
 import { notify } from "../../notifications/notify.ts";
 import { Button } from "../../primitives/button.tsx";
 import { Switch } from "../../primitives/switch.tsx";
@@ -34,11 +33,7 @@ export function LocalServer() {
   });
   const saveAddress = async (address: string) => {
     await queries.cancelQueries({ queryKey: LOCAL_SERVER_KEY });
-    const request = { address };
-    queries.setQueryData(
-      LOCAL_SERVER_KEY,
-      await ask<LocalServerConfigState>(AgentIpcChannel.SET_LOCAL_SERVER_ADDRESS, request),
-    );
+    queries.setQueryData(LOCAL_SERVER_KEY, await ask(AgentIpcChannel.SET_LOCAL_SERVER_ADDRESS, { address }));
   };
   const isOn = change.isPending ? change.variables : (data?.enabled ?? true);
   const isLooking = isOn && (isFetching || change.isPending);
@@ -86,6 +81,6 @@ export function LocalServer() {
 async function lookForServer(): Promise<LocalServerConfigState> {
   const state = await ask<LocalServerConfigState>(AgentIpcChannel.GET_LOCAL_SERVER_CONFIG);
   if (!state.enabled) return state;
-  const reachability = await ask<LocalServerReachabilityWire>(AgentIpcChannel.REFRESH_LOCAL_SERVER);
+  const reachability = await askForOutcome(AgentIpcChannel.REFRESH_LOCAL_SERVER);
   return { ...state, reachability };
 }

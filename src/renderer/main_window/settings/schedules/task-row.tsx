@@ -2,7 +2,7 @@ import { useMutation } from "@tanstack/react-query";
 import { CalendarClock, CalendarX, Download, Ellipsis, History, Pause, Play } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { SchedulerIpcChannel } from "../../../../../shared/channels/scheduler.ts";
-import { askToDo } from "../../bridge/ask.ts";
+import { ask, askToDo } from "../../bridge/ask.ts";
 import { formatAgo, formatMoment } from "../../formats/times.ts";
 import { updateByHand } from "../../imports/import-runs.ts";
 import { notify } from "../../notifications/notify.ts";
@@ -33,6 +33,8 @@ interface TaskRowProps {
   readonly label?: ReactNode;
 }
 
+type TaskChange = (typeof SchedulerIpcChannel)["ENABLE_TASK" | "DISABLE_TASK" | "UNREGISTER_TASK"];
+
 /** When a task runs, how it went last, and what can be done about it. */
 export function TaskRow({ task, name, label }: TaskRowProps) {
   const { id: taskId, enabled, cronExpression } = task;
@@ -52,7 +54,7 @@ export function TaskRow({ task, name, label }: TaskRowProps) {
     onError: (error) => notify("error", `${name} could not be started. ${explainBriefly(error)}`),
   });
   const change = useMutation({
-    mutationFn: (channel: string) => askToDo(channel, { taskId }),
+    mutationFn: (channel: TaskChange) => ask(channel, { taskId }),
     onError: (error) => notify("error", `${name} could not be changed. ${explainBriefly(error)}`),
   });
   const { ENABLE_TASK, DISABLE_TASK, UNREGISTER_TASK, UPDATE_SCHEDULE } = SchedulerIpcChannel;

@@ -57,8 +57,6 @@ export const useTaskRuns = (taskId: string) =>
     ...ASKED_WHEN_SHOWN,
     queryKey: [...QUERY_KEY, "runs", taskId],
     queryFn: async () => {
-      const request = { taskId, limit: SHOWN_RUNS };
-      return (await ask<{ history: readonly TaskRun[] }>(SchedulerIpcChannel.GET_TASK_HISTORY, request))
-        .history;
+      return (await ask(SchedulerIpcChannel.GET_TASK_HISTORY, { taskId, limit: SHOWN_RUNS })).history;
     },
   });

@@ -1,6 +1,7 @@
 import { useQuery, useQueryClient } from "@tanstack/react-query";
 import { useState } from "react";
 import { OAuthIpcChannel, OAuthRendererChannel } from "../../../../../shared/channels/oauth.ts";
+import type { KnownProvider } from "../../../../main/services/oauth/known-providers.ts";
 import { ask } from "../../bridge/ask.ts";
 import { usePushed } from "../../bridge/use-pushed.ts";
 import { notify } from "../../notifications/notify.ts";
@@ -10,18 +11,6 @@ import { SettingGroup, SettingRow } from "../setting-list.tsx";
 import { SignInDialog } from "./sign-in-dialog.tsx";
 
 const QUERY_KEY = ["accounts"];
-
-interface Provider {
-  readonly provider: string;
-  readonly isConfigured: boolean;
-  readonly isAuthenticated: boolean;
-}
-
-export interface ProviderInfo {
-  readonly displayName: string;
-  readonly description: string;
-  readonly scopes: readonly { scope: string; description: string }[];
-}
 
 /** Outside accounts in which the user can sign in; nothing where no provider is set up. */
 export function Accounts() {
@@ -38,16 +27,23 @@ export function Accounts() {
   );
 }
 
-export type Account = Provider & ProviderInfo;
+export interface Account {
+  readonly provider: KnownProvider;
+  readonly isAuthenticated: boolean;
+  readonly displayName: string;
+  readonly description?: string | undefined;
+  readonly scopes: readonly { readonly scope: string; readonly description: string }[];
+}
 
 async function fetchAccounts(): Promise<readonly Account[]> {
-  const { providers } = await ask<{ providers: Provider[] }>(OAuthIpcChannel.LIST_PROVIDERS);
+  const { providers } = await ask(OAuthIpcChannel.LIST_PROVIDERS);
   const usable = providers.filter(({ isConfigured, isAuthenticated }) => isConfigured || isAuthenticated);
   return Promise.all(
-    usable.map(async (provider) => ({
-      ...provider,
-      ...(await ask<ProviderInfo>(OAuthIpcChannel.GET_PROVIDER_INFO, { provider: provider.provider })),
-    })),
+    usable.map(async (known) => {
+      const { provider } = known;
+      const info = await ask(OAuthIpcChannel.GET_PROVIDER_INFO, { provider });
+      return { ...info, ...known, displayName: info.displayName ?? provider };
+    }),
   );
 }
 
@@ -80,9 +76,8 @@ function AccountRow({ account }: { account: Account }) {
   );
 }
 
-async function signOut(provider: string, name: string): Promise<void> {
-  const request = { provider, userInitiated: true };
-  const { notRevoked } = await ask<{ notRevoked: string[] }>(OAuthIpcChannel.REVOKE_ACCESS, request);
+async function signOut(provider: KnownProvider, name: string): Promise<void> {
+  const { notRevoked } = await ask(OAuthIpcChannel.REVOKE_ACCESS, { provider, userInitiated: true });
   if (notRevoked.length === 0) return;
   notify("warning", `${name} could not be told. Remove Kestrune in your ${name} account’s settings too.`);
 }

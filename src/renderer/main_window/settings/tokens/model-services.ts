@@ -27,8 +27,11 @@ function modelService(id: keyof typeof KEY_PAGES, maker: string, name = maker): 
 }
 
 function tryKey(service: string, token?: string): Promise<KeyVerdict> {
-  const request = { service, userInitiated: true, ...(token && { token }) };
-  return askOlder<KeyVerdict>(SettingsLegacyIpcChannel.TRY_MODEL_KEY, request);
+  return askOlder(SettingsLegacyIpcChannel.TRY_MODEL_KEY, {
+    service,
+    userInitiated: true,
+    ...(token && { token }),
+  });
 }
 
 const EXPLANATIONS: Readonly<Record<KeyVerdict, (maker: string) => string>> = {

@@ -16,8 +16,7 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
   const signIn = async () => {
     if (!(await unlockSecrets())) return;
     try {
-      const request = { provider, scopes: chosen, userInitiated: true };
-      await ask(OAuthIpcChannel.START_FLOW_WITH_WINDOW, request);
+      await ask(OAuthIpcChannel.START_FLOW_WITH_WINDOW, { provider, scopes: chosen, userInitiated: true });
       onClose();
     } catch (error) {
       if (!(error instanceof Error && WINDOW_CLOSED.test(error.message))) throw error;

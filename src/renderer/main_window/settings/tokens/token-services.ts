@@ -1,6 +1,5 @@
 import { SettingsLegacyIpcChannel } from "../../../../../shared/channels/settings-legacy.ts";
-import type { TokenVerdict } from "../../../../main/window/handlers/settings/token-verification.ts";
-import { ask } from "../../bridge/ask.ts";
+import { askOlder } from "../../bridge/ask-older.ts";
 
 /** An outside service that takes a token from whoever speaks for the user. */
 export interface TokenService {
@@ -55,12 +54,11 @@ export const TOKEN_SERVICES: readonly TokenService[] = [
 ];
 
 async function verify(service: string, name: string): Promise<string> {
-  const request = { service, userInitiated: true };
-  const { data } = await ask<{ data: TokenVerdict | null }>(
-    SettingsLegacyIpcChannel.VERIFY_REMOTE_TOKEN,
-    request,
-  );
-  return data?.valid ? `${name} accepts this token.` : explainVerdict(name, data?.error ?? "");
+  const verdict = await askOlder(SettingsLegacyIpcChannel.VERIFY_REMOTE_TOKEN, {
+    service,
+    userInitiated: true,
+  });
+  return verdict.valid ? `${name} accepts this token.` : explainVerdict(name, verdict.error ?? "");
 }
 
 const VERDICTS: readonly (readonly [RegExp, (name: string) => string])[] = [

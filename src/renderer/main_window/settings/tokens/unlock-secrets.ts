@@ -1,16 +1,6 @@
-import {
-  type SecureStorageStatus,
-  SettingsLegacyIpcChannel,
-} from "../../../../../shared/channels/settings-legacy.ts";
-import { ask } from "../../bridge/ask.ts";
-import { RequestError } from "../../bridge/request-error.ts";
+import { SettingsLegacyIpcChannel } from "../../../../../shared/channels/settings-legacy.ts";
+import { askOlder } from "../../bridge/ask-older.ts";
 import { Store } from "../../bridge/store.ts";
-
-interface StorageAnswer {
-  readonly status: "success" | "error" | "plaintext-fallback-required";
-  readonly message: string;
-  readonly data: SecureStorageStatus | null;
-}
 
 /** Waits for the user's word about secrets without protection. */
 export const consentRequest = new Store<{ readonly answer: (agrees: boolean) => void } | null>(null);
@@ -33,7 +23,5 @@ export async function requireSecrets(): Promise<void> {
 
 export async function prepareStorage(consent: { acceptPlaintextFallback: boolean }): Promise<boolean> {
   const channel = SettingsLegacyIpcChannel.PREPARE_SECURE_STORAGE;
-  const { status, message, data } = await ask<StorageAnswer>(channel, { userInitiated: true, ...consent });
-  if (status === "error") throw new RequestError(channel, data?.state === "failed" ? data.error : message);
-  return status === "success";
+  return (await askOlder(channel, { userInitiated: true, ...consent })).state === "ready";
 }

@@ -42,8 +42,11 @@ export function GoBackDialog({ datastore, past, onClose }: GoBackDialogProps) {
       signal.addEventListener("abort", () => {
         void ask(DatastoreIpcChannel.CANCEL_REWIND, { vaultId, datastoreGuid, isPreview: true });
       });
-      const target = { vaultId, datastoreGuid, targetSequence: past.sequence };
-      return ask<RewindPreview>(DatastoreIpcChannel.PREVIEW_REWIND, target);
+      return ask(DatastoreIpcChannel.PREVIEW_REWIND, {
+        vaultId,
+        datastoreGuid,
+        targetSequence: past.sequence,
+      });
     },
   });
   const { data } = preview;

@@ -1,7 +1,6 @@
 import { DatastoreIpcChannel } from "../../../../../shared/channels/datastore.ts";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
-import type { RewindAnswer } from "../../../../main/services/datastore/inspection/rewind-records.ts";
-import { ask } from "../../bridge/ask.ts";
+import { ask, askForOutcome } from "../../bridge/ask.ts";
 import { RequestError } from "../../bridge/request-error.ts";
 import { Store } from "../../bridge/store.ts";
 import { formatMoment } from "../../formats/times.ts";
@@ -43,7 +42,7 @@ export async function goBack(
   const { guid: datastoreGuid, name } = datastore;
   note(datastoreGuid, { datastore, isStopping: false });
   try {
-    const answer = await ask<RewindAnswer>(DatastoreIpcChannel.REWIND, {
+    const answer = await askForOutcome(DatastoreIpcChannel.REWIND, {
       vaultId,
       datastoreGuid,
       targetSequence: past.sequence,

@@ -37,8 +37,8 @@ export function AssistantDialog({ instance, status, onClose }: AssistantDialogPr
     const typed = key.trim();
     if (isPaidByKey && typed) {
       if (!(await unlockSecrets())) return;
-      const request = { service: ownKey.service, token: typed, userInitiated: true };
-      await askOlder(SettingsLegacyIpcChannel.SET_TOKEN, request);
+      const { service } = ownKey;
+      await askOlder(SettingsLegacyIpcChannel.SET_TOKEN, { service, token: typed, userInitiated: true });
     }
     await changeAssistant(instance, {
       executablePath: path.trim() || providerKind,

@@ -34,7 +34,8 @@ export function TelegramSettings() {
   const { data: bot, error } = useTerminalStatus({ refetchInterval: LOOK_AGAIN_MS });
   const [dialog, setDialog] = useState<"set up" | "replace" | "take away" | null>(null);
   const working = useMutation({
-    mutationFn: (work: Work) => (work === "start" ? start() : ask(TerminalIpcChannel.STOP_BOT)),
+    mutationFn: (work: Work): Promise<unknown> =>
+      work === "start" ? start() : ask(TerminalIpcChannel.STOP_BOT),
     onError: (failure) => notify("error", `That didn’t work. ${explainBriefly(failure)}`),
   });
   const close = () => setDialog(null);

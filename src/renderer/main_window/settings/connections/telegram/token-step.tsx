@@ -1,7 +1,7 @@
 import { useQueryClient } from "@tanstack/react-query";
 import { useState } from "react";
 import { TerminalIpcChannel } from "../../../../../../shared/channels/terminal.ts";
-import type { GatekeeperStart, TokenCheck } from "../../../../../../shared/terminal/terminal-state.ts";
+import type { TokenCheck } from "../../../../../../shared/terminal/terminal-state.ts";
 import { ask } from "../../../bridge/ask.ts";
 import { FormDialog } from "../../../primitives/form-dialog.tsx";
 import { useIsShown } from "../../../primitives/use-is-shown.ts";
@@ -28,9 +28,8 @@ export function TokenStep({ replaced, onDone, onClose }: TokenStepProps) {
     const check = await ask<TokenCheck>(TerminalIpcChannel.VALIDATE_TOKEN, { token: given });
     if (!check.valid) return setRefusal(explainRefusal(check.error));
     if (!isShown.current || !(await unlockSecrets()) || !isShown.current) return;
-    const request = { token: given, userInitiated: true };
-    const { started, error = "" } = await ask<GatekeeperStart>(TerminalIpcChannel.START_GATEKEEPER, request);
-    if (!started) return setRefusal(explainRefusal(error));
+    const start = await ask(TerminalIpcChannel.START_GATEKEEPER, { token: given, userInitiated: true });
+    if (!start.started) return setRefusal(explainRefusal(start.error));
     await queries.invalidateQueries({ queryKey: TERMINAL_STATUS });
     onDone();
   };
