@@ -11,7 +11,6 @@ import type {
   ListRewindsRequest,
   RewindPage,
 } from "../../../main/services/datastore/review/review-records.ts";
-import type { ActivityFeed } from "../../../main/services/vault/dashboard/dashboard-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
@@ -26,7 +25,7 @@ export function useRecord(filters: ActivityFilters) {
     queryKey: [QueryFamily.CONTENT, vaultId, "history", filters],
     initialPageParam: 0,
     queryFn: ({ pageParam: offset }) =>
-      ask<ActivityFeed>(VaultIpcChannel.ACTIVITY_FEED, {
+      ask(VaultIpcChannel.ACTIVITY_FEED, {
         vaultId,
         filters: toFeedFilters(filters),
         pagination: { limit: PAGE_SIZE, offset },
@@ -47,7 +46,7 @@ export function useRewinds(filters: ActivityFilters) {
       if (kind !== REWINDS) return { rewinds: [], nextOffset: null };
       const { datastoreId, dateRange } = toFeedFilters(filters);
       const request: ListRewindsRequest = { vaultId, datastoreId, since: dateRange?.start, offset };
-      return ask<RewindPage>(DatastoreIpcChannel.LIST_REWINDS, request);
+      return ask(DatastoreIpcChannel.LIST_REWINDS, request);
     },
     getNextPageParam: ({ nextOffset }) => nextOffset ?? undefined,
     placeholderData: keepPreviousData,
@@ -65,7 +64,7 @@ export function useChanges(filters: ActivityFilters) {
       if (kind !== CHANGES_BY_ASSISTANTS) return { changes: [], nextOffset: null };
       const { datastoreId, dateRange } = toFeedFilters(filters);
       const request: ListChangesRequest = { vaultId, datastoreId, since: dateRange?.start, offset };
-      return ask<AgentChangePage>(AgentIpcChannel.LIST_CHANGES, request);
+      return ask(AgentIpcChannel.LIST_CHANGES, request);
     },
     getNextPageParam: ({ nextOffset }) => nextOffset ?? undefined,
     placeholderData: keepPreviousData,

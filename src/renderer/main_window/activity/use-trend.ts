@@ -1,6 +1,5 @@
 import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
-import type { ActivityTrend } from "../../../main/services/vault/dashboard/dashboard-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
@@ -11,7 +10,7 @@ export function useTrend(days: number) {
   const channel = VaultIpcChannel.ACTIVITY_TREND;
   return useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, channel, days],
-    queryFn: () => ask<ActivityTrend>(channel, { vaultId, days }),
+    queryFn: () => ask(channel, { vaultId, days }),
     placeholderData: keepPreviousData,
   });
 }

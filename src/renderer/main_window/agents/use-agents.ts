@@ -1,5 +1,4 @@
 import { useQuery } from "@tanstack/react-query";
-import type { AgentSettings } from "../../../../shared/agent/agent-settings.ts";
 import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
 import { ask } from "../bridge/ask.ts";
 import { queryClient } from "../queries/query-client.ts";
@@ -12,7 +11,7 @@ export const useAgents = () =>
   useQuery({
     queryKey: AGENTS_KEY,
     queryFn: async () => {
-      const agents = await ask<AgentSettings[]>(AgentIpcChannel.LIST_AGENTS);
+      const agents = await ask(AgentIpcChannel.LIST_AGENTS);
       return agents.map((agent) => ({ ...agent, name: tellAgentName(agent.name) }));
     },
     // Those of projects and connections come and go without a word.

@@ -1,6 +1,5 @@
 import { queryOptions, useQuery } from "@tanstack/react-query";
 import { ActionRegistryIpcChannel } from "../../../../shared/channels/actions.ts";
-import type { OfferedTool } from "../../../main/services/action-registry/catalog/list-offered-tools.ts";
 import { ask } from "../bridge/ask.ts";
 import { remembered } from "../bridge/remembered.ts";
 import { describeTool, type Tool } from "./describe-tool.ts";
@@ -12,7 +11,7 @@ const known = remembered<readonly Tool[]>("tools", []);
 export const toolsQuery = queryOptions({
   queryKey: ["tools"],
   queryFn: async (): Promise<readonly Tool[]> => {
-    const offered = await ask<readonly OfferedTool[]>(ActionRegistryIpcChannel.LIST_TOOLS);
+    const offered = await ask(ActionRegistryIpcChannel.LIST_TOOLS);
     const tools = offered.map(describeTool);
     known.set(tools);
     return tools;

@@ -1,6 +1,5 @@
 import { AppearanceIpcChannel } from "../../../../shared/channels/appearance.ts";
 import { SettingsIpcChannel } from "../../../../shared/channels/settings.ts";
-import type { UserSettingsInfo } from "../../../main/database/storage/settings-storage.ts";
 import { ask } from "../bridge/ask.ts";
 import { bridge } from "../bridge/bridge.ts";
 import { remembered } from "../bridge/remembered.ts";
@@ -56,10 +55,7 @@ async function readPreference(): Promise<void> {
   try {
     const { userId } = bridge.initialFlags();
     if (!userId) return;
-    const { settings } = await ask<{ settings: UserSettingsInfo | null }>(
-      SettingsIpcChannel.GET_USER_SETTINGS,
-      { userId },
-    );
+    const { settings } = await ask(SettingsIpcChannel.GET_USER_SETTINGS, { userId });
     const stored = COLOR_MODES.find((mode) => mode === settings?.preferences[PREFERENCE]) ?? "system";
     if (colorMode.value === copy) colorMode.set(stored);
   } catch (error) {

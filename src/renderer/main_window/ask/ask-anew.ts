@@ -1,4 +1,3 @@
-import type { AgentThreadSummary } from "../../../../shared/agent/agent-threads.ts";
 import type { MessageAttachment } from "../../../../shared/agent/message-attachment.ts";
 import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
 import { OLLAMA_CLOUD } from "../../../../shared/models/model-info.ts";
@@ -21,7 +20,7 @@ export interface KeptQuestion {
 
 /** Goes on from before a question. What was said from there on stays in the former conversation, in the archive. */
 export async function askAnew({ threadId, messageId, text, attachments }: KeptQuestion): Promise<void> {
-  const former = await ask<AgentThreadSummary | null>(AgentIpcChannel.GET_THREAD, { threadId });
+  const former = await ask(AgentIpcChannel.GET_THREAD, { threadId });
   const outsideModel = readOutsideModel(former?.model);
   const { providerId, modelId } = outsideModel ? {} : readModel(former?.model);
   const needsKey =
@@ -31,7 +30,7 @@ export async function askAnew({ threadId, messageId, text, attachments }: KeptQu
   if (outsideModel && !outside) return;
   // Before the branch is made: the files lie with the former conversation.
   const attachmentRefs = await attachAgain(attachments);
-  const branch = await ask<AgentThreadSummary>(AgentIpcChannel.BRANCH_THREAD, { threadId, messageId });
+  const branch = await ask(AgentIpcChannel.BRANCH_THREAD, { threadId, messageId });
   const question = {
     threadId: branch.id,
     prompt: text,

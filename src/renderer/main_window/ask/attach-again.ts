@@ -1,5 +1,4 @@
 import type { AttachmentRef } from "../../../../shared/agent/attachment-ref.ts";
-import type { AttachedFile } from "../../../../shared/agent/conversation-file.ts";
 import type { MessageAttachment } from "../../../../shared/agent/message-attachment.ts";
 import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
 import { ask } from "../bridge/ask.ts";
@@ -20,7 +19,7 @@ export async function attachAgain(attachments: readonly MessageAttachment[] = []
 async function toRef(attachment: MessageAttachment): Promise<AttachmentRef | undefined> {
   const { kind, name: display, blockId, grantId } = attachment;
   if (blockId) return { type: "block", display, blockId };
-  const file = grantId && (await ask<AttachedFile | null>(AgentIpcChannel.READ_ATTACHED_FILE, { grantId }));
+  const file = grantId && (await ask(AgentIpcChannel.READ_ATTACHED_FILE, { grantId }));
   if (!file) return undefined;
   const upload = { data: file.data, fileName: file.name, mimeType: file.mimeType ?? "" };
   return kind === "image"

@@ -8,7 +8,7 @@ import { liveAnswers } from "./live/follow-answers.ts";
 
 /** Has the assistant answer. Without a thread, the message begins one. The conversation shows it at once. */
 export async function sendMessage(request: StreamChatRequest): Promise<StreamChatResult> {
-  const result = await ask<StreamChatResult>(AgentIpcChannel.STREAM_CHAT, request);
+  const result = await ask(AgentIpcChannel.STREAM_CHAT, request);
   const { prompt, attachmentRefs } = request;
   liveAnswers.begin({ ...result, prompt, attachments: attachmentRefs?.map(toMessageAttachment) });
   return result;
@@ -27,6 +27,6 @@ const stopExecution = (executionId: string) =>
   askForOutcome(AgentIpcChannel.CANCEL_EXECUTION, { executionId });
 
 async function stopOutside(runId: string): Promise<SuccessResult> {
-  const { cancelled } = await ask<{ cancelled: boolean }>(ExternalAgentIpcChannel.CANCEL_TURN, { runId });
+  const { cancelled } = await ask(ExternalAgentIpcChannel.CANCEL_TURN, { runId });
   return { success: cancelled };
 }

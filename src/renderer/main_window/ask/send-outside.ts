@@ -4,10 +4,7 @@ import { titleFromPrompt } from "../../../../shared/agent/title-from-prompt.ts";
 import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
 import { ExternalAgentIpcChannel } from "../../../../shared/channels/external-agent.ts";
 import { CONSENT_VERSIONS } from "../../../../shared/external-agent/consent-versions.ts";
-import type {
-  ExternalTurnAcknowledgment,
-  ExternalTurnStartRequest,
-} from "../../../../shared/external-agent/external-agent-requests.ts";
+import type { ExternalTurnStartRequest } from "../../../../shared/external-agent/external-agent-requests.ts";
 import type { ProviderKind } from "../../../../shared/external-agent/provider-instance.ts";
 import { ask } from "../bridge/ask.ts";
 import type { OutsideModel } from "../models/model-id.ts";
@@ -84,7 +81,7 @@ async function beginConversation(
 async function startTurn(turn: ExternalTurnStartRequest, providerKind: ProviderKind): Promise<NewAnswer> {
   const { threadId, message: prompt, attachmentRefs } = turn;
   const channel = ExternalAgentIpcChannel.START_TURN;
-  const { executionId, taskId: runId } = await ask<ExternalTurnAcknowledgment>(channel, turn);
+  const { executionId, taskId: runId } = await ask(channel, turn);
   const attachments = attachmentRefs?.map(toMessageAttachment);
   return { executionId, threadId, prompt, attachments, outside: { runId, providerKind } };
 }

@@ -1,6 +1,6 @@
 import { recordOf } from "../../../../shared/values.ts";
 import type { Refused, StatusAnswer } from "../../../main/window/handlers/older-channels.ts";
-import { type AskAnything, askForOutcome, type StatusChannel } from "./ask.ts";
+import { askForOutcome, type StatusChannel } from "./ask.ts";
 import type { OutcomeOf, RequestTo } from "./channels.ts";
 import { RequestError } from "./request-error.ts";
 
@@ -10,13 +10,10 @@ type DataOf<Answer> = Extract<Exclude<Answer, Refused>, { readonly data: unknown
 export async function askOlder<Channel extends StatusChannel>(
   channel: Channel,
   ...request: RequestTo<Channel>
-): Promise<DataOf<OutcomeOf<Channel>>>;
-/** For calls that still say themselves what is answered. */
-export async function askOlder<Data>(channel: string, request?: unknown): Promise<Data>;
-export async function askOlder(channel: string, request?: unknown): Promise<unknown> {
-  const answer = (await (askForOutcome as AskAnything)(channel, request)) as StatusAnswer<unknown>;
+): Promise<DataOf<OutcomeOf<Channel>>> {
+  const answer = (await askForOutcome(channel, ...request)) as StatusAnswer<unknown>;
   const { status, message = "", data } = answer;
-  if (status !== "error") return data;
+  if (status !== "error") return data as DataOf<OutcomeOf<Channel>>;
   const { error } = recordOf(data);
   throw new RequestError(channel, typeof error === "string" ? error : message, undefined, { ...answer });
 }

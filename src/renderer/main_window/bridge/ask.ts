@@ -19,8 +19,6 @@ export type StatusChannel = {
   [Channel in ChannelName]: OutcomeOf<Channel> extends StatusAnswer<unknown> ? Channel : never;
 }[ChannelName];
 
-export type AskAnything = (channel: string, request?: unknown) => Promise<unknown>;
-
 /**
  * Asks the main part. Gives only what worked: whatever else it answers, in any of its forms, is a `RequestError`.
  * `askOlder` is for channels that answer with a `status`.
@@ -28,18 +26,11 @@ export type AskAnything = (channel: string, request?: unknown) => Promise<unknow
 export async function ask<Channel extends Exclude<ChannelName, StatusChannel>>(
   channel: Channel,
   ...request: RequestTo<Channel>
-): Promise<Worked<OutcomeOf<Channel>>>;
-/** For calls that still say themselves what is answered. */
-export async function ask<Answer>(channel: string, request?: unknown): Promise<Answer>;
-export async function ask(channel: string, request?: unknown): Promise<unknown> {
-  const answer = await (askForOutcome as AskAnything)(channel, request);
+): Promise<Worked<OutcomeOf<Channel>>> {
+  const answer = await askForOutcome(channel, ...request);
   if (isRecord(answer) && isRefusal(answer)) throw toRequestError(channel, answer);
-  return answer;
+  return answer as Worked<OutcomeOf<Channel>>;
 }
-
-/** The same. */
-export const askToDo = <Answer>(channel: string, request?: unknown): Promise<Answer> =>
-  ask<Answer>(channel, request);
 
 /** For a refusal that is news rather than a failure, such as a dialog that was closed. Gives all that was answered. */
 export async function askForOutcome<Channel extends ChannelName>(

@@ -1,12 +1,6 @@
 import { CollectionIpcChannel } from "../../../../shared/channels/collections.ts";
 import type { Collection } from "../../../../shared/collections/collection-record.ts";
-import type {
-  ChangedCollection,
-  CollectionStatusChange,
-  MarkedCollection,
-  SavedCollection,
-} from "../../../../shared/collections/collection-results.ts";
-import { ask, askToDo } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 
 type Named = Pick<Collection, "_id">;
 
@@ -30,16 +24,11 @@ export async function addToCollection(
 }
 
 export const removeFromCollection = (vaultId: string, collectionId: number, blockSourceUid: string) =>
-  askToDo<ChangedCollection>(CollectionIpcChannel.REMOVE_BLOCK, { vaultId, collectionId, blockSourceUid });
+  ask(CollectionIpcChannel.REMOVE_BLOCK, { vaultId, collectionId, blockSourceUid });
 
 /** The places count what is in the vault, from 0. */
 export const moveInCollection = (vaultId: string, collectionId: number, from: number, to: number) =>
-  askToDo<ChangedCollection>(CollectionIpcChannel.REORDER, {
-    vaultId,
-    collectionId,
-    fromPosition: from,
-    toPosition: to,
-  });
+  ask(CollectionIpcChannel.REORDER, { vaultId, collectionId, fromPosition: from, toPosition: to });
 
 /** Puts what was taken out, or had vanished, to this place. */
 export async function returnToCollection(
@@ -56,22 +45,16 @@ export const keepInCollection = (
   vaultId: string,
   collectionId: number,
   orderedBlockUids: readonly string[],
-) => askToDo<SavedCollection>(CollectionIpcChannel.SAVE, { vaultId, collectionId, orderedBlockUids });
+) => ask(CollectionIpcChannel.SAVE, { vaultId, collectionId, orderedBlockUids });
 
 export const describeCollection = (
   vaultId: string,
   { _id, name, intent }: Pick<Collection, "_id" | "name" | "intent">,
-) =>
-  askToDo<CollectionStatusChange>(CollectionIpcChannel.GRADUATE, {
-    vaultId,
-    collectionId: _id,
-    name,
-    intent,
-  });
+) => ask(CollectionIpcChannel.GRADUATE, { vaultId, collectionId: _id, name, intent });
 
 export const deleteCollection = (vaultId: string, { _id }: Named) =>
-  askToDo<ChangedCollection>(CollectionIpcChannel.DELETE, { vaultId, collectionId: _id });
+  ask(CollectionIpcChannel.DELETE, { vaultId, collectionId: _id });
 
 /** Has the collection learn which of its entries the vault has no longer. */
 export const markVanished = (vaultId: string, collectionId: number) =>
-  askToDo<MarkedCollection>(CollectionIpcChannel.MARK_VANISHED, { vaultId, collectionId });
+  ask(CollectionIpcChannel.MARK_VANISHED, { vaultId, collectionId });

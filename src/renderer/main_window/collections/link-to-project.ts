@@ -1,5 +1,5 @@
 import { CollectionEntity, CollectionIpcChannel } from "../../../../shared/channels/collections.ts";
-import { askToDo } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 
@@ -19,6 +19,6 @@ export async function linkToProject(
   { collectionId, projectId, isLinked }: ProjectLink,
 ): Promise<void> {
   const channel = isLinked ? CollectionIpcChannel.LINK_PROJECT : CollectionIpcChannel.UNLINK_PROJECT;
-  await askToDo(channel, { vaultId, collectionId, projectId });
+  await ask(channel, { vaultId, collectionId, projectId });
   await queryClient.invalidateQueries({ queryKey: keyOfProjectLinks(vaultId) });
 }

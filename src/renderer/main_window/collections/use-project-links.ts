@@ -1,6 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
 import { CollectionIpcChannel } from "../../../../shared/channels/collections.ts";
-import type { ProjectLinks } from "../../../../shared/collections/collection-results.ts";
 import { ask } from "../bridge/ask.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { keyOfProjectLinks } from "./link-to-project.ts";
@@ -10,7 +9,6 @@ export function useProjectLinks() {
   const { id: vaultId } = useVault();
   return useQuery({
     queryKey: keyOfProjectLinks(vaultId),
-    queryFn: async () =>
-      (await ask<ProjectLinks>(CollectionIpcChannel.LIST_PROJECT_LINKS, { vaultId })).links,
+    queryFn: async () => (await ask(CollectionIpcChannel.LIST_PROJECT_LINKS, { vaultId })).links,
   });
 }

@@ -1,7 +1,6 @@
 import { keepPreviousData, type UseQueryResult, useQuery } from "@tanstack/react-query";
 import { ProjectIpcChannel } from "../../../../shared/channels/projects.ts";
 import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
-import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
 import type {
   ActivityFeed,
   DatastoreBreakdown,
@@ -20,8 +19,8 @@ export function useSources(): UseQueryResult<DatastoreBreakdown> {
     queryKey: [QueryFamily.CONTENT, vaultId, channel],
     queryFn: async () => {
       const [{ items }, { projects }] = await Promise.all([
-        ask<DatastoreBreakdown>(channel, { vaultId }),
-        ask<{ projects: readonly ProjectResponse[] }>(ProjectIpcChannel.LIST, { vaultId, status: "all" }),
+        ask(channel, { vaultId }),
+        ask(ProjectIpcChannel.LIST, { vaultId, status: "all" }),
       ]);
       const documents = projects.map(({ datastoreId }) => datastoreId);
       const sources = items.filter(({ datastoreId }) => !documents.includes(datastoreId));
@@ -37,7 +36,7 @@ export function useLatestActivity(): UseQueryResult<ActivityFeed> {
   const channel = VaultIpcChannel.ACTIVITY_FEED;
   return useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, channel],
-    queryFn: () => ask<ActivityFeed>(channel, { vaultId, pagination: { limit: LATEST_EVENTS, offset: 0 } }),
+    queryFn: () => ask(channel, { vaultId, pagination: { limit: LATEST_EVENTS, offset: 0 } }),
     placeholderData: keepPreviousData,
   });
 }

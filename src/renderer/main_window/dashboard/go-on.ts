@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { AgentEventType } from "../../../../shared/agent/agent-event-type.ts";
 import type { ListThreadsRequest } from "../../../../shared/agent/agent-requests.ts";
-import type { AgentThreadSummary, ThreadListPage } from "../../../../shared/agent/agent-threads.ts";
+import type { AgentThreadSummary } from "../../../../shared/agent/agent-threads.ts";
 import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
 import { ProjectIpcChannel } from "../../../../shared/channels/projects.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
@@ -64,7 +64,7 @@ async function fetchBegun(vaultId: string): Promise<readonly Begun[]> {
 
 async function fetchAsked(vaultId: string): Promise<readonly AgentThreadSummary[]> {
   const request: ListThreadsRequest = { vaultId, limit: OF_EACH_KIND, filters: { isArchived: false } };
-  const { threads } = await ask<ThreadListPage>(AgentIpcChannel.LIST_THREADS, request);
+  const { threads } = await ask(AgentIpcChannel.LIST_THREADS, request);
   return threads.map(nameConversation);
 }
 
@@ -92,7 +92,7 @@ async function listDrafts(vaultId: string, latest: readonly AgentThreadSummary[]
 
 /** Drafts of all vaults are kept together. */
 async function fetchThread(vaultId: string, threadId: string): Promise<AgentThreadSummary | undefined> {
-  const thread = await ask<AgentThreadSummary | null>(AgentIpcChannel.GET_THREAD, { threadId, vaultId });
+  const thread = await ask(AgentIpcChannel.GET_THREAD, { threadId, vaultId });
   return thread ? nameConversation(thread) : undefined;
 }
 

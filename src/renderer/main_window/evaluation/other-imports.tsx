@@ -1,6 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
 import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
-import type { ActivityFeed } from "../../../main/services/vault/dashboard/dashboard-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { fetchOperations } from "../imports/earlier-imports.ts";
 import { Section } from "../primitives/section.tsx";
@@ -51,7 +50,7 @@ function useOtherImports() {
   return useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "other-imports", datastoreGuid, importId],
     queryFn: async () => {
-      const { events } = await ask<ActivityFeed>(VaultIpcChannel.ACTIVITY_FEED, {
+      const { events } = await ask(VaultIpcChannel.ACTIVITY_FEED, {
         vaultId,
         filters: { datastoreGuid, eventTypes: ["import", "update", "reparse"] },
         pagination: { limit: MOST_SHOWN + 1, offset: 0 },

@@ -3,7 +3,6 @@ import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import { EventStoreIpcChannel } from "../../../../shared/channels/event-store.ts";
 import type { EvaluationReport } from "../../../../shared/imports/evaluation-report.ts";
 import type { GetEvaluationReportRequest } from "../../../main/services/datastore/inspection/event-package-records.ts";
-import type { QueryEventDto } from "../../../main/services/event-store/event-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
@@ -34,18 +33,14 @@ export function useLatestReport(datastoreGuid: string) {
 }
 
 async function fetchReport(request: GetEvaluationReportRequest): Promise<EvaluationReport | null> {
-  const { report } = await ask<{ report: EvaluationReport | null }>(
-    DatastoreIpcChannel.GET_EVALUATION_REPORT,
-    { ...request, isBrief: true },
-  );
+  const { report } = await ask(DatastoreIpcChannel.GET_EVALUATION_REPORT, { ...request, isBrief: true });
   return report;
 }
 
 /** Reports are asked for by their place in the source's history. Without one it may still be the latest. */
 async function findEventSequence(importId: string): Promise<number | undefined> {
-  const { events } = await ask<{ events: readonly QueryEventDto[] }>(
-    EventStoreIpcChannel.EVENTSTORE_GET_EVENTS_BY_CORRELATION,
-    { correlationId: importId },
-  );
+  const { events } = await ask(EventStoreIpcChannel.EVENTSTORE_GET_EVENTS_BY_CORRELATION, {
+    correlationId: importId,
+  });
   return events.map(({ data }) => data.eventSequence).find((sequence) => typeof sequence === "number");
 }

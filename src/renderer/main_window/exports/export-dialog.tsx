@@ -5,11 +5,7 @@ import { ExportIpcChannel } from "../../../../shared/channels/export.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
 import { FORMAT_LABELS, type FormatChoice } from "../../../../shared/exports/export-format.ts";
-import type {
-  MeasuredFiles,
-  MeasureFilesRequest,
-  ReconstructionProbe,
-} from "../../../../shared/exports/export-requests.ts";
+import type { MeasuredFiles, MeasureFilesRequest } from "../../../../shared/exports/export-requests.ts";
 import { formatBytes } from "../../../../shared/format-bytes.ts";
 import { ask } from "../bridge/ask.ts";
 import { remembered } from "../bridge/remembered.ts";
@@ -65,8 +61,7 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
   const isWriting = "project" in subject;
   const probe = useQuery({
     queryKey: ["export-as-source", vaultId, source?.datastore.guid],
-    queryFn: () =>
-      ask<ReconstructionProbe>(ExportIpcChannel.CAN_RECONSTRUCT, { datastoreId: source!.datastore.guid }),
+    queryFn: () => ask(ExportIpcChannel.CAN_RECONSTRUCT, { datastoreId: source!.datastore.guid }),
     enabled: source !== undefined && !source.selection && !isWriting,
     gcTime: 0,
   });

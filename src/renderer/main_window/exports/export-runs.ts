@@ -8,7 +8,6 @@ import type {
   ExportStarted,
 } from "../../../../shared/exports/export-events.ts";
 import { SOURCE_FORMAT } from "../../../../shared/exports/export-format.ts";
-import type { ExportStatus } from "../../../../shared/exports/export-requests.ts";
 import { ask, askForOutcome } from "../bridge/ask.ts";
 import { bridge } from "../bridge/bridge.ts";
 import { remembered } from "../bridge/remembered.ts";
@@ -143,9 +142,7 @@ async function takeUpExports(): Promise<void> {
   });
   const running = operations.filter(({ status }) => status === "running").map(({ _id }) => _id);
   for (const id of new Set([...running, ...untold])) {
-    const status = await ask<ExportStatus | null>(ExportIpcChannel.GET_STATUS, { exportId: id }).catch(
-      () => null,
-    );
+    const status = await ask(ExportIpcChannel.GET_STATUS, { exportId: id }).catch(() => null);
     changeExport(id, status ? { state: "running" } : await findEnd(id));
   }
 }

@@ -1,8 +1,4 @@
-import {
-  type FileSelection,
-  FilesystemIpcChannel,
-  type SelectedPaths,
-} from "../../../../shared/channels/filesystem.ts";
+import { type FileSelection, FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
 import { ask } from "../bridge/ask.ts";
 import { chooseFolders } from "../vaults/folders.ts";
 import type { Choosable } from "./choosable.ts";
@@ -17,7 +13,7 @@ export async function chooseExport(
   if (choosable === "folder") return chooseFolders({ multiple });
   // Archives count as what they hold, and some exports have no ending by which a dialog could know them.
   const selection: FileSelection = { multiple: multiple || importer.supportsMultipleFiles === true };
-  const choice = await ask<SelectedPaths | undefined>(FilesystemIpcChannel.SELECT_FILES, selection);
+  const choice = await ask(FilesystemIpcChannel.SELECT_FILES, selection);
   if (!choice) throw new Error("This computer’s file dialog could not be shown.");
   return choice.canceled ? [] : choice.filePaths;
 }

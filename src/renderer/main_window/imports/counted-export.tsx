@@ -16,7 +16,7 @@ export function CountedExport({ kind, found: { path, files, updatedAt } }: Count
   const request: RecognitionRequest = { kind, paths: files?.map((file) => file.path) ?? [path] };
   const { data, isPending } = useQuery({
     queryKey: ["export-counts", request, updatedAt],
-    queryFn: () => ask<ExportCounts>(V2TestIpcChannel.COUNT_EXPORT, request),
+    queryFn: () => ask(V2TestIpcChannel.COUNT_EXPORT, request),
     retry: false,
   });
   if (isPending) return <Skeleton className="h-5 w-3/5" />;

@@ -1,5 +1,4 @@
 import { ImportRunEventType, V2TestIpcChannel } from "../../../../shared/channels/import.ts";
-import type { ImportStatus } from "../../../../shared/imports/import-acknowledgment.ts";
 import type { ImportStarted } from "../../../../shared/imports/import-events.ts";
 import type { ImportInput } from "../../../../shared/imports/import-input.ts";
 import { ask } from "../bridge/ask.ts";
@@ -173,7 +172,7 @@ async function checkQuietRuns(): Promise<void> {
   const chosen = others.slice(first, first + CHECKED_IN_LINE);
   lastChecked = chosen.at(-1)?.importId;
   for (const { importId, vaultId } of [...hidden, ...quiet, ...chosen]) {
-    const status = await ask<ImportStatus | null>(V2TestIpcChannel.GET_STATUS, { importId });
+    const status = await ask(V2TestIpcChannel.GET_STATUS, { importId });
     if (status) {
       untold.delete(importId);
       update((runs) => applyStatus(runs, status));

@@ -1,9 +1,5 @@
 import { queryOptions, useQuery } from "@tanstack/react-query";
-import {
-  FilesystemIpcChannel,
-  type PathNode,
-  type PathValidation,
-} from "../../../../shared/channels/filesystem.ts";
+import { FilesystemIpcChannel, type PathNode } from "../../../../shared/channels/filesystem.ts";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
 import type { Recognition, SortedExports } from "../../../../shared/imports/recognition.ts";
 import { ask } from "../bridge/ask.ts";
@@ -18,23 +14,18 @@ const MOST_ENTRIES = 10_000;
 /** What lies at the paths. Those at which there is nothing are left out. */
 export async function lookAt(paths: readonly string[]): Promise<readonly PathNode[]> {
   const found = await Promise.all(
-    paths.map((path) =>
-      ask<PathValidation | undefined>(FilesystemIpcChannel.VALIDATE_PATH, {
-        path,
-        mostEntries: MOST_ENTRIES,
-      }),
-    ),
+    paths.map((path) => ask(FilesystemIpcChannel.VALIDATE_PATH, { path, mostEntries: MOST_ENTRIES })),
   );
   return found.flatMap((each) => (each?.validPath ? [each.metadata as PathNode] : []));
 }
 
 /** What each of the files and folders is that were chosen together. */
 export const sortOut = (paths: readonly string[]): Promise<SortedExports> =>
-  ask<SortedExports>(V2TestIpcChannel.SORT_EXPORTS, { paths });
+  ask(V2TestIpcChannel.SORT_EXPORTS, { paths });
 
 /** Whether an importer takes all of the files together: some services hand out one export in parts. */
 export async function isOneExport(paths: readonly string[], kind: string): Promise<boolean> {
-  const { exports } = await ask<Recognition>(V2TestIpcChannel.RECOGNISE_EXPORT, { paths, kind });
+  const { exports } = await ask(V2TestIpcChannel.RECOGNISE_EXPORT, { paths, kind });
   return exports.length === 1 && exports[0]!.files?.length === paths.length;
 }
 
@@ -57,7 +48,7 @@ async function recognise(
   kind: string,
   vaultId: string,
 ): Promise<Recognition<FoundExport>> {
-  const recognition = await ask<Recognition>(V2TestIpcChannel.RECOGNISE_EXPORT, { paths, kind });
+  const recognition = await ask(V2TestIpcChannel.RECOGNISE_EXPORT, { paths, kind });
   const [latest, ...others] = recognition.exports;
   if (!latest) return recognition;
   const owner = await ask(V2TestIpcChannel.FIND_SOURCE_OF_EXPORT, { path: latest.path, kind, vaultId });

@@ -38,7 +38,7 @@ export function useNameError(typed: string): string | null {
   const name = useSettled(typed.trim());
   const { data } = useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "is-name-taken", name],
-    queryFn: () => ask<{ exists: boolean }>(DatastoreIpcChannel.CHECK_NAME_UNIQUENESS, { vaultId, name }),
+    queryFn: () => ask(DatastoreIpcChannel.CHECK_NAME_UNIQUENESS, { vaultId, name }),
     enabled: name !== "",
     placeholderData: keepPreviousData,
   });

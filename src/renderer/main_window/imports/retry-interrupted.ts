@@ -1,10 +1,6 @@
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
-import type {
-  RetryInterruptedImportResult,
-  RetryInterruptedRequest,
-  RetryRefusal,
-} from "../../../../shared/imports/retry-interrupted.ts";
+import type { RetryInterruptedRequest, RetryRefusal } from "../../../../shared/imports/retry-interrupted.ts";
 import { ask } from "../bridge/ask.ts";
 import { RequestError } from "../bridge/request-error.ts";
 import { noteStart } from "./import-runs.ts";
@@ -28,7 +24,7 @@ const REASONS: Readonly<Partial<Record<RetryRefusal, string>>> = {
 export async function retryInterrupted(datastore: UiDatastore, vaultId: string): Promise<void> {
   const { guid, name, description, datasourceName, sourceUri } = datastore;
   const request: RetryInterruptedRequest = { datastoreGuid: guid };
-  const answer = await ask<RetryInterruptedImportResult>(V2TestIpcChannel.RETRY_INTERRUPTED, request);
+  const answer = await ask(V2TestIpcChannel.RETRY_INTERRUPTED, request);
   if (!answer.ok) {
     // The whole vault may be out of reach, on a drive that isn't connected.
     const vaultProblem = answer.reason === "not_found" ? answer.message : undefined;

@@ -1,6 +1,5 @@
 import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
-import type { FilesystemPickerAnswer } from "../../../main/features/import-v2/orchestration/filesystem-picker-preflight.ts";
 import { ask } from "../bridge/ask.ts";
 import type { ChosenOptions } from "./import-options.tsx";
 import type { FolderContents } from "./look-into-folder.ts";
@@ -29,10 +28,7 @@ export function useFolderContents({ path, contents, options, datastoreId }: Fold
   const { data } = useQuery({
     queryKey: ["folder-contents", request],
     queryFn: async () => {
-      const answer = await ask<FilesystemPickerAnswer>(
-        V2TestIpcChannel.FILESYSTEM_PICKER_PREFLIGHT,
-        JSON.parse(request),
-      );
+      const answer = await ask(V2TestIpcChannel.FILESYSTEM_PICKER_PREFLIGHT, JSON.parse(request));
       return answer.ok ? (answer.preScan as FolderContents) : null;
     },
     enabled: !isUsual,

@@ -2,8 +2,7 @@ import { EmbeddingIpcChannel } from "../../../../shared/channels/embeddings.ts";
 import { FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
 import { SettingsIpcChannel } from "../../../../shared/channels/settings.ts";
 import { SettingsLegacyIpcChannel } from "../../../../shared/channels/settings-legacy.ts";
-import type { ModelTrial } from "../../../main/services/embeddings/embedding-channel-config.ts";
-import { ask, askToDo } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 import { askOlder } from "../bridge/ask-older.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
@@ -31,7 +30,7 @@ async function checkKey(service: CloudService["id"], apiKey: string | undefined)
 }
 
 const askForTrial = (model: Provider, apiKey: string | undefined) =>
-  ask<ModelTrial>(EmbeddingIpcChannel.TRY_MODEL, { model, apiKey });
+  ask(EmbeddingIpcChannel.TRY_MODEL, { model, apiKey });
 
 /** Whether the user still waits for it. */
 type IsWanted = () => boolean;
@@ -49,7 +48,7 @@ export async function takeService(
   if (key) {
     await askOlder(SettingsLegacyIpcChannel.SET_TOKEN, { service: id, token: key, userInitiated: true });
   }
-  await askToDo(EmbeddingIpcChannel.CHOOSE_SERVICE, { service: id });
+  await ask(EmbeddingIpcChannel.CHOOSE_SERVICE, { service: id });
   await setFlag(userId, LOCAL, false);
   await setFlag(userId, ON, true);
   await lookAgain();
@@ -74,7 +73,7 @@ export async function takeLocalModel(userId: string, isWanted: IsWanted): Promis
   if (!isWanted()) return false;
   await setFlag(userId, LOCAL, true);
   // Whoever gives up the model later doesn't want texts to be sent to the last service instead.
-  await askToDo(EmbeddingIpcChannel.CHOOSE_SERVICE, { service: null });
+  await ask(EmbeddingIpcChannel.CHOOSE_SERVICE, { service: null });
   await setFlag(userId, ON, true);
   await lookAgain();
   return true;
@@ -87,7 +86,7 @@ export async function switchOff(userId: string): Promise<void> {
 }
 
 async function setFlag(userId: string, flag: string, value: boolean): Promise<void> {
-  await askToDo(SettingsIpcChannel.SET_FEATURE_FLAG, { userId, flag, value });
+  await ask(SettingsIpcChannel.SET_FEATURE_FLAG, { userId, flag, value });
 }
 
 const lookAgain = () =>

@@ -1,6 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
 import { EmbeddingIpcChannel } from "../../../../shared/channels/embeddings.ts";
-import type { EmbeddingStats } from "../../../main/services/embeddings/embedding-channel-config.ts";
 import { ask } from "../bridge/ask.ts";
 import { useVault } from "../queries/vault-context.ts";
 
@@ -9,7 +8,7 @@ export function Consequence() {
   const { id: vaultId } = useVault();
   const { data } = useQuery({
     queryKey: ["embedding-stats", vaultId],
-    queryFn: () => ask<EmbeddingStats>(EmbeddingIpcChannel.GET_STATS, { vaultId }),
+    queryFn: () => ask(EmbeddingIpcChannel.GET_STATS, { vaultId }),
     staleTime: 0,
   });
   if (!data?.totalItems) return null;

@@ -1,6 +1,6 @@
 import { EmbeddingIpcChannel } from "../../../../shared/channels/embeddings.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
-import { askToDo } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { useVault } from "../queries/vault-context.ts";
 
@@ -19,9 +19,7 @@ export function LeaveOutDialog({ source: { guid: datastoreGuid, name }, onClose 
       danger={false}
       confirmLabel="Leave out"
       failure={`“${name}” was not left out.`}
-      onConfirm={() =>
-        askToDo(EmbeddingIpcChannel.INCLUDE_SOURCE, { vaultId, datastoreGuid, isIncluded: false })
-      }
+      onConfirm={() => ask(EmbeddingIpcChannel.INCLUDE_SOURCE, { vaultId, datastoreGuid, isIncluded: false })}
       onClose={onClose}
     />
   );

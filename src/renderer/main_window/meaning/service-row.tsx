@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { useState } from "react";
-import { SettingsLegacyIpcChannel, type TokenMetadata } from "../../../../shared/channels/settings-legacy.ts";
+import { SettingsLegacyIpcChannel } from "../../../../shared/channels/settings-legacy.ts";
 import type { EmbeddingCoverage } from "../../../main/services/embeddings/embedding-channel-config.ts";
 import { askOlder } from "../bridge/ask-older.ts";
 import { notify } from "../notifications/notify.ts";
@@ -48,8 +48,7 @@ function ServiceDialog({ service, coverage, onClose }: ServiceRowProps & { onClo
   const isShown = useIsShown();
   const { data: stored } = useQuery({
     queryKey: [QueryFamily.TOKENS, id],
-    queryFn: () =>
-      askOlder<TokenMetadata | null>(SettingsLegacyIpcChannel.GET_TOKEN_METADATA, { service: id }),
+    queryFn: () => askOlder(SettingsLegacyIpcChannel.GET_TOKEN_METADATA, { service: id }),
   });
   const typed = key.trim();
   const use = async () => {

@@ -8,7 +8,7 @@ import type {
 } from "../../../main/services/embeddings/embedding-channel-config.ts";
 import { describeJob } from "../activity/jobs/describe-job.ts";
 import { findActiveJob, useJobs } from "../activity/jobs/use-jobs.ts";
-import { askToDo } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 import { formatShare } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
@@ -73,11 +73,7 @@ function SourceRow({ datastore, state, progress, maker }: SourceRowProps) {
   const [isLeaving, setLeaving] = useState(false);
   const include = useMutation({
     mutationFn: () =>
-      askToDo(EmbeddingIpcChannel.INCLUDE_SOURCE, {
-        vaultId,
-        datastoreGuid: datastore.guid,
-        isIncluded: true,
-      }),
+      ask(EmbeddingIpcChannel.INCLUDE_SOURCE, { vaultId, datastoreGuid: datastore.guid, isIncluded: true }),
     onError: (error) => notify("error", `“${datastore.name}” is not read. ${explainBriefly(error)}`),
   });
   const hints: Readonly<Record<EmbeddedSourceState, string>> = {

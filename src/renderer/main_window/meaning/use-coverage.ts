@@ -15,7 +15,7 @@ export function useCoverage({ enabled = true, isFollowed = false } = {}) {
   const { id: vaultId } = useVault();
   return useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "embedding-coverage"],
-    queryFn: () => ask<EmbeddingCoverage>(EmbeddingIpcChannel.GET_COVERAGE, { vaultId }),
+    queryFn: () => ask(EmbeddingIpcChannel.GET_COVERAGE, { vaultId }),
     enabled,
     staleTime: 0,
     refetchInterval: ({ state }) =>

@@ -42,7 +42,7 @@ export function useModelCatalog(): ModelCatalogAccess {
   usePushed(ModelCatalogRendererChannel.UPDATED, () => void (isChanging() || fetchAnew()));
   const { data, error, refetch } = useQuery({
     queryKey,
-    queryFn: () => ask<ModelCatalog>(ModelCatalogIpcChannel.GET_AVAILABLE, { userId }),
+    queryFn: () => ask(ModelCatalogIpcChannel.GET_AVAILABLE, { userId }),
     // Nobody has heard of changes while no models were shown.
     staleTime: 0,
   });

@@ -18,7 +18,7 @@ export interface Place {
 
 export const consentsQuery = queryOptions({
   queryKey: ["outside-assistants", "consents"],
-  queryFn: () => ask<readonly ConsentReceipt[]>(ExternalAgentIpcChannel.LIST_CONSENTS),
+  queryFn: () => ask(ExternalAgentIpcChannel.LIST_CONSENTS),
   // They change while nobody looks at them.
   staleTime: 0,
 });

@@ -3,10 +3,7 @@ import {
   ExternalAgentIpcChannel,
   ExternalAgentRendererChannel,
 } from "../../../../shared/channels/external-agent.ts";
-import type {
-  ExternalRuntimeProbe,
-  ExternalRuntimeStatus,
-} from "../../../../shared/external-agent/external-runtime-status.ts";
+import type { ExternalRuntimeProbe } from "../../../../shared/external-agent/external-runtime-status.ts";
 import type {
   ProviderInstance,
   ProviderInstanceInput,
@@ -20,14 +17,14 @@ const FAMILY = "outside-assistants";
 
 export const assistantsQuery = queryOptions({
   queryKey: [FAMILY, "list"],
-  queryFn: () => ask<readonly ProviderInstance[]>(ExternalAgentIpcChannel.LIST_INSTANCES, {}),
+  queryFn: () => ask(ExternalAgentIpcChannel.LIST_INSTANCES, {}),
 });
 
 /** The program is started for a moment, if that wasn't done before. */
 export const statusQuery = (instanceId: string) =>
   queryOptions({
     queryKey: [FAMILY, "status", instanceId],
-    queryFn: () => ask<ExternalRuntimeStatus>(ExternalAgentIpcChannel.GET_STATUS, { instanceId }),
+    queryFn: () => ask(ExternalAgentIpcChannel.GET_STATUS, { instanceId }),
     // Each answer finds out anew, and the main part remembers.
     staleTime: 0,
   });
@@ -65,7 +62,7 @@ export function useAssistantStatus(instanceId: string, enabled: boolean) {
 
 /** Looks at the program anew. */
 export async function checkAgain(instanceId: string): Promise<void> {
-  const status = await ask<ExternalRuntimeStatus>(ExternalAgentIpcChannel.PROBE_INSTANCE, { instanceId });
+  const status = await ask(ExternalAgentIpcChannel.PROBE_INSTANCE, { instanceId });
   queryClient.setQueryData(statusQuery(instanceId).queryKey, status);
 }
 
@@ -75,10 +72,7 @@ export async function changeAssistant(
   changes: Partial<ProviderInstanceInput>,
 ): Promise<void> {
   const { createdAt: _createdAt, updatedAt: _updatedAt, ...known } = instance;
-  const changed = await ask<ProviderInstance>(ExternalAgentIpcChannel.UPSERT_INSTANCE, {
-    ...known,
-    ...changes,
-  });
+  const changed = await ask(ExternalAgentIpcChannel.UPSERT_INSTANCE, { ...known, ...changes });
   queryClient.setQueryData(assistantsQuery.queryKey, (assistants) =>
     assistants?.map((each) => (each.id === changed.id ? changed : each)),
   );

@@ -1,8 +1,7 @@
 import { ProjectIpcChannel } from "../../../../shared/channels/projects.ts";
-import type { CoveredEntries } from "../../../../shared/projects/covered-entries.ts";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
 import type { OfProject } from "../../../../shared/projects/project-requests.ts";
-import { askToDo } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 import { activeVaultId } from "../queries/vaults.ts";
 import { pack } from "./package-request.ts";
 
@@ -14,7 +13,7 @@ export function packProject({ _id: projectId, name }: ProjectResponse): void {
     const { saveDocuments } = await import("../projects/documents/document-sessions.ts");
     await saveDocuments(request);
     const channel = ProjectIpcChannel.LIST_COVERED_ENTRIES;
-    return (await askToDo<{ success: true } & CoveredEntries>(channel, request)).blockIds;
+    return (await ask(channel, request)).blockIds;
   };
   pack({ what: `“${name}”`, readIds, title: name });
 }

@@ -7,7 +7,7 @@ import type {
   ReadContextPackageArtifact,
   ReadContextPackageManifest,
 } from "../../../../shared/context-packages/package-results.ts";
-import { askToDo } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 import { Store } from "../bridge/store.ts";
 import { notify } from "../notifications/notify.ts";
 import type { MenuGroups } from "../primitives/menu.tsx";
@@ -53,7 +53,7 @@ export async function copyPackage(summary: ContextPackageSummary): Promise<void>
 export async function revealPackage({ vaultId, jobId }: ContextPackageSummary): Promise<void> {
   try {
     const { path } = await askForPackages<LocatedContextPackage>("locate", { vaultId, jobId });
-    await askToDo(ShellIpcChannel.REVEAL, { target: { type: "physical", path } });
+    await ask(ShellIpcChannel.REVEAL, { target: { type: "physical", path } });
   } catch (error) {
     notify("error", explainMissing(error) ?? `The folder could not be shown. ${explainBriefly(error)}`);
   }

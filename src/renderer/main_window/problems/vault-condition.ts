@@ -1,10 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
 import { VaultRepairIpcChannel } from "../../../../shared/channels/vault-repair.ts";
-import type {
-  RebuildableVault,
-  VaultCondition,
-} from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
+import type { VaultCondition } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
 import { ask, askForOutcome } from "../bridge/ask.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
@@ -16,7 +13,7 @@ const UPGRADE_WATCHED_EVERY_MS = 2000;
 export const useVaultCondition = (vaultId: string) =>
   useQuery({
     queryKey: [QueryFamily.VAULTS, "condition", vaultId],
-    queryFn: () => ask<VaultCondition>(VaultRepairIpcChannel.EXAMINE, { vaultId }),
+    queryFn: () => ask(VaultRepairIpcChannel.EXAMINE, { vaultId }),
     refetchInterval: ({ state: { data } }) => data && isBeingUpgraded(data) && UPGRADE_WATCHED_EVERY_MS,
   });
 
@@ -27,12 +24,12 @@ export const isBeingUpgraded = ({ state, obstacle }: VaultCondition): boolean =>
 export const useRebuildableVault = (vaultId: string) =>
   useQuery({
     queryKey: [QueryFamily.VAULTS, "rebuildable", vaultId],
-    queryFn: () => ask<RebuildableVault>(VaultRepairIpcChannel.LIST_REBUILDABLE, { vaultId }),
+    queryFn: () => ask(VaultRepairIpcChannel.LIST_REBUILDABLE, { vaultId }),
   });
 
 /** Says whether Kestrune restarts with the copy: the user may not want that now. */
 export async function putBackupBack(vaultId: string): Promise<boolean> {
-  const { keptPath } = await ask<{ keptPath?: string }>(VaultRepairIpcChannel.PUT_BACKUP_BACK, { vaultId });
+  const { keptPath } = await ask(VaultRepairIpcChannel.PUT_BACKUP_BACK, { vaultId });
   return keptPath !== undefined;
 }
 

@@ -65,16 +65,13 @@ export function ProfilePhoto() {
 }
 
 async function fetchPhoto(): Promise<string | null> {
-  const { thumbnailUrl } = await ask<{ thumbnailUrl: string | null }>(
-    UserServiceIpcChannel.GET_PROFILE_IMAGE,
-    USER,
-  );
+  const { thumbnailUrl } = await ask(UserServiceIpcChannel.GET_PROFILE_IMAGE, USER);
   return thumbnailUrl && toPageAddress(thumbnailUrl);
 }
 
 async function choosePhoto(): Promise<void> {
   try {
-    const { tempPath } = await ask<{ tempPath: string }>(UserServiceIpcChannel.SELECT_PROFILE_IMAGE, USER);
+    const { tempPath } = await ask(UserServiceIpcChannel.SELECT_PROFILE_IMAGE, USER);
     await ask(UserServiceIpcChannel.PROCESS_PROFILE_IMAGE, { ...USER, tempPath });
   } catch (error) {
     const isCancelled = error instanceof RequestError && error.code === "USER_SELECT_CANCELLED";

@@ -24,8 +24,7 @@ function useList(select: typeof selectAll) {
   const request: ListProjectsRequest = { vaultId, status: "all" };
   return useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, ProjectEntity.PROJECTS],
-    queryFn: async () =>
-      (await ask<{ projects: readonly ProjectResponse[] }>(ProjectIpcChannel.LIST, request)).projects,
+    queryFn: async () => (await ask(ProjectIpcChannel.LIST, request)).projects,
     select,
   });
 }

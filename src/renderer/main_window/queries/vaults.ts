@@ -1,7 +1,6 @@
 import { queryOptions, useQuery, useSuspenseQuery } from "@tanstack/react-query";
 import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
-import type { OrphanedVaultDatabase } from "../../../main/services/vault/vault-channel-config.ts";
 import { ask } from "../bridge/ask.ts";
 import { accountQuery } from "./account.ts";
 import { queryClient } from "./query-client.ts";
@@ -9,7 +8,7 @@ import { QueryFamily } from "./query-family.ts";
 
 export const activeVaultQuery = queryOptions({
   queryKey: [QueryFamily.VAULTS, "active"],
-  queryFn: () => ask<{ vault: VaultInfo | null }>(VaultIpcChannel.GET_ACTIVE_VAULT),
+  queryFn: () => ask(VaultIpcChannel.GET_ACTIVE_VAULT),
 });
 
 /** The vault whose content the window shows, if there is one. */
@@ -36,12 +35,8 @@ export async function listVaultIdsOnDisk(): Promise<readonly string[]> {
   const { user } = await queryClient.ensureQueryData(accountQuery);
   // First: one that is taken off the list meanwhile must not be missing in both answers.
   const listed = await listVaultIds();
-  const { orphanedVaults } = await ask<{ orphanedVaults: readonly OrphanedVaultDatabase[] }>(
-    VaultIpcChannel.SCAN_ORPHANED,
-    { userId: user.id },
-  );
+  const { orphanedVaults } = await ask(VaultIpcChannel.SCAN_ORPHANED, { userId: user.id });
   return [...listed, ...orphanedVaults.map(({ vaultId }) => vaultId)];
 }
 
-const fetchVaults = async (userId: string) =>
-  (await ask<{ vaults: VaultInfo[] }>(VaultIpcChannel.GET_USER_VAULTS, { userId })).vaults;
+const fetchVaults = async (userId: string) => (await ask(VaultIpcChannel.GET_USER_VAULTS, { userId })).vaults;

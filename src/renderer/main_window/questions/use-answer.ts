@@ -3,7 +3,7 @@ import type { HITLRespondRequest } from "../../../../shared/agent/agent-requests
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
 import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
 import { refetchAgents } from "../agents/use-agents.ts";
-import { askToDo } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 import { notify } from "../notifications/notify.ts";
 import { dropQuestion, isOpen } from "./use-questions.ts";
 
@@ -13,7 +13,7 @@ export type Answer = Omit<HITLRespondRequest, "requestId">;
 export function useAnswer({ id: requestId }: Pick<HITLRequest, "id">) {
   const queries = useQueryClient();
   return useMutation({
-    mutationFn: (answer: Answer) => askToDo(AgentIpcChannel.HITL_RESPOND, { requestId, ...answer }),
+    mutationFn: (answer: Answer) => ask(AgentIpcChannel.HITL_RESPOND, { requestId, ...answer }),
     // It may hold a key.
     gcTime: 0,
     onSuccess: (_, { rememberForAgent }) => {

@@ -1,9 +1,7 @@
 import { CollectionIpcChannel } from "../../../../shared/channels/collections.ts";
 import { BlockStackIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import { ProjectIpcChannel } from "../../../../shared/channels/projects.ts";
-import type { CollectionListing } from "../../../../shared/collections/collection-results.ts";
 import type { ContextPackageListing } from "../../../../shared/context-packages/package-results.ts";
-import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
 import type { ListProjectsRequest } from "../../../../shared/projects/project-requests.ts";
 import type { ParsedResourceUri, ResourceType } from "../../../../shared/resource-uri.ts";
 import { ask } from "../bridge/ask.ts";
@@ -34,14 +32,14 @@ const findDatastore: FindPlace = async ({ id, identifier }, database) => {
 };
 
 const findCollection: FindPlace = async (resource, vaultId) => {
-  const { collections } = await ask<CollectionListing>(CollectionIpcChannel.LIST, { vaultId });
+  const { collections } = await ask(CollectionIpcChannel.LIST, { vaultId });
   const found = collections.find((each) => isNamedBy(each, resource));
   return found && hrefTo(`/collections/${found._id}`);
 };
 
 const findProject: FindPlace = async (resource, vaultId) => {
   const request: ListProjectsRequest = { vaultId, status: "all" };
-  const { projects } = await ask<{ projects: ProjectResponse[] }>(ProjectIpcChannel.LIST, request);
+  const { projects } = await ask(ProjectIpcChannel.LIST, request);
   const found = projects.find((each) => isNamedBy(each, resource));
   return found && hrefTo(`/projects/${found._id}`);
 };

@@ -1,6 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
 import { SearchIpcChannel } from "../../../../shared/channels/sessions.ts";
-import type { EarlierSearches } from "../../../main/services/sessions/session-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { writeLog } from "../bridge/write-log.ts";
 import { queryClient } from "../queries/query-client.ts";
@@ -36,10 +35,7 @@ export function useEarlierSessions(): readonly EarlierSession[] {
   const { data = NONE } = useQuery({
     queryKey: keyOf(vaultId),
     queryFn: async () => {
-      const { sessions } = await ask<{ sessions: readonly EarlierSearches[] }>(
-        SearchIpcChannel.GET_EARLIER_SEARCHES,
-        { vaultId },
-      );
+      const { sessions } = await ask(SearchIpcChannel.GET_EARLIER_SEARCHES, { vaultId });
       return sessions.map(
         ({ sessionId, searches }): EarlierSession => ({
           id: sessionId,
@@ -77,7 +73,7 @@ export async function rememberSearch(
   const given = NARROWING.flatMap((name) => (params[name] ? [[name, params[name]]] : []));
   const context = { type: NARROWED, id: new URLSearchParams(given).toString() };
   try {
-    const { searchId } = await ask<{ searchId: string }>(SearchIpcChannel.TRACK_SEARCH, {
+    const { searchId } = await ask(SearchIpcChannel.TRACK_SEARCH, {
       query,
       vaultId,
       ...(given.length > 0 && { context }),

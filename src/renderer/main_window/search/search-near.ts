@@ -1,5 +1,4 @@
 import { DocumentIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import type { GetDocumentResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import { readText } from "../../../../shared/reading/read-text.ts";
 import { writeText } from "../../../../shared/reading/write-text.ts";
 import { ask } from "../bridge/ask.ts";
@@ -22,7 +21,7 @@ export async function searchNear(
   search: Search & { readonly near: number },
   { view, signal }: Pick<Page, "view" | "signal">,
 ): Promise<HitPage> {
-  const { blocks } = await ask<GetDocumentResponse>(DocumentIpcChannel.GET_DOCUMENT, {
+  const { blocks } = await ask(DocumentIpcChannel.GET_DOCUMENT, {
     database,
     rootId: String(search.near),
     limit: READ_BLOCKS,

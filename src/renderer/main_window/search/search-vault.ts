@@ -1,9 +1,5 @@
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import type {
-  FoundEntries,
-  FtsSearchRequest,
-  FtsSearchResponse,
-} from "../../../../shared/data-grid/data-grid-requests.ts";
+import type { FoundEntries, FtsSearchRequest } from "../../../../shared/data-grid/data-grid-requests.ts";
 import { toQuery } from "../../../../shared/search/query-text.ts";
 import { ask } from "../bridge/ask.ts";
 import { writeLog } from "../bridge/write-log.ts";
@@ -93,10 +89,7 @@ export async function findPage(database: string, search: Search, page: Page): Pr
   const { text } = search;
   const { signal } = page;
   signal.throwIfAborted();
-  const answer = await ask<FtsSearchResponse>(
-    DataGridIpcChannel.FTS_SEARCH,
-    toRequest(database, search, page),
-  );
+  const answer = await ask(DataGridIpcChannel.FTS_SEARCH, toRequest(database, search, page));
   signal.throwIfAborted();
   const ancestors = await fetchAncestors(
     database,

@@ -16,8 +16,7 @@ export function EmbeddingModel() {
   const isOn = useStore(featureFlags)["local-embedding-enabled"] === true;
   const { data: status } = useQuery({
     queryKey: ["embedding-model"],
-    queryFn: async () =>
-      (await ask<{ status: LocalLlamaStatusSnapshot }>(FilesystemIpcChannel.GET_EMBEDDING_STATUS)).status,
+    queryFn: async () => (await ask(FilesystemIpcChannel.GET_EMBEDDING_STATUS)).status,
     enabled: isOn,
     refetchInterval: STATUS_INTERVAL_MS,
   });

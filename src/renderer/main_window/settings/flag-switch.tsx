@@ -1,7 +1,7 @@
 import { useMutation } from "@tanstack/react-query";
 import type { ReactNode } from "react";
 import { SettingsIpcChannel } from "../../../../shared/channels/settings.ts";
-import { askToDo } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 import { useStore } from "../bridge/store.ts";
 import { notify } from "../notifications/notify.ts";
 import { Switch } from "../primitives/switch.tsx";
@@ -20,7 +20,7 @@ export function FlagSwitch({ flag, label, hint }: FlagSwitchProps) {
   const { id: userId } = useAccount().user;
   const isOn = useStore(featureFlags)[flag] === true;
   const change = useMutation({
-    mutationFn: (value: boolean) => askToDo(SettingsIpcChannel.SET_FEATURE_FLAG, { userId, flag, value }),
+    mutationFn: (value: boolean) => ask(SettingsIpcChannel.SET_FEATURE_FLAG, { userId, flag, value }),
     onError: (error) => notify("error", `The setting could not be changed. ${explainBriefly(error)}`),
   });
   return (

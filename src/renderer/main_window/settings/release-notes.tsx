@@ -3,7 +3,6 @@ import { useState } from "react";
 import {
   ExternalServiceIpcChannel,
   type ReleaseNote,
-  type ReleaseNotesFailure,
 } from "../../../../shared/channels/external-services.ts";
 import { ask } from "../bridge/ask.ts";
 import { RequestError } from "../bridge/request-error.ts";
@@ -19,7 +18,7 @@ export function ReleaseNotes() {
   const [isOpen, setOpen] = useState(false);
   const { data: isThere } = useQuery({
     queryKey: ["has-release-notes"],
-    queryFn: () => ask<boolean>(ExternalServiceIpcChannel.HAS_RELEASE_NOTES),
+    queryFn: () => ask(ExternalServiceIpcChannel.HAS_RELEASE_NOTES),
   });
   if (!isThere) return null;
   return (
@@ -64,7 +63,7 @@ function NotesDialog({ onClose }: { onClose: () => void }) {
 
 async function fetchNotes(): Promise<readonly ReleaseNote[]> {
   const channel = ExternalServiceIpcChannel.FETCH_RELEASE_NOTES;
-  const notes = await ask<readonly ReleaseNote[] | ReleaseNotesFailure>(channel);
+  const notes = await ask(channel);
   if ("message" in notes) throw new RequestError(channel, notes.message);
   return notes;
 }

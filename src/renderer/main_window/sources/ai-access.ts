@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
-import { askToDo } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 import { notify } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { queryClient } from "../queries/query-client.ts";
@@ -59,8 +59,8 @@ export async function changeAccess(change: AccessChange): Promise<void> {
   try {
     for (const id of ids) {
       await (of === "sources"
-        ? askToDo(DatastoreIpcChannel.SET_AI_ACCESS, { vaultId, id, aiAccess })
-        : askToDo(DatastoreIpcChannel.SET_DATASOURCE_AI_ACCESS, { vaultId, datasourceId: id, aiAccess }));
+        ? ask(DatastoreIpcChannel.SET_AI_ACCESS, { vaultId, id, aiAccess })
+        : ask(DatastoreIpcChannel.SET_DATASOURCE_AI_ACCESS, { vaultId, datasourceId: id, aiAccess }));
     }
   } catch (error) {
     notify("error", `The assistant’s access was not changed. ${explainBriefly(error)}`);

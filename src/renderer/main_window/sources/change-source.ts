@@ -7,10 +7,7 @@ import { QueryFamily } from "../queries/query-family.ts";
 type Change = Partial<Pick<UiDatastore, "name" | "description" | "metadata">>;
 
 export async function renameSource(vaultId: string, datastore: UiDatastore, newName: string): Promise<void> {
-  const namesake = await ask<{ exists: boolean; existingDatastoreId?: number }>(
-    DatastoreIpcChannel.CHECK_NAME_UNIQUENESS,
-    { vaultId, name: newName },
-  );
+  const namesake = await ask(DatastoreIpcChannel.CHECK_NAME_UNIQUENESS, { vaultId, name: newName });
   if (namesake.exists && namesake.existingDatastoreId !== datastore._id) {
     throw new Error("Another source has this name. Choose a different one.");
   }

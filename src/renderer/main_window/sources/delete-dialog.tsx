@@ -31,11 +31,7 @@ export function DeleteDialog({ datastores: chosen, onClose }: DeleteDialogProps)
   const datastoreGuids = datastores.map(({ guid }) => guid);
   const { data: preview, isPending } = useQuery({
     queryKey: [QueryFamily.CONTENT, vault.id, "deletion", datastoreGuids],
-    queryFn: () =>
-      ask<PreviewDeletionResponse>(DatastoreIpcChannel.PREVIEW_DELETION, {
-        vaultId: vault.id,
-        datastoreGuids,
-      }),
+    queryFn: () => ask(DatastoreIpcChannel.PREVIEW_DELETION, { vaultId: vault.id, datastoreGuids }),
     // Whoever follows the link, deletes the old database and comes back is asked anew.
     gcTime: 0,
   });

@@ -1,10 +1,7 @@
 import { DatastoreEventType, DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
-import type {
-  BulkDeleteItemResult,
-  DeleteDatastoreResponse,
-} from "../../../main/services/datastore/datastore-requests.ts";
-import { ask, askToDo } from "../bridge/ask.ts";
+import type { BulkDeleteItemResult } from "../../../main/services/datastore/datastore-requests.ts";
+import { ask } from "../bridge/ask.ts";
 import { bridge } from "../bridge/bridge.ts";
 import { remembered } from "../bridge/remembered.ts";
 import { RequestError } from "../bridge/request-error.ts";
@@ -68,10 +65,7 @@ export async function deleteSource(vaultId: string, { _id, guid, name }: UiDatas
       resolve();
     });
   });
-  const outcome = askToDo<DeleteDatastoreResponse>(DatastoreIpcChannel.DELETE_DATASTORE, {
-    id: _id,
-    vaultId,
-  });
+  const outcome = ask(DatastoreIpcChannel.DELETE_DATASTORE, { id: _id, vaultId });
   outcome.then(
     ({ filesDeleted }) => tellDeletion(name, filesDeleted),
     (error: unknown) =>

@@ -1,6 +1,5 @@
 import { queryOptions, useQuery } from "@tanstack/react-query";
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import type { CountedSource } from "../../../../shared/data-grid/data-grid-requests.ts";
 import { ask } from "../bridge/ask.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
@@ -13,7 +12,7 @@ export const entryCountsOf = (database: string) =>
   queryOptions({
     queryKey: [QueryFamily.CONTENT, database, "entry-counts"],
     queryFn: async (): Promise<EntryCounts> => {
-      const sources = await ask<readonly CountedSource[]>(DataGridIpcChannel.COUNT_ENTRIES, { database });
+      const sources = await ask(DataGridIpcChannel.COUNT_ENTRIES, { database });
       return new Map(sources.map(({ datastoreId, ...count }) => [datastoreId, count]));
     },
   });

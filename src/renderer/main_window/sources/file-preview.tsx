@@ -4,7 +4,7 @@ import { useState } from "react";
 import { FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
 import type { UiResource } from "../../../../shared/data-grid/ui-resource.ts";
 import { toPageAddress } from "../../../../shared/page-address.ts";
-import { askToDo } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 
@@ -18,13 +18,10 @@ export function FilePreview({ file }: { file: UiResource }) {
     enabled: isPicture,
     staleTime: Number.POSITIVE_INFINITY,
     queryFn: async () => {
-      const { data } = await askToDo<{ success: boolean; data: { windowUrl: string } }>(
-        FilesystemIpcChannel.GET_WINDOW_URL,
-        {
-          virtualPath: `vault://${vaultId}/datastores/${file.datastoreGuid}/${file.rootPath}${file.path}`,
-          contextType: "user",
-        },
-      );
+      const { data } = await ask(FilesystemIpcChannel.GET_WINDOW_URL, {
+        virtualPath: `vault://${vaultId}/datastores/${file.datastoreGuid}/${file.rootPath}${file.path}`,
+        contextType: "user",
+      });
       return toPageAddress(data.windowUrl);
     },
   });

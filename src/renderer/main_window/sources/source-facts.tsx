@@ -4,7 +4,7 @@ import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { readLeftOut } from "../../../../shared/imports/left-out.ts";
 import { LocalAiLastSyncKeys } from "../../../../shared/imports/local-ai.ts";
-import { askToDo } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 import { useLatestReport } from "../evaluation/use-evaluation-report.ts";
 import { formatAgo, formatDay, formatMoment } from "../formats/times.ts";
 import { describeLeftOut } from "../imports/describe-end.ts";
@@ -101,7 +101,7 @@ function LastSync({ notes }: { notes: UiDatastore["metadata"] }) {
 /** The file or folder may have been moved since. */
 function Origin({ uri }: { uri: string }) {
   const { mutate: reveal } = useMutation({
-    mutationFn: () => askToDo(ShellIpcChannel.REVEAL, { target: { type: "physical", path: uri } }),
+    mutationFn: () => ask(ShellIpcChannel.REVEAL, { target: { type: "physical", path: uri } }),
     onError: (error) => {
       const missing = explainMissing(error);
       if (missing) notify("warning", `${missing} Nothing in the vault needs it.`);

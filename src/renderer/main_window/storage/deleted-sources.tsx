@@ -1,7 +1,6 @@
 import { useState } from "react";
 import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import { formatBytes } from "../../../../shared/format-bytes.ts";
-import type { DeleteKeptFilesResponse } from "../../../main/services/datastore/storage/storage-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { listNames } from "../formats/list-names.ts";
 import { Button } from "../primitives/button.tsx";
@@ -24,10 +23,7 @@ export function DeletedSources({ sources }: DeletedSourcesProps) {
   const [isAsked, setAsked] = useState(false);
   const [isAll, setAll] = useState(false);
   const deleteThem = (vaultId: string) =>
-    ask<DeleteKeptFilesResponse>(DatastoreIpcChannel.DELETE_KEPT_FILES, {
-      vaultId,
-      datastoreGuids: sources.map(({ guid }) => guid),
-    });
+    ask(DatastoreIpcChannel.DELETE_KEPT_FILES, { vaultId, datastoreGuids: sources.map(({ guid }) => guid) });
   const largestFirst = sources.toSorted((one, other) => other.bytes - one.bytes);
   const shown = isAll ? largestFirst : largestFirst.slice(0, SHOWN_AT_FIRST);
   return (

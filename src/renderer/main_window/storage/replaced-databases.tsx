@@ -1,7 +1,6 @@
 import { useState } from "react";
 import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import { formatBytes } from "../../../../shared/format-bytes.ts";
-import type { DeleteReplacedResponse } from "../../../main/services/datastore/storage/storage-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { formatMoment } from "../formats/times.ts";
 import { Button } from "../primitives/button.tsx";
@@ -18,10 +17,7 @@ interface ReplacedDatabasesProps {
 export function ReplacedDatabases({ databases }: ReplacedDatabasesProps) {
   const [isAsked, setAsked] = useState(false);
   const deleteThem = (vaultId: string) =>
-    ask<DeleteReplacedResponse>(DatastoreIpcChannel.DELETE_REPLACED_DATABASES, {
-      vaultId,
-      paths: databases.map(({ path }) => path),
-    });
+    ask(DatastoreIpcChannel.DELETE_REPLACED_DATABASES, { vaultId, paths: databases.map(({ path }) => path) });
   const latest = databases.findLast(({ path }) => !path.endsWith("-wal"));
   return (
     <Offer

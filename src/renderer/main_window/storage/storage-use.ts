@@ -26,7 +26,7 @@ export function useStorageUse(datastoreGuid?: string): UseQueryResult<StorageUse
 }
 
 export const fetchStorageUse = (vaultId: string, datastoreGuid?: string): Promise<StorageUse> =>
-  ask<StorageUse>(DatastoreIpcChannel.MEASURE_STORAGE, { vaultId, datastoreGuid });
+  ask(DatastoreIpcChannel.MEASURE_STORAGE, { vaultId, datastoreGuid });
 
 export async function remeasure(vaultId: string): Promise<void> {
   queryClient.removeQueries({ queryKey: [HINT, vaultId] });

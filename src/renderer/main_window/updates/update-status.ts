@@ -2,7 +2,6 @@ import { useEffect } from "react";
 import {
   SystemIpcChannel,
   SystemRendererChannel,
-  type UpdateCheckResult,
   type UpdateStatus,
 } from "../../../../shared/channels/system.ts";
 import { ask } from "../bridge/ask.ts";
@@ -35,11 +34,11 @@ export function useUpdateStatus(): UpdateStatus {
   return useStore(updateStatus);
 }
 
-const fetchStatus = () => ask<UpdateStatus>(SystemIpcChannel.GET_UPDATE_STATUS);
+const fetchStatus = () => ask(SystemIpcChannel.GET_UPDATE_STATUS);
 
 /** Installs the version that is ready. */
 export async function restartIntoUpdate(): Promise<void> {
-  const { status } = await ask<{ status: "restarting" | "no-update" }>(SystemIpcChannel.APPLY_UPDATE);
+  const { status } = await ask(SystemIpcChannel.APPLY_UPDATE);
   if (status === "restarting") return;
   notify("info", "There is no update to install any more.");
   updateStatus.set(await fetchStatus());
@@ -51,7 +50,7 @@ const NOT_CHECKED: readonly string[] = ["error", "dev-mode", "disabled"];
 /** What is found arrives as events. */
 export async function checkForUpdates(): Promise<void> {
   try {
-    const { status } = await ask<UpdateCheckResult>(SystemIpcChannel.CHECK_FOR_UPDATES);
+    const { status } = await ask(SystemIpcChannel.CHECK_FOR_UPDATES);
     const isUpToDate = !NOT_CHECKED.includes(status) && (await fetchStatus()).phase === "idle";
     if (isUpToDate) notify("success", "You have the latest version.");
   } catch (error) {

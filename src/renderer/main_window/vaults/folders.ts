@@ -1,6 +1,6 @@
-import { FilesystemIpcChannel, type SelectedPaths } from "../../../../shared/channels/filesystem.ts";
+import { FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
 import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
-import { ask, askToDo } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 import { notify } from "../notifications/notify.ts";
 import { explainMissing } from "../problems/explain-missing.ts";
 
@@ -9,9 +9,7 @@ export const chooseFolder = async (): Promise<string | null> =>
   (await chooseFolders({ multiple: false }))[0] ?? null;
 
 export async function chooseFolders({ multiple = true } = {}): Promise<readonly string[]> {
-  const choice = await ask<SelectedPaths | null | undefined>(FilesystemIpcChannel.SELECT_FOLDER, {
-    multiple,
-  });
+  const choice = await ask(FilesystemIpcChannel.SELECT_FOLDER, { multiple });
   if (!choice) throw new Error("This computer's folder dialog could not be shown.");
   return choice.canceled ? [] : choice.filePaths;
 }
@@ -19,7 +17,7 @@ export async function chooseFolders({ multiple = true } = {}): Promise<readonly 
 /** Shows a folder in the file manager. */
 export async function openFolder(path: string): Promise<void> {
   try {
-    await askToDo(ShellIpcChannel.OPEN_FOLDER, { target: { type: "physical", path } });
+    await ask(ShellIpcChannel.OPEN_FOLDER, { target: { type: "physical", path } });
   } catch (error) {
     notify("error", explainMissing(error) ?? `No file manager could show the folder. It is at ${path}`);
   }
@@ -28,7 +26,7 @@ export async function openFolder(path: string): Promise<void> {
 /** Shows a file in the file manager, within its folder. */
 export async function showFile(path: string): Promise<void> {
   try {
-    await askToDo(ShellIpcChannel.REVEAL, { target: { type: "physical", path } });
+    await ask(ShellIpcChannel.REVEAL, { target: { type: "physical", path } });
   } catch (error) {
     notify("error", explainMissing(error) ?? `No file manager could show the file. It is ${path}`);
   }

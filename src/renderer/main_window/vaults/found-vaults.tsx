@@ -2,10 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { Hammer } from "lucide-react";
 import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
 import { formatBytes } from "../../../../shared/format-bytes.ts";
-import type {
-  OrphanedVaultDatabase,
-  OrphanedVaultDataEntry,
-} from "../../../main/services/vault/vault-channel-config.ts";
+import type { OrphanedVaultDataEntry } from "../../../main/services/vault/vault-channel-config.ts";
 import { ask } from "../bridge/ask.ts";
 import { countOf } from "../formats/numbers.ts";
 import { formatAgo } from "../formats/times.ts";
@@ -99,8 +96,8 @@ const NOTHING: FoundVaultsAndFolders = { databases: [], folders: [] };
 /** The databases that are there, with the names that their data folders tell, and folders that have none. */
 async function findVaults(userId: string): Promise<FoundVaultsAndFolders> {
   const [{ orphanedVaults }, { orphanedVaultData }] = await Promise.all([
-    ask<{ orphanedVaults: OrphanedVaultDatabase[] }>(VaultIpcChannel.SCAN_ORPHANED, { userId }),
-    ask<{ orphanedVaultData: OrphanedVaultDataEntry[] }>(VaultIpcChannel.SCAN_ORPHANED_DATA, { userId }),
+    ask(VaultIpcChannel.SCAN_ORPHANED, { userId }),
+    ask(VaultIpcChannel.SCAN_ORPHANED_DATA, { userId }),
   ]);
   const withDatabase = new Set(orphanedVaults.map(({ vaultId }) => vaultId));
   return {

@@ -49,9 +49,7 @@ export async function switchVault(to: VaultInfo): Promise<boolean> {
 
 /** The start opens the last vault without its folder, which may be on a drive that isn't connected, or locked. */
 export async function checkVaultFolder(vault: VaultInfo): Promise<void> {
-  const { isFolderThere } = await ask<{ readonly isFolderThere?: boolean }>(VaultIpcChannel.GET_VAULT_INFO, {
-    vaultId: vault.id,
-  });
+  const { isFolderThere } = await ask(VaultIpcChannel.GET_VAULT_INFO, { vaultId: vault.id });
   if (isFolderThere !== false || openingVault.value || switchProblem.value) return;
   switchProblem.set({ vault, failure: "unavailable", message: "" });
 }

@@ -5,9 +5,8 @@ import type {
   DeleteVaultRequest,
   UpdateVaultPathRequest,
   VaultChange,
-  VaultDeletion,
 } from "../../../main/services/vault/vault-channel-config.ts";
-import { askForOutcome, askToDo } from "../bridge/ask.ts";
+import { ask, askForOutcome } from "../bridge/ask.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { explainRefusal } from "./explain-refusal.ts";
@@ -29,8 +28,7 @@ export const setVaultFolder = (request: UpdateVaultPathRequest) =>
 export const claimVault = (request: { vaultId: string; name: string; userId: string }) =>
   change(askForOutcome(VaultIpcChannel.CLAIM_ORPHANED, request));
 
-export const deleteVault = (request: DeleteVaultRequest) =>
-  askToDo<VaultDeletion>(VaultIpcChannel.DELETE_VAULT, request);
+export const deleteVault = (request: DeleteVaultRequest) => ask(VaultIpcChannel.DELETE_VAULT, request);
 
 export const refetchVaults = () => queryClient.invalidateQueries({ queryKey: [QueryFamily.VAULTS] });
 

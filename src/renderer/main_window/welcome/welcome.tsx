@@ -2,7 +2,7 @@ import { Check } from "lucide-react";
 import { useEffect, useState } from "react";
 import { SettingsLegacyIpcChannel } from "../../../../shared/channels/settings-legacy.ts";
 import mark from "../assets/mark.svg";
-import { askToDo } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 import { writeLog } from "../bridge/write-log.ts";
 import { cx } from "../primitives/cx.ts";
 import { useAccount } from "../queries/account.ts";
@@ -25,7 +25,7 @@ export function Welcome() {
   }, []);
   const goToStep = (index: number) => {
     setCurrent(index);
-    askToDo(SettingsLegacyIpcChannel.SET_ONBOARDING, { onboarding_step: index }).catch((error) =>
+    ask(SettingsLegacyIpcChannel.SET_ONBOARDING, { onboarding_step: index }).catch((error) =>
       writeLog("warn", "The next start will begin with an earlier step of the welcome", { error }),
     );
   };

@@ -1,6 +1,6 @@
 import { useMutation, useQuery } from "@tanstack/react-query";
 import { Languages, X } from "lucide-react";
-import type { TextJob, TextJobs } from "../../../../../shared/augmentation/entry-texts.ts";
+import type { TextJob } from "../../../../../shared/augmentation/entry-texts.ts";
 import { AugmentationIpcChannel } from "../../../../../shared/channels/augmentation.ts";
 import { ask } from "../../bridge/ask.ts";
 import { runAction } from "../../bridge/run-action.ts";
@@ -19,7 +19,7 @@ export function useTextJobs() {
   const { id: vaultId } = useVault();
   return useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "text-jobs"],
-    queryFn: async () => (await ask<TextJobs>(AugmentationIpcChannel.LIST_TEXT_JOBS, {})).jobs,
+    queryFn: async () => (await ask(AugmentationIpcChannel.LIST_TEXT_JOBS, {})).jobs,
     staleTime: 0,
     refetchInterval: LOOK_AGAIN_MS,
   });

@@ -1,6 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
 import { AugmentationIpcChannel } from "../../../../../shared/channels/augmentation.ts";
-import type { JobListResponse } from "../../../../main/services/augmentation/jobs/job-listing.ts";
 import { ask } from "../../bridge/ask.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
@@ -14,7 +13,7 @@ export function useJobs({ enabled = true } = {}) {
   const { id: vaultId } = useVault();
   return useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "augmentation-jobs"],
-    queryFn: async () => (await ask<JobListResponse>(AugmentationIpcChannel.GET_JOBS, { vaultId })).jobs,
+    queryFn: async () => (await ask(AugmentationIpcChannel.GET_JOBS, { vaultId })).jobs,
     enabled,
     staleTime: 0,
     refetchInterval: ({ state: { data = [] } }) => {

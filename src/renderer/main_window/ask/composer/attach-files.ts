@@ -60,7 +60,7 @@ async function countText(key: string, { file, ...described }: KeptFile): Promise
   if (!TEXT_ONLY.supportedMimeTypes.includes(described.type)) return;
   try {
     const upload = await toUpload(file, described);
-    const { count } = await ask<{ count: number }>(AgentIpcChannel.COUNT_TEXT_OF_FILE, upload);
+    const { count } = await ask(AgentIpcChannel.COUNT_TEXT_OF_FILE, upload);
     noteChars(key, described.id, count);
   } catch (error) {
     // Who sends too much is told so with the answer.

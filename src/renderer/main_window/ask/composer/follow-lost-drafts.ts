@@ -1,5 +1,4 @@
 import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
-import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { ask } from "../../bridge/ask.ts";
 import { bridge } from "../../bridge/bridge.ts";
@@ -53,5 +52,4 @@ const listOpenConversations = (): string[] =>
     return screen === "ask" && threadId ? [threadId] : [];
   });
 
-const findThread = (threadId: string) =>
-  ask<AgentThreadSummary | null>(AgentIpcChannel.GET_THREAD, { threadId });
+const findThread = (threadId: string) => ask(AgentIpcChannel.GET_THREAD, { threadId });

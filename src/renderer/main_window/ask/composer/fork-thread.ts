@@ -1,5 +1,5 @@
 import type { ForkThreadRequest } from "../../../../../shared/agent/agent-requests.ts";
-import type { ForkRefusal, ForkThreadResult } from "../../../../../shared/agent/agent-threads.ts";
+import type { ForkRefusal } from "../../../../../shared/agent/agent-threads.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { ask } from "../../bridge/ask.ts";
 import { RequestError } from "../../bridge/request-error.ts";
@@ -11,7 +11,7 @@ const FORKING_MS = 60 * 60_000;
 
 /** Gives the id of the conversation that goes on. */
 export async function forkThread(request: ForkThreadRequest): Promise<string> {
-  return (await ask<ForkThreadResult>(AgentIpcChannel.FORK_THREAD, request)).newThreadId;
+  return (await ask(AgentIpcChannel.FORK_THREAD, request)).newThreadId;
 }
 
 /** Without an agreed price, the main part asks about a high one. */

@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import type { ForkThreadRequest } from "../../../../../shared/agent/agent-requests.ts";
-import type { AgentThreadSummary, ForkPreview } from "../../../../../shared/agent/agent-threads.ts";
+import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { ask } from "../../bridge/ask.ts";
@@ -42,7 +42,7 @@ export function OtherProviderDialog({
   };
   const { data: preview, error } = useQuery({
     queryKey: ["fork-preview", request, thread.messageCount],
-    queryFn: () => ask<ForkPreview>(AgentIpcChannel.PREVIEW_FORK, request),
+    queryFn: () => ask(AgentIpcChannel.PREVIEW_FORK, request),
     staleTime: 0,
   });
   const receiver = modelMenuOptions([to])[0]?.place;

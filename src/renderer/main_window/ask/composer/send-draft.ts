@@ -80,7 +80,7 @@ async function beginWithCollection(
   collectionGuid: string,
 ): Promise<StreamChatResult> {
   const { vaultId, agentId } = request;
-  const { id: threadId } = await ask<AgentThreadSummary>(AgentIpcChannel.CREATE_THREAD, {
+  const { id: threadId } = await ask(AgentIpcChannel.CREATE_THREAD, {
     vaultId,
     title: titleFromPrompt(request.prompt),
     metadata: { collectionGuid },

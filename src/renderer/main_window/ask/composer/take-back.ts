@@ -1,4 +1,3 @@
-import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { ask } from "../../bridge/ask.ts";
 import { writeLog } from "../../bridge/write-log.ts";
@@ -36,7 +35,7 @@ async function takeBackBeginning(threadId: string, { draft, begunAt }: SentDraft
   const isAwaited = [...liveAnswers.store.value.values()].some((answer) => answer.threadId === threadId);
   if (begunAt === undefined || isAwaited || hasContent(threadId) || hasContent(begunAt)) return false;
   try {
-    const thread = await ask<AgentThreadSummary | null>(AgentIpcChannel.GET_THREAD, { threadId });
+    const thread = await ask(AgentIpcChannel.GET_THREAD, { threadId });
     if (thread?.messageCount !== 0) return false;
     await deleteConversations([threadId]);
   } catch (error) {

@@ -36,7 +36,7 @@ export function useUnreadableEntries({ attachments, scope }: Draft, { vaultId, t
       request,
       thread?.metadata.scopeLock,
     ],
-    queryFn: () => ask<{ blockIds: readonly string[] }>(AgentIpcChannel.FIND_UNREADABLE_BLOCKS, request),
+    queryFn: () => ask(AgentIpcChannel.FIND_UNREADABLE_BLOCKS, request),
     enabled: blockIds.length > 0,
   });
   const unreadable = new Set(data?.blockIds);

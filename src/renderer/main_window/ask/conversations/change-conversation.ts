@@ -9,7 +9,7 @@ import { goTo, parseRoute } from "../../routing/route.ts";
 import { refetchConversations } from "./use-conversations.ts";
 
 export async function changeConversation(change: UpdateThreadRequest): Promise<void> {
-  await ask<AgentThreadSummary>(AgentIpcChannel.UPDATE_THREAD, change);
+  await ask(AgentIpcChannel.UPDATE_THREAD, change);
   await refetchConversations();
 }
 

@@ -1,7 +1,6 @@
 import { keepPreviousData, useInfiniteQuery, useQuery } from "@tanstack/react-query";
 import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
 import type { ListThreadsRequest } from "../../../../../shared/agent/agent-requests.ts";
-import type { ThreadListPage } from "../../../../../shared/agent/agent-threads.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { ask } from "../../bridge/ask.ts";
 import { usePushed } from "../../bridge/use-pushed.ts";
@@ -40,7 +39,7 @@ export function useConversations({ search, isArchived, projectId }: Conversation
         filters: { isArchived, ...agent },
         ...(search && { search }),
       };
-      const page = await ask<ThreadListPage>(AgentIpcChannel.LIST_THREADS, request);
+      const page = await ask(AgentIpcChannel.LIST_THREADS, request);
       return { ...page, threads: page.threads.map(nameConversation) };
     },
     initialPageParam: 0,
@@ -55,7 +54,7 @@ export function useConversations({ search, isArchived, projectId }: Conversation
 export const useFormerVersionCount = (threadIds: readonly string[]) =>
   useQuery({
     queryKey: [FAMILY, "former versions", ...threadIds],
-    queryFn: () => ask<{ count: number }>(AgentIpcChannel.COUNT_FORMER_VERSIONS, { threadIds }),
+    queryFn: () => ask(AgentIpcChannel.COUNT_FORMER_VERSIONS, { threadIds }),
     select: ({ count }) => count,
     staleTime: 0,
     gcTime: 0,

@@ -1,10 +1,8 @@
 import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
-import type { ActiveChat } from "../../../../../shared/agent/agent-threads.ts";
 import type { LateAnswer } from "../../../../../shared/agent/late-answer.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { ExternalAgentIpcChannel } from "../../../../../shared/channels/external-agent.ts";
 import { type StreamPayload, StreamRendererChannel } from "../../../../../shared/channels/stream.ts";
-import type { ActiveExternalTurn } from "../../../../../shared/external-agent/active-external-turn.ts";
 import { ask } from "../../bridge/ask.ts";
 import { bridge } from "../../bridge/bridge.ts";
 import type { PushedEvent } from "../../bridge/use-pushed.ts";
@@ -99,13 +97,13 @@ export function followAnswers(): void {
 export const isFollowed = (executionId: string): boolean => liveAnswers.store.value.has(executionId);
 
 async function listOpenAnswers(): Promise<OpenAnswer[]> {
-  const own = ask<ActiveChat[]>(AgentIpcChannel.LIST_ACTIVE_CHATS, {});
+  const own = ask(AgentIpcChannel.LIST_ACTIVE_CHATS, {});
   return [...(await own), ...(await listOutsideAnswers())];
 }
 
 async function listOutsideAnswers(): Promise<OpenAnswer[]> {
   try {
-    const turns = await ask<ActiveExternalTurn[]>(ExternalAgentIpcChannel.LIST_ACTIVE_TURNS);
+    const turns = await ask(ExternalAgentIpcChannel.LIST_ACTIVE_TURNS);
     return turns.map(({ runId, providerKind, ...turn }) => ({
       ...turn,
       status: "running",

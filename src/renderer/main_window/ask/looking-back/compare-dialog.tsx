@@ -1,7 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { useState } from "react";
 import { EventStoreIpcChannel } from "../../../../../shared/channels/event-store.ts";
-import type { RunDiffResult } from "../../../../main/services/observability/comparison/diff-runs.ts";
 import { ask } from "../../bridge/ask.ts";
 import { formatMoment } from "../../formats/times.ts";
 import { Dialog } from "../../primitives/dialog.tsx";
@@ -65,7 +64,7 @@ function Difference({ run, other }: { readonly run: RunOfAnswer; readonly other:
   const request = { runA: run.executionId, runB: other.executionId };
   const { data, error, refetch } = useQuery({
     queryKey: ["run-difference", request],
-    queryFn: () => ask<RunDiffResult>(EventStoreIpcChannel.EVENTSTORE_DIFF_RUNS, request),
+    queryFn: () => ask(EventStoreIpcChannel.EVENTSTORE_DIFF_RUNS, request),
   });
   if (error) {
     return <Problem what="The two could not be compared." error={error} onRetry={() => void refetch()} />;

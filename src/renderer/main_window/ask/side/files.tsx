@@ -1,6 +1,5 @@
 import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import { FileText } from "lucide-react";
-import type { ConversationFile } from "../../../../../shared/agent/conversation-file.ts";
 import type { MessageAttachment } from "../../../../../shared/agent/message-attachment.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { formatBytes } from "../../../../../shared/format-bytes.ts";
@@ -29,7 +28,7 @@ interface AttachedProps {
 export function Attached({ threadId, ofQuestions }: AttachedProps) {
   const { data: files = [] } = useQuery({
     queryKey: ["attached-files", threadId, ofQuestions.length],
-    queryFn: () => ask<MessageAttachment[]>(AgentIpcChannel.LIST_ATTACHED_FILES, { threadId }),
+    queryFn: () => ask(AgentIpcChannel.LIST_ATTACHED_FILES, { threadId }),
     staleTime: 0,
     placeholderData: keepPreviousData,
   });
@@ -67,7 +66,7 @@ export function WrittenFiles({ projectId, latestMessageId }: WrittenFilesProps) 
   const { id: vaultId } = useVault();
   const { data: files = [] } = useQuery({
     queryKey: ["written-files", vaultId, projectId, latestMessageId],
-    queryFn: () => ask<ConversationFile[]>(AgentIpcChannel.LIST_WRITTEN_FILES, { vaultId, projectId }),
+    queryFn: () => ask(AgentIpcChannel.LIST_WRITTEN_FILES, { vaultId, projectId }),
     staleTime: 0,
     placeholderData: keepPreviousData,
   });

@@ -1,6 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
 import { ObservabilityIpcChannel } from "../../../../../shared/channels/observability.ts";
-import type { ThreadDashboard } from "../../../../../shared/observability/thread-dashboard.ts";
 import { ask } from "../../bridge/ask.ts";
 import { queryClient } from "../../queries/query-client.ts";
 
@@ -13,7 +12,7 @@ const keyOf = (threadId: string) => ["thread-figures", threadId];
 export const useFigures = (threadId: string) =>
   useQuery({
     queryKey: keyOf(threadId),
-    queryFn: () => ask<ThreadDashboard>(ObservabilityIpcChannel.DASHBOARD, { threadId }),
+    queryFn: () => ask(ObservabilityIpcChannel.DASHBOARD, { threadId }),
     refetchInterval: REFETCH_MS,
   });
 

@@ -1,4 +1,3 @@
-import type { ConversationFile } from "../../../../../shared/agent/conversation-file.ts";
 import type { MessageAttachment } from "../../../../../shared/agent/message-attachment.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { ask } from "../../bridge/ask.ts";
@@ -15,8 +14,7 @@ export const openAttached = (attachment: MessageAttachment): Promise<void> =>
 /** What was attached, as long as the conversation has a copy of it. */
 export const toFile = ({ name, grantId }: MessageAttachment): AnyFile =>
   fileOutside(name, async () => {
-    const file =
-      grantId && (await ask<ConversationFile | null>(AgentIpcChannel.FIND_ATTACHED_FILE, { grantId }));
+    const file = grantId && (await ask(AgentIpcChannel.FIND_ATTACHED_FILE, { grantId }));
     if (!file) throw new Error(`There is no copy of “${name}” in this conversation.`);
     return file.path;
   });

@@ -36,7 +36,7 @@ function useOutcome(executionId: string, toolCallId: string): unknown {
   );
   const { data: results } = useQuery({
     queryKey: ["tool-results", executionId],
-    queryFn: () => ask<Readonly<Record<string, unknown>>>(AgentIpcChannel.GET_TOOL_RESULTS, { executionId }),
+    queryFn: () => ask(AgentIpcChannel.GET_TOOL_RESULTS, { executionId }),
     enabled: seen === undefined,
   });
   return readOutcome(seen?.kind === "tool_result" ? (seen.error ?? seen.result) : results?.[toolCallId]);

@@ -19,7 +19,7 @@ export interface TranscriptState {
 
 type ReadPage = (request: { threadId: string; before?: string }) => Promise<ThreadHistoryPage>;
 
-const readPage: ReadPage = (request) => ask<ThreadHistoryPage>(AgentIpcChannel.GET_HISTORY, request);
+const readPage: ReadPage = (request) => ask(AgentIpcChannel.GET_HISTORY, request);
 
 /** What was said in one conversation, as far as somebody has looked back. */
 export class Transcript {

@@ -1,5 +1,5 @@
 import { ShellIpcChannel } from "../../../../../shared/channels/shell.ts";
-import { askToDo } from "../../bridge/ask.ts";
+import { ask } from "../../bridge/ask.ts";
 import { notify } from "../../notifications/notify.ts";
 import { explainProblem } from "../../problems/explain-problem.ts";
 
@@ -10,7 +10,7 @@ export const canOpenAddress = (url: string): boolean => PROTOCOLS.includes(URL.p
 
 /** Shows a web page in the user's browser, or begins a letter. */
 export function openAddress(url: string): void {
-  askToDo(ShellIpcChannel.OPEN_URL, { url }).catch((error: unknown) =>
+  ask(ShellIpcChannel.OPEN_URL, { url }).catch((error: unknown) =>
     notify("error", `The link could not be opened. ${explainProblem(error).reason}`),
   );
 }

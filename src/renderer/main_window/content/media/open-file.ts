@@ -3,9 +3,8 @@ import {
   SHOWN_IN_FOLDER,
   ShellIpcChannel,
 } from "../../../../../shared/channels/shell.ts";
-import type { OpenResponse } from "../../../../main/services/shell/shell-channel-config.ts";
 import type { ShellTarget } from "../../../../main/services/shell/shell-target.ts";
-import { askToDo } from "../../bridge/ask.ts";
+import { ask } from "../../bridge/ask.ts";
 import { notify } from "../../notifications/notify.ts";
 
 const REASONS: Readonly<Record<string, string>> = {
@@ -15,7 +14,7 @@ const REASONS: Readonly<Record<string, string>> = {
 
 /** Has the system open a file in its program, and says so where it was only shown in its folder. */
 export async function openFile(target: ShellTarget): Promise<void> {
-  const { method = "" } = await askToDo<OpenResponse>(ShellIpcChannel.OPEN_FILE, { target });
+  const { method = "" } = await ask(ShellIpcChannel.OPEN_FILE, { target });
   const reason = REASONS[method];
   if (reason) notify("info", `Here is its folder. ${reason}`, { duration: 8_000 });
 }

@@ -1,7 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { DatastoreIpcChannel } from "../../../../../shared/channels/datastore.ts";
 import { toPageAddress } from "../../../../../shared/page-address.ts";
-import type { ResolveResourceResponse } from "../../../../main/services/datastore/inspection/event-package-records.ts";
 import type { ShellTarget } from "../../../../main/services/shell/shell-target.ts";
 import { ask } from "../../bridge/ask.ts";
 import { useDatastores } from "../../queries/datastores.ts";
@@ -31,11 +30,7 @@ export function useStoredFile(resourceUri = "") {
     enabled: datastoreGuid !== "" && resourceUri !== "",
     queryFn: async (): Promise<StoredFile | null> => {
       const filename = resourceUri.replace(/^res:\/\//, "");
-      const found = await ask<ResolveResourceResponse>(DatastoreIpcChannel.RESOLVE_RESOURCE, {
-        vaultId,
-        datastoreGuid,
-        filename,
-      });
+      const found = await ask(DatastoreIpcChannel.RESOLVE_RESOURCE, { vaultId, datastoreGuid, filename });
       if (!found.found) return null;
       return {
         path: found.absolutePath,

@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { V2TestIpcChannel } from "../../../../../shared/channels/import.ts";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
-import { LOCAL_AI_PLUGIN_IDS, type LocalAiSyncStatus } from "../../../../../shared/imports/local-ai.ts";
+import { LOCAL_AI_PLUGIN_IDS } from "../../../../../shared/imports/local-ai.ts";
 import { ask, askForOutcome } from "../../bridge/ask.ts";
 import { Button } from "../../primitives/button.tsx";
 import { Moment } from "../../primitives/moment.tsx";
@@ -79,7 +79,7 @@ function LastSync({ datastore: { guid } }: { datastore: UiDatastore }) {
   const { id: vaultId } = useVault();
   const { data } = useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "sync-status", guid],
-    queryFn: () => ask<LocalAiSyncStatus>(V2TestIpcChannel.LOCAL_AI_GET_SYNC_STATUS, { datastoreId: guid }),
+    queryFn: () => ask(V2TestIpcChannel.LOCAL_AI_GET_SYNC_STATUS, { datastoreId: guid }),
   });
   if (!data?.lastSyncAt) return data && "It has not been brought up to date yet.";
   const { lastSyncAt, lastSyncStatus, changedCount } = data;

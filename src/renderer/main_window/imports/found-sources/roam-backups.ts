@@ -2,10 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import type { PathNode } from "../../../../../shared/channels/filesystem.ts";
 import { V2TestIpcChannel } from "../../../../../shared/channels/import.ts";
 import { ROAM_RESEARCH } from "../../../../../shared/datasources/sources/roam-research.ts";
-import type {
-  FoundRoamGraph,
-  RoamGraphDiscoveryResponse,
-} from "../../../../../shared/imports/found-sources.ts";
+import type { FoundRoamGraph } from "../../../../../shared/imports/found-sources.ts";
 import { ask } from "../../bridge/ask.ts";
 import type { AppHome } from "../app-homes.ts";
 import { lookAt } from "../look-into-export.ts";
@@ -15,7 +12,7 @@ export const useRoamBackups = ({ enabled = true } = {}): readonly AppHome[] =>
   useQuery({ queryKey: ["roam-graphs"], queryFn: findRoamBackups, staleTime: 60_000, enabled }).data ?? [];
 
 export async function findRoamBackups(): Promise<readonly AppHome[]> {
-  const { graphs } = await ask<RoamGraphDiscoveryResponse>(V2TestIpcChannel.ROAM_DISCOVER_GRAPHS);
+  const { graphs } = await ask(V2TestIpcChannel.ROAM_DISCOVER_GRAPHS);
   const found = await Promise.all(graphs.map(findLatestBackup));
   return found.flat();
 }

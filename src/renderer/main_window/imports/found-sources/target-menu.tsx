@@ -1,9 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { SourceDiscoveryIpcChannel } from "../../../../../shared/channels/source-discovery.ts";
-import type {
-  DatastoreCandidate,
-  ReportedFinding,
-} from "../../../../../shared/source-discovery/discovery-report.ts";
+import type { ReportedFinding } from "../../../../../shared/source-discovery/discovery-report.ts";
 import { ask } from "../../bridge/ask.ts";
 import { Button } from "../../primitives/button.tsx";
 import { Menu } from "../../primitives/menu.tsx";
@@ -23,8 +20,7 @@ export function TargetMenu({
   const { id: vaultId } = useVault();
   const { data: candidates = [] } = useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "source-candidates", datasource, findingId],
-    queryFn: () =>
-      ask<DatastoreCandidate[]>(SourceDiscoveryIpcChannel.LIST_DATASTORE_CANDIDATES, { vaultId, findingId }),
+    queryFn: () => ask(SourceDiscoveryIpcChannel.LIST_DATASTORE_CANDIDATES, { vaultId, findingId }),
   });
   const choice = useDiscoveryRequest<{ findingId: number; target: Target }>(
     (request) => ask(SourceDiscoveryIpcChannel.SET_FINDING_TARGET, request),

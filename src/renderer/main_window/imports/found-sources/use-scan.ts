@@ -10,7 +10,6 @@ import {
   SourceDiscoveryIpcChannel,
 } from "../../../../../shared/channels/source-discovery.ts";
 import type {
-  DiscoveryReport,
   DiscoveryScanState,
   FindingGroup,
 } from "../../../../../shared/source-discovery/discovery-report.ts";
@@ -33,9 +32,7 @@ export function useLatestScan() {
   return useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, SOURCE_DISCOVERY_ENTITY, "scan"],
     queryFn: async (): Promise<LatestScan | null> => {
-      const latest = await ask<{ scanId: number } | null>(SourceDiscoveryIpcChannel.GET_LATEST_SCAN, {
-        vaultId,
-      });
+      const latest = await ask(SourceDiscoveryIpcChannel.GET_LATEST_SCAN, { vaultId });
       if (!latest) return null;
       return { ...latest, ...(await ask(SourceDiscoveryIpcChannel.GET_SCAN_STATUS, { vaultId, ...latest })) };
     },
@@ -49,13 +46,7 @@ export function useFindings(scanId: number, group: FindingGroup) {
     queryKey: [QueryFamily.CONTENT, vaultId, SOURCE_DISCOVERY_ENTITY, scanId, group],
     initialPageParam: 1,
     queryFn: ({ pageParam: page }) =>
-      ask<DiscoveryReport>(SourceDiscoveryIpcChannel.GET_SCAN_REPORT, {
-        vaultId,
-        scanId,
-        group,
-        page,
-        pageSize: PAGE_SIZE,
-      }),
+      ask(SourceDiscoveryIpcChannel.GET_SCAN_REPORT, { vaultId, scanId, group, page, pageSize: PAGE_SIZE }),
     getNextPageParam: ({ total }, pages) => (pages.length * PAGE_SIZE < total ? pages.length + 1 : undefined),
     placeholderData: keepPreviousData,
   });

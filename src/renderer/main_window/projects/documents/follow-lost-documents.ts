@@ -2,8 +2,7 @@ import { DataGridRendererChannel } from "../../../../../shared/channels/data-gri
 import { ProjectEntity, ProjectIpcChannel } from "../../../../../shared/channels/projects.ts";
 import { VaultEventType, VaultRendererChannel } from "../../../../../shared/channels/vault.ts";
 import type { CacheInvalidation } from "../../../../../shared/data-grid/data-grid-requests.ts";
-import type { DocumentView, OfDocument } from "../../../../../shared/projects/project-documents.ts";
-import type { ProjectResponse } from "../../../../../shared/projects/project-record.ts";
+import type { OfDocument } from "../../../../../shared/projects/project-documents.ts";
 import { ask } from "../../bridge/ask.ts";
 import { bridge } from "../../bridge/bridge.ts";
 import type { PushedEvent } from "../../bridge/use-pushed.ts";
@@ -47,12 +46,9 @@ async function forgetLostDocuments(): Promise<void> {
 /** Not as long as its vault can't be read. */
 async function isDeleted({ viewId, ...of }: OfDocument): Promise<boolean> {
   try {
-    const { project } = await ask<{ project: ProjectResponse | null }>(ProjectIpcChannel.GET, of);
+    const { project } = await ask(ProjectIpcChannel.GET, of);
     if (!project || viewId === undefined) return !project;
-    const { views } = await ask<{ views: readonly DocumentView[] }>(
-      ProjectIpcChannel.LIST_DOCUMENT_VIEWS,
-      of,
-    );
+    const { views } = await ask(ProjectIpcChannel.LIST_DOCUMENT_VIEWS, of);
     return !views.some(({ id }) => id === viewId);
   } catch {
     return false;

@@ -4,8 +4,7 @@ import type {
   DetectScopeWideningRequest,
   OfProject,
 } from "../../../../../shared/projects/project-requests.ts";
-import type { DetectScopeWideningResponse } from "../../../../../shared/projects/scope-rule.ts";
-import { ask, askToDo } from "../../bridge/ask.ts";
+import { ask } from "../../bridge/ask.ts";
 import type { ScopeChange, ScopeDraft } from "./scope-draft.ts";
 import { refetchScope } from "./use-scope.ts";
 
@@ -29,7 +28,7 @@ export async function findOpenedConversations(
       ...rule,
       withoutRuleIds: removed.map(({ _id }) => _id),
     };
-    const { affectedThreadIds, unlockedThreadIds, threadTitles } = await ask<DetectScopeWideningResponse>(
+    const { affectedThreadIds, unlockedThreadIds, threadTitles } = await ask(
       ProjectIpcChannel.DETECT_SCOPE_WIDENING,
       request,
     );
@@ -53,7 +52,7 @@ export async function changeScope(
     ...(hasAgreed && { confirmationToken: "agreed" }),
   };
   try {
-    await askToDo(ProjectIpcChannel.CHANGE_SCOPE, request);
+    await ask(ProjectIpcChannel.CHANGE_SCOPE, request);
   } finally {
     await refetchScope(project.vaultId, project.projectId);
   }

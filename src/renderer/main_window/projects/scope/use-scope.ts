@@ -1,7 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { ProjectEntity, ProjectIpcChannel } from "../../../../../shared/channels/projects.ts";
 import type { ListScopeRulesRequest } from "../../../../../shared/projects/project-requests.ts";
-import type { ScopeRuleListing } from "../../../../../shared/projects/scope-preview.ts";
 import { ask } from "../../bridge/ask.ts";
 import { queryClient } from "../../queries/query-client.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
@@ -20,7 +19,7 @@ export function useScopeRules(projectId: number) {
   const request: ListScopeRulesRequest = { vaultId, projectId, sampleLimit: 0 };
   return useQuery({
     queryKey: [...keyOf(vaultId, projectId), "rules"],
-    queryFn: async () => (await ask<ScopeRuleListing>(ProjectIpcChannel.LIST_SCOPE_RULES, request)).rules,
+    queryFn: async () => (await ask(ProjectIpcChannel.LIST_SCOPE_RULES, request)).rules,
   });
 }
 

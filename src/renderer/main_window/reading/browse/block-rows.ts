@@ -1,15 +1,13 @@
 import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
 import type {
   FindPositionRequest,
-  PositionResponse,
   QueryGroupsRequest,
   TreeChildrenRequest,
-  TreeChildrenResponse,
   TreeScopePositionRequest,
 } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-records.ts";
-import type { TreeScopePosition, UiTreeBlock } from "../../../../../shared/data-grid/ui-tree-block.ts";
+import type { UiTreeBlock } from "../../../../../shared/data-grid/ui-tree-block.ts";
 import { ask } from "../../bridge/ask.ts";
 import { digest } from "../../bridge/digest.ts";
 import { queryRows, type RowQuery } from "../../queries/query-rows.ts";
@@ -38,12 +36,12 @@ export function treeRows(list: BlockList, parentId: RowId | null = null): RowSou
         pagination: { offset, limit },
         view: `browse-tree-${parentId} ${purpose}`,
       };
-      const page = await ask<TreeChildrenResponse>(DataGridIpcChannel.QUERY_TREE_CHILDREN, request);
+      const page = await ask(DataGridIpcChannel.QUERY_TREE_CHILDREN, request);
       return { rows: page.data, total: page.totalCount };
     },
     async find(targetId) {
       const request: TreeScopePositionRequest = { ...scope, targetId, pageSize: PagedRows.PAGE };
-      const place = await ask<TreeScopePosition>(DataGridIpcChannel.FIND_TREE_SCOPE_POSITION, request);
+      const place = await ask(DataGridIpcChannel.FIND_TREE_SCOPE_POSITION, request);
       return place.found ? place.offset : undefined;
     },
     below: ({ _id, treeHasChildren }) => (treeHasChildren ? treeRows(list, _id) : undefined),
@@ -72,7 +70,7 @@ export function flatRows(list: BlockList, view = "browse-table"): RowSource<UiBl
     },
     async find(id) {
       const request: FindPositionRequest = { ...list, entity: "blocks", blockId: String(id) };
-      const place = await ask<PositionResponse>(DataGridIpcChannel.FIND_POSITION, request);
+      const place = await ask(DataGridIpcChannel.FIND_POSITION, request);
       return place.found ? place.offset : undefined;
     },
   };
@@ -100,10 +98,7 @@ export function groupedRows(list: BlockList, groupField: string): RowSource<Tabl
       groupField,
       groupSort: "count-desc",
     };
-    const { groups } = await ask<{ groups: readonly Omit<GroupRow, "_id">[] }>(
-      DataGridIpcChannel.QUERY_GROUPS,
-      request,
-    );
+    const { groups } = await ask(DataGridIpcChannel.QUERY_GROUPS, request);
     return groups.map((group): GroupRow => ({ ...group, _id: digest(`${groupField}: ${group.value}`) }));
   };
   return {

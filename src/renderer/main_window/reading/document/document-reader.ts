@@ -3,7 +3,6 @@ import type {
   FindDocumentPositionRequest,
   GetDocumentRequest,
   GetDocumentResponse,
-  PositionResponse,
 } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import { ask } from "../../bridge/ask.ts";
 import { Store } from "../../bridge/store.ts";
@@ -73,7 +72,7 @@ export class DocumentReader {
       blockId: String(id),
       maxDepth: MAX_DEPTH,
     };
-    const { found, offset } = await ask<PositionResponse>(DocumentIpcChannel.FIND_POSITION, request);
+    const { found, offset } = await ask(DocumentIpcChannel.FIND_POSITION, request);
     return found ? offset : null;
   }
 

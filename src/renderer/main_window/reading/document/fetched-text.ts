@@ -1,8 +1,5 @@
 import { DocumentIpcChannel } from "../../../../../shared/channels/data-grid.ts";
-import type {
-  GetDocumentRequest,
-  GetDocumentResponse,
-} from "../../../../../shared/data-grid/data-grid-requests.ts";
+import type { GetDocumentRequest } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
 import type { AnnotatedText } from "../../../../../shared/reading/annotated-text.ts";
 import { ask } from "../../bridge/ask.ts";
@@ -51,6 +48,6 @@ export async function fetchText(vaultId: string, row: DocumentRow, length: numbe
     limit: 1,
     maxTextLength: length,
   };
-  const { blocks } = await ask<GetDocumentResponse>(DocumentIpcChannel.GET_DOCUMENT, request);
+  const { blocks } = await ask(DocumentIpcChannel.GET_DOCUMENT, request);
   return blocks[0] ? toDocumentRow(blocks[0]).content : row.content;
 }

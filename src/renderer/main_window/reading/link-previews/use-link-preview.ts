@@ -1,9 +1,5 @@
 import { useMutation, useQuery } from "@tanstack/react-query";
 import { LINK_PREVIEWS_ENTITY, LinkPreviewIpcChannel } from "../../../../../shared/channels/link-previews.ts";
-import type {
-  FoundLinkPreview,
-  GeneratedLinkPreview,
-} from "../../../../../shared/link-previews/link-preview-requests.ts";
 import { ask } from "../../bridge/ask.ts";
 import { notify } from "../../notifications/notify.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
@@ -17,12 +13,10 @@ export function useLinkPreview(sourceUrl: string) {
   const queryKey = [QueryFamily.CONTENT, vaultId, LINK_PREVIEWS_ENTITY, sourceUrl];
   const { data: preview, isPending } = useQuery({
     queryKey,
-    queryFn: async () =>
-      (await ask<FoundLinkPreview>(LinkPreviewIpcChannel.GET, { vaultId, sourceUrl })).preview,
+    queryFn: async () => (await ask(LinkPreviewIpcChannel.GET, { vaultId, sourceUrl })).preview,
   });
   const { mutate: fetchPage, ...fetching } = useMutation({
-    mutationFn: () =>
-      ask<GeneratedLinkPreview>(LinkPreviewIpcChannel.GENERATE, { vaultId, sourceUrl, refresh: true }),
+    mutationFn: () => ask(LinkPreviewIpcChannel.GENERATE, { vaultId, sourceUrl, refresh: true }),
     onSuccess: (made) => queryClient.setQueryData(queryKey, made.preview),
     onError: (error) => notify("error", `The preview could not be made. ${explainBriefly(error)}`),
   });

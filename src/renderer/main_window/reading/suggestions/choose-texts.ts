@@ -30,7 +30,7 @@ export async function chooseTexts(
       limit: textsEach,
       maxTextLength: MAX_BLOCK_CHARS,
     };
-    const { blocks } = await ask<GetDocumentResponse>(DocumentIpcChannel.GET_DOCUMENT, request);
+    const { blocks } = await ask(DocumentIpcChannel.GET_DOCUMENT, request);
     return takeWhatFits(blocks, charsEach);
   });
   return [...new Set((await Promise.all(chosen)).flat())];

@@ -201,7 +201,7 @@ const chooseTask = (task: TextTaskId) => textRequest.set((request) => request &&
 async function planFor(actionId: string, { readBlockIds, readUids }: ChosenEntries): Promise<TextPlan> {
   const entries = readBlockIds ? await readBlockIds() : await readUids();
   const request: TextPlanRequest = { actionId, entries: entries.slice(0, MOST_ENTRIES_AT_ONCE) };
-  return ask<TextPlan>(AugmentationIpcChannel.PLAN_TEXTS, request);
+  return ask(AugmentationIpcChannel.PLAN_TEXTS, request);
 }
 
 async function copy(texts: readonly string[]): Promise<void> {

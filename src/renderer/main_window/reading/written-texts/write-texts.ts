@@ -55,7 +55,7 @@ async function waitForTexts(jobId: string, signal: AbortSignal): Promise<Written
       await runAction("action.work.cancel", { jobId });
       signal.throwIfAborted();
     }
-    const kept = await ask<KeptTexts>(AugmentationIpcChannel.GET_KEPT_TEXTS, { jobId });
+    const kept = await ask(AugmentationIpcChannel.GET_KEPT_TEXTS, { jobId });
     if (kept.state !== "working") return kept;
     await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
   }

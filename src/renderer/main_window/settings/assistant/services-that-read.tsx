@@ -3,7 +3,7 @@ import type { EgressConsents } from "../../../../../shared/augmentation/entry-te
 import { AugmentationIpcChannel } from "../../../../../shared/channels/augmentation.ts";
 import { nameTool } from "../../agents/describe-tool.ts";
 import { useTools } from "../../agents/use-tools.ts";
-import { ask, askToDo } from "../../bridge/ask.ts";
+import { ask } from "../../bridge/ask.ts";
 import { formatDay } from "../../formats/times.ts";
 import { nameModel } from "../../models/model-id.ts";
 import { nameProvider } from "../../models/model-menu-options.ts";
@@ -20,7 +20,7 @@ export function ServicesThatRead() {
   const { id: vaultId } = useVault();
   const { data, refetch } = useQuery({
     queryKey: ["egress-consents", vaultId],
-    queryFn: () => ask<EgressConsents>(AugmentationIpcChannel.LIST_EGRESS_CONSENTS, {}),
+    queryFn: () => ask(AugmentationIpcChannel.LIST_EGRESS_CONSENTS, {}),
     staleTime: 0,
   });
   if (!data || data.consents.length === 0) return null;
@@ -51,8 +51,7 @@ function AllowedService({ consent, onRevoked }: AllowedServiceProps) {
   const { data: tools = [] } = useTools();
   const name = nameTool(tools, actionId);
   const revoking = useMutation({
-    mutationFn: () =>
-      askToDo(AugmentationIpcChannel.REVOKE_EGRESS_CONSENT, { modelId, actionIds: [actionId] }),
+    mutationFn: () => ask(AugmentationIpcChannel.REVOKE_EGRESS_CONSENT, { modelId, actionIds: [actionId] }),
     onSuccess: onRevoked,
     onError: (error) => notify("error", `This could not be taken back. ${explainBriefly(error)}`),
   });

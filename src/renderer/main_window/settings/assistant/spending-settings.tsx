@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import type { AgentSettings } from "../../../../../shared/agent/agent-settings.ts";
-import type { Spending, SpendingShare } from "../../../../../shared/agent/spending.ts";
+import type { SpendingShare } from "../../../../../shared/agent/spending.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import type { CatalogModel } from "../../../../../shared/models/catalog-model.ts";
 import { ask } from "../../bridge/ask.ts";
@@ -21,7 +21,7 @@ interface SpendingSettingsProps {
 export function SpendingSettings({ agents = [], models = [] }: SpendingSettingsProps) {
   const { data, error, refetch } = useQuery({
     queryKey: ["spending"],
-    queryFn: () => ask<Spending>(AgentIpcChannel.GET_SPENDING),
+    queryFn: () => ask(AgentIpcChannel.GET_SPENDING),
     staleTime: 0,
   });
   const nameAgent = (id: string) => agents.find((agent) => agent.id === id)?.name ?? "An agent that is gone";

@@ -6,12 +6,8 @@ import {
   McpBridgeIpcChannel,
 } from "../../../../../shared/channels/mcp-bridge.ts";
 import { SettingsIpcChannel } from "../../../../../shared/channels/settings.ts";
-import type {
-  McpBridgeClient,
-  McpBridgeStatus,
-  McpClientConfig,
-} from "../../../../../shared/mcp-bridge/bridge-status.ts";
-import { ask, askToDo } from "../../bridge/ask.ts";
+import type { McpBridgeClient } from "../../../../../shared/mcp-bridge/bridge-status.ts";
+import { ask } from "../../bridge/ask.ts";
 import { type PushedEvent, usePushed } from "../../bridge/use-pushed.ts";
 import { formatAgo } from "../../formats/times.ts";
 import { notify } from "../../notifications/notify.ts";
@@ -37,7 +33,7 @@ export function AiPrograms() {
   const { id: userId } = useAccount().user;
   const status = useQuery({
     queryKey: ["mcp-bridge", "status"],
-    queryFn: () => ask<McpBridgeStatus>(McpBridgeIpcChannel.STATUS, {}),
+    queryFn: () => ask(McpBridgeIpcChannel.STATUS, {}),
     staleTime: 0,
     refetchInterval: REFRESH_MS,
   });
@@ -48,7 +44,7 @@ export function AiPrograms() {
   });
   const change = useMutation({
     mutationFn: async (isOn: boolean) => {
-      await askToDo(SettingsIpcChannel.SET_FEATURE_FLAG, { userId, flag: MCP_BRIDGE_FLAG, value: isOn });
+      await ask(SettingsIpcChannel.SET_FEATURE_FLAG, { userId, flag: MCP_BRIDGE_FLAG, value: isOn });
       await ask(isOn ? McpBridgeIpcChannel.START : McpBridgeIpcChannel.STOP, {});
       await refetch();
     },
@@ -112,7 +108,7 @@ const Connected = ({ clients }: { clients: readonly McpBridgeClient[] }) => (
 function ProgramSettings() {
   const { data: config } = useQuery({
     queryKey: ["mcp-bridge", "config"],
-    queryFn: () => ask<McpClientConfig>(McpBridgeIpcChannel.CONFIG, {}),
+    queryFn: () => ask(McpBridgeIpcChannel.CONFIG, {}),
   });
   if (!config) return <Skeleton className="h-40" />;
   const text = JSON.stringify(config, null, 2);

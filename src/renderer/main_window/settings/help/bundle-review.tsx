@@ -3,10 +3,7 @@ import { Save } from "lucide-react";
 import { useState } from "react";
 import { SupportBundleIpcChannel } from "../../../../../shared/channels/support-bundle.ts";
 import { formatBytes } from "../../../../../shared/format-bytes.ts";
-import type {
-  BundleContents,
-  BundleFileContent,
-} from "../../../../../shared/support-bundle/support-bundle.ts";
+import type { BundleContents } from "../../../../../shared/support-bundle/support-bundle.ts";
 import { ask } from "../../bridge/ask.ts";
 import { remembered } from "../../bridge/remembered.ts";
 import { useStore } from "../../bridge/store.ts";
@@ -108,7 +105,7 @@ interface BundleFileProps {
 function BundleFile({ operationId, name, onClose }: BundleFileProps) {
   const { data: file, error } = useQuery({
     queryKey: ["support-bundle-file", operationId, name],
-    queryFn: () => ask<BundleFileContent>(SupportBundleIpcChannel.READ_FILE, { operationId, name }),
+    queryFn: () => ask(SupportBundleIpcChannel.READ_FILE, { operationId, name }),
   });
   return (
     <Dialog title={describeBundleFile(name)} description={name} width="large" onClose={onClose}>

@@ -1,5 +1,4 @@
 import { SupportBundleIpcChannel } from "../../../../../shared/channels/support-bundle.ts";
-import type { CreateBundleAnswer } from "../../../../../shared/support-bundle/support-bundle.ts";
 import { ask } from "../../bridge/ask.ts";
 import { notify } from "../../notifications/notify.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
@@ -8,7 +7,7 @@ import { showFile } from "../../vaults/folders.ts";
 /** Answers once it is saved or given up, which the person hears wherever they are by then. */
 export async function createBundle(): Promise<void> {
   try {
-    const answer = await ask<CreateBundleAnswer>(SupportBundleIpcChannel.CREATE_BUNDLE, { review: true });
+    const answer = await ask(SupportBundleIpcChannel.CREATE_BUNDLE, { review: true });
     if (answer.outcome === "saved") {
       const show = { label: "Show", run: () => void showFile(answer.filePath) };
       notify("success", "The support bundle is saved.", { action: show });

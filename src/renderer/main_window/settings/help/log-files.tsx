@@ -2,12 +2,8 @@ import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { FolderOpen, Trash2 } from "lucide-react";
 import { LOGGING_CHANNELS } from "../../../../../shared/channels/logging.ts";
 import { formatBytes } from "../../../../../shared/format-bytes.ts";
-import type {
-  LogCleanupConfig,
-  LogCleanupResult,
-  LogCleanupStats,
-} from "../../../../main/core/logging/log-cleanup-service.ts";
-import { ask, askToDo } from "../../bridge/ask.ts";
+import type { LogCleanupConfig } from "../../../../main/core/logging/log-cleanup-service.ts";
+import { ask } from "../../bridge/ask.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { notify } from "../../notifications/notify.ts";
 import { openLogFolder } from "../../notifications/open-log-folder.ts";
@@ -23,9 +19,9 @@ const QUERY_KEY = ["logs"];
 
 async function fetchLogs() {
   const [{ debugMode }, { config }, stats] = await Promise.all([
-    ask<{ debugMode: boolean }>(LOGGING_CHANNELS.GET_CONFIG),
-    ask<{ config: LogCleanupConfig }>(LOGGING_CHANNELS.GET_CLEANUP_CONFIG),
-    ask<LogCleanupStats>(LOGGING_CHANNELS.GET_CLEANUP_STATS, { config: { everyFile: true } }),
+    ask(LOGGING_CHANNELS.GET_CONFIG),
+    ask(LOGGING_CHANNELS.GET_CLEANUP_CONFIG),
+    ask(LOGGING_CHANNELS.GET_CLEANUP_STATS, { config: { everyFile: true } }),
   ]);
   return { debugMode, config, stats };
 }
@@ -36,7 +32,7 @@ export function LogFiles() {
   const refresh = () => queries.invalidateQueries({ queryKey: QUERY_KEY });
   const deletion = useMutation({ mutationFn: deleteOldLogs, onSettled: refresh });
   const debugMode = useMutation({
-    mutationFn: (enabled: boolean) => askToDo(LOGGING_CHANNELS.SET_DEBUG_MODE, { enabled }),
+    mutationFn: (enabled: boolean) => ask(LOGGING_CHANNELS.SET_DEBUG_MODE, { enabled }),
     onSettled: refresh,
     onError: (error) => notify("error", `The setting could not be changed. ${explainBriefly(error)}`),
   });
@@ -87,7 +83,7 @@ const describeRetention = ({ enabled, retentionDays }: LogCleanupConfig): string
 async function deleteOldLogs(): Promise<void> {
   try {
     const config = { retentionDays: 0, enabled: true, everyFile: true };
-    const { result } = await ask<{ result: LogCleanupResult }>(LOGGING_CHANNELS.CLEANUP_LOGS, { config });
+    const { result } = await ask(LOGGING_CHANNELS.CLEANUP_LOGS, { config });
     const { filesDeleted, bytesFreed, errors } = result;
     const done = `Deleted ${countOf(filesDeleted, "log file")}, ${formatBytes(bytesFreed)}.`;
     if (errors.length > 0)

@@ -34,7 +34,7 @@ export function SupportBundle() {
   const refresh = () => queries.invalidateQueries({ queryKey: QUERY_KEY });
   const { data: progress, error } = useQuery({
     queryKey: QUERY_KEY,
-    queryFn: () => ask<BundleProgress | null>(SupportBundleIpcChannel.GET_PROGRESS),
+    queryFn: () => ask(SupportBundleIpcChannel.GET_PROGRESS),
     staleTime: 0,
   });
   usePushed(Object.values(SupportBundleEventType), refresh);

@@ -2,7 +2,6 @@ import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { type ReactNode, useEffect, useRef } from "react";
 import { FilesystemIpcChannel } from "../../../../../shared/channels/filesystem.ts";
 import { SettingsIpcChannel } from "../../../../../shared/channels/settings.ts";
-import type { UserSettingsInfo } from "../../../../main/database/storage/settings-storage.ts";
 import { ask } from "../../bridge/ask.ts";
 import { Button } from "../../primitives/button.tsx";
 import { onceFocusReturned } from "../../primitives/once-focus-returned.ts";
@@ -82,10 +81,7 @@ const Trouble = ({ children }: { children: ReactNode }) => (
 );
 
 async function findFile(userId: string, preference: string) {
-  const { settings } = await ask<{ settings: UserSettingsInfo | null }>(
-    SettingsIpcChannel.GET_USER_SETTINGS,
-    { userId },
-  );
+  const { settings } = await ask(SettingsIpcChannel.GET_USER_SETTINGS, { userId });
   const path = settings?.preferences[preference];
   if (typeof path !== "string" || !path) return null;
   const found = await ask(FilesystemIpcChannel.VALIDATE_PATH, { path });

@@ -25,8 +25,7 @@ export function LocalServer() {
     staleTime: 0,
   });
   const change = useMutation({
-    mutationFn: (enabled: boolean) =>
-      ask<LocalServerConfigState>(AgentIpcChannel.SET_LOCAL_SERVER_CONFIG, { enabled }),
+    mutationFn: (enabled: boolean) => ask(AgentIpcChannel.SET_LOCAL_SERVER_CONFIG, { enabled }),
     onMutate: () => queries.cancelQueries({ queryKey: LOCAL_SERVER_KEY }),
     onSuccess: (state) => queries.setQueryData(LOCAL_SERVER_KEY, state),
     onError: (failure) => notify("error", `The setting could not be changed. ${explainBriefly(failure)}`),
@@ -79,7 +78,7 @@ export function LocalServer() {
 }
 
 async function lookForServer(): Promise<LocalServerConfigState> {
-  const state = await ask<LocalServerConfigState>(AgentIpcChannel.GET_LOCAL_SERVER_CONFIG);
+  const state = await ask(AgentIpcChannel.GET_LOCAL_SERVER_CONFIG);
   if (!state.enabled) return state;
   const reachability = await askForOutcome(AgentIpcChannel.REFRESH_LOCAL_SERVER);
   return { ...state, reachability };

@@ -2,7 +2,7 @@ import { useMutation } from "@tanstack/react-query";
 import { CalendarClock, CalendarX, Download, Ellipsis, History, Pause, Play } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { SchedulerIpcChannel } from "../../../../../shared/channels/scheduler.ts";
-import { ask, askToDo } from "../../bridge/ask.ts";
+import { ask } from "../../bridge/ask.ts";
 import { formatAgo, formatMoment } from "../../formats/times.ts";
 import { updateByHand } from "../../imports/import-runs.ts";
 import { notify } from "../../notifications/notify.ts";
@@ -47,9 +47,7 @@ export function TaskRow({ task, name, label }: TaskRowProps) {
   const run = useMutation({
     mutationFn: async () => {
       if (isFetched(task)) await requireSecrets();
-      return updateByHand(datastoreGuidOf(task), () =>
-        askToDo(SchedulerIpcChannel.TRIGGER_TASK_NOW, { taskId }),
-      );
+      return updateByHand(datastoreGuidOf(task), () => ask(SchedulerIpcChannel.TRIGGER_TASK_NOW, { taskId }));
     },
     onError: (error) => notify("error", `${name} could not be started. ${explainBriefly(error)}`),
   });
@@ -123,7 +121,7 @@ export function TaskRow({ task, name, label }: TaskRowProps) {
           cronExpression={cronExpression}
           {...(isExport(task) && { time: presentTime() })}
           onSave={async (changed) => {
-            await askToDo(UPDATE_SCHEDULE, { taskId, cronExpression: changed });
+            await ask(UPDATE_SCHEDULE, { taskId, cronExpression: changed });
             await refetchTasks();
           }}
           onClose={close}
@@ -140,7 +138,7 @@ export function TaskRow({ task, name, label }: TaskRowProps) {
           }
           confirmLabel="End schedule"
           failure="The schedule could not be ended."
-          onConfirm={() => askToDo(UNREGISTER_TASK, { taskId })}
+          onConfirm={() => ask(UNREGISTER_TASK, { taskId })}
           onClose={close}
         />
       )}

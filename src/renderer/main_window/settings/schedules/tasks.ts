@@ -45,7 +45,7 @@ function useTaskList(select: (list: TaskList) => readonly Task[], enabled = true
   return useQuery({
     ...ASKED_WHEN_SHOWN,
     queryKey: [...QUERY_KEY, "tasks"],
-    queryFn: () => ask<TaskList>(SchedulerIpcChannel.GET_ALL_TASKS),
+    queryFn: () => ask(SchedulerIpcChannel.GET_ALL_TASKS),
     select,
     enabled,
   });

@@ -97,10 +97,10 @@ async function check(service: TokenService): Promise<string | null> {
 async function showEnd({ id, word }: TokenService): Promise<string | null> {
   try {
     if (!(await unlockSecrets())) return null;
-    const { maskedToken } = await askOlder<{ maskedToken: string }>(
-      SettingsLegacyIpcChannel.GET_SECURE_TOKEN,
-      { service: id, userInitiated: true },
-    );
+    const { maskedToken } = await askOlder(SettingsLegacyIpcChannel.GET_SECURE_TOKEN, {
+      service: id,
+      userInitiated: true,
+    });
     return maskedToken;
   } catch (error) {
     notify("error", `The ${word} could not be read. ${explainBriefly(error)}`);

@@ -1,8 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
-import {
-  SettingsLegacyIpcChannel,
-  type TokenMetadata,
-} from "../../../../../shared/channels/settings-legacy.ts";
+import { SettingsLegacyIpcChannel } from "../../../../../shared/channels/settings-legacy.ts";
 import { askOlder } from "../../bridge/ask-older.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 
@@ -10,5 +7,5 @@ import { QueryFamily } from "../../queries/query-family.ts";
 export const useToken = (service: string) =>
   useQuery({
     queryKey: [QueryFamily.TOKENS, service],
-    queryFn: () => askOlder<TokenMetadata | null>(SettingsLegacyIpcChannel.GET_TOKEN_METADATA, { service }),
+    queryFn: () => askOlder(SettingsLegacyIpcChannel.GET_TOKEN_METADATA, { service }),
   });

@@ -3,7 +3,6 @@ import { DatastoreIpcChannel } from "../../../../../shared/channels/datastore.ts
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type {
   BlockChange,
-  ChangesPage,
   GetChangesRequest,
 } from "../../../../main/services/datastore/review/review-records.ts";
 import { ask } from "../../bridge/ask.ts";
@@ -42,5 +41,4 @@ export async function fetchWholeChange(
   return page.found ? page.changes[0] : undefined;
 }
 
-const fetchChanges = (request: GetChangesRequest) =>
-  ask<ChangesPage>(DatastoreIpcChannel.GET_CHANGES, request);
+const fetchChanges = (request: GetChangesRequest) => ask(DatastoreIpcChannel.GET_CHANGES, request);

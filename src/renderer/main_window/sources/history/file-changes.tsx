@@ -21,8 +21,7 @@ export function ChangedFiles({
   const datastoreGuid = datastore.guid;
   const { data } = useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "changes", datastoreGuid, eventSequence, "files"],
-    queryFn: () =>
-      ask<FileChanges>(DatastoreIpcChannel.GET_FILE_CHANGES, { vaultId, datastoreGuid, eventSequence }),
+    queryFn: () => ask(DatastoreIpcChannel.GET_FILE_CHANGES, { vaultId, datastoreGuid, eventSequence }),
   });
   if (!data || data.arrived.count + data.gone.count === 0) return null;
   return (

@@ -3,7 +3,6 @@ import { DatastoreIpcChannel } from "../../../../../shared/channels/datastore.ts
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type {
   GetTimelineRequest,
-  Timeline,
   TimelineEvent,
 } from "../../../../main/services/datastore/review/review-records.ts";
 import { ask } from "../../bridge/ask.ts";
@@ -37,5 +36,4 @@ export function useTimelineEvent({ guid: datastoreGuid }: UiDatastore, eventId: 
   });
 }
 
-const fetchTimeline = (request: GetTimelineRequest) =>
-  ask<Timeline>(DatastoreIpcChannel.GET_TIMELINE, request);
+const fetchTimeline = (request: GetTimelineRequest) => ask(DatastoreIpcChannel.GET_TIMELINE, request);

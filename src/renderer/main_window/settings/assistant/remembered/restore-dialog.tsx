@@ -23,7 +23,7 @@ export function RestoreDialog({ name, snapshotId, agent, onRestored, onClose }: 
   const { id: agentId } = agent;
   const replaced = useQuery({
     queryKey: ["replaced-conversations", agentId],
-    queryFn: () => ask<ReplacedConversations>(AgentIpcChannel.LIST_REPLACED_CONVERSATIONS, { agentId }),
+    queryFn: () => ask(AgentIpcChannel.LIST_REPLACED_CONVERSATIONS, { agentId }),
     staleTime: 0,
     gcTime: 0,
   });

@@ -22,7 +22,7 @@ export function WhatItRemembers({ agents }: { readonly agents: readonly AgentSet
   const { id: vaultId } = useVault();
   const facts = useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, AGENT_CHANGES_ENTITY, "facts"],
-    queryFn: () => ask<readonly RememberedFact[]>(AgentIpcChannel.LIST_FACTS, { vaultId }),
+    queryFn: () => ask(AgentIpcChannel.LIST_FACTS, { vaultId }),
     staleTime: 0,
   });
   const refetch = () => void facts.refetch();

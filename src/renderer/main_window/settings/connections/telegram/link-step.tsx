@@ -2,7 +2,6 @@ import { useMutation, useQuery } from "@tanstack/react-query";
 import { Copy, ExternalLink } from "lucide-react";
 import { useEffect, useEffectEvent } from "react";
 import { TerminalIpcChannel } from "../../../../../../shared/channels/terminal.ts";
-import type { LinkCode, LinkStatus } from "../../../../../../shared/terminal/terminal-state.ts";
 import { useCopy } from "../../../ask/transcript/use-copy.ts";
 import { ask } from "../../../bridge/ask.ts";
 import { openAddress } from "../../../content/links/open-address.ts";
@@ -17,10 +16,10 @@ const LOOK_AGAIN_MS = 1_000;
 /** Shows a code until the bot has got it from its owner. */
 export function LinkStep({ onClose }: { onClose: () => void }) {
   const { data: bot } = useTerminalStatus({ refetchInterval: LOOK_AGAIN_MS });
-  const code = useMutation({ mutationFn: () => ask<LinkCode>(TerminalIpcChannel.GENERATE_LINK_CODE) });
+  const code = useMutation({ mutationFn: () => ask(TerminalIpcChannel.GENERATE_LINK_CODE) });
   const { data: link } = useQuery({
     queryKey: ["telegram-link", code.data?.code],
-    queryFn: () => ask<LinkStatus>(TerminalIpcChannel.GET_LINK_STATUS),
+    queryFn: () => ask(TerminalIpcChannel.GET_LINK_STATUS),
     refetchInterval: LOOK_AGAIN_MS,
     enabled: code.isSuccess,
   });

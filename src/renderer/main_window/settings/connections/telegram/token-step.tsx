@@ -1,7 +1,6 @@
 import { useQueryClient } from "@tanstack/react-query";
 import { useState } from "react";
 import { TerminalIpcChannel } from "../../../../../../shared/channels/terminal.ts";
-import type { TokenCheck } from "../../../../../../shared/terminal/terminal-state.ts";
 import { ask } from "../../../bridge/ask.ts";
 import { FormDialog } from "../../../primitives/form-dialog.tsx";
 import { useIsShown } from "../../../primitives/use-is-shown.ts";
@@ -25,7 +24,7 @@ export function TokenStep({ replaced, onDone, onClose }: TokenStepProps) {
   const isShown = useIsShown();
   const submit = async () => {
     const given = token.trim();
-    const check = await ask<TokenCheck>(TerminalIpcChannel.VALIDATE_TOKEN, { token: given });
+    const check = await ask(TerminalIpcChannel.VALIDATE_TOKEN, { token: given });
     if (!check.valid) return setRefusal(explainRefusal(check.error));
     if (!isShown.current || !(await unlockSecrets()) || !isShown.current) return;
     const start = await ask(TerminalIpcChannel.START_GATEKEEPER, { token: given, userInitiated: true });

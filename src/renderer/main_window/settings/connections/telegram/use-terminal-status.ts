@@ -1,6 +1,5 @@
 import { useQuery, useQueryClient } from "@tanstack/react-query";
 import { TerminalEvent, TerminalIpcChannel } from "../../../../../../shared/channels/terminal.ts";
-import type { TerminalStatus } from "../../../../../../shared/terminal/terminal-state.ts";
 import { ask } from "../../../bridge/ask.ts";
 import { usePushed } from "../../../bridge/use-pushed.ts";
 
@@ -19,7 +18,7 @@ export function useTerminalStatus({ refetchInterval }: { refetchInterval?: numbe
   usePushed(TURNS, () => void queries.invalidateQueries({ queryKey: TERMINAL_STATUS }));
   return useQuery({
     queryKey: TERMINAL_STATUS,
-    queryFn: () => ask<TerminalStatus>(TerminalIpcChannel.GET_STATUS),
+    queryFn: () => ask(TerminalIpcChannel.GET_STATUS),
     ...(refetchInterval !== undefined && { refetchInterval }),
   });
 }
