@@ -10,7 +10,7 @@ export function createCollectionTaskData(
   vaultId: string,
   collectionName: string,
   task: CollectionTask,
-  datastoreId?: string,
+  datastoreGuid?: string,
 ): CollectionTaskData {
   return {
     records: [],
@@ -23,7 +23,7 @@ export function createCollectionTaskData(
       rootPath,
       collectionName,
       vaultId: stripVaultPrefix(vaultId).toLowerCase(),
-      ...(datastoreId !== undefined && { datastoreId }),
+      ...(datastoreGuid !== undefined && { datastoreId: datastoreGuid }),
     },
     ...task,
   };

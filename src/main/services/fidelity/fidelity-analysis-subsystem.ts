@@ -138,14 +138,14 @@ export class FidelityAnalysisSubsystem extends SubSystemBaseClass<typeof fidelit
   }
 
   async #judgeOrigin(vaultId: string, origin: DatastoreOrigin, signal: AbortSignal): Promise<void> {
-    const { datastoreGuid: datastoreId } = origin;
+    const { datastoreGuid } = origin;
     try {
       const { findImportBehind } = await import("./pipeline/find-import-behind.ts");
       const vaultPath = await this.#parts.resolveVaultDataPath(vaultId);
       const found = vaultPath && (await findImportBehind(vaultPath, origin));
-      if (found) await this.onImportCompleted({ vaultId, datastoreId, ...found }, signal);
+      if (found) await this.onImportCompleted({ vaultId, datastoreId: datastoreGuid, ...found }, signal);
     } catch (error) {
-      const details = { vaultId, datastoreId, error: messageOf(error) };
+      const details = { vaultId, datastoreId: datastoreGuid, error: messageOf(error) };
       this.#logger.warn("A source of a rebuilt vault gets no grade before its next import", details);
     }
   }

@@ -59,7 +59,11 @@ export abstract class VectorProviderBase {
    * Answers how many vectors it removed: those of one datastore, where there is one given and the collection can tell them
    * apart.
    */
-  async deleteByBlockIds(_name: string, blockIds: readonly string[], _datastoreId?: string): Promise<number> {
+  async deleteByBlockIds(
+    _name: string,
+    blockIds: readonly string[],
+    _datastoreGuid?: string,
+  ): Promise<number> {
     if (blockIds.length === 0) return 0;
     throw new VectorNotImplementedError(`${this.name}.deleteByBlockIds`);
   }

@@ -208,7 +208,7 @@ async function mayKnowImport(
   return !vaultId || mayKnowTask({ actionInput: { vaultId, datastoreId } }, invocation);
 }
 
-const noDatastore = (datastoreId: string) => `Datastore "${datastoreId}" not found`;
+const noDatastore = (datastoreGuid: string) => `Datastore "${datastoreGuid}" not found`;
 
 const noImport = (importId: string) => `Import not found: ${importId}`;
 

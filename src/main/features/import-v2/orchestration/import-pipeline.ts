@@ -188,17 +188,17 @@ export class ImportPipeline {
   async #prepareUpdate(
     { input }: ActiveImport,
     vault: ImportVault,
-    datastoreId: string,
+    datastoreGuid: string,
   ): Promise<ActiveImport["input"]> {
-    const { id } = findTargetDatastore(vault, datastoreId);
-    await readmitFailedDatastore(vault, datastoreId);
+    const { id } = findTargetDatastore(vault, datastoreGuid);
+    await readmitFailedDatastore(vault, datastoreGuid);
     // To parse a datastore anew takes what it has.
     if (!input.forceReparse) {
-      await clearInterruptedImport(vault, datastoreId, () => this.#isStopping);
+      await clearInterruptedImport(vault, datastoreGuid, () => this.#isStopping);
     }
     const { sourceEventSequence } = input.metadata ?? {};
     if (sourceEventSequence !== undefined) {
-      requireCurrentArchive(vault, { id, guid: datastoreId }, sourceEventSequence);
+      requireCurrentArchive(vault, { id, guid: datastoreGuid }, sourceEventSequence);
     }
     requireCurrentPlace(vault.connect(), id, input);
     const kept = readKeptSettings(createQueryBuilderDatastoreMetadataKv(vault.connect()), id);

@@ -45,14 +45,14 @@ export class VaultVectors {
   }
 
   /** For the vectors of one datastore. Nothing where they lie in the semantic database. */
-  targetFor(vaultId: string, datastoreId: string): VectorStoreTarget | undefined {
+  targetFor(vaultId: string, datastoreGuid: string): VectorStoreTarget | undefined {
     if (!this.#isLanceDb) return undefined;
     return {
       provider: "lancedb",
       rootPath: resolveLanceDbRootPath(this.#parts.connectionManager, vaultId),
       collectionName: this.#collectionNameOf(vaultId),
       vaultId: stripVaultPrefix(vaultId).toLowerCase(),
-      datastoreId,
+      datastoreId: datastoreGuid,
     };
   }
 

@@ -187,16 +187,16 @@ class SemanticCopy {
 
   /** Leaves out the texts of blocks that are gone: nobody would ever remove them. */
   #toRecords(rows: readonly SemanticRow[]): VectorRecord[] {
-    const datastoreIds = this.#findDatastores(rows);
+    const datastoreGuids = this.#findDatastores(rows);
     return rows.flatMap(({ item_guid, canonical_guid, content_text, vector }) => {
-      const datastoreId = datastoreIds.get(canonical_guid);
-      if (datastoreId === undefined) return [];
+      const datastoreGuid = datastoreGuids.get(canonical_guid);
+      if (datastoreGuid === undefined) return [];
       const embedding = this.#parseVector(vector);
       if (!embedding) {
         this.failedRecords += 1;
         return [];
       }
-      const metadata = { blockId: canonical_guid, vaultId: this.#vaultId, datastoreId };
+      const metadata = { blockId: canonical_guid, vaultId: this.#vaultId, datastoreId: datastoreGuid };
       return [{ id: item_guid, embedding, metadata, ...(content_text && { document: content_text }) }];
     });
   }

@@ -202,8 +202,8 @@ export function createExportActions(
       throw new ImpossibleCallError(missing.message);
     }
     // A schedule names it with the rest of what it orders.
-    const datastoreId = target.datastoreId ?? recordOf(target.exportConfig).datastoreId;
-    return { label: "Source", value: String(datastoreId) };
+    const datastoreGuid = target.datastoreId ?? recordOf(target.exportConfig).datastoreId;
+    return { label: "Source", value: String(datastoreGuid) };
   }
 }
 

@@ -61,7 +61,7 @@ function createRowWriter(context: ExportStageContext, file: TextFile) {
   const columns = isRaw ? RAW_CSV_COLUMNS : FLATTENED_CSV_COLUMNS;
   const toRecord = isRaw ? toRawCsvRow : toFlattenedCsvRow;
   const { sourceFormat: datasource } = context.require("sourceSelection");
-  const source = { datasource, datastoreId: input.datastoreId };
+  const source = { datasource, datastoreGuid: input.datastoreId };
   file.write(stringifyCsvSync([], columns));
   return (rows: Iterable<TransformedTreeRow>) => {
     let records: object[] = [];

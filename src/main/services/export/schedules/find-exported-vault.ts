@@ -6,12 +6,12 @@ export type ExportedVault =
 
 /** Finds the vault that has the datastore. */
 export async function findExportedVault(
-  datastoreId: string,
+  datastoreGuid: string,
   vaultIds: readonly string[],
 ): Promise<ExportedVault> {
   let canBeElsewhere = false;
   for (const vaultId of vaultIds) {
-    const binding = await classify({ actionInput: { vaultId, datastoreId } });
+    const binding = await classify({ actionInput: { vaultId, datastoreId: datastoreGuid } });
     if (binding.disposition !== "register") continue;
     if (binding.warning === undefined) return { vaultId };
     canBeElsewhere = true;

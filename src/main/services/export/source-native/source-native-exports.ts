@@ -71,17 +71,17 @@ export class SourceNativeExports {
     return preflight.proceed ? { proceed: true, source: { datasource, emitters } } : preflight;
   }
 
-  async canReconstruct(datastoreId: string): Promise<ReconstructionProbe> {
+  async canReconstruct(datastoreGuid: string): Promise<ReconstructionProbe> {
     const vault = await this.#parts.openVault().catch((error: unknown) => {
       if ((error as { code?: unknown }).code === "NO_ACTIVE_VAULT") return undefined;
       throw error;
     });
     if (!vault) return { eligible: false, reason: "no-active-vault" };
-    const datasource = await this.#findDatasource(vault.id, datastoreId);
+    const datasource = await this.#findDatasource(vault.id, datastoreGuid);
     if (!datasource) return { eligible: false, reason: "datastore-not-found" };
     const emitter = this.emitters.getByDatasource(datasource);
     if (!emitter) return { eligible: false, reason: "no-emitter-for-datasource", datasource };
-    return { ...(await emitter.canReconstruct(datastoreId)), datasource };
+    return { ...(await emitter.canReconstruct(datastoreGuid)), datasource };
   }
 
   async #findDatasource(vaultId: string, datastoreGuid: string): Promise<string | undefined> {

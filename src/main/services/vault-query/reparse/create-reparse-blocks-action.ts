@@ -145,14 +145,14 @@ function describePlan(groups: readonly ReparseGroup[]): PlanPreview {
 
 /** One datastore that can't be parsed anew doesn't keep the others from it. */
 async function dispatch(
-  { guid: datastoreId, blockIds }: ReparseGroup,
+  { guid, blockIds }: ReparseGroup,
   vaultId: string,
   dispatcher: ReparseDispatcher,
 ): Promise<boolean> {
-  const details = { vaultId, datastoreId, blockCount: blockIds.length };
+  const details = { vaultId, datastoreId: guid, blockCount: blockIds.length };
   let reason: string | undefined;
   try {
-    const { accepted, message } = await dispatcher.dispatchReparse({ datastoreId, vaultId });
+    const { accepted, message } = await dispatcher.dispatchReparse({ datastoreId: guid, vaultId });
     if (accepted) {
       logger.info(`${ACTION_ID}: datastore dispatched`, details);
       return true;

@@ -113,7 +113,7 @@ export class LanceCollection {
   /** The texts that the table has of a datastore under some ids. None where it can't tell datastores apart. */
   readTexts(
     ids: readonly string[],
-    datastoreId: string | undefined,
+    datastoreGuid: string | undefined,
     { includeVector = false } = {},
   ): Promise<StoredText[]> {
     return this.read<StoredText[]>([], async (table) => {
@@ -121,7 +121,7 @@ export class LanceCollection {
       const possible = known ? ids.filter((id) => known.mayHave(id)) : ids;
       if (possible.length === 0) return [];
       if (!(await readShape(table)).namesDatastores) return [];
-      const ofDatastore = datastoreId ? matchValues("datastoreId", [datastoreId]) : "datastoreId IS NULL";
+      const ofDatastore = datastoreGuid ? matchValues("datastoreId", [datastoreGuid]) : "datastoreId IS NULL";
       const rows: StoredText[] = await table
         .query()
         .where(`${matchValues("id", possible)} AND ${ofDatastore}`)
@@ -136,11 +136,13 @@ export class LanceCollection {
   }
 
   /** Answers how many rows went: those of one datastore, where there is one given and the table can tell them apart. */
-  deleteRows(column: string, values: readonly string[], datastoreId?: string): Promise<number> {
+  deleteRows(column: string, values: readonly string[], datastoreGuid?: string): Promise<number> {
     return this.#change(async () => {
-      const isOfOne = datastoreId !== undefined && (await this.namesDatastores());
+      const isOfOne = datastoreGuid !== undefined && (await this.namesDatastores());
       // Nobody else would ever remove those that name none.
-      const owners = isOfOne ? [`(datastoreId IS NULL OR ${matchValues("datastoreId", [datastoreId])})`] : [];
+      const owners = isOfOne
+        ? [`(datastoreId IS NULL OR ${matchValues("datastoreId", [datastoreGuid])})`]
+        : [];
       let deleted = 0;
       for (const some of chunksOf(values, VALUES_PER_CONDITION)) {
         const condition = [matchValues(column, some), ...owners].join(" AND ");
@@ -190,7 +192,7 @@ export class LanceCollection {
       const groups = Map.groupBy(records, ({ metadata }) =>
         namesDatastores ? metadata.datastoreId : undefined,
       );
-      for (const [datastoreId, some] of groups) await upsertRows(table, some, datastoreId, known);
+      for (const [datastoreGuid, some] of groups) await upsertRows(table, some, datastoreGuid, known);
       await this.#tidy(table);
       const ids = records.map(({ id }) => id);
       await rememberIds(table, this.#path, known, ids);
@@ -305,16 +307,16 @@ function metadataFrom([first]: readonly VectorRecord[]): Partial<VectorCollectio
 async function upsertRows(
   table: Table,
   records: readonly VectorRecord[],
-  datastoreId: string | undefined,
+  datastoreGuid: string | undefined,
   known: IdMarks | undefined,
 ): Promise<void> {
   // Of records with the same id the last one holds.
   const latest = new Map(records.map((record) => [record.id, record]));
   const rows = toRows([...latest.values()], await table.schema());
   const possible = [...latest.keys()].filter((id) => known?.mayHave(id) ?? true);
-  const owners = await findOwners(table, possible, datastoreId);
+  const owners = await findOwners(table, possible, datastoreGuid);
   // Merging compares them with all others, so it is kept for those that replace something.
-  if (!owners.has(datastoreId)) {
+  if (!owners.has(datastoreGuid)) {
     await table.add(rows);
     return;
   }
@@ -324,19 +326,19 @@ async function upsertRows(
   await merge.whenMatchedUpdateAll().whenNotMatchedInsertAll().useIndex(false).execute(rows);
 }
 
-/** The datastores that have rows with some of these ids. Without `datastoreId`, all count as the same. */
+/** The datastores that have rows with some of these ids. Without `datastoreGuid`, all count as the same. */
 async function findOwners(
   table: Table,
   ids: readonly string[],
-  datastoreId: string | undefined,
+  datastoreGuid: string | undefined,
 ): Promise<ReadonlySet<string | undefined>> {
   if (ids.length === 0) return new Set();
-  const column = datastoreId === undefined ? "id" : "datastoreId";
+  const column = datastoreGuid === undefined ? "id" : "datastoreId";
   const rows: { datastoreId?: string | null }[] = await table
     .query()
     .where(matchValues("id", ids))
     .select([column])
     .toArray();
   // Nobody else would ever replace those that name none.
-  return new Set(rows.map((row) => row.datastoreId ?? datastoreId));
+  return new Set(rows.map((row) => row.datastoreId ?? datastoreGuid));
 }

@@ -95,9 +95,9 @@ export class LanceDBProvider extends VectorProviderBase {
   override async deleteByBlockIds(
     name: string,
     blockIds: readonly string[],
-    datastoreId?: string,
+    datastoreGuid?: string,
   ): Promise<number> {
-    return this.#collection(name).deleteRows("blockId", blockIds, datastoreId);
+    return this.#collection(name).deleteRows("blockId", blockIds, datastoreGuid);
   }
 
   override async deleteByDatastoreId(name: string, datastoreId: string): Promise<number | null> {
@@ -127,22 +127,22 @@ export class LanceDBProvider extends VectorProviderBase {
   readTexts(
     name: string,
     ids: readonly string[],
-    datastoreId: string | undefined,
+    datastoreGuid: string | undefined,
     options?: { readonly includeVector?: boolean },
   ): Promise<StoredText[]> {
-    return this.#collection(name).readTexts(ids, datastoreId, options);
+    return this.#collection(name).readTexts(ids, datastoreGuid, options);
   }
 
   /** Of which blocks of a datastore there are vectors, as far as `pick` takes them. Vectors of older collections don't tell. */
   pickBlockIds(
     name: string,
-    datastoreId: string,
+    datastoreGuid: string,
     pick: (blockIds: readonly string[]) => readonly string[],
   ): Promise<string[]> {
     return this.#collection(name).read<string[]>([], async (table) => {
       if (!(await readShape(table)).namesDatastores) return [];
       const picked: string[] = [];
-      const ofDatastore = table.query().where(matchValues("datastoreId", [datastoreId]));
+      const ofDatastore = table.query().where(matchValues("datastoreId", [datastoreGuid]));
       for await (const batch of ofDatastore.select(["blockId"])) {
         picked.push(...pick([...(batch.getChildAt(0) ?? [])]));
       }

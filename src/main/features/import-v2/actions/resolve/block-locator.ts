@@ -34,15 +34,15 @@ export class BlockLocator {
       this.#logger.debug("datastore row missing for block", { blockId, datastore: datastoreKey });
       return null;
     }
-    const { guid: datastoreId, deletionInProgress } = datastore;
-    const owner = { vaultId, datastoreId, datastoreKey: String(datastoreKey), deletionInProgress };
+    const { guid, deletionInProgress } = datastore;
+    const owner = { vaultId, datastoreId: guid, datastoreKey: String(datastoreKey), deletionInProgress };
 
-    const sourceRoot = await buildDatastoreRootReaderForVault(vaultId, ctx).readDatastoreRoot(datastoreId);
+    const sourceRoot = await buildDatastoreRootReaderForVault(vaultId, ctx).readDatastoreRoot(guid);
     const location = readBlockLocation(blockId, metadata, sourceUid, {
       datastoreRoot: sourceRoot ?? undefined,
     });
     if (location.scheme === "system") {
-      if (!sourceRoot) return this.#missRoot(blockId, datastoreId);
+      if (!sourceRoot) return this.#missRoot(blockId, guid);
       const { targetPath, ...rest } = location;
       const { isDirectory } = location;
       // Folders bear their first paths, and so do files once somebody has gone back to a state from before the move.
@@ -53,13 +53,13 @@ export class BlockLocator {
       const absolutePath = await followLinks(path);
       return { ...owner, ...rest, absolutePath, datastoreRoot: sourceRoot };
     }
-    const datastoreDir = await buildPackageFolderReaderForVault(vaultId, ctx).readDatastoreRoot(datastoreId);
-    if (!datastoreDir) return this.#missRoot(blockId, datastoreId);
+    const datastoreDir = await buildPackageFolderReaderForVault(vaultId, ctx).readDatastoreRoot(guid);
+    if (!datastoreDir) return this.#missRoot(blockId, guid);
     return { ...owner, ...location, datastoreDir, isDirectory: false };
   }
 
-  #missRoot(blockId: string, datastoreId: string): null {
-    this.#logger.debug("datastore root path unknown for block", { blockId, datastoreId });
+  #missRoot(blockId: string, datastoreGuid: string): null {
+    this.#logger.debug("datastore root path unknown for block", { blockId, datastoreId: datastoreGuid });
     return null;
   }
 }

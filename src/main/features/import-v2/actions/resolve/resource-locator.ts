@@ -22,15 +22,15 @@ export class ResourceLocator {
     if (!vaultId) return null;
     const datastore = await buildDatastoreReaderForVault(vaultId, invoker).readDatastore(id);
     if (!datastore) return null;
-    const { guid: datastoreId, deletionInProgress } = datastore;
-    const datastoreDir = await buildPackageFolderReaderForVault(vaultId, ctx).readDatastoreRoot(datastoreId);
+    const { guid, deletionInProgress } = datastore;
+    const datastoreDir = await buildPackageFolderReaderForVault(vaultId, ctx).readDatastoreRoot(guid);
     if (!datastoreDir) return null;
     return {
       scheme: "res",
       uri: resourceUri,
       filename: resourceUri.replace(/^res:\/\//, ""),
       vaultId,
-      datastoreId,
+      datastoreId: guid,
       datastoreKey: String(id),
       datastoreDir,
       deletionInProgress,

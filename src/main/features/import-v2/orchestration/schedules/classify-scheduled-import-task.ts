@@ -48,10 +48,10 @@ export async function classifyScheduledImportTaskBinding({
 }
 
 /** The vault's database may be a new one in place of one that was lost. */
-async function canBeRebuilt(vaultId: string, datastoreId: string): Promise<boolean> {
+async function canBeRebuilt(vaultId: string, datastoreGuid: string): Promise<boolean> {
   const dataPath = await findService(ServiceTokens.FileSystemInfra)?.vaultService.getVaultDataPath(vaultId);
   if (!dataPath) return false;
-  return (await listEventSequences(join(dataPath, "datastores", datastoreId))).length > 0;
+  return (await listEventSequences(join(dataPath, "datastores", datastoreGuid))).length > 0;
 }
 
 /** As the application itself. Opening a missing database would create an empty one in its place. */

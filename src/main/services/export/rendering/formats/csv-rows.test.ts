@@ -24,6 +24,6 @@ it.each([
     metadata: JSON.stringify(metadata),
     transformed_content: content.replaceAll("~", ""),
   };
-  const written = toFlattenedCsvRow(row as TransformedTreeRow, { datasource: "mbox", datastoreId: "d" });
+  const written = toFlattenedCsvRow(row as TransformedTreeRow, { datasource: "mbox", datastoreGuid: "d" });
   expect(written).toMatchObject({ content, transformed_content: expected });
 });

@@ -5,7 +5,7 @@ import { writeWithDetails } from "../write-details.ts";
 /** What is the same for all blocks of an export. */
 export interface CsvSource {
   readonly datasource: string;
-  readonly datastoreId: string;
+  readonly datastoreGuid: string;
 }
 
 export const RAW_CSV_COLUMNS = [
@@ -36,7 +36,7 @@ export const FLATTENED_CSV_COLUMNS = [
 ];
 
 /** A block as the vault has it. */
-export function toRawCsvRow(row: TransformedTreeRow, { datasource, datastoreId }: CsvSource) {
+export function toRawCsvRow(row: TransformedTreeRow, { datasource, datastoreGuid }: CsvSource) {
   const { _id: id, source_uid, content, container, sequence, ctime, mtime, metadata } = row;
   const { annotations_text, annotations_blocks, annotations_marks } = row;
   return {
@@ -48,7 +48,7 @@ export function toRawCsvRow(row: TransformedTreeRow, { datasource, datastoreId }
     ctime,
     mtime,
     datasource,
-    datastore_id: datastoreId,
+    datastore_id: datastoreGuid,
     annotations_text,
     annotations_blocks,
     annotations_marks,

@@ -12,10 +12,10 @@ export type BlockRenderer = (id: number) => AnnotationRenderResult;
 export function createBlockRenderer(
   tempDb: ExportTempDatabase,
   sourceFormat: string,
-  datastoreId: string,
+  datastoreGuid: string,
 ): BlockRenderer {
   const registry = createDefaultTransformerRegistry([MARKDOWN]);
-  const parts = { targetFormat: MARKDOWN, sourceFormat, options: {}, config: {}, datastoreId };
+  const parts = { targetFormat: MARKDOWN, sourceFormat, options: {}, config: {}, datastoreId: datastoreGuid };
   const contextFactory = createTransformContextFactory(parts);
   return function renderBlockMarkdown(id) {
     const row = tempDb.getSourceBlock(id)!;
