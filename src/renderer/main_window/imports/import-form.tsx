@@ -221,7 +221,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
               path={found.path}
               contents={found.folderContents}
               options={findUnusual(importer.options, options)}
-              datastoreId={target?.guid}
+              datastoreGuid={target?.guid}
             />
           )}
           {found && !found.folderContents && (

@@ -14,15 +14,15 @@ export interface FolderToCount {
   /** What differs from the usual. */
   readonly options: ChosenOptions;
   /** The source that follows it already. */
-  readonly datastoreId: string | undefined;
+  readonly datastoreGuid: string | undefined;
 }
 
 /** What an import brings that is done as chosen. Until that is counted, what was known before. */
-export function useFolderContents({ path, contents, options, datastoreId }: FolderToCount): FolderContents {
+export function useFolderContents({ path, contents, options, datastoreGuid }: FolderToCount): FolderContents {
   const given = Object.entries(options).filter(([, value]) => value !== null);
   const isUsual = given.length === 0;
   const request = useSettled(
-    JSON.stringify({ path, datastoreId, ...Object.fromEntries(given) }),
+    JSON.stringify({ path, datastoreId: datastoreGuid, ...Object.fromEntries(given) }),
     TYPING_PAUSE_MS,
   );
   const { data } = useQuery({

@@ -96,9 +96,14 @@ function canBeScheduled(datastore: UiDatastore): boolean {
 
 /** Has a source brought up to date at these times, from the next of them on. */
 export async function scheduleSource(datastore: UiDatastore, cronExpression: string): Promise<void> {
-  const { guid: datastoreId, name, description, datasourceName } = datastore;
+  const { guid, name, description, datasourceName } = datastore;
   const schedule = { cronExpression, timezone: "local" };
-  const common = { schedule, datastoreId, datastoreConfig: { name, description }, runImmediately: false };
+  const common = {
+    schedule,
+    datastoreId: guid,
+    datastoreConfig: { name, description },
+    runImmediately: false,
+  };
   await SCHEDULABLE[datasourceName]!.schedule(common, datastore);
 }
 

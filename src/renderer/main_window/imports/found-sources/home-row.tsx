@@ -103,13 +103,13 @@ async function bringUpToDate(
   datastore: UiDatastore,
   vaultId: string,
 ): Promise<string | undefined> {
-  const { guid: datastoreId } = datastore;
+  const { guid } = datastore;
   if (!isAssistant(home.kind)) {
     await importHome(home, vaultId, datastore, datastore.name);
     return undefined;
   }
-  const { success, error = "" } = await updateByHand(datastoreId, () =>
-    askForOutcome(V2TestIpcChannel.LOCAL_AI_RESYNC, { datastoreId }),
+  const { success, error = "" } = await updateByHand(guid, () =>
+    askForOutcome(V2TestIpcChannel.LOCAL_AI_RESYNC, { datastoreId: guid }),
   );
   return success ? undefined : error;
 }
