@@ -7,7 +7,16 @@ export type ProjectionLayout = (typeof PROJECTION_LAYOUTS)[number];
 export const markdownProjectionRequestSchema = z.object({
   profile: z.string().optional(),
   artifactLayout: z.enum(PROJECTION_LAYOUTS).optional(),
-  frontmatter: z.object({ mode: z.string().optional(), sourceMetadata: z.string().optional() }).optional(),
+  frontmatter: z
+    .object({
+      /**
+       * "none" writes no front matter, "standard" and "full" write all, any other, such as the window's "short", leaves out
+       * the export and the datastore.
+       */
+      mode: z.string().optional(),
+      sourceMetadata: z.string().optional(),
+    })
+    .optional(),
   templateHints: z
     .object({ forceTemplateId: z.string().optional(), preferredTemplateIds: z.array(z.string()).optional() })
     .optional(),

@@ -56,7 +56,7 @@ describe("getCommonUserPath", () => {
     ["telemetry", [], "/desktop/userData/config/logs/telemetry"],
   ] as const)("puts %s with %j at %s", async (type, segments, path) => {
     await facade.initializeAppFacade();
-    expect(paths.getCommonUserPath(type, ...segments)).toBe(path);
+    expect(paths.getCommonUserPath(type as "help", ...segments)).toBe(path);
   });
 
   it("refuses other types", () => {

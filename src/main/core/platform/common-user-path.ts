@@ -19,6 +19,8 @@ const COMMON_USER_PATHS = {
 export type CommonUserPathType = keyof typeof COMMON_USER_PATHS;
 
 /** Names one of the application's own folders and files. Nothing is created. */
+export function getCommonUserPath(type: "help", ...segments: string[]): string;
+export function getCommonUserPath(type: CommonUserPathType): string;
 export function getCommonUserPath(type: CommonUserPathType, ...segments: string[]): string {
   if (!Object.hasOwn(COMMON_USER_PATHS, type)) throw new Error(`Unknown "type" => "${type}"`);
   const path = join(getUserDataPath(), ...COMMON_USER_PATHS[type]);

@@ -3,7 +3,7 @@ import { access, mkdir, readdir, readFile, unlink, writeFile } from "node:fs/pro
 import { extname, join, normalize } from "node:path";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { getAppFacade } from "../../core/platform/app-facade.ts";
-import { type CommonUserPathType, getCommonUserPath } from "../../core/platform/common-user-path.ts";
+import { getCommonUserPath } from "../../core/platform/common-user-path.ts";
 import { replaceContent } from "../../filesystem/atomic/replace-content.ts";
 import { copyFile } from "../../libs/copy-file.ts";
 import { type FileFolderItem, readFileFolderItem } from "../../libs/file-folder-item.ts";
@@ -36,6 +36,7 @@ const ENTRIES_AT_ONCE = 32;
 
 /** The files of this computer, as the older handlers work with them. */
 export class FileSystemInterface {
+  readonly getCommonUserPath = getCommonUserPath;
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.interface.file-system");
 
   async checkIfFileOrFolderExists(path: string): Promise<boolean> {
@@ -69,10 +70,6 @@ export class FileSystemInterface {
 
   getOsHomeUserPath(): string {
     return getAppFacade().app.getPath("home");
-  }
-
-  getCommonUserPath(type: CommonUserPathType, ...segments: string[]): string {
-    return getCommonUserPath(type, ...segments);
   }
 
   getCommonPath(type: string): string {

@@ -9,6 +9,7 @@ export interface PluginBlockOutput {
   ctime: Date;
   mtime: Date;
   structure_type: StructureType;
+  /** Whether one can go to it by itself: each imported root, entry and folder, and some parts of entries. */
   is_boundary: boolean;
   is_entry: boolean;
   /** The parent's `source_uid`; null for a root. */
