@@ -5,6 +5,7 @@ import { Store } from "../bridge/store.ts";
 /** Something that the user can do from the palette, and by a shortcut if it has one. */
 export interface Command {
   readonly id: string;
+  /** Enter runs the command for who types its beginning. Other words only list it. */
   readonly title: string;
   /** The heading under which the palette lists it. */
   readonly group: string;

@@ -3,7 +3,10 @@ import type { TempDbBlock } from "./temp-db-block.ts";
 
 const METADATA_VERSION = 1;
 
-/** The block as a row for the temporary database of its import. */
+/**
+ * The block as a row for the temporary database of its import. An importer never changes from this to that of `shared/`, or
+ * each of its blocks counts as changed.
+ */
 export function toTempDbBlock(block: PluginBlockOutput): TempDbBlock {
   return toTempDbRow(block, JSON.stringify({ version: METADATA_VERSION, ...block.metadata }));
 }

@@ -8,7 +8,7 @@ import { inferMediaType } from "../../shared/vocabulary/infer-media-type.ts";
 import { DEFAULT_PROPERTY_FLAGS, type PropertyFlags } from "../../shared/vocabulary/property-flags.ts";
 import { DocumentShapes, type Shape } from "../../shared/vocabulary/shapes.ts";
 import { toPortablePath } from "../otter/list-export-files.ts";
-import { decodeText } from "../otter/transcript-text.ts";
+import { decodeTranscript } from "../otter/transcript-text.ts";
 import {
   createContentAddressedComponentEntity,
   createContentAddressedMediaProperties,
@@ -68,7 +68,7 @@ export async function buildSidecarBlock(
   const uid = sidecarUidOf(recordingId, relativePath);
   const resourceUri = resourceUriOf(sha256, name);
   const content =
-    role === "takeaways" ? decodeText(await fsApi.readFileBuffer(path)).trim() : `${label}: ${name}`;
+    role === "takeaways" ? decodeTranscript(await fsApi.readFileBuffer(path)).trim() : `${label}: ${name}`;
   const file = {
     entityType: inferMediaType(mimeType ?? ""),
     filename: name,

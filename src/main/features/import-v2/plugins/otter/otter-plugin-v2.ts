@@ -13,7 +13,7 @@ import { withSourceFile } from "../../shared/with-source-file.ts";
 import { type ExportFile, listExportFiles, toPortablePath } from "./list-export-files.ts";
 import { TranscriptAnalyzer } from "./transcript-analyzer.ts";
 import { buildTranscriptBlocks } from "./transcript-blocks.ts";
-import { cutText, DEFAULT_DELIMITERS, decodeText, delimitersSchema } from "./transcript-text.ts";
+import { cutText, DEFAULT_DELIMITERS, decodeTranscript, delimitersSchema } from "./transcript-text.ts";
 
 interface FoundTranscripts {
   readonly files: readonly ExportFile[];
@@ -88,7 +88,7 @@ export class OtterPluginV2 extends AbstractBasePlugin<FoundTranscripts, FoundTra
 
   async #read({ path, relativePath }: ExportFile, context: PluginContext): Promise<string | undefined> {
     try {
-      return decodeText(await context.fsApi.readFileBuffer(path));
+      return decodeTranscript(await context.fsApi.readFileBuffer(path));
     } catch (error) {
       context.logger.warn("A transcript could not be read", { error: messageOf(error) });
       this.#reportUnreadable(relativePath, false, context);

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { parseDateFromFilename, parseTranscript, readSpeakerLine } from "./parse-transcript.ts";
-import { cutText, DEFAULT_DELIMITERS, type DelimiterRule, decodeText } from "./transcript-text.ts";
+import { cutText, DEFAULT_DELIMITERS, type DelimiterRule, decodeTranscript } from "./transcript-text.ts";
 
 const FILE = { fileName: "2024-03-12 Weekly_otter_ai.txt", fileSizeBytes: 9 };
 
@@ -84,9 +84,9 @@ it.each([
   ["UTF-8", Buffer.from("\uFEFFMüller\r\nя")],
   ["UTF-16", Buffer.from("\uFEFFMüller\r\nя", "utf16le")],
 ])("reads text in %s", (_, bytes) => {
-  expect(decodeText(bytes)).toBe("Müller\nя");
+  expect(decodeTranscript(bytes)).toBe("Müller\nя");
 });
 
 it("reads text of older programs", () => {
-  expect(decodeText(Buffer.from("Müller", "latin1"))).toBe("Müller");
+  expect(decodeTranscript(Buffer.from("Müller", "latin1"))).toBe("Müller");
 });

@@ -23,7 +23,7 @@ export const DEFAULT_DELIMITERS: readonly DelimiterRule[] = [
 export const delimitersSchema = z.array(delimiterRuleSchema).readonly().default(DEFAULT_DELIMITERS);
 
 /** A text in whatever encoding its program wrote it, with line feeds alone. */
-export function decodeText(bytes: Uint8Array): string {
+export function decodeTranscript(bytes: Uint8Array): string {
   const text = new TextDecoder(encodingOf(bytes)).decode(bytes);
   return text.replace(/\r\n?/g, "\n");
 }
