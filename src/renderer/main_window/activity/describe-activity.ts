@@ -10,13 +10,13 @@ import {
   Upload,
 } from "lucide-react";
 import { DELETED_PROJECT_DATASOURCE } from "../../../../shared/projects/deleted-project.ts";
+import { nameSource } from "../../../../shared/reading/name-source.ts";
 import type { Rewind } from "../../../main/services/datastore/review/review-records.ts";
 import type { ActivityFeedEvent } from "../../../main/services/vault/dashboard/dashboard-records.ts";
 import { countOf } from "../formats/numbers.ts";
 import { formatMoment } from "../formats/times.ts";
 import { placeOfAbout } from "../reading/place-of-block.ts";
 import { describeDeletion, describeImport, describeUpdate } from "../sources/describe-entry-changes.ts";
-import { nameSource } from "../sources/name-source.ts";
 import type { Happening } from "./timeline.tsx";
 
 interface ActivityKind {

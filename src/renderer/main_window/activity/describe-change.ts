@@ -1,11 +1,11 @@
 import { Bot, type LucideIcon, Plug } from "lucide-react";
 import type { AgentChange, ChangedKind, ChangedThing } from "../../../../shared/agent/agent-change.ts";
+import { nameSource } from "../../../../shared/reading/name-source.ts";
 import { showHidden } from "../../../../shared/show-hidden.ts";
 import { tellAgentName } from "../agents/tell-agent-name.ts";
 import { formatCount } from "../formats/numbers.ts";
 import { placeOfAbout, placeOfBlock } from "../reading/place-of-block.ts";
 import { hrefTo } from "../routing/route.ts";
-import { nameSource } from "../sources/name-source.ts";
 import type { Happening } from "./timeline.tsx";
 
 const NAMELESS: Readonly<Record<ChangedKind, string>> = {

@@ -4,10 +4,10 @@ import type { UiActivity } from "../../../../shared/data-grid/ui-activity.ts";
 import type { UiOperation } from "../../../../shared/data-grid/ui-operation.ts";
 import type { UiFilter } from "../../../../shared/data-grid/ui-records.ts";
 import { readLeftOut } from "../../../../shared/imports/left-out.ts";
+import { nameSource } from "../../../../shared/reading/name-source.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { queryRows } from "../queries/query-rows.ts";
 import { useVault } from "../queries/vault-context.ts";
-import { nameSource } from "../sources/name-source.ts";
 import type { ImportRun, RunState } from "./import-run.ts";
 
 const OPERATIONS_DATABASE: typeof EVENT_STORE = "eventstore";

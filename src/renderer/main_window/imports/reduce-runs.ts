@@ -8,7 +8,7 @@ import type {
   ImportProgress,
   ImportStarted,
 } from "../../../../shared/imports/import-events.ts";
-import { nameSource } from "../sources/name-source.ts";
+import { nameSource } from "../../../../shared/reading/name-source.ts";
 import { type ImportRun, isActive } from "./import-run.ts";
 import { isWholePath } from "./recognise-export.ts";
 import { overallProgress } from "./run-progress.ts";

@@ -1,10 +1,10 @@
 import { readCalendarEvent } from "../../../../shared/calendar/calendar-event.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
+import { nameSource } from "../../../../shared/reading/name-source.ts";
 import { titleOf } from "../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../shared/reading/to-local-day.ts";
 import { useDatastores } from "../queries/datastores.ts";
 import { DatastoreIcon } from "../sources/datastore-icon.tsx";
-import { nameSource } from "../sources/name-source.ts";
 import { useCalendarSpan } from "./calendar/calendar-span.tsx";
 import { writeWhenAndWhere } from "./calendar/event-time.ts";
 import { isCalendar } from "./calendar/is-calendar.ts";

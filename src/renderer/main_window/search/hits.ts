@@ -5,6 +5,7 @@ import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { isBesideAnswer } from "../../../../shared/reading/beside-answer.ts";
 import { documentOf } from "../../../../shared/reading/document-of.ts";
 import { findRepeatedPart, type MessagePart } from "../../../../shared/reading/find-repeated-part.ts";
+import { nameSource } from "../../../../shared/reading/name-source.ts";
 import { tellNoteProperties } from "../../../../shared/reading/note-properties.ts";
 import { repeatsTitle } from "../../../../shared/reading/repeats-title.ts";
 import { readSpeaker, readSpeakerAbove, speakerLineOf } from "../../../../shared/reading/speaker.ts";
@@ -18,7 +19,6 @@ import { writeWhenAndWhere } from "../reading/calendar/event-time.ts";
 import { senderOf } from "../reading/sender-of.ts";
 import type { DatasourceKind } from "../sources/datasource-kinds.ts";
 import { nameEntry } from "../sources/name-entry.ts";
-import { nameSource } from "../sources/name-source.ts";
 import { markMatches, takeExcerpt } from "./excerpt.ts";
 
 /** What a search found, without the texts that aren't shown. */

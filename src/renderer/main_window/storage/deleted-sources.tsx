@@ -1,10 +1,10 @@
 import { useState } from "react";
 import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import { formatBytes } from "../../../../shared/format-bytes.ts";
+import { nameSource } from "../../../../shared/reading/name-source.ts";
 import { ask } from "../bridge/ask.ts";
 import { listNames } from "../formats/list-names.ts";
 import { Button } from "../primitives/button.tsx";
-import { nameSource } from "../sources/name-source.ts";
 import { showSourceFolder } from "../sources/show-source-folder.ts";
 import { DeleteFilesDialog } from "./delete-files-dialog.tsx";
 import { Offer } from "./offer.tsx";

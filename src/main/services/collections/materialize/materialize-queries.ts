@@ -1,4 +1,5 @@
 import type { SourceInventoryItem } from "../../../../../shared/context-packages/source-inventory.ts";
+import { nameSource } from "../../../../../shared/reading/name-source.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { ResolvedSourceSet } from "../../source-selection/resolved-source-set.ts";
 import type { SelectionIdentity } from "./selection-identity.ts";
@@ -41,7 +42,7 @@ function snapshotPartitions(vault: QueryConnection, inventoryJson: string): Snap
     const found = vault.get<{ guid: string; name: string }>(sql, datastoreId ?? null);
     if (typeof datastoreId !== "number" || !found) throw new Error(`Datastore not found: ${datastoreId}`);
     const blockIds = items.map(({ blockId }) => blockId!);
-    return { datastoreId, datastoreGuid: found.guid, datastoreName: found.name, blockIds };
+    return { datastoreId, datastoreGuid: found.guid, datastoreName: nameSource(found.name), blockIds };
   });
 }
 

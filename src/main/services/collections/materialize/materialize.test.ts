@@ -4,6 +4,8 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import type { SourceSelector } from "../../../../../shared/context-packages/source-selector.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { createView } from "../../projects/documents/document-views.ts";
+import { createProjectRows } from "../../projects/records/create-project-rows.ts";
 import { startCollections, VAULT } from "../testing/start-collections.ts";
 import { MaterializeFolderWriter } from "./materialize-folder-writer.ts";
 
@@ -62,6 +64,19 @@ it("writes a collection with all that belongs to its entries, and tells what has
   const [{ folder }] = manifest.partitions;
   const documents = readdirSync(join(written.rootPath, folder)).filter((name) => name.endsWith(".md"));
   expect(readFileSync(join(written.rootPath, folder, documents[0]!), "utf8")).toContain("Text of part");
+});
+
+it("calls the documents of a project by its name, as people know it", { timeout: 30_000 }, async () => {
+  const { addCollection, materialize, vault } = await startWithEntries();
+  createView(vault, createProjectRows(vault, { name: "Trip" }), "Packing", "p");
+  const { guid: collectionGuid } = await addCollection("p");
+  const { rootPath } = await materialize([{ type: "collection", collectionGuid, includeTombstones: true }]);
+  const written = readdirSync(rootPath, { recursive: true, withFileTypes: true });
+  const files = written.filter((each) => each.isFile());
+  expect(files.map(({ name }) => name)).toContain("Packing.md");
+  expect(readdirSync(rootPath)).toContain("Trip");
+  const texts = files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), "utf8"));
+  expect(texts.join()).not.toContain("[Internal]");
 });
 
 it("leaves nothing behind when it fails", { timeout: 30_000 }, async () => {

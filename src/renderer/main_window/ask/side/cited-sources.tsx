@@ -1,13 +1,13 @@
 import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import { BookOpenText } from "lucide-react";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
+import { nameSource } from "../../../../../shared/reading/name-source.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { queryRows, type RowQuery } from "../../queries/query-rows.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { entryMenu } from "../../reading/entry-menu.ts";
 import { openResource } from "../../routing/open-resource.ts";
-import { nameSource } from "../../sources/name-source.ts";
 import type { CitedEntry } from "./list-cited.ts";
 import { SideRow } from "./side-row.tsx";
 import { SideSection } from "./side-section.tsx";

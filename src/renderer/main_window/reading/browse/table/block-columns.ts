@@ -1,13 +1,13 @@
 import { toEventTime } from "../../../../../../shared/calendar/event-time.ts";
 import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
 import { isMarkup } from "../../../../../../shared/reading/is-markup.ts";
+import { nameSource } from "../../../../../../shared/reading/name-source.ts";
 import { tellNoteProperties } from "../../../../../../shared/reading/note-properties.ts";
 import { readListedText } from "../../../../../../shared/reading/read-listed-text.ts";
 import { toLocalDay } from "../../../../../../shared/reading/to-local-day.ts";
 import { writeLine } from "../../../../../../shared/reading/write-line.ts";
 import { writeText } from "../../../../../../shared/reading/write-text.ts";
 import { formatDay, formatMoment } from "../../../formats/times.ts";
-import { nameSource } from "../../../sources/name-source.ts";
 import { senderOf } from "../../sender-of.ts";
 import { nameType } from "./name-type.ts";
 
