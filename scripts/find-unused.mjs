@@ -31,7 +31,7 @@ if (missing.length > 0) {
 Nothing in the application names these members; tests don't count.
 - If it should be in use, call it where the application begins to need it.
 - If it is left over, delete it with its tests.
-- If it has to stay without a caller, since it completes what its service offers, enter it in
+- If it has to stay without a caller, since it belongs to what its class promises, enter it in
   ${KEPT_MEMBERS}.`);
 }
 if (outdated.length > 0) {
