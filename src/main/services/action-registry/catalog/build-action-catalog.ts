@@ -64,7 +64,11 @@ function toSchemas(definition: PreparedActionDefinition): ActionSchemas {
   let schemas = converted.get(definition);
   if (!schemas) {
     schemas = {
-      input: z.toJSONSchema(definition.inputSchema, { io: "input" }),
+      input: z.toJSONSchema(definition.inputSchema, {
+        io: "input",
+        // Zod says so of lists that we don't change. Others take it to mean that nobody sends them.
+        override: ({ jsonSchema }) => void delete jsonSchema.readOnly,
+      }),
       output: z.toJSONSchema(definition.outputSchema, { io: "output" }),
     };
     converted.set(definition, schemas);

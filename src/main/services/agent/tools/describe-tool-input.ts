@@ -39,6 +39,8 @@ export function describeToolInput(action: PreparedActionDefinition): ToolInputSc
       if (jsonSchema.maximum === Number.MAX_SAFE_INTEGER) delete jsonSchema.maximum;
       if (jsonSchema.minimum === Number.MIN_SAFE_INTEGER) delete jsonSchema.minimum;
       if (CHECKS_WITHOUT_FORMAT.includes(format)) delete jsonSchema.format;
+      // Zod says so of lists that we don't change. Others take it to mean that nobody sends them.
+      delete jsonSchema.readOnly;
     },
   });
   const input = toRecordSchema(json, id);

@@ -29,6 +29,7 @@ it("lists what AI programs may call, with the input that they have to send", asy
     { id: "note.mark", inputSchema: z.object({ mark: z.string().regex(/^\p{RGI_Emoji}$/v) }) },
     { id: "note.code", inputSchema: z.object({ code: z.string().regex(/^\p{L}+$/u) }) },
     { id: "note.link", inputSchema: z.object({ link: z.string().startsWith("res:") }) },
+    { id: "note.order", inputSchema: z.object({ ids: z.array(z.string()).readonly() }) },
     { id: "note.refined", inputSchema: z.object({ vaultId }).refine(() => true), vaultScoped: true },
     { id: "note.inner", agentExposable: false },
     { id: "note.window", surfaces: ["in-app"] },
@@ -49,6 +50,7 @@ it("lists what AI programs may call, with the input that they have to send", asy
       required: ["code"],
     },
     note_link: { type: "object", properties: { link: { ...text, pattern: "^res:.*" } }, required: ["link"] },
+    note_order: { type: "object", properties: { ids: { type: "array", items: text } }, required: ["ids"] },
     note_read: { type: "object", properties: { id: text }, required: ["id"] },
   });
 });
