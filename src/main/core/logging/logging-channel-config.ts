@@ -93,7 +93,7 @@ export const loggingChannelConfig = buildChannelConfig((channels) =>
           dryRun: z.boolean().optional(),
         })
         .optional(),
-      responseSchema: z.custom<{ success: boolean; error?: string; result: LogCleanupResult }>(),
+      responseSchema: z.custom<{ success: boolean; result: LogCleanupResult }>(),
     })
     .withDirectResponseChannel(LOGGING_CHANNELS.GET_CLEANUP_CONFIG, {
       description: "Get cleanup configuration",

@@ -217,7 +217,7 @@ export class LoggingConfigurationService extends SubSystemBaseClass<typeof loggi
       this.#attempt(
         "Failed to run cleanup",
         async () => ({ success: true, result: await this.runCleanup(request?.config, request?.dryRun) }),
-        (error) => ({ success: false, error, result: failedCleanupResult(error) }),
+        (message) => ({ success: false, result: failedCleanupResult(message) }),
       ),
     );
     this.onIpcEvent(LOGGING_CHANNELS.GET_CLEANUP_CONFIG, () => ({ config: this.getCleanupConfig() }));
