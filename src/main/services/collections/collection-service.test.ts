@@ -140,10 +140,10 @@ it("lists collections with what they hold", async () => {
 it("says when collections can't be read, which are no missing ones", async () => {
   const { service, vault } = collections;
   vault.run("ALTER TABLE vault_collection RENAME TO damaged");
-  expect(await service.listCollections(VAULT)).toEqual({
-    collections: [],
-    error: expect.stringContaining("no such table"),
-  });
+  vault.run("ALTER TABLE vault_collection_project RENAME TO damaged_links");
+  const error = expect.stringContaining("no such table");
+  expect(await service.listCollections(VAULT)).toEqual({ collections: [], error });
+  expect(await service.listProjectLinks(VAULT)).toEqual({ success: false, error });
 });
 
 it("keeps the layout of its window without counting that as a change", async () => {

@@ -295,11 +295,13 @@ export class CollectionService {
     return { projects };
   }
 
-  async listProjectLinks(vaultId: string): Promise<ProjectLinks> {
-    const links = await this.#list(vaultId, "listProjectLinks", async (vault) =>
-      listProjectLinks(vault.connect()),
+  listProjectLinks(vaultId: string): Promise<ProjectLinks | Refusal> {
+    return this.#inVault(
+      vaultId,
+      "listProjectLinks",
+      "Unknown error listing project links",
+      async (vault) => ({ links: listProjectLinks(vault.connect()) }),
     );
-    return { links };
   }
 
   updateWorkspaceLayout(
