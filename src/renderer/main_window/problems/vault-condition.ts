@@ -1,11 +1,11 @@
 import { useQuery } from "@tanstack/react-query";
-import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
 import { VaultRepairIpcChannel } from "../../../../shared/channels/vault-repair.ts";
 import type { VaultCondition } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
-import { ask, askForOutcome } from "../bridge/ask.ts";
+import { ask } from "../bridge/ask.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { activeVaultQuery } from "../queries/vaults.ts";
+import { activate } from "../vaults/switch-vault.ts";
 
 const UPGRADE_WATCHED_EVERY_MS = 2000;
 
@@ -33,15 +33,13 @@ export async function putBackupBack(vaultId: string): Promise<boolean> {
   return keptPath !== undefined;
 }
 
-/** Tries again to bring the vault to this version, and says whether it can be used now. */
+/** Tries again to bring the vault to this version, and says whether its database can be used now. */
 export async function upgradeVault(vaultId: string): Promise<boolean> {
   const { state } = await ask(VaultRepairIpcChannel.UPGRADE, { vaultId });
-  let isUsable = state !== "outdated" && state !== "damaged";
+  const isUsable = state !== "outdated" && state !== "damaged";
   const active = queryClient.getQueryData(activeVaultQuery.queryKey)?.vault;
   // What goes on by itself in the open vault begins when it is opened.
-  if (isUsable && active?.id === vaultId) {
-    isUsable = (await askForOutcome(VaultIpcChannel.SET_ACTIVE_VAULT, { vaultId })).success;
-  }
+  if (isUsable && active?.id === vaultId) await activate(active);
   await queryClient.invalidateQueries();
   return isUsable;
 }

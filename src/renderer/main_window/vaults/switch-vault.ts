@@ -28,10 +28,9 @@ export async function switchVault(to: VaultInfo): Promise<boolean> {
   if (openingVault.value) return false;
   forgetSwitchProblem();
   openingVault.set(to);
-  const { success, vault, error, details } = await activate(to);
-  if (!success || !vault) {
+  const vault = await activate(to);
+  if (!vault) {
     openingVault.set(null);
-    switchProblem.set({ vault: to, failure: error ?? "unknown", message: details?.message ?? "" });
     return false;
   }
   leaveVault();
@@ -54,7 +53,15 @@ export async function checkVaultFolder(vault: VaultInfo): Promise<void> {
   switchProblem.set({ vault, failure: "unavailable", message: "" });
 }
 
-async function activate({ id: vaultId }: VaultInfo): Promise<VaultActivation> {
+/** Has the main part open a vault, be it once more. What prevents it is told in a dialog. */
+export async function activate(to: VaultInfo): Promise<VaultInfo | undefined> {
+  const { success, vault, error, details } = await askToActivate(to);
+  if (success && vault) return vault;
+  switchProblem.set({ vault: to, failure: error ?? "unknown", message: details?.message ?? "" });
+  return undefined;
+}
+
+async function askToActivate({ id: vaultId }: VaultInfo): Promise<VaultActivation> {
   try {
     return await askForOutcome(VaultIpcChannel.SET_ACTIVE_VAULT, { vaultId });
   } catch (error) {
