@@ -1,5 +1,4 @@
 import { useRef } from "react";
-import type { ReadCollection } from "../../../../shared/collections/collection-results.ts";
 import { countOf } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
@@ -29,9 +28,7 @@ export function useMemberChanges(collectionId: number) {
     save: () => Promise<unknown>,
   ) => {
     void queryClient.cancelQueries({ queryKey: key });
-    queryClient.setQueryData<ReadCollection>(key, (shown) =>
-      shown?.success ? { ...shown, ...draw(shown) } : shown,
-    );
+    queryClient.setQueryData<FilledCollection>(key, (shown) => shown && { ...shown, ...draw(shown) });
     // What is saved is read again by itself.
     latest.current = latest.current.then(save).then(
       () => undefined,

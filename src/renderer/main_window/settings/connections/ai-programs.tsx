@@ -45,7 +45,11 @@ export function AiPrograms() {
   const change = useMutation({
     mutationFn: async (isOn: boolean) => {
       await ask(SettingsIpcChannel.SET_FEATURE_FLAG, { userId, flag: MCP_BRIDGE_FLAG, value: isOn });
-      await ask(isOn ? McpBridgeIpcChannel.START : McpBridgeIpcChannel.STOP, {});
+      await ask(isOn ? McpBridgeIpcChannel.START : McpBridgeIpcChannel.STOP, {}).catch(async (refusal) => {
+        // It may have begun or ended by itself.
+        const { isRunning } = await ask(McpBridgeIpcChannel.STATUS, {});
+        if (isRunning !== isOn) throw refusal;
+      });
       await refetch();
     },
     onError: (cause) => notify("error", `The setting could not be changed. ${explainBriefly(cause)}`),

@@ -67,7 +67,6 @@ const VERDICTS: readonly (readonly [RegExp, (name: string) => string])[] = [
     /^(Network error|Verification timed out|Service is unavailable)/,
     (name) => `${name} can’t answer just now. Try again later.`,
   ],
-  [/^No verification endpoint/, (name) => `Kestrune can’t ask ${name} about it.`],
   [/^No token found/, () => "It can’t be decrypted any more. Change it."],
 ];
 
