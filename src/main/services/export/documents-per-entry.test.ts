@@ -1,9 +1,7 @@
-import { mkdirSync, readdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
 import { expect, it } from "vitest";
 import type { ExportSelection } from "../../../../shared/exports/export-selection.ts";
 import { kestruneBlockParser } from "../../features/import-v2/parsing/parse-block.ts";
-import { ExportService } from "./export-service.ts";
+import { exportFromVault } from "../../features/import-v2/pipeline/testing/export-from-vault.ts";
 import { DATASTORE, openExport } from "./testing/open-export.ts";
 
 const PICTURE = `${"ab".repeat(32)}.png`;
@@ -12,34 +10,14 @@ const folder = { metadata: metadata("Collection") };
 const entry = (type: string, more = {}) => ({ is_entry: 1, metadata: metadata(type, more) });
 
 async function openVault(datasource = "outlook-pst") {
-  const { vault, folder: vaultPath, dbPath, addBlock, context } = await openExport();
+  const opened = await openExport();
+  const { vault, addBlock } = opened;
   vault.run("UPDATE datasource SET name = ?", datasource);
-  const service = new ExportService({
-    dbPath,
-    vaultPath,
-    vaultId: "vault-1",
-    tempDir: join(vaultPath, "exports"),
-    createLogger: () => ({ debug() {}, info() {}, warn() {}, error() {} }),
-  });
-  const run = async (targetFormat: string, selection?: ExportSelection) => {
-    const outputPath = join(vaultPath, `${targetFormat}-${Math.random()}`);
-    mkdirSync(outputPath);
-    const result = await service.export({
-      ...context.input,
-      datastoreId: DATASTORE,
-      targetFormat,
-      outputPath,
+  const run = (targetFormat: string, selection?: ExportSelection) =>
+    exportFromVault(opened, DATASTORE, targetFormat, {
       options: { documentPer: "entry", includeMetadata: false },
       ...(selection && { selection }),
     });
-    expect(result).toMatchObject({ success: true, errors: [] });
-    const names = readdirSync(result.outputPath, { recursive: true, encoding: "utf8" });
-    const files = names.filter((name) => /\.(?:md|html|enex|json|csv)$/.test(name) && !/^_/.test(name));
-    return {
-      files: files.sort(),
-      read: (name: string) => readFileSync(join(result.outputPath, name), "utf8"),
-    };
-  };
   const add = (id: number, { content = "", ...values }: { content?: string } & Record<string, unknown>) => {
     const told = JSON.parse(String(values.metadata ?? "{}"));
     const { text, blocks, marks } = kestruneBlockParser(content, "markdown", told);

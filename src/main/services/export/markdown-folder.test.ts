@@ -1,12 +1,11 @@
-import { mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { writeFiles } from "../../features/import-v2/framework/testing/write-files.ts";
+import { exportFromVault } from "../../features/import-v2/pipeline/testing/export-from-vault.ts";
 import {
   createTestVault,
   importInThread,
 } from "../../features/import-v2/pipeline/testing/import-worker-run.ts";
-import { ExportService } from "./export-service.ts";
 
 const NOTES = {
   "Home.md":
@@ -28,26 +27,7 @@ it("gives an untouched folder of notes back line for line", async () => {
   const folder = join(vault.folder, "notes");
   writeFiles(folder, NOTES);
   const { datastoreGuid } = await importInThread(vault, "markdown", folder);
-  const outputPath = join(vault.folder, "output");
-  mkdirSync(outputPath);
-  const service = new ExportService({
-    dbPath: vault.dbPath,
-    vaultPath: vault.folder,
-    vaultId: "vault-1",
-    tempDir: join(vault.folder, "temp"),
-    createLogger: () => ({ debug() {}, info() {}, warn() {}, error() {} }),
-  });
-  const result = await service.export({
-    caller: { type: "internal" },
-    datastoreId: datastoreGuid!,
-    datastoreName: "Notes",
-    targetFormat: "markdown",
-    outputPath,
-    options: {},
-  });
-  expect(result).toMatchObject({ success: true, errors: [], warnings: [] });
-  const read = (name: string) => readFileSync(join(result.outputPath, name), "utf8");
-  const names = readdirSync(result.outputPath, { recursive: true, encoding: "utf8" });
-  const files = names.filter((name) => name.includes(".") && name !== "_package.json");
+  const { warnings, files, read } = await exportFromVault(vault, datastoreGuid!, "markdown");
+  expect(warnings).toEqual([]);
   expect(Object.fromEntries(files.map((name) => [name, read(name)]))).toEqual(NOTES);
 });

@@ -1,12 +1,10 @@
-import { mkdirSync, readdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
 import { expect, it } from "vitest";
 import type { ExportSelection } from "../../../../shared/exports/export-selection.ts";
+import { exportFromVault } from "../../features/import-v2/pipeline/testing/export-from-vault.ts";
 import { findDocumentRoot, isUsable } from "../projects/documents/document-root.ts";
 import { createView } from "../projects/documents/document-views.ts";
 import { replaceBlocks } from "../projects/documents/replace-blocks.ts";
 import { createProjectRows } from "../projects/records/create-project-rows.ts";
-import { ExportService } from "./export-service.ts";
 import { openExport } from "./testing/open-export.ts";
 
 const BEDS = [
@@ -33,7 +31,8 @@ let a;
 `;
 
 async function openProject() {
-  const { vault, folder: vaultPath, dbPath, context } = await openExport();
+  const opened = await openExport();
+  const { vault } = opened;
   const projectId = createProjectRows(vault, { name: "Garden" });
   const write = (viewId: string | undefined, paragraphs: readonly string[]) => {
     const root = findDocumentRoot(vault, projectId, viewId);
@@ -51,33 +50,13 @@ async function openProject() {
     return created.view.id;
   };
   const { guid } = vault.get<{ guid: string }>("SELECT guid FROM datastore WHERE source_domain = 'project'")!;
-  const service = new ExportService({
-    dbPath,
-    vaultPath,
-    vaultId: "vault-1",
-    tempDir: join(vaultPath, "exports"),
-    createLogger: () => ({ debug() {}, info() {}, warn() {}, error() {} }),
-  });
   const run = async (targetFormat: string, selection?: ExportSelection) => {
-    const outputPath = join(vaultPath, `${targetFormat}-${Math.random()}`);
-    mkdirSync(outputPath);
-    const result = await service.export({
-      ...context.input,
-      datastoreId: guid,
+    const { files, read } = await exportFromVault(opened, guid, targetFormat, {
       datastoreName: "Garden",
-      targetFormat,
-      outputPath,
       options: { documentPer: "entry" },
       ...(selection && { selection }),
     });
-    expect(result).toMatchObject({ success: true, errors: [] });
-    const names = readdirSync(result.outputPath, { recursive: true, encoding: "utf8" });
-    const files = names
-      .filter((name) => /\.(?:md|html|enex|json|csv)$/.test(name) && !/^_/.test(name))
-      .sort();
-    return Object.fromEntries(
-      files.map((name) => [name, readFileSync(join(result.outputPath, name), "utf8")]),
-    );
+    return Object.fromEntries(files.map((name) => [name, read(name)]));
   };
   return { addDocument, run, write };
 }
