@@ -13,9 +13,7 @@ import { until } from "./support/until.ts";
 
 const HOST = "127.0.0.1";
 const PICTURE = join(import.meta.dirname, "../src/renderer/main_window/assets/apple-touch-icon.png");
-let title = "Rye bread that rises";
-let isClosed = false;
-const writePage = () => `
+const writePage = (title: string) => `
   <title>${title}</title>
   <meta name="description" content="With caraway and patience">
   <meta property="og:site_name" content="The Baker">
@@ -23,20 +21,21 @@ const writePage = () => `
 
 async function startBakery() {
   const requests: (string | undefined)[] = [];
+  const site = { title: "Rye bread that rises", isClosed: false };
   const server = createServer(({ url }, response) => {
     requests.push(url);
-    if (isClosed) response.writeHead(503).end();
+    if (site.isClosed) response.writeHead(503).end();
     else if (url === "/loaf.png")
       response.writeHead(200, { "content-type": "image/png" }).end(readFileSync(PICTURE));
-    else response.writeHead(200, { "content-type": "text/html" }).end(writePage());
+    else response.writeHead(200, { "content-type": "text/html" }).end(writePage(site.title));
   });
   await new Promise<void>((resolve) => server.listen(0, HOST, resolve));
   onTestFinished(() => void server.close());
-  return { requests, url: `http://${HOST}:${(server.address() as AddressInfo).port}/rye` };
+  return { requests, site, url: `http://${HOST}:${(server.address() as AddressInfo).port}/rye` };
 }
 
 it("shows what a bookmark leads to, once somebody asks for it", async () => {
-  const { requests, url } = await startBakery();
+  const { requests, site, url } = await startBakery();
   const home = tempFolder();
   const bread = { type: "url", name: "Rye bread", url, date_added: "13300000000000000" };
   const roots = { bookmark_bar: { children: [bread] }, other: { children: [] } };
@@ -66,19 +65,19 @@ it("shows what a bookmark leads to, once somebody asks for it", async () => {
   await ada.read("On this computer");
   expect(requests).toEqual(["/rye", "/loaf.png"]);
 
-  title = "Rye bread that rises higher";
+  site.title = "Rye bread that rises higher";
   await ada.click("button", "Fetch again");
-  await ada.read(title);
-  isClosed = true;
+  await ada.read(site.title);
+  site.isClosed = true;
   await ada.click("button", "Fetch again");
   await ada.read("The page could not be read.");
-  await ada.read(title);
+  await ada.read(site.title);
   await ada.page.evaluate(() => {
     window.location.hash = "#/settings/data";
   });
   await ada.click("switch", "Fetch previews of web pages");
   await ada.page.evaluate(() => history.back());
-  await ada.read(title);
+  await ada.read(site.title);
   await until(() => isDrawn("[role=treeitem]"), 5_000);
   expect(await ada.examine("button", "Fetch again")).toBeUndefined();
 
