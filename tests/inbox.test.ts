@@ -9,6 +9,7 @@ import { writeChatGptExport } from "./support/chatgpt-export.ts";
 import { Person } from "./support/person.ts";
 import { itForAda, settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
+import { switchInboxOn } from "./support/switch-inbox-on.ts";
 import { until } from "./support/until.ts";
 
 it("What is put into the inbox is imported by itself, also what comes while Kestrune is closed", {
@@ -26,8 +27,7 @@ it("What is put into the inbox is imported by itself, also what comes while Kest
   const first = startApplication({ environment: { KESTRUNE_E2E_DIALOGS: dialogs } });
   const ada = new Person(await first.mainPage());
   await settleIn(ada);
-  await ada.click("link", "Imports");
-  await ada.click("switch", "Import by itself what is put into a folder");
+  await switchInboxOn(ada);
   await ada.click("button", "Choose another folder");
   await ada.read("This comes in only with its folder. Drop the folder.");
   await ada.read("Nothing was imported so far.");
@@ -71,8 +71,7 @@ it("What was deleted doesn’t come back out of the inbox, also once the vault h
   const { userDataFolder } = first;
   const ada = new Person(await first.mainPage());
   await settleIn(ada);
-  await ada.click("link", "Imports");
-  await ada.click("switch", "Import by itself what is put into a folder");
+  await switchInboxOn(ada);
   const inbox = await until(() => globSync(join(userDataFolder, "vaults-data/*/Inbox"))[0]);
   for (const name of ["Chats.zip", "Chats (1).zip"]) {
     writeFileSync(join(inbox!, name), pack({ name: "conversations.json", content }));
@@ -118,8 +117,7 @@ itForAda(
   "Exports of one account that are put into the inbox fill one source, which keeps what an older one lacks",
   async ({ ada, application }) => {
     const folder = tempFolder();
-    await ada.click("link", "Imports");
-    await ada.click("switch", "Import by itself what is put into a folder");
+    await switchInboxOn(ada);
     const pattern = join(application.userDataFolder, "vaults-data/*/Inbox");
     const inbox = await until(() => globSync(pattern)[0]);
     const put = (name: string, furtherCount: number, ownChat?: string) => {

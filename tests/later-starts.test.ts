@@ -11,6 +11,7 @@ import { ask } from "./support/ask.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
 import { itOnDisplay, MAIN_WINDOW_TITLE, startApplication, startOnDisplay } from "./support/start.ts";
+import { switchInboxOn } from "./support/switch-inbox-on.ts";
 import { until } from "./support/until.ts";
 
 itOnDisplay("A second start hands its link to the first, which comes forward", async () => {
@@ -71,8 +72,7 @@ it("A vault whose drive is away is shown without it, and nothing is put in its p
   const first = startApplication();
   const before = new Person(await first.mainPage());
   await settleIn(before);
-  await before.click("link", "Imports");
-  await before.click("switch", "Import by itself what is put into a folder");
+  await switchInboxOn(before);
   const folder = globSync(join(first.userDataFolder, "vaults-data/vault-*"))[0]!;
   // It is made once the choice is saved.
   await until(() => existsSync(join(folder, "Inbox")));

@@ -24,6 +24,7 @@ import { writeChatGptExport } from "./support/chatgpt-export.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
+import { switchInboxOn } from "./support/switch-inbox-on.ts";
 import { until } from "./support/until.ts";
 
 it("A vault whose database is damaged is rebuilt from its folder", { timeout: 120_000 }, async () => {
@@ -149,8 +150,7 @@ it("What was written in a vault outlives its database, which was too damaged to 
   const first = startApplication();
   let ada = new Person(await first.mainPage());
   await settleIn(ada);
-  await ada.click("link", "Imports");
-  await ada.click("switch", "Import by itself what is put into a folder");
+  await switchInboxOn(ada);
   const inbox = await until(() => globSync(join(first.userDataFolder, "vaults-data/*/Inbox"))[0]);
   writeFileSync(join(inbox!, "Coffee.md"), `# Coffee\n\n${"With milk? ".repeat(900)}`);
   await ada.find("button", "Open “Coffee”");
