@@ -85,5 +85,6 @@ itForAda("An event says when and where it is, and how often", async ({ applicati
   await ada.see("in Asia/Tokyo");
   await ada.see("bring the scores.");
   await ada.find("link", "Agenda");
+  await ada.click("button", "Always show");
   await ada.page.waitForSelector("section[aria-label=Text] img");
 });

@@ -8,8 +8,6 @@ import type { Person } from "./support/person.ts";
 import { itForAda } from "./support/settled-in.ts";
 import { until } from "./support/until.ts";
 
-/** With their parts, more than ten thousand rows. */
-const FURTHER_CONVERSATIONS = 2000;
 const PATIENCE = { timeout: 180_000 };
 
 const goTo = ({ page }: Person, place: string) =>
@@ -31,6 +29,15 @@ async function untilListed(ada: Person, ...expected: string[]): Promise<void> {
 const untilRead = ({ page }: Person, text: string) =>
   until(() => page.evaluate((wanted) => document.body.textContent!.includes(wanted), text), 90_000);
 
+async function importChats(ada: Person, furtherCount: number): Promise<void> {
+  const folder = join(tempFolder(), "export");
+  writeChatGptExport(folder, furtherCount);
+  await beginChatGptImport(ada);
+  await ada.drop(folder);
+  await ada.click("button", "Import");
+  await untilRead(ada, "Added");
+}
+
 async function addTo(ada: Person, collection: string): Promise<void> {
   await ada.click("menuitem", "Add to a collection");
   await ada.find("combobox", "Find or name a collection");
@@ -39,13 +46,7 @@ async function addTo(ada: Person, collection: string): Promise<void> {
 }
 
 itForAda("A person gathers entries, orders them, and prepares them for an AI", PATIENCE, async ({ ada }) => {
-  const folder = join(tempFolder(), "export");
-  writeChatGptExport(folder, FURTHER_CONVERSATIONS);
-  await beginChatGptImport(ada);
-  await ada.drop(folder);
-  await ada.click("button", "Import");
-  await untilRead(ada, "Added");
-
+  await importChats(ada, 3);
   await goTo(ada, "#/browse?filter=Better");
   await ada.click("treeitem", /Better sleep/, "right");
   await addTo(ada, "Reading");
@@ -95,6 +96,8 @@ itForAda("A person gathers entries, orders them, and prepares them for an AI", P
 });
 
 itForAda("A collection of ten thousand entries stays quick", PATIENCE, async ({ ada }) => {
+  // With their parts, more than ten thousand rows.
+  await importChats(ada, 2000);
   await goTo(ada, "#/browse?view=table&rows=all");
   await ada.read("What happens in night 40?");
   await (await ada.find("grid", "Entries")).focus();

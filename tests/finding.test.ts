@@ -93,6 +93,7 @@ itForAda("A long text stays open where it is read while its source changes", asy
 });
 
 itForAda("What was written here is found where it stands", async ({ application, ada }) => {
+  await importNotes(ada, "Food notes", NOTES);
   const request = async <Data>(channel: string, payload: object) =>
     ((await ask(ada.page, channel, payload)) as { readonly data: Data }).data;
   const { vault } = await request<{ vault: { id: string } }>(VaultIpcChannel.GET_ACTIVE_VAULT, {});

@@ -11,7 +11,7 @@ import { startApplication } from "./support/start.ts";
 import { until } from "./support/until.ts";
 
 /** For somebody whose chats are in the vault. */
-const itWithChats = itForAda.extend("reader", { scope: "file" }, async ({ application, ada }) => {
+const itWithChats = itForAda.extend("reader", async ({ application, ada }) => {
   const folder = join(application.userDataFolder, "export");
   writeChatGptExport(folder);
   await beginChatGptImport(ada);

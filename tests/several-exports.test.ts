@@ -57,6 +57,10 @@ itForAda(
       writeFileSync(join(folder, name), pack({ name: "conversations.json", content }, ...account));
       return join(folder, name);
     };
+    await ada.drop(write("chats.zip", 0));
+    await ada.click("button", "Import");
+    await ada.read("Added 7 conversations");
+
     await ada.drop(write("may.zip", 1, "ann"));
     await ada.click("radio", /^Make a new source/);
     await ada.fill("Name", "Ann’s chats");

@@ -4,6 +4,7 @@ import { pack } from "../src/main/features/import-v2/archives/testing/pack.ts";
 import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { itForAda } from "./support/settled-in.ts";
+import { switchInboxOn } from "./support/switch-inbox-on.ts";
 import { until } from "./support/until.ts";
 
 const chat = (id: number, name: string) => {
@@ -31,8 +32,6 @@ itForAda("So are those among other files, and the rest tells what would help", a
   await ada.read("Export the whole mailbox as mbox.");
   await ada.read("Plan.svg: This comes in only with its folder. Drop the folder.");
   await ada.click("button", "Take the folder “Chats”");
-  await ada.click("combobox", "Where “Chats” goes");
-  await ada.click("option", "New source");
   await ada.click("button", "Import all 2");
   await ada.read("Added 1 note");
 });
@@ -75,15 +74,12 @@ itForAda(
 itForAda(
   "A file of the inbox that a person has imported asks for nothing more",
   async ({ ada, application }) => {
-    await ada.click("link", "Imports");
-    const isOn = await ada.examine("button", "Open folder");
-    if (!isOn) await ada.click("switch", "Import by itself what is put into a folder");
+    await switchInboxOn(ada);
     const pattern = join(application.userDataFolder, "vaults-data/*/Inbox");
     const inbox = await until(() => globSync(pattern)[0]);
     writeTelegram(inbox!, 3, "Pier");
     await ada.click("button", "Import “result.json”");
     await ada.click("button", "Take the folder “Inbox”");
-    await ada.click("radio", /new source/);
     await ada.click("button", "Import");
     await ada.find("heading", "Inbox");
     await until(async () => !(await ada.examine("button", "Import “result.json”")));
