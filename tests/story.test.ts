@@ -71,6 +71,7 @@ it("A person brings in their chats, reads, finds and deletes them", { timeout: 1
   await ada.click("button", "Delete source");
   await deletion;
   await ada.read("Deleted “Old chats”");
+  await ada.read("No sources yet");
 
   await ada.press("Control+K");
   await ada.find("combobox", "Search and commands");
