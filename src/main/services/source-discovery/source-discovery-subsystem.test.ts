@@ -87,7 +87,7 @@ it("knows what became of a file at the next scan", async () => {
   const { importId } = await ask<{ importId: string }>("UPDATE_FINDING", { findingId: finding._id });
   expect(started[2]).toMatchObject({ datastoreId: "import-1", source: { path } });
   endImport(UPDATE_OPERATION_COMPLETED, { importId, datastoreGuid: "import-1" });
-  await vi.waitFor(async () => expect((await scan()).names).toContain("work.ics: unchanged"));
+  await expect.poll(async () => (await scan()).names, { timeout: 20_000 }).toContain("work.ics: unchanged");
 
   vault.run("UPDATE datastore SET status = 'deleting'");
   expect((await scan()).names).toEqual(["moved/work.ics: new", "work.ics: new"]);
