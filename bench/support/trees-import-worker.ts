@@ -34,7 +34,7 @@ class TreesPlugin extends AbstractBasePlugin<string, string> {
     return [];
   }
 
-  async getReadParts() {
+  override async getReadParts() {
     return [{ rootsFrom: "" }];
   }
 

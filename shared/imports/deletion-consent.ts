@@ -4,6 +4,8 @@ import { z } from "zod";
 export const DeletionConsentSchema = z.object({
   /** It may take out so many texts, even if they are most of what the datastore holds. */
   confirmedDeletions: z.int().positive().optional(),
+  /** What is chosen is all that the datastore should hold: what it lacks is taken out. */
+  takesOutMissing: z.boolean().optional(),
 });
 export type DeletionConsent = Readonly<z.infer<typeof DeletionConsentSchema>>;
 

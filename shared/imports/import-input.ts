@@ -36,6 +36,11 @@ export interface ImportRequestMetadata {
   readonly originalDatasourceName?: string;
   /** Where the user knows the source from, when the import reads a copy that is gone afterwards. */
   readonly originalSourceUri?: string;
+  /**
+   * The imports of exports of the same account that were asked for just before. If one of them has made a source by the
+   * time that this one has its turn, it goes on with that; otherwise it makes the source itself.
+   */
+  readonly joins?: readonly string[];
   /** Whether the inbox has asked for it. */
   readonly inboxDispatched?: boolean;
   /** What stays out of all that was chosen. The result of the import tells of it. */

@@ -19,6 +19,7 @@ export const APPLE_NOTES: ImportableDatasource = {
   importer: {
     supportedTypes: ["sqlite", "db"],
     supportsDirectory: false,
+    follows: "place",
     guide: {
       brings:
         "Your notes from a Mac or an iPhone, with their folders, tags, tables, drawings and attachments",

@@ -12,6 +12,7 @@ export const CHROMIUM_BOOKMARKS: ImportableDatasource = {
     name: "Chromium Bookmarks",
     supportedTypes: [],
     supportsDirectory: true,
+    follows: "place",
     guide: {
       brings: "Your bookmarks in their folders, with the days on which you saved them",
       steps: [

@@ -10,6 +10,7 @@ export const CLAUDE_CODE_LOCAL: ImportableDatasource = {
   importer: {
     supportedTypes: [],
     supportsDirectory: true,
+    follows: "place",
     guide: {
       brings: "All sessions with what its tools did, and your instructions, agents, commands and skills",
       steps: [

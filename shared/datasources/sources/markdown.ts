@@ -12,6 +12,7 @@ export const MARKDOWN: ImportableDatasource = {
     supportsDirectory: "both",
     supportsMultipleFiles: true,
     isInParts: true,
+    follows: "folder",
     isFolderInUse: true,
     guide: {
       brings: "Notes with their properties, pictures and attachments, and with the links between them",

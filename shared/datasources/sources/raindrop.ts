@@ -11,6 +11,7 @@ export const RAINDROP: ImportableDatasource = {
     supportedTypes: ["csv"],
     supportsDirectory: false,
     isRemote: true,
+    follows: "account",
     guide: {
       brings: "Your bookmarks in their collections, with your notes and highlights",
       steps: [

@@ -24,6 +24,7 @@ export const READWISE: ImportableDatasource = {
         brings: "What you have saved in Reader, to be read here, with what you have marked in it.",
       },
     ],
+    follows: "account",
     guide: {
       brings: "What you have highlighted in books and articles, with your notes, or the articles themselves",
       steps: [

@@ -13,6 +13,7 @@ export const WORD: ImportableDatasource = {
     supportsDirectory: "both",
     supportsMultipleFiles: true,
     isInParts: true,
+    follows: "folder",
     guide: {
       brings: "Whole documents with their headings, lists, tables, pictures, footnotes and comments",
       steps: [

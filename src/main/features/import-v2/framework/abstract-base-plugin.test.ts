@@ -26,7 +26,7 @@ class NotesPlugin extends AbstractBasePlugin<string, string> {
     return [this.createBlock("note", loaded)];
   }
 
-  async getReadParts(): Promise<readonly SourcePart[]> {
+  override async getReadParts(): Promise<readonly SourcePart[]> {
     return [{ rootsFrom: "" }];
   }
 

@@ -46,7 +46,8 @@ const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
  *   files are made of their archive names, which `tellApart` gives, and `nameDocuments` where each file is one document.
  *   `placeFolder` finds those of a folder. People don't read these names: `titleFiles` tells what an entry is called that is
  *   named after its file.
- * - What was not read to its end stays in the vault: `getReadParts` tells what was.
+ * - An update removes nothing, unless the source follows a place (`follows` in its descriptor): `getReadParts` tells what
+ *   was read there to its end.
  * - Where a source can be made of several files (`isInParts` in its descriptor), each entry tells as its `sourceFile` which
  *   of them holds it, by the name of the archive.
  * - A time that the source doesn't tell is the epoch (`createBlock` sees to it). Now would change every block each time.
@@ -57,7 +58,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
  *   `context.fsApi.getTempDir()`, which is cleared after the import.
  * - What is missing or can't be read costs only itself. `context.pushWarning` tells it to the person, in the report of
  *   the import; the logger only to us. Without any use for the source, throw an `UnusableExportError`.
- * - What is there but can't be read is also told with `context.reportUnread`, or an update deletes its blocks.
+ * - What is there but can't be read is also told with `context.reportUnread`, or an update may delete its blocks.
  * - A database that another program may be using is read from a copy, which `takeSnapshot` makes.
  * - What an update finds unchanged in `context.knownBlocks` need not be read: `reportUnread` keeps it, with `isUnchanged`.
  * - A large source is written piece by piece with `flushBlocksToTempDb`; `transform` then returns no blocks.
@@ -95,10 +96,6 @@ const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
  *     return {};
  *   }
  *
- *   async getReadParts() {
- *     return [{ rootsFrom: "" }];
- *   }
- *
  *   override async getSourceArchive({ fsApi }: PluginContext) {
  *     const { size: sizeBytes } = await fsApi.stat(this.#path);
  *     const file = { name: "diary.json", sourcePath: this.#path, sizeBytes };
@@ -130,10 +127,13 @@ export abstract class AbstractBasePlugin<
   abstract finalize(context: Context): Promise<Record<string, unknown>>;
 
   /**
-   * Which parts of its source the plugin has read to their end. Of what the vault has and the blocks lack, an update removes
-   * only what lies in one of them, and was not reported with `context.reportUnread`. Asked once all blocks are made.
+   * Which parts of a place or an account that the source follows (`follows` in its descriptor) the plugin has read to their
+   * end. Of what was there and the blocks lack, an update removes only what lies in one of them, and was not reported with
+   * `context.reportUnread`. Asked once all blocks are made. Of exports, nothing is ever removed.
    */
-  abstract getReadParts(context: Context): Promise<readonly SourcePart[]>;
+  async getReadParts(_context: Context): Promise<readonly SourcePart[]> {
+    return [];
+  }
 
   /**
    * How much has been chosen, for the person who may import it. Asked of an instance that never imports, if the descriptor

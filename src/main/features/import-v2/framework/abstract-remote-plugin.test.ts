@@ -16,7 +16,7 @@ class ServicePlugin extends AbstractRemotePlugin {
   async transform(): Promise<[]> {
     return [];
   }
-  async getReadParts() {
+  override async getReadParts() {
     return [{ rootsFrom: "" }];
   }
 

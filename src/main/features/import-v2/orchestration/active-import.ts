@@ -10,8 +10,8 @@ export interface ActiveImport {
   readonly importId: string;
   /** Ties all events of the import together. */
   readonly correlationId: string;
-  /** Names its vault. */
-  readonly input: ImportInput & { readonly vaultId: string };
+  /** Names its vault. One that joins another import learns of its datastore when its turn has come. */
+  input: ImportInput & { readonly vaultId: string };
   readonly startedAt: number;
   readonly cancellationToken: CancellationToken;
   readonly commitRace: CommitRace;

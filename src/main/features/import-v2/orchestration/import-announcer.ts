@@ -56,7 +56,7 @@ export class ImportAnnouncer {
     this.#publish = publish;
   }
 
-  started(active: ActiveImport, triggeredBy: ImportTrigger | undefined): void {
+  started(active: ActiveImport, triggeredBy?: ImportTrigger): void {
     const { input } = active;
     const { datasourceName, metadata } = input;
     const datastoreGuid = metadata?.resolvedDatastoreGuid ?? input.datastoreId;

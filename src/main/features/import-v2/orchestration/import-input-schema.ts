@@ -72,6 +72,7 @@ function describeMetadata() {
     retryCount: z.int().optional(),
     originalDatasourceName: z.string().optional(),
     originalSourceUri: z.string().optional(),
+    joins: z.array(z.string()).optional(),
     inboxDispatched: z.boolean().optional(),
     leftOut: z.array(z.object({ name: z.string(), reason: z.string(), fileCount: z.int() })).optional(),
   });

@@ -26,7 +26,8 @@ import { type ImportVault, openImportVault } from "./import-vaults.ts";
 import { inSlices } from "./in-slices.ts";
 import { findBatchObstacle, type PerFileBatches } from "./per-file-batches.ts";
 import { PermissionManager } from "./permission-manager.ts";
-import { findTargetDatastore } from "./target-datastore.ts";
+import { checkDatastoreDatasourceBinding } from "./schedules/datastore-binding.ts";
+import { describeTarget, findTargetDatastore, type TargetDatastore } from "./target-datastore.ts";
 import { UserPathValidator } from "./user-path-validator.ts";
 import { validateFdaAccess } from "./validate-fda-access.ts";
 
@@ -159,24 +160,33 @@ function validate(request: unknown): ImportInput {
 /** What the request leaves out about the datastore that it names. */
 function findTarget(
   vault: ImportVault,
-  { datastoreId: guid, datasourceName, datastoreName, forceReparse, regionScope, metadata }: ImportInput,
+  input: ImportInput,
   keepsAll = false,
 ): Partial<ActiveImport["input"]> {
+  const { datastoreId: guid, datasourceName, datastoreName, forceReparse, regionScope } = input;
   if (!guid) {
     if (forceReparse || regionScope) throw new Error("The request does not name a datastore.");
     if (!datastoreName.trim()) throw new Error("The new datastore needs a name.");
     return {};
   }
   const datastore = findTargetDatastore(vault, guid);
+  // The documents of a project are read from a folder.
+  if (!forceReparse && !regionScope) requireSameKind(datastore, datasourceName);
+  const target = describeTarget(datastore, input);
   return {
+    ...target,
     datasourceName: (forceReparse && datastore.datasourceName) || datasourceName,
-    datastoreName: datastoreName || datastore.name,
-    metadata: {
-      ...metadata,
-      resolvedDatastoreNumericId: datastore.id,
-      resolvedDatastoreGuid: guid,
-      resolvedDatastoreName: datastore.name,
-      ...(keepsAll && { keepsAll }),
-    },
+    metadata: { ...target.metadata, ...(keepsAll && { keepsAll }) },
   };
+}
+
+/** Another importer knows none of the entries, and would bring them all a second time. */
+function requireSameKind(datastore: TargetDatastore, expectedDatasourceName: string): void {
+  const { guid: datastoreId, datasourceName: sourceDomain } = datastore;
+  const binding = checkDatastoreDatasourceBinding({
+    datastoreId,
+    datastore: { sourceDomain },
+    expectedDatasourceName,
+  });
+  if (!binding.valid) throw new Error(binding.message);
 }

@@ -32,14 +32,14 @@ import { requireCurrentArchive } from "./reprocess/require-current-archive.ts";
 import { resolveCredentialsForPlugin } from "./resolve-credentials.ts";
 import { resolveDatastoreNumericIdForRegionReconcile } from "./resolve-region-datastore.ts";
 import { requireCurrentPlace } from "./schedules/require-current-place.ts";
-import { findTargetDatastore } from "./target-datastore.ts";
+import { describeTarget, findMadeDatastore, findTargetDatastore } from "./target-datastore.ts";
 import { inVaultTurn } from "./vault-turn.ts";
 import { normalizeWorkerError, serializeWorkerError } from "./worker-execution-error.ts";
 
 export interface ImportPipelineParts {
   readonly logger: NamedLogger;
   readonly imports: Pick<ActiveImports, "emitProgress">;
-  readonly announcer: Pick<ImportAnnouncer, "completed" | "failed">;
+  readonly announcer: Pick<ImportAnnouncer, "started" | "completed" | "failed">;
   readonly executor: Pick<ImportWorkerExecutor, "execute">;
   readonly tempDbs: Pick<TempDbManager, "create" | "close">;
   readonly folders: Pick<ImportFolders, "create" | "remove">;
@@ -74,6 +74,7 @@ export class ImportPipeline {
     let result: ImportWorkerSuccess;
     try {
       const vault = await openImportVault(active.input.vaultId);
+      this.#joinOthers(active, vault);
       const { datastoreId } = active.input;
       // Not in the import's turn: to repair the datastore may take one as well.
       if (datastoreId) await openDatastore(vault, datastoreId);
@@ -85,6 +86,15 @@ export class ImportPipeline {
       return;
     }
     await this.#complete(active, result);
+  }
+
+  /** The imports that it may join have ended: into each vault, they go one after the other. */
+  #joinOthers(active: ActiveImport, vault: ImportVault): void {
+    const target = findMadeDatastore(vault, active.input);
+    if (!target) return;
+    active.input = { ...active.input, ...describeTarget(target, active.input) };
+    // As an update from now on.
+    this.#parts.announcer.started(active);
   }
 
   /** The user may take hours to do so. Neither the vault nor who cancels the import waits for that. */

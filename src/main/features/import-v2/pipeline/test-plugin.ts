@@ -63,7 +63,7 @@ export class TestPlugin extends AbstractBasePlugin<TestData, TestData> {
     return blocks;
   }
 
-  async getReadParts(): Promise<readonly SourcePart[]> {
+  override async getReadParts(): Promise<readonly SourcePart[]> {
     return [{ rootsFrom: "" }];
   }
 

@@ -49,7 +49,7 @@ class ShelfPlugin extends AbstractBasePlugin<Shelf, Shelf> {
     return blocks;
   }
 
-  async getReadParts(): Promise<readonly SourcePart[]> {
+  override async getReadParts(): Promise<readonly SourcePart[]> {
     return [{ rootsFrom: "" }];
   }
 

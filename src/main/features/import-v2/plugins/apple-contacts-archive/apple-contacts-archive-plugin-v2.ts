@@ -162,7 +162,7 @@ export class AppleContactsArchivePluginV2 extends AbstractBasePlugin<FoundAddres
     return [];
   }
 
-  async getReadParts(): Promise<readonly SourcePart[]> {
+  override async getReadParts(): Promise<readonly SourcePart[]> {
     return partsOfFiles(await this.getSourceArchive());
   }
 

@@ -92,7 +92,7 @@ export class AppleNotesPluginV2 extends AbstractBasePlugin<NotesDatabase, NotesD
     return [];
   }
 
-  async getReadParts(): Promise<readonly SourcePart[]> {
+  override async getReadParts(): Promise<readonly SourcePart[]> {
     return [{ rootsFrom: "" }];
   }
 

@@ -229,7 +229,7 @@ export class ChromiumBookmarksPluginV2 extends AbstractBasePlugin<
     this.#state.stats.diagnosticsCount += diagnostics.length;
   }
 
-  async getReadParts(): Promise<readonly SourcePart[]> {
+  override async getReadParts(): Promise<readonly SourcePart[]> {
     const files = this.#state.loadedData?.files.filter(({ importable }) => importable) ?? [];
     return files.map(({ parsed }) => ({ uid: buildSourceScopeUid(parsed.sourceFile) }));
   }

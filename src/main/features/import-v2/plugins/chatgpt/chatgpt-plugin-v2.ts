@@ -288,7 +288,7 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
     });
   }
 
-  async getReadParts(): Promise<readonly SourcePart[]> {
+  override async getReadParts(): Promise<readonly SourcePart[]> {
     return this.#state.readParts;
   }
 

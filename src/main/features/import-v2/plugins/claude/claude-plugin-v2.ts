@@ -222,7 +222,7 @@ export class ClaudePluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedEx
   }
 
   /** An export of conversations alone says nothing of the projects. Nor does an empty list, which may well be a failure. */
-  async getReadParts({ knownBlocks }: PluginContext): Promise<readonly SourcePart[]> {
+  override async getReadParts({ knownBlocks }: PluginContext): Promise<readonly SourcePart[]> {
     if (this.#state.hasOtherAccounts || this.#state.isInParts) return [];
     const { totalConversations, projects } = this.#analysis;
     const counts = new Map<unknown, number>([

@@ -137,7 +137,7 @@ export class EvernotePluginV2 extends AbstractBasePlugin<ExtractedNotes, LoadedN
     return [];
   }
 
-  async getReadParts(context: PluginContext): Promise<readonly SourcePart[]> {
+  override async getReadParts(context: PluginContext): Promise<readonly SourcePart[]> {
     return partsOfFiles(await this.getSourceArchive(context));
   }
 

@@ -193,7 +193,7 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
     return this.#regionBuffer;
   }
 
-  async getReadParts(): Promise<readonly SourcePart[]> {
+  override async getReadParts(): Promise<readonly SourcePart[]> {
     return this.#place.readParts;
   }
 

@@ -3,7 +3,7 @@ import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
 import { NumberedUids } from "../../shared/numbered-uids.ts";
 import { type CalendarEvent, readDate } from "./calendar-records.ts";
 import { normalizeIcsText } from "./ics-text.ts";
-import { isSingleDate, listReplacedTimes, replacedDay, replacedTime } from "./single-dates.ts";
+import { isSingleDate, nameSingleDate } from "./single-dates.ts";
 
 const HASH_LENGTH = 8;
 const EVENT_HASH_LENGTH = 12;
@@ -25,10 +25,6 @@ interface EventUidsOptions {
 export class EventUids {
   readonly #options: EventUidsOptions;
   readonly #numbered = new NumberedUids();
-  readonly #otherCalendars = new Map<string, boolean>();
-  /** By the name of a series that the file lacks, which of its dates bears it. */
-  readonly #namedLikeSeries = new Map<string, CalendarEvent | undefined>();
-  #singleDates: ReadonlyMap<string, readonly CalendarEvent[]> | undefined;
 
   constructor(options: EventUidsOptions) {
     this.#options = options;
@@ -38,8 +34,9 @@ export class EventUids {
     const { calendarUid, namedAs } = this.#options;
     const own = ownUidOf(event);
     if (own) {
-      const uid = this.#isAloneWith(own) ? own : `${calendarUid}::${own}`;
-      return isSingleDate(event) ? this.#nameSingleDate(event, uid) : uid;
+      const isAlone = this.#isAloneWith(own, isSingleDate(event) ? nameSingleDate(event, own) : own);
+      const uid = isAlone ? own : `${calendarUid}::${own}`;
+      return isSingleDate(event) ? this.#numbered.next(nameSingleDate(event, uid)).uid : uid;
     }
     const { summary, start, end } = namedAs.get(event) ?? event;
     const dates = [start, end].map((date) =>
@@ -50,44 +47,12 @@ export class EventUids {
     return this.#numbered.next(`${calendarUid}::event-${hash}`).uid;
   }
 
-  #nameSingleDate(event: CalendarEvent, seriesUid: string): string {
-    if (!this.#namedLikeSeries.has(seriesUid)) {
-      this.#namedLikeSeries.set(seriesUid, this.#findNamedLikeSeries(ownUidOf(event), seriesUid));
-    }
-    return this.#namedLikeSeries.get(seriesUid) === event
-      ? seriesUid
-      : this.#numbered.next(nameDate(event, seriesUid)).uid;
-  }
-
-  /** One of the dates has the name of their series, which it keeps until that arrives. */
-  #findNamedLikeSeries(own: string, seriesUid: string): CalendarEvent | undefined {
-    const { events, knownBlocks } = this.#options;
-    this.#singleDates ??= Map.groupBy(events.filter(isSingleDate), ownUidOf);
-    const dates = this.#singleDates.get(own) ?? [];
-    const known = listReplacedTimes(knownBlocks?.metadataOf(seriesUid)?.original);
-    return known.length > 0
-      ? known.map((time) => dates.find((date) => replacedTime(date) === time)).find(Boolean)
-      : dates.find((date) => !knownBlocks?.find(nameDate(date, seriesUid)));
-  }
-
-  #isAloneWith(own: string): boolean {
+  /** Another calendar may have the same event, or others of its series. */
+  #isAloneWith(own: string, name: string): boolean {
     const { calendarUid, isOnlyFile, knownBlocks } = this.#options;
-    if (!isOnlyFile || knownBlocks?.find(`${calendarUid}::${own}`)) return false;
-    const holder = knownBlocks?.find(own)?.container;
-    return !holder || holder === calendarUid || !this.#isOtherCalendar(holder);
-  }
-
-  /** A newer file of the same calendar may have another name, but holds most of its events. */
-  #isOtherCalendar(holder: string): boolean {
-    const known = this.#otherCalendars.get(holder);
-    if (known !== undefined) return known;
-    const { calendarUid, events, knownBlocks } = this.#options;
-    // Whoever has both knows which of them this is.
-    if (knownBlocks!.find(calendarUid)) return true;
-    const shared = events.filter((event) => knownBlocks!.find(ownUidOf(event))?.container === holder);
-    const isOther = shared.length < knownBlocks!.countChildren(holder) / 2;
-    this.#otherCalendars.set(holder, isOther);
-    return isOther;
+    const known = knownBlocks?.find(name) ?? knownBlocks?.find(own);
+    if (known) return known.container === calendarUid;
+    return isOnlyFile && ![name, own].some((each) => knownBlocks?.find(`${calendarUid}::${each}`));
   }
 }
 
@@ -95,8 +60,6 @@ export class EventUids {
 export const seriesOfSingleDate = (uid: string): string | undefined => SINGLE_DATE.exec(uid)?.[1];
 
 export const ownUidOf = ({ uid }: Pick<CalendarEvent, "uid">): string => normalizeIcsText(uid).trim();
-
-const nameDate = (date: CalendarEvent, seriesUid: string): string => `${seriesUid}::${replacedDay(date)}`;
 
 const normalizeForSourceUid = (name: string): string =>
   name

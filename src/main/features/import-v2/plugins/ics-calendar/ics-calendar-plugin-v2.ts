@@ -19,7 +19,6 @@ import { type CalendarEvent, readDate, readRecurrenceRule, toPlainEvent } from "
 import { extractEventEntity } from "./event-entity.ts";
 import { EventPartCounter } from "./event-part-counter.ts";
 import { EventUids, uidOfCalendar } from "./event-uids.ts";
-import { findEarlierZone } from "./find-earlier-zone.ts";
 import { HomeZone, zoneOfComputer } from "./home-zone.ts";
 import { normalizeIcsText, normalizeOptionalIcsText } from "./ics-text.ts";
 import { type ParsedCalendar, parseCalendar } from "./parse-calendar.ts";
@@ -73,7 +72,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<TitledCalendar[], Ti
       sizeBytes: 0,
     }));
     const fileNames = named.map(({ name }) => name);
-    this.#state = { ...startState(), fileNames, icsFiles: tellApart(named), ...findHomeZone(knownBlocks) };
+    this.#state = { ...startState(), fileNames, icsFiles: tellApart(named), homeZone: findHomeZone(knownBlocks) };
     logger.info("ICS Calendar preExtract", { fileCount: chosen.length, sourceType: source.type });
   }
 
@@ -107,7 +106,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<TitledCalendar[], Ti
   async #readFile(
     file: ArchivedSourceFile,
     calendarUid: string,
-    { fsApi, knownBlocks, pushWarning, reportUnread }: PluginContext,
+    { fsApi, pushWarning, reportUnread }: PluginContext,
   ): Promise<ParsedCalendar | undefined> {
     const { sourcePath } = file;
     const fileName = baseNameOf(sourcePath);
@@ -124,21 +123,10 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<TitledCalendar[], Ti
     // Kept even if it can't be read: events are named by how many files were chosen.
     this.#state.sourceArchiveFiles.push({ ...file, sizeBytes: stats.size });
     try {
-      return this.#parse(decodeText(await fsApi.readFileBuffer(sourcePath)), knownBlocks);
+      return parseCalendar(decodeText(await fsApi.readFileBuffer(sourcePath)), this.#state.homeZone);
     } catch (error) {
       return skip("ICS_FILE_READ_ERROR", "Failed to read or parse ICS file", error);
     }
-  }
-
-  #parse(text: string, knownBlocks: KnownBlocks | undefined): ParsedCalendar {
-    const state = this.#state;
-    const parsed = parseCalendar(text, state.homeZone);
-    if (!parsed.homeZone || !knownBlocks || state.isHomeKnown) return parsed;
-    const zone = findEarlierZone(parsed.events, knownBlocks);
-    if (!zone) return parsed;
-    state.homeZone = new HomeZone(zone);
-    state.isHomeKnown = true;
-    return parseCalendar(text, state.homeZone);
   }
 
   async load(files: TitledCalendar[], { logger }: PluginContext): Promise<TitledCalendar[]> {
@@ -175,7 +163,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<TitledCalendar[], Ti
   }
 
   async *#buildBlocks(file: TitledCalendar, context: PluginContext): AsyncGenerator<PluginBlockOutput> {
-    const { title, calendarUid, events, namedAs, unreadUids, isCutOff } = file;
+    const { title, calendarUid, events, namedAs, unread, isCutOff } = file;
     const state = this.#state;
     const dateRange = dateRangeOf(events);
     yield this.#buildCalendarRootBlock(file, dateRange);
@@ -187,9 +175,9 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<TitledCalendar[], Ti
       isOnlyFile,
       knownBlocks: context.knownBlocks,
     });
-    for (const uid of unreadUids) {
-      const sourceUid = uid ? uids.buildEventSourceUid({ uid }) : calendarUid;
-      this.#skipEvent(uid, sourceUid, "It is damaged", context);
+    for (const event of unread) {
+      const sourceUid = event.uid ? uids.buildEventSourceUid(event) : calendarUid;
+      this.#skipEvent(event, sourceUid, "is damaged", context);
     }
     let eventCount = 0;
     for (const [position, event] of events.entries()) {
@@ -206,7 +194,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<TitledCalendar[], Ti
       eventCount += 1;
       state.totalEventsProcessed += 1;
     }
-    const isComplete = !isCutOff && eventCount === events.length + unreadUids.length;
+    const isComplete = !isCutOff && eventCount === events.length + unread.length;
     if (!isComplete) this.#warnOfIncompleteFile(file, context);
     state.calendarStats.push({ name: title, eventCount });
     state.dateRanges.push(dateRange);
@@ -224,20 +212,21 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<TitledCalendar[], Ti
       return build();
     } catch (error) {
       context.logger.error("Error processing event", error);
-      this.#skipEvent(normalizeIcsText(event.uid), sourceUid, messageOf(error), context);
+      this.#skipEvent(event, sourceUid, messageOf(error), context);
       return undefined;
     }
   }
 
   #skipEvent(
-    eventUid: string,
+    { uid, summary }: CalendarEvent,
     sourceUid: string,
-    error: string,
+    problem: string,
     { pushWarning, reportUnread }: PluginContext,
   ): void {
     this.#state.eventsSkipped += 1;
-    const message = `Failed to process event: ${error}`;
-    pushWarning({ code: "ICS_EVENT_ERROR", message, details: { eventUid }, leftOut: { entries: 1 } });
+    const message = `Failed to process event: “${normalizeIcsText(summary, "Untitled Event")}” ${problem}`;
+    const details = { eventUid: normalizeIcsText(uid) };
+    pushWarning({ code: "ICS_EVENT_ERROR", message, details, leftOut: { entries: 1 } });
     reportUnread({ uid: sourceUid });
   }
 
@@ -307,7 +296,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<TitledCalendar[], Ti
     });
   }
 
-  async getReadParts(): Promise<readonly SourcePart[]> {
+  override async getReadParts(): Promise<readonly SourcePart[]> {
     return partsOfFiles(await this.getSourceArchive());
   }
 
@@ -359,8 +348,6 @@ const startState = () => ({
   attachedFiles: new AttachedFiles(),
   calendarStats: [] as { readonly name: string; readonly eventCount: number }[],
   homeZone: new HomeZone(zoneOfComputer()),
-  /** The vault tells it. */
-  isHomeKnown: false,
   /** As the archive has them. */
   icsFiles: [] as readonly ArchivedSourceFile[],
   /** Their own names. */
@@ -368,11 +355,11 @@ const startState = () => ({
   sourceArchiveFiles: [] as ArchivedSourceFile[],
 });
 
-function findHomeZone(knownBlocks: KnownBlocks | undefined) {
+/** Where the calendars of the vault were read first. Older ones don't tell it. */
+function findHomeZone(knownBlocks: KnownBlocks | undefined): HomeZone {
   const calendars = knownBlocks?.rootsFrom("") ?? [];
   const known = calendars.map(({ metadata }) => metadata.processed_data?.homeZone);
-  const zone = known.find((each) => typeof each === "string");
-  return zone === undefined ? {} : { homeZone: new HomeZone(zone), isHomeKnown: true };
+  return new HomeZone(known.find((zone) => typeof zone === "string") ?? zoneOfComputer());
 }
 
 const baseNameOf = (path: string): string => path.replace(/^.*[/\\]/s, "");

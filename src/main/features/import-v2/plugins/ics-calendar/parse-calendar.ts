@@ -18,8 +18,8 @@ export interface ParsedCalendar {
   readonly calendarComponent: PlainRecord | undefined;
   /** Tasks, time zones and the like. */
   readonly otherComponents: readonly PlainRecord[];
-  /** Of damaged events, each empty when the event has none. */
-  readonly unreadUids: readonly string[];
+  /** Damaged events, as far as they tell what they are. */
+  readonly unread: readonly Required<Pick<CalendarEvent, "uid" | "summary">>[];
   /** There may have been further events. */
   readonly isCutOff: boolean;
   /** In which the times without one are read. Nothing where all have one. */
@@ -44,17 +44,17 @@ export function parseCalendar(text: string, homeZone: HomeZone): ParsedCalendar 
   const withoutId = isPrepared ? events.filter(hasNoId) : [];
   const misread =
     withoutId.length > 0 ? eventsOf(parse(settle(divided.components)).records).filter(hasNoId) : [];
-  const unreadUids = [...refused, ...divided.unfinished]
+  const unread = [...refused, ...divided.damaged]
     .filter((component) => component.startsWith("BEGIN:VEVENT"))
-    .map((event) => /^UID(?:;[^:\n]*)?:(.*)$/m.exec(event)?.[1]?.trim() ?? "");
-  if (events.length === 0 && unreadUids.length > 0) throw new Error("None of its events can be read");
+    .map((event) => ({ uid: readLine(event, "UID"), summary: readLine(event, "SUMMARY") }));
+  if (events.length === 0 && unread.length > 0) throw new Error("None of its events can be read");
   if (events.length === 0 && divided.isCutOff) throw new Error("It holds no calendar");
   return {
     events: events.toSorted((one, other) => startOf(one) - startOf(other)),
     namedAs: new Map(withoutId.map((event, index) => [event, misread[index] ?? event])),
     calendarComponent: components.findLast(({ type }) => type === "VCALENDAR"),
     otherComponents: components.filter(({ type }) => type !== "VEVENT" && type !== "VCALENDAR"),
-    unreadUids,
+    unread,
     isCutOff: divided.isCutOff,
     homeZone: zoned.some(HomeZone.hasTimesWithoutZone) ? homeZone.id : undefined,
   };
@@ -101,6 +101,13 @@ function keepFirstDates(component: string): string {
 /** Some events are in a zone that nobody defines, such as "PST". */
 const leaveOutZones = (component: string): string =>
   component.replace(/^((?:DTSTART|DTEND|DUE|RECURRENCE-ID|EXDATE)\b.*?);TZID=(?:"[^"\n]*"|[^:;\n]*)/gm, "$1");
+
+/** Empty where the event has none. */
+const readLine = (event: string, name: string): string =>
+  new RegExp(`^${name}(?:;[^:\\n]*)?:(.*)$`, "m")
+    .exec(event.replace(/\n[ \t]/g, ""))?.[1]
+    ?.replace(/\\([\\,;])/g, "$1")
+    .trim() ?? "";
 
 const eventsOf = (records: PlainRecord): CalendarEvent[] =>
   Object.values(records).filter(

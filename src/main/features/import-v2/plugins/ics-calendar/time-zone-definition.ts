@@ -49,14 +49,23 @@ export class TimeZoneDefinition {
     const changes = this.#observances
       .flatMap(({ starts, rule, until, offset, offsetBefore }) => {
         const end = Math.min(until, Date.UTC(year + 1, 0));
-        const repeated = rule?.between(new Date(end - TWO_YEARS_MS), new Date(end), true) ?? [];
+        const repeated = listTimes(rule, end - TWO_YEARS_MS, end);
         // An hour that the clocks leave out is counted as before the change.
         const skipped = Math.max(offset - offsetBefore, 0) * MINUTE_MS;
-        return [...starts, ...repeated.map(Number)].map((start) => ({ time: start + skipped, offset }));
+        return [...starts, ...repeated].map((start) => ({ time: start + skipped, offset }));
       })
       .sort((one, other) => one.time - other.time);
     this.#changes.set(year, changes);
     return changes;
+  }
+}
+
+/** Nothing for a rule that nobody can follow, such as one for each hour. */
+function listTimes(rule: Observance["rule"], from: number, until: number): number[] {
+  try {
+    return rule?.between(new Date(from), new Date(until), true).map(Number) ?? [];
+  } catch {
+    return [];
   }
 }
 

@@ -154,7 +154,7 @@ export class IMessagePluginV2 extends AbstractBasePlugin<ExtractedMessages, Extr
   }
 
   /** The database is read to its end. Of contacts that were not, `readContacts` has told. */
-  async getReadParts(): Promise<readonly SourcePart[]> {
+  override async getReadParts(): Promise<readonly SourcePart[]> {
     return [{ rootsFrom: "" }];
   }
 

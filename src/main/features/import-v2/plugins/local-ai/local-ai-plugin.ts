@@ -172,7 +172,7 @@ export abstract class LocalAiPlugin extends AbstractBasePlugin<LocalAiExtractSta
     return [];
   }
 
-  async getReadParts(): Promise<readonly SourcePart[]> {
+  override async getReadParts(): Promise<readonly SourcePart[]> {
     const families = selectLocalAiContainerFamilies(this.profile, this.includeFamilies);
     return families.map((family) => ({ uid: this.#uidOf(family) }));
   }

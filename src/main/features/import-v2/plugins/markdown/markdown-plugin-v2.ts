@@ -221,7 +221,7 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
     }
   }
 
-  async getReadParts(context: PluginContext): Promise<readonly SourcePart[]> {
+  override async getReadParts(context: PluginContext): Promise<readonly SourcePart[]> {
     return this.#state.source?.placed?.parts ?? partsOfFiles(await this.getSourceArchive(context));
   }
 

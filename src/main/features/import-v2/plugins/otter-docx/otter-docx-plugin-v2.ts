@@ -268,7 +268,7 @@ export class OtterDocxPluginV2 extends AbstractBasePlugin<OtterDocxScan, FoundRe
     });
   }
 
-  async getReadParts(): Promise<readonly SourcePart[]> {
+  override async getReadParts(): Promise<readonly SourcePart[]> {
     return this.#state.parts;
   }
 

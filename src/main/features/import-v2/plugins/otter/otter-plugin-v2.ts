@@ -130,7 +130,7 @@ export class OtterPluginV2 extends AbstractBasePlugin<FoundTranscripts, FoundTra
     });
   }
 
-  async getReadParts(): Promise<readonly SourcePart[]> {
+  override async getReadParts(): Promise<readonly SourcePart[]> {
     return this.#state.placed?.parts ?? [];
   }
 

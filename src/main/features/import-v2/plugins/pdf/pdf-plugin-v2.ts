@@ -236,7 +236,7 @@ export class PdfPluginV2 extends AbstractBasePlugin<ChosenPdfs, ChosenPdfs> {
     return "No selected PDFs contained extractable text to import";
   }
 
-  async getReadParts(context: PluginContext): Promise<readonly SourcePart[]> {
+  override async getReadParts(context: PluginContext): Promise<readonly SourcePart[]> {
     return partsOfFiles(await this.getSourceArchive(context));
   }
 

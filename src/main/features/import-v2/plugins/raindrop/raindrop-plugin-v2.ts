@@ -114,7 +114,7 @@ export class RaindropPluginV2 extends AbstractBasePlugin<ExtractedCsv, LoadedCsv
     return [];
   }
 
-  async getReadParts(context: PluginContext): Promise<readonly SourcePart[]> {
+  override async getReadParts(context: PluginContext): Promise<readonly SourcePart[]> {
     return partsOfFiles(await this.getSourceArchive(context));
   }
 

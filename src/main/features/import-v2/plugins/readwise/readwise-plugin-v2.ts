@@ -179,7 +179,7 @@ export class ReadwisePluginV2 extends AbstractBasePlugin<ExtractedCsv, LoadedCsv
     return toTempDbBlock(block);
   }
 
-  async getReadParts(context: PluginContext): Promise<readonly SourcePart[]> {
+  override async getReadParts(context: PluginContext): Promise<readonly SourcePart[]> {
     return partsOfFiles(await this.getSourceArchive(context));
   }
 

@@ -269,7 +269,7 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
     cancellationToken.throwIfCancelled();
   }
 
-  async getReadParts({ knownBlocks, reportUnread }: PluginContext): Promise<readonly SourcePart[]> {
+  override async getReadParts({ knownBlocks, reportUnread }: PluginContext): Promise<readonly SourcePart[]> {
     // A backup in EDN lacks the blocks that no page has.
     const orphans = this.#state.archive?.format === "edn" ? knownBlocks?.find(ORPHAN_ROOT_UID) : undefined;
     if (orphans) reportUnread({ uid: orphans.uid, missingPart: ORPHAN_ROOT_TITLE });

@@ -187,7 +187,7 @@ export class TelegramPluginV2 extends AbstractBasePlugin<TelegramExport, Telegra
     return new MessagePlaces(chatUid, (isPartial && knownBlocks?.childrenOf(chatUid)) || []);
   }
 
-  async getReadParts(): Promise<readonly SourcePart[]> {
+  override async getReadParts(): Promise<readonly SourcePart[]> {
     return this.#state.readParts;
   }
 

@@ -163,7 +163,7 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
     }
   }
 
-  async getReadParts(): Promise<readonly SourcePart[]> {
+  override async getReadParts(): Promise<readonly SourcePart[]> {
     const { sourceMode, sourceFileName, sourceFiles } = this.#state.source;
     const names = sourceFiles.map(({ relativePath }) => relativePath);
     // Older vaults know only the folder.

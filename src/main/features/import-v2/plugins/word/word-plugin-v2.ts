@@ -364,7 +364,7 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
     };
   }
 
-  async getReadParts(context: PluginContext): Promise<readonly SourcePart[]> {
+  override async getReadParts(context: PluginContext): Promise<readonly SourcePart[]> {
     return this.#state.placed?.parts ?? partsOfFiles(await this.getSourceArchive(context));
   }
 

@@ -227,7 +227,7 @@ export class XTwitterPluginV2 extends AbstractBasePlugin<XArchive, XArchive> {
     generatedSourceUids.add(source_uid);
   }
 
-  async getReadParts(context: PluginContext): Promise<readonly SourcePart[]> {
+  override async getReadParts(context: PluginContext): Promise<readonly SourcePart[]> {
     const { sourcePath, accountId } = this.#state;
     return findWholeLists(sourcePath, accountId, context);
   }

@@ -208,7 +208,7 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
     if (mimeParseFailures > 0) logger.warn(`${mimeParseFailures} messages could not be parsed`);
   }
 
-  async getReadParts(context: PluginContext): Promise<readonly SourcePart[]> {
+  override async getReadParts(context: PluginContext): Promise<readonly SourcePart[]> {
     return partsOfFiles(await this.getSourceArchive(context));
   }
 

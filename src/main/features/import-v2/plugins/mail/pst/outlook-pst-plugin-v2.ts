@@ -131,7 +131,7 @@ export class OutlookPstPluginV2 extends AbstractBasePlugin<ExtractedPst, PstLoad
     this.#state.blocksEmitted += await this.flushBlocksToTempDb(blocks, context);
   }
 
-  async getReadParts(): Promise<readonly SourcePart[]> {
+  override async getReadParts(): Promise<readonly SourcePart[]> {
     return partsOfFiles(await this.getSourceArchive());
   }
 

@@ -82,7 +82,7 @@ export class RaindropRemotePlugin extends AbstractRemotePlugin<AccountFrame, Acc
     return [];
   }
 
-  async getReadParts(): Promise<readonly SourcePart[]> {
+  override async getReadParts(): Promise<readonly SourcePart[]> {
     return [{ rootsFrom: "" }];
   }
 

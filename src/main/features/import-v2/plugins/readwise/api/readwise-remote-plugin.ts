@@ -54,7 +54,7 @@ export abstract class ReadwiseRemotePlugin<Fetched, Loaded> extends AbstractRemo
     return this.#partialUpdate;
   }
 
-  async getReadParts(): Promise<readonly SourcePart[]> {
+  override async getReadParts(): Promise<readonly SourcePart[]> {
     return this.#partialUpdate?.readParts ?? [{ rootsFrom: "" }];
   }
 
