@@ -5,13 +5,11 @@ import { regionScopeWhere } from "../blocks/region-scope-where.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { RegionScope } from "../framework/region-scope.ts";
 import type { DiffMetadata, DiffStats, DiffStrategy } from "./diff-strategy.ts";
-import { keepOtherFiles } from "./gate/keep-other-files.ts";
-import { watchForOtherSource } from "./gate/keep-other-source.ts";
-import { keepUnreadParts } from "./gate/keep-unread-parts.ts";
-import { describeChosenFiles } from "./gate/name-chosen-files.ts";
+import { takeFromSource } from "./gate/take-from-source.ts";
 import { keepKnownDates } from "./keep-known-dates.ts";
 import { keepKnownPositions } from "./keep-known-positions.ts";
 import { adoptFormerNames } from "./pairing/adopt-former-names.ts";
+import { nameSingleDates } from "./pairing/name-single-dates.ts";
 import { pairRenamedBlocks } from "./pairing/pair-renamed-blocks.ts";
 import { readVaultBlocks } from "./read-vault-blocks.ts";
 
@@ -93,17 +91,13 @@ export class GuidDiffStrategy implements DiffStrategy {
 
     context.emitProgress(10, "Loading previous state");
     await this.loadPreviousState(datastoreId, context, dbClient, regionScope);
-    const keepOtherSource = this.#isOfSource ? watchForOtherSource(context, dbClient.db) : undefined;
     if (this.#isOfSource) {
-      keepUnreadParts(context);
-      await describeChosenFiles(context, dbClient.db);
-    }
-    if (this.#isOfSource || !adoptFormerNames(context.tempDb)) pairRenamedBlocks(context);
-    keepOtherSource?.();
-    if (this.#isOfSource) {
-      await keepOtherFiles(context, dbClient);
+      nameSingleDates(context);
+      await takeFromSource(context, dbClient.db);
       keepKnownDates(context);
       keepKnownPositions(context);
+    } else if (!adoptFormerNames(context.tempDb)) {
+      pairRenamedBlocks(context);
     }
     context.emitProgress(30, "Normalizing orphan containers");
     this.normalizeOrphanContainers(context);

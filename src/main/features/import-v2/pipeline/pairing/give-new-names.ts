@@ -21,17 +21,22 @@ const FREE_NAMES_OF_NAMESAKES = `
   WHERE has_namesake AND new.id NOT IN (SELECT new_id FROM pair)
     AND old.id IN (SELECT id FROM gone_block) AND old.id NOT IN (SELECT old_id FROM pair)`;
 
+/** Some blocks have got a new name before. */
+export const GIVE_NAMES = [
+  `UPDATE previous_state SET previous_container = coalesce(previous_container, container), container = new_uid
+   FROM renamed WHERE container = old_uid`,
+  // All old names go before any new one comes: many pass from one block to the next.
+  `UPDATE previous_state SET previous_uid = coalesce(previous_uid, source_uid), source_uid = NULL
+   FROM renamed WHERE renamed.id = previous_state.id`,
+  "UPDATE previous_state SET source_uid = new_uid FROM renamed WHERE renamed.id = previous_state.id",
+];
+
 const STEPS = [
   FIND_NEW_NAMES,
   "CREATE INDEX temp.idx_renamed_old ON renamed (old_uid)",
   FREE_TAKEN_NAMES,
   FREE_NAMES_OF_NAMESAKES,
-  `UPDATE previous_state SET previous_container = container, container = new_uid
-   FROM renamed WHERE container = old_uid`,
-  // All old names go before any new one comes: many pass from one block to the next.
-  `UPDATE previous_state SET previous_uid = source_uid, source_uid = NULL
-   FROM renamed WHERE renamed.id = previous_state.id`,
-  "UPDATE previous_state SET source_uid = new_uid FROM renamed WHERE renamed.id = previous_state.id",
+  ...GIVE_NAMES,
 ];
 
 /** Calls the blocks of the vault by the names that their source has for them now. */

@@ -15,7 +15,6 @@ export const uidOfCalendar = (calendarName: string, archiveName: string): string
 
 interface EventUidsOptions {
   readonly calendarUid: string;
-  readonly events: readonly CalendarEvent[];
   readonly namedAs: ReadonlyMap<CalendarEvent, CalendarEvent>;
   readonly isOnlyFile: boolean;
   readonly knownBlocks: KnownBlocks | undefined;
@@ -34,9 +33,9 @@ export class EventUids {
     const { calendarUid, namedAs } = this.#options;
     const own = ownUidOf(event);
     if (own) {
-      const isAlone = this.#isAloneWith(own, isSingleDate(event) ? nameSingleDate(event, own) : own);
-      const uid = isAlone ? own : `${calendarUid}::${own}`;
-      return isSingleDate(event) ? this.#numbered.next(nameSingleDate(event, uid)).uid : uid;
+      const nameIn = (series: string) => (isSingleDate(event) ? nameSingleDate(event, series) : series);
+      const uid = nameIn(this.#isAloneWith(own, nameIn(own)) ? own : `${calendarUid}::${own}`);
+      return isSingleDate(event) ? this.#numbered.next(uid).uid : uid;
     }
     const { summary, start, end } = namedAs.get(event) ?? event;
     const dates = [start, end].map((date) =>

@@ -119,6 +119,37 @@ it("makes a block of each event, by its start", async () => {
   expect(result.metadata).toMatchObject({ totalEventsProcessed: 3, hasRecurringEvents: true });
 });
 
+it("loses only the event in which something doesn’t end", async () => {
+  const alarm = ["BEGIN:VALARM", "TRIGGER:-PT5M"];
+  const task = ["BEGIN:VTODO", "UID:task", "END:VTODO"];
+  const { blocks, warnings } = await importFiles({
+    "Work.ics": calendar(
+      ...HOLIDAY,
+      ...event("UID:bad", "SUMMARY:Lunch\\, late", ...alarm),
+      ...WEEKLY,
+      ...event("UID:open", "SUMMARY:Call").slice(0, -1),
+      ...task,
+      ...event("UID:last", "SUMMARY:Last", ...alarm, "END:VALARM"),
+    ),
+  });
+  expect(blocks.map(({ content }) => content)).toEqual(["Work", "Last", "Holiday", "Chor"]);
+  expect(blocks[0]!.metadata.original.otherComponents).toMatchObject([{ uid: "task" }]);
+  expect(warnings).toMatchObject([
+    ...["Lunch, late", "Call"].map((title) => ({
+      message: `Failed to process event: “${title}” is damaged`,
+      leftOut: { entries: 1 },
+    })),
+    { code: "ICS_FILE_INCOMPLETE" },
+  ]);
+});
+
+it("reads a calendar in which a time zone changes each hour", async () => {
+  const zone = zoneOf("Atlantic", ["-0400", "-0300"]).map((line) => line.replace(/FREQ=.*/, "FREQ=HOURLY"));
+  const call = event("UID:call", "DTSTART;TZID=Atlantic:20240301T100000");
+  const { blocks } = await importFiles({ "Work.ics": calendar(...zone, ...call, ...HOLIDAY) });
+  expect(blocks).toHaveLength(3);
+});
+
 it("reads every event that can be read, of all calendars in a file", async () => {
   const twoStarts = event("UID:two", "DTSTART:20240101T080000Z", "DTSTART:20240101T100000Z");
   // Nobody defines this zone, and there are several of that name.
@@ -381,7 +412,7 @@ it.each([
     ["18", "04", "11"],
     [
       ["board::2024-03-04", "Board 04", "new"],
-      ["board", "Board 11", "kept"],
+      ["board::2024-03-11", "Board 11", "kept"],
       ["board::2024-03-18", "Board 18", "kept"],
     ],
   ],
@@ -389,11 +420,20 @@ it.each([
     "another one instead of the first",
     ["18", "25"],
     [
+      ["board::2024-03-11", "Board 11", "kept"],
       ["board::2024-03-18", "Board 18", "kept"],
       ["board::2024-03-25", "Board 25", "new"],
     ],
   ],
-  ["their series", ["18", "", "11"], [["board", "Board", "kept"]]],
+  [
+    "their series",
+    ["18", "", "11"],
+    [
+      ["board", "Board", "new"],
+      ["board::2024-03-11", "Board 11", "kept"],
+      ["board::2024-03-18", "Board 18", "kept"],
+    ],
+  ],
 ])("keeps single dates apart that come without their series, then brings %s", async (_, days, expected) => {
   const vault = await createTestVault();
   const file = join(vault.folder, "Work.ics");
@@ -407,7 +447,7 @@ it.each([
   const importDates = async (dates: readonly string[], datastoreId?: string) => {
     writeFiles(vault.folder, { "Work.ics": calendar(...ZONE, ...dates.flatMap(meeting)) });
     const { datastoreGuid } = await importInThread(vault, "ics-calendar", file, datastoreId);
-    const sql = "SELECT source_uid, content, _id FROM block WHERE container IS NOT NULL ORDER BY sequence";
+    const sql = "SELECT source_uid, content, _id FROM block WHERE container IS NOT NULL ORDER BY content";
     return {
       datastoreGuid,
       rows: vault.client.db.all<{ _id: number; source_uid: string; content: string }>(sql),
@@ -415,7 +455,7 @@ it.each([
   };
   const { datastoreGuid, rows: first } = await importDates(["11", "18"]);
   expect(first).toMatchObject([
-    { source_uid: "board", content: "Board 11" },
+    { source_uid: "board::2024-03-11", content: "Board 11" },
     { source_uid: "board::2024-03-18", content: "Board 18" },
   ]);
   const { rows } = await importDates(days, datastoreGuid);
@@ -456,7 +496,7 @@ it("reads times without a zone where the calendar was read first", async () => {
   const weekly = event("UID:choir", "DTSTART:20240328T183000", "RRULE:FREQ=WEEKLY", "EXDATE:20240404T183000");
   const utc = event("SUMMARY:Call", "DTSTART:20240401T100000Z");
   const meals = ["Tea", "Dinner"].flatMap((title, index) =>
-    event(`SUMMARY:${title}`, `DTSTART:20240${index + 7}01T100000`),
+    event(`UID:${title}`, `DTSTART:20240${index + 7}01T100000`),
   );
   writeFiles(vault.folder, { "Home.ics": calendar(...meals, ...weekly, ...utc) });
   const path = join(vault.folder, "Home.ics");
@@ -471,10 +511,7 @@ it("reads times without a zone where the calendar was read first", async () => {
          FROM block WHERE container IS NOT NULL ORDER BY sequence`,
       )
       .map(({ start }) => start);
-  for (const what of ["the first update", "a second one", "one of a vault that doesn’t tell the zone"]) {
-    if (what.startsWith("one")) {
-      vault.client.db.run("UPDATE block SET metadata = json_remove(metadata, '$.processed_data.homeZone')");
-    }
+  for (const _ of ["the first update", "a second one"]) {
     await importInThread(vault, "ics-calendar", path, datastoreGuid);
     expect(times()).toEqual([
       "2024-03-28T17:30:00.000Z 2024-04-04T16:30:00.000Z",

@@ -1,6 +1,8 @@
-import { type PlainRecord, recordOf } from "../../../../../../shared/values.ts";
+import type { BlockMetadata } from "../../framework/block-metadata.ts";
 import { type CalendarEvent, eachOnce, readDate } from "./calendar-records.ts";
+import { normalizeIcsText } from "./ics-text.ts";
 
+const DAY_MS = 24 * 60 * 60 * 1000;
 const DAY_LENGTH = "2024-01-31".length;
 /** Of a zone that only the calendar defines, its offset. */
 const MARKED_OFFSET = /^\(([+-]\d\d:\d\d)\).*$/s;
@@ -21,25 +23,36 @@ export function splitSingleDates(event: CalendarEvent): CalendarEvent[] {
 }
 
 /** When it would be without the change, by which it is the same date in each file. */
-export const replacedTime = ({ recurrenceid }: CalendarEvent): string | undefined =>
+const replacedTime = ({ recurrenceid }: CalendarEvent): string | undefined =>
   readDate(recurrenceid)?.toISOString();
 
-/** The same of an event in the vault. Earlier versions kept all dates of a missing series in the first of them. */
-export function listReplacedTimes({ recurrenceid, recurrences }: PlainRecord = {}): unknown[] {
-  if (recurrenceid === undefined) return [];
-  return [recurrenceid, ...Object.values(recordOf(recurrences)).map((date) => recordOf(date).recurrenceid)];
+/** A single date has a name of its own, with the day that its calendar writes: "board::2024-03-08". */
+export function nameSingleDate(event: CalendarEvent, seriesUid: string): string {
+  const { recurrenceid } = event;
+  const time = readDate(recurrenceid);
+  if (!recurrenceid || !time) return `${seriesUid}::`;
+  const zone = recurrenceid.dateOnly ? "UTC" : recurrenceid.tz?.replace(MARKED_OFFSET, "$1");
+  return `${seriesUid}::${dayOf(time, zone)}`;
 }
 
-/** The day of that as the calendar writes it, such as "2024-03-08". */
-export function replacedDay(event: CalendarEvent): string {
-  const time = replacedTime(event) ?? "";
-  const { recurrenceid } = event;
-  if (!recurrenceid || !time || recurrenceid.dateOnly) return time.slice(0, DAY_LENGTH);
-  const timeZone = recurrenceid.tz?.replace(MARKED_OFFSET, "$1");
+/** The same for an event of the vault that still bears the name of its series, as earlier versions gave it to one date. */
+export function findOwnName(name: string, { original = {} }: BlockMetadata): string | undefined {
+  const { uid, recurrenceid, rrule, datetype, timezone } = original;
+  const own = normalizeIcsText(uid).trim();
+  const time = new Date(typeof recurrenceid === "string" ? recurrenceid : Number.NaN);
+  if (!own || rrule || Number.isNaN(time.getTime()) || (name !== own && !name.endsWith(`::${own}`)))
+    return undefined;
+  // They also stored a day as it began where the computer was.
+  if (datetype === "date")
+    return `${name}::${dayOf(new Date(Math.round(time.getTime() / DAY_MS) * DAY_MS), "UTC")}`;
+  return `${name}::${dayOf(time, typeof timezone === "string" ? timezone : undefined)}`;
+}
+
+function dayOf(time: Date, timeZone: string | undefined): string {
   try {
     // Sweden writes days like this.
-    return new Intl.DateTimeFormat("sv", { dateStyle: "short", timeZone }).format(recurrenceid);
+    return new Intl.DateTimeFormat("sv", { dateStyle: "short", timeZone }).format(time);
   } catch {
-    return time.slice(0, DAY_LENGTH);
+    return time.toISOString().slice(0, DAY_LENGTH);
   }
 }

@@ -64,8 +64,10 @@ function listCandidates(
     const isCalledSo = calendarUid === calendar.calendarUid;
     const knownName = metadata.original?.calendarName;
     const isLikely = typeof knownName === "string" && toLikelyName(knownName) === likelyName;
-    if (!isAtPlace && !isCalledSo && !isLikely) return [];
     const sharedEvents = countShared(calendar, calendarUid, knownBlocks);
+    const isNamesake = isAtPlace || isCalledSo || isLikely;
+    // One that was renamed holds most of what it had.
+    if (!isNamesake && sharedEvents <= knownBlocks.countChildren(calendarUid) / 2) return [];
     if (sharedEvents === 0) {
       const mayBeNewVersion = isAtPlace || (isCalledSo && places.length === 0);
       const isSame = mayBeNewVersion
@@ -104,7 +106,7 @@ function findFreeName(name: string, isFree: (name: string) => boolean): string {
 }
 
 function countShared({ events, namedAs }: Calendar, knownUid: string, knownBlocks: KnownBlocks): number {
-  const uids = new EventUids({ calendarUid: knownUid, events, namedAs, isOnlyFile: true, knownBlocks });
+  const uids = new EventUids({ calendarUid: knownUid, namedAs, isOnlyFile: true, knownBlocks });
   // Its dates may be all that the vault has of a series.
   const series = new Set(knownBlocks.childrenOf(knownUid).map(({ uid }) => seriesOfSingleDate(uid)));
   return events.filter((event) => {
