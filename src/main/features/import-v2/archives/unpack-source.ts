@@ -9,7 +9,7 @@ import { deriveDatastoreSourceUri } from "../shared/derive-datastore-source-uri.
 import { UnusableExportError } from "../shared/unusable-export-error.ts";
 import { getExportFileThreads } from "./export-file-threads.ts";
 import { type ArchivePlace, findArchive } from "./find-archive.ts";
-import { toImportSource } from "./unpacked-source.ts";
+import { toImportSource, UNPACKED_FOLDER } from "./unpacked-source.ts";
 
 const PROGRESS_INTERVAL_MS = 500;
 const HARMFUL = "as archives do that mean harm.";
@@ -60,7 +60,7 @@ export async function unpackSource(
     readonly tellProgress: (done: number, total: number) => void;
   },
 ): Promise<ActiveImport["input"]> {
-  const folder = join(parent, "unpacked");
+  const folder = join(parent, UNPACKED_FOLDER);
   await mkdir(folder, { recursive: true });
   const cancellation = new AbortController();
   const unlink = cancellationToken.onCancel(() => cancellation.abort());

@@ -1,6 +1,9 @@
 import { basename } from "node:path";
 import type { ImportSource } from "../../../../../shared/imports/import-input.ts";
 
+/** In the temporary folder of the import. What an archive holds lies there in a folder that is called like it. */
+export const UNPACKED_FOLDER = "unpacked";
+
 /** What an importer reads of an archive once that is unpacked. */
 export type UnpackedSource =
   | { readonly type: "file" | "directory"; readonly path: string }

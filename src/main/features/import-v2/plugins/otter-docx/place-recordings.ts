@@ -1,6 +1,6 @@
 import { posix } from "node:path";
 import type { PluginContext } from "../../framework/plugin-context.ts";
-import { type PlacedFolder, placeFolder } from "../../shared/source-files/place-folder.ts";
+import { placeFolder } from "../../shared/source-files/place-folder.ts";
 import { type ExportFile, toPortablePath } from "../otter/list-export-files.ts";
 import { recordingIdOf, recordingUidOf } from "./recording-names.ts";
 import type { OtterDocxRecording, OtterDocxScan } from "./scan-otter-docx-folder.ts";
@@ -10,25 +10,20 @@ export interface PlacedRecording extends OtterDocxRecording {
   readonly sourceFile: string;
 }
 
-export interface PlacedRecordings extends Pick<PlacedFolder, "parts"> {
-  readonly records: readonly PlacedRecording[];
-}
-
 /** Gives recordings their places in the folder of the source, of which a piece may have been chosen. */
 export function placeRecordings(
   { rootPath, records }: Pick<OtterDocxScan, "rootPath" | "records">,
   context: PluginContext,
-): PlacedRecordings {
-  const { locate, parts } = placeFolder(
+): readonly PlacedRecording[] {
+  const { locate } = placeFolder(
     rootPath,
     (findPath) => records.map((record) => recordingUidOf(recordingIdOf(moveRecording(record, findPath)))),
     context,
   );
-  const placed = records.map((record) => ({
+  return records.map((record) => ({
     ...moveRecording(record, (path) => locate(path).path),
     sourceFile: locate(toPortablePath(record.transcript.relativePath)).sourceFile,
   }));
-  return { records: placed, parts };
 }
 
 function moveRecording(

@@ -1,9 +1,12 @@
 import { basename } from "node:path";
+import { IMPORTABLE_DATASOURCES } from "../../../../../../shared/datasources/datasources.ts";
 import { parseRecord } from "../../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { findArchive } from "../../archives/find-archive.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { type ComponentEntity, componentEntitiesOf } from "../../parsing/component-entity.ts";
 import { type NotedFile, readNotedFiles } from "./noted-files.ts";
+import { isGone, originalPlaceOf } from "./place-of.ts";
 
 /** An entry that lies in no other one, such as a document. */
 export interface EarlierRoot {
@@ -13,23 +16,9 @@ export interface EarlierRoot {
   readonly checksum: string | null;
 }
 
-interface EarlierFile {
-  readonly location: string | null;
-  /** The SHA-256 of its content, in hexadecimal. */
-  readonly checksum: string | null;
-}
-
 const FIND_ROOTS = `
   SELECT source_uid AS uid, content AS title, iif(json_valid(metadata), metadata ->> '$.processed_data.sha256', NULL) AS checksum
   FROM block WHERE datastore = ? AND container IS NULL AND is_entry`;
-
-const FIND_TEXTS = `
-  WITH RECURSIVE part (id) AS (
-    SELECT _id FROM block WHERE container = (SELECT _id FROM block WHERE datastore = ? AND source_uid = ?)
-    UNION ALL
-    SELECT block._id FROM part CROSS JOIN block ON block.container = part.id
-  )
-  SELECT content FROM part CROSS JOIN block ON block._id = part.id`;
 
 const FIND_ENTITIES = `
   WITH RECURSIVE part (id) AS (
@@ -39,19 +28,7 @@ const FIND_ENTITIES = `
   )
   SELECT metadata FROM part CROSS JOIN block ON block._id = part.id WHERE instr(metadata, 'res://')`;
 
-const FIND_FILE = `
-  SELECT metadata ->> '$.entity.properties.location.uri' AS location, metadata ->> '$.entity.properties.hash' AS checksum
-  FROM block WHERE datastore = ? AND source_uid = ? AND json_valid(metadata)`;
-
 const SOURCE_FILES = "json_each(iif(json_valid(metadata), metadata, '{}'), '$.sourceFile')";
-const IS_OF_FOLDER = `is_entry = 1
-  AND (NOT EXISTS (SELECT 1 FROM ${SOURCE_FILES}) OR :folder IN (SELECT value FROM ${SOURCE_FILES}))
-  AND NOT EXISTS (SELECT 1 FROM json_each(:others) WHERE substr(source_uid, 1, length(value)) = value)`;
-// In a tree, only the topmost block of a folder from elsewhere tells it.
-const FIND_OTHER_FOLDERS = `
-  SELECT source_uid || '/' AS start FROM block
-  WHERE datastore = ? AND is_entry = 0 AND is_boundary = 1 AND EXISTS (SELECT 1 FROM ${SOURCE_FILES})`;
-
 const FIND_OTHER_PLACES = `
   SELECT DISTINCT rtrim(value, '/') || '/' AS place FROM block, ${SOURCE_FILES}
   WHERE datastore = ? AND (is_entry = 1 AND value LIKE '%/' OR is_entry = 0 AND is_boundary = 1)`;
@@ -70,13 +47,13 @@ export class EarlierSource {
   /** The folder or file that it was made of; "" for several files. */
   readonly place: string;
   readonly files: readonly NotedFile[];
+  /** Those from elsewhere. With their names begin the paths of what they hold: "Recipes/". */
+  readonly folders: readonly NotedFile[];
   /** Whether it is read anew from what the archive has of it. */
   readonly isCopy: boolean;
   readonly #vault: QueryConnection;
   readonly #context: PipelineContext;
   #fileNames: readonly string[] | undefined;
-  /** As JSON, how the names of all begin that lies in folders from elsewhere. */
-  #otherFolders: string | undefined;
 
   constructor(vault: QueryConnection, context: PipelineContext) {
     this.#vault = vault;
@@ -86,7 +63,9 @@ export class EarlierSource {
       this.#id,
     );
     this.place = place?.place ?? "";
-    this.files = readNotedFiles(vault, this.#id);
+    const noted = readNotedFiles(vault, this.#id);
+    this.files = noted.filter((file) => !isFolder(file));
+    this.folders = noted.filter(isFolder);
     this.isCopy = isReadFromCopy(context);
   }
 
@@ -111,43 +90,32 @@ export class EarlierSource {
     return this.files.length > 0 || this.#fileNames!.some((name) => IS_DOCUMENT.test(name));
   }
 
-  /** How many of these blocks the vault has. */
-  countKnown(uids: readonly string[]): number {
+  /** Where somebody has a file or folder that is read now. */
+  findPlace(path: string): string {
+    return originalPlaceOf(path, this.#context);
+  }
+
+  /**
+   * Whether a folder is the one that the source is made of. It may have been moved. A folder on a drive that is away is still
+   * the source's own, and what came in an archive follows none.
+   */
+  isOwnFolder(place: string): boolean {
+    if (this.isCopy || place === this.place) return true;
+    const { input, refs } = this.#context;
+    const importer = IMPORTABLE_DATASOURCES.find(({ id }) => id === refs.datasourceName)?.importer;
+    if (!importer?.follows || this.isMadeOfFiles() || [place, this.place].some(isPacked)) return false;
+    return this.place === "" || input.takesOutMissing === true || isGone(this.place);
+  }
+
+  /** Whether the vault has any of these blocks. */
+  hasAny(uids: readonly string[]): boolean {
     const sql = "SELECT 1 FROM block WHERE datastore = ? AND source_uid = ?";
-    return uids.filter((uid) => this.#vault.get(sql, this.#id, uid) !== undefined).length;
-  }
-
-  /** What the vault tells of the file that an entry stands for. */
-  findFile(uid: string): EarlierFile | undefined {
-    return this.#vault.get<EarlierFile>(FIND_FILE, this.#id, uid);
-  }
-
-  /** Those that came from its own folder. Entries of older vaults don't tell others. */
-  countEntriesOfFolder(): number {
-    const sql = `SELECT count(*) AS count FROM block WHERE datastore = :id AND ${IS_OF_FOLDER}`;
-    return this.#vault.get<{ count: number }>(sql, this.#describeFolder())!.count;
-  }
-
-  isOfFolder(uid: string): boolean {
-    const sql = `SELECT 1 FROM block WHERE datastore = :id AND ${IS_OF_FOLDER} AND source_uid = :uid`;
-    return this.#vault.get(sql, { ...this.#describeFolder(), uid }) !== undefined;
+    return uids.some((uid) => this.#vault.get(sql, this.#id, uid) !== undefined);
   }
 
   /** Where folders from elsewhere have their entries: "Recipes/". */
   listOtherPlaces(): readonly string[] {
     return this.#vault.all<{ place: string }>(FIND_OTHER_PLACES, this.#id).map(({ place }) => place);
-  }
-
-  #describeFolder() {
-    this.#otherFolders ??= JSON.stringify(
-      this.#vault.all<{ start: string }>(FIND_OTHER_FOLDERS, this.#id).map(({ start }) => start),
-    );
-    return { id: this.#id, folder: this.findFolderName() ?? "", others: this.#otherFolders };
-  }
-
-  /** All that lies in an entry. */
-  readTexts(uid: string): readonly string[] {
-    return this.#vault.all<{ content: string }>(FIND_TEXTS, this.#id, uid).map(({ content }) => content);
   }
 
   /** The stored files that an entry shows. */
@@ -168,11 +136,16 @@ export class EarlierSource {
     this.#context.setRef("areFilesNamed", true);
   }
 
-  /** The chosen folder isn't the source's own, which keeps its place. */
-  notePiece(): void {
+  /** The chosen folder isn't the source's own, which keeps its place. From elsewhere, it has a name of its own. */
+  notePiece(name?: string): void {
     this.#context.setRef("isPieceOfSource", true);
+    if (name !== undefined) this.#context.setRef("nameOfFolder", name);
   }
 }
+
+const isFolder = ({ name }: NotedFile): boolean => name.endsWith("/");
+
+const isPacked = (path: string): boolean => /\.zip$/i.test(path) || findArchive(path) !== undefined;
 
 /** Whoever repairs a source may have its archive read in place of it. */
 export const isReadFromCopy = ({ input: { metadata } }: Pick<PipelineContext, "input">): boolean =>

@@ -4,21 +4,15 @@ import { isInside } from "../../../../filesystem/guards/is-inside.ts";
 import { mapConcurrently } from "../../../../libs/map-concurrently.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import type { ArchivedSourceFile } from "../../framework/source-archive.ts";
+import { haveSameBytes } from "../../pipeline/repairs/have-same-bytes.ts";
 import { checksumOfFile } from "./checksum-of-file.ts";
 import type { EarlierSource } from "./earlier-source.ts";
-import { CONTENT, FileMatches, PLACE, PLAIN_NAME } from "./file-matches.ts";
-import {
-  type ChosenDocument,
-  type DocumentParser,
-  type EarlierDocument,
-  findNewVersions,
-} from "./find-new-versions.ts";
+import { CONTENT, FileMatches, type FilePair, PLACE, PLAIN_NAME, type SourceFile } from "./file-matches.ts";
 import { pathWithin, placeOf } from "./place-of.ts";
 import { tellApart } from "./tell-apart.ts";
-import { titleFiles } from "./title-files.ts";
+import { type TitledFile, titleFiles } from "./title-files.ts";
 
 export interface DocumentKind {
-  readonly parser: DocumentParser;
   /** The name of the file whose document is called so in the vault. */
   readonly nameOf: (uid: string) => string;
   /** What a document is called after its file. In a folder, this has its whole path. */
@@ -35,10 +29,20 @@ export interface DocumentInFolder extends ArchivedSourceFile {
   readonly relativePath: string;
 }
 
+interface ChosenDocument extends ArchivedSourceFile, SourceFile {
+  readonly path: string;
+}
+
+/** Without a path, nobody knows where it lay. */
+interface EarlierDocument extends TitledFile {
+  readonly title: string;
+}
+
 interface FoundDocument {
   /** Nothing for a new one. */
   readonly name: string | undefined;
-  readonly title: string;
+  /** Nothing where it is called by its place in the folder of the source. */
+  readonly title?: string;
 }
 
 const READ_AT_ONCE = 4;
@@ -65,8 +69,8 @@ export async function nameDocuments(
   if (earlierSource.isCopy) return describeCopies(files, earlierSource, kind);
   const chosen = await describeChosen(files, context);
   const folder = await findFolder(earlierSource);
-  const earlier = listDocuments(earlierSource, kind, folder);
-  const matches = await matchDocuments(chosen, earlier, kind, context);
+  const earlier = listDocuments(earlierSource, kind);
+  const matches = await matchDocuments(chosen, earlier);
   const others = tellApart(
     chosen.filter((file) => !matches.get(file)).map((file) => withPlaceIn(folder, file)),
     [...earlier, ...earlierSource.files].map(({ name }) => name),
@@ -81,27 +85,31 @@ export async function nameDocuments(
 }
 
 /**
- * For a source that is made of chosen files, what the documents in a folder are called there, by their paths. Those that it
- * has already keep their names, though the folder may have been copied or renamed since.
+ * Of the documents in a folder that isn't the source's own, those that the vault has already, by their paths from there down. They
+ * keep their names, though somebody may have copied them since.
  */
 export async function findDocuments(
+  folder: string,
   files: readonly DocumentInFolder[],
   kind: DocumentKind,
   context: PluginContext,
 ): Promise<ReadonlyMap<string, FoundDocument>> {
-  const { earlierSource, fsApi } = context;
+  const { earlierSource } = context;
   if (earlierSource?.isCopy) {
     const copies = files.map((file) => ({ ...file, name: file.relativePath }));
     const titled = describeCopies(copies, earlierSource, kind);
-    return new Map(titled.map((file) => [placeOf(file.sourcePath, fsApi), file]));
+    return new Map(titled.map((file) => [file.relativePath, file]));
   }
-  if (!earlierSource?.isMadeOfFiles()) return new Map();
+  if (!earlierSource || earlierSource.isOwnFolder(earlierSource.findPlace(folder))) return new Map();
   const chosen = await describeChosen(files, context);
   const earlier = listDocuments(earlierSource, kind);
-  const matches = await matchDocuments(chosen, earlier, kind, context);
-  const titles = titleChosen(chosen, earlier, matches, kind);
+  const matches = await matchDocuments(chosen, earlier);
+  const titles = earlierSource.isMadeOfFiles() ? titleChosen(chosen, earlier, matches, kind) : undefined;
   return new Map(
-    chosen.map((file, index) => [file.path, { name: matches.get(file)?.name, title: titles[index]! }]),
+    chosen.map((file, index) => [
+      files[index]!.relativePath,
+      { name: matches.get(file)?.name, ...(titles && { title: titles[index]! }) },
+    ]),
   );
 }
 
@@ -123,15 +131,14 @@ const describeChosen = (
 ): Promise<ChosenDocument[]> =>
   mapConcurrently(files, READ_AT_ONCE, async (file) => ({
     ...file,
-    path: placeOf(file.sourcePath, context.fsApi),
+    path: context.earlierSource!.findPlace(file.sourcePath),
     checksum: await checksumOfFile(file, context),
   }));
 
+/** A document is an earlier one only at the same path, or with the same content. */
 async function matchDocuments(
   chosen: readonly ChosenDocument[],
   earlier: readonly EarlierDocument[],
-  { parser }: DocumentKind,
-  context: PluginContext,
 ): Promise<FileMatches<ChosenDocument, EarlierDocument>> {
   const matches = new FileMatches(chosen, earlier);
   const checksums = new Set(earlier.map(({ checksum }) => checksum));
@@ -146,8 +153,18 @@ async function matchDocuments(
   );
   matches.take(matches.pairsBy(CONTENT));
   matches.take(atPlace);
-  matches.take(await findNewVersions(matches.pairsBy(PLAIN_NAME), parser, context));
+  const namesakes = matches.pairsBy(PLAIN_NAME).filter(({ earlier: { checksum } }) => checksum === undefined);
+  const copies = await mapConcurrently(namesakes, READ_AT_ONCE, async (pair) =>
+    (await isCopy(pair)) ? [pair] : [],
+  );
+  matches.take(copies.flat());
   return matches;
+}
+
+/** Of what lies in the folder of the source, no checksum is noted. */
+async function isCopy({ chosen, earlier }: FilePair<ChosenDocument, EarlierDocument>): Promise<boolean> {
+  if (earlier.path === undefined) return false;
+  return haveSameBytes(chosen.sourcePath, earlier.path).catch(() => false);
 }
 
 /** Nothing for a source that was made of files. */
@@ -172,21 +189,28 @@ function withPlaceIn(folder: string | undefined, file: ChosenDocument): ChosenDo
   return { ...file, name: isWithin ? pathWithin(folder, path) : `${basename(dirname(path))}/${name}` };
 }
 
-function listDocuments(source: EarlierSource, { nameOf }: DocumentKind, folder?: string): EarlierDocument[] {
+function listDocuments(source: EarlierSource, { nameOf }: DocumentKind): EarlierDocument[] {
   const notes = new Map(source.files.map((file) => [file.name, file]));
   return source.listRoots().map(({ uid, title, checksum }) => {
     const name = nameOf(uid);
-    const path = folder === undefined ? undefined : join(folder, name);
-    return { uid, name, title, path, checksum: checksum ?? undefined, ...notes.get(name) };
+    return { name, title, path: findPath(name, source), checksum: checksum ?? undefined, ...notes.get(name) };
   });
 }
 
+/** Where the file of a document lies for which nothing is noted: it may be the one of which the source was made. */
+function findPath(name: string, { folders, place }: EarlierSource): string | undefined {
+  const folder = folders.find((each) => name.startsWith(each.name));
+  if (folder) return join(folder.path, name.slice(folder.name.length));
+  if (place === "") return undefined;
+  return basename(place).normalize("NFC") === name.normalize("NFC") ? place : join(place, name);
+}
+
 /** What the archive has of documents bears their names already. Where nobody knows its file, each keeps its title. */
-function describeCopies(
-  files: readonly ArchivedSourceFile[],
+function describeCopies<File extends ArchivedSourceFile>(
+  files: readonly File[],
   source: EarlierSource,
   kind: DocumentKind,
-): readonly NamedDocument[] {
+): readonly (File & NamedDocument)[] {
   const earlier = listDocuments(source, kind);
   const documents = new Map(earlier.map((document) => [document.name, document]));
   const placed = files.flatMap(({ name }) => {

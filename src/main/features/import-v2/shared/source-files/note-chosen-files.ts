@@ -13,7 +13,7 @@ import { filesToArchive } from "../source-archive-files.ts";
 import { streamingFileHash } from "../streaming-file-hash.ts";
 import { areFilesNamed, isReadFromCopy } from "./earlier-source.ts";
 import { type NotedFile, noteFiles, readNotedFiles } from "./noted-files.ts";
-import { placeOf } from "./place-of.ts";
+import { originalPlaceOf, placeOf } from "./place-of.ts";
 
 type ChosenFile = Pick<ArchivedSourceFile, "name" | "checksum"> & Pick<NotedFile, "path">;
 
@@ -53,21 +53,37 @@ export async function noteChosenFiles(context: PipelineContext, vault: QueryConn
 function listChosenFiles(context: PipelineContext): readonly ChosenFile[] {
   const { input, fsApi } = context;
   const { source, metadata } = input;
-  if (metadata?.originalSourceUri !== undefined) return findChosenArchive(metadata.originalSourceUri);
   const archive = context.getStageMetadata<TransformationMetadata>("transformation")?.sourceArchive;
+  const read = (archive ? filesToArchive(archive) : []).map((file) => ({
+    ...file,
+    path: originalPlaceOf(file.sourcePath, context),
+  }));
+  if (metadata?.originalSourceUri !== undefined) {
+    const packed = isInUse(input.datasourceName) ? [] : read;
+    return [
+      ...findChosenArchive(metadata.originalSourceUri),
+      ...packed,
+      ...listFoldersFromElsewhere(context),
+    ];
+  }
   // Documents in a chosen folder may count as chosen one by one.
-  if (source.type === "directory" && archive && areFilesNamed(context)) {
-    return filesToArchive(archive).map((file) => ({ ...file, path: placeOf(file.sourcePath, fsApi) }));
+  if (source.type === "directory" && areFilesNamed(context)) {
+    return [...read, ...listFoldersFromElsewhere(context)];
   }
   if ((source.type !== "file" && source.type !== "files") || isInUse(input.datasourceName)) return [];
-  const archived = new Map(
-    (archive ? filesToArchive(archive) : []).map((file) => [placeOf(file.sourcePath, fsApi), file]),
-  );
+  const archived = new Map(read.map((file) => [file.path, file]));
   const files = source.type === "file" ? [source] : source.files;
   return files.map((file) => {
     const path = placeOf(file.path, fsApi);
     return { name: basename(path), ...archived.get(path), path };
   });
+}
+
+/** By it, the next update finds out what its entries are called. */
+function listFoldersFromElsewhere(context: PipelineContext): readonly ChosenFile[] {
+  const { input, refs } = context;
+  if (input.source.type !== "directory" || typeof refs.nameOfFolder !== "string") return [];
+  return [{ name: refs.nameOfFolder, path: originalPlaceOf(input.source.path, context), checksum: "" }];
 }
 
 /** What was unpacked is gone after the import. */

@@ -9,12 +9,12 @@ const NotedFileSchema = z.object({
   name: z.string(),
   /** Where it was chosen last. */
   path: z.string(),
-  /** The SHA-256 that it had then, in hexadecimal. */
+  /** The SHA-256 that it had then, in hexadecimal. "" for a folder, whose name ends with "/". */
   checksum: z.string(),
 });
 export type NotedFile = Readonly<z.infer<typeof NotedFileSchema>>;
 
-/** The files that a source was made of so far. Those of a folder aren't among them: the source has its place. */
+/** The files that a source was made of so far, and the folders from elsewhere. Its own folder is the place of the source. */
 export function readNotedFiles(vault: QueryConnection, datastoreId: number): readonly NotedFile[] {
   const text = createQueryBuilderDatastoreMetadataKv(vault).read(datastoreId, SOURCE_FILES_KEY);
   return text === null ? [] : z.array(NotedFileSchema).parse(JSON.parse(text));

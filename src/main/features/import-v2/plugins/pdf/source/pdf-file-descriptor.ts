@@ -42,7 +42,7 @@ export async function describePdfFiles(
       sourcePath: path,
       sizeBytes: size,
     })),
-    { parser: "pdf", nameOf: (uid) => uid.slice(UID_START.length), toTitle: ensurePdfArchiveName },
+    { nameOf: (uid) => uid.slice(UID_START.length), toTitle: ensurePdfArchiveName },
     context,
   );
   return Promise.all(
