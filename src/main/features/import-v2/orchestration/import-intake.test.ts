@@ -72,6 +72,19 @@ it.each<[string, () => Partial<ImportInput>, RegExp]>([
   expect(started.imports.isImportingInto(VAULT)).toBe(false);
 });
 
+it("refuses to update a source with another kind of importer", async () => {
+  const { vault, imports } = started;
+  const datasource = addRow(vault(), "datasource", { name: "markdown" });
+  addRow(vault(), "datastore", { guid: "notes", name: "Notes", status: "active", datasource });
+  const update = (datasourceName: string) =>
+    imports.handleStartImport(importRequest({ datastoreId: "notes", datasourceName }));
+  expect(await update("filesystem")).toMatchObject({
+    accepted: false,
+    message: 'Datastore "notes" belongs to datasource "markdown", not "filesystem".',
+  });
+  expect(await update("markdown")).toMatchObject({ accepted: true });
+});
+
 it("cancels all files of a batch at once", async () => {
   const { imports, events } = started;
   const { importId } = await imports.handleStartImport(importRequest(perFile({ perFileNames: ["A", "B"] })));

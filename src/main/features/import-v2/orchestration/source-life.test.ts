@@ -84,6 +84,19 @@ describe("a datastore whose source comes in again and again", () => {
     expect(names()).toEqual([".c.txt", ".c.txt#0", "b.txt", "b.txt#0", "b.txt#1"]);
   });
 
+  it("keeps to its settings when an update that was to change them fails", async () => {
+    write({ "b.txt": "unusable" });
+    const pluginConfig = { includeHidden: false };
+    const update = await imports.handleStartImport(request({ datastoreId, pluginConfig }));
+    expect(await outcomeOf(update)).toMatchObject({ type: "update:v2:failed" });
+    write({ "b.txt": "Beta" });
+    await outcomeOf(await imports.handleStartImport(request({ datastoreId, importType: "auto" })));
+    expect(names()).toContain(".c.txt");
+    await outcomeOf(await imports.handleStartImport(request({ datastoreId, pluginConfig })));
+    await outcomeOf(await imports.handleStartImport(request({ datastoreId, importType: "auto" })));
+    expect(names()).not.toContain(".c.txt");
+  });
+
   it("is read from its archive when the source is gone, and finds every block as it was", async () => {
     const before = blocks();
     rmSync(shelf, { recursive: true });
@@ -213,6 +226,24 @@ describe("a datastore whose source comes in again and again", () => {
     expect(await retry()).toEqual({ ok: false, reason: "not_found", message });
     expect(await imports.handleReprocess({ datastoreId })).toMatchObject({ accepted: false, message });
   });
+});
+
+it("makes one source of exports that belong together, and lets one that fails hold up no other", async () => {
+  const answers: ImportAcknowledgment[] = [];
+  for (const [name, text] of Object.entries({ old: "unusable", newer: "Newer", newest: "Newest" })) {
+    const path = join(tempFolder(), name);
+    mkdirSync(path);
+    writeFileSync(join(path, `${name}.txt`), text);
+    const metadata = { joins: answers.map(({ importId }) => importId) };
+    const source = { type: "directory", path } as const;
+    answers.push(await imports.handleStartImport(request({ source, metadata })));
+  }
+  const [old, newer, newest] = answers as [ImportAcknowledgment, ImportAcknowledgment, ImportAcknowledgment];
+  expect(await outcomeOf(old)).toMatchObject({ type: "import:v2:failed" });
+  expect(await outcomeOf(newer)).toMatchObject({ type: "import:v2:completed" });
+  const updated = { type: "update:v2:completed", datastoreGuid: newer.importId };
+  expect(await outcomeOf(newest)).toMatchObject(updated);
+  expect(names()).toContain("newest.txt");
 });
 
 describe("a first import that comes to no end", () => {

@@ -22,6 +22,7 @@ import { cleanupTemporaryResourceDirs } from "./cleanup-temporary-resource-dirs.
 import type { ContextPipelineStage } from "./context-pipeline-stage.ts";
 import type { DiffMetadata } from "./diff-strategy.ts";
 import { describeImportedDatastore, type ImportedDatastore, toEventContext } from "./imported-datastore.ts";
+import { noteSettings } from "./kept-settings.ts";
 import { highestEventSequence } from "./next-event-sequence.ts";
 import { noteSourcePlace } from "./note-source-place.ts";
 import type { PersistenceMetadata } from "./persistence-stage.ts";
@@ -68,6 +69,7 @@ export class CleanupStage implements ContextPipelineStage {
     await markRepairs(context, this.#dbClient.db, datastore);
     // The vault has its blocks by now, however the rest goes.
     noteSourcePlace(this.#dbClient.db, context);
+    noteSettings(this.#dbClient, context);
     await noteChosenFiles(context, this.#dbClient.db);
     if (await hasNothingToKeep(context, datastore)) await this.runZeroDiffShortCircuit(context, datastore);
     else await this.#commitEvent(context, datastore);

@@ -9,11 +9,8 @@ import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { beginLocalAiSync } from "../plugins/local-ai/sync/begin-sync.ts";
 import { DATASOURCE_ALIASES } from "../shared/datasource-aliases.ts";
 import { deriveSourcePlace } from "../shared/derive-datastore-source-uri.ts";
-import {
-  persistFilesystemScanOptionsMetadata,
-  persistReadwiseIntakeMetadata,
-} from "./datastore-import-metadata.ts";
-import { keepSettings } from "./kept-settings.ts";
+import { persistReadwiseIntakeMetadata } from "./datastore-import-metadata.ts";
+import { hasOtherSettings } from "./kept-settings.ts";
 import { nextEventSequence } from "./next-event-sequence.ts";
 import { recoverInterruptedRun } from "./recover-interrupted-run.ts";
 import { keepRecoverySource } from "./recovery-source.ts";
@@ -42,9 +39,8 @@ export async function initializeImportRecords(
       : createDatastore(vault, importId, datasourceName, input);
   if (!isReparse) {
     persistReadwiseIntakeMetadata(vault, input, datastore.id);
-    persistFilesystemScanOptionsMetadata(vault, input, datastore.id);
-    const hasOtherSettings = keepSettings(createRawDatastoreMetadataKv(vault.raw), datastore.id, input);
-    context.setRef("hasOtherSettings", hasOtherSettings);
+    const metadata = createRawDatastoreMetadataKv(vault.raw);
+    context.setRef("hasOtherSettings", hasOtherSettings(metadata, datastore.id, input));
     localAiSync?.stamp(datastore.id);
   }
   // The repetition of a first import that was interrupted is a first import too.
