@@ -257,6 +257,7 @@ const SUMS: Facts = {
     "linkCount",
     "messageCount",
     "nonEmptyTextMessageCount",
+    "olderCards",
     "otherCalendarComponentCount",
     "segment_count",
     "skippedPageCount",

@@ -1,6 +1,8 @@
 import { hash } from "node:crypto";
 import type { TempDatabase } from "../../framework/temp-database.ts";
+import { DatasourceSubtypes } from "../../shared/vocabulary/datasource-subtypes.ts";
 import { checksumOf } from "./checksum-of.ts";
+import { FULL_NAME, pairContacts } from "./pair-contacts.ts";
 import { isUnpaired, NEW, OLD, SIDES, type Side, selectPairs } from "./sides.ts";
 
 /** A text of so many characters is like no other. */
@@ -35,18 +37,24 @@ const START = `
   iif(metadata ->> '$.entity.properties.is_all_day', round((dates ->> '$.startDate') / ${DAY_MS}.0) * ${DAY_MS},
     dates ->> '$.startDate')`;
 
+// Calendars share invitations, of which each has its own, and a series isn't one of its dates.
+const TYPE = `
+  coalesce(metadata ->> '$.entity.type', '') || iif(
+    metadata ->> '$.entity.subtype' = '${DatasourceSubtypes.ICalendar.event}',
+    ' in ' || coalesce(container, '') || iif(metadata ->> '$.original.recurrenceid' IS NULL, '', ' once'), '')`;
+
 const describe = ({ blocks, unmatched, entries }: Side) => `
   INSERT INTO ${entries} (id, uid, is_entry, place, type, own_id, full_name, checksum, date, folder, file_name,
     source_file)
   SELECT id, source_uid, is_entry, sequence,
-    coalesce(metadata ->> '$.entity.type', ''),
+    ${TYPE},
     coalesce(nullif(metadata ->> '$.entity.properties.message_id', ''), metadata ->> '$.original.guid',
       -- Single dates of a series share its id.
       iif(metadata ->> '$.entity.type' IN ('Contact', 'Event'),
         metadata ->> '$.original.uid' || coalesce(' ' || (metadata ->> '$.original.recurrenceid'), ''), NULL),
       -- Only the name of its file tells a calendar without events from others.
       iif(metadata ->> '$.entity.properties.event_count' = 0, 'empty calendar', NULL)),
-    coalesce(metadata ->> '$.entity.properties.full_name', metadata ->> '$.entity.properties.name', ''),
+    ${FULL_NAME},
     ${checksumOf("metadata")},
     -- An appointment is told by its own day. Where no time is known, it is the epoch.
     coalesce(${START}, nullif(ctime, 0)),
@@ -106,8 +114,8 @@ const HAS_CHECKSUM = "checksum IS NOT NULL";
 // Two mails may say the same, as reminders do: what has an id of its own is another one under another id and date.
 const IS_UNMISTAKABLE = `characters >= ${TELLING_LENGTH} AND own_id IS NULL`;
 const SAME_TEXT = ["type", "text"];
-// The same card. Several address books often hold the same person.
-const IS_CARD = "type = 'Contact' AND own_id IS NULL AND texts > 0";
+// The same card. Some programs give it another id in each export.
+const IS_CARD = "type = 'Contact' AND texts > 0";
 
 type Rule = readonly [condition: string, sameIn: readonly string[]];
 
@@ -122,7 +130,7 @@ const RULES_FOR_MAILS: readonly Rule[] = [
 
 /** The first that fits counts. Of equal ones, those with the same file name belong together. */
 const RULES: readonly Rule[] = [
-  // Calendars and address books share invitations and people, of which each has its own.
+  // Address books share people, of which each has its own.
   [HAS_ID, ["type", "own_id", "source_file"]],
   [HAS_ID, ["type", "own_id", "folder"]],
   [HAS_ID, ["type", "own_id", "text"]],
@@ -165,13 +173,6 @@ const FORGET_SHARED_IDS = `
       id IN (SELECT new_id FROM pair)
       OR EXISTS (SELECT 1 FROM previous_state AS old WHERE old.source_uid = new.source_uid)))`;
 
-// Whose name several have can't be told by it.
-const contactsWithoutId = ({ entries, paired }: Side) => `
-  SELECT * FROM (
-    SELECT min(id) AS id, full_name, own_id, 0 AS place, uid FROM ${entries}
-    WHERE is_entry AND type = 'Contact' AND full_name <> '' GROUP BY full_name HAVING count(*) = 1
-  ) WHERE own_id IS NULL AND id NOT IN (SELECT ${paired} FROM pair)`;
-
 /** For all that are not described yet. */
 export function describeEntries(tempDb: TempDatabase): void {
   for (const [side] of SIDES) tempDb.run(describe(side));
@@ -200,7 +201,7 @@ export function pairEntries(tempDb: TempDatabase): void {
   // A new mail is not the one that is gone because both have the id of a third that is still there.
   if (tempDb.get(`${LEFT_IDS} LIMIT 1`)) tempDb.run(FORGET_SHARED_IDS);
   applyRules(tempDb, RULES);
-  tempDb.run(`INSERT INTO pair ${selectPairs(contactsWithoutId, ["full_name"])}`);
+  pairContacts(tempDb);
 }
 
 function applyRules(tempDb: TempDatabase, rules: readonly Rule[]): void {

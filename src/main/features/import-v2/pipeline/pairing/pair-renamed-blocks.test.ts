@@ -19,9 +19,9 @@ const mail = (message_id: string, ...texts: readonly string[]): Item => ({
   texts,
   metadata: ofType("Email", { message_id }),
 });
-const contact = (full_name: string, original = {}): Item => ({
+const contact = (full_name: string, original = {}, number = "+49 170 1234567"): Item => ({
   content: full_name,
-  metadata: { ...ofType("Contact", { full_name }), original },
+  metadata: { ...ofType("Contact", { full_name, phones: [{ number }] }), original },
 });
 const file = (hash: string): Item => ({ metadata: ofType("File", { hash }) });
 const bookmark = (url: string): Item => ({ content: "Login", day: 1, metadata: ofType("Bookmark", { url }) });
@@ -153,13 +153,30 @@ it.each<[what: string, before: State, now: State, pairs: Readonly<Record<string,
     { "a/b.md": "b/c.md" },
   ],
   ["bookmarks of one address", { a: bookmark("x"), b: bookmark("y") }, { c: bookmark("y") }, { b: "c" }],
-  ["contacts of the same name", { a: contact("Ann") }, { b: contact("Ann") }, { a: "b" }],
+  [
+    "contacts of the same name and number",
+    { a: contact("Ann") },
+    { b: contact("Ann", {}, "0170/1234567") },
+    { a: "b" },
+  ],
+  [
+    "contacts who share only their name",
+    { a: contact("Mum") },
+    { b: contact("Mum", {}, "0171/1234567") },
+    {},
+  ],
   ["a name that two contacts bear", { a: contact("Ann") }, { b: contact("Ann"), c: contact("Ann") }, {}],
   [
     "a name that several contacts bear, of which one has the same details",
     { a: { ...contact("Ann"), texts: ["1"] }, b: { ...contact("Ann"), texts: ["2"] } },
     { c: { ...contact("Ann"), texts: ["2"] }, d: { ...contact("Ann"), texts: ["3"] } },
     { b: "c" },
+  ],
+  [
+    "the same card with another id",
+    { a: { ...contact("Ann", { uid: "1" }), texts: ["1"] } },
+    { b: { ...contact("Ann", { uid: "2" }), texts: ["1"] } },
+    { a: "b" },
   ],
   ["contacts with other ids", { a: contact("Ann", { uid: "1" }) }, { b: contact("Ann", { uid: "2" }) }, {}],
 ])("tells entries apart: %s", async (_, before, now, pairs) => {

@@ -14,14 +14,14 @@ import {
 import { readBackupContacts } from "../../shared/address-book/read-backup-contacts.ts";
 import { BlockWriter } from "../../shared/block-writer.ts";
 import { isBackupFolder } from "../../shared/iphone-backup/read-backup-manifest.ts";
+import { NumberedUids } from "../../shared/numbered-uids.ts";
 import { enforceSourceSchemaGate } from "../../shared/sqlite-source/enforce-source-schema-gate.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import { withSourceFile } from "../../shared/with-source-file.ts";
 import { type FoundAddressBooks, findAddressBooks, walkDirectories } from "./address-book-files.ts";
-import { buildContactBlocks, buildRootBlock, ROOT_SOURCE_UID } from "./contact-blocks.ts";
+import { buildContactBlocks, buildContactStem, buildRootBlock, ROOT_SOURCE_UID } from "./contact-blocks.ts";
 import { copyFromBackup } from "./copy-from-backup.ts";
 import { type AddressBookFlavor, type LoadedContact, mergeContacts } from "./merge-contacts.ts";
-import { nameContacts } from "./name-contacts.ts";
 import { copyAddressBooks, unpackAddressBooks } from "./stage-address-books.ts";
 
 interface LoadedContacts {
@@ -148,10 +148,11 @@ export class AppleContactsArchivePluginV2 extends AbstractBasePlugin<FoundAddres
     const facts = { sourceName, contactCount, dbFlavor: this.#flavor, selectedDbPaths, candidateCounts };
     const writer = new BlockWriter(context);
     await writer.write([buildRootBlock({ ...facts, ...this.#modes })]);
-    const names = nameContacts(contacts, context.knownBlocks);
+    const uids = new NumberedUids();
     for (const [index, loaded] of contacts.entries()) {
       context.cancellationToken.throwIfCancelled();
-      await writer.write(withSourceFile(buildContactBlocks(loaded, names[index]!, index), sourceName));
+      const { uid } = uids.next(buildContactStem(loaded.contact));
+      await writer.write(withSourceFile(buildContactBlocks(loaded, uid, index), sourceName));
       const percent = Math.floor(((index + 2) / (contactCount + 1)) * 100);
       context.emitProgress(percent, `Processed ${index + 1}/${contactCount} contacts`);
     }

@@ -1,6 +1,8 @@
 import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
-import { toPlainName } from "../../shared/to-plain-name.ts";
+import { shareChannel } from "../../shared/address-book/share-channel.ts";
 import { ROOT_SOURCE_UID } from "./blocks/build-root-block.ts";
+import { describeChannels } from "./blocks/contact-details.ts";
+import { parseDateValue } from "./blocks/parse-date-value.ts";
 import { buildContactStem } from "./contact-stem.ts";
 import type { VcfContact } from "./parser/vcf-records.ts";
 import type { VcfSource, VcfSourceFile } from "./source/vcf-source.ts";
@@ -15,14 +17,16 @@ export interface FoundContact extends Card {
   readonly files: readonly VcfSourceFile[];
   /** Several contacts can have the same. */
   readonly stem: string;
+  /** The fingerprints of others of the same contact, which don't count. */
+  readonly olderCards?: readonly string[];
 }
 
 const FILE_HASH = /-[0-9a-f]{8}$/;
 
 /**
  * Brings each card once: Google hands out a file for each label, with the same card in all whose label it bears. A contact
- * keeps the name that it has in the vault, also if that has it from a file which wasn't chosen this time. What the vault has
- * from several files stays so.
+ * keeps the name that it has in the vault, also if that has it from a file which wasn't chosen this time. What stands there
+ * several times stays so.
  */
 export function findContacts(
   cards: readonly Card[],
@@ -52,22 +56,53 @@ export function findContacts(
     return cardsOf(file!, files, known?.take(stem) ? stem : (known?.takeLike(contact, file!) ?? stem));
   });
   const places = new Map(cards.map(({ contact }, index) => [contact, index]));
-  contacts.sort((one, other) => places.get(one.contact)! - places.get(other.contact)!);
-  return known ? joinShared(contacts, known) : contacts;
+  return joinCards(contacts, known).sort(
+    (one, other) => places.get(one.contact)! - places.get(other.contact)!,
+  );
 }
 
 /**
- * One of the files may be older than the others, and say something else of a contact that the vault has from all of them.
- * It stays one, and the card that was read last counts.
+ * One of the files may be older than the others, and say something else of the same contact. The card that was changed last
+ * counts. Where they don't tell it, that is the one that neither the vault has nor an earlier update has passed over.
  */
-function joinShared(contacts: readonly FoundContact[], known: KnownContacts): FoundContact[] {
-  const groups = Map.groupBy(contacts, (found) => known.findShared(found) ?? found);
-  return [...groups].flatMap(([name, group]) => {
+function joinCards(contacts: readonly FoundContact[], known: KnownContacts | undefined): FoundContact[] {
+  return [...Map.groupBy(contacts, nameOfOwner).values()].flatMap((group) => {
     const files = group.flatMap((found) => found.files);
     const isOfEachFile = new Set(files).size === files.length;
-    if (typeof name !== "string" || group.length === 1 || !isOfEachFile) return group;
-    return { ...group.at(-1)!, files, stem: name };
+    const names = group.flatMap(({ stem }) => (known?.has(stem) ? stem : []));
+    const [first, ...others] = group;
+    const areSame = others.every((other) => isSamePerson(first!.contact, other.contact));
+    if (others.length === 0 || !areSame || !isOfEachFile || names.length > 1) return group;
+    const latest = findLatest(group, known?.cardsOf(names[0]));
+    if (!latest) return group;
+    const olderCards = group.flatMap(({ contact }) =>
+      contact === latest.contact ? [] : contact.fingerprint,
+    );
+    return { ...latest, files, olderCards };
   });
+}
+
+const nameOfOwner = ({ contact: { uid, displayName } }: FoundContact): string =>
+  uid ? `id ${uid}` : `name ${displayName}`;
+
+/** Some programs number their contacts anew in each file. */
+const isSamePerson = (one: VcfContact, other: VcfContact): boolean =>
+  (one.uid !== null && one.displayName === other.displayName) ||
+  shareChannel(describeChannels(one), describeChannels(other));
+
+/** Nothing where nobody knows it. */
+function findLatest(
+  cards: readonly FoundContact[],
+  knownCards: readonly unknown[] = [],
+): FoundContact | undefined {
+  const times = cards.map(({ contact }) => parseDateValue(contact.revision)?.getTime() ?? Number.NaN);
+  const latest = cards.filter((_, index) => times[index] === Math.max(...times));
+  if (latest.length === 1) return latest[0];
+  if (knownCards.length === 0) return undefined;
+  return (
+    cards.findLast(({ contact }) => !knownCards.includes(contact.fingerprint)) ??
+    cards.find(({ contact }) => contact.fingerprint === knownCards[0])
+  );
 }
 
 class KnownContacts {
@@ -97,15 +132,14 @@ class KnownContacts {
     return name;
   }
 
-  /** The name of the contact in the vault that all of these files have, if it has an identifier. */
-  findShared({ contact, file, files, stem }: FoundContact): string | undefined {
-    if (!contact.uid) return undefined;
-    const alike = this.#alike.get(buildContactStem(contact, file, "single_file")) ?? [];
-    const name = this.#names.has(stem) ? stem : alike.find((each) => this.#isSame(each, contact));
-    const holders = name && this.#knownBlocks.metadataOf(name)?.sourceFile;
-    if (!Array.isArray(holders)) return undefined;
-    const names = holders.map(toPlainName);
-    return files.every(({ relativePath }) => names.includes(toPlainName(relativePath))) ? name : undefined;
+  has(name: string): boolean {
+    return this.#names.has(name);
+  }
+
+  /** The fingerprints of the card that the vault has of a contact, and of those that were older. */
+  cardsOf(name = ""): readonly unknown[] {
+    const { fingerprint, olderCards } = this.#knownBlocks.metadataOf(name)?.processed_data ?? {};
+    return [fingerprint ?? [], olderCards ?? []].flat();
   }
 
   /** The end of an identifier can look like what tells files apart. */

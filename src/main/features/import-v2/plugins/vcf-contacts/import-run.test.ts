@@ -179,26 +179,49 @@ it("brings a contact once that a download has in a file for each of its labels",
   expect(changes).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 });
 });
 
-it("has one contact of an identifier that several files share, also where one of these is older", async () => {
+it.each([
+  ["the one that was changed last", "UID:ann", true],
+  ["the one that is new", "UID:ann", false],
+  ["the one that is new, also without an identifier", "NOTE:Ann", false],
+])("takes of the cards that several files have of a contact %s", async (_, id, isDated) => {
   const vault = await createTestVault();
-  const write = (name: string, phone: string) =>
-    writeFiles(vault.folder, { [name]: card("UID:ann", "FN:Ann", `TEL:${phone}`) + card(`FN:${name}`) });
+  const write = (name: string, phone: string, day: number) => {
+    const lines = [
+      id,
+      "FN:Ann",
+      "EMAIL:ann@a.org",
+      `TEL:${phone}`,
+      ...(isDated ? [`REV:2024010${day}T000000Z`] : []),
+    ];
+    writeFiles(vault.folder, { [name]: card(...lines) + card(`FN:${name}`) });
+  };
   const importAll = async (names: readonly string[], datastoreId?: string) => {
     const paths = names.map((name) => join(vault.folder, name));
-    return (await importInThread(vault, "vcf", paths, datastoreId)).datastoreGuid;
+    return importInThread(vault, "vcf", paths, datastoreId);
   };
   const phones = () =>
     vault.client.db.all<{ content: string }>("SELECT content FROM block WHERE source_uid LIKE '%:phone:%'");
-  write("Friends.vcf", "1");
-  write("All.vcf", "1");
-  const id = await importAll(["Friends.vcf", "All.vcf"]);
-  write("All.vcf", "2");
-  for (const names of [["All.vcf"], ["Friends.vcf", "All.vcf"]]) {
-    await importAll(names, id);
+  write("Friends.vcf", "1", 1);
+  write("All.vcf", "1", 1);
+  const { datastoreGuid } = await importAll(["All.vcf", "Friends.vcf"]);
+  write("All.vcf", "2", 2);
+  for (const names of [["All.vcf", "Friends.vcf"], ["Friends.vcf", "All.vcf"], ["All.vcf"]]) {
+    await importAll(names, datastoreGuid);
     expect(phones()).toEqual([{ content: "other: 2" }]);
   }
-  await importAll(["All.vcf", "Friends.vcf"], id);
-  expect(phones()).toEqual([{ content: "other: 1" }]);
+  write("Friends.vcf", "3", 3);
+  await importAll(["Friends.vcf", "All.vcf"], datastoreGuid);
+  expect(phones()).toEqual([{ content: "other: 3" }]);
+  const { statistics } = await importAll(["Friends.vcf", "All.vcf"], datastoreGuid);
+  expect(statistics.activity).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 });
+});
+
+it("keeps a contact whose picture has a strange type", async () => {
+  const { blocks } = await importFiles(
+    { "a.vcf": card("FN:A", `PHOTO;ENCODING=b;TYPE=constructor:${PHOTO}`) },
+    "a.vcf",
+  );
+  expect(blocks[1]?.content).toBe("A");
 });
 
 it("leaves out pictures that are too large", async () => {

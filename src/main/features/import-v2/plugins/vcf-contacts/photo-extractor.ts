@@ -22,14 +22,14 @@ export interface PhotoLimits {
   readonly maxInlinePhotoBytesPerCard: number;
 }
 
-const MIME_TYPES_BY_HINT: Readonly<Record<string, string>> = {
-  jpeg: "image/jpeg",
-  jpg: "image/jpeg",
-  png: "image/png",
-  gif: "image/gif",
-  webp: "image/webp",
-  svg: "image/svg+xml",
-};
+const MIME_TYPES_BY_HINT = new Map([
+  ["jpeg", "image/jpeg"],
+  ["jpg", "image/jpeg"],
+  ["png", "image/png"],
+  ["gif", "image/gif"],
+  ["webp", "image/webp"],
+  ["svg", "image/svg+xml"],
+]);
 
 /** Turns the pictures in cards into files. Links to pictures stay links: nothing is fetched. */
 export class PhotoExtractor {
@@ -118,7 +118,7 @@ function decodePhotoToBuffer(text: string): Buffer | undefined {
 
 function normalizeMimeTypeHint(hint: string | null): string | undefined {
   const text = hint?.trim().toLowerCase() ?? "";
-  return text.includes("/") ? text : MIME_TYPES_BY_HINT[text];
+  return text.includes("/") ? text : MIME_TYPES_BY_HINT.get(text);
 }
 
 const ATTACHED = {

@@ -22,12 +22,14 @@ export interface ContactPlace {
   /** Among the contacts of all files. */
   readonly sequence: number;
   readonly file: VcfSourceFile;
+  /** The fingerprints of other cards of the contact, which don't count. */
+  readonly olderCards?: readonly string[] | undefined;
 }
 
 export function buildContactBlock(
   contact: VcfContact,
   photos: VcfPhotoExtraction,
-  { sourceUid, container, sequence, file }: ContactPlace,
+  { sourceUid, container, sequence, file, olderCards }: ContactPlace,
 ): PluginBlockOutput {
   const time = sourceTimeOrEpoch(parseDateValue(contact.revision));
   const dates = Object.entries({
@@ -67,6 +69,7 @@ export function buildContactBlock(
         datasource: "vcf",
         recordIndex: contact.recordIndex,
         fingerprint: contact.fingerprint,
+        ...(olderCards && { olderCards }),
         versionDeclared: contact.versionDeclared,
         versionInferred: contact.versionInferred,
         resourceUris: photos.resourceUris,
