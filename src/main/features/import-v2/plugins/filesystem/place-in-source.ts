@@ -1,6 +1,5 @@
 import { isInside } from "../../../../filesystem/guards/is-inside.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
-import type { SourcePart } from "../../framework/source-part.ts";
 import { placeFolder } from "../../shared/source-files/place-folder.ts";
 import { placeOf } from "../../shared/source-files/place-of.ts";
 import { uidBelow } from "./nodes/filesystem-addresses.ts";
@@ -13,7 +12,6 @@ export interface PlaceInSource {
   readonly isForeign?: boolean;
   /** The source's own folder, if that lies in the chosen one: what is in it keeps its place. */
   readonly ownFolder?: string;
-  readonly readParts: readonly SourcePart[];
 }
 
 /** The paths of its files go from the chosen folder down. */
@@ -26,14 +24,12 @@ export function findPlaceInSource(
   const uidsAt = (locateFile: (path: string) => string) =>
     files.map((path) => uidBelow(sourceUid, locateFile(path)));
   const { isOwn, locate } = placeFolder(folder, uidsAt, context);
-  if (isOwn) return { path: "", readParts: [{ uid: sourceUid }] };
+  if (isOwn) return { path: "" };
   const top = locate("").path;
   const place = context.earlierSource?.place;
   return {
     path: top.replace(/\/$/, ""),
     isForeign: top.endsWith("/"),
-    // What else was there may have moved to another folder of the source.
-    readParts: uidsAt((file) => locate(file).path).map((uid) => ({ uid })),
     ...(place && isInside(placeOf(folder, context.fsApi), place) && { ownFolder: place }),
   };
 }

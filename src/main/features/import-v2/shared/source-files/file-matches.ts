@@ -1,4 +1,4 @@
-import { basename, posix, sep } from "node:path";
+import { basename, posix } from "node:path";
 import { toPlainName } from "../to-plain-name.ts";
 
 export interface SourceFile {
@@ -32,16 +32,12 @@ export function ownNamesOf({ name, path }: SourceFile): readonly string[] {
 export const isRenamed = (name: string, ownName: string): boolean =>
   !ownNamesOf({ name }).map(toPlainName).includes(toPlainName(ownName));
 
-/** What people know it by: "February/invoice.pdf" for one that the archive had to tell from another. */
-export function readableNameOf({ name, path }: SourceFile): string {
-  const isMarked = path !== undefined && MARK.test(name) && posix.basename(name) !== basename(path);
-  return isMarked ? path.split(sep).slice(-2).join("/") : name;
-}
+/** What people know a file by: "invoice.pdf", also if the archive had to tell it from another one. */
+export const readableNameOf = (name: string): string => name.replace(MARK, "");
 
 export const CONTENT: Keys = ({ checksum }) => [checksum];
 export const PLACE: Keys = ({ path }) => [path];
 export const PLAIN_NAME: Keys = (file) => ownNamesOf(file).map(toPlainName);
-export const ANYTHING: Keys = () => [""];
 
 /** Which earlier file each chosen one is, found by one evidence after the other. None is taken twice. */
 export class FileMatches<Chosen extends SourceFile, Earlier extends SourceFile> {

@@ -14,6 +14,8 @@ beforeEach(async () => {
 });
 
 describe.each(Object.keys(KINDS) as (keyof typeof KINDS)[])("a folder of the kind %s", (kind) => {
+  // Transcripts are exports, which take nothing away.
+  const isFollowed = !kind.startsWith("otter");
   const pathOf = (name: string) => join(vault.folder, name);
   async function write(folder: string, names: readonly string[], text = "First"): Promise<void> {
     for (const name of names) {
@@ -50,9 +52,9 @@ describe.each(Object.keys(KINDS) as (keyof typeof KINDS)[])("a folder of the kin
     await write("Notes", ["Work/Sale"]);
     expect((await update("Notes/Work", id)).kept).toBeGreaterThan(0);
     expect(entries()).toEqual({ ...first, "First of Work/Sale": expect.any(Number) });
-    expect((await update("Notes", id)).kept).toBe(0);
+    await update("Notes", id);
     expect(Object.keys(entries()).sort()).toEqual(
-      texts([...WHOLE.filter((name) => name !== "Work/Offer"), "Work/Sale"]).sort(),
+      texts([...WHOLE.filter((name) => !isFollowed || name !== "Work/Offer"), "Work/Sale"]).sort(),
     );
   });
 
@@ -60,18 +62,26 @@ describe.each(Object.keys(KINDS) as (keyof typeof KINDS)[])("a folder of the kin
     await write("Notes", WHOLE);
     const { id } = await update("Notes");
     rmSync(pathOf("Notes/Work"), { recursive: true });
-    expect((await update("Notes", id)).kept).toBe(0);
-    expect(Object.keys(entries())).toEqual(texts(["Home/Rent", "Home/Rye", "Plan"]));
+    expect((await update("Notes", id)).kept > 0).toBe(!isFollowed);
+    expect(Object.keys(entries())).toEqual(texts(isFollowed ? ["Home/Rent", "Home/Rye", "Plan"] : WHOLE));
   });
 
-  it("is the source's own elsewhere if it has half of the entries", async () => {
+  it.runIf(isFollowed)("is the source's own elsewhere only once it is gone from its place", async () => {
     await write("Notes", WHOLE);
     const { id } = await update("Notes");
-    cpSync(pathOf("Notes"), pathOf("Moved"), { recursive: true });
-    remove("Moved/Plan");
-    expect((await update("Moved", id)).kept).toBe(0);
-    const left = texts(WHOLE.filter((name) => name !== "Plan"));
-    expect(Object.keys(entries())).toEqual(left);
+    const first = entries();
+    cpSync(pathOf("Notes"), pathOf("Copy"), { recursive: true });
+    await write("Copy", ["Home/Rent"], "Second");
+    await update("Copy", id);
+    const second = { ...first, "Second of Home/Rent": expect.any(Number) };
+    expect(entries()).toEqual(second);
+    renameSync(pathOf("Notes"), pathOf("Moved"));
+    await write("Moved", ["Plan"], "Third");
+    await update("Moved", id);
+    remove("Moved/Work/Offer");
+    await update("Moved", id);
+    const { "First of Plan": plan, "First of Work/Offer": _, ...others } = second;
+    expect(entries()).toEqual({ ...others, "Third of Plan": plan });
   });
 
   it("keeps the documents that a Mac has moved to iCloud", async () => {
@@ -82,8 +92,7 @@ describe.each(Object.keys(KINDS) as (keyof typeof KINDS)[])("a folder of the kin
       const path = pathOf(`Notes/${name}${KINDS[kind]}`);
       renameSync(path, join(dirname(path), `.${basename(path)}.icloud`));
     }
-    // Recordings are known by their transcripts alone.
-    const folder = kind === "otter-docx" ? "Notes" : "Moved";
+    const folder = isFollowed ? "Moved" : "Notes";
     if (folder !== "Notes") renameSync(pathOf("Notes"), pathOf(folder));
     await update(folder, id);
     expect(entries()).toEqual(before);
@@ -107,7 +116,26 @@ describe.each(Object.keys(KINDS) as (keyof typeof KINDS)[])("a folder of the kin
     expect(Object.keys(entries())).toHaveLength(WHOLE.length + names.length);
   });
 
-  if (kind.startsWith("otter")) return;
+  if (!isFollowed) return;
+  it("knows a document again that was filed and edited, but no other of its name", async () => {
+    const letter = "Write it in the inbox, file it later, and go on writing";
+    await write("Notes", WHOLE);
+    await write("Notes", ["Inbox/Letter"], letter);
+    const { id } = await update("Notes");
+    const { [`${letter} of Inbox/Letter`]: known, "First of Plan": _, ...others } = entries();
+    for (const name of ["Inbox/Letter", "Plan"]) remove(`Notes/${name}`);
+    await write("Notes", ["Work/Letter (1)"], `${letter} there`);
+    await write("Notes", ["Home/Plan"], "Quite another one, with nothing");
+    await update("Notes", id);
+    const plan = entries()["Quite another one, with nothing of Home/Plan"];
+    expect(entries()).toEqual({
+      ...others,
+      [`${letter} there of Work/Letter (1)`]: known,
+      "Quite another one, with nothing of Home/Plan": plan,
+    });
+    expect(plan).toBeGreaterThan(WHOLE.length);
+  });
+
   describe("with single documents chosen", () => {
     it("has those that lie in it once, for as long as they do", async () => {
       await write("Notes", WHOLE);
