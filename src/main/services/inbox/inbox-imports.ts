@@ -2,7 +2,7 @@ import { basename } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { InboxEventType } from "../../../../shared/channels/inbox.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
-import { findSourceOfAccount } from "../../features/import-v2/accounts/find-source-of-export.ts";
+import { findSourcesOfAccount } from "../../features/import-v2/accounts/find-source-of-export.ts";
 import { removeStaging } from "./archives/staging-folder.ts";
 import { sweepStaging } from "./archives/sweep-staging.ts";
 import { ImportLauncher } from "./dispatch/import-launcher.ts";
@@ -73,7 +73,7 @@ export class InboxImports {
     this.dispatcher = new InboxDispatcher({
       mappingPolicy: new MappingPolicy(),
       launcher: new ImportLauncher(importStarter),
-      findSourceOfAccount: (account) => findSourceOfAccount(vault.connect(), account),
+      findSourcesOfAccount: (account) => findSourcesOfAccount(vault.connect(), account),
       giveUp: (guid) => vault.write((connection) => void connection.run(GIVE_UP, guid)),
       ledger: this.ledger,
       completion: new InboxCompletionBridge(eventBus),

@@ -115,11 +115,7 @@ it("goes on with the source that has the account of an export, be it that of an 
   end("import-3");
   end("import-2");
   await settled(manager, { "May.zip": "imported", "June.zip": "imported", "Bob.zip": "imported" });
-  expect(imports.map(({ datastoreId, metadata }) => [datastoreId, metadata?.keepsAll])).toEqual([
-    [undefined, undefined],
-    [undefined, undefined],
-    ["import-1", true],
-  ]);
+  expect(imports.map(({ datastoreId }) => datastoreId)).toEqual([undefined, undefined, "import-1"]);
 });
 
 it("tries an export again in the source that has got its account since", async () => {
@@ -154,7 +150,7 @@ it("tries an export again in the source that has got its account since", async (
   const { entries } = await second.getStatus(VAULT);
   await second.retry(VAULT, entries.find(({ status }) => status === "failed")!.rowId);
   await until(() => imports.length === 3);
-  expect(imports[2]).toMatchObject({ datastoreId: "import-2", metadata: { keepsAll: true } });
+  expect(imports[2]).toMatchObject({ datastoreId: "import-2" });
   expect(vault.connect().all("SELECT status FROM datastore ORDER BY _id")).toEqual([
     { status: "failed" },
     { status: "active" },

@@ -4,8 +4,7 @@ import { isRecord } from "../../../../../shared/values.ts";
 
 /**
  * What anybody may send to have something imported. A datastore is parsed anew without any source. A person's consent
- * to deletions comes on a way of its own, which agents and schedules don't have, and so does the order to remove
- * nothing. Built at the first use.
+ * to deletions comes on a way of its own, which agents and schedules don't have. Built at the first use.
  */
 export const ImportInputSchema = z.lazy(() =>
   z.preprocess(
@@ -58,7 +57,7 @@ function describeSource() {
 }
 
 function describeMetadata() {
-  const metadata = z.looseObject({
+  return z.looseObject({
     scheduleTaskId: z.string().optional(),
     trigger: z.string().optional(),
     sourceEventSequence: z.int().optional(),
@@ -76,5 +75,4 @@ function describeMetadata() {
     inboxDispatched: z.boolean().optional(),
     leftOut: z.array(z.object({ name: z.string(), reason: z.string(), fileCount: z.int() })).optional(),
   });
-  return metadata.transform(({ keepsAll: _, ...others }) => others);
 }

@@ -43,8 +43,6 @@ export interface ImportIntakeParts {
 
 export interface ImportStartOptions {
   readonly consent?: DeletionConsent | undefined;
-  /** Nothing that the datastore has may be removed. */
-  readonly keepsAll?: boolean | undefined;
   /** Only for single imports. */
   readonly beforeWork?: BeforeWork | undefined;
 }
@@ -60,7 +58,7 @@ export class ImportIntake {
   /** Answers as soon as the import is on its way, or why it is not. */
   async handleStartImport(
     request: unknown,
-    { consent, keepsAll, beforeWork }: ImportStartOptions = {},
+    { consent, beforeWork }: ImportStartOptions = {},
   ): Promise<ImportAcknowledgment> {
     const importId = randomUUID();
     try {
@@ -71,7 +69,7 @@ export class ImportIntake {
       await this.#requireReadableSource(input);
       const vault = await openImportVault(input.vaultId);
       const source = await this.#grantSource(vault, input);
-      const target = findTarget(vault, input, keepsAll);
+      const target = findTarget(vault, input);
       const order = { ...input, ...target, ...consent, source, vaultId: vault.id };
       return this.#parts.dispatcher.dispatchSingleImport(importId, order, beforeWork);
     } catch (error) {
@@ -158,11 +156,7 @@ function validate(request: unknown): ImportInput {
 }
 
 /** What the request leaves out about the datastore that it names. */
-function findTarget(
-  vault: ImportVault,
-  input: ImportInput,
-  keepsAll = false,
-): Partial<ActiveImport["input"]> {
+function findTarget(vault: ImportVault, input: ImportInput): Partial<ActiveImport["input"]> {
   const { datastoreId: guid, datasourceName, datastoreName, forceReparse, regionScope } = input;
   if (!guid) {
     if (forceReparse || regionScope) throw new Error("The request does not name a datastore.");
@@ -172,11 +166,9 @@ function findTarget(
   const datastore = findTargetDatastore(vault, guid);
   // The documents of a project are read from a folder.
   if (!forceReparse && !regionScope) requireSameKind(datastore, datasourceName);
-  const target = describeTarget(datastore, input);
   return {
-    ...target,
+    ...describeTarget(datastore, input),
     datasourceName: (forceReparse && datastore.datasourceName) || datasourceName,
-    metadata: { ...target.metadata, ...(keepsAll && { keepsAll }) },
   };
 }
 

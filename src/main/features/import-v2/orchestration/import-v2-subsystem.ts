@@ -52,7 +52,7 @@ interface OneImport {
 export interface ImportStarter {
   handleStartImport(
     input: ImportInput,
-    options?: Pick<ImportStartOptions, "beforeWork" | "keepsAll">,
+    options?: Pick<ImportStartOptions, "beforeWork">,
   ): Promise<ImportAcknowledgment>;
 }
 

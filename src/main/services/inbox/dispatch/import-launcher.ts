@@ -19,15 +19,14 @@ export class ImportLauncher {
     beforeWork: BeforeWork,
   ): Promise<{ readonly importId: string }> {
     const input = buildInboxImportInput(job, vaultId);
-    const options = { beforeWork, keepsAll: job.keepsAll };
-    const { accepted, importId, message } = await this.#starter.handleStartImport(input, options);
+    const { accepted, importId, message } = await this.#starter.handleStartImport(input, { beforeWork });
     if (!accepted) throw new Error(message || "Import was not accepted");
     return { importId };
   }
 }
 
 export function buildInboxImportInput(
-  { source, archivePath, leftOut, keepsAll: _, ...job }: InboxImportJob,
+  { source, archivePath, leftOut, ...job }: InboxImportJob,
   vaultId: string,
 ): ImportInput {
   // By the mark, others tell these imports from those that a person or a schedule has started.

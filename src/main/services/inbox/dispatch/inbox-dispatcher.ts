@@ -33,8 +33,8 @@ type NamedCandidate = InboxCandidate & Pick<InboxArtifact, "artifactName">;
 export interface InboxDispatcherParts {
   readonly mappingPolicy: Pick<MappingPolicy, "plan">;
   readonly launcher: Pick<ImportLauncher, "launch">;
-  /** The only source that has the account's entries. */
-  readonly findSourceOfAccount: (account: string) => KnownSource | undefined;
+  /** Those that have the account's entries, the one first that is to get more of them. */
+  readonly findSourcesOfAccount: (account: string) => readonly KnownSource[];
   /** For a datastore that a first import has left empty, and that won't be filled any more. */
   readonly giveUp: (datastoreGuid: string) => Promise<void>;
   readonly ledger: Pick<CandidateLedger, "setImportId" | "noteWork" | "markImported" | "markFailed">;
@@ -162,8 +162,8 @@ export class InboxDispatcher {
 
   #planOne(artifact: InboxArtifact, incompleteDatastore: string | undefined): InboxImportJob {
     const { account } = artifact;
-    const ofAccount = account === undefined ? undefined : this.#parts.findSourceOfAccount(account);
-    const knownSource = ofAccount?.guid === incompleteDatastore ? undefined : ofAccount;
+    const ofAccount = account === undefined ? [] : this.#parts.findSourcesOfAccount(account);
+    const knownSource = ofAccount.find(({ guid }) => guid !== incompleteDatastore);
     const jobs = this.#parts.mappingPolicy.plan(artifact, knownSource);
     const [job] = jobs;
     if (!job) throw new Error(`MappingPolicy produced no job for artifact "${artifact.artifactName}"`);

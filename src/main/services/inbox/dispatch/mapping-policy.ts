@@ -10,8 +10,6 @@ export interface InboxImportJob extends Pick<InboxArtifact, "source" | "archiveP
   readonly importType: "auto";
   /** None: a new one. */
   readonly datastoreId?: string;
-  /** Nobody has asked for the update, and the export may be older than what is there. */
-  readonly keepsAll?: true;
 }
 
 /** Decides what a file of the inbox becomes. */
@@ -36,7 +34,7 @@ export class MappingPolicy {
         datastoreName: knownSource?.name ?? (withoutExtension(artifactName) || this.#nameByDate(plugin)),
         datastoreDescription: `Imported from inbox: ${artifactName}`,
         importType: "auto",
-        ...(knownSource && { datastoreId: knownSource.guid, keepsAll: true }),
+        ...(knownSource && { datastoreId: knownSource.guid }),
       },
     ];
   }

@@ -62,9 +62,9 @@ export function startInbox(...furtherVaults: string[]) {
     waitForBootReady: async () => {},
     stagingRootBase: join(folder, "staging"),
     importStarter: {
-      async handleStartImport(input: ImportInput, { beforeWork, keepsAll }: StartOptions = {}) {
+      async handleStartImport(input: ImportInput, { beforeWork }: StartOptions = {}) {
         if (state.refusal) return { accepted: false, importId: "", message: state.refusal } as const;
-        imports.push(keepsAll ? { ...input, metadata: { ...input.metadata, keepsAll } } : input);
+        imports.push(input);
         const importId = `import-${imports.length}`;
         running.add(importId);
         starts.set(importId, async () => beforeWork?.(importId));

@@ -7,7 +7,7 @@ import {
   settleDatastoreFolder,
 } from "../interrupted-datastore.ts";
 
-/** Removes what a failed first import has left in a vault. Gives the datastore's id when that worked. */
+/** Removes what a failed first import has left in a vault, unless it was completed since. Gives the datastore's id when that worked. */
 export async function discardFailedImport(
   vaultId: string,
   failed: EndedImport,
@@ -17,6 +17,9 @@ export async function discardFailedImport(
   await getVaultCommitGate().acquire(vaultId, "auto", signal);
   try {
     const vault = await openImportVault(vaultId);
+    // It may have waited for hours, in which somebody has had the import done again.
+    const sql = "SELECT 1 FROM datastore WHERE guid = ? AND status = 'pending'";
+    if (!vault.connect().get(sql, failed.datastoreGuid)) return undefined;
     await settleDatastoreFolder(vault, failed, logger);
     return await discardUnfinishedImport(vault, failed, logger, () => signal.aborted);
   } finally {

@@ -13,12 +13,10 @@ import {
   type ReprocessRequest,
   ReprocessRequestSchema,
 } from "../../../../../../shared/imports/reprocess.ts";
-import { isRecord } from "../../../../../../shared/values.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { pathExists } from "../../../../libs/path-exists.ts";
 import { normalizeSourceUri } from "../../../../services/datastore/normalize-source-uri.ts";
-import { readEventMetadata } from "../../packages/data-archive-marker.ts";
 import { readOwedPackage } from "../../packages/owed-package.ts";
 import type { SourceManifest } from "../../packages/source-manifest.ts";
 import type { ImportPlugin } from "../../pipeline/import-plugin.ts";
@@ -119,11 +117,7 @@ export class DatastoreReprocessor {
     const vault = await openActiveVault();
     const datastore = findDatastore(vault, datastoreId);
     const { name: datastoreName, datasourceName } = datastore;
-    const start = (
-      input: Pick<ImportInput, "source" | "forceReparse">,
-      metadata: ImportRequestMetadata,
-      keepsAll = false,
-    ) =>
+    const start = (input: Pick<ImportInput, "source" | "forceReparse">, metadata: ImportRequestMetadata) =>
       intake.handleStartImport(
         {
           vaultId: vault.id,
@@ -135,7 +129,7 @@ export class DatastoreReprocessor {
           ...input,
           metadata: { ...metadata, ...(triggeredBy && { triggeredBy }) },
         },
-        { consent, keepsAll },
+        { consent },
       );
 
     const plugin = await findPlugin(datasourceName);
@@ -170,9 +164,7 @@ export class DatastoreReprocessor {
       originalSourceUri: datastore.sourceUri ?? "",
       ...(isPartial && { isPartialSource: true }),
     };
-    // The vault may hold more, and later states, than an export that nobody had chosen.
-    const keepsAll = await hasKeptAll(datastoreFolder(vault, datastoreId), sourceEventSequence);
-    return this.#importCopy(copy, (source) => start({ source }, metadata, keepsAll));
+    return this.#importCopy(copy, (source) => start({ source }, metadata));
   }
 
   /** Of the newest event, or of several where that has read only some of the source's files. */
@@ -218,11 +210,6 @@ export class DatastoreReprocessor {
     if (!imports.get(importId)) await folders.removeFor(importId);
     return answer;
   }
-}
-
-async function hasKeptAll(datastoreDir: string, eventSequence: number): Promise<boolean> {
-  const metadata = await readEventMetadata(datastoreDir, eventSequence);
-  return isRecord(metadata?.statistics) && metadata.statistics.keepsAll === true;
 }
 
 async function openActiveVault(): Promise<ImportVault> {
