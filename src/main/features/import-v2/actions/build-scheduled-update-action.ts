@@ -2,7 +2,6 @@ import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { ActionDefinition } from "../../../services/action-registry/action-definition.ts";
 import { openImportVault } from "../orchestration/import-vaults.ts";
-import { followMissedPlaces } from "../orchestration/recovery/follow-missed-places.ts";
 import {
   type BaseDatastoreImportSchedule,
   BaseDatastoreImportScheduleSchema,
@@ -58,7 +57,6 @@ export function connectScheduledUpdates(imports: ImportHandlers): ScheduledUpdat
     },
     async findPlace(vaultId, datastoreGuid) {
       const vault = await openImportVault(vaultId);
-      await followMissedPlaces(vault.connect);
       const sql = "SELECT source_uri AS place FROM datastore WHERE guid = ? AND source_domain <> 'project'";
       return vault.connect().get<{ place: string | null }>(sql, datastoreGuid)?.place || undefined;
     },

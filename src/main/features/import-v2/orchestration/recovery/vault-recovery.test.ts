@@ -144,22 +144,3 @@ it("looks again at the next selection when it could not see everything, but not 
   expect(idsOf("import:v2:failed")).toHaveLength(RECOVERY_RETRY_CAP);
   expect(told).toHaveLength(RECOVERY_RETRY_CAP);
 });
-
-it.each([
-  { name: "that was updated by hand from a new phone", place: "/new", known: "/old", kind: "imessage" },
-  { name: "whose new place is known", place: "/newest", known: "/newest", kind: "imessage" },
-  { name: "of exports, each of which lies elsewhere", place: "/old", known: "/old", kind: "chatgpt" },
-])("finds out where a source lies that earlier versions lost sight of: one $name", async (source) => {
-  const { place, known, kind } = source;
-  addDatastore("mine", "active", { source_domain: kind, source_uri: known });
-  const addEvent = (table: string, event_id: number, metadata: object) => {
-    addRow(vault, "event", { _id: event_id });
-    addRow(vault, table, { event_id, datastore_guid: "mine", metadata: JSON.stringify(metadata) });
-  };
-  addEvent("event_import", 1, { sourceUri: "/old" });
-  addEvent("event_update", 2, { sourceUri: "/new" });
-  addEvent("event_update", 3, { sourceUri: "/old", scheduleTaskId: "nightly" });
-  addEvent("event_update", 4, { sourceUri: "/copy", trigger: "reprocess" });
-  await recovery.handleVaultSelectedForRecovery(VAULT);
-  expect(vault.get("SELECT source_uri AS place FROM datastore")).toEqual({ place });
-});

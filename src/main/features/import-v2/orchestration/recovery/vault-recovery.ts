@@ -14,7 +14,6 @@ import {
   type RunningOperationFilter,
   type RunningOperations,
 } from "./find-running-datastore-operations.ts";
-import { followMissedPlaces } from "./follow-missed-places.ts";
 import { RECOVERY_RETRY_CAP } from "./recovery-metadata.ts";
 import { type RecoveryScanResult, runRecoveryScan } from "./run-recovery-scan.ts";
 
@@ -55,7 +54,6 @@ export class VaultRecovery {
       this.#failedScanCounts.delete(vaultId);
       const metric = "recovery.scan.completed";
       logger.info(metric, { metric, vaultId, ...result });
-      await this.#followMissedPlaces(vaultId);
       // It may have to wait for imports that have begun by now.
       this.#clearance = this.#clearance.then(() => this.#discardFailedImports(vaultId));
       await this.#clearance;
@@ -102,15 +100,6 @@ export class VaultRecovery {
       const details = { vaultId, error: messageOf(error) };
       this.#parts.logger.warn("Failed imports are taken for interrupted ones", details);
       return [];
-    }
-  }
-
-  async #followMissedPlaces(vaultId: string): Promise<void> {
-    try {
-      await followMissedPlaces(() => this.#openVault(vaultId));
-    } catch (error) {
-      const details = { vaultId, error: messageOf(error) };
-      this.#parts.logger.warn("Some sources may be looked for where they were first", details);
     }
   }
 

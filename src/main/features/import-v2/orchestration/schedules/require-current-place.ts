@@ -7,8 +7,8 @@ import { DATASOURCE_ALIASES } from "../../shared/datasource-aliases.ts";
 import { deriveSourcePlace } from "../../shared/derive-datastore-source-uri.ts";
 
 /**
- * Fails when somebody has had the source read from a new place while a schedule's update waited for its turn. To read the
- * old place would delete what only the new one has.
+ * Fails when the source has got another place while a schedule's update waited for its turn. To read the old one would
+ * bring back what was just taken out.
  */
 export function requireCurrentPlace(vault: QueryConnection, datastoreId: number, input: ImportInput): void {
   if (input.metadata?.scheduleTaskId === undefined || input.regionScope) return;

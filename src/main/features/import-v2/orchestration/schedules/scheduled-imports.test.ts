@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { V2TestIpcChannel } from "../../../../../../shared/channels/import.ts";
+import type { DeletionConsent } from "../../../../../../shared/imports/deletion-consent.ts";
 import { DIContainer } from "../../../../core/container/di-container.ts";
 import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
 import { DatabaseAPI } from "../../../../database/database-api.ts";
@@ -74,53 +75,55 @@ it("keeps a datastore up to date with a folder, with the same blocks as by hand"
   expect(blocksOf(byHand.importId)).toEqual(blocksOf(datastoreId()));
 });
 
-it("goes on with the browser that somebody uses now, so that nothing goes", async () => {
+it("follows its own browser profile, and keeps what somebody has brought from another one", async () => {
   const { requests, scheduler, imports, vault } = await startScheduledImports({});
-  const writeProfile = (...names: readonly string[]) => {
-    const folder = tempFolder();
+  const writeProfile = (folder: string, ...names: readonly string[]) => {
     const children = names.map((name) => ({ type: "url", name, url: `https://example.org/${name}` }));
     const roots = { bookmark_bar: { type: "folder", name: "Bar", children } };
     writeFileSync(join(folder, "Bookmarks"), JSON.stringify({ version: 1, roots }));
     return folder;
   };
   const datasourceName = "chromium-bookmarks";
-  const startByHand = (path: string, datastoreId?: string) => {
+  const startByHand = (path: string, datastoreId?: string, consent?: DeletionConsent) => {
     const source = { type: "directory", path } as const;
-    return imports.handleStartImport(
-      importRequest({ datasourceName, source, ...(datastoreId && { datastoreId }) }),
-    );
+    const request = importRequest({ datasourceName, source, ...(datastoreId && { datastoreId }) });
+    return imports.handleStartImport(request, { consent });
   };
   const importByHand = async (path: string, datastoreId?: string) => {
     const { importId } = await startByHand(path, datastoreId);
     await expect.poll(() => imports.handleGetStatus({ importId }), PATIENCE).toBeNull();
     return importId;
   };
-  const old = writeProfile("rye");
-  const datastoreId = await importByHand(old);
+  const names = () =>
+    vault()
+      .all<{ content: string }>("SELECT content FROM block WHERE is_entry ORDER BY content")
+      .map(({ content }) => content);
+
+  const own = writeProfile(tempFolder(), "oats", "rye");
+  const datastoreId = await importByHand(own);
   await requests.invoke(V2TestIpcChannel.CHROMIUM_BOOKMARKS_CREATE_SCHEDULE, {
     schedule: { cronExpression: "0 3 * * *" },
     datastoreId,
     datastoreConfig: { name: "Bookmarks", description: "" },
-    profilePath: old,
+    profilePath: own,
     runImmediately: false,
   });
-  await importByHand(writeProfile("rye", "oats"), datastoreId);
+  await importByHand(writeProfile(tempFolder(), "barley", "rye"), datastoreId);
   const [task] = scheduler.getTasksByKind("import");
   await scheduler.triggerTaskNow(task!.id);
-  expect(await scheduler.getTaskHistory(task!.id)).toMatchObject([{ success: true }]);
-  const names = () =>
-    vault()
-      .all<{ content: string }>("SELECT content FROM block")
-      .map(({ content }) => content);
-  expect(names()).toEqual(expect.arrayContaining(["rye", "oats"]));
+  expect(names()).toEqual(["barley", "oats", "rye"]);
+  writeProfile(own, "rye", "spelt");
+  await scheduler.triggerTaskNow(task!.id);
+  expect(names()).toEqual(["barley", "rye", "spelt"]);
+  expect(await scheduler.getTaskHistory(task!.id)).toMatchObject([{ success: true }, { success: true }]);
 
-  // One that is due meanwhile waits, and knows only the place of before.
-  await startByHand(writeProfile("rye", "oats", "spelt"), datastoreId);
+  // One that is due while another place becomes the source's own waits, and knows only the place of before.
+  const next = writeProfile(tempFolder(), "rye", "wheat");
+  await startByHand(next, datastoreId, { takesOutMissing: true });
   await scheduler.triggerTaskNow(task!.id);
   expect(await scheduler.getTaskHistory(task!.id)).toContainEqual(
     expect.objectContaining({ success: false, error: expect.stringContaining("another place") }),
   );
-  expect(names()).toContain("spelt");
   await scheduler.triggerTaskNow(task!.id);
-  expect(names()).toContain("spelt");
+  expect(names()).toEqual(["rye", "wheat"]);
 });
