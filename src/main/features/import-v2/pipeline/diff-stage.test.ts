@@ -10,6 +10,7 @@ import { type StageRun, stageRun } from "./testing/stage-context.ts";
 
 const DATASTORE = 1;
 
+/** From the place that it follows. */
 async function updateOf(sourceDomain = "notes", refs: PipelineReferences = {}): Promise<StageRun> {
   const run = await stageRun({ datastoreId: DATASTORE, eventType: "update", ...refs });
   const { db } = run.vault.client;
@@ -18,6 +19,8 @@ async function updateOf(sourceDomain = "notes", refs: PipelineReferences = {}): 
     datasource: addRow(db, "datasource", {}),
     source_domain: sourceDomain,
   });
+  const place = { path: "/notes", isOwn: true, isFollowed: true, noted: { path: "/notes" } };
+  run.context.provide("readPlace", { place });
   return run;
 }
 
@@ -28,7 +31,8 @@ function store(
   values: Readonly<Record<string, unknown>> = {},
 ): number {
   const { content, ctime, mtime, sequence, metadata } = tempDbBlock(sourceUid);
-  const row = { source_uid: sourceUid, content, ctime, mtime, sequence, metadata };
+  const is_entry = values.container === undefined ? 1 : 0;
+  const row = { source_uid: sourceUid, content, ctime, mtime, sequence, metadata, is_entry };
   return addRow(vault.client.db, "block", { ...row, datastore: DATASTORE, ...values });
 }
 
@@ -38,7 +42,9 @@ function importBlocks(
   readParts: readonly SourcePart[] = [{ rootsFrom: "" }],
 ): Promise<void> {
   context.tempDb.insertReadPartsSync(readParts);
-  const rows = Object.entries(blocks).map(([sourceUid, block]) => tempDbBlock(sourceUid, block));
+  const rows = Object.entries(blocks).map(([sourceUid, block]) =>
+    tempDbBlock(sourceUid, { is_entry: block.container === undefined, ...block }),
+  );
   return context.tempDb.insertNewStateBlocksBatch(rows);
 }
 
@@ -159,7 +165,7 @@ describe("the comparison", () => {
     store(run, "orphan");
     store(run, "twin");
     store(run, "twin", { content: "The other" });
-    await importBlocks(run, { orphan: { container: "unknown" }, twin: {} });
+    await importBlocks(run, { orphan: { container: "unknown", is_entry: true }, twin: {} });
     expect(await diff(run)).toEqual({ orphan: "unchanged", twin: "unchanged" });
   });
 

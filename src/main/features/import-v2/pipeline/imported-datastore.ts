@@ -9,7 +9,7 @@ import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { owesOlderPackage } from "../packages/owed-package.ts";
 import { countDatastoreTotals } from "./count-datastore-totals.ts";
-import { UNREAD_KEPT } from "./gate/tell-of-kept.ts";
+import { hasKeptStates, UNREAD_KEPT } from "./gate/tell-of-kept.ts";
 import type { PersistenceMetadata } from "./persistence-stage.ts";
 
 /** The datastore that an import has changed, as its event tells of it. */
@@ -28,7 +28,7 @@ export function describeImportedDatastore(
   context: PipelineContext,
   vault: WorkerDbClient,
 ): ImportedDatastore {
-  const { importId, input, refs, executionContext, missingParts, warnings } = context;
+  const { importId, refs, executionContext, missingParts, warnings } = context;
   const { datastoreId, datastoreGuid, eventId } = refs;
   const persistence = context.getStageMetadata<PersistenceMetadata>("persistence");
   if (datastoreId === undefined || !datastoreGuid || eventId === undefined || !persistence) {
@@ -45,7 +45,7 @@ export function describeImportedDatastore(
       entries: NO_ENTRY_CHANGES,
       ...(missingParts && { missingParts }),
       isPartlyUnread: warnings.some(({ code }) => code === UNREAD_KEPT),
-      ...(input.metadata?.keepsAll && { keepsAll: true }),
+      ...(hasKeptStates(context) && { keepsAll: true }),
     },
     isOlderOwed: owesOlderPackage(vault.db, datastoreId, importId),
   };
@@ -61,7 +61,11 @@ export function toEventContext(
   return {
     importId,
     executionContext,
-    input: { ...input, source: input.metadata?.originalSourceUri ?? input.source },
+    input: {
+      ...input,
+      source: input.metadata?.originalSourceUri ?? input.source,
+      metadata: { ...input.metadata, keepsAll: hasKeptStates(context) || undefined },
+    },
     refs: { ...refs, datastoreId, datastoreGuid, eventId },
     ...(leftOut && {
       leftOut: {

@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, renameSync } from "node:fs";
+import { cpSync, mkdirSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
@@ -53,7 +53,7 @@ it("follows a folder of documents, by which it is known when most of them have c
   expect(placeOf(datastoreGuid)).toBe(moved);
 });
 
-it("goes with whoever has messages read from another phone, not with a schedule", async () => {
+it("stays where it is when somebody has messages read from another phone, unless the old one is gone", async () => {
   const [old, copy] = ["old", "new"].map((name) => join(vault.folder, name));
   const chats = [{ ROWID: 1, guid: "ann", style: 45 }];
   const messages = [{ ROWID: 1, chat: 1, guid: "hi", text: "Hi", date: 1 }];
@@ -69,7 +69,10 @@ it("goes with whoever has messages read from another phone, not with a schedule"
   const datastoreId = (await read(old!, { importType: "auto" }))!;
   expect(placeOf(datastoreId)).toBe(old);
   await read(copy!, { datastoreId });
-  expect(placeOf(datastoreId)).toBe(copy);
-  await read(old!, { datastoreId, importType: "auto" });
+  expect(placeOf(datastoreId)).toBe(old);
+  rmSync(old!, { recursive: true });
+  await read(copy!, { datastoreId, importType: "auto" });
+  expect(placeOf(datastoreId)).toBe(old);
+  await read(copy!, { datastoreId });
   expect(placeOf(datastoreId)).toBe(copy);
 });

@@ -71,7 +71,7 @@ it.each([
   });
   const stored = isUpdate ? withoutUnknownContainers(withoutDuplicates(changed)) : [];
 
-  const { context, vault } = await stageRun(isUpdate ? { datastoreId: 1, eventType: "update" } : {});
+  const { context, vault } = await stageRun(isUpdate ? { datastoreId: 1, eventType: "import" } : {});
   const { db } = vault.client;
   const { tempDb } = context;
   addRow(db, "datastore", { _id: 1, datasource: addRow(db, "datasource", {}) });

@@ -96,8 +96,7 @@ export class TransformationStage implements ContextPipelineStage {
       context.emitProgress(10, "Executing plugin");
       const result = await plugin.execute({ extraction, importInput: input }, pluginContext);
       if (extraction.rawData !== null) extraction.rawData = null;
-      // What nobody has asked for removes nothing.
-      if (input.metadata?.keepsAll !== true) context.tempDb.insertReadPartsSync(result.readParts);
+      context.tempDb.insertReadPartsSync(result.readParts);
       return await this.#takeResult(plugin.id, result, context);
     } catch (error) {
       logger.error("Transformation failed", error, { plugin: datasourceName });

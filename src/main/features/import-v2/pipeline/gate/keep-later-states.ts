@@ -1,55 +1,84 @@
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
+import { isRepair } from "../followed-place.ts";
+import { IS_MESSAGE, placeMessages } from "./place-messages.ts";
+import { takeOverBlocks } from "./take-over-blocks.ts";
+import { noteKeptStates } from "./tell-of-kept.ts";
 
-const INDEX = "CREATE INDEX IF NOT EXISTS idx_prev_state_container ON previous_state (container)";
+/** Their exports hold all of an account as it was on one day. */
+const KINDS_OF_ACCOUNTS: ReadonlySet<string | undefined> = new Set([
+  "chatgpt",
+  "claude",
+  "telegram",
+  "x-twitter",
+]);
 
-const countTexts = (table: string) =>
-  `(SELECT count(*) FROM ${table} AS part WHERE part.container = old.source_uid AND NOT part.is_entry)`;
+const IS_OLDER_EXPORT = `
+  SELECT (SELECT max(mtime) FROM new_state) < (SELECT max(mtime) FROM previous_state) AS isOlder`;
 
-// What bears no date, such as the name of the account, is as old as its export.
-const IS_EARLIER = `(new.mtime < old.mtime AND new.mtime <> 0 OR new.mtime = 0 AND old.mtime = 0 AND
-  (SELECT max(mtime) FROM new_state) < (SELECT max(mtime) FROM previous_state))`;
+const IS_EARLIER = "iif(new.mtime = 0 OR new.mtime = old.mtime, :isOlder, new.mtime < old.mtime)";
 
-// Not every text that was added or taken away moves the date of its entry.
+const latestIn = (state: "previous_state" | "new_state") => `(
+  WITH RECURSIVE part (uid, mtime) AS (
+    SELECT entry, 0
+    UNION
+    SELECT text.source_uid, text.mtime FROM part CROSS JOIN ${state} AS text ON text.container = part.uid
+    WHERE NOT text.is_entry
+  )
+  SELECT max(mtime) FROM part)`;
+
+// Not every text that was added, changed or taken away moves the date of its entry.
 const FIND_EARLIER = `
   CREATE TEMP TABLE earlier AS
-  WITH RECURSIVE earlier (uid) AS (
-    SELECT old.source_uid FROM previous_state AS old CROSS JOIN new_state AS new USING (source_uid)
-    WHERE (old.is_entry OR NOT old.is_boundary) AND (
-      ${IS_EARLIER}
-      OR new.mtime = old.mtime AND new.mtime <> 0 AND old.is_entry
-        AND ${countTexts("new_state")} < ${countTexts("previous_state")})
-    UNION
-    SELECT part.source_uid FROM earlier CROSS JOIN new_state AS part ON part.container = uid WHERE NOT part.is_entry
-  )
-  SELECT uid FROM earlier`;
+  SELECT source_uid AS uid FROM previous_state AS old CROSS JOIN new_state AS new USING (source_uid)
+  WHERE old.is_entry AND ${IS_EARLIER}
+  UNION
+  SELECT entry FROM changed_entry
+  CROSS JOIN previous_state AS old ON old.source_uid = entry CROSS JOIN new_state AS new ON new.source_uid = entry
+  WHERE new.mtime = old.mtime AND ${latestIn("new_state")} < ${latestIn("previous_state")}`;
 
-// Some importers store a text in pieces. Beside those of its new wording, the old ones would say it twice.
-const REPLACE_PIECES = `
-  INSERT INTO source_part (name, kind, state)
-  SELECT old.source_uid, 'block', 'read' FROM previous_state AS old CROSS JOIN new_state AS new USING (source_uid)
-  WHERE NOT old.is_entry AND NOT old.is_boundary AND new.content <> old.content`;
+// Messages are compared one by one. Those that the vault lacks come in.
+const REMOVE_EARLIER = `
+  DELETE FROM new_state WHERE source_uid IN (
+    WITH RECURSIVE part (uid) AS (
+      SELECT uid FROM earlier
+      UNION
+      SELECT new.source_uid FROM part CROSS JOIN new_state AS new ON new.container = part.uid
+      LEFT JOIN previous_state AS old ON old.source_uid = new.source_uid
+      WHERE NOT new.is_entry AND NOT (${IS_MESSAGE("new")} AND (old.id IS NULL OR new.mtime > old.mtime))
+    )
+    SELECT uid FROM part
+  )`;
+
+const SELECT_LATER = `
+  WITH RECURSIVE part (uid) AS (
+    SELECT uid FROM earlier
+    UNION
+    SELECT old.source_uid FROM part CROSS JOIN previous_state AS old ON old.container = part.uid
+    WHERE NOT old.is_entry AND NOT EXISTS (SELECT 1 FROM new_state AS new WHERE new.source_uid = old.source_uid)
+  )
+  SELECT uid AS source_uid FROM part`;
 
 // What holds others, such as a project, stays for what the export adds to it.
 const KEEP_HOLDERS = `
   UPDATE new_state AS new SET content = old.content, mtime = old.mtime, metadata = old.metadata
   FROM previous_state AS old
-  WHERE old.source_uid = new.source_uid AND NOT old.is_entry AND old.is_boundary AND ${IS_EARLIER}`;
-
-const STEPS = [
-  INDEX,
-  FIND_EARLIER,
-  "INSERT INTO source_part (name, kind, state) SELECT uid, 'block', 'unchanged' FROM earlier",
-  "DELETE FROM new_state WHERE source_uid IN (SELECT uid FROM earlier)",
-  "DROP TABLE earlier",
-  REPLACE_PIECES,
-  KEEP_HOLDERS,
-];
+  WHERE old.source_uid = new.source_uid AND NOT old.is_entry AND old.container IS NULL AND ${IS_EARLIER}`;
 
 /**
- * An export that nobody has chosen may be an old one. Entries and texts of which the vault has a later state count as
- * unchanged, whatever the export says. To be called before what it lacks is taken over.
+ * A newer state of an entry replaces an older one, never the other way. What has no date counts as newer, but in the exports
+ * of an account, as old as these. `changed_entry` lists what differs in its texts.
  */
-export function keepLaterStates({ tempDb, input }: PipelineContext): void {
-  if (input.metadata?.keepsAll !== true) return;
-  for (const sql of STEPS) tempDb.run(sql);
+export function keepLaterStates(context: PipelineContext): void {
+  const { tempDb, refs } = context;
+  const mayBeOlder = KINDS_OF_ACCOUNTS.has(refs.datasourceName) && !isRepair(context);
+  const isOlder = mayBeOlder ? (tempDb.get<{ isOlder: number }>(IS_OLDER_EXPORT)!.isOlder ?? 0) : 0;
+  tempDb.run(KEEP_HOLDERS, { isOlder });
+  tempDb.run(FIND_EARLIER, { isOlder });
+  if (tempDb.get("SELECT 1 FROM earlier LIMIT 1")) {
+    tempDb.run("CREATE INDEX IF NOT EXISTS idx_prev_state_container ON previous_state (container)");
+    tempDb.run(REMOVE_EARLIER);
+    takeOverBlocks(tempDb, SELECT_LATER, [], () => placeMessages(tempDb));
+    noteKeptStates(context);
+  }
+  tempDb.run("DROP TABLE temp.earlier");
 }

@@ -1,130 +1,95 @@
-import { basename, join } from "node:path";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { mapConcurrently } from "../../../../libs/map-concurrently.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import type { ArchivedSourceFile, SourceArchiveDescriptor } from "../../framework/source-archive.ts";
 import { filesToArchive } from "../../shared/source-archive-files.ts";
 import { checksumOfFile } from "../../shared/source-files/checksum-of-file.ts";
-import { areFilesNamed } from "../../shared/source-files/earlier-source.ts";
-import { PLAIN_NAME } from "../../shared/source-files/file-matches.ts";
-import { type NotedFile, readNotedFiles } from "../../shared/source-files/noted-files.ts";
-import { placeOf } from "../../shared/source-files/place-of.ts";
-import { type ChosenFile, recogniseFiles } from "../../shared/source-files/recognise-files.ts";
+import { areFilesNamed, isReadFromCopy } from "../../shared/source-files/earlier-source.ts";
+import { readNotedFiles } from "../../shared/source-files/noted-files.ts";
+import { originalPlaceOf } from "../../shared/source-files/place-of.ts";
+import { recogniseFiles } from "../../shared/source-files/recognise-files.ts";
+import { toSourceFile } from "../../shared/with-source-file.ts";
 import type { TransformationMetadata } from "../transformation-stage.ts";
-import { findReadFiles } from "./find-read-files.ts";
-import { findVanishedFiles } from "./moved-files.ts";
+import { filesOf } from "./files-of.ts";
 
-/** So many entries of the vault came from these files, or from one of them. All are in those of `foundIn` now. */
-export interface EntryCount {
-  readonly names: readonly string[];
-  readonly foundIn: readonly string[];
-  readonly count: number;
-}
-
-/** By the names that the importer gave to the chosen files, those that they have in the vault. */
-export type NamesInVault = ReadonlyMap<string, string>;
-
-interface ChosenFiles {
-  readonly files: readonly ChosenFile[];
-  readonly noted: readonly NotedFile[];
-  /** What the folder of the source is called. No file has become of it, even if one has most of its entries. */
-  readonly folderName: string | undefined;
-}
-
-const CHOSEN = "chosenFiles";
 const TRANSFORMATION = "transformation";
 const READ_AT_ONCE = 4;
 
-/** Reads what tells an earlier file, beside its entries. */
-export async function describeChosenFiles(context: PipelineContext, vault: QueryConnection): Promise<void> {
-  const archive = context.getStageMetadata<TransformationMetadata>(TRANSFORMATION)?.sourceArchive;
-  const read = findReadFiles(context);
-  if (!archive || !read) return;
-  if (areFilesNamed(context)) return findVanishedFiles(context, vault);
-  const { fsApi, refs } = context;
+const setFiles = (files: string) =>
+  `UPDATE new_state SET metadata = json_set(iif(json_valid(new_state.metadata), new_state.metadata, '{}'), '$.sourceFile', json(${files}))`;
+const RENAME_FILES = `
+  ${setFiles(`name_in_archive(${filesOf("new_state")})`)} WHERE is_entry AND ${filesOf("new_state")} IS NOT NULL`;
+// The folder that the archive has made of them says nothing of where they came from.
+const KEEP_FILES = `
+  ${setFiles("files")}
+  FROM (SELECT source_uid AS uid, ${filesOf("previous_state")} AS files FROM previous_state)
+  WHERE uid = source_uid AND is_entry AND files IS NOT NULL`;
+
+/**
+ * Names the chosen files as the archive will keep them: an earlier one keeps its name, and another gets a free one. Entries
+ * tell by it where they came from. Only whoever looks for the newest copies of the source goes by these names.
+ */
+export async function nameChosenFiles(context: PipelineContext, vault: QueryConnection): Promise<void> {
+  const { tempDb, refs } = context;
+  const transformation = context.getStageMetadata<TransformationMetadata>(TRANSFORMATION);
+  const archive = transformation?.sourceArchive;
+  if (!archive || refs.eventType !== "update") return;
+  if (isReadFromCopy(context)) {
+    tempDb.run(KEEP_FILES);
+    return;
+  }
+  if (areFilesNamed(context)) return;
   const files = await mapConcurrently(filesToArchive(archive), READ_AT_ONCE, async (file) => ({
     name: file.name,
-    path: placeOf(file.sourcePath, fsApi),
+    path: originalPlaceOf(file.sourcePath, context),
     checksum: await checksumOfFile(file, context),
   }));
-  const datastoreId = refs.datastoreId!;
-  const noted = readNotedFiles(vault, datastoreId);
-  const chosen: ChosenFiles = {
-    files: archive.type === "directory" ? listFilesIn(archive, read.names, context) : files,
-    noted,
-    folderName: findFolderName(vault, datastoreId, { noted, endings: read.types }),
-  };
-  context.provide(CHOSEN, chosen);
-}
-
-/** Those that the importer tells apart. A mailbox can be a folder, and is one file all the same. */
-function listFilesIn(
-  { dirName, sourcePath }: Extract<SourceArchiveDescriptor, { type: "directory" }>,
-  readNames: ReadonlySet<string>,
-  { fsApi }: PipelineContext,
-): readonly ChosenFile[] {
-  const folder = placeOf(sourcePath, fsApi);
-  const names = [...readNames].filter((name) => name !== dirName);
-  return names.length > 0
-    ? names.map((name) => ({ name, path: join(folder, name) }))
-    : [{ name: dirName, path: folder }];
-}
-
-function findFolderName(
-  vault: QueryConnection,
-  datastoreId: number,
-  { noted, endings }: Pick<ChosenFiles, "noted"> & { readonly endings: readonly string[] },
-): string | undefined {
-  const sql = "SELECT source_uri AS place FROM datastore WHERE _id = ?";
-  const place = vault.get<{ place: string | null }>(sql, datastoreId)?.place;
-  if (!place) return undefined;
-  const isFile =
-    noted.some(({ path }) => path === place) ||
-    endings.some((ending) => place.toLowerCase().endsWith(`.${ending}`));
-  return isFile ? undefined : basename(place);
-}
-
-/** Empty where the importer has named them so. */
-export function nameChosenFiles(context: PipelineContext, counts: readonly EntryCount[]): NamesInVault {
-  const chosen = context.getStageMetadata<ChosenFiles>(CHOSEN);
-  if (!chosen) return new Map();
-  const earlier = new Map<string, { count: number; readonly found: Map<string, number> }>();
-  for (const { names, foundIn, count } of counts) {
-    for (const name of names) {
-      if (name === chosen.folderName && !chosen.files.some((file) => file.name === name)) continue;
-      const file = earlier.get(name) ?? { count: 0, found: new Map<string, number>() };
-      earlier.set(name, file);
-      file.count += count;
-      for (const found of foundIn) {
-        // What may be of several files speaks only for the one that is called so.
-        if (names.length > 1 && !areNamesakes(name, found)) continue;
-        file.found.set(found, (file.found.get(found) ?? 0) + count);
-      }
-    }
-  }
-  const entries = Array.from(earlier, ([name, file]) => ({ name, ...file }));
-  return recogniseFiles(chosen.files, entries, chosen.noted);
-}
-
-/** The copies of the chosen files get their names in the vault, too: by these, they are found again. */
-export function renameCopies(context: PipelineContext, names: NamesInVault): void {
-  const transformation = context.getStageMetadata<TransformationMetadata>(TRANSFORMATION);
-  const chosen = context.getStageMetadata<ChosenFiles>(CHOSEN);
-  if (!transformation?.sourceArchive || !chosen) return;
-  const checksums = new Map(chosen.files.map(({ name, checksum }) => [name, checksum]));
+  const chosen =
+    archive.type === "directory"
+      ? [{ name: archive.dirName, path: originalPlaceOf(archive.sourcePath, context), checksum: undefined }]
+      : files;
+  const names = recogniseFiles(chosen, readNotedFiles(vault, refs.datastoreId!));
+  const checksums = new Map(files.map(({ name, checksum }) => [name, checksum]));
   const rename = (file: ArchivedSourceFile): ArchivedSourceFile => ({
     ...file,
     name: names.get(file.name) ?? file.name,
     checksum: checksums.get(file.name),
   });
-  const sourceArchive = withNames(transformation.sourceArchive, rename, names);
-  context.provide(TRANSFORMATION, { ...transformation, sourceArchive });
+  context.provide(TRANSFORMATION, { ...transformation, sourceArchive: withNames(archive, rename, names) });
+  if ([...names].every(([name, archived]) => name === archived)) return;
+  tempDb.defineFunction("name_in_archive", (text) => {
+    return JSON.stringify(toSourceFile(readFiles(text!).map((name) => names.get(name) ?? name)));
+  });
+  tempDb.run(RENAME_FILES);
 }
+
+const FIND_READ = `SELECT DISTINCT ${filesOf("new_state")} AS files FROM new_state WHERE is_entry`;
+const JOIN_FILES = `
+  ${setFiles(`all_files(${filesOf("old")}, ${filesOf("new_state")})`)}
+  FROM previous_state AS old
+  WHERE old.source_uid = new_state.source_uid AND new_state.is_entry AND ${filesOf("old")} <> ${filesOf("new_state")}`;
+
+/** Several files may hold the same mail or contact. Those that were not read now still do. */
+export function noteAllFiles(context: PipelineContext): void {
+  const { tempDb, refs } = context;
+  if (refs.eventType !== "update" || areFilesNamed(context) || isReadFromCopy(context)) return;
+  const found = tempDb.all<{ files: string | null }>(FIND_READ).map(({ files }) => readFiles(files));
+  const read = new Set(found.flat());
+  if (read.size === 0) return;
+  tempDb.defineFunction("all_files", (known, files) => {
+    const others = readFiles(known!).filter((name) => !read.has(name));
+    return JSON.stringify(toSourceFile([...others, ...readFiles(files!)]));
+  });
+  tempDb.run(JOIN_FILES);
+}
+
+const readFiles = (files: string | null): readonly string[] =>
+  files === null ? [] : [JSON.parse(files) as string | string[]].flat();
 
 function withNames(
   archive: SourceArchiveDescriptor,
   rename: (file: ArchivedSourceFile) => ArchivedSourceFile,
-  names: NamesInVault,
+  names: ReadonlyMap<string, string>,
 ): SourceArchiveDescriptor {
   switch (archive.type) {
     case "file":
@@ -137,9 +102,4 @@ function withNames(
     default:
       return archive;
   }
-}
-
-function areNamesakes(one: string, other: string): boolean {
-  const names = PLAIN_NAME({ name: one });
-  return PLAIN_NAME({ name: other }).some((name) => names.includes(name));
 }

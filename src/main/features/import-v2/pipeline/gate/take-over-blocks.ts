@@ -35,11 +35,11 @@ const INSERT_FILES = `
   FROM kept_block CROSS JOIN previous_state AS old ON old.source_uid = kept_block.source_uid
   ${joinStoredFiles("old.metadata")}`;
 
-// What holds others can tell how many these are, and bear the name of a file.
+// What holds others can tell how many these are, and bear the name of a file. What has a date can tell which is newer.
 const KEEP_HOLDERS = `
   UPDATE new_state SET content = holder.content, metadata = holder.metadata
   FROM previous_state AS holder
-  WHERE holder.source_uid = new_state.source_uid AND NOT new_state.is_entry AND holder.source_uid IN (
+  WHERE holder.source_uid = new_state.source_uid AND NOT new_state.is_entry AND new_state.mtime = 0 AND holder.source_uid IN (
     SELECT container FROM kept_block CROSS JOIN previous_state USING (source_uid) WHERE previous_state.is_entry
   )`;
 

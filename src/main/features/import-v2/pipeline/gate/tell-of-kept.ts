@@ -1,5 +1,9 @@
+import type { ImportableDatasource } from "../../../../../../shared/datasources/datasource-descriptor.ts";
+import { IMPORTABLE_DATASOURCES } from "../../../../../../shared/datasources/datasources.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { firstLine } from "../../shared/first-line.ts";
+import { readableNameOf } from "../../shared/source-files/file-matches.ts";
+import { filesOf } from "./files-of.ts";
 
 export const UNREAD_KEPT = "UNREAD_KEPT";
 
@@ -15,30 +19,49 @@ export function tellOfUnread(context: PipelineContext, count: number): void {
   });
 }
 
-// A text has no name: that is the one of its entry.
-const SELECT_ENTRY = `
-  WITH RECURSIVE above (source_uid, depth) AS (
-    SELECT :uid, 0
-    UNION
-    SELECT old.container, depth + 1 FROM above CROSS JOIN previous_state AS old USING (source_uid)
-    WHERE NOT old.is_entry AND NOT old.is_boundary AND old.container IS NOT NULL
-  )
-  SELECT content FROM above CROSS JOIN previous_state USING (source_uid) ORDER BY depth DESC LIMIT 1`;
+const KEPT_STATES = "hasKeptStates";
 
-// A chat may have very many texts.
-const selectNamed = (selectKept: string) => `
-  SELECT iif(NOT is_entry AND NOT is_boundary AND container IS NOT NULL, container, source_uid) AS uid
-  FROM (${selectKept}) CROSS JOIN previous_state USING (source_uid) GROUP BY uid ORDER BY min(source_uid)`;
-
-/** Names what the update doesn't hold, by the blocks that `selectKept` gives. */
-export function nameKept(
-  context: PipelineContext,
-  selectKept: string,
-  ...parameters: readonly unknown[]
-): void {
-  if (context.refs.eventType !== "update") return;
-  const { tempDb } = context;
-  for (const { uid } of tempDb.all<{ uid: string }>(selectNamed(selectKept), ...parameters)) {
-    context.noteMissingPart(firstLine(tempDb.get<{ content: string }>(SELECT_ENTRY, { uid })!.content));
-  }
+/** Has whoever looks for copies of the source know that the vault holds later states than this one, or more messages. */
+export function noteKeptStates(context: PipelineContext): void {
+  context.setRef(KEPT_STATES, true);
 }
+
+export const hasKeptStates = ({ refs }: Pick<PipelineContext, "refs">): boolean => refs[KEPT_STATES] === true;
+
+const FIND_FILES = `SELECT DISTINCT ${filesOf("new_state")} AS files FROM new_state WHERE is_entry`;
+
+// A text has no name: that is the one of its entry.
+const TITLE = `iif(old.is_entry OR old.is_boundary OR old.container IS NULL, old.content,
+  (SELECT content FROM previous_state AS entry WHERE entry.source_uid = old.container))`;
+
+// What lies in something else that is kept goes without saying.
+const FIND_KEPT = `
+  SELECT DISTINCT ${filesOf("old")} AS files, iif(${filesOf("old")} IN (SELECT value FROM json_each(:found))
+    OR ${filesOf("old")} IS NULL, ${TITLE}, NULL) AS title
+  FROM kept_block CROSS JOIN previous_state AS old USING (source_uid)
+  WHERE old.container IS NULL OR old.container NOT IN (SELECT source_uid FROM kept_block)`;
+
+/**
+ * What it answers names what the update doesn't hold, while `kept_block` lists that: a file of which nothing was read by its
+ * own name, and all else entry by entry.
+ */
+export function prepareNames(context: PipelineContext): () => void {
+  const { tempDb, refs } = context;
+  const found = JSON.stringify(tempDb.all<{ files: string | null }>(FIND_FILES).map(({ files }) => files));
+  const types = IMPORTABLE_DATASOURCES.find(({ id }) => id === refs.datasourceName)?.importer.supportedTypes;
+  return () => {
+    if (refs.eventType !== "update") return;
+    const kept = tempDb.all<{ files: string | null; title: string | null }>(FIND_KEPT, { found });
+    for (const { files, title } of kept) {
+      if (title !== null) context.noteMissingPart(firstLine(title));
+      else
+        for (const name of [JSON.parse(files!)].flat()) context.noteMissingPart(toReadableName(name, types));
+    }
+  };
+}
+
+/** "Recipes" for "Recipes.enex", and for the folder "Recipes/". */
+const toReadableName = (
+  name: string,
+  endings: ImportableDatasource["importer"]["supportedTypes"] = [],
+): string => readableNameOf(name).replace(new RegExp(`/$|\\.(?:${endings.join("|")})$`, "i"), "");

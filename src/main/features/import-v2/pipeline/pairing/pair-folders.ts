@@ -74,15 +74,15 @@ const placedInPairs = (side: Side) =>
 const PAIR_BY_FILE_NAME = `INSERT INTO pair ${selectPairs(placedInPairs, ["type", "folder", "file_name"])}`;
 
 /**
- * A folder is the new one that got most of what lay in it. There, the same file name is enough. Goes up and down from
- * folder to folder for as long as it finds any.
+ * A folder is the new one that got most of what lay in it. If the whole source was read, the same file name is enough there.
+ * Goes up and down from folder to folder for as long as it finds any.
  */
-export function pairFolders(tempDb: TempDatabase): void {
+export function pairFolders(tempDb: TempDatabase, isWhole: boolean): void {
   for (const sql of CREATE_TABLES) tempDb.run(sql);
   tempDb.run(FIND_MEMBERS);
   tempDb.run(FIND_LIKELY);
   while (tempDb.run(ADD_KNOWN_FOLDERS).changes + tempDb.run(FIND_FOLDERS).changes > 0) {
     tempDb.run(PAIR_FOLDERS);
-    tempDb.run(PAIR_BY_FILE_NAME);
+    if (isWhole) tempDb.run(PAIR_BY_FILE_NAME);
   }
 }

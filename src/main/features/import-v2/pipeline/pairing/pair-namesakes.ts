@@ -97,6 +97,10 @@ const KEEP_PAIRED = `
   DELETE FROM namesake
   WHERE old_id NOT IN (SELECT old_id FROM pair) AND new_id NOT IN (SELECT new_id FROM pair)`;
 
+// What is not known to be gone keeps its name.
+const LEAVE_NAMES = `
+  DELETE FROM pair WHERE new_id IN (SELECT new_id FROM namesake WHERE old_id NOT IN (SELECT old_id FROM pair))`;
+
 const forgetOthers = ({ unmatched, entries, paired }: Side) => [
   `DELETE FROM ${entries} WHERE id NOT IN (SELECT ${paired} FROM namesake)
      AND id IN (SELECT id FROM ${unmatched} WHERE has_namesake)`,
@@ -108,7 +112,7 @@ const forgetOthers = ({ unmatched, entries, paired }: Side) => [
  * An entry may only have taken the name of another, as every new note is called "Untitled". If hardly anything of its text
  * has stayed, and another entry has that now, it is this one.
  */
-export function pairNamesakes(tempDb: TempDatabase): void {
+export function pairNamesakes(tempDb: TempDatabase, isWhole: boolean): void {
   tempDb.run("CREATE TEMP TABLE namesake (uid TEXT PRIMARY KEY, old_id INTEGER, new_id INTEGER)");
   tempDb.run(FIND_NAMESAKES);
   if (!tempDb.get(MAY_HAVE_MOVED)) {
@@ -133,6 +137,7 @@ export function pairNamesakes(tempDb: TempDatabase): void {
   pairEntries(tempDb);
   pairShortTexts(tempDb);
   tempDb.run("DELETE FROM pair WHERE (old_id, new_id) IN (SELECT old_id, new_id FROM namesake)");
+  if (!isWhole) while (tempDb.run(LEAVE_NAMES).changes > 0);
   keepNamesakes(tempDb, KEEP_PAIRED);
 }
 

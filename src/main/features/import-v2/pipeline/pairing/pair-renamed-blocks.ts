@@ -2,12 +2,12 @@ import { hash } from "node:crypto";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import type { TempDatabase } from "../../framework/temp-database.ts";
 import { keepUnrecognisedBlocks } from "../gate/keep-unrecognised-blocks.ts";
-import { leaveOtherFiles } from "../gate/leave-other-files.ts";
 import { findRewrittenEntries } from "./find-rewritten-entries.ts";
 import { findUnmatchedBlocks } from "./find-unmatched-blocks.ts";
 import { giveNewNames } from "./give-new-names.ts";
 import { fileNameIn, folderIn, nameWithinEntry, respell } from "./names.ts";
 import { noteMovedEntries } from "./note-moved-entries.ts";
+import { pairEditedFiles } from "./pair-edited-files.ts";
 import { pairEditedNotes } from "./pair-edited-notes.ts";
 import { describeUnmatchedEntries, pairEntries } from "./pair-entries.ts";
 import { pairFolders } from "./pair-folders.ts";
@@ -34,6 +34,12 @@ const TABLES = [
 
 const CREATE_PAIRS = "CREATE TEMP TABLE pair (old_id INTEGER PRIMARY KEY, new_id INTEGER NOT NULL UNIQUE)";
 
+// For whoever compares the states of entries.
+const NOTE_CHANGED = `
+  INSERT INTO changed_entry
+  SELECT entry FROM rewritten_entry UNION SELECT entry FROM new_block WHERE entry IS NOT NULL
+  UNION SELECT entry FROM gone_block WHERE entry IS NOT NULL`;
+
 const PAIR_RESPELLED = `INSERT INTO pair ${selectPairs(
   ({ blocks, unmatched }) => `
     SELECT id, respell(source_uid) AS name, place, source_uid AS uid FROM ${unmatched} CROSS JOIN ${blocks} USING (id)
@@ -45,13 +51,23 @@ const PAIR_RESPELLED = `INSERT INTO pair ${selectPairs(
  * Finds blocks of the vault again that have another name in their source now, since they were moved or renamed there, or
  * stand elsewhere in their text. From here on they are called by the new name, so that they count as the same.
  */
-export function pairRenamedBlocks(context: PipelineContext): void {
-  if (adoptNewNames(context)) keepUnrecognisedBlocks(context);
+export function pairRenamedBlocks(context: PipelineContext, options?: PairingOptions): void {
+  if (adoptNewNames(context, options)) keepUnrecognisedBlocks(context);
+}
+
+export interface PairingOptions {
+  /**
+   * Whether an entry that is gone from its place must be elsewhere, or deleted. Otherwise it may just not be in this export, and
+   * only what has the same id or says the same is the same.
+   */
+  readonly isWhole?: boolean;
 }
 
 /** The same where it is settled already what stays. Answers whether any block had to be found again. */
-export function adoptNewNames(context: PipelineContext): boolean {
+export function adoptNewNames(context: PipelineContext, { isWhole = true }: PairingOptions = {}): boolean {
   const { tempDb } = context;
+  tempDb.run("DROP TABLE IF EXISTS temp.changed_entry");
+  tempDb.run("CREATE TEMP TABLE changed_entry (entry TEXT)");
   try {
     const isAnyUnmatched = findUnmatchedBlocks(tempDb);
     if (!findRewrittenEntries(tempDb) && !isAnyUnmatched) return false;
@@ -61,13 +77,13 @@ export function adoptNewNames(context: PipelineContext): boolean {
     tempDb.run(PAIR_RESPELLED);
     describeUnmatchedEntries(tempDb);
     pairEntries(tempDb);
-    // Some may have had several counterparts until now.
-    if (leaveOtherFiles(context)) pairEntries(tempDb);
-    pairEditedNotes(tempDb);
-    pairFolders(tempDb);
+    if (isWhole) pairEditedNotes(tempDb);
+    pairFolders(tempDb, isWhole);
     pairMovedShortTexts(tempDb);
-    pairNamesakes(tempDb);
+    if (isWhole) pairEditedFiles(tempDb);
+    pairNamesakes(tempDb, isWhole);
     pairTexts(tempDb);
+    tempDb.run(NOTE_CHANGED);
     if (tempDb.get("SELECT 1 FROM pair LIMIT 1")) {
       giveNewNames(tempDb);
       noteMovedEntries(tempDb);

@@ -138,6 +138,7 @@ export class NotesVault {
           datastoreDescription: "",
           importType: "auto",
           source: { type: "data", data: { path: join(this.#sourceFolder, "notes.json") } },
+          takesOutMissing: true,
           ...input,
         },
       });

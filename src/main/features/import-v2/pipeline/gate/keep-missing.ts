@@ -1,0 +1,78 @@
+import type { PipelineContext } from "../../framework/pipeline-context.ts";
+import type { ReadPlace } from "../followed-place.ts";
+import { judgeMissing, selectMissing } from "./judge-missing.ts";
+import { IS_MESSAGE, placeMessages } from "./place-messages.ts";
+import { isFromElsewhere, markKept } from "./places-of-entries.ts";
+import { takeOverBlocks, withAllBelow } from "./take-over-blocks.ts";
+import { noteKeptStates, prepareNames } from "./tell-of-kept.ts";
+import type { MayGo } from "./what-may-go.ts";
+
+// What holds entries, such as a project, lies in none of them. All else that does is a part of its entry.
+const FIND_MISSING = `
+  CREATE TEMP TABLE missing AS
+  WITH RECURSIVE holder (uid) AS (
+    SELECT source_uid FROM previous_state WHERE container IS NULL AND NOT is_entry
+    UNION
+    SELECT child.source_uid FROM holder CROSS JOIN previous_state AS child ON child.container = uid
+    WHERE NOT child.is_entry
+  )
+  SELECT source_uid, old.is_entry OR source_uid IN (SELECT uid FROM holder) AS is_whole
+  FROM (SELECT source_uid FROM previous_state EXCEPT SELECT source_uid FROM new_state)
+  CROSS JOIN previous_state AS old USING (source_uid)`;
+const OF_MISSING = "FROM missing CROSS JOIN previous_state AS old USING (source_uid)";
+
+const kindOf = (block: string) =>
+  `coalesce(iif(json_valid(${block}.metadata), ${block}.metadata ->> '$.entity.type', NULL), '')`;
+
+const SELECT_WHOLE = "SELECT source_uid FROM missing WHERE is_whole";
+// An export without any project doesn't say that they are gone.
+const SELECT_OTHER_KINDS = `
+  SELECT source_uid ${OF_MISSING} WHERE is_whole AND ${kindOf("old")} NOT IN (
+    SELECT ${kindOf("new_state")} FROM new_state WHERE is_entry OR is_boundary)`;
+const SELECT_FROM_ELSEWHERE = `SELECT source_uid ${OF_MISSING} WHERE old.is_entry AND ${isFromElsewhere("old")}`;
+// A folder stays with what lies in it.
+const SELECT_NOT_READ = selectMissing(`NOT is_read AND (
+  is_entry OR NOT EXISTS (SELECT 1 FROM previous_state AS child WHERE child.container = uid))`);
+const SELECT_MESSAGES = `
+  SELECT source_uid ${OF_MISSING}
+  WHERE NOT is_whole AND ${IS_MESSAGE("old")} AND old.container IN (SELECT source_uid FROM new_state WHERE is_entry)`;
+
+const HAS_READ_ALL = `
+  SELECT 1 FROM source_part WHERE state = 'read' AND name = '' AND kind = 'beginning' LIMIT 1`;
+
+interface Verdict {
+  readonly mayGo: MayGo;
+  readonly place: ReadPlace | undefined;
+  /** Whether the import shows its entries as they are now. Otherwise, messages are missing only there. */
+  readonly isPresent: boolean;
+}
+
+/** Takes over what the vault has and the import lacks, unless that may go. Texts go with the former state of their entry. */
+export function keepMissing(context: PipelineContext, { mayGo, place, isPresent }: Verdict): void {
+  const { tempDb } = context;
+  tempDb.run("CREATE INDEX IF NOT EXISTS idx_prev_state_container ON previous_state (container)");
+  tempDb.run(FIND_MISSING);
+  try {
+    if (!tempDb.get("SELECT 1 FROM missing LIMIT 1")) return;
+    const nameKept = prepareNames(context);
+    if (mayGo === "of-place") takeOverBlocks(tempDb, withAllBelow(SELECT_FROM_ELSEWHERE));
+    if (mayGo !== "nothing" && (mayGo === "of-place" || place?.isOwn) && !tempDb.get(HAS_READ_ALL)) {
+      judgeMissing(tempDb, () => takeOverBlocks(tempDb, SELECT_NOT_READ, [], nameKept));
+    }
+    if (mayGo === "all") takeOverBlocks(tempDb, withAllBelow(SELECT_OTHER_KINDS), [], nameKept);
+    if (mayGo === "nothing") {
+      takeOverBlocks(tempDb, withAllBelow(SELECT_WHOLE), [], () => {
+        nameKept();
+        if (place?.isOwn && place.isFollowed) markKept(context);
+      });
+    }
+    if (
+      !isPresent &&
+      takeOverBlocks(tempDb, withAllBelow(SELECT_MESSAGES), [], () => placeMessages(tempDb)) > 0
+    ) {
+      noteKeptStates(context);
+    }
+  } finally {
+    tempDb.run("DROP TABLE temp.missing");
+  }
+}

@@ -1,0 +1,67 @@
+import type { TempDatabase } from "../../framework/temp-database.ts";
+
+/** As SQL: whether a text is a message of a chat or a post. Other texts are parts of a whole. */
+export const IS_MESSAGE = (block: string): string =>
+  `coalesce(iif(json_valid(${block}.metadata), ${block}.metadata ->> '$.entity.type', NULL), '')
+    IN ('Message', 'Turn', 'Post', 'Reaction')`;
+
+const FIND_CHATS = `
+  SELECT DISTINCT old.container AS uid FROM kept_block CROSS JOIN previous_state AS old USING (source_uid)
+  WHERE ${IS_MESSAGE("old")}`;
+
+const FIND_MESSAGES = `
+  SELECT new.id, new.sequence, new.ctime AS time, old.sequence AS known
+  FROM new_state AS new LEFT JOIN previous_state AS old ON old.source_uid = new.source_uid AND old.container = new.container
+  WHERE new.container = ? AND NOT new.is_entry ORDER BY new.sequence, new.id`;
+
+interface Message {
+  readonly id: number;
+  readonly sequence: number;
+  readonly time: number;
+  /** Where it stands in the vault. */
+  readonly known: number | null;
+}
+
+/**
+ * Exports number the messages that they have. Beside those that stay, each keeps the place that it had in its chat, and new
+ * ones are told their place by their time. To be called while `kept_block` lists what stays.
+ */
+export function placeMessages(tempDb: TempDatabase): void {
+  for (const { uid } of tempDb.all<{ uid: string }>(FIND_CHATS)) {
+    const messages = tempDb.all<Message>(FIND_MESSAGES, uid);
+    if (isInOrder(messages)) continue;
+    tempDb.transactionSync(() => {
+      for (const [id, sequence] of findPlaces(messages)) {
+        tempDb.run("UPDATE new_state SET sequence = ? WHERE id = ?", sequence, id);
+      }
+    });
+  }
+}
+
+/** Some sources number them by their time. */
+function isInOrder(messages: readonly Message[]): boolean {
+  const isMoved = messages.some(({ sequence, known }) => known !== null && known !== sequence);
+  return !isMoved && messages.every(({ time }, index) => time >= (messages[index - 1]?.time ?? 0));
+}
+
+/** Between two known ones, a new one shares the place of the first: of equal ones, the older leads. */
+function findPlaces(messages: readonly Message[]): ReadonlyMap<number, number> {
+  const known = messages.filter((message) => message.known !== null);
+  known.sort((one, other) => one.known! - other.known!);
+  let passed = 0;
+  let last = known.at(-1)?.known ?? -1;
+  const places = new Map<number, number>();
+  for (const message of messages) {
+    if (message.known !== null) {
+      places.set(message.id, message.known);
+      continue;
+    }
+    while (passed < known.length && known[passed]!.time <= message.time) passed++;
+    if (passed === known.length) last++;
+    places.set(
+      message.id,
+      passed === known.length ? last : (known[passed - 1]?.known ?? known[0]!.known! - 1),
+    );
+  }
+  return places;
+}

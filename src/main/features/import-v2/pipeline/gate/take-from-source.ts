@@ -1,0 +1,28 @@
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import type { PipelineContext } from "../../framework/pipeline-context.ts";
+import { findReadPlace } from "../followed-place.ts";
+import { pairRenamedBlocks } from "../pairing/pair-renamed-blocks.ts";
+import { keepLaterStates } from "./keep-later-states.ts";
+import { keepMissing } from "./keep-missing.ts";
+import { keepUnchangedParts, keepUnreadParts } from "./keep-unread-parts.ts";
+import { nameChosenFiles, noteAllFiles } from "./name-chosen-files.ts";
+import { markFromElsewhere } from "./places-of-entries.ts";
+import { decideWhatMayGo, showsPresent } from "./what-may-go.ts";
+
+/**
+ * Makes of what was read the next state of the vault. Only what a source follows can take something away by itself; all else
+ * adds entries, and brings later states of those that are there.
+ */
+export async function takeFromSource(context: PipelineContext, vault: QueryConnection): Promise<void> {
+  const place = findReadPlace(context, vault);
+  keepUnchangedParts(context);
+  const mayGo = decideWhatMayGo(context, place);
+  const isPresent = showsPresent(context, place);
+  keepUnreadParts(context);
+  await nameChosenFiles(context, vault);
+  pairRenamedBlocks(context, { isWhole: mayGo !== "nothing" || place?.isOwn === true });
+  noteAllFiles(context);
+  markFromElsewhere(context, place);
+  if (!isPresent) keepLaterStates(context);
+  keepMissing(context, { mayGo, place, isPresent });
+}

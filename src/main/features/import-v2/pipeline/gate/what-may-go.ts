@@ -1,0 +1,39 @@
+import type { PipelineContext } from "../../framework/pipeline-context.ts";
+import { areFilesNamed } from "../../shared/source-files/earlier-source.ts";
+import { findLostDrives, isRepair, type ReadPlace } from "../followed-place.ts";
+import { isFromElsewhere } from "./places-of-entries.ts";
+
+/**
+ * What an import may take out of the vault of all that it lacks:
+ * - nothing, as exports and chosen files only add entries, and bring newer texts;
+ * - what was seen at the place or the account that the source follows, and that was read now;
+ * - all, since the person has said that there is no more.
+ */
+export type MayGo = "nothing" | "of-place" | "all";
+
+const HAS_FOUND = `
+  SELECT 1 FROM previous_state AS old CROSS JOIN new_state AS new USING (source_uid)
+  WHERE old.is_entry AND NOT ${isFromElsewhere("old")} LIMIT 1`;
+
+/** The one place that decides this. To be asked before anything that could not be read is taken over from the vault. */
+export function decideWhatMayGo(context: PipelineContext, place: ReadPlace | undefined): MayGo {
+  const { input, refs, tempDb } = context;
+  // A project's folder is its own, and an interrupted first import has left nothing that anybody knows.
+  if (refs.regionScope || refs.eventType !== "update") return "of-place";
+  if (isRepair(context)) return "nothing";
+  if (input.takesOutMissing) return "all";
+  if (!place?.isOwn || !place.isFollowed || place.noted?.path !== place.path) return "nothing";
+  if (findLostDrives(place).length > 0) return "nothing";
+  // An empty folder may have lost its drive, and another account has nothing of this one.
+  return tempDb.get(HAS_FOUND) ? "of-place" : "nothing";
+}
+
+/**
+ * Whether what was read shows its entries as they are now: at the place of the source, or at that of a document. Of all others,
+ * the later state counts.
+ */
+export const showsPresent = (context: PipelineContext, place: ReadPlace | undefined): boolean =>
+  context.refs.eventType !== "update" ||
+  context.refs.regionScope !== undefined ||
+  areFilesNamed(context) ||
+  (place?.isOwn === true && place.isFollowed);
