@@ -1,8 +1,7 @@
 import { useMutation } from "@tanstack/react-query";
 import { Download, FileInput, FolderOpen } from "lucide-react";
-import { type FormEvent, useEffect, useLayoutEffect, useMemo, useRef } from "react";
+import { type FormEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
-import { isSamePlace } from "../../../../shared/datasources/is-same-place.ts";
 import { type NextStep, tellBesideButton } from "../../../../shared/imports/refusal.ts";
 import { useStore } from "../bridge/store.ts";
 import { useCommands } from "../palette/commands.ts";
@@ -30,12 +29,14 @@ import { changeDraft, claimDraft, draftFor, draftStore, EMPTY_DRAFT, releaseDraf
 import { findUnusual, ImportOptions, keptOptionsOf, settingsOf } from "./import-options.tsx";
 import { noteRun } from "./import-runs.ts";
 import type { Importer } from "./importers.ts";
-import { findLikelyTarget } from "./likely-target.ts";
+import { findLikelyTarget, findOfSamePlace } from "./likely-target.ts";
 import { isOneExport, useRecognition } from "./look-into-export.ts";
+import { isFollowedPlace, MissingChoice } from "./missing-choice.tsx";
 import { NewSourceFields, useNameError } from "./new-source-fields.tsx";
 import { takeStep } from "./open-dropped.ts";
 import { cleanPath, isWholePath, nameOfSource } from "./recognise-export.ts";
 import { findUpdatable } from "./service-datasets.ts";
+import { separateKnown } from "./several/separate-known.ts";
 import { openSeveralOf } from "./several/several-draft.ts";
 import { startImport } from "./start-import.ts";
 import { nameFiles, suggestName } from "./suggest-name.ts";
@@ -69,15 +70,19 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
   const home = homes.find(({ path }) => path === found?.path);
   const datastores = useDatastores().data ?? [];
   const updatable = findUpdatable(importer, datastores);
-  const ofSamePath = updatable.find(({ sourceUri }) => found && isSamePlace(sourceUri, found.path, importer));
   // A folder that is in use has one source, which follows it.
-  const follower = importer.guide.mainFile?.isInUse || found?.folderContents ? ofSamePath : undefined;
-  const likely = found && findLikelyTarget(found, importer, { updatable, ofSamePath });
+  const isInUse = importer.guide.mainFile?.isInUse || found?.folderContents;
+  const follower = isInUse ? findOfSamePlace(found, importer, updatable) : undefined;
+  const likely = found && findLikelyTarget(found, importer, updatable);
   const ownChoice = draft.target === undefined ? likely : draft.target;
   // Another folder is another source. One that was moved is chosen in the update of its own.
   const hasChoice = updatable.length > 0 && !found?.folderContents;
   const targetGuid = (updated ?? follower)?.guid ?? (hasChoice ? ownChoice : null);
   const target = updatable.find(({ guid }) => guid === targetGuid);
+  // It is said of this export and this source alone.
+  const wholeName = `${target?.guid} ${typed.join("\n")}`;
+  const [toldWhole, tellWhole] = useState("");
+  const takesOutMissing = target !== undefined && toldWhole === wholeName;
   const name = draft.name ?? suggestName(home?.name ?? nameOfSource(found, importer), datastores);
   const nameError = useNameError(name);
 
@@ -93,7 +98,10 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
         chosen.length < 2 ||
         (choosable === "files" && importer.supportsMultipleFiles) ||
         (await isOneExport(chosen, importer.id));
-      if (!isTogether) openSeveralOf(importer.id, chosen);
+      const exports = isTogether
+        ? separateKnown(chosen, updated ? [] : updatable)
+        : chosen.map((path) => [path]);
+      if (exports.length > 1) openSeveralOf(importer.id, exports);
       else if (chosen.length > 0) changeDraft({ paths: chosen });
     },
   });
@@ -111,6 +119,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
         datastoreName: name.trim(),
         datastoreDescription: draft.description.trim(),
         perFileNames,
+        ...(takesOutMissing && { consent: { takesOutMissing } }),
       }),
     onSuccess: () => {
       if (draft.repeats) noteRun(draft.repeats, { isRepeated: true });
@@ -208,7 +217,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
                 : () =>
                     openSeveralOf(
                       importer.id,
-                      exports.map(({ path }) => path),
+                      exports.map(({ path }) => [path]),
                     )
             }
           />
@@ -237,12 +246,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
         {found && (
           <>
             {!updated && !follower && hasChoice && (
-              <TargetChoice
-                importer={importer}
-                updatable={updatable}
-                target={targetGuid}
-                removesNothing={found.isInParts === true}
-              />
+              <TargetChoice importer={importer} updatable={updatable} target={targetGuid} />
             )}
             {targetGuid === null && found.files && importer.supportsMultipleFiles && (
               <div>
@@ -258,14 +262,13 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
             {importer.options && (
               <ImportOptions key={target?.guid} options={importer.options} chosen={options} />
             )}
-            {updated && (
-              <p className="max-w-prose text-text-secondary">
-                What is new or changed in the export is taken over.{" "}
-                {found.isInParts
-                  ? "What its parts don’t hold stays."
-                  : `What it no longer has is removed from “${updated.name}”.`}
-                {importer.isInParts && " What came from other files stays."}
-              </p>
+            {target && (
+              <MissingChoice
+                target={target}
+                isFollowed={isFollowedPlace(target, found, importer)}
+                takesOutMissing={takesOutMissing}
+                onChange={(isWhole) => tellWhole(isWhole ? wholeName : "")}
+              />
             )}
             {start.isError && <Problem what="The import could not be started." error={start.error} />}
             <div>

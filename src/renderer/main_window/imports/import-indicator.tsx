@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { useStore } from "../bridge/store.ts";
-import { formatShare } from "../formats/numbers.ts";
+import { formatCount, formatShare } from "../formats/numbers.ts";
 import { Popover } from "../primitives/popover.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
 import { hrefTo } from "../routing/route.ts";
@@ -75,8 +75,15 @@ interface SummaryProps {
 /** "Letters 43% and 2 more". */
 function Summary({ active: [first, ...others], ended }: SummaryProps) {
   if (!first) {
-    const told = ended?.datastoreName ? `${ended.datastoreName} is up to date` : "Imports are done";
-    return <span className="truncate">{told}</span>;
+    if (!ended?.datastoreName) return <span className="truncate">Imports are done</span>;
+    const { removed = 0 } = ended.outcome?.entries ?? {};
+    // However long the name is, the number has to be seen.
+    return (
+      <span className="truncate">
+        <span className="inline-block max-w-56 truncate align-bottom">{ended.datastoreName}</span> is up to
+        date{removed > 0 && `: ${formatCount(removed)} removed`}
+      </span>
+    );
   }
   const { datastoreName, datasourceName, state, progress = 0 } = first;
   return (

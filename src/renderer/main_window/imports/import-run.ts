@@ -72,6 +72,8 @@ export interface ImportRun {
   readonly keptBlocks?: number;
   /** The source that it fills was left incomplete by an earlier first import. */
   readonly isContinuation?: boolean;
+  /** The person has said that the source should hold nothing else. It counts for the question that comes of it, too. */
+  readonly takesOutMissing?: boolean;
   /** It was started by a schedule. */
   readonly isScheduled?: boolean;
   /** The inbox has asked for it. */

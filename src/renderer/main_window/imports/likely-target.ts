@@ -1,26 +1,31 @@
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { isSamePlace } from "../../../../shared/datasources/is-same-place.ts";
 import type { Importer } from "./importers.ts";
 import { type FoundExport, isOwnFolder } from "./recognise-export.ts";
 
-interface Candidates {
-  /** The sources that the export could bring up to date. */
-  readonly updatable: readonly UiDatastore[];
-  /** The one of them that was read from the same place. */
-  readonly ofSamePath: UiDatastore | undefined;
-}
+/** The source that was read from the same place. Several files have none together. */
+export const findOfSamePlace = (
+  found: FoundExport | undefined,
+  importer: Importer,
+  updatable: readonly UiDatastore[],
+): UiDatastore | undefined =>
+  found && !found.files
+    ? updatable.find(({ sourceUri }) => isSamePlace(sourceUri, found.path, importer))
+    : undefined;
 
 /**
  * The GUID of the source that an export is known to belong to, or null for a new one. Undefined when only a person can
- * tell: an export could be a newer one of any source.
+ * tell: an export could be one of any source.
  */
 export function findLikelyTarget(
   found: FoundExport,
-  importer: Pick<Importer, "guide">,
-  { updatable, ofSamePath }: Candidates,
+  importer: Importer,
+  updatable: readonly UiDatastore[],
 ): string | null | undefined {
   const ofAccount = updatable.find(({ guid }) => guid === found.owner?.source?.guid);
   if (ofAccount) return ofAccount.guid;
-  if (found.isProven && ofSamePath) return ofSamePath.guid;
+  const ofSamePlace = findOfSamePlace(found, importer, updatable);
+  if (found.isProven && ofSamePlace) return ofSamePlace.guid;
   // A person may keep several notebooks.
   return isOwnFolder(found, importer) ? null : undefined;
 }

@@ -22,7 +22,10 @@ const REPEAT_LABELS = { Failed: "Try again", Interrupted: "Try again", Cancelled
 export function Mishap({ run, isOpen }: MishapProps) {
   const deletion = run.isByHand ? run.error?.deletion : undefined;
   const [hasConsent, setConsent] = useState(false);
-  const consent = deletion && hasConsent ? { confirmedDeletions: deletion.plannedDeletions } : undefined;
+  const consent =
+    deletion && hasConsent
+      ? { confirmedDeletions: deletion.plannedDeletions, takesOutMissing: run.takesOutMissing === true }
+      : undefined;
   const repetition = useMutation({
     mutationFn: () => repeatImport(run, consent),
     // The new one is an import of its own, which is followed there.

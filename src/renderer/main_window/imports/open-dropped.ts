@@ -1,13 +1,19 @@
 import { SettingsIpcChannel } from "../../../../shared/channels/settings.ts";
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { PossibleKind, RefusedFiles, SortedExports } from "../../../../shared/imports/recognition.ts";
 import { labelOfStep, type NextStep, tellBesideButton } from "../../../../shared/imports/refusal.ts";
 import { askForOutcome } from "../bridge/ask.ts";
 import { bridge } from "../bridge/bridge.ts";
 import { dismissToast, notify, putToast } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
+import { datastoresOf } from "../queries/datastores.ts";
+import { queryClient } from "../queries/query-client.ts";
+import { activeVaultId } from "../queries/vaults.ts";
 import { goTo } from "../routing/route.ts";
 import { changeDraft, draftStore, EMPTY_DRAFT, openForm } from "./import-draft.ts";
 import { sortOut } from "./look-into-export.ts";
+import { nameOfPath } from "./recognise-export.ts";
+import { separateKnown } from "./several/separate-known.ts";
 import { openSeveral } from "./several/several-draft.ts";
 
 const PATIENCE_MS = 1_000;
@@ -29,7 +35,7 @@ export async function openExports(what: string, findPaths: () => Promise<readonl
   }, PATIENCE_MS);
   try {
     const paths = await findPaths();
-    const sorted = await sortOut(paths);
+    const sorted = await sortOutByVault(paths);
     const [refused, ...others] = sorted.refused;
     if (sorted.exports.length > 0 || others.length > 0) openSorted(paths, sorted);
     else tellRefused(refused);
@@ -39,6 +45,25 @@ export async function openExports(what: string, findPaths: () => Promise<readonl
     clearTimeout(isSlow);
     dismissToast(SEARCH_NOTICE);
   }
+}
+
+/** As `sortOut`, but for files that go on with different sources. */
+async function sortOutByVault(paths: readonly string[]): Promise<SortedExports> {
+  const sorted = await sortOut(paths);
+  const datastores = await queryClient.fetchQuery(datastoresOf(activeVaultId()));
+  const exports = sorted.exports.flatMap((each) => {
+    const isOfKind = ({ datasourceName, status }: UiDatastore) =>
+      each.kinds.includes(datasourceName) && status !== "deleting";
+    const [all, ...others] = separateKnown(each.paths, datastores.filter(isOfKind));
+    if (!all || others.length === 0) return [each];
+    return [all, ...others].map((own) => ({
+      ...each,
+      paths: own,
+      name: nameOfPath(own[0]!),
+      fileCount: own.length,
+    }));
+  });
+  return { ...sorted, exports };
 }
 
 function tellRefused(refused: RefusedFiles | undefined): void {
@@ -83,7 +108,7 @@ async function openSettings(): Promise<void> {
 
 async function openAllOf(paths: readonly string[]): Promise<void> {
   try {
-    openAnew(paths, await sortOut(paths));
+    openAnew(paths, await sortOutByVault(paths));
   } catch (error) {
     notify("error", explainBriefly(error));
   }

@@ -1,6 +1,6 @@
 import { useMutation } from "@tanstack/react-query";
 import { Download } from "lucide-react";
-import { type FormEvent, useLayoutEffect } from "react";
+import { type FormEvent, useLayoutEffect, useState } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { ServiceDataset } from "../../../../shared/datasources/datasource-descriptor.ts";
 import { useStore } from "../bridge/store.ts";
@@ -20,6 +20,7 @@ import { claimDraft, draftFor, draftStore, EMPTY_DRAFT } from "./import-draft.ts
 import { chooseOtherKind } from "./import-form.tsx";
 import { noteRun } from "./import-runs.ts";
 import type { Importer } from "./importers.ts";
+import { MissingChoice } from "./missing-choice.tsx";
 import { NewSourceFields, useNameError } from "./new-source-fields.tsx";
 import { datasetOf, findUpdatable } from "./service-datasets.ts";
 import { startImport } from "./start-import.ts";
@@ -53,6 +54,9 @@ export function ServiceForm({ importer, service, updated, onChooseFile }: Servic
   const likely = updatable.length === 0 ? null : fetched.length === 1 ? fetched[0]!.guid : undefined;
   const targetGuid = updated?.guid ?? (draft.target === undefined ? likely : draft.target);
   const target = updatable.find(({ guid }) => guid === targetGuid);
+  // It is said of this source alone.
+  const [whole, tellWhole] = useState<string>();
+  const takesOutMissing = target !== undefined && whole === target.guid;
   const name = draft.name ?? suggestName(nameOfSource(importer, dataset), datastores);
   const nameError = useNameError(name);
 
@@ -67,6 +71,7 @@ export function ServiceForm({ importer, service, updated, onChooseFile }: Servic
         datasourceName: importer.id,
         datastoreName: name.trim(),
         datastoreDescription: draft.description.trim(),
+        ...(takesOutMissing && { consent: { takesOutMissing } }),
         ...(dataset && { settings: { dataset: dataset.id } }),
       }),
     onSuccess: () => {
@@ -117,11 +122,13 @@ export function ServiceForm({ importer, service, updated, onChooseFile }: Servic
             {targetGuid === null && (
               <NewSourceFields name={name} nameError={nameError} description={draft.description} />
             )}
-            {updated && (
-              <p className="max-w-prose text-text-secondary">
-                What is new or changed there is taken over. What is no longer there is removed from “
-                {updated.name}”.
-              </p>
+            {target && (
+              <MissingChoice
+                target={target}
+                isFollowed={importer.follows === "account"}
+                takesOutMissing={takesOutMissing}
+                onChange={(isWhole) => tellWhole(isWhole ? target.guid : undefined)}
+              />
             )}
             {start.isError && <Problem what="The import could not be started." error={start.error} />}
             <div>

@@ -37,6 +37,8 @@ interface ImportOrder extends Pick<ImportInput, "datasourceName" | "datastoreNam
   readonly consent?: DeletionConsent | undefined;
   /** The names of new sources, one for each of several files. */
   readonly perFileNames?: readonly string[] | undefined;
+  /** The imports with which it makes one source. */
+  readonly joins?: readonly string[];
 }
 
 /** Gives the id of the import as soon as that is on its way. Fails with the reason when it is refused. */
@@ -49,9 +51,14 @@ export async function startImport({
   options,
   consent,
   perFileNames,
+  joins = [],
   ...made
 }: ImportOrder): Promise<string> {
   if (isFetched) await requireSecrets();
+  const metadata = {
+    ...(file?.refused && !perFileNames && { leftOut: file.refused.map(toLeftOut) }),
+    ...(joins.length > 0 && { joins }),
+  };
   const input: ImportInput = {
     vaultId,
     datasourceName: datastore?.datasourceName || made.datasourceName,
@@ -63,7 +70,7 @@ export async function startImport({
     ...(datastore && { datastoreId: datastore.guid }),
     ...(!file && !isFetched && { forceReparse: true }),
     ...(perFileNames && { datastoreMode: "per-file" as const, perFileNames }),
-    ...(file?.refused && !perFileNames && { metadata: { leftOut: file.refused.map(toLeftOut) } }),
+    metadata,
     ...consent,
   };
   const answer = await ask(V2TestIpcChannel.START_IMPORT, input);

@@ -14,47 +14,26 @@ interface TargetChoiceProps {
   readonly updatable: readonly UiDatastore[];
   /** The GUID of one, or null for a new source. */
   readonly target: string | null | undefined;
-  /** The export may lack some of its parts. */
-  readonly removesNothing?: boolean;
   /** The records come from the service itself. */
   readonly isFetched?: boolean;
 }
 
 const HINTS_ON_ACCOUNTS = {
-  update: "This is a newer export of the same account. What it no longer has is removed.",
+  update: "This is an export of the same account.",
   make: "This is another account’s, or to be kept apart from what is here.",
 };
-const HINTS_ON_SERVICES = {
-  update: "It has records of the same account. What is no longer there is removed.",
-  make: "This is another account’s, or to be kept apart from what is here.",
-};
+const HINTS_ON_SERVICES = { ...HINTS_ON_ACCOUNTS, update: "It has records of the same account." };
 const HINTS_ON_FILES = {
-  update: "These are the same files as they are now. What is no longer among them is removed.",
+  update: "These are the same files as they are now, or more of them.",
   make: "These are other files, or to be kept apart from what is here.",
 };
 
-const HINTS_ON_PARTS = {
-  update: "What these files no longer hold is removed. What came from other files stays.",
-  make: "These are to be kept apart from what is here.",
-};
-
-const HINTS_ON_SINGLE_PARTS = {
-  ...HINTS_ON_ACCOUNTS,
-  update: "These are parts of a newer export of the same account. What they don’t hold stays.",
-};
-
-/** Whether the import brings a source up to date or makes a new one. To guess would double or remove records. */
-export function TargetChoice({
-  importer,
-  updatable,
-  target,
-  removesNothing = false,
-  isFetched = false,
-}: TargetChoiceProps) {
+/** Whether the import brings a source up to date or makes a new one. To guess would double records, or mix them. */
+export function TargetChoice({ importer, updatable, target, isFetched = false }: TargetChoiceProps) {
   const latest = updatable.toSorted((one, other) => Number(other.editedTime) - Number(one.editedTime))[0]!;
   const isSingle = updatable.length === 1;
   const counts = useEntryCounts();
-  const hints = removesNothing ? HINTS_ON_SINGLE_PARTS : isFetched ? HINTS_ON_SERVICES : hintsFor(importer);
+  const hints = isFetched ? HINTS_ON_SERVICES : hintsFor(importer);
   return (
     <div className="flex flex-col gap-2">
       <h2 id="target" className="font-medium">
@@ -90,7 +69,5 @@ export function TargetChoice({
   );
 }
 
-function hintsFor({ guide, isInParts, isRemote }: Importer) {
-  if (isInParts) return HINTS_ON_PARTS;
-  return guide.mainFile || isRemote ? HINTS_ON_ACCOUNTS : HINTS_ON_FILES;
-}
+const hintsFor = ({ guide, isRemote }: Importer) =>
+  guide.mainFile || isRemote ? HINTS_ON_ACCOUNTS : HINTS_ON_FILES;

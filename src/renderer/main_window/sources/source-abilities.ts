@@ -13,6 +13,10 @@ export const canBeUpdated = ({ status }: UiDatastore): boolean => status === "ac
 export const canBeRepaired = (datastore: UiDatastore): boolean =>
   canBeUpdated(datastore) && findImporter(datastore.datasourceName) !== undefined;
 
+/** Whether updates take out of it what is gone from the place or the account that it follows. */
+export const isFollowing = ({ datasourceName }: UiDatastore): boolean =>
+  findImporter(datasourceName)?.follows !== undefined;
+
 /** Whether nobody has to bring a newer export: it comes from a service, or lies on this computer and is in use there. */
 export function isFetchedHere({ datasourceName, sourceUri }: UiDatastore): boolean {
   const importer = findImporter(datasourceName);

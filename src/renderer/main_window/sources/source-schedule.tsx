@@ -8,6 +8,7 @@ import { nameTask } from "../settings/schedules/scheduled-source.ts";
 import { TaskRow } from "../settings/schedules/task-row.tsx";
 import { useTasksOf } from "../settings/schedules/use-tasks-of.ts";
 import { scheduleSource, useCanBeScheduled } from "./scheduling.ts";
+import { isFollowing } from "./source-abilities.ts";
 
 /** When the source is brought up to date by itself. Nothing for one that can't be. */
 export function SourceSchedule({ datastore }: { datastore: UiDatastore }) {
@@ -18,7 +19,8 @@ export function SourceSchedule({ datastore }: { datastore: UiDatastore }) {
     const offer = (
       <Section title="Schedule">
         <p className="mb-3 text-text-secondary">
-          Kestrune can update this source by itself, with what is new or changed.
+          Kestrune can update this source by itself, with what is{" "}
+          {isFollowing(datastore) ? "new, changed or deleted there" : "new or changed"}.
         </p>
         <ScheduleButton datastore={datastore} />
       </Section>
@@ -51,7 +53,7 @@ function ScheduleButton({ datastore, ...button }: { datastore: UiDatastore } & B
       {isOpen && (
         <ScheduleDialog
           title={`When should “${datastore.name}” be updated?`}
-          description="That happens while Kestrune is open. It makes up for what it has missed."
+          description={`${isFollowing(datastore) ? "What you delete there leaves the vault, too. " : ""}Updates happen while Kestrune is open, which makes up for those that it has missed.`}
           submitLabel="Keep up to date"
           failure="The schedule could not be set up."
           onSave={(cronExpression) => scheduleSource(datastore, cronExpression)}

@@ -1,5 +1,4 @@
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
-import { isSamePlace } from "../../../../../shared/datasources/is-same-place.ts";
 import { findImporter, type Importer } from "../importers.ts";
 import { findLikelyTarget } from "../likely-target.ts";
 import type { FoundExport } from "../recognise-export.ts";
@@ -20,7 +19,7 @@ export interface PlacedRow extends Candidate {
   readonly targetGuid: string | null | undefined;
   /** The oldest export of the same account, when that makes a new source. */
   readonly companion: SeveralRow | undefined;
-  /** Whether it goes on with the source that its companion makes. */
+  /** Whether it goes into one source with its companion. */
   readonly isJoining: boolean;
 }
 
@@ -44,7 +43,7 @@ export function placeRows(
   });
 }
 
-/** Of one account, the latest export has the last word. */
+/** The oldest first. */
 export const byAge = (one: Pick<Candidate, "found">, other: Pick<Candidate, "found">): number =>
   Number(one.found?.updatedAt) - Number(other.found?.updatedAt);
 
@@ -60,9 +59,5 @@ function chooseTarget({ row, found, importer, updatable }: Candidate): string | 
   if (row.isPerFile) return null;
   if (row.target !== undefined) return row.target;
   if (!found || !importer || updatable.length === 0) return null;
-  const isAlone = !found.files;
-  const ofSamePath = updatable.find(
-    ({ sourceUri }) => isAlone && isSamePlace(sourceUri, found.path, importer),
-  );
-  return findLikelyTarget(found, importer, { updatable, ofSamePath });
+  return findLikelyTarget(found, importer, updatable);
 }

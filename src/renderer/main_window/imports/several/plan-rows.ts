@@ -13,7 +13,7 @@ export interface RowPlan extends Omit<PlacedRow, "targetGuid"> {
   readonly obstacle: Refusal | undefined;
   /** The source to update. None for a new one. */
   readonly target: UiDatastore | undefined;
-  /** Whether a person has to say where it goes. To guess would double or remove records. */
+  /** Whether a person has to say where it goes. To guess would double records, or mix them. */
   readonly isOpen: boolean;
   readonly name: string;
   readonly isNameTaken: boolean;
@@ -56,9 +56,11 @@ export function planRows(
         (perFileNames !== undefined || (name.trim() !== "" && !isNameTaken)),
     };
   });
-  const isReady = (wanted: SeveralRow | undefined) =>
-    plans.some(({ row, isReady }) => row === wanted && isReady);
-  return plans.map((plan) => (plan.isJoining ? { ...plan, isReady: isReady(plan.companion) } : plan));
+  return plans.map((plan) => {
+    const companion = plan.isJoining && plans.find(({ row }) => row === plan.companion);
+    // Whichever succeeds first makes the source.
+    return companion ? { ...plan, name: companion.name, isReady: companion.isReady } : plan;
+  });
 }
 
 /** As if it was imported by itself, unless others would be called the same. */

@@ -37,11 +37,11 @@ export function openSeveral({ exports, refused }: Pick<SortedExports, "exports" 
 }
 
 /** For what was chosen as exports of one kind. */
-export const openSeveralOf = (kind: string, paths: readonly string[]): void =>
+export const openSeveralOf = (kind: string, exports: readonly (readonly string[])[]): void =>
   openSeveral({
-    exports: paths.map((path) => ({
-      paths: [path],
-      name: nameOfPath(path),
+    exports: exports.map((paths) => ({
+      paths,
+      name: nameOfPath(paths[0]!),
       isGuess: false,
       kinds: [kind],
       possibleKinds: [{ kind, leftOutCount: 0 }],

@@ -21,12 +21,10 @@ import { tellLeftOut } from "../price-of-kind.ts";
 import type { FoundExport } from "../recognise-export.ts";
 import { Refused } from "../refused.tsx";
 import { startImport } from "../start-import.ts";
-import { findMadeSource } from "./find-made-source.ts";
 import { leaveOutOthers } from "./leave-out-others.ts";
 import { byAge } from "./place-rows.ts";
 import { planRows, type RowPlan } from "./plan-rows.ts";
 import {
-  changeRow,
   listLeftBehind,
   listRefused,
   removeRow,
@@ -51,10 +49,7 @@ export function SeveralImports() {
     recognitions.map(({ data }) => data),
     datastores,
   );
-  // Whoever joins another has to wait until that has its turn. Nobody else should.
-  const ready = plans
-    .filter((plan) => plan.isReady)
-    .toSorted((one, other) => Number(one.isJoining) - Number(other.isJoining) || byAge(one, other));
+  const ready = plans.filter((plan) => plan.isReady).toSorted(byAge);
   const openCount = plans.filter((plan) => plan.isOpen).length;
   // One click is to take all of them.
   const isLooking = recognitions.some(({ isLoading }) => isLoading);
@@ -63,18 +58,24 @@ export function SeveralImports() {
   const list = useRef<HTMLUListElement>(null);
   const start = useMutation({
     async mutationFn() {
-      const made = new Map<SeveralRow, string>();
+      const started = new Map<SeveralRow, readonly string[]>();
+      const failures: unknown[] = [];
       for (const plan of ready) {
         const { row, companion, isJoining } = plan;
-        const guid = isJoining && companion && made.get(companion);
-        if (guid) changeRow(row, { target: guid });
-        const target = guid ? await findMadeSource(guid, vaultId) : plan.target;
-        made.set(row, await startPlanned({ ...plan, target }, vaultId));
+        const first = isJoining && companion ? companion : row;
+        const joins = started.get(first) ?? [];
+        try {
+          started.set(first, [...joins, await startPlanned(plan, joins, vaultId)]);
+        } catch (error) {
+          failures.push(error);
+          continue;
+        }
         // Without a row, there would be nothing to show here.
         const isLast = severalStore.value.rows.length === 1;
         if (isLast && isShown.current) goTo("/imports", {}, { replace: true });
         removeRow(row);
       }
+      if (failures.length > 0) throw failures[0];
     },
     onSuccess() {
       // The button can't keep the focus when only rows are left that need something first.
@@ -160,13 +161,15 @@ export function SeveralImports() {
   );
 }
 
-function startPlanned({ row, importer, found, target, name, perFileNames }: RowPlan, vaultId: string) {
+function startPlanned(plan: RowPlan, joins: readonly string[], vaultId: string) {
+  const { row, importer, found, target, name, perFileNames } = plan;
   const userExcludes = importer?.id === FILESYSTEM.id ? leaveOutOthers(row.leaveOut, target) : undefined;
   return startImport({
     vaultId,
     datastore: target,
     file: found && withRowsRefusal(found, row),
     perFileNames,
+    joins,
     ...(userExcludes && { options: { userExcludes } }),
     datasourceName: importer!.id,
     datastoreName: name.trim() || importer!.name,
