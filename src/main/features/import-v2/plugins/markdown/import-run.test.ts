@@ -1,4 +1,4 @@
-import { cpSync, globSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { cpSync, globSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { writeFiles } from "../../framework/testing/write-files.ts";
@@ -25,15 +25,16 @@ it("finds nothing new in a folder that was copied, renamed or synchronised, and 
   const { datastoreGuid, statistics } = await importNotes(vault, folder);
   expect(statistics.activity).toMatchObject({ blocksAdded: 12 });
 
-  const copy = join(vault.folder, "elsewhere");
-  cpSync(folder, copy, { recursive: true });
-  writeFileSync(join(copy, "Home.md"), NOTES["Home.md"].replaceAll("\n", "\r\n"));
-  expect((await importNotes(vault, copy, datastoreGuid)).statistics.activity).toMatchObject(UNCHANGED);
+  const update = async (path: string) => (await importNotes(vault, path, datastoreGuid)).statistics.activity;
+  const [copy, moved] = ["copy", "moved"].map((name) => join(vault.folder, name));
+  cpSync(folder, copy!, { recursive: true });
+  expect(await update(copy!)).toMatchObject(UNCHANGED);
+  renameSync(folder, moved!);
+  writeFileSync(join(moved!, "Home.md"), NOTES["Home.md"].replaceAll("\n", "\r\n"));
+  expect(await update(moved!)).toMatchObject(UNCHANGED);
 
-  writeFileSync(join(copy, "places/Kyoto.md"), "Temples\n\n- one\n- three");
-  const third = await importNotes(vault, copy, datastoreGuid);
-  expect(third.statistics.activity).toMatchObject({ blocksAdded: 1, blocksModified: 0, blocksDeleted: 1 });
-  expect(readFileSync(join(folder, "places/Kyoto.md"), "utf8")).toBe(NOTES["places/Kyoto.md"]);
+  writeFileSync(join(moved!, "places/Kyoto.md"), "Temples\n\n- one\n- three");
+  expect(await update(moved!)).toMatchObject({ blocksAdded: 1, blocksModified: 0, blocksDeleted: 1 });
 });
 
 it.each([

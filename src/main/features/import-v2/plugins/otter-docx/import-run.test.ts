@@ -132,13 +132,14 @@ it("changes only what changed in the folder, wherever it lies", async () => {
 
   const copy = join(vault.folder, "copy");
   cpSync(path, copy, { recursive: true });
-  await writeDocx(join(copy, "Sync.docx"), [...TRANSCRIPT, paragraph("Bye")].join(""));
+  const unchanged = { blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 };
   const second = await importInThread(vault, "otter-docx", copy, first.datastoreGuid);
-  expect(second.statistics.activity).toMatchObject({ blocksAdded: 1, blocksModified: 0, blocksDeleted: 0 });
+  expect(second.statistics.activity).toMatchObject(unchanged);
 
-  writeFiles(copy, { "older/Sync.docx": "no archive" });
-  const third = await importInThread(vault, "otter-docx", copy, first.datastoreGuid);
-  expect(third.statistics.activity).toMatchObject({ blocksModified: 0, blocksDeleted: 0 });
+  await writeDocx(join(path, "Sync.docx"), [...TRANSCRIPT, paragraph("Bye")].join(""));
+  writeFiles(path, { "older/Sync.docx": "no archive" });
+  const third = await importInThread(vault, "otter-docx", path, first.datastoreGuid);
+  expect(third.statistics.activity).toMatchObject({ ...unchanged, blocksAdded: 1 });
 });
 
 it("knows the recordings of a folder by their names", () => {

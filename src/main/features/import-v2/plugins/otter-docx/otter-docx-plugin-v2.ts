@@ -81,7 +81,7 @@ export class OtterDocxPluginV2 extends AbstractBasePlugin<OtterDocxScan, FoundRe
   async load(scan: OtterDocxScan, context: PluginContext): Promise<FoundRecordings> {
     const { logger } = context;
     if (scan.records.length === 0) throw new UnusableExportError("No Otter DOCX transcripts found to load");
-    const records = placeRecordings(scan, context);
+    const records = await placeRecordings(scan, context);
     logger.info("Otter DOCX records loaded for streaming transform", { recordings: records.length });
     return { records, totalRecordings: records.length };
   }

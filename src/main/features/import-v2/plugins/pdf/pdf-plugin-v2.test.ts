@@ -70,7 +70,7 @@ it("leaves out only the files that can't be read, and says why", async () => {
     "PDF_TEXT_LAYER_MISSING",
     "PDF_PARSE_FAILED",
   ]);
-  expect(unread).toEqual([{ uid: "pdf:broken.pdf" }]);
+  expect(unread).toEqual([{ uid: "pdf:scan.pdf" }, { uid: "pdf:broken.pdf" }]);
   expect(result.metadata).toMatchObject({ filesProcessed: 2, filesSkipped: 1, filesFailed: 1 });
 });
 

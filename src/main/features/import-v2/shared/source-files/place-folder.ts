@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { basename, join } from "node:path";
 import { isInside } from "../../../../filesystem/guards/is-inside.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
+import { haveSameBytes } from "../../pipeline/repairs/have-same-bytes.ts";
 import type { EarlierSource } from "./earlier-source.ts";
 import { pathWithin, placeOf } from "./place-of.ts";
 
@@ -71,6 +72,21 @@ export function placeFolder(
       };
     },
   };
+}
+
+/** Of the files in a folder that isn't the source's own, those that lie at the same path in that one, too. */
+export async function findCopies(
+  folder: string,
+  relativePaths: readonly string[],
+  { earlierSource: source, fsApi }: Pick<PluginContext, "earlierSource" | "fsApi">,
+): Promise<KnownFiles> {
+  const found = new Map<string, { readonly name: string }>();
+  if (!source?.place || source.isOwnFolder(source.findPlace(folder))) return found;
+  for (const name of relativePaths) {
+    const path = fsApi.toPhysicalPath(fsApi.join(folder, name));
+    if (await haveSameBytes(path, join(source.place, name)).catch(() => false)) found.set(name, { name });
+  }
+  return found;
 }
 
 /** What the files are called that lie in a folder of the source, or were chosen before. */
