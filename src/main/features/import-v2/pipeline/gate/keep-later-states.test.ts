@@ -79,7 +79,7 @@ const EXPORTS: Readonly<Record<string, (chat: Chat) => Readonly<Record<string, u
   }),
 };
 
-it.each(Object.keys(EXPORTS))("an export of %s that nobody has chosen turns nothing back", async (kind) => {
+it.each(Object.keys(EXPORTS))("an older export of %s turns nothing back", async (kind) => {
   const vault = await createTestVault();
   const folder = join(vault.folder, "export");
   const write = (chat: Chat) => writeFiles(folder, EXPORTS[kind]!(chat));
@@ -93,7 +93,7 @@ it.each(Object.keys(EXPORTS))("an export of %s that nobody has chosen turns noth
   const update = async (chat: Chat) => {
     write(chat);
     const source = { type: "directory", path: folder } as const;
-    const input = { datasourceName: kind, datastoreId: datastoreGuid!, source, metadata: { keepsAll: true } };
+    const input = { datasourceName: kind, datastoreId: datastoreGuid!, source };
     const { result } = await runInThread(vault, input, ({ type }, port) => {
       if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
     });

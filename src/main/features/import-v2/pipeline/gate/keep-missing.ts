@@ -43,19 +43,24 @@ const HAS_READ_ALL = `
 interface Verdict {
   readonly mayGo: MayGo;
   readonly place: ReadPlace | undefined;
+  /** Whether what stays isn't at the place of the source. */
+  readonly isElsewhere: boolean;
   /** Whether the import shows its entries as they are now. Otherwise, messages are missing only there. */
   readonly isPresent: boolean;
 }
 
 /** Takes over what the vault has and the import lacks, unless that may go. Texts go with the former state of their entry. */
-export function keepMissing(context: PipelineContext, { mayGo, place, isPresent }: Verdict): void {
+export function keepMissing(
+  context: PipelineContext,
+  { mayGo, place, isElsewhere, isPresent }: Verdict,
+): void {
   const { tempDb } = context;
   tempDb.run("CREATE INDEX IF NOT EXISTS idx_prev_state_container ON previous_state (container)");
   tempDb.run(FIND_MISSING);
   try {
     if (!tempDb.get("SELECT 1 FROM missing LIMIT 1")) return;
     const nameKept = prepareNames(context);
-    if (mayGo === "of-place") takeOverBlocks(tempDb, withAllBelow(SELECT_FROM_ELSEWHERE));
+    if (mayGo === "of-place") takeOverBlocks(tempDb, withAllBelow(SELECT_FROM_ELSEWHERE), [], nameKept);
     if (mayGo !== "nothing" && (mayGo === "of-place" || place?.isOwn) && !tempDb.get(HAS_READ_ALL)) {
       judgeMissing(tempDb, () => takeOverBlocks(tempDb, SELECT_NOT_READ, [], nameKept));
     }
@@ -63,7 +68,7 @@ export function keepMissing(context: PipelineContext, { mayGo, place, isPresent 
     if (mayGo === "nothing") {
       takeOverBlocks(tempDb, withAllBelow(SELECT_WHOLE), [], () => {
         nameKept();
-        if (place?.isOwn && place.isFollowed) markKept(context);
+        if (isElsewhere) markKept(context);
       });
     }
     if (

@@ -7,7 +7,7 @@ import { keepMissing } from "./keep-missing.ts";
 import { keepUnchangedParts, keepUnreadParts } from "./keep-unread-parts.ts";
 import { nameChosenFiles, noteAllFiles } from "./name-chosen-files.ts";
 import { markFromElsewhere } from "./places-of-entries.ts";
-import { decideWhatMayGo, showsPresent } from "./what-may-go.ts";
+import { decideWhatMayGo, isReadToEnd, showsPresent } from "./what-may-go.ts";
 
 /**
  * Makes of what was read the next state of the vault. Only what a source follows can take something away by itself; all else
@@ -17,6 +17,7 @@ export async function takeFromSource(context: PipelineContext, vault: QueryConne
   const place = findReadPlace(context, vault);
   keepUnchangedParts(context);
   const mayGo = decideWhatMayGo(context, place);
+  const isElsewhere = place?.isOwn === true && place.isFollowed && isReadToEnd(context, place);
   const isPresent = showsPresent(context, place);
   keepUnreadParts(context);
   await nameChosenFiles(context, vault);
@@ -24,5 +25,5 @@ export async function takeFromSource(context: PipelineContext, vault: QueryConne
   noteAllFiles(context);
   markFromElsewhere(context, place);
   if (!isPresent) keepLaterStates(context);
-  keepMissing(context, { mayGo, place, isPresent });
+  keepMissing(context, { mayGo, place, isElsewhere, isPresent });
 }

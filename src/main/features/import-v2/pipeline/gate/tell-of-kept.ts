@@ -34,12 +34,20 @@ const FIND_FILES = `SELECT DISTINCT ${filesOf("new_state")} AS files FROM new_st
 const TITLE = `iif(old.is_entry OR old.is_boundary OR old.container IS NULL, old.content,
   (SELECT content FROM previous_state AS entry WHERE entry.source_uid = old.container))`;
 
-// What lies in something else that is kept goes without saying.
+// What lies in something else that is kept goes without saying. But a folder of which a piece was read is kept for that.
 const FIND_KEPT = `
+  WITH RECURSIVE holder (uid) AS (
+    SELECT container FROM new_state
+    WHERE container IN (SELECT source_uid FROM kept_block) AND source_uid NOT IN (SELECT source_uid FROM kept_block)
+    UNION
+    SELECT old.container FROM holder CROSS JOIN previous_state AS old ON old.source_uid = uid
+    WHERE old.container IN (SELECT source_uid FROM kept_block)
+  )
   SELECT DISTINCT ${filesOf("old")} AS files, iif(${filesOf("old")} IN (SELECT value FROM json_each(:found))
     OR ${filesOf("old")} IS NULL, ${TITLE}, NULL) AS title
   FROM kept_block CROSS JOIN previous_state AS old USING (source_uid)
-  WHERE old.container IS NULL OR old.container NOT IN (SELECT source_uid FROM kept_block)`;
+  WHERE source_uid NOT IN (SELECT uid FROM holder) AND (old.container IS NULL
+    OR old.container NOT IN (SELECT source_uid FROM kept_block) OR old.container IN (SELECT uid FROM holder))`;
 
 /**
  * What it answers names what the update doesn't hold, while `kept_block` lists that: a file of which nothing was read by its

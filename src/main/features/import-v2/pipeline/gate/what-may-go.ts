@@ -23,10 +23,14 @@ export function decideWhatMayGo(context: PipelineContext, place: ReadPlace | und
   if (isRepair(context)) return "nothing";
   if (input.takesOutMissing) return "all";
   if (!place?.isOwn || !place.isFollowed || place.noted?.path !== place.path) return "nothing";
-  if (findLostDrives(place).length > 0) return "nothing";
-  // An empty folder may have lost its drive, and another account has nothing of this one.
-  return tempDb.get(HAS_FOUND) ? "of-place" : "nothing";
+  // Another account has nothing of this one.
+  return isReadToEnd(context, place) && tempDb.get(HAS_FOUND) ? "of-place" : "nothing";
 }
+
+/** An empty folder may have lost its drive, and so may one within it. */
+export const isReadToEnd = ({ tempDb }: PipelineContext, place: ReadPlace): boolean =>
+  findLostDrives(place).length === 0 &&
+  tempDb.get("SELECT 1 FROM new_state WHERE is_entry LIMIT 1") !== undefined;
 
 /**
  * Whether what was read shows its entries as they are now: at the place of the source, or at that of a document. Of all others,

@@ -129,7 +129,7 @@ it.each<[what: string, before: State, now: State, pairs: Readonly<Record<string,
     "one of several short notes of a template",
     { "a/log.md": markdown("Log"), "b/log.md": markdown("Log") },
     { "b/log.md": markdown("Log"), "c/log.md": markdown("Log") },
-    {},
+    { "a/log.md": "c/log.md" },
   ],
   ["the same text, but of another kind", { a: note(LONG) }, { b: mail("", LONG) }, {}],
   [

@@ -146,7 +146,6 @@ it.each(["chosen again", "in a folder"])(
     source.db.run(
       "UPDATE block SET content = replace(metadata ->> '$.sourceFile', '.docx', '') WHERE is_entry",
     );
-    source.db.run("DELETE FROM datastore_metadata");
     if (way === "in a folder") source.move("papers", "moved papers");
     expect(await source.update()).toEqual({ entries: REPAIR, texts: [] });
     expect([source.find("bill (May)"), source.find("bill (June)")]).toEqual([1, 1]);
