@@ -156,8 +156,9 @@ describe("a datastore whose source comes in again and again", () => {
       write({ "d.txt": "Line\n".repeat(60) });
       await outcomeOf(await imports.handleStartImport(request({ datastoreId })));
       const { length: previousCount } = names();
-      rmSync(join(shelf, "d.txt"));
-      const plannedDeletions = previousCount - 7;
+      write({ "d.txt": "Line" });
+      const keptCount = 9;
+      const plannedDeletions = previousCount - keptCount;
       const refusal = {
         type: "update:v2:failed",
         error: { code: "MASS_DELETION_BLOCKED", deletion: { plannedDeletions, previousCount } },
@@ -178,7 +179,7 @@ describe("a datastore whose source comes in again and again", () => {
       expect(await confirm(plannedDeletions - 1)).toMatchObject(refusal);
       expect(names()).toHaveLength(previousCount);
       expect(await confirm(plannedDeletions)).toMatchObject({ type: "update:v2:completed" });
-      expect(names()).toHaveLength(7);
+      expect(names()).toHaveLength(keptCount);
     },
   );
 
