@@ -8,6 +8,11 @@ import { isUnpaired, NEW, OLD, type Side } from "./sides.ts";
 export const FULL_NAME = `
   coalesce(metadata ->> '$.entity.properties.full_name', metadata ->> '$.entity.properties.name', '')`;
 
+/** Some programs number contacts anew in each file: then only their name tells whether they are the same. */
+export const OWN_ID_OF_CONTACT = `
+  iif(metadata ->> '$.entity.type' = 'Contact',
+    metadata ->> '$.original.uid' || iif(length(metadata ->> '$.original.uid') < 12, ' ' || ${FULL_NAME}, ''), NULL)`;
+
 const contactsWithoutId = (side: Side) => `
   SELECT id, full_name, own.metadata FROM ${side.entries} AS entry CROSS JOIN ${side.blocks} AS own USING (id)
   WHERE entry.is_entry AND type = 'Contact' AND own_id IS NULL AND full_name <> '' AND ${isUnpaired(side)}`;

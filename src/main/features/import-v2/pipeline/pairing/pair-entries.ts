@@ -2,7 +2,7 @@ import { hash } from "node:crypto";
 import type { TempDatabase } from "../../framework/temp-database.ts";
 import { DatasourceSubtypes } from "../../shared/vocabulary/datasource-subtypes.ts";
 import { checksumOf } from "./checksum-of.ts";
-import { FULL_NAME, pairContacts } from "./pair-contacts.ts";
+import { FULL_NAME, OWN_ID_OF_CONTACT, pairContacts } from "./pair-contacts.ts";
 import { isUnpaired, NEW, OLD, SIDES, type Side, selectPairs } from "./sides.ts";
 
 /** A text of so many characters is like no other. */
@@ -50,8 +50,9 @@ const describe = ({ blocks, unmatched, entries }: Side) => `
     ${TYPE},
     coalesce(nullif(metadata ->> '$.entity.properties.message_id', ''), metadata ->> '$.original.guid',
       -- Single dates of a series share its id.
-      iif(metadata ->> '$.entity.type' IN ('Contact', 'Event'),
+      iif(metadata ->> '$.entity.type' = 'Event',
         metadata ->> '$.original.uid' || coalesce(' ' || (metadata ->> '$.original.recurrenceid'), ''), NULL),
+      ${OWN_ID_OF_CONTACT},
       -- Only the name of its file tells a calendar without events from others.
       iif(metadata ->> '$.entity.properties.event_count' = 0, 'empty calendar', NULL)),
     ${FULL_NAME},

@@ -25,6 +25,7 @@ function normalizeForSourceUid(uid: string): string {
     .replace(/^-|-$/g, "");
 }
 
-function hashForSourceUid(relativePath: string): string {
-  return createHash("sha256").update(relativePath).digest("hex").slice(0, FILE_HASH_LENGTH);
+/** What tells apart contacts of several files that would be called the same. */
+export function hashForSourceUid(text: string): string {
+  return createHash("sha256").update(text).digest("hex").slice(0, FILE_HASH_LENGTH);
 }

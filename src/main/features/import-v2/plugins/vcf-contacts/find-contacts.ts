@@ -1,9 +1,10 @@
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
 import { shareChannel } from "../../shared/address-book/share-channel.ts";
 import { ROOT_SOURCE_UID } from "./blocks/build-root-block.ts";
 import { describeChannels } from "./blocks/contact-details.ts";
 import { parseDateValue } from "./blocks/parse-date-value.ts";
-import { buildContactStem } from "./contact-stem.ts";
+import { buildContactStem, hashForSourceUid } from "./contact-stem.ts";
 import type { VcfContact } from "./parser/vcf-records.ts";
 import type { VcfSource, VcfSourceFile } from "./source/vcf-source.ts";
 
@@ -21,6 +22,7 @@ export interface FoundContact extends Card {
   readonly olderCards?: readonly string[];
 }
 
+const TELLING_LENGTH = 12;
 const FILE_HASH = /-[0-9a-f]{8}$/;
 
 /**
@@ -40,7 +42,7 @@ export function findContacts(
     // Of one that was chosen together with others before, the contacts keep the names that they got then.
     const own = files.flatMap((file) => {
       const stem = buildContactStem(contact, file, "multi_file");
-      return known?.take(stem) ? [{ file, stem }] : [];
+      return known?.take(stem, contact) ? [{ file, stem }] : [];
     });
     return { alike, contact, files, own };
   });
@@ -53,7 +55,7 @@ export function findContacts(
     if (first) return cardsOf(first.file, files, first.stem);
     const [file] = files;
     const stem = buildContactStem(contact, file!, sourceMode);
-    return cardsOf(file!, files, known?.take(stem) ? stem : (known?.takeLike(contact, file!) ?? stem));
+    return cardsOf(file!, files, known?.findName(contact, file!, stem) ?? stem);
   });
   const places = new Map(cards.map(({ contact }, index) => [contact, index]));
   return joinCards(contacts, known).sort(
@@ -71,7 +73,9 @@ function joinCards(contacts: readonly FoundContact[], known: KnownContacts | und
     const isOfEachFile = new Set(files).size === files.length;
     const names = group.flatMap(({ stem }) => (known?.has(stem) ? stem : []));
     const [first, ...others] = group;
-    const areSame = others.every((other) => isSamePerson(first!.contact, other.contact));
+    const areSame = others.every(({ contact }) =>
+      isSamePerson(describePerson(first!.contact), describePerson(contact)),
+    );
     if (others.length === 0 || !areSame || !isOfEachFile || names.length > 1) return group;
     const latest = findLatest(group, known?.cardsOf(names[0]));
     if (!latest) return group;
@@ -85,10 +89,19 @@ function joinCards(contacts: readonly FoundContact[], known: KnownContacts | und
 const nameOfOwner = ({ contact: { uid, displayName } }: FoundContact): string =>
   uid ? `id ${uid}` : `name ${displayName}`;
 
-/** Some programs number their contacts anew in each file. */
-const isSamePerson = (one: VcfContact, other: VcfContact): boolean =>
-  (one.uid !== null && one.displayName === other.displayName) ||
-  shareChannel(describeChannels(one), describeChannels(other));
+/** As the vault has it. */
+const describePerson = (contact: VcfContact): PlainRecord => ({
+  uid: contact.uid,
+  display_name: contact.displayName,
+  ...describeChannels(contact),
+});
+
+/** Some programs number their contacts anew in each file, so a short identifier alone doesn't tell. */
+const isSamePerson = (one: PlainRecord, other: PlainRecord): boolean =>
+  (typeof one.uid === "string" &&
+    one.uid === other.uid &&
+    (one.uid.length >= TELLING_LENGTH || one.display_name === other.display_name)) ||
+  shareChannel(one, other);
 
 /** Nothing where nobody knows it. */
 function findLatest(
@@ -119,17 +132,23 @@ class KnownContacts {
     this.#alike = Map.groupBy(names, (name) => name.replace(FILE_HASH, ""));
   }
 
-  take(name: string): boolean {
-    if (!this.#names.has(name)) return false;
+  take(name: string, contact: VcfContact): boolean {
+    if (!this.#names.has(name) || !this.#isPerson(name, contact)) return false;
     this.#taken.add(name);
     return true;
   }
 
-  takeLike(contact: VcfContact, file: VcfSourceFile): string | undefined {
-    const stem = buildContactStem(contact, file, "single_file");
-    const name = this.#alike.get(stem)?.find((each) => !this.#taken.has(each) && this.#isSame(each, contact));
-    if (name !== undefined) this.#taken.add(name);
-    return name;
+  /** What is the contact called that would get the name `stem`? */
+  findName(contact: VcfContact, file: VcfSourceFile, stem: string): string {
+    if (this.take(stem, contact)) return stem;
+    const alike = this.#alike.get(buildContactStem(contact, file, "single_file")) ?? [];
+    const name = alike.find((each) => !this.#taken.has(each) && this.#isSame(each, contact));
+    if (name !== undefined) {
+      this.#taken.add(name);
+      return name;
+    }
+    const isOfOther = this.#names.has(stem) && !this.#taken.has(stem);
+    return isOfOther ? `${stem}-${hashForSourceUid(contact.displayName)}` : stem;
   }
 
   has(name: string): boolean {
@@ -143,8 +162,17 @@ class KnownContacts {
   }
 
   /** The end of an identifier can look like what tells files apart. */
-  #isSame(name: string, { uid, fingerprint }: VcfContact): boolean {
+  #isSame(name: string, contact: VcfContact): boolean {
+    const { uid, fingerprint } = contact;
     const { original, processed_data } = this.#knownBlocks.metadataOf(name) ?? {};
-    return uid ? original?.uid === uid : processed_data?.fingerprint === fingerprint;
+    return uid
+      ? original?.uid === uid && this.#isPerson(name, contact)
+      : processed_data?.fingerprint === fingerprint;
+  }
+
+  #isPerson(name: string, contact: VcfContact): boolean {
+    if (!contact.uid || contact.uid.length >= TELLING_LENGTH) return true;
+    const known = this.#knownBlocks.metadataOf(name)?.entity?.properties;
+    return known === undefined || isSamePerson(known, describePerson(contact));
   }
 }
