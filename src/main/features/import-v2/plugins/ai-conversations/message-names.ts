@@ -12,12 +12,18 @@ interface NotedConversation {
  * their ids. The oldest conversation that has a message keeps the id as its name, whatever the order of the export.
  */
 export class MessageNames {
+  readonly #ids = new Set<string>();
   readonly #conversations: NotedConversation[] = [];
   #owners: ReadonlyMap<number, string> | undefined;
 
   /** All conversations must be noted before the first name is asked for. */
   note(id: string, createTime: number, messageIds: readonly string[]): void {
+    this.#ids.add(id);
     this.#conversations.push({ id, createTime, messages: Float64Array.from(messageIds, numberOf) });
+  }
+
+  isNoted(id: string): boolean {
+    return this.#ids.has(id);
   }
 
   nameOf(messageId: string, conversationId: string): string {

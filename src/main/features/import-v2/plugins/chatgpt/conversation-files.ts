@@ -7,6 +7,7 @@ import { analyzeChatGptConversations } from "./analyze-conversations.ts";
 import { AttachmentNames } from "./attachment-names.ts";
 import { getConversationMessages } from "./conversation-messages.ts";
 import { assertConversationStructure, type ChatGptConversation } from "./export-records.ts";
+import { exportTime } from "./export-time.ts";
 import type { ChatGptSourceAnalysis } from "./source-analysis.ts";
 
 /** The whole list, or a numbered piece of it. */
@@ -31,7 +32,6 @@ export class ConversationFiles {
   readonly messageNames = new MessageNames();
   readonly attachmentNames = new AttachmentNames();
   readonly fileNames: string[] = [];
-  readonly conversationIds = new Set<string>();
   count = 0;
   totalMessages = 0;
   /** Those that can't be imported. */
@@ -72,8 +72,7 @@ export class ConversationFiles {
         for (const message of messages) this.attachmentNames.noteMessage(message);
         const messageIds = messages.map((message) => message.id);
         this.totalMessages += messageIds.length;
-        this.messageNames.note(id, create_time || 0, messageIds);
-        this.conversationIds.add(id);
+        this.messageNames.note(id, exportTime(create_time).getTime(), messageIds);
       } else {
         this.invalidCount += 1;
       }

@@ -77,7 +77,7 @@ it("keeps the messages of a chat and of its copy apart, whatever the order of th
   });
 });
 
-it("removes only what is gone from an export whose files are all there, and names what stays", async () => {
+it("keeps what an export lacks, and tells of files that are missing", async () => {
   const vault = await createTestVault();
   const path = join(vault.folder, "export");
   const parts = ["Hi", { content_type: "image_asset_pointer", asset_pointer: "sediment://file_ab1" }];
@@ -95,36 +95,22 @@ it("removes only what is gone from an export whose files are all there, and name
   const whole = await importInThread(vault, "chatgpt", path);
   expect(whole.statistics).not.toHaveProperty("missingParts");
 
+  const unchanged = { blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 };
   for (const name of ["conversations-001.json", "file_ab1.png"]) rmSync(join(path, name));
   const half = await importInThread(vault, "chatgpt", path, whole.datastoreGuid);
-  expect(half.statistics).toMatchObject({
-    activity: { blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 },
-    leftOut: { files: 1 },
-    missingParts: { count: 1, names: ["About original"] },
-  });
+  expect(half.statistics).toMatchObject({ activity: unchanged, leftOut: { files: 1 } });
 
-  for (const name of ["conversations-002.json", "conversations-002 (1).json"]) {
-    const piece = join(vault.folder, "pieces", name);
-    cpSync(join(path, "conversations-002.json"), piece);
-    const one = await importInThread(vault, "chatgpt", piece, whole.datastoreGuid);
-    expect(one.statistics).toMatchObject({
-      activity: { blocksDeleted: 0 },
-      missingParts: { names: ["About original"] },
-    });
-  }
-
-  writeExport(path, { ...files, "conversations-001.json": [] });
-  const changed = await importInThread(vault, "chatgpt", path, whole.datastoreGuid);
-  expect(changed.statistics).not.toHaveProperty("missingParts");
-  const conversations = vault.client.db.all("SELECT source_uid AS uid FROM block WHERE container IS NULL");
-  expect(conversations).toEqual([{ uid: "branch" }]);
+  const piece = join(vault.folder, "conversations-002 (1).json");
+  cpSync(join(path, "conversations-002.json"), piece);
+  const one = await importInThread(vault, "chatgpt", piece, whole.datastoreGuid);
+  expect(one.statistics).toMatchObject({ activity: unchanged, missingParts: { names: ["About original"] } });
 });
 
 it("removes nothing for an export of another account", async () => {
   const vault = await createTestVault();
   const update = async (user: string, conversation: string, datastoreId?: string) => {
     const path = join(vault.folder, user);
-    const conversations = [rawConversation(conversation, [{ content: "Hi" }])];
+    const conversations = [rawConversation(conversation, [{ content: `Some ${conversation}` }])];
     writeExport(path, { "conversations.json": conversations, "user.json": { id: user } });
     return importInThread(vault, "chatgpt", path, datastoreId);
   };

@@ -9,24 +9,20 @@ const PART = /^([a-z]+(?:_[a-z]+)*-\d{3})(?: ?\(\d+\))?(?:\.zip)?$/i;
 /** "projects-000" for each copy of that part of a download, packed or not. Nothing for any other name. */
 export const nameOfPart = (name: string): string | undefined => PART.exec(name)?.[1]?.toLowerCase();
 
-interface PartFolders {
-  /** The export's own folder, and those of its parts. */
-  readonly folders: readonly string[];
-  readonly isInParts: boolean;
-}
-
-/** Older exports are one folder. Newer ones are downloaded in numbered parts, each of which is a folder. */
+/**
+ * The export's own folder, and those of its parts. Older exports are one folder. Newer ones are downloaded in numbered parts,
+ * each of which is a folder.
+ */
 export async function listPartFolders(
   folder: string,
   context: Pick<PluginContext, "fsApi">,
-): Promise<PartFolders> {
+): Promise<readonly string[]> {
   const { fsApi } = context;
   const parts: string[] = [];
   for (const name of (await fsApi.readdir(folder)).filter(nameOfPart).sort()) {
     const path = fsApi.join(folder, name);
     if (!(await fsApi.stat(path)).isDirectory()) continue;
-    parts.push(...(await listPartFolders(path, context)).folders);
+    parts.push(...(await listPartFolders(path, context)));
   }
-  const isInParts = parts.length > 0 || nameOfPart(fsApi.basename(folder)) !== undefined;
-  return { folders: [folder, ...parts], isInParts };
+  return [folder, ...parts];
 }

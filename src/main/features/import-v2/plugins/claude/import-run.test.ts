@@ -57,7 +57,7 @@ it("brings an export into the vault, and finds only what is new in the next one"
   });
 });
 
-it("takes out nothing that a new kind of export holds elsewhere", async () => {
+it("takes out nothing that an export lacks, and names it", async () => {
   const vault = await createTestVault();
   const path = join(vault.folder, "export");
   const picture = { content: "Look", files: [{ file_kind: "image", file_name: "loaf.png" }] };
@@ -77,12 +77,10 @@ it("takes out nothing that a new kind of export holds elsewhere", async () => {
   for (const name of ["users.json", "projects.json", "images"]) rmSync(join(path, name), { recursive: true });
   expect(await update()).toEqual([0, 0, 0, ["About bread", "About cake"]]);
   writeFiles(path, { "projects/bread.json": project("bread") });
-  expect(await update()).toEqual([0, 0, 2, undefined]);
-  writeFiles(path, { "conversations.json": [] });
-  expect(await update()).toEqual([0, 0, 0, ["About c"]]);
+  expect(await update()).toEqual([0, 0, 0, ["About cake"]]);
   // That of another account.
   writeFiles(path, { "users.json": [{ uuid: "v" }], "conversations.json": [rawConversation("d", [])] });
-  expect(await update()).toEqual([2, 0, 0, ["About c"]]);
+  expect(await update()).toEqual([2, 0, 0, ["About c", "About cake"]]);
 });
 
 it("takes an export that was downloaded in parts as one, and keeps what a single part doesn't hold", async () => {
@@ -104,4 +102,25 @@ it("takes an export that was downloaded in parts as one, and keeps what a single
     activity: { blocksAdded: 1, blocksDeleted: 0 },
     missingParts: { names: expect.arrayContaining(["About c", "About d", "About bread"]) },
   });
+});
+
+it("replaces an edited document of a project whole", async () => {
+  const vault = await createTestVault();
+  const path = join(vault.folder, "projects-000");
+  const update = async (day: string, content: string, datastoreId?: string) => {
+    const plan = { uuid: "plan", filename: "Plan.md", content, created_at: `2025-03-${day}T09:00:00Z` };
+    writeFiles(path, { "projects/home.json": { uuid: "home", name: "Home", docs: [plan] } });
+    return (await importInThread(vault, "claude", path, datastoreId)).datastoreGuid;
+  };
+  const guid = await update("10", "The rent is 900 euros\n\nAsk Bob\n\nPaint the door");
+  const newer = "The rent is 950 euros\n\nPaint the door";
+  await update("12", newer, guid);
+  const read = () =>
+    vault.client.db
+      .all<{ content: string }>("SELECT content FROM block WHERE NOT is_boundary ORDER BY sequence")
+      .map(({ content }) => content)
+      .join("\n\n");
+  expect(read()).toBe(newer);
+  await update("11", "The rent is 920 euros", guid);
+  expect(read()).toBe(newer);
 });

@@ -253,20 +253,28 @@ it("keeps what was said on the old phone when a new one begins anew, and what th
   const update = (folder: string) => importInThread(vault, "imessage", folder, datastoreGuid);
   const { statistics } = await update(fresh);
   expect(statistics.activity).toMatchObject({ blocksAdded: 2, blocksDeleted: 0 });
-  expect(statistics.missingParts?.names).toEqual([ANN, "Family"]);
   expect((await update(old)).statistics.activity.blocksDeleted).toBe(0);
+  // Phones and Macs delete old messages by themselves.
   database.exec(
     "DELETE FROM message WHERE guid = 'second'; DELETE FROM chat_message_join WHERE message_id = 2",
   );
-  expect((await update(fresh)).statistics.activity.blocksDeleted).toBe(1);
-
+  expect((await update(fresh)).statistics.activity.blocksDeleted).toBe(0);
   oldDatabase.exec(
     "DELETE FROM message; DELETE FROM chat_message_join; DELETE FROM chat WHERE guid = 'group'",
   );
   await update(join(old, "chat.db"));
-  const left = vault.client.db.all<{ uid: string }>("SELECT source_uid AS uid FROM block ORDER BY 1");
-  // The new phone has the group as well, though nothing was said there.
-  expect(left.map(({ uid }) => uid)).toEqual(["direct", "first", "group"]);
+  const left = vault.client.db.all<{ uid: string }>(
+    "SELECT source_uid AS uid FROM block WHERE NOT is_entry ORDER BY sequence",
+  );
+  expect(left.map(({ uid }) => uid)).toEqual([
+    "earlier",
+    "later",
+    "picture",
+    "named",
+    "joined",
+    "first",
+    "second",
+  ]);
 });
 
 it("keeps what was said on the old phone when a new one has said only one of its words so far", async () => {
@@ -482,7 +490,7 @@ describe("the backup of a phone", () => {
     const path = join(folder, "31", "31bb7ba8914766d4ba40d6dfb6113c8b614be442");
     truncateSync(path, statSync(path).size - 1);
     const { unread, warnings } = await importFolder(folder, { enableContactMatching: true });
-    expect(unread).toEqual([{ rootsFrom: "apple-contact-" }]);
+    expect(unread).toEqual([{ rootsFrom: "apple-contact-", isUnchanged: true }]);
     expect(warnings).toMatchObject([{ code: "CONTACTS_UNREADABLE" }]);
   });
 
@@ -497,10 +505,8 @@ describe("the backup of a phone", () => {
     cpSync(join(folder, "3d", name), archive);
     const source = { type: "file", path: archive, name, size: 1 } as const;
     const again = await importSource(vault, source, pluginConfig, first.datastoreGuid);
-    expect(again.statistics).toMatchObject({
-      activity: { blocksAdded: 0, blocksModified: 0, blocksDeleted: 0, blocksUnchanged: 9 },
-      missingParts: { names: ["Contacts"] },
-    });
+    const unchanged = { blocksAdded: 0, blocksModified: 0, blocksDeleted: 0, blocksUnchanged: 9 };
+    expect(again.statistics.activity).toMatchObject(unchanged);
     const withoutNames = { enableContactMatching: false };
     const unnamed = await importSource(vault, source, withoutNames, first.datastoreGuid);
     expect(unnamed.statistics.activity.blocksDeleted).toBe(0);
@@ -520,7 +526,8 @@ describe("the backup of a phone", () => {
     const [mac, phone, laterPhone] = ["Messages", "backup", "later"].map((name) => join(vault.folder, name));
     writeMacFolder(mac!);
     writeBackup(phone!, [bob, { first: "Carl", phones: ["+16505550103"] }]);
-    writeBackup(laterPhone!, [bob]);
+    // Another phone counts its cards from 1, too.
+    writeBackup(laterPhone!, [{ first: "Dan" }, bob]);
     let datastore: string | undefined;
     const importAll = async (path = "") => {
       const source = { type: "directory", path } as const;
@@ -534,7 +541,8 @@ describe("the backup of a phone", () => {
     expect(await importAll(mac)).toEqual([chat, "Ann Lee", "Bob Ray"]);
     expect(await importAll(phone)).toEqual([chat, "Ann Lee", "Bob Ray", "Carl"]);
     expect(await importAll(mac)).toEqual([chat, "Ann Lee", "Bob Ray", "Carl"]);
-    expect(await importAll(laterPhone)).toEqual([chat, "Ann Lee", "Bob Ray"]);
+    const all = [chat, "Ann Lee", "Bob Ray", "Carl", "Dan"];
+    for (const path of [laterPhone, phone, laterPhone]) expect(await importAll(path)).toEqual(all);
   });
 
   it.each([

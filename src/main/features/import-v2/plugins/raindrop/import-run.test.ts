@@ -27,16 +27,17 @@ it("imports a backup, and a newer one into the same source", async () => {
   await expect(importCsv("backup.txt", [SOUP], first.datastoreGuid)).rejects.toThrow("requires a .csv file");
 });
 
-it("removes what a newer backup lacks, but nothing for a file that holds something else", async () => {
+it("keeps what another backup lacks, and names it", async () => {
   const { vault, importCsv } = await startImports();
   const titles = () =>
     vault.client.db
       .all<{ content: string }>("SELECT content FROM block WHERE is_entry ORDER BY content")
       .map(({ content }) => content);
   const { datastoreGuid } = await importCsv("backup.csv", [SOUP, bookmark(2, "Cake")]);
-  await importCsv("backup.csv", [bookmark(2, "Cake")], datastoreGuid);
-  expect(titles()).toEqual(["Cake"]);
+  // Its end is missing.
+  const part = await importCsv("backup.csv", [SOUP], datastoreGuid);
+  expect(part.statistics.missingParts?.names).toEqual(["Cake"]);
   const other = await importCsv("breads.csv", [bookmark(3, "Rye")], datastoreGuid);
   expect(other.statistics.missingParts?.names).toEqual(["backup"]);
-  expect(titles()).toEqual(["Cake", "Rye"]);
+  expect(titles()).toEqual(["Cake", "Rye", "Soup"]);
 });

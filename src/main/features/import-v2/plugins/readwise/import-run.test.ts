@@ -27,7 +27,7 @@ it("imports an exported table, and a newer one into the same source", async () =
   const first = await importCsv("export.CSV", ROWS);
   expect(first.changes).toEqual([8, 0, 0]);
   expect((await importCsv("newer.csv", ROWS, first.datastoreGuid)).changes).toEqual([0, 0, 0]);
-  expect((await importCsv("newer.csv", ROWS.slice(0, -1), first.datastoreGuid)).changes).toEqual([0, 0, 2]);
+  expect((await importCsv("newer.csv", ROWS.slice(0, -1), first.datastoreGuid)).changes).toEqual([0, 0, 0]);
   await expect(importCsv("export.txt", ROWS, first.datastoreGuid)).rejects.toThrow(
     "Readwise plugin requires a .csv file",
   );

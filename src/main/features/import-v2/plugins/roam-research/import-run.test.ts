@@ -104,7 +104,7 @@ it("tells nothing of another format, and keeps what that can't bring", async () 
   const changed = await update("home.edn", toEdnBackup(GRAPH), datastoreGuid);
   expect(changed.told).toEqual([0, 1, 0, ["Orphaned Blocks"]]);
   const back = await update("home.msgpack", toMsgpackBackup(GRAPH), datastoreGuid);
-  expect(back.told).toEqual([0, 0, 2, undefined]);
+  expect(back.told).toEqual([0, 0, 0, ["Orphaned Blocks"]]);
 });
 
 it.each([

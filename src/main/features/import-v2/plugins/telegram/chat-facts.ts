@@ -1,7 +1,6 @@
-import type { BlockMetadata } from "../../framework/block-metadata.ts";
-import type { KnownBlock, KnownBlocks } from "../../pipeline/known-blocks.ts";
+import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
 import { readTime, type TelegramMessage } from "./export-records.ts";
-import { numberOfSender, senderIdOf, senderNameOf } from "./sender.ts";
+import { senderNameOf } from "./sender.ts";
 import { timeOfMessage } from "./time-of-message.ts";
 import { uidOfMessage } from "./uids.ts";
 
@@ -11,21 +10,15 @@ export class ChatFacts {
   serviceMessageCount = 0;
   earliest: Date | undefined;
   latest: Date | undefined;
-  lowestNumber = Number.POSITIVE_INFINITY;
-  highestNumber = Number.NEGATIVE_INFINITY;
   #first: TelegramMessage | undefined;
   #last: TelegramMessage | undefined;
   readonly participants = new Set<string>();
-  /** By their numbers. */
-  readonly senders = new Set<string>();
 
   add(message: TelegramMessage): void {
     this.messageCount += 1;
     if (message.type === "service") this.serviceMessageCount += 1;
-    this.senders.add(numberOfSender(senderIdOf(message)));
     const sender = senderNameOf(message);
     if (sender) this.participants.add(sender);
-    this.#addNumber(Number(message.id ?? Number.NaN));
     const time = readTime(message);
     if (!time) return;
     if (!this.earliest || time < this.earliest) this.#first = message;
@@ -41,20 +34,17 @@ export class ChatFacts {
     this.latest = recall(this.#last);
   }
 
-  /** Of a chat from which the vault keeps some messages. */
-  addKnown(messageCount: number, chat: KnownBlock | undefined, metadata: BlockMetadata | undefined): void {
-    this.messageCount += messageCount;
-    const { participants } = metadata?.entity?.properties ?? {};
-    if (Array.isArray(participants)) for (const name of participants) this.participants.add(String(name));
+  /** An export may hold a part of a chat. All others of its messages stay in the vault. */
+  addKnown(chatUid: string, knownBlocks: KnownBlocks | undefined): void {
+    const chat = knownBlocks?.find(chatUid);
     if (!chat) return;
-    this.#addTime(new Date(chat.ctime));
-    this.#addTime(new Date(chat.mtime));
-  }
-
-  #addNumber(number: number): void {
-    if (Number.isNaN(number)) return;
-    this.lowestNumber = Math.min(this.lowestNumber, number);
-    this.highestNumber = Math.max(this.highestNumber, number);
+    const { entity, processed_data } = knownBlocks!.metadataOf(chatUid) ?? {};
+    const { participants } = entity?.properties ?? {};
+    if (Array.isArray(participants)) for (const name of participants) this.participants.add(String(name));
+    this.messageCount = Math.max(this.messageCount, Number(processed_data?.messageCount) || 0);
+    if (this.earliest && chat.ctime !== 0 && chat.ctime < this.earliest.getTime()) {
+      this.earliest = new Date(chat.ctime);
+    }
   }
 
   #addTime(time: Date): void {

@@ -64,7 +64,6 @@ const MessageSchema = z.object({
   saved_from: anything,
 });
 
-const SenderSchema = MessageSchema.pick({ from_id: true, actor_id: true });
 const OwnerSchema = PersonSchema.extend({ user_id: id, username: text });
 const ContactSchema = PersonSchema.extend({ date: text, date_unixtime: id });
 const ChatSchema = z.object({ id, name: text, type: text });
@@ -75,8 +74,6 @@ export type TelegramContact = z.infer<typeof ContactSchema>;
 export type TelegramChat = z.infer<typeof ChatSchema>;
 
 export const readMessage = (record: PlainRecord): TelegramMessage => MessageSchema.parse(record);
-export const readSender = (record: unknown): z.infer<typeof SenderSchema> =>
-  SenderSchema.parse(isRecord(record) ? record : {});
 export const readOwner = (record: PlainRecord): TelegramOwner => OwnerSchema.parse(record);
 export const readChat = (record: unknown): TelegramChat => ChatSchema.parse(isRecord(record) ? record : {});
 export const readContact = (record: unknown): TelegramContact =>

@@ -10,7 +10,7 @@ export const senderNameOf = ({ from, actor }: TelegramMessage): string | undefin
   from || actor || undefined;
 
 /** Messages name people as "user" and their number; in older exports it is the number alone. */
-export const numberOfSender = (id: SenderId): string => String(id ?? "").replace(/^user/, "");
+const numberOfSender = (id: SenderId): string => String(id ?? "").replace(/^user/, "");
 
 export const isSenderMe = (senderId: SenderId, ownerId: SenderId): boolean =>
   Boolean(ownerId) && numberOfSender(senderId) === String(ownerId);

@@ -256,6 +256,7 @@ it("reads the files of a message again only when their size has changed", async 
     metadataOf: (uid) =>
       JSON.parse(JSON.stringify(first.find(uid)?.metadata).replace(/(res:\/\/[0-9a-f]+)\.dwg/g, "$1.bin")),
     childrenOf: () => [],
+    find: () => undefined,
   };
   const knownBlocks = known as KnownBlocks;
   const { context: next } = await createPluginContext(folder);
@@ -319,60 +320,39 @@ describe("an update", () => {
     const { account, update, textsOf } = await importAccount();
     expect(await update(account)).toEqual([0, 0, 0]);
     // As Telegram suggests it: of groups, only one's own messages.
-    const usual = (...list: readonly object[]) =>
-      update({
-        ...account,
-        contacts: undefined,
-        chats: { list },
-        left_chats: { list: [chat(5, "private_group")] },
-      });
-    const personal = chat(1, "personal_chat");
     const group = chat(4, "private_supergroup", [message(2), message(3), message(5)]);
-    const kept = ["Contacts", "Chat 3", "Chat 5", "Public groups", "Channels", "Messages of others"];
-    expect(await usual(personal, chat(2, "personal_chat"), group)).toEqual([1, 0, 0, ...kept]);
+    const chats = { list: [chat(1, "personal_chat"), chat(2, "personal_chat"), group] };
+    const [added, changed, removed, ...kept] = await update({ ...account, contacts: undefined, chats });
+    expect([added, changed, removed]).toEqual([1, 0, 0]);
+    expect(kept).toEqual(expect.arrayContaining(["Chat 3", "Chat 5", "Channels"]));
     expect(textsOf(4)).toEqual(["1", "2", "3", "4", "5"]);
-    // A personal chat, and one's own message in a group.
-    const fewer = chat(4, "private_supergroup", [message(2), message(5)]);
-    expect(await usual(personal, fewer)).toEqual([0, 0, 3, ...kept]);
-    expect(textsOf(4)).toEqual(["1", "2", "4", "5"]);
-  });
-
-  it("removes a group only if it can't be there any more, made larger or public", async () => {
-    const { account, update } = await importAccount();
-    const without = (...ids: readonly number[]) =>
-      update({ ...account, chats: { list: EVERYTHING.filter(({ id }) => !ids.includes(id)) } });
-    expect(await without(4, 5, 6, 7)).toEqual([0, 0, 0, "Groups"]);
-    expect(await without(4, 6, 7)).toEqual([0, 0, 0, "Chat 4", "Public groups"]);
-    expect(await without(5, 7)).toEqual([0, 0, 2, "Chat 5"]);
   });
 
   it("from another account removes nothing", async () => {
     const { account, update, textsOf } = await importAccount();
     const other = { ...account, personal_information: { user_id: 8 }, contacts: { list: [CONTACT] } };
     const chats = { list: [chat(1, "personal_chat", [message(9)])] };
-    const kept = ["Contacts", "Chat 1", "Chat 2", "Chat 3", "Groups", "Channels"];
-    expect(await update({ ...other, chats })).toEqual([2, 0, 0, ...kept]);
+    expect((await update({ ...other, chats })).slice(0, 3)).toEqual([2, 0, 0]);
     expect(textsOf(1)).toEqual(["1", "9"]);
   });
 
-  it("from a single chat leaves alone all others, and messages of other days", async () => {
-    const { update, textsOf } = await importAccount([
-      chat(
-        1,
-        "personal_chat",
-        [2, 3, 4, 6].map((id) => message(id)),
-      ),
-      chat(2, "personal_chat"),
-      chat(3, "bot_chat"),
-    ]);
-    const some = chat(
-      1,
-      "personal_chat",
-      [3, 5].map((id) => message(id)),
+  it("from a single topic keeps all other messages and the name of its group", async () => {
+    const ids = [2, 3, 4, 6];
+    const garden = chat(
+      4,
+      "private_supergroup",
+      ids.map((id) => message(id, OTHERS)),
     );
-    // The fourth message is gone from the middle.
-    expect(await update(some)).toEqual([1, 0, 1, "Contacts", "Chat 2", "Chat 3", "Messages of other days"]);
-    expect(textsOf(1)).toEqual(["2", "3", "5", "6"]);
+    const { vault, update, textsOf } = await importAccount([garden, chat(2, "personal_chat")]);
+    const topic = { ...chat(4, "private_supergroup", [message(3, OTHERS), message(5)]), name: "Water" };
+    expect(await update(topic)).toEqual([1, 0, 0, "Contacts", "Private Chats"]);
+    await update({ ...topic, messages: [message(7)] });
+    expect(textsOf(4)).toEqual(["2", "3", "4", "5", "6", "7"]);
+    const group = vault.client.db.get<{ name: string; metadata: string }>(
+      "SELECT content AS name, metadata FROM block WHERE source_uid = 'telegram_chat_4'",
+    )!;
+    expect(group.name).toBe("Chat 4");
+    expect(JSON.parse(group.metadata).entity.properties.participants).toEqual(["Ann", "Bob"]);
   });
 
   it("after a journey finds the same times where the export doesn't tell their zone", async () => {

@@ -13,10 +13,6 @@ export const ACCOUNT_UID = "telegram_account_";
 export const uidOfMessage = (chatUid: string, id: TelegramMessage["id"]): string =>
   `telegram_msg_${chatUid}_${id}`;
 
-/** As the chat counts them. */
-export const numberOfMessage = (chatUid: string, uid: string): number =>
-  Number.parseInt(uid.slice(uidOfMessage(chatUid, "").length), 10);
-
 /** A new contact must not rename the others, so only those with the same number are counted. */
 export function uidOfContact(contact: TelegramContact, counts: Map<string, number>): string {
   const name = contact.phone_number || fullNameOf(contact);

@@ -70,7 +70,7 @@ it("brings the rest of long posts once, and keeps it when it can't be read", asy
   expect(await update("window.YTD.note_tweet.part0 = [{")).toEqual({ changed: 0, length: whole.length });
 });
 
-it("removes only what a whole list no longer has", async () => {
+it("keeps what an archive lacks, and tells of files that are missing", async () => {
   const vault = await createTestVault();
   const archive = join(vault.folder, "archive");
   const files = ["data/tweets.js", "data/tweets-part1.js"].map((fileName) => ({ fileName }));
@@ -84,16 +84,15 @@ it("removes only what a whole list no longer has", async () => {
   const { datastoreGuid } = await importInThread(vault, "x-twitter", archive);
   const update = async () => {
     const { statistics } = await importInThread(vault, "x-twitter", archive, datastoreGuid);
-    return [statistics.activity.blocksDeleted, statistics.missingParts?.names];
+    const { activity, missingParts, leftOut } = statistics;
+    return [activity.blocksDeleted, missingParts?.names, leftOut];
   };
-  expect(await update()).toEqual([0, undefined]);
+  expect(await update()).toEqual([0, undefined, undefined]);
   for (const name of ["tweets-part1.js", "direct-messages.js"]) rmSync(join(archive, "data", name));
-  expect(await update()).toEqual([0, ["Main Feed", "Direct Messages"]]);
-  writeArchive(archive, { "tweets.js": [rawTweet("1")], "tweets-part1.js": [rawTweet("3")] });
-  expect(await update()).toEqual([1, ["Direct Messages"]]);
-  writeArchive(archive, { "direct-messages.js": [] });
-  expect(await update()).toEqual([0, ["Direct Messages"]]);
+  expect(await update()).toEqual([0, ["Direct Messages"], { files: 1 }]);
   // That of another account.
   writeArchive(archive, { "tweets.js": [rawTweet("7")], "account.js": [{ account: { accountId: "34" } }] });
-  expect(await update()).toEqual([0, ["Main Feed", "Direct Messages"]]);
+  expect(await update()).toEqual([0, ["Direct Messages"], { files: 1 }]);
+  const posts = vault.client.db.all("SELECT source_uid AS id FROM block WHERE content LIKE 'Post %'");
+  expect(posts).toEqual(["1", "2", "3", "7"].map((id) => ({ id })));
 });

@@ -7,48 +7,38 @@ import { readAllMacOSContacts } from "../../../shared/address-book/read-all-maco
 import { readBackupContacts } from "../../../shared/address-book/read-backup-contacts.ts";
 import { copyBackupAddressBook } from "../../../shared/iphone-backup/backup-address-book.ts";
 import { isCutOff } from "../../../shared/sqlite-source/is-cut-off.ts";
-import { CONTACT_UID_START } from "../blocks/contact-blocks.ts";
 import type { MessagesSource } from "../source/open-source.ts";
-import { keepOtherAddressBook } from "./keep-other-address-book.ts";
+import { nameContacts } from "./name-contacts.ts";
 import { recallContacts } from "./recall-contacts.ts";
 
 interface FoundContacts {
   readonly contacts: readonly AppleContact[];
-  /** There is none for these messages, or a part of it could not be read. */
-  readonly isIncomplete: boolean;
-  readonly hasFailed?: boolean;
+  /** A part of them could not be read. */
+  readonly hasFailed: boolean;
 }
 
 /** The phone's database of messages, which was archived without its address book. */
 const ARCHIVED_FROM_PHONE = /^[0-9a-f]{40}$/i;
 
-/**
- * The address book that belongs to the messages. Where it can't be read, an update keeps the contacts that it has, and
- * goes on naming people after them.
- */
+/** The address book that belongs to the messages, and whom else the vault knows: people are named after them, too. */
 export async function readContacts(
   source: MessagesSource,
   context: PluginContext,
 ): Promise<readonly AppleContact[]> {
-  const { contacts, isIncomplete, hasFailed } = await readAddressBook(source, context).catch((error) => {
+  const { contacts, hasFailed } = await readAddressBook(source, context).catch((error) => {
     const message = "[iMessage] Contact matching failed, proceeding without contacts";
     context.logger.warn(message, { error: messageOf(error) });
-    return { contacts: [], isIncomplete: true, hasFailed: true };
+    return { contacts: [], hasFailed: true };
   });
-  if (!isIncomplete) {
-    return [...contacts, ...keepOtherAddressBook(contacts, isFromPhone(source, context), context)];
-  }
-  const known = recallContacts(context);
   if (hasFailed) {
-    context.reportUnread({ rootsFrom: CONTACT_UID_START });
     const message =
       "The address book, or a part of it, could not be read: some people are shown by their numbers";
     context.pushWarning({ code: "CONTACTS_UNREADABLE", message });
-  } else if (known.length > 0) {
-    context.reportUnread({ rootsFrom: CONTACT_UID_START, missingPart: "Contacts" });
   }
-  const found = new Set(contacts.map(({ sourceId }) => sourceId));
-  return [...contacts, ...known.filter(({ sourceId }) => !found.has(sourceId))];
+  const known = recallContacts(context);
+  const named = nameContacts(contacts, known);
+  const found = new Set(named.map(({ sourceId }) => sourceId));
+  return [...named, ...known.filter(({ sourceId }) => !found.has(sourceId))];
 }
 
 const isFromPhone = ({ databasePath, backup }: MessagesSource, { fsApi }: PluginContext): boolean =>
@@ -63,12 +53,11 @@ async function readAddressBook(source: MessagesSource, context: PluginContext): 
     const hasFailed = addressBook !== undefined && (await isCutOff(addressBook));
     const contacts = addressBook ? readBackupContacts(addressBook) : [];
     logger.info(loaded, { contacts: contacts.length });
-    return { contacts, isIncomplete: !addressBook || hasFailed, hasFailed };
+    return { contacts, hasFailed };
   }
   const folder = join(homedir(), "Library/Application Support/AddressBook");
   const { contacts, sourcesRead, errors } = readAllMacOSContacts(folder);
   for (const error of errors) logger.warn("[iMessage] Contact source read error", { error });
   logger.info(loaded, { contacts: contacts.length, sourcesRead, errors: errors.length });
-  const hasFailed = errors.length > 0;
-  return { contacts, isIncomplete: hasFailed || sourcesRead === 0, hasFailed };
+  return { contacts, hasFailed: errors.length > 0 };
 }

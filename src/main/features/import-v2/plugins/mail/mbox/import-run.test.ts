@@ -233,6 +233,17 @@ it.each([
   await expect(importArchive(text)).rejects.toThrow(`Invalid mbox source: ${reason}`);
 });
 
+it("says when the archive breaks off within an attachment", async () => {
+  const tell = async (archive: string) => (await importArchive(archive)).warnings;
+  expect(await tell(WITH_ATTACHMENTS)).toEqual([]);
+  expect(await tell(mail("Subject: One") + WITH_ATTACHMENTS.slice(0, -10))).toMatchObject([
+    {
+      message: "The mailbox “mails.mbox” breaks off. There may have been further mails.",
+      leftOut: { parts: 1 },
+    },
+  ]);
+});
+
 it("takes the folder that a mail program has exported", async () => {
   const folder = join(tempFolder(), "Inbox.mbox");
   mkdirSync(folder);
@@ -273,7 +284,7 @@ describe("mails from Thunderbird", () => {
     expect(readMails(vault)).toEqual(mails);
   });
 
-  it("are left out once they were deleted there, without a change to those that were stored with them", async () => {
+  it("are left out if they were deleted there, but stay in the vault", async () => {
     const vault = await createTestVault();
     const path = join(vault.folder, "Inbox.mbox");
     const time = "Wed May 01 09:12:44 2024";
@@ -281,12 +292,12 @@ describe("mails from Thunderbird", () => {
       stored(status, 1, time, "") + stored("0001", 2, time, "") + stored("0009", 3, time);
     writeFileSync(path, archive("0001"));
     const first = await importInThread(vault, "mbox", path);
-    const [, second] = readMails(vault);
+    const mails = readMails(vault);
 
     writeFileSync(path, archive("0009"));
     const { statistics } = await importInThread(vault, "mbox", path, first.datastoreGuid);
-    expect(statistics.activity).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksDeleted: 3 });
-    expect(readMails(vault)).toEqual([second]);
+    expect(statistics.activity).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 });
+    expect(readMails(vault)).toEqual(mails);
     const { warnings } = await importArchive(archive("0009"));
     expect(warnings.map(({ message }) => message)).toEqual(["2 deleted mails were left out"]);
     await expect(importArchive(stored("0009", 1, time))).rejects.toThrow(

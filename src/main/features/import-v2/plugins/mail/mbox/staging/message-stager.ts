@@ -14,6 +14,7 @@ import { createParseFailureEmail } from "../conversion/create-parse-failure-emai
 import { storedTimeOf } from "../conversion/date-message.ts";
 import type { EmailMessage } from "../conversion/email-message.ts";
 import { messageToJsonObject } from "../conversion/message-to-json-object.ts";
+import { breaksOff } from "../reading/breaks-off.ts";
 import { isDeleted } from "../reading/is-deleted.ts";
 import type { MboxMessage } from "../reading/mbox-message.ts";
 import { mboxReaderGenerator } from "../reading/mbox-reader-generator.ts";
@@ -59,6 +60,7 @@ export class MessageStager {
     const options = { sourceRangeStatus, maxMessageBytes: MBOX_MAX_MESSAGE_BYTES, keepsUnescapedText: true };
     let count = 0;
     let deletedCount = 0;
+    let last: MboxMessage | undefined;
     for await (const message of mboxReaderGenerator(archive, options)) {
       if (count % MESSAGES_BETWEEN_CHECKS === 0) cancellationToken.throwIfCancelled();
       if (isDeleted(message.headers.get("x-mozilla-status")?.[0])) {
@@ -68,6 +70,7 @@ export class MessageStager {
         accumulateMboxEmail(this.#accumulator, email);
         staged.add(email, { storedTime: storedTimeOf(message), contentHash: identifyContent(message) });
       }
+      last = message;
       count += 1;
       if (count % MESSAGES_BETWEEN_PROGRESS === 0) emitProgress(20, `Parsed ${count} messages so far...`);
     }
@@ -79,6 +82,7 @@ export class MessageStager {
       );
     }
     this.#reportDeleted(deletedCount);
+    if (last && breaksOff(last)) this.#reportEnd();
     return count - deletedCount;
   }
 
@@ -132,6 +136,15 @@ export class MessageStager {
       code: "MBOX_DELETED_LEFT_OUT",
       message: `${mails} left out`,
       details: { count },
+    });
+  }
+
+  #reportEnd(): void {
+    this.#context.reportUnread({ rootsFrom: "" });
+    this.#context.pushWarning({
+      code: "MBOX_BREAKS_OFF",
+      message: `The mailbox “${this.#source.sourceFile}” breaks off. There may have been further mails.`,
+      leftOut: { parts: 1 },
     });
   }
 

@@ -1,0 +1,35 @@
+import { posix } from "node:path";
+import { isRecord } from "../../../../../../shared/values.ts";
+import type { PluginContext } from "../../framework/plugin-context.ts";
+import { FEED_UID } from "./archive-blocks.ts";
+import { selectParts } from "./archive-list.ts";
+import { DIRECT_CONVERSATIONS, GROUP_CONVERSATIONS } from "./conversation-list.ts";
+import { readDataTypes } from "./read-data-types.ts";
+
+/** By the blocks in which their items lie. */
+const LISTS = [
+  { fileName: "tweets.js", collectionUid: FEED_UID },
+  DIRECT_CONVERSATIONS,
+  GROUP_CONVERSATIONS,
+] as const;
+
+/** Names the files of posts and messages that an archive lacks by its own manifest. */
+export async function tellOfMissingFiles(folder: string, context: PluginContext): Promise<void> {
+  const { fsApi, pushWarning, reportUnread } = context;
+  const found = await fsApi.readdir(fsApi.join(folder, "data"));
+  const expected = listExpectedFiles(await readDataTypes(folder, context));
+  for (const { fileName, collectionUid: uid } of LISTS) {
+    for (const name of selectParts(expected, fileName).filter((each) => !found.includes(each))) {
+      const message = `The archive lacks “${name}”.`;
+      pushWarning({ code: "X_FILE_MISSING", message, leftOut: { files: 1 } });
+      reportUnread({ uid });
+    }
+  }
+}
+
+const listExpectedFiles = (dataTypes: Awaited<ReturnType<typeof readDataTypes>> = {}): string[] =>
+  Object.values(dataTypes)
+    .flatMap((type) => (isRecord(type) && Array.isArray(type.files) ? type.files : []))
+    .flatMap((file: unknown) =>
+      isRecord(file) && typeof file.fileName === "string" ? posix.basename(file.fileName) : [],
+    );
