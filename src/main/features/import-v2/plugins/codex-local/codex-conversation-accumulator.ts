@@ -1,4 +1,5 @@
 import type { PlainRecord } from "../../../../../../shared/values.ts";
+import { NumberedUids } from "../../shared/numbered-uids.ts";
 import {
   ConversationAccumulator,
   firstText,
@@ -19,6 +20,7 @@ export class CodexJsonlConversationAccumulator extends ConversationAccumulator {
   protected readonly pluginId = CODEX_LOCAL_PROFILE.pluginId;
   /** Of this log: results name only the call that they answer. */
   readonly #callIdToToolName = new Map<string, string>();
+  readonly #turnIds = new NumberedUids();
   #title: string | null = null;
   #hasItems = false;
 
@@ -34,7 +36,8 @@ export class CodexJsonlConversationAccumulator extends ConversationAccumulator {
     if (payloadKind === "thread_name_updated") this.noteName("person", payload?.thread_name);
     if (isNonDialogueRecord(kind, payloadKind) || (this.#hasItems && isEcho(kind, payloadKind))) return null;
     this.#hasItems ||= kind === "response_item";
-    return recordToTurn(record, { lineNumber, kind, toolNames: this.#callIdToToolName });
+    const turn = recordToTurn(record, { lineNumber, kind, toolNames: this.#callIdToToolName });
+    return turn && { ...turn, sourceTurnId: this.#turnIds.next(turn.sourceTurnId).uid };
   }
 
   protected chooseTitle(): string {

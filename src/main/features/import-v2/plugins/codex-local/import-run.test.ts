@@ -48,3 +48,28 @@ it("calls sessions as people do in Codex, also when only their name has changed"
   expect(await update()).toEqual({ added: 0, changed: 0, removed: 0, isRepair: true });
   expect(readNames()).toEqual(["Holiday plans", "Rent in March"]);
 });
+
+it("knows what was said again after Codex has added lines to an older log", async () => {
+  const vault = await createTestVault();
+
+  const item = (payload: object) => ({ type: "response_item", payload });
+  const say = (text: string) => item({ type: "message", role: "assistant", content: [{ text }] });
+  const calls = ["1", "2"].flatMap((call_id) => [
+    item({ type: "function_call", name: "shell", call_id, arguments: "ls" }),
+    item({ type: "function_call_output", call_id, output: "a.txt" }),
+    say("Done"),
+  ]);
+  const write = (records: readonly object[]) =>
+    writeHome(vault.folder, {
+      ".codex/sessions/a.jsonl": records.map((record) => `${JSON.stringify(record)}\n`).join(""),
+    });
+  const header = { type: "session_meta", payload: { id: "a" } };
+  write([header, ...calls]);
+  const { datastoreGuid } = await importInThread(vault, "codex-local", join(vault.folder, ".codex"));
+  const listBlocks = () => vault.client.db.all("SELECT _id, source_uid, content FROM block ORDER BY _id");
+  const blocks = listBlocks();
+
+  write([header, ...calls.flatMap((call) => [{ type: "turn_context", payload: {} }, call])]);
+  await importInThread(vault, "codex-local", join(vault.folder, ".codex"), datastoreGuid);
+  expect(listBlocks()).toEqual(blocks);
+});

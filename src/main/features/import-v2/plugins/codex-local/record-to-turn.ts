@@ -1,7 +1,12 @@
 import type { PlainRecord } from "../../../../../../shared/values.ts";
 import type { TurnPartType, TurnRole } from "../ai-conversations/conversation-vocabulary.ts";
 import { endsWithTag } from "../local-ai/blocks/ends-with-tag.ts";
-import { firstText, readTimestamp, recordOrUndefined } from "../local-ai/conversation-accumulator.ts";
+import {
+  firstText,
+  hashIdentity,
+  readTimestamp,
+  recordOrUndefined,
+} from "../local-ai/conversation-accumulator.ts";
 import { withoutSecrets } from "../local-ai/policy/secret-texts.ts";
 import type { LocalAiTurn } from "../local-ai/turn-records.ts";
 import { withoutProgramBlocks } from "./program-blocks.ts";
@@ -19,7 +24,10 @@ const ROLES: readonly string[] = ["user", "assistant", "system", "tool"] satisfi
 const TOOL_KIND = /tool|function_call|_call(?:_output)?$/;
 const INJECTED_INSTRUCTIONS = "# agents.md instructions";
 
-/** What a record of a log says, if it says anything. */
+/**
+ * What a record of a log says, if it says anything. What has no id of its own is named by its text, as Codex adds lines to
+ * older logs. The id of a result is that of its call.
+ */
 export function recordToTurn(
   record: PlainRecord,
   { lineNumber, kind, toolNames }: RecordContext,
@@ -32,20 +40,23 @@ export function recordToTurn(
   const sourceEventKind = firstText(record.type, subject.type) ?? kind;
   const probe = `${sourceEventKind} ${firstText(subject.type) ?? ""}`.trim().toLowerCase();
   const toolName = resolveToolName(subject, record, toolNames);
-  const { text, imageCount } = collectVisibleContent(subject, record);
-  if (text === "") return undefined;
-  const role = inferRole(subject, record, probe, text);
+  const { text: told, imageCount } = collectVisibleContent(subject, record);
+  if (told === "") return undefined;
+  const role = inferRole(subject, record, probe, told);
+  const text = withoutSecrets(told);
   const type = partTypeOf(role, probe);
   const model = firstText(record.model, subject.model);
   return {
-    sourceTurnId: firstText(subject.id, record.id, subject.call_id) ?? `line-${lineNumber}`,
+    sourceTurnId:
+      firstText(subject.id, record.id, type === "tool_result" ? undefined : subject.call_id) ??
+      `text-${hashIdentity(text)}`,
     role,
     timestamp: readTimestamp(subject, record) ?? new Date(0),
     sourceEventKind,
     ...(model && { model }),
     ...(toolName && { toolName }),
     lineNumber,
-    parts: [{ type, text: withoutSecrets(text), ...(toolName && { toolName }) }],
+    parts: [{ type, text, ...(toolName && { toolName }) }],
     ...(imageCount > 0 && { metadata: { imageCount } }),
   };
 }
