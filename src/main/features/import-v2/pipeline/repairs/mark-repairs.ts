@@ -93,8 +93,10 @@ export async function markRepairs(
   vault: QueryConnection,
   { isOlderOwed }: Pick<ImportedDatastore, "isOlderOwed">,
 ): Promise<void> {
-  const { tempDb, refs } = context;
+  const { tempDb, refs, input } = context;
   if (refs.eventType !== "update" || refs.isReparseMode) return;
+  // Somebody may well choose the same file again to have what it lacks taken out, and wants to hear of that.
+  if (input.takesOutMissing) return;
   if (!isOlderOwed && !tempDb.get(HAS_CHANGES)) return;
   // The event also tells what interrupted imports have changed. Since then, only copies know what the files were before.
   if (isOlderOwed) tempDb.run("DELETE FROM same_file");
