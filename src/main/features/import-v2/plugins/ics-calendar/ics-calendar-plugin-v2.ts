@@ -172,9 +172,9 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<TitledCalendar[], Ti
     yield this.#buildCalendarRootBlock(file, dateRange);
     const isOnlyFile = state.icsFiles.length === 1;
     const uids = new EventUids({ calendarUid, namedAs, isOnlyFile, knownBlocks: context.knownBlocks });
-    for (const event of unread) {
-      const sourceUid = event.uid ? uids.buildEventSourceUid(event) : calendarUid;
-      this.#skipEvent(event, sourceUid, "is damaged", context);
+    for (const { uid, summary, isSingleDate } of unread) {
+      const sourceUid = uid && !isSingleDate ? uids.buildEventSourceUid({ uid }) : calendarUid;
+      this.#skipEvent({ uid, summary }, sourceUid, "is damaged", context);
     }
     let eventCount = 0;
     for (const [position, event] of events.entries()) {

@@ -9,6 +9,13 @@ import { normalizeIcsText } from "./ics-text.ts";
 import { applyOwnTimeZones, markZone } from "./own-time-zones.ts";
 import { splitSingleDates } from "./single-dates.ts";
 
+interface UnreadEvent {
+  readonly uid: string;
+  readonly summary: string;
+  /** Of a series. Nobody knows which date it is. */
+  readonly isSingleDate: boolean;
+}
+
 export interface ParsedCalendar {
   /** By their start. */
   readonly events: readonly CalendarEvent[];
@@ -19,7 +26,7 @@ export interface ParsedCalendar {
   /** Tasks, time zones and the like. */
   readonly otherComponents: readonly PlainRecord[];
   /** Damaged events, as far as they tell what they are. */
-  readonly unread: readonly Required<Pick<CalendarEvent, "uid" | "summary">>[];
+  readonly unread: readonly UnreadEvent[];
   /** There may have been further events. */
   readonly isCutOff: boolean;
   /** In which the times without one are read. Nothing where all have one. */
@@ -46,7 +53,11 @@ export function parseCalendar(text: string, homeZone: HomeZone): ParsedCalendar 
     withoutId.length > 0 ? eventsOf(parse(settle(divided.components)).records).filter(hasNoId) : [];
   const unread = [...refused, ...divided.damaged]
     .filter((component) => component.startsWith("BEGIN:VEVENT"))
-    .map((event) => ({ uid: readLine(event, "UID"), summary: readLine(event, "SUMMARY") }));
+    .map((event) => ({
+      uid: readLine(event, "UID"),
+      summary: readLine(event, "SUMMARY"),
+      isSingleDate: readLine(event, "RECURRENCE-ID") !== "",
+    }));
   if (events.length === 0 && unread.length > 0) throw new Error("None of its events can be read");
   if (events.length === 0 && divided.isCutOff) throw new Error("It holds no calendar");
   return {
