@@ -41,10 +41,26 @@ it("finds the bookmarks of browsers on this computer, and shows them in their fo
   writeFiles(browser, { "Default/Bookmarks": toFile(recipes, link("News", "https://news.example/")) });
   await ada.click("link", "Imports");
   await ada.click("button", "Keep up to date");
+  await ada.read("What you delete there leaves the vault, too.");
   await ada.click("button", "Keep up to date");
   await ada.click("link", /^Google Chrome bookmarks/, "right");
   await ada.click("menuitem", "About");
   await ada.click("button", /^Run Update of .* now$/);
+  await ada.read("2 bookmarks");
+
+  // Another profile only adds to it. What is deleted in its own one goes.
+  await ada.click("link", /^Google Chrome bookmarks/, "right");
+  await ada.click("menuitem", "Update now");
+  await ada.read("What was deleted there is taken out.");
+  await ada.fill("Folder", join(browser, "Profile 1"));
+  await ada.read("Nothing is taken out.");
+  await ada.click("button", "Update");
+  await ada.read("Added 1 bookmark");
+  writeFiles(browser, { "Default/Bookmarks": toFile(recipes) });
+  await ada.click("link", /^Google Chrome bookmarks/, "right");
+  await ada.click("menuitem", "About");
+  await ada.click("button", /^Run Update of .* now$/);
+  await ada.read("Google Chrome bookmarks, Default profile is up to date: 1 removed");
   await ada.read("2 bookmarks");
 });
 

@@ -42,7 +42,7 @@ it("answers what there is on this computer, and imports what is chosen of it", a
   await ada.find("heading", /^Changed since their import/);
   await ada.click("checkbox", "Choose “work.ics”");
   await ada.click("button", "Import 1 source");
-  await ada.read("Added 1 event, removed 1");
+  await ada.read("Kept, as this export doesn’t hold them: “Budget”");
   await ada.click("button", "Ignore “family.ics”");
   await ada.find("button", "Show 1 file");
 });
@@ -65,7 +65,7 @@ it("updates a source with its file, also when that was imported by hand", async 
   await ada.click("button", "Show 1 file");
   writeFileSync(file, calendar("Budget of next year", "Team"));
   await ada.click("button", "Update “Calendar”");
-  await ada.read("Added 1 event, removed 1");
+  await ada.read("Kept, as this export doesn’t hold them: “Budget”");
 
   writeFileSync(file, calendar("Budget of last year", "Team"));
   await ada.click("button", "Search again");

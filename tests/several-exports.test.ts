@@ -84,32 +84,44 @@ itForAda(
   },
 );
 
-itForAda("The first exports of one account make one source together", async ({ ada }) => {
-  const folder = tempFolder();
-  const write = (month: number, titles: readonly string[]) => {
-    const conversations = titles.map((name) => ({
-      uuid: name,
-      name,
-      created_at: "2024-05-01T10:00:00Z",
-      updated_at: "2024-05-01T10:00:00Z",
-      chat_messages: [{ uuid: `${name}-1`, sender: "human", text: name, created_at: "2024-05-01T10:00:00Z" }],
-    }));
-    const path = join(folder, `${month}.zip`);
-    const files = { "conversations.json": conversations, "users.json": [{ uuid: "ann", full_name: "Ann" }] };
-    const entries = Object.entries(files).map(([name, records]) => ({
-      name,
-      content: JSON.stringify(records),
-    }));
-    writeFileSync(path, pack(...entries));
-    utimesSync(path, new Date(2024, month), new Date(2024, month));
-    return path;
-  };
-  await ada.drop(write(6, ["Tea", "Coffee", "Milk"]), write(5, ["Tea", "Coffee"]));
-  await ada.read("Together with “5.zip”");
-  await ada.click("button", "Import all 2");
-  await ada.read("3 conversations");
-  expect(await ada.examine("link", /^(Claude 2|5|6)/)).toBeUndefined();
-});
+itForAda(
+  "The first exports of one account make one source together, also if one of them is damaged",
+  async ({ ada }) => {
+    const folder = tempFolder();
+    const write = (month: number, titles: readonly string[], isDamaged = false) => {
+      const conversations = titles.map((name) => ({
+        uuid: name,
+        name,
+        created_at: "2024-05-01T10:00:00Z",
+        updated_at: "2024-05-01T10:00:00Z",
+        chat_messages: [
+          { uuid: `${name}-1`, sender: "human", text: name, created_at: "2024-05-01T10:00:00Z" },
+        ],
+      }));
+      const path = join(folder, `${month}.zip`);
+      const files = {
+        "conversations.json": conversations,
+        "users.json": [{ uuid: "ann", full_name: "Ann" }],
+      };
+      const entries = Object.entries(files).map(([name, records]) => ({
+        name,
+        content: JSON.stringify(records).slice(
+          0,
+          isDamaged && name === "conversations.json" ? -40 : undefined,
+        ),
+      }));
+      writeFileSync(path, pack(...entries));
+      utimesSync(path, new Date(2024, month), new Date(2024, month));
+      return path;
+    };
+    await ada.drop(write(6, ["Tea", "Milk"]), write(5, ["Tea", "Coffee"]), write(4, ["Tea"], true));
+    await ada.read("Together with “4.zip”");
+    await ada.click("button", "Import all 3");
+    await ada.read("The file breaks off");
+    await ada.find("link", /^Claude.* 3/);
+    expect(await ada.examine("link", /^(Claude 2|4|5|6)/)).toBeUndefined();
+  },
+);
 
 itForAda("Roam’s JSON is answered with what to export instead", async ({ ada }) => {
   const pages = [{ title: "Boats", "edit-time": 1, children: [{ string: "A dinghy", uid: "dinghy" }] }];
