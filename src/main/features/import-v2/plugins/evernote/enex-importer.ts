@@ -54,11 +54,17 @@ export class EnexImporter {
   readonly #blockifier: EnexBlockifier;
   readonly #pages = new Pages<PluginBlockOutput>();
 
-  constructor(outputDir: string, context: PluginContext, writeBlocks: WriteBlocks) {
+  /** `chosenFiles` are the names of all that will be imported. */
+  constructor(
+    outputDir: string,
+    chosenFiles: readonly string[],
+    context: PluginContext,
+    writeBlocks: WriteBlocks,
+  ) {
     this.#outputDir = outputDir;
     this.#context = context;
     this.#writeBlocks = writeBlocks;
-    this.#blockifier = new EnexBlockifier({ outputDir, knownBlocks: context.knownBlocks });
+    this.#blockifier = new EnexBlockifier({ outputDir, knownBlocks: context.knownBlocks, chosenFiles });
   }
 
   async importFile(file: EnexFile): Promise<void> {

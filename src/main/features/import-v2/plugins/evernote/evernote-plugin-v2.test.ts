@@ -150,7 +150,7 @@ it("finds nothing new the next time, wherever the export lies", async () => {
   }
 });
 
-it("knows an edited note again whose notebook was renamed, that was filed elsewhere, or that two exports hold", async () => {
+it("changes a note that several notebooks share only with all of them", async () => {
   const vault = await createTestVault();
   const notebook = (start: string, ...plan: readonly string[]) =>
     writeEnex([
@@ -164,23 +164,32 @@ it("knows an edited note again whose notebook was renamed, that was filed elsewh
     return (await importInThread(vault, "evernote", paths, datastoreId, options)).datastoreGuid;
   };
   const plans = () =>
-    vault.client.db.all<{ id: number }>(`
-      SELECT note._id AS id, text.content AS text, note.metadata ->> '$.sourceFile' AS files
-      FROM block AS note JOIN block AS text ON text.container = note._id WHERE note.content = 'Plan'`);
-  const planOf = (text: string, files: string) => [
-    { id: plan!.id, text: `<en-note>${text}</en-note>`, files },
-  ];
-  const id = await update({ "Travel.enex": notebook("T", "Tent"), "Work.enex": notebook("W") });
-  const [plan] = plans();
-  await update({ "Journeys.enex": notebook("T", "Tent, map") }, id);
-  expect(plans()).toEqual(planOf("Tent, map", "Travel.enex"));
-  await update({ "Journeys.enex": notebook("T"), "Work.enex": notebook("W", "Map") }, id);
-  expect(plans()).toEqual(planOf("Map", "Work.enex"));
-  await update({ "Starred.enex": notebook("S", "Map") }, id);
+    vault.client.db
+      .all<{ text: string; files: string }>(`
+        SELECT text.content AS text, note.metadata ->> '$.sourceFile' AS files
+        FROM block AS note JOIN block AS text ON text.container = note._id WHERE note.content = 'Plan' ORDER BY note._id`)
+      .map(({ text, files }) => [text.replace(/<.*?>/g, ""), files]);
   const both = '["Starred.enex","Work.enex"]';
-  expect(plans()).toEqual(planOf("Map", both));
+  const id = await update({ "Travel.enex": notebook("T"), "Work.enex": notebook("W", "Tent") });
+  await update({ "Work.enex": notebook("W", "Map") }, id);
+  expect(plans()).toEqual([["Map", "Work.enex"]]);
+  await update({ "Starred.enex": notebook("S", "Map") }, id);
+  expect(plans()).toEqual([["Map", both]]);
   await update({ "Starred.enex": notebook("S", "Rope"), "Work.enex": notebook("W", "Rope") }, id);
-  expect(plans()).toEqual(planOf("Rope", both));
+  expect(plans()).toEqual([["Rope", both]]);
+  // The new wording is a note of its own, and stays it.
+  for (const text of ["Saw", "Saw", "Axe"]) {
+    await update({ "Starred.enex": notebook("S", text) }, id);
+    expect(plans()).toEqual([
+      ["Rope", both],
+      [text, "Starred.enex"],
+    ]);
+  }
+  await update({ "Work.enex": notebook("W", "Tea") }, id);
+  expect(plans()).toEqual([
+    ["Tea", both],
+    ["Axe", "Starred.enex"],
+  ]);
 });
 
 it("takes back what an export of the vault holds", async () => {

@@ -88,8 +88,11 @@ export class EvernotePluginV2 extends AbstractBasePlugin<ExtractedNotes, LoadedN
   async extract(_input: PluginInput, context: PluginContext): Promise<ExtractedNotes> {
     const run = this.#run;
     run.outputDir = outputDirOf(context);
-    const importer = new EnexImporter(run.outputDir, context, (blocks) =>
-      this.flushBlocksToTempDb(blocks, context),
+    const importer = new EnexImporter(
+      run.outputDir,
+      run.enexFiles.map(({ name }) => name),
+      context,
+      (blocks) => this.flushBlocksToTempDb(blocks, context),
     );
     const { stats } = importer;
     const titles = titleNotebooks(

@@ -4,10 +4,12 @@ import { toPlainName } from "../../../shared/to-plain-name.ts";
 import type { EnexNote } from "../enex/enex-note.ts";
 import { BlockIdGenerator } from "../enml/blocks/block-id-generator.ts";
 
-interface KnownCopy {
+interface Copy {
   readonly id: string;
-  /** Those that hold it, but for what has come of them already. Nothing in vaults that don't know it. */
-  sourceFiles: readonly string[] | undefined;
+  /** The plain names of the exports that hold it, by the vault. */
+  readonly sourceFiles: readonly string[];
+  /** The same but for those of which it has come already. Nothing in vaults that don't know them. */
+  open: readonly string[] | undefined;
   /** The digest of what the note of this import says that is called so. */
   text?: string;
 }
@@ -18,17 +20,19 @@ const MAX_FREE_NAMES = 3;
 /**
  * Names the notes of an import. Notes made in the same second can have the same title, as those have that were copied to
  * another notebook. Then each keeps the name that it has in the vault, whichever notebooks were chosen this time. A copy
- * that says something else gets a name of its own.
+ * that says something else gets a name of its own, also if other notebooks share it that were not chosen.
  */
 export class NoteNames {
   readonly #ids = new BlockIdGenerator();
   readonly #knownBlocks: KnownBlocks | undefined;
+  readonly #chosen: ReadonlySet<string>;
   /** By the name of the first one. */
-  readonly #copies = new Map<string, KnownCopy[]>();
+  readonly #copies = new Map<string, Copy[]>();
   readonly #occurrences = new Map<string, number>();
 
-  constructor(knownBlocks?: KnownBlocks) {
+  constructor(knownBlocks?: KnownBlocks, chosenFiles: readonly string[] = []) {
     this.#knownBlocks = knownBlocks;
+    this.#chosen = new Set(chosenFiles.map(toPlainName));
   }
 
   /** `saysSame` tells whether the note of this name in the vault says the same. */
@@ -39,31 +43,39 @@ export class NoteNames {
     if (!copies) return this.#nameNext(first, note);
     const file = toPlainName(sourceFile);
     const text = digestOf(note);
-    const own = copies.filter(({ sourceFiles }) => sourceFiles?.includes(file));
+    const own = copies.filter(({ open }) => open?.includes(file));
+    const unused = copies.filter((each) => each.text === undefined);
     let copy =
-      own.find((each) => each.text === undefined || each.text === text) ??
-      copies.find(({ sourceFiles }) => sourceFiles === undefined) ??
-      copies.find((each) => each.text === undefined && saysSame(each.id));
+      own.find((each) => each.text === text) ??
+      own.find((each) => each.text === undefined && (!this.#isShared(each, copies) || saysSame(each.id))) ??
+      copies.find(({ open }) => open === undefined) ??
+      unused.find(({ id }) => saysSame(id));
     if (!copy) {
       // The other notebooks that have shared it may go on doing so.
-      copy = { id: this.#nameNext(first, note), sourceFiles: own[0]?.sourceFiles ?? [] };
+      copy = { id: this.#nameNext(first, note), sourceFiles: [], open: own[0]?.open ?? [] };
       copies.push(copy);
     }
     copy.text = text;
-    copy.sourceFiles = (copy.sourceFiles ?? []).filter((name) => name !== file);
+    copy.open = (copy.open ?? []).filter((name) => name !== file);
     return copy.id;
   }
 
+  /** Whether notebooks have it that were not chosen. One with another copy has changed it there. */
+  #isShared(copy: Copy, copies: readonly Copy[]): boolean {
+    const hasOther = (file: string) =>
+      copies.some((other) => other !== copy && other.sourceFiles.includes(file));
+    return copy.sourceFiles.some((file) => !this.#chosen.has(file) && !hasOther(file));
+  }
+
   #findCopies(first: string, note: EnexNote): void {
-    const copies: KnownCopy[] = [];
+    const copies: Copy[] = [];
     let next = 0;
     for (let occurrence = 0; occurrence <= next + MAX_FREE_NAMES; occurrence++) {
       const id = this.#ids.generateNoteId(note, occurrence);
       const metadata = this.#knownBlocks?.metadataOf(this.#ids.generateRootBlockId(id));
       if (!metadata) continue;
-      const { sourceFile } = metadata;
-      const sourceFiles = sourceFile === undefined ? undefined : [sourceFile].flat().map(toPlainName);
-      copies.push({ id, sourceFiles });
+      const sourceFiles = [metadata.sourceFile ?? []].flat().map(toPlainName);
+      copies.push({ id, sourceFiles, open: metadata.sourceFile === undefined ? undefined : sourceFiles });
       next = occurrence + 1;
     }
     this.#occurrences.set(first, next);

@@ -20,6 +20,8 @@ export interface EnexBlockifierConfig {
   readonly archiveSource?: boolean;
   /** Of an update. */
   readonly knownBlocks?: KnownBlocks | undefined;
+  /** The names of all exports of the import. */
+  readonly chosenFiles?: readonly string[];
 }
 
 export interface BlockifiedNotes {
@@ -38,6 +40,7 @@ export class EnexBlockifier {
   readonly #archiver: EnexArchiver;
   readonly #archivesSource: boolean;
   readonly #knownBlocks: KnownBlocks | undefined;
+  readonly #chosenFiles: readonly string[] | undefined;
   #noteNames: NoteNames;
 
   constructor({
@@ -46,12 +49,14 @@ export class EnexBlockifier {
     archiveSubdir,
     archiveSource = false,
     knownBlocks,
+    chosenFiles,
   }: EnexBlockifierConfig) {
     this.#writer = new ResourceWriter({ baseDir, resourceSubdir });
     this.#archiver = new EnexArchiver({ baseDir, archiveSubdir });
     this.#archivesSource = archiveSource;
     this.#knownBlocks = knownBlocks;
-    this.#noteNames = new NoteNames(knownBlocks);
+    this.#chosenFiles = chosenFiles;
+    this.#noteNames = new NoteNames(knownBlocks, chosenFiles);
   }
 
   /** `getAttachmentReferences` tells the attachments of all notes so far. */
@@ -119,7 +124,7 @@ export class EnexBlockifier {
   reset(): void {
     this.#writer.reset();
     this.#archiver.reset();
-    this.#noteNames = new NoteNames(this.#knownBlocks);
+    this.#noteNames = new NoteNames(this.#knownBlocks, this.#chosenFiles);
   }
 
   /** What is written needn't stay in memory. */
