@@ -37,6 +37,8 @@ export interface ReadwiseStreamOptions {
   readonly updatedAfter?: string | undefined;
   /** The answer false makes this page the last one. */
   readonly onPage?: (info: CursorPageInfo) => unknown;
+  /** With each page, the service tells how many records there are. */
+  readonly onTotal?: (recordCount: number) => void;
 }
 
 interface PagedList<Item> {
@@ -106,10 +108,14 @@ export class ReadwiseApiClient {
   #fetchPages<Item>(
     list: PagedList<Item>,
     token: string,
-    { updatedAfter, onPage }: ReadwiseStreamOptions = {},
+    { updatedAfter, onPage, onTotal }: ReadwiseStreamOptions = {},
   ): AsyncGenerator<readonly Item[], void> {
     return fetchWithCursor({
-      fetcher: (pageCursor) => this.#fetchPage(list, token, { pageCursor, updatedAfter }),
+      fetcher: async (pageCursor) => {
+        const page = await this.#fetchPage(list, token, { pageCursor, updatedAfter });
+        if (page.totalItems !== undefined) onTotal?.(page.totalItems);
+        return page;
+      },
       maxPages: READWISE_MAX_PAGES,
       signal: this.#signal,
       ...(onPage && { onPage }),

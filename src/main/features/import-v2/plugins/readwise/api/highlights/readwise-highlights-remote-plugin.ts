@@ -19,6 +19,7 @@ export class ReadwiseHighlightsRemotePlugin extends ReadwiseRemotePlugin<Highlig
   readonly id = "readwise-highlights-remote";
   readonly name = "Readwise Highlights (API)";
   protected readonly logLabel = "ReadwiseHighlights";
+  protected readonly uidStart = "readwise:";
 
   #counts = { citation: 0, highlight: 0, note: 0 };
 

@@ -21,6 +21,7 @@ export class ReadwiseReaderRemotePlugin extends ReadwiseRemotePlugin<FetchedDocu
   readonly id = "readwise-reader-remote";
   readonly name = "Readwise Reader (API)";
   protected readonly logLabel = "ReadwiseReader";
+  protected readonly uidStart = "readwise-reader:";
 
   #staged: StagedDocuments | undefined;
   #counts = { citation: 0, highlight: 0, note: 0 };
