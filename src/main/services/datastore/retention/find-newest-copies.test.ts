@@ -212,7 +212,8 @@ const KINDS: Readonly<Record<string, (text: string) => string>> = {
   markdown: (text) => `${text}\n`,
   "ics-calendar": (text) =>
     `BEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nUID:1\r\nSUMMARY:${text}\r\nDTSTART:20240101T090000Z\r\nEND:VEVENT\r\nEND:VCALENDAR`,
-  "vcf-contacts": (text) => `BEGIN:VCARD\r\nUID:urn:contact:${text.split(" ")[0]}\r\nFN:${text}\r\nEND:VCARD\r\n`,
+  "vcf-contacts": (text) =>
+    `BEGIN:VCARD\r\nUID:urn:contact:${text.split(" ")[0]}\r\nFN:${text}\r\nEND:VCARD\r\n`,
 };
 
 /** Each import is of one of the paths in the exports, after these files have got these texts. */
