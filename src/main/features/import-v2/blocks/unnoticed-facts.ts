@@ -75,6 +75,7 @@ const FILES: Facts = {
     "folder",
     "location.uri",
     "notebook",
+    "relative_directory",
     "rootPath",
     "source_file_name",
     "source_file_names",
@@ -89,9 +90,11 @@ const FILES: Facts = {
     "filepath",
     "folder",
     "folder_path",
+    "metadata.folderPath",
     "otter",
     "prodid",
     "originalFolderPath",
+    "relativeDirectory",
     "relativePath",
     "rootPath",
     "selectedDbPath",
@@ -103,6 +106,8 @@ const FILES: Facts = {
     "sourceMode",
     "sourceName",
     "sourceRelativePath",
+    "sidecars.*.relativePath",
+    "transcript.relativePath",
     // The texts below the file tell of their changes themselves.
     "writtenText",
   ],
@@ -367,7 +372,10 @@ export const UNNOTICED_FACTS_OF = new Map<string, readonly string[]>([
   [TEXT_OF_MAIL, ["rawContent"]],
   [EntityType.Message, listPlaces(FORMS_OF_MESSAGE)],
   [iMessage.contact, listPlaces(FORMS_OF_APPLE_CONTACT)],
-  [EntityType.Conversation, ["entity.properties.conversation_id", "original.guid"]],
+  [
+    EntityType.Conversation,
+    ["entity.properties.conversation_id", "original.guid", "original.uid", "processed_data.content_hash"],
+  ],
   // Where the shortened links in their texts lead.
   ...["direct", "group", Twitter.post].map(
     (kind) => [kind, ["entity.properties.urls", "original.media_link"]] as const,

@@ -86,7 +86,8 @@ export function adoptNewNames(context: PipelineContext, { isWhole = true }: Pair
     tempDb.run(NOTE_CHANGED);
     if (tempDb.get("SELECT 1 FROM pair LIMIT 1")) {
       giveNewNames(tempDb);
-      noteMovedEntries(tempDb);
+      // What was read elsewhere may still lie where it was.
+      if (isWhole) noteMovedEntries(tempDb);
     }
     return true;
   } finally {

@@ -139,7 +139,9 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
     }
     return files.map(({ path: filePath, name, relativePath, sizeBytes }) => {
       const { path: identityPath, sourceFile } = placed.locate(relativePath);
-      const displayPath = isRenamed(identityPath, name) ? name : identityPath;
+      // People know a document from elsewhere by its place there.
+      const placePath = sourceFile.endsWith("/") ? relativePath : identityPath;
+      const displayPath = isRenamed(identityPath, name) ? name : placePath;
       const { title } = found.get(relativePath) ?? {};
       const displayName = title ?? generateDocumentDisplayName(displayPath);
       return { filePath, identityPath, displayName, sourceFile, sizeBytes };
