@@ -156,6 +156,23 @@ it("keeps a conversation whose log is gone, marked as removed, until the log com
   expect(outline(vault)).toContain("Conversations / Draw a cat / Draw a cat");
 });
 
+it("adds the sessions of another computer to those of this one", async () => {
+  const { vault, home, datastoreGuid, again } = await importPets();
+  const read = () => outline(vault).toSorted();
+  const before = read();
+  const laptop = join(vault.folder, "laptop/.claude");
+  writeHome(laptop, { "projects/-work-pets/bird.jsonl": sessionLog("bird", ["Draw a bird"]) });
+  await importInThread(vault, ID, laptop, datastoreGuid);
+  const bird = "Conversations / Draw a bird";
+  const all = [...before, bird, `${bird} / Draw a bird`].toSorted();
+  expect(read()).toEqual(all);
+  expect(await again()).toEqual(NOTHING);
+  expect(read()).toEqual(all);
+  rmSync(join(home, "CLAUDE.md"));
+  await again();
+  expect(read()).toEqual(all.filter((line) => !line.includes("CLAUDE.md")));
+});
+
 it("knows a conversation whose log has moved, and keeps it apart from its copy and its helpers", async () => {
   const { vault, home, again } = await importPets();
   mkdirSync(join(home, "projects/-home-pets"));

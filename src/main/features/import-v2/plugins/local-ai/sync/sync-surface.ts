@@ -3,6 +3,7 @@ import type { QueryConnection } from "../../../../../database/connection/query-c
 import type { WorkerDbClient } from "../../../../../database/worker/worker-db-client.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../../../../services/datastore/datastore-metadata-kv.ts";
 import type { PipelineContext } from "../../../framework/pipeline-context.ts";
+import { findReadPlace } from "../../../pipeline/followed-place.ts";
 import { hasGoneBack } from "../../../pipeline/repairs/has-gone-back.ts";
 import { isLocalAiDatasource } from "../local-ai-profile.ts";
 import { LocalAiBlockSkeletonStore } from "./block-skeleton-store.ts";
@@ -25,13 +26,16 @@ export interface LocalAiSyncSurface {
   restoreInventory(presentPaths: ReadonlySet<string>): void;
 }
 
+/** Only for the home that the datastore follows: that of another computer can't tell which logs are gone. */
 export function buildLocalAiSyncSurface(
   pluginId: string,
-  { refs, input }: Pick<PipelineContext, "refs" | "input">,
+  context: PipelineContext,
   { raw, db }: Pick<WorkerDbClient, "raw" | "db">,
 ): LocalAiSyncSurface | undefined {
+  const { refs, input } = context;
   const { datastoreGuid, datastoreId } = refs;
   if (!isLocalAiDatasource(pluginId) || datastoreGuid === undefined) return undefined;
+  if (findReadPlace(context, db)?.isOwn === false) return undefined;
   const inventory = new LocalAiSourceInventoryStore(raw);
   const skeleton = new LocalAiBlockSkeletonStore(raw);
   return {
