@@ -28,21 +28,6 @@ export function ensureUniqueSourceArchiveFiles<File extends Pick<ArchivedSourceF
   });
 }
 
-/** What was chosen for an import, by the names under which the archive keeps it. */
-export function namesToArchive(archive: SourceArchiveDescriptor): string[] {
-  switch (archive.type) {
-    case "file":
-    case "archive":
-      return [archive.file.name];
-    case "files":
-      return archive.files.map(({ name }) => name);
-    case "directory":
-      return [archive.dirName];
-    case "manifest":
-      return [];
-  }
-}
-
 /** The files that were chosen one by one. */
 export function filesToArchive(archive: SourceArchiveDescriptor): readonly ArchivedSourceFile[] {
   switch (archive.type) {

@@ -156,6 +156,8 @@ it("fails when the folder is gone, and keeps what was known of one that is sudde
     findProcessedData: () => ({}),
     findLinks: () => [],
   });
+  // The system leaves it behind.
+  writeFiles(root, { ".DS_Store": "" });
   await new FilesystemPluginV2().execute(inputWith({}), { ...context, earlierImport });
   expect(unread).toEqual([{ uid: "filesystem:/first/place" }]);
   expect(warnings.at(-1)).toMatchObject({ code: "FOLDER_EMPTY" });

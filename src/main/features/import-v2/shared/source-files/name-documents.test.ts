@@ -197,6 +197,17 @@ describe.each(["pdf", "word", "markdown"] as const)("of the kind %s", (kind) => 
   });
 });
 
+it("keeps the text of a PDF that is only a scan by now, and names it", async () => {
+  const [lease, offer] = ["lease.pdf", "offer.pdf"].map((name) => join(vault.folder, name));
+  await KINDS.pdf(lease!, ["The rent is 900 euros"]);
+  await KINDS.pdf(offer!, LETTER);
+  const { datastoreGuid } = await importInThread(vault, "pdf", [lease!, offer!]);
+  writeFiles("/", { [lease!]: tinyPdf([""]) });
+  const { statistics } = await importInThread(vault, "pdf", [lease!, offer!], datastoreGuid);
+  expect(statistics).toMatchObject({ activity: UNCHANGED, leftOut: { files: 1 } });
+  expect(vault.client.db.all("SELECT 1 FROM block WHERE content LIKE '%900 euros%'")).toHaveLength(1);
+});
+
 it("notes where a file lies and what it holds, also if nothing has changed", async () => {
   const [first, copy, moved] = ["first/a.md", "copy/a.md", "moved/a.md"].map((path) =>
     join(vault.folder, path),

@@ -73,7 +73,7 @@ describe.each(Object.keys(KINDS) as (keyof typeof KINDS)[])("a folder of the kin
     cpSync(pathOf("Notes"), pathOf("Copy"), { recursive: true });
     await write("Copy", ["Home/Rent"], "Second");
     await update("Copy", id);
-    const second = { ...first, "Second of Home/Rent": expect.any(Number) };
+    const second: typeof first = { ...first, "Second of Home/Rent": expect.any(Number) };
     expect(entries()).toEqual(second);
     renameSync(pathOf("Notes"), pathOf("Moved"));
     await write("Moved", ["Plan"], "Third");
