@@ -82,7 +82,10 @@ export class MessageStager {
       );
     }
     this.#reportDeleted(deletedCount);
-    if (last && breaksOff(last)) this.#reportEnd();
+    if (last && breaksOff(last)) {
+      staged.leaveLastToVault();
+      this.#reportEnd();
+    }
     return count - deletedCount;
   }
 

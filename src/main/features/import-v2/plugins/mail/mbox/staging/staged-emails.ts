@@ -88,6 +88,14 @@ export class StagedEmails {
     this.#write(this.#pages.end());
   }
 
+  /** Where the archive breaks off within a mail, the vault may have the whole of it. */
+  leaveLastToVault(): void {
+    const sql = `SELECT id, unique_email_id AS uid FROM ${STAGED_EMAIL_TABLE} ORDER BY id DESC LIMIT 1`;
+    const last = this.#database.get<{ id: number; uid: string }>(sql);
+    if (!last || !this.#earlier?.knownBlocks.find(last.uid)) return;
+    this.#database.run(`DELETE FROM ${STAGED_EMAIL_TABLE} WHERE id = ?`, last.id);
+  }
+
   /** The thread whose first mail is the oldest comes first. */
   listThreads(): ThreadSummary[] {
     return this.#database.all<ThreadSummary>(`
