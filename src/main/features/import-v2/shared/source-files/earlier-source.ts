@@ -96,15 +96,17 @@ export class EarlierSource {
   }
 
   /**
-   * Whether a folder is the one that the source is made of. It may have been moved. A folder on a drive that is away is still
-   * the source's own, and what came in an archive follows none.
+   * Whether a folder is the one that the source is made of. It may have been moved, but not if its whole drive is away. What
+   * came in an archive has no folder, unless the person says that this one has all of it.
    */
   isOwnFolder(place: string): boolean {
     if (this.isCopy || place === this.place) return true;
     const { input, refs } = this.#context;
     const importer = IMPORTABLE_DATASOURCES.find(({ id }) => id === refs.datasourceName)?.importer;
-    if (!importer?.follows || this.isMadeOfFiles() || [place, this.place].some(isPacked)) return false;
-    return this.place === "" || input.takesOutMissing === true || isGone(this.place);
+    if (!importer?.follows || this.isMadeOfFiles() || isPacked(place)) return false;
+    return (
+      this.place === "" || input.takesOutMissing === true || (isGone(this.place) && !isPacked(this.place))
+    );
   }
 
   /** Whether the vault has any of these blocks. */
