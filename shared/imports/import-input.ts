@@ -45,7 +45,7 @@ export interface ImportRequestMetadata {
   readonly inboxDispatched?: boolean;
   /** What stays out of all that was chosen. The result of the import tells of it. */
   readonly leftOut?: readonly LeftOutFiles[];
-  /** It only adds and changes: nothing that the datastore has is removed. Only the main part itself can order it. */
+  /** Whether the vault has kept later states than these. Only the event of the import tells it. */
   readonly keepsAll?: boolean;
   readonly [key: string]: unknown;
 }

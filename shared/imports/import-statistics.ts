@@ -57,7 +57,7 @@ export interface ImportStatistics {
   missingParts?: MissingParts;
   /** Whether the vault has kept texts because the source could not be read where they were. Older packages don't tell. */
   isPartlyUnread?: boolean;
-  /** Whether it was to remove nothing and to turn nothing back, as nobody had chosen its source. */
+  /** Whether the vault has kept later states of some entries, or further messages of their chats. */
   keepsAll?: boolean;
 }
 

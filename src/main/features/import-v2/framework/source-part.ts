@@ -3,6 +3,4 @@ export type SourcePart =
   /** One block with all that lies below it. */
   | { readonly uid: string }
   /** All roots whose `source_uid` begins so. */
-  | { readonly rootsFrom: string }
-  /** The entries that name this file as their `sourceFile`. */
-  | { readonly sourceFile: string };
+  | { readonly rootsFrom: string };

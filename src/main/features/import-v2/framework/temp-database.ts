@@ -94,12 +94,7 @@ export class TempDatabase extends TempDbConnection {
   }
 
   #insertPart(part: SourcePart, state: "read" | "unread" | "unchanged"): void {
-    const [name, kind] =
-      "uid" in part
-        ? [part.uid, "block"]
-        : "rootsFrom" in part
-          ? [part.rootsFrom, "beginning"]
-          : [part.sourceFile, "file"];
+    const [name, kind] = "uid" in part ? [part.uid, "block"] : [part.rootsFrom, "beginning"];
     this.run("INSERT INTO source_part (name, kind, state) VALUES (?, ?, ?)", name, kind, state);
   }
 

@@ -63,8 +63,8 @@ CREATE INDEX IF NOT EXISTS idx_former_row_source_uid ON former_row (source_uid);
 CREATE TABLE IF NOT EXISTS source_part (
   id INTEGER PRIMARY KEY,
   name TEXT NOT NULL,
-  -- A block with all below it, the beginning that the names of several roots share, or a file.
-  kind TEXT NOT NULL CHECK (kind IN ('block', 'beginning', 'file')),
+  -- A block with all below it, or the beginning that the names of several roots share.
+  kind TEXT NOT NULL CHECK (kind IN ('block', 'beginning')),
   -- Whether it was read to its end, could not be read, or is known to be as before.
   state TEXT NOT NULL CHECK (state IN ('read', 'unread', 'unchanged'))
 );

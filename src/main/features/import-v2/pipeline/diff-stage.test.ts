@@ -326,6 +326,24 @@ describe("many deletions", () => {
     });
   });
 
+  it("don't count where new texts of the same entry replace them, one for one", async () => {
+    const rewrite = async (newCount: number) => {
+      const run = await updateOf();
+      const story = store(run, "story");
+      for (let number = 0; number < 100; number++) store(run, `old-${number}`, { container: story });
+      const texts = Array.from({ length: newCount }, (_, number) => [
+        `new-${number}`,
+        { container: "story" },
+      ]);
+      await importBlocks(run, { story: {}, ...Object.fromEntries(texts) });
+      return diff(run);
+    };
+    await rewrite(51);
+    await expect(rewrite(40)).rejects.toMatchObject({
+      details: { plannedDeletions: 60, previousCount: 101 },
+    });
+  });
+
   it.each([
     { plannedDeletions: 49, previousCount: 49, blocked: false },
     { plannedDeletions: 50, previousCount: 100, blocked: true },

@@ -3,6 +3,7 @@ import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { SourceSchemaDetection } from "../framework/source-schema-detection.ts";
 import type { ContextPipelineStage } from "./context-pipeline-stage.ts";
+import { countReplacedTexts } from "./count-replaced-texts.ts";
 import type { DiffStrategy } from "./diff-strategy.ts";
 import { GuidDiffStrategy } from "./guid-diff-strategy.ts";
 import { evaluateMassDeletionGuard } from "./mass-deletion-guard.ts";
@@ -75,9 +76,11 @@ export class DiffStage implements ContextPipelineStage {
     context.pushWarning({ stage: this.name, code: "schema-incompatible-source", message: reason, details });
   }
 
-  enforceMassDeletionGuard(context: PipelineContext, plannedDeletions: number): void {
+  enforceMassDeletionGuard(context: PipelineContext, blocksDeleted: number): void {
     const { count = 0 } =
       context.tempDb.get<{ count: number }>("SELECT COUNT(*) AS count FROM previous_state") ?? {};
+    if (!evaluateMassDeletionGuard({ plannedDeletions: blocksDeleted, previousCount: count }).blocked) return;
+    const plannedDeletions = blocksDeleted - countReplacedTexts(context);
     const details = { plannedDeletions, previousCount: count };
     const verdict = evaluateMassDeletionGuard(details);
     if (!verdict.blocked) return;

@@ -60,9 +60,12 @@ const SELECT_LATER = `
 
 // What holds others, such as a project, stays for what the export adds to it.
 const KEEP_HOLDERS = `
-  UPDATE new_state AS new SET content = old.content, mtime = old.mtime, metadata = old.metadata
-  FROM previous_state AS old
-  WHERE old.source_uid = new.source_uid AND NOT old.is_entry AND old.container IS NULL AND ${IS_EARLIER}`;
+  UPDATE new_state SET content = old.content, mtime = old.mtime, metadata = old.metadata
+  FROM (
+    SELECT new.id AS holder, old.* FROM previous_state AS old CROSS JOIN new_state AS new USING (source_uid)
+    WHERE NOT old.is_entry AND old.container IS NULL AND ${IS_EARLIER}
+  ) AS old
+  WHERE new_state.id = holder`;
 
 /**
  * A newer state of an entry replaces an older one, never the other way. What has no date counts as newer, but in the exports

@@ -7,6 +7,9 @@ import { takeOverBlocks, withAllBelow } from "./take-over-blocks.ts";
 import { noteKeptStates, prepareNames } from "./tell-of-kept.ts";
 import type { MayGo } from "./what-may-go.ts";
 
+const IS_ANY_MISSING = `
+  SELECT 1 FROM (SELECT source_uid FROM previous_state EXCEPT SELECT source_uid FROM new_state) LIMIT 1`;
+
 // What holds entries, such as a project, lies in none of them. All else that does is a part of its entry.
 const FIND_MISSING = `
   CREATE TEMP TABLE missing AS
@@ -55,10 +58,10 @@ export function keepMissing(
   { mayGo, place, isElsewhere, isPresent }: Verdict,
 ): void {
   const { tempDb } = context;
+  if (!tempDb.get(IS_ANY_MISSING)) return;
   tempDb.run("CREATE INDEX IF NOT EXISTS idx_prev_state_container ON previous_state (container)");
   tempDb.run(FIND_MISSING);
   try {
-    if (!tempDb.get("SELECT 1 FROM missing LIMIT 1")) return;
     const nameKept = prepareNames(context);
     if (mayGo === "of-place") takeOverBlocks(tempDb, withAllBelow(SELECT_FROM_ELSEWHERE), [], nameKept);
     if (mayGo !== "nothing" && (mayGo === "of-place" || place?.isOwn) && !tempDb.get(HAS_READ_ALL)) {

@@ -44,7 +44,7 @@ const isLikeAnyOf = (side: Side, other: Side) => `
     (measures) => `(${measures}) IN (SELECT ${measures} FROM ${other.entries} WHERE ${isUnpaired(other)})`,
   ).join(" OR ")}`;
 
-const isUnread = (kind: "block" | "beginning" | "file", condition: string) =>
+const isUnread = (kind: "block" | "beginning", condition: string) =>
   `EXISTS (SELECT 1 FROM source_part WHERE kind = '${kind}' AND state <> 'read' AND ${condition})`;
 
 // What is said of a part holds for all below it. Where something is missing, their texts may be in that.
@@ -56,9 +56,7 @@ const SELECT_UNREAD = `
     WHERE old.container IS NOT NULL
   )
   SELECT uid FROM above
-  WHERE ${isUnread("block", "name = holder")} OR ${isUnread("beginning", "substr(holder, 1, length(name)) = name")}
-  UNION ALL
-  SELECT uid FROM gone_entry WHERE ${isUnread("file", "name = source_file")}`;
+  WHERE ${isUnread("block", "name = holder")} OR ${isUnread("beginning", "substr(holder, 1, length(name)) = name")}`;
 
 // Of most entries, their size alone tells that their text is nowhere else.
 const KEEP_LIKELY = `
