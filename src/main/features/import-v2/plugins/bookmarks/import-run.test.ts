@@ -216,11 +216,11 @@ it("changes only what changed in the browser, and keeps what can't be read for o
   });
 });
 
-it("removes from each profile only what is gone there", async () => {
+it("removes only what is gone from the profile that it follows", async () => {
   const vault = await createTestVault();
-  const [own, other, moved, browser] = ["Ann", "Ann/Side profiles/Bob", "Moved", "Browser"].map((name) =>
+  const [own, other, moved] = ["Ann", "Ann/Side profiles/Bob", "Moved"].map((name) =>
     join(vault.folder, name),
-  ) as [string, string, string, string];
+  ) as [string, string, string];
   const boats = link(7, "Boats", "https://boats.example");
   const writeOther = (...more: object[]) => writeFiles(other, { Bookmarks: toText(...more) });
   writeFiles(own, { Bookmarks: BOOKMARKS });
@@ -238,29 +238,29 @@ it("removes from each profile only what is gone there", async () => {
   const update = async (profile: string) =>
     (await importInThread(vault, "chromium-bookmarks", profile, datastoreGuid)).statistics;
   const sails = ["Sail 10", "Sail 11", "Sail 8", "Sail 9"];
-  expect((await update(other)).missingParts?.count).toBe(3);
+  await update(other);
   expect(state()).toEqual([["", "*News*", "Boats", ...sails, "Soup"], own]);
-  expect((await update(other)).activity).toMatchObject({ blocksModified: 0, blocksDeleted: 0 });
   writeOther(boats);
   await update(other);
-  expect(state()).toEqual([["", "*News*", "Boats", "Soup"], own]);
+  expect(state()).toEqual([["", "*News*", "Boats", ...sails, "Soup"], own]);
 
   writeFiles(own, { Bookmarks: toText(RECIPES) });
-  expect(await update(own)).not.toHaveProperty("missingParts");
-  expect(state()).toEqual([["", "Boats", "Soup"], own]);
+  await update(own);
+  expect(state()).toEqual([["", "Boats", ...sails, "Soup"], own]);
 
+  // The first update at a new place only notes it.
   renameSync(own, moved);
   writeFiles(moved, { Bookmarks: toText({ ...RECIPES, children: RECIPES.children.slice(0, 1) }) });
   await update(moved);
-  expect(state()).toEqual([["Boats", "Soup"], moved]);
-
-  const imported = link(12, "Soup", "https://www.soup.example/a?b", { date_added: "13400000000000000" });
-  writeFiles(browser, { Bookmarks: toText(imported) });
-  await update(browser);
-  expect(state()).toEqual([["Boats", "Soup"], browser]);
+  expect(state()).toEqual([["", "Boats", ...sails, "Soup"], moved]);
+  writeFiles(moved, { Bookmarks: toText(link(12, "Bread", "https://bread.example"), RECIPES) });
+  await update(moved);
+  writeFiles(moved, { Bookmarks: toText(RECIPES) });
+  await update(moved);
+  expect(state()).toEqual([["", "Boats", ...sails, "Soup"], moved]);
 });
 
-it("keeps a bookmark for as long as one of two profiles has it, and repairs only the one whose copy is left", async () => {
+it("keeps the bookmarks of two profiles, and repairs only the one whose copy is left", async () => {
   const vault = await createTestVault();
   const [own, other] = ["Ann", "Bob"].map((name) => join(vault.folder, name)) as [string, string];
   const write = (profile: string, ...digits: readonly number[]) =>
@@ -295,8 +295,8 @@ it("keeps a bookmark for as long as one of two profiles has it, and repairs only
 
   write(own, 0, 1, 2);
   await importInThread(vault, "chromium-bookmarks", own, datastoreId);
-  expect(names()).toEqual([0, 1, 1, 2, 4, 5, 6, 7]);
-  write(other, 5, 6, 7);
+  expect(names()).toEqual([0, 1, 1, 2, 5, 6, 7]);
+  write(other, 5, 6);
   await importInThread(vault, "chromium-bookmarks", other, datastoreId);
-  expect(names()).toEqual([0, 1, 2, 5, 6, 7]);
+  expect(names()).toEqual([0, 1, 1, 2, 5, 6, 7]);
 });

@@ -20,7 +20,7 @@ describe("the forms of an export", () => {
   const conversations = (id: string) => [rawConversation(id, [{ role: "user", content: "Hi" }])];
 
   it("reads all files of an unpacked folder in their order, and the account", async () => {
-    const { blocks, result, logs, folder } = await importFiles({
+    const { blocks, result, warnings, folder } = await importFiles({
       "conversations-010.json": conversations("third"),
       "conversations-002.json": conversations("second"),
       "conversations.json": conversations("first"),
@@ -45,7 +45,9 @@ describe("the forms of an export", () => {
       sourceSchema: { version: "2.0.0", method: "manifest", compatible: true },
     });
     expect(result.sourceArchive).toMatchObject({ type: "directory", sourcePath: folder });
-    expect(logs).toEqual([expect.stringContaining("some conversation files may be missing")]);
+    expect(warnings).toMatchObject([
+      { message: "The export is incomplete. It lacks 1 of 4 conversation files" },
+    ]);
   });
 
   it("reads a single file of any name, and nothing beside it", async () => {
