@@ -361,3 +361,31 @@ it("keeps what is gone while a new file of the same name can't be read", async (
     "old/b.md#0",
   ]);
 });
+
+it("finds a text again that was reworded where it stands, among new ones, but none that was moved as well", async () => {
+  const note = (...texts: readonly string[]) => ({
+    note: {},
+    ...Object.fromEntries(
+      texts.map((content, sequence) => [content, { container: "note", is_entry: false, content, sequence }]),
+    ),
+  });
+  const before = note(
+    "Flat",
+    "The rent is 900 euros a month",
+    "Ann lives next door",
+    "End",
+    "The roof is red",
+  );
+  const now = note(
+    "Flat",
+    "New",
+    "The rent is 950 euros a month",
+    "Bob calls on Monday",
+    "The roof is green",
+    "End",
+  );
+  expect(await pair(before, now)).toEqual({
+    renamed: { "The rent is 900 euros a month": "The rent is 950 euros a month" },
+    gone: ["Ann lives next door", "The roof is red"],
+  });
+});

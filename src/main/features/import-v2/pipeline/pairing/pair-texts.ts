@@ -1,5 +1,6 @@
 import type { TempDatabase } from "../../framework/temp-database.ts";
 import { withTextsOf } from "./find-unmatched-blocks.ts";
+import { pairRewordedTexts } from "./pair-reworded-texts.ts";
 import { OLD, SIDES, type Side, selectPairs } from "./sides.ts";
 
 // The parts of a document have no time of their own, unlike the messages of a chat.
@@ -59,11 +60,12 @@ const PAIR_REWORDED = pairTextsBy(
   "name",
 );
 
-/** Within an entry, texts are the same that say the same, and then those of the same name. */
+/** Within an entry, texts are the same that say the same, then those of the same name, and then those that were reworded. */
 export function pairTexts(tempDb: TempDatabase): void {
   tempDb.run(FIND_CHANGED_DOCUMENTS);
   for (const [side, other] of SIDES) tempDb.run(findRewrittenParts(side, other));
   tempDb.run(FIND_ENTRIES);
   tempDb.run(PAIR_SAME);
   tempDb.run(PAIR_REWORDED);
+  pairRewordedTexts(tempDb);
 }

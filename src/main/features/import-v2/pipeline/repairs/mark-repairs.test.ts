@@ -127,10 +127,10 @@ it("knows by their copies which of the chosen files are the same", async () => {
   expect(source.find("About rye")).toBe(1);
 
   source.forget("About rye");
-  writeFileSync(join(source.folder, "oats.md"), "More about oats");
+  writeFileSync(join(source.folder, "oats.md"), "Porridge");
   const { entries, texts } = await source.update();
   expect(entries).toEqual(CHANGED);
-  expect(texts).toContain("More about oats");
+  expect(texts).toContain("Porridge");
   expect(texts).not.toContain("About rye");
 });
 
