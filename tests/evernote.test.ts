@@ -30,13 +30,13 @@ itForAda(
     await ada.read("Feed the leaven");
     await ada.read("Reminder on March 1, 2024");
 
-    // An update from one notebook leaves the other alone, and says so now and later.
-    writeFileSync(paths[0]!, writeEnex([rye]));
+    // An update from one notebook leaves alone what it lacks, and the other one, and says so now and later.
+    writeFileSync(paths[0]!, writeEnex([rye, { title: "Teff" }]));
     await beginImport(ada, "evernote");
     await ada.drop(paths[0]!);
     await ada.click("radio", /^Update “Evernote”/);
     await ada.click("button", "Update");
-    const kept = "Kept, as this export doesn’t hold them: “Garden”";
+    const kept = "Kept, as this export doesn’t hold them: “Spelt” and “Garden”";
     await ada.read(kept);
     await ada.page.reload();
     await ada.read(kept);

@@ -17,15 +17,23 @@ itForAda("An older export of an account takes nothing out of its source", async 
     return join(folder, name);
   };
   const older = write("older.zip", 3);
-  await ada.drop(write("newer.zip", 33));
+  await ada.drop(write("newer.zip", 193));
   await ada.click("button", "Import");
-  await ada.read("Added 40 conversations");
+  await ada.read("Added 200 conversations");
 
   await ada.drop(older);
   await ada.read("What is new or changed comes in. Nothing is taken out.");
   await ada.click("button", "Update");
   await ada.read("Nothing had changed. Kept, as this export doesn’t hold them: ");
-  await ada.find("link", /^ChatGPT.* 40/);
+  await ada.find("link", /^ChatGPT.* 200/);
+
+  // Whoever wants just that is asked once more, as it is most of the source.
+  await ada.drop(older);
+  await ada.click("checkbox", "Take out what is missing here");
+  await ada.click("button", "Update");
+  await ada.click("checkbox", "Yes, take out 190 of 200");
+  await ada.click("button", "Try again");
+  await ada.read("Removed 190 conversations");
 });
 
 const calendar = (...names: readonly string[]) =>

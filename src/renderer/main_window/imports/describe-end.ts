@@ -1,5 +1,6 @@
 import { canReadTogether } from "../../../../shared/datasources/can-read-together.ts";
 import { IMPORTABLE_DATASOURCES } from "../../../../shared/datasources/datasources.ts";
+import { hasPlace } from "../../../../shared/datasources/has-place.ts";
 import type { LeftOut } from "../../../../shared/imports/left-out.ts";
 import { listNames } from "../formats/list-names.ts";
 import { countOf } from "../formats/numbers.ts";
@@ -9,6 +10,7 @@ import { inPlainWords } from "../problems/explain-file-trouble.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { describeEntryChanges, describeNoEntries } from "../sources/describe-entry-changes.ts";
 import type { ImportRun } from "./import-run.ts";
+import { findImporter } from "./importers.ts";
 
 /** What an import was for. */
 export function nameDeed({ operation, isRereading }: ImportRun): "import" | "update" | "repair" {
@@ -46,14 +48,18 @@ export function explainUnrepaired(datasourceName: string): string {
   return `Not repaired, as ${isOneRead ? "only the newest copy is read" : "no copy is left"}`;
 }
 
+function explainKept({ datasourceName }: ImportRun): string {
+  const importer = findImporter(datasourceName);
+  return importer && hasPlace(importer)
+    ? "Kept, though they are missing there"
+    : "Kept, as this export doesn’t hold them";
+}
+
 /** "Kept, as this export doesn’t hold them: “Recipes” and “Garden”". */
 export function describeKept(run: ImportRun, mostShown?: number): string | undefined {
   const { missingParts } = run.outcome ?? {};
   if (!missingParts) return undefined;
-  const what =
-    nameDeed(run) === "repair"
-      ? explainUnrepaired(run.datasourceName)
-      : "Kept, as this export doesn’t hold them";
+  const what = nameDeed(run) === "repair" ? explainUnrepaired(run.datasourceName) : explainKept(run);
   return `${what}: ${listNames(missingParts.names, mostShown, missingParts.count)}`;
 }
 
