@@ -22,12 +22,15 @@ beforeEach(async () => {
   vault = await createTestVault();
 });
 
+let version = 0;
+
 /** Imports these notebooks, each time with a new note. One that is marked ends in the middle. */
 async function importNotebooks(imports: readonly (readonly string[])[], guid?: string): Promise<string> {
-  for (const [index, names] of imports.entries()) {
+  for (const names of imports) {
+    version += 1;
     const paths = names.map((marked) => {
       const name = marked.replace(" (damaged)", "");
-      const notes = ["One", "Two", "Three", `Version ${index}`].map((title) => ({
+      const notes = ["One", "Two", "Three", `Version ${version}`].map((title) => ({
         title: `${title}, ${name}`,
       }));
       const text = writeEnex(notes);
@@ -92,7 +95,7 @@ it.each([
   [
     "those before a damaged export stay",
     [[TRAVEL], [TRAVEL, RECIPES], [TRAVEL], [`${TRAVEL} (damaged)`, RECIPES]],
-    [2, 3, 4],
+    [1, 2, 3, 4],
   ],
 ])("of the copies of a source, %s", { timeout: 60_000 }, async (_, imports, staying) => {
   const guid = await importNotebooks(imports);

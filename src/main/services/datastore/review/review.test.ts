@@ -336,7 +336,7 @@ it("shows what changed in a note of Evernote without its markup", () => {
 
 it("lists what people and assistants say once, not also the block of the turn", async () => {
   const history = await BlockHistory.create();
-  const [chat, turn, text, question, file, other] = noteBlocks(6);
+  const [chat, turn, text, question, file, other, answer] = noteBlocks(7);
   const asTurn = (blockType: string, facts = {}) => ({
     metadata: { entity: { type: "Turn" }, processed_data: { blockType, ...facts } },
   });
@@ -353,7 +353,7 @@ it("lists what people and assistants say once, not also the block of the turn", 
     { ...file!, ...asTurn("user_turn"), container: chat!.source_uid, content: "<user_message>" },
   ];
   await history.import(conversation);
-  await history.import([other!]);
+  await history.import([other!, { ...answer!, ...asTurn("turn") }]);
   const { datastoreDir, datastoreGuid, vault } = history;
   const location = { ...locateNotes(vault, datastoreGuid), datastoreDir };
   for (const [eventSequence, kind] of [
