@@ -38,6 +38,26 @@ itForAda("People choose what of a folder is imported, and later updates keep to 
   await ada.find("treeitem", /^drafts/);
 });
 
+itForAda("Most of a folder is left out only after a yes, and then as one has chosen", async ({ ada }) => {
+  const folder = join(tempFolder(), "Household");
+  const bills = Array.from({ length: 60 }, (_, index) => [`bills/${index}.txt`, `Bill ${index}`]);
+  writeFiles(folder, { "plan.txt": "Paint the door.", ...Object.fromEntries(bills) });
+  await beginImport(ada, "filesystem");
+  await ada.find("heading", /^Import from/);
+  await ada.drop(folder);
+  await ada.click("button", "Import");
+  await ada.read("Added 61 files");
+
+  await ada.click("link", /^Household/, "right");
+  await ada.click("menuitem", /^Update/);
+  await ada.click("DisclosureTriangle", "Options");
+  await ada.fill("Leave out", "bills");
+  await ada.click("button", "Update");
+  await ada.click("checkbox", "Yes, take out 60 of 61");
+  await ada.click("button", "Try again");
+  await ada.read("Removed 60 files");
+});
+
 itForAda("A calendar among the files of a folder can become a source of its own", async ({ ada }) => {
   const folder = join(tempFolder(), "Club");
   const event = ["BEGIN:VEVENT", "UID:1", "SUMMARY:Regatta", "DTSTART:20260102T100000Z", "END:VEVENT"];

@@ -119,6 +119,11 @@ itForAda(
     await ada.click("button", "Import all 3");
     await ada.read("The file breaks off");
     await ada.find("link", /^Claude.* 3/);
+
+    // Once that is whole, it goes there as well.
+    write(4, ["Tea", "Cocoa"]);
+    await ada.click("button", "Try again");
+    await ada.find("link", /^Claude.* 4/);
     expect(await ada.examine("link", /^(Claude 2|4|5|6)/)).toBeUndefined();
   },
 );

@@ -19,8 +19,6 @@ export interface RecognisedExport extends Omit<PathNode, "children"> {
   readonly isProven: boolean;
   /** It is an archive, or lies in one. */
   readonly isPacked?: boolean;
-  /** Others may belong to it that nobody has chosen, so that an update removes nothing. */
-  readonly isInParts?: boolean;
   /** Unknown when there is too much to look at. */
   readonly contents?: ExportContents;
   /** Of several files that are imported together. The export's own path and name are those of the first. */

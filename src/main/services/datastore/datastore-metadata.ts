@@ -23,5 +23,7 @@ export const SHOWN_METADATA = {
   [LocalAiLastSyncKeys.lastSyncFailedCount]: CountSchema,
   filesystemScanOptions: SettingsSchema,
   "import.settings": SettingsSchema,
+  /** Whether there is any. Where it lies is the importer's own affair. */
+  followedPlace: z.string().transform(() => true),
   readwiseDataset: z.enum(["highlights", "reader"]),
 } as const;

@@ -55,6 +55,13 @@ it.each<[string, Record<string, unknown> | null, ...Step[]]>([
     ["agent.eval.started"],
   ],
   [
+    "goes on as an update when its import has found a datastore to join",
+    { type: "update", status: "completed" },
+    ["import.started"],
+    ["update.started"],
+    ["update.completed"],
+  ],
+  [
     "of the inbox stays completed when a copy of its file comes",
     { type: "inbox.run", status: "completed", started_at: 0 },
     ["inbox.run.started"],

@@ -14,13 +14,14 @@ const START = `
     (SELECT COUNT(*) FROM events WHERE correlation = @correlation))
   ON CONFLICT (correlation) DO UPDATE SET event_count = event_count + 1`;
 
-// A retried chat runs again under its old correlation, and so does a file of the inbox. Once that is imported, its start
+// An import that joins another one's datastore goes on as an update. A retried chat runs again under its old correlation, and so does a file of the inbox. Once that is imported, its start
 // may be that of a mere copy.
 const RESTART = `
-  UPDATE operations SET status = 'running', actor = @actor, interface = @interface, vault_id = @vault_id,
+  UPDATE operations SET type = @operationType, status = 'running', actor = @actor, interface = @interface, vault_id = @vault_id,
     started_at = @timestamp, completed_at = NULL, duration_ms = NULL, summary = @summary, data = @data,
     event_count = event_count + 1
-  WHERE correlation = @correlation AND type = @operationType AND NOT (type LIKE 'inbox.%' AND status = 'completed')`;
+  WHERE correlation = @correlation AND (type = @operationType OR type = 'import' AND @operationType = 'update')
+    AND NOT (type LIKE 'inbox.%' AND status = 'completed')`;
 
 // The first end counts: a run that fails because it was cancelled stays cancelled. An end seldom repeats what the
 // start told, such as the datastore's name.

@@ -50,7 +50,7 @@ export function explainUnrepaired(datasourceName: string): string {
 
 function explainKept({ datasourceName }: ImportRun): string {
   const importer = findImporter(datasourceName);
-  return importer && hasPlace(importer)
+  return importer && (importer.follows || hasPlace(importer))
     ? "Kept, though they are missing there"
     : "Kept, as this export doesn’t hold them";
 }
@@ -97,7 +97,7 @@ const TOO_SLOW = "The service took too long to answer. Try again later.";
 const TOO_LARGE = "The export needs more memory than this computer has to spare.";
 
 export const MOST_IS_GONE =
-  "The export lacks more than half of what the source holds. It may be damaged, or belong to another account. If it is right, update again by hand and confirm the removal.";
+  "What was read lacks more than half of what the source holds. It may be damaged, or belong to another account. If it is right, update again by hand and confirm the removal.";
 
 /** For failures whose own words are not meant for users. */
 const REASONS: Readonly<Record<string, string>> = {

@@ -74,6 +74,8 @@ export interface ImportRun {
   readonly isContinuation?: boolean;
   /** The person has said that the source should hold nothing else. It counts for the question that comes of it, too. */
   readonly takesOutMissing?: boolean;
+  /** The imports that were asked for just before, to make one source with it. */
+  readonly joins?: readonly string[];
   /** It was started by a schedule. */
   readonly isScheduled?: boolean;
   /** The inbox has asked for it. */

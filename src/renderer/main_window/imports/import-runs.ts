@@ -86,9 +86,10 @@ export function noteStarts(accepted: readonly AcceptedImport[], more: Partial<Im
     applyEvents(runs, events).map((run) => {
       const input = inputs.get(run.importId);
       if (!input) return run;
-      const { datastoreDescription: description, source, takesOutMissing = false } = input;
+      const { datastoreDescription: description, source, takesOutMissing = false, metadata } = input;
       const files = source.type === "files" && { files: source.files.map(({ path }) => path) };
-      return { ...run, description, isByHand: true, takesOutMissing, ...files, ...more };
+      const joins = metadata?.joins && { joins: metadata.joins };
+      return { ...run, description, isByHand: true, takesOutMissing, ...files, ...joins, ...more };
     }),
   );
 }

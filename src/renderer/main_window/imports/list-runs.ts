@@ -30,6 +30,8 @@ export function findOpen(runs: ImportRuns): (run: ImportRun) => boolean {
   const latestInto = new Map<string, number>();
   const latestSuccess = new Map<string, number>();
   for (const run of runs) {
+    // Further exports of an account don't make up for the one that came to nothing.
+    if (run.joins) continue;
     note(latestInto, datastoreGuidOf(run), run);
     if (run.state === "completed") note(latestSuccess, run.datastoreName, run);
   }

@@ -1,6 +1,7 @@
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { isSamePlace } from "../../../../shared/datasources/is-same-place.ts";
 import { CheckboxField } from "../primitives/checkbox.tsx";
+import { isPlaceNoted } from "../sources/source-abilities.ts";
 import type { Importer } from "./importers.ts";
 import type { FoundExport } from "./recognise-export.ts";
 
@@ -29,14 +30,6 @@ export const MissingChoice = ({ target, isFollowed, takesOutMissing, onChange }:
   </div>
 );
 
-/** Whether a source loses by itself what is gone from where it was read now. */
-export function isFollowedPlace(
-  { sourceUri }: UiDatastore,
-  { path, isDirectory, isPacked }: FoundExport,
-  importer: Importer,
-): boolean {
-  const { follows, guide } = importer;
-  if (follows !== "place" && follows !== "folder") return false;
-  const isPlace = isDirectory || guide.mainFile?.isInUse === true;
-  return isPlace && !isPacked && isSamePlace(sourceUri, path, importer);
-}
+/** Whether a source loses by itself what is gone from where it is read now. */
+export const isFollowedPlace = (target: UiDatastore, { path }: FoundExport, importer: Importer): boolean =>
+  importer.follows !== "account" && isPlaceNoted(target) && isSamePlace(target.sourceUri, path, importer);

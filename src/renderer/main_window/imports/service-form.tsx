@@ -15,6 +15,7 @@ import { goTo } from "../routing/route.ts";
 import { TokenRow } from "../settings/tokens/token-row.tsx";
 import type { TokenService } from "../settings/tokens/token-services.ts";
 import { useToken } from "../settings/tokens/use-token.ts";
+import { isPlaceNoted } from "../sources/source-abilities.ts";
 import { DatasetChoice } from "./dataset-choice.tsx";
 import { claimDraft, draftFor, draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { chooseOtherKind } from "./import-form.tsx";
@@ -125,7 +126,7 @@ export function ServiceForm({ importer, service, updated, onChooseFile }: Servic
             {target && (
               <MissingChoice
                 target={target}
-                isFollowed={importer.follows === "account"}
+                isFollowed={isPlaceNoted(target)}
                 takesOutMissing={takesOutMissing}
                 onChange={(isWhole) => tellWhole(isWhole ? target.guid : undefined)}
               />

@@ -183,12 +183,20 @@ async function repeatFromSource(
       isFetched,
       settings,
       consent,
-      ...(!datastore && { options }),
+      // A source holds to new settings only once they were carried out.
+      options,
+      joins: listCompanions(run),
       ...made,
     });
   }
   return true;
 }
+
+/** The imports that were to make one source with it, also those that were done again since. */
+const listCompanions = ({ importId, joins = [] }: ImportRun): readonly string[] => [
+  ...joins,
+  ...listRuns().flatMap((run) => (run.joins?.includes(importId) ? run.importId : [])),
+];
 
 const isFetchedBySchedule = ({ source, files }: ImportRun, datastore: UiDatastore | undefined): boolean =>
   !source &&

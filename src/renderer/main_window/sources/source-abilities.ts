@@ -13,9 +13,12 @@ export const canBeUpdated = ({ status }: UiDatastore): boolean => status === "ac
 export const canBeRepaired = (datastore: UiDatastore): boolean =>
   canBeUpdated(datastore) && findImporter(datastore.datasourceName) !== undefined;
 
-/** Whether updates take out of it what is gone from the place or the account that it follows. */
+/** Whether such sources follow a place or an account, so that updates take out what is gone from there. */
 export const isFollowing = ({ datasourceName }: UiDatastore): boolean =>
   findImporter(datasourceName)?.follows !== undefined;
+
+/** Whether its next update can do so. The first one of an older source only notes what it follows. */
+export const isPlaceNoted = ({ metadata }: UiDatastore): boolean => metadata?.followedPlace === true;
 
 /** Whether nobody has to bring a newer export: it comes from a service, or lies on this computer and is in use there. */
 export function isFetchedHere({ datasourceName, sourceUri }: UiDatastore): boolean {

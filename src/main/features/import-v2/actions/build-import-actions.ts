@@ -57,9 +57,11 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       inputSchema: ImportInputSchema,
       outputSchema: AcknowledgmentSchema,
       buildApprovalPayload: async (input) => (await import("./tell-import.ts")).tellImport(input),
-      execute: async (input, invocation) =>
+      execute: async ({ metadata, ...input }, invocation) =>
         imports.handleStartImport({
           ...input,
+          // It goes into no other datastore than the one that was approved.
+          metadata: { ...metadata, joins: [] },
           vaultId: requireVault(input.vaultId, invocation),
           // Nothing but the application's own automation may read what no person could import.
           importType: "manual",

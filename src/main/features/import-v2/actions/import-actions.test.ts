@@ -64,14 +64,21 @@ it("tells people what an agent would import, by where it really lies", () => {
   });
 });
 
-it("imports into the caller's own vault only, and never as the application's own automation", async () => {
+it("imports into the caller's own vault only, into no datastore but the one named, and never as the application's own automation", async () => {
   const handleStartImport = vi.fn(async () => ({ accepted: false, importId: "", message: "Full" }) as const);
   const { registry } = await startImportActions({}, { handleStartImport });
   const start = (details: object) =>
     registry.invoke("import.start", { ...REQUEST, ...details }, userContext(VAULT), IN_APP);
-  expect(await start({ importType: "auto" })).toMatchObject({ data: { accepted: false, message: "Full" } });
+  const metadata = { joins: ["another-datastore"] };
+  expect(await start({ importType: "auto", metadata })).toMatchObject({
+    data: { accepted: false, message: "Full" },
+  });
   expect(await start({ vaultId: "vault-9" })).toMatchObject({ success: false });
-  expect(handleStartImport).toHaveBeenCalledExactlyOnceWith({ ...REQUEST, vaultId: VAULT });
+  expect(handleStartImport).toHaveBeenCalledExactlyOnceWith({
+    ...REQUEST,
+    vaultId: VAULT,
+    metadata: { joins: [] },
+  });
 });
 
 it("tells AI programs of the updates of no datastore that is closed to them", async () => {

@@ -64,7 +64,7 @@ export function toEventContext(
     input: {
       ...input,
       source: input.metadata?.originalSourceUri ?? input.source,
-      metadata: { ...input.metadata, keepsAll: hasKeptStates(context) || undefined },
+      metadata: { ...input.metadata, keepsAll: hasKeptStates(context) || undefined, joins: undefined },
     },
     refs: { ...refs, datastoreId, datastoreGuid, eventId },
     ...(leftOut && {

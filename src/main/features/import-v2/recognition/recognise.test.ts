@@ -330,7 +330,7 @@ it("takes such parts as one export also deeper in a folder or an archive, beside
     const { paths } = exports.find(({ kinds }) => kinds[0] === "claude")!;
     for (const chosen of [paths, [join(folder, name)]]) {
       const found = await recognise({ paths: chosen, kind: "claude" });
-      expect(found.exports).toMatchObject([{ isInParts: true, contents: { fileCount: 2 } }]);
+      expect(found.exports).toMatchObject([{ contents: { fileCount: 2 } }]);
     }
   }
 });

@@ -119,7 +119,6 @@ function describeParts({ parts }: GatheredParts, place?: ExportNode): Recognised
     isCertain: true,
     isUnmistakable: true,
     isProven: true,
-    isInParts: true,
     contents: sumUp(parts.flatMap(listFiles)),
     ...(!place && files.length > 1 && { files }),
   };

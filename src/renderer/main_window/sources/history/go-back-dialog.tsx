@@ -18,7 +18,7 @@ import type { DatasourceKind } from "../datasource-kinds.ts";
 import { nameAllEntries } from "../describe-entries.ts";
 import { useEntryCounts } from "../entry-counts.ts";
 import { RemovalConsent } from "../removal-consent.tsx";
-import { isFollowing } from "../source-abilities.ts";
+import { isPlaceNoted } from "../source-abilities.ts";
 import type { PastState } from "../source-question.ts";
 import { goBack } from "./going-back.ts";
 import { Parts, withoutMarks } from "./text-difference.tsx";
@@ -102,7 +102,7 @@ export function GoBackDialog({ datastore, past, onClose }: GoBackDialogProps) {
               ? "Nothing is lost: today’s state stays in the history, and you can return to it."
               : "Today’s state is that of an interrupted update. The history doesn’t keep it, so you can’t return to it."}{" "}
             The next update brings in again what its source still holds
-            {isFollowing(datastore) && ", and takes out what was deleted there"}.
+            {isPlaceNoted(datastore) && ", and takes out what was deleted there"}.
           </p>
           {schedules.length > 0 && (
             <CheckboxField label="Pause its schedule" checked={isPausing} onChange={setPausing} />
