@@ -1,6 +1,6 @@
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { isRepair } from "../followed-place.ts";
-import { IS_MESSAGE, placeMessages } from "./place-messages.ts";
+import { isMessage, placeMessages } from "./place-messages.ts";
 import { takeOverBlocks } from "./take-over-blocks.ts";
 import { noteKeptStates } from "./tell-of-kept.ts";
 
@@ -44,7 +44,7 @@ const REMOVE_EARLIER = `
       UNION
       SELECT new.source_uid FROM part CROSS JOIN new_state AS new ON new.container = part.uid
       LEFT JOIN previous_state AS old ON old.source_uid = new.source_uid
-      WHERE NOT new.is_entry AND NOT (${IS_MESSAGE("new")} AND (old.id IS NULL OR new.mtime > old.mtime))
+      WHERE NOT new.is_entry AND NOT (${isMessage("new")} AND (old.id IS NULL OR new.mtime > old.mtime))
     )
     SELECT uid FROM part
   )`;

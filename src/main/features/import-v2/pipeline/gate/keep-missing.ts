@@ -1,7 +1,7 @@
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import type { ReadPlace } from "../followed-place.ts";
 import { judgeMissing, selectMissing } from "./judge-missing.ts";
-import { IS_MESSAGE, placeMessages } from "./place-messages.ts";
+import { isMessage, placeMessages } from "./place-messages.ts";
 import { isFromElsewhere, markKept } from "./places-of-entries.ts";
 import { takeOverBlocks, withAllBelow } from "./take-over-blocks.ts";
 import { noteKeptStates, prepareNames } from "./tell-of-kept.ts";
@@ -38,7 +38,7 @@ const SELECT_NOT_READ = selectMissing(`NOT is_read AND (
   is_entry OR NOT EXISTS (SELECT 1 FROM previous_state AS child WHERE child.container = uid))`);
 const SELECT_MESSAGES = `
   SELECT source_uid ${OF_MISSING}
-  WHERE NOT is_whole AND ${IS_MESSAGE("old")} AND old.container IN (SELECT source_uid FROM new_state WHERE is_entry)`;
+  WHERE NOT is_whole AND ${isMessage("old")} AND old.container IN (SELECT source_uid FROM new_state WHERE is_entry)`;
 
 const HAS_READ_ALL = `
   SELECT 1 FROM source_part WHERE state = 'read' AND name = '' AND kind = 'beginning' LIMIT 1`;

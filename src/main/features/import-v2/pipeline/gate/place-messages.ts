@@ -1,18 +1,18 @@
 import type { TempDatabase } from "../../framework/temp-database.ts";
 
 /** As SQL: whether a text is a message of a chat or a post. Other texts are parts of a whole. */
-export const IS_MESSAGE = (block: string): string =>
-  `coalesce(iif(json_valid(${block}.metadata), ${block}.metadata ->> '$.entity.type', NULL), '')
-    IN ('Message', 'Turn', 'Post', 'Reaction')`;
+export const isMessage = (block: string): string => `(NOT ${block}.is_entry AND ${block}.container IN (
+  SELECT source_uid FROM previous_state
+  WHERE is_entry AND json_valid(metadata) AND metadata ->> '$.entity.type' IN ('Conversation', 'Feed')))`;
 
 const FIND_CHATS = `
   SELECT DISTINCT old.container AS uid FROM kept_block CROSS JOIN previous_state AS old USING (source_uid)
-  WHERE ${IS_MESSAGE("old")}`;
+  WHERE ${isMessage("old")}`;
 
 const FIND_MESSAGES = `
   SELECT new.id, new.sequence, new.ctime AS time, old.sequence AS known
   FROM new_state AS new LEFT JOIN previous_state AS old ON old.source_uid = new.source_uid AND old.container = new.container
-  WHERE new.container = ? AND NOT new.is_entry ORDER BY new.sequence, new.id`;
+  WHERE new.container = ? AND NOT new.is_entry ORDER BY new.sequence, old.id IS NULL, new.id`;
 
 interface Message {
   readonly id: number;

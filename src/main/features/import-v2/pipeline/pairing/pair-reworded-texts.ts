@@ -8,50 +8,70 @@ const MAX_INSERTED = 20;
 
 // What both states have is called by the new one.
 const listTexts = (side: Side) => `
-  ${withTextsOf(side, `SELECT ${side === OLD ? "old_uid" : "new_uid"} AS uid FROM entry_pair WHERE is_document`)}
-  SELECT own.id, new_uid AS entry, own.source_uid AS uid, iif(open.id IS NULL, NULL, own.content) AS content,
+  ${withTextsOf(side, "SELECT ? AS uid")}
+  SELECT own.id, own.source_uid AS uid,
+    iif(own.id IN (SELECT id FROM ${side.unmatched}) AND own.${isUnpaired(side)},
+      coalesce(iif(json_valid(own.metadata), own.metadata ->> '$.rawContent', NULL), own.content), NULL) AS content,
     coalesce((SELECT new.source_uid FROM pair CROSS JOIN new_state AS new ON new.id = new_id
       WHERE ${side.paired} = own.id), own.source_uid) AS name
-  FROM part CROSS JOIN ${side.blocks} AS own USING (id)
-  CROSS JOIN entry_pair ON ${side === OLD ? "old_uid" : "new_uid"} = part.entry
-  LEFT JOIN (SELECT id FROM ${side.unmatched} WHERE ${isUnpaired(side)}) AS open ON open.id = own.id
-  ORDER BY entry, part.place, own.id`;
+  FROM part CROSS JOIN ${side.blocks} AS own USING (id) ORDER BY part.place, own.id`;
+const TEXTS_BEFORE = listTexts(OLD);
+const TEXTS_NOW = listTexts(NEW);
 
 interface Text {
   readonly id: number;
-  readonly entry: string;
   readonly uid: string;
   /** Only of those that have no counterpart yet. */
   readonly content: string | null;
   readonly name: string;
 }
 
-/** Within a document, a text was reworded if a new one stands at its place that shares half of its words. */
+/**
+ * Within a document, a text was reworded if a new one stands at its place that shares half of its words. Most have kept their
+ * names.
+ */
 export function pairRewordedTexts(tempDb: TempDatabase): void {
-  const now = groupByPlace(tempDb.all<Text>(listTexts(NEW)));
-  for (const [place, gone] of groupByPlace(tempDb.all<Text>(listTexts(OLD)))) {
-    let left = now.get(place) ?? [];
+  const documents = "SELECT old_uid AS oldUid, new_uid AS newUid FROM entry_pair WHERE is_document";
+  for (const { oldUid, newUid } of tempDb.all<{ oldUid: string; newUid: string }>(documents)) {
+    pairTextsOf(tempDb, tempDb.all<Text>(TEXTS_BEFORE, oldUid), tempDb.all<Text>(TEXTS_NOW, newUid));
+  }
+}
+
+function pairTextsOf(tempDb: TempDatabase, before: readonly Text[], now: readonly Text[]): void {
+  const kept = findNamesakes(before, now);
+  const groups = groupByPlace(now, kept);
+  for (const [place, gone] of groupByPlace(before, kept)) {
+    let left = groups.get(place) ?? [];
     for (const text of gone) {
       const words = wordsOf(text);
       const found = left.slice(0, MAX_INSERTED).findIndex((other) => shareHalf(words, wordsOf(other)));
       if (found === -1) continue;
-      const { id, uid } = left[found]!;
+      tempDb.run("INSERT OR IGNORE INTO pair VALUES (?, ?)", text.id, left[found]!.id);
       left = left.slice(found + 1);
-      if (uid !== text.uid) tempDb.run("INSERT OR IGNORE INTO pair VALUES (?, ?)", text.id, id);
     }
   }
 }
 
+function findNamesakes(before: readonly Text[], now: readonly Text[]): ReadonlySet<string> {
+  const texts = new Map(before.flatMap((text) => (text.content === null ? [] : [[text.uid, text]])));
+  const namesakes = now.filter((text) => {
+    const earlier = text.content === null ? undefined : texts.get(text.uid);
+    return earlier !== undefined && shareHalf(wordsOf(earlier), wordsOf(text));
+  });
+  return new Set(namesakes.map(({ uid }) => uid));
+}
+
 /** Those without a counterpart, by the nearest text before them that has one. */
-function groupByPlace(texts: readonly Text[]): ReadonlyMap<string, readonly Text[]> {
+function groupByPlace(
+  texts: readonly Text[],
+  kept: ReadonlySet<string>,
+): ReadonlyMap<string, readonly Text[]> {
   const groups = new Map<string, Text[]>();
-  let entry: string | undefined;
   let place = "";
   for (const text of texts) {
-    if (text.entry !== entry) place = JSON.stringify([text.entry]);
-    entry = text.entry;
-    if (text.content === null) place = JSON.stringify([text.entry, text.name]);
-    else groups.set(place, [...(groups.get(place) ?? []), text]);
+    if (text.content === null || kept.has(text.uid)) place = text.name;
+    else if (groups.has(place)) groups.get(place)!.push(text);
+    else groups.set(place, [text]);
   }
   return groups;
 }
