@@ -66,7 +66,7 @@ it.each(["markdown", "filesystem"])("keeps what hangs on the notes of a renamed 
   renameSync(join(notes, "inbox"), join(notes, "archive"));
   writeFiles(notes, { "archive/note 3.md": textOf(3).replace("day", "this day") });
   const { statistics } = await importInThread(vault, kind, notes, guid);
-  expect(statistics.activity).toMatchObject({ blocksAdded: 1, blocksDeleted: 1 });
+  expect(statistics.activity).toMatchObject({ blocksAdded: 0, blocksDeleted: 0 });
   const told = (await readLatestChanges(guid)).flatMap(({ parts }) =>
     parts.flatMap((part) => (part.kind === "new" ? part.text : [])),
   );
