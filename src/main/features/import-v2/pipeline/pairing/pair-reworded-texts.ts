@@ -32,9 +32,11 @@ interface Text {
  */
 export function pairRewordedTexts(tempDb: TempDatabase): void {
   const documents = "SELECT old_uid AS oldUid, new_uid AS newUid FROM entry_pair WHERE is_document";
-  for (const { oldUid, newUid } of tempDb.all<{ oldUid: string; newUid: string }>(documents)) {
-    pairTextsOf(tempDb, tempDb.all<Text>(TEXTS_BEFORE, oldUid), tempDb.all<Text>(TEXTS_NOW, newUid));
-  }
+  tempDb.transactionSync(() => {
+    for (const { oldUid, newUid } of tempDb.all<{ oldUid: string; newUid: string }>(documents)) {
+      pairTextsOf(tempDb, tempDb.all<Text>(TEXTS_BEFORE, oldUid), tempDb.all<Text>(TEXTS_NOW, newUid));
+    }
+  });
 }
 
 function pairTextsOf(tempDb: TempDatabase, before: readonly Text[], now: readonly Text[]): void {
