@@ -17,11 +17,12 @@ export async function takeFromSource(context: PipelineContext, vault: QueryConne
   const place = findReadPlace(context, vault);
   keepUnchangedParts(context);
   const mayGo = decideWhatMayGo(context, place);
-  const isElsewhere = place?.isOwn === true && place.isFollowed && isReadToEnd(context, place);
+  const isOwn = place?.isOwn === true && place.isFollowed;
+  const isElsewhere = isOwn && isReadToEnd(context, place);
   const isPresent = showsPresent(context, place);
   keepUnreadParts(context);
   await nameChosenFiles(context, vault);
-  pairRenamedBlocks(context, { isWhole: mayGo !== "nothing" || place?.isOwn === true });
+  pairRenamedBlocks(context, { isWhole: mayGo !== "nothing" || isOwn });
   noteAllFiles(context);
   markFromElsewhere(context, place);
   if (!isPresent) keepLaterStates(context);

@@ -406,6 +406,39 @@ it("finds a calendar without events again when its file has another name", async
   expect(calendars).toEqual([{ content: "Ours" }]);
 });
 
+it("keeps the calendars of two people apart whose files have one name, also with a shared event", async () => {
+  const vault = await createTestVault();
+  const write = (owner: string, title: string) => {
+    const events = [title, "Party"].map((each) =>
+      event(`UID:${each}`, `SUMMARY:${each}`, "DTSTART:20240101T100000Z"),
+    );
+    const text = calendar(`X-WR-CALNAME:${owner}`, ...events.flat());
+    writeFiles(vault.folder, { "basic.ics": text, [`${owner}/basic.ics`]: text });
+  };
+  const update = (names: readonly string[], id?: string) =>
+    importInThread(
+      vault,
+      "ics-calendar",
+      names.map((name) => join(vault.folder, name)),
+      id,
+    );
+  write("Ann", "Dentist");
+  const { datastoreGuid } = await update(["basic.ics"]);
+  write("Bob", "Board");
+  await update(["basic.ics"], datastoreGuid);
+  const { statistics } = await update(["Bob/basic.ics", "Ann/basic.ics"], datastoreGuid);
+  expect(statistics.activity).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 });
+  const entries = vault.client.db.all<{ content: string }>("SELECT content FROM block ORDER BY _id");
+  expect(entries.map(({ content }) => content)).toEqual([
+    "basic",
+    "Dentist",
+    "Party",
+    "basic (Bob)",
+    "Board",
+    "Party",
+  ]);
+});
+
 it.each([
   [
     "a further one",

@@ -87,7 +87,8 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<TitledCalendar[], Ti
       const calendarName = calendarNameOf(file.name);
       const calendarUid = uidOfCalendar(calendarName, file.name);
       const parsed = await this.#readFile(file, calendarUid, context);
-      const path = placeOf(file.sourcePath, context.fsApi);
+      const path =
+        context.earlierSource?.findPlace(file.sourcePath) ?? placeOf(file.sourcePath, context.fsApi);
       const fileName = fileNames[index]!;
       if (parsed) files.push({ sourceFile: file.name, fileName, path, calendarName, calendarUid, ...parsed });
       const percent = 10 + ((index + 1) / icsFiles.length) * 20;

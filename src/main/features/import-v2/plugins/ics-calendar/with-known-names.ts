@@ -1,3 +1,4 @@
+import type { PlainRecord } from "../../../../../../shared/values.ts";
 import type { BlockMetadata } from "../../framework/block-metadata.ts";
 import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
 import type { EarlierSource } from "../../shared/source-files/earlier-source.ts";
@@ -13,6 +14,7 @@ interface Calendar {
   readonly calendarUid: string;
   readonly events: readonly CalendarEvent[];
   readonly namedAs: ReadonlyMap<CalendarEvent, CalendarEvent>;
+  readonly calendarComponent: PlainRecord | undefined;
 }
 
 /** By which the vault may know a calendar, with what speaks for that. */
@@ -65,7 +67,9 @@ function listCandidates(
     const knownName = metadata.original?.calendarName;
     const isLikely = typeof knownName === "string" && toLikelyName(knownName) === likelyName;
     const sharedEvents = countShared(calendar, calendarUid, knownBlocks);
-    const isNamesake = isAtPlace || isCalledSo || isLikely;
+    // Many files are called "basic", also those of other people.
+    const isOther = areCalledApart(calendar.calendarComponent, metadata.original);
+    const isNamesake = !isOther && (isAtPlace || isCalledSo || isLikely);
     // One that was renamed holds most of what it had.
     if (!isNamesake && sharedEvents <= knownBlocks.countChildren(calendarUid) / 2) return [];
     if (sharedEvents === 0) {
@@ -81,6 +85,12 @@ function listCandidates(
       { calendarUid, isAtPlace, isCalledSo, sharedEvents, ...(isShorter && { calendarName: knownName }) },
     ];
   });
+}
+
+/** By the names that calendars have in their programs. */
+function areCalledApart(one: PlainRecord = {}, other: PlainRecord = {}): boolean {
+  const [name, otherName] = [one, other].map((each) => normalizeIcsText(each["WR-CALNAME"]).trim());
+  return Boolean(name && otherName && name !== otherName);
 }
 
 /** Where the files of a calendar lie, as far as that is known. */

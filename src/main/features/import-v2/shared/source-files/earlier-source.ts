@@ -103,7 +103,9 @@ export class EarlierSource {
     if (this.isCopy || place === this.place) return true;
     const { input, refs } = this.#context;
     const importer = IMPORTABLE_DATASOURCES.find(({ id }) => id === refs.datasourceName)?.importer;
-    if (!importer?.follows || this.isMadeOfFiles() || isPacked(place)) return false;
+    // Whatever runs by itself follows, and never leads.
+    if (!importer?.follows || input.importType !== "manual" || this.isMadeOfFiles() || isPacked(place))
+      return false;
     return (
       this.place === "" || input.takesOutMissing === true || (isGone(this.place) && !isPacked(this.place))
     );

@@ -124,6 +124,22 @@ describe.each(["pdf", "word", "markdown"] as const)("of the kind %s", (kind) => 
     }
   });
 
+  it("keeps what was edited elsewhere when its archive is read again", async () => {
+    const names = ["offer", "plan"];
+    const offer = LETTER.map((line) => `${line}. `.repeat(9));
+    await write("offer", ...offer);
+    await write("plan", "Grow rye");
+    const packed = names.map((name) => ({ name: name + ENDINGS[kind], content: readFileSync(pathOf(name)) }));
+    writeFiles(vault.folder, { "Notes.zip": pack(...packed) });
+    await chooseArchive("Notes.zip");
+    await choose("offer");
+    expect(texts()).toHaveLength(2);
+    await write("offer", ...offer, "Edited");
+    await choose("offer");
+    await chooseArchive("Notes.zip");
+    expect(texts().filter((text) => text.includes("Edited"))).toHaveLength(1);
+  });
+
   it("has a report twice that was moved and edited, but once if it was only moved", async () => {
     await write("old/report", ...LETTER);
     await choose("old/report");

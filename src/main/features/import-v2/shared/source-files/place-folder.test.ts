@@ -2,7 +2,12 @@ import { cpSync, renameSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { writeFiles } from "../../framework/testing/write-files.ts";
-import { createTestVault, importInThread, type TestVault } from "../../pipeline/testing/import-worker-run.ts";
+import {
+  createTestVault,
+  importInThread,
+  runInThread,
+  type TestVault,
+} from "../../pipeline/testing/import-worker-run.ts";
 import { paragraph, writeDocx } from "../../plugins/word/testing/write-docx.ts";
 
 const KINDS = { markdown: ".md", word: ".docx", otter: ".txt", "otter-docx": "_otter_ai.docx" };
@@ -82,6 +87,28 @@ describe.each(Object.keys(KINDS) as (keyof typeof KINDS)[])("a folder of the kin
     await update("Moved", id);
     const { "First of Plan": plan, "First of Work/Offer": _, ...others } = second;
     expect(entries()).toEqual({ ...others, "Third of Plan": plan });
+  });
+
+  it("replaces nothing when another folder is imported automatically, also while its own is gone", async () => {
+    await write("Notes", ["Plan"]);
+    const { id } = await update("Notes");
+    const before = entries();
+    rmSync(pathOf("Notes"), { recursive: true });
+    await write("Other", ["Plan"], "Second");
+    const { result } = await runInThread(
+      vault,
+      {
+        datasourceName: kind,
+        datastoreId: id,
+        importType: "auto",
+        source: { type: "directory", path: pathOf("Other") },
+      },
+      ({ type }, port) => {
+        if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
+      },
+    );
+    expect(result.data.success).toBe(true);
+    expect(entries()).toEqual({ ...before, "Second of Plan": expect.any(Number) });
   });
 
   it("keeps the documents that a Mac has moved to iCloud", async () => {
