@@ -11,11 +11,12 @@ import { deriveSourcePlace } from "../shared/derive-datastore-source-uri.ts";
 import { areFilesNamed, isFromPiece } from "../shared/source-files/earlier-source.ts";
 import { isGone } from "../shared/source-files/place-of.ts";
 import { findDrivesIn } from "./find-drives-in.ts";
+import type { TransformationMetadata } from "./transformation-stage.ts";
 
 const KEY = "followedPlace";
 
 const FollowedPlaceSchema = z.object({
-  /** Of an account, the service. */
+  /** Of an account, the service and, where it tells that, its number. */
   path: z.string(),
   /** The folders in it that lay on other drives. */
   drives: z.array(z.string()).optional(),
@@ -24,7 +25,7 @@ type FollowedPlace = Readonly<z.infer<typeof FollowedPlaceSchema>>;
 
 /** What an import reads of a source that goes on changing where it lies. */
 export interface ReadPlace {
-  /** Of an account, the service. */
+  /** Of an account, the service and, where it tells that, its number. */
   readonly path: string;
   readonly isOfAccount?: boolean;
   /** Whether it is the source's own, or becomes it with this import. */
@@ -55,8 +56,10 @@ function readPlace(context: PipelineContext, vault: QueryConnection): ReadPlace 
   const noted = readFollowedPlace(vault, refs.datastoreId!);
   if (importer.follows === "account") {
     const isFetched = input.source.type === "data";
-    const path = isFetched ? refs.datasourceName! : deriveSourcePlace(input);
-    return { path, isOfAccount: true, isOwn: isFetched, isFollowed: isFetched, noted };
+    const path = isFetched ? accountOf(context) : deriveSourcePlace(input);
+    const canLead = noted === undefined || input.takesOutMissing === true;
+    const isOwn = isFetched && (canLead || noted.path === path);
+    return { path, isOfAccount: true, isOwn, isFollowed: isFetched, noted };
   }
   const path = deriveSourcePlace(input);
   // What was unpacked is gone after the import, and a single document is no place.
@@ -65,6 +68,13 @@ function readPlace(context: PipelineContext, vault: QueryConnection): ReadPlace 
   const canLead = input.importType === "manual" && !isPacked && !isFile;
   const isOwn = path !== "" && isOwnPlace(path, importer, canLead, context, vault);
   return { path, isOwn, isFollowed: importer.follows !== undefined && !isPacked && !isFile, noted };
+}
+
+/** Not every service tells whose token it is. */
+function accountOf(context: PipelineContext): string {
+  const { pluginMetadata } = context.getStageMetadata<TransformationMetadata>("transformation")!;
+  const { account } = pluginMetadata;
+  return [context.refs.datasourceName, account].filter((part) => typeof part === "string").join(" ");
 }
 
 /** Whoever repairs a source has its copies read, or what is taken for the original. */

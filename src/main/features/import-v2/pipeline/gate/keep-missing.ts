@@ -63,17 +63,19 @@ export function keepMissing(
   tempDb.run(FIND_MISSING);
   try {
     const nameKept = prepareNames(context);
-    if (mayGo === "of-place") takeOverBlocks(tempDb, withAllBelow(SELECT_FROM_ELSEWHERE), [], nameKept);
+    // Where the source follows another place from now on, nothing was seen there of what stays.
+    const isMarked =
+      isElsewhere && (mayGo === "nothing" || (mayGo === "all" && place?.noted?.path !== place?.path));
+    const onKept = () => {
+      nameKept();
+      if (isMarked) markKept(context);
+    };
+    if (mayGo === "of-place") takeOverBlocks(tempDb, withAllBelow(SELECT_FROM_ELSEWHERE), [], onKept);
     if (mayGo !== "nothing" && (mayGo === "of-place" || place?.isOwn) && !tempDb.get(HAS_READ_ALL)) {
-      judgeMissing(tempDb, () => takeOverBlocks(tempDb, SELECT_NOT_READ, [], nameKept));
+      judgeMissing(tempDb, () => takeOverBlocks(tempDb, SELECT_NOT_READ, [], onKept));
     }
-    if (mayGo === "all") takeOverBlocks(tempDb, withAllBelow(SELECT_OTHER_KINDS), [], nameKept);
-    if (mayGo === "nothing") {
-      takeOverBlocks(tempDb, withAllBelow(SELECT_WHOLE), [], () => {
-        nameKept();
-        if (isElsewhere) markKept(context);
-      });
-    }
+    if (mayGo === "all") takeOverBlocks(tempDb, withAllBelow(SELECT_OTHER_KINDS), [], onKept);
+    if (mayGo === "nothing") takeOverBlocks(tempDb, withAllBelow(SELECT_WHOLE), [], onKept);
     if (
       !isPresent &&
       takeOverBlocks(tempDb, withAllBelow(SELECT_MESSAGES), [], () => placeMessages(tempDb)) > 0

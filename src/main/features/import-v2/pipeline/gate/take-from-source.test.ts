@@ -142,6 +142,8 @@ it("keeps what an empty folder held, and all while a drive in it is away", async
   notes.write(1, "followedPlace", JSON.stringify({ path, drives: [join(path, "nas")] }));
   await source.update(["ann", "nas/.hidden"]);
   expect(source.titles()).toEqual(["ann", "bob", "cid"]);
+  await source.update(["ann", "nas/.hidden"], { takesOutMissing: true });
+  expect(source.titles()).toEqual(["ann", "bob", "cid"]);
   // Without the folder, it isn't a matter of the drive.
   await source.update(["ann"]);
   expect(source.titles()).toEqual(["ann"]);
@@ -153,6 +155,17 @@ it("follows a place that was moved only when somebody reads it there", async () 
   await source.update(["ann", "bob"], { at: "moved" });
   await source.update(["ann"], { at: "moved", importType: "auto" });
   expect(source.titles()).toEqual(["ann"]);
+});
+
+it("keeps what was never seen at the place that a source follows since somebody called that whole", async () => {
+  const source = await importSource("chromium-bookmarks", ["ann", "bob"]);
+  vault.client.db.run(
+    `UPDATE block SET metadata = json_set(metadata, '$.entity.type', 'Note') WHERE content = 'bob'`,
+  );
+  await source.update(["eve", "fay"], { at: "other", takesOutMissing: true });
+  expect(source.titles()).toEqual(["bob", "eve", "fay"]);
+  await source.update(["eve"], { at: "other", importType: "auto" });
+  expect(source.titles()).toEqual(["bob", "eve"]);
 });
 
 it("takes out no kind of which an export has none", async () => {

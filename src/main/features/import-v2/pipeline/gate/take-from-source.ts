@@ -22,7 +22,7 @@ export async function takeFromSource(context: PipelineContext, vault: QueryConne
   const isPresent = showsPresent(context, place);
   keepUnreadParts(context);
   await nameChosenFiles(context, vault);
-  pairRenamedBlocks(context, { isWhole: mayGo !== "nothing" || isOwn });
+  pairRenamedBlocks(context, { isWhole: mayGo !== "nothing" || isElsewhere });
   noteAllFiles(context);
   markFromElsewhere(context, place);
   if (!isPresent) keepLaterStates(context);

@@ -21,7 +21,8 @@ export function decideWhatMayGo(context: PipelineContext, place: ReadPlace | und
   // A project's folder is its own, and an interrupted first import has left nothing that anybody knows.
   if (refs.regionScope || refs.eventType !== "update") return "of-place";
   if (isRepair(context)) return "nothing";
-  if (input.takesOutMissing) return "all";
+  // Nobody knows what a place lacks of which a drive is away.
+  if (input.takesOutMissing) return place && findLostDrives(place).length > 0 ? "nothing" : "all";
   if (!place?.isOwn || !place.isFollowed || place.noted?.path !== place.path) return "nothing";
   // Another account has nothing of this one.
   return isReadToEnd(context, place) && tempDb.get(HAS_FOUND) ? "of-place" : "nothing";

@@ -4,6 +4,7 @@ const LISTS = { raindrops: "bookmarks", highlights: "highlights" } as const;
 
 /** Answers as the bookmark service documents it. */
 export class RaindropService extends TestService {
+  account = 1;
   collections: readonly object[] = [];
   childCollections: readonly object[] = [];
   bookmarks: readonly object[] = [];
@@ -18,7 +19,7 @@ export class RaindropService extends TestService {
 
   protected answer(path: string, params: URLSearchParams): object {
     const [, family, part] = path.split("/");
-    if (family === "user") return { result: true, user: { _id: 1 } };
+    if (family === "user") return { result: true, user: { _id: this.account } };
     if (family === "collections") {
       return { result: true, items: part === "childrens" ? this.childCollections : this.collections };
     }
