@@ -82,10 +82,13 @@ export class MessageStager {
       );
     }
     this.#reportDeleted(deletedCount);
-    if (last && breaksOff(last)) {
-      staged.leaveLastToVault();
-      this.#reportEnd();
+    const isCutOff = last !== undefined && breaksOff(last);
+    const left = staged.leaveLastToVault(isCutOff);
+    if (left !== undefined && count - deletedCount === 1) {
+      throw new UnusableExportError(`The vault has more of the only mail in “${sourceFile}”.`);
     }
+    if (left !== undefined) this.#context.reportUnread({ uid: left, isUnchanged: true });
+    if (isCutOff) this.#reportEnd();
     return count - deletedCount;
   }
 

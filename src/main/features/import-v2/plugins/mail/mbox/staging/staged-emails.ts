@@ -88,12 +88,20 @@ export class StagedEmails {
     this.#write(this.#pages.end());
   }
 
-  /** Where the archive breaks off within a mail, the vault may have the whole of it. */
-  leaveLastToVault(): void {
-    const sql = `SELECT id, unique_email_id AS uid FROM ${STAGED_EMAIL_TABLE} ORDER BY id DESC LIMIT 1`;
-    const last = this.#database.get<{ id: number; uid: string }>(sql);
-    if (!last || !this.#earlier?.knownBlocks.find(last.uid)) return;
+  /**
+   * Where the archive breaks off within a mail, the vault may have the whole of it. Of a text, only its size tells. Gives the
+   * name of the mail that was left to the vault.
+   */
+  leaveLastToVault(breaksOff: boolean): string | undefined {
+    const sql = `SELECT id, unique_email_id AS uid, email_json ->> '$.size' AS size
+      FROM ${STAGED_EMAIL_TABLE} ORDER BY id DESC LIMIT 1`;
+    const last = this.#database.get<{ id: number; uid: string; size: number }>(sql);
+    const known = last && this.#earlier?.knownBlocks.metadataOf(last.uid);
+    if (!known) return undefined;
+    const { size = 0 } = (known.original ?? {}) as Partial<CompactEmailProvenance>;
+    if (!breaksOff && last.size >= size) return undefined;
     this.#database.run(`DELETE FROM ${STAGED_EMAIL_TABLE} WHERE id = ?`, last.id);
+    return last.uid;
   }
 
   /** The thread whose first mail is the oldest comes first. */
