@@ -51,19 +51,26 @@ const FIND_KEPT = `
 
 /**
  * What it answers names what the update doesn't hold, while `kept_block` lists that: a file of which nothing was read by its
- * own name, and all else entry by entry.
+ * own name, and all else entry by entry. So is what a file holds that is called like one that was read.
  */
 export function prepareNames(context: PipelineContext): () => void {
   const { tempDb, refs } = context;
-  const found = JSON.stringify(tempDb.all<{ files: string | null }>(FIND_FILES).map(({ files }) => files));
+  const read = tempDb.all<{ files: string | null }>(FIND_FILES).map(({ files }) => files);
   const types = IMPORTABLE_DATASOURCES.find(({ id }) => id === refs.datasourceName)?.importer.supportedTypes;
+  const namesOf = (files: string | null): readonly string[] =>
+    files === null ? [] : [JSON.parse(files)].flat().map((name) => toReadableName(name, types));
+  const findKept = (found: readonly (string | null)[]) =>
+    tempDb.all<{ files: string | null; title: string | null }>(FIND_KEPT, { found: JSON.stringify(found) });
   return () => {
     if (refs.eventType !== "update") return;
-    const kept = tempDb.all<{ files: string | null; title: string | null }>(FIND_KEPT, { found });
+    const readNames = new Set(read.flatMap(namesOf));
+    let kept = findKept(read);
+    const namesakes = kept
+      .filter(({ files, title }) => title === null && namesOf(files).some((name) => readNames.has(name)))
+      .map(({ files }) => files);
+    if (namesakes.length > 0) kept = findKept([...read, ...namesakes]);
     for (const { files, title } of kept) {
-      if (title !== null) context.noteMissingPart(firstLine(title));
-      else
-        for (const name of [JSON.parse(files!)].flat()) context.noteMissingPart(toReadableName(name, types));
+      for (const name of title === null ? namesOf(files) : [firstLine(title)]) context.noteMissingPart(name);
     }
   };
 }

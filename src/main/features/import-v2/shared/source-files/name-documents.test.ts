@@ -193,7 +193,7 @@ describe.each(["pdf", "word", "markdown"] as const)("of the kind %s", (kind) => 
     for (const name of ["a", "b", "c"]) await write(`${name}/plan`, `Plan of ${name}`, "Grow rye");
     await choose("a/plan", "b/plan");
     await choose("c/plan");
-    expect(kept).toEqual(["plan"]);
+    expect(kept?.map((name) => name.replace(".pdf", "")).toSorted()).toEqual(["plan (a)", "plan (b)"]);
     const before = documents();
     expect(Object.keys(before)).toHaveLength(3);
     await write("b/plan", "Plan of b", "Grow oats");
