@@ -32,6 +32,8 @@ export interface ReadPlace {
   readonly isOwn: boolean;
   /** Whether what is gone from there may go from the vault. */
   readonly isFollowed: boolean;
+  /** Whether a person has said that there is no more. */
+  readonly isToldWhole?: boolean;
   /** What the vault knows of the place that its source follows. */
   readonly noted: FollowedPlace | undefined;
 }
@@ -67,7 +69,8 @@ function readPlace(context: PipelineContext, vault: QueryConnection): ReadPlace 
   const isFile = importer.guide.mainFile?.isInUse !== true && input.source.type !== "directory";
   const canLead = input.importType === "manual" && !isPacked && !isFile;
   const isOwn = path !== "" && isOwnPlace(path, importer, canLead, context, vault);
-  return { path, isOwn, isFollowed: importer.follows !== undefined && !isPacked && !isFile, noted };
+  const isFollowed = importer.follows !== undefined && !isPacked && !isFile;
+  return { path, isOwn, isFollowed, isToldWhole: input.takesOutMissing === true, noted };
 }
 
 /** Not every service tells whose token it is. */
@@ -110,10 +113,14 @@ export function noteFollowedPlace(vault: QueryConnection, datastoreId: number, p
   createQueryBuilderDatastoreMetadataKv(vault).write(datastoreId, KEY, JSON.stringify(note));
 }
 
-/** The folders in a place that lay on drives which aren't connected now. One that was deleted as well is just gone. */
-export const findLostDrives = ({ path, noted }: ReadPlace): readonly string[] =>
-  (noted?.path === path ? (noted.drives ?? []) : []).filter((folder) => {
-    const own = statSync(path, { throwIfNoEntry: false });
+/**
+ * The folders in a place that lay on drives which aren't connected now. Many systems remove such a folder together with its
+ * drive: only a person can say that it was deleted.
+ */
+export const findLostDrives = ({ path, isToldWhole, noted }: ReadPlace): readonly string[] => {
+  const own = statSync(path, { throwIfNoEntry: false });
+  return (noted?.path === path ? (noted.drives ?? []) : []).filter((folder) => {
     const drive = statSync(folder, { throwIfNoEntry: false });
-    return drive !== undefined && drive.dev === own?.dev;
+    return drive === undefined ? !isToldWhole : drive.dev === own?.dev;
   });
+};

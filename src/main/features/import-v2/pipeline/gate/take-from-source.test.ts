@@ -144,7 +144,11 @@ it("keeps what an empty folder held, and all while a drive in it is away", async
   expect(source.titles()).toEqual(["ann", "bob", "cid"]);
   await source.update(["ann", "nas/.hidden"], { takesOutMissing: true });
   expect(source.titles()).toEqual(["ann", "bob", "cid"]);
-  // Without the folder, it isn't a matter of the drive.
+  // Its folder may have gone with the drive.
+  await source.update(["ann"]);
+  expect(source.titles()).toEqual(["ann", "bob", "cid"]);
+  await source.update(["ann", "dan"], { takesOutMissing: true });
+  expect(source.titles()).toEqual(["ann", "dan"]);
   await source.update(["ann"]);
   expect(source.titles()).toEqual(["ann"]);
 });
