@@ -34,6 +34,7 @@ export interface StagedSource {
 }
 
 export const MBOX_MAX_MESSAGE_BYTES = 50 * 1024 * 1024;
+const LINE_FEED = 0x0a;
 const READ_CHUNK_BYTES = 1024 * 1024;
 const MESSAGES_BETWEEN_CHECKS = 100;
 const MESSAGES_BETWEEN_PROGRESS = 1000;
@@ -83,13 +84,24 @@ export class MessageStager {
     }
     this.#reportDeleted(deletedCount);
     const isCutOff = last !== undefined && breaksOff(last);
-    const left = staged.leaveLastToVault(isCutOff);
+    const left = isCutOff || (await this.#endsWithinLine()) ? staged.leaveLastToVault(isCutOff) : undefined;
     if (left !== undefined && count - deletedCount === 1) {
       throw new UnusableExportError(`The vault has more of the only mail in “${sourceFile}”.`);
     }
     if (left !== undefined) this.#context.reportUnread({ uid: left, isUnchanged: true });
     if (isCutOff) this.#reportEnd();
     return count - deletedCount;
+  }
+
+  /** As no whole archive does. A mail that only has fewer labels now is smaller, too. */
+  async #endsWithinLine(): Promise<boolean> {
+    const { fsApi } = this.#context;
+    const { sourcePath } = this.#source;
+    const { size } = await fsApi.stat(sourcePath);
+    if (size === 0) return false;
+    const end: Buffer[] = [];
+    for await (const chunk of fsApi.createReadStream(sourcePath, { start: size - 1 })) end.push(chunk);
+    return Buffer.concat(end).at(-1) !== LINE_FEED;
   }
 
   async finishAnalysis(): Promise<MboxSourceAnalysis> {
