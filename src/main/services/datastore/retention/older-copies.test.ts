@@ -22,17 +22,18 @@ beforeEach(async () => {
   vault = await createTestVault();
 });
 
-let version = 0;
+let versions: readonly string[];
+beforeEach(() => {
+  versions = [];
+});
 
 /** Imports these notebooks, each time with a new note. One that is marked ends in the middle. */
 async function importNotebooks(imports: readonly (readonly string[])[], guid?: string): Promise<string> {
   for (const names of imports) {
-    version += 1;
+    versions = [...versions, `Version ${versions.length + 1}`];
     const paths = names.map((marked) => {
       const name = marked.replace(" (damaged)", "");
-      const notes = ["One", "Two", "Three", `Version ${version}`].map((title) => ({
-        title: `${title}, ${name}`,
-      }));
+      const notes = ["One", "Two", "Three", ...versions].map((title) => ({ title: `${title}, ${name}` }));
       const text = writeEnex(notes);
       writeFiles(vault.folder, { [name]: marked === name ? text : text.slice(0, text.length * 0.8) });
       return join(vault.folder, name);
@@ -82,6 +83,14 @@ const clear = (guid: string, signal?: SharedArrayBuffer) =>
 const TRAVEL = "Travel.enex";
 const RECIPES = "Recipes.enex";
 
+it("keeps the copy that alone has a note which a later export lacks", async () => {
+  const guid = await importNotebooks([[TRAVEL], [TRAVEL]]);
+  versions = ["Another"];
+  await importNotebooks([[TRAVEL]], guid);
+  await clear(guid);
+  expect(copiesOf(guid)).toEqual([2, 3]);
+});
+
 it.each([
   ["all but the newest go", [[TRAVEL], [TRAVEL], [TRAVEL]], [3]],
   ["one that alone holds a notebook stays", [[TRAVEL, RECIPES], [TRAVEL], [TRAVEL], [TRAVEL]], [1, 4]],
@@ -95,7 +104,7 @@ it.each([
   [
     "those before a damaged export stay",
     [[TRAVEL], [TRAVEL, RECIPES], [TRAVEL], [`${TRAVEL} (damaged)`, RECIPES]],
-    [1, 2, 3, 4],
+    [2, 3, 4],
   ],
 ])("of the copies of a source, %s", { timeout: 60_000 }, async (_, imports, staying) => {
   const guid = await importNotebooks(imports);

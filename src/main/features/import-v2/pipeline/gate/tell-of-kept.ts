@@ -69,6 +69,8 @@ export function prepareNames(context: PipelineContext): () => void {
       .filter(({ files, title }) => title === null && namesOf(files).some((name) => readNames.has(name)))
       .map(({ files }) => files);
     if (namesakes.length > 0) kept = findKept([...read, ...namesakes]);
+    // An older copy of the same file may be the only one that has it.
+    if (kept.some(({ title }) => title !== null)) noteKeptStates(context);
     for (const { files, title } of kept) {
       for (const name of title === null ? namesOf(files) : [firstLine(title)]) context.noteMissingPart(name);
     }
