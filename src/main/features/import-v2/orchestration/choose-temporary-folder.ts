@@ -2,7 +2,10 @@ import { statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
-/** Where imports keep temporary files. On some systems all users of the machine share the folder above. */
+/**
+ * Where imports and rebuilt histories keep temporary files. On some systems all users of the machine share the folder
+ * above.
+ */
 export function chooseTemporaryFolder(): string {
   const usual = join(tmpdir(), "kestrune-imports");
   const user = process.getuid?.();

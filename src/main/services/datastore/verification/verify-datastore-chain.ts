@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { rmdir } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import { ImportFolders } from "../../../features/import-v2/framework/import-folders.ts";
 import { TempDbManager } from "../../../features/import-v2/framework/temp-db-manager.ts";
+import { chooseTemporaryFolder } from "../../../features/import-v2/orchestration/choose-temporary-folder.ts";
 import { backfillVerifyChain } from "../../../features/import-v2/packages/history/backfill-verify-chain.ts";
 import { listFormerEvents } from "../../../features/import-v2/packages/history/former-events.ts";
 import { queryDatastoreHistory } from "../../../features/import-v2/packages/history/query-datastore-history.ts";
@@ -25,7 +25,6 @@ export interface VerificationTask {
 }
 
 const PAGE_ROWS = 100;
-const TEMPORARY_FOLDER = join(tmpdir(), "kestrune-chain-verify");
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.datastore");
 
@@ -41,9 +40,10 @@ export async function verifyDatastoreChain({
     if (isStopped()) throw new Error("The verification was stopped");
   };
   const vault = new WorkerDbClient({ dbPath: vaultDbPath });
-  await new ImportFolders(TEMPORARY_FOLDER).removeLeftovers([]);
+  const temporaryFolder = chooseTemporaryFolder();
+  await new ImportFolders(temporaryFolder).removeLeftovers([]);
   // Named like those of imports, so that one whose process was killed is found.
-  const tempDir = join(TEMPORARY_FOLDER, `import-${randomUUID()}.${process.pid}`);
+  const tempDir = join(temporaryFolder, `import-${randomUUID()}.${process.pid}`);
   const tempDbManager = new TempDbManager({ tempDir });
   await vault.connect();
   const vaultDb = vault.db;

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { rmdir } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { z } from "zod";
 import type { WorkerDbClient } from "../../../../database/worker/worker-db-client.ts";
+import { chooseTemporaryFolder } from "../../../../features/import-v2/orchestration/choose-temporary-folder.ts";
 import type { WorkspaceHistoryPage } from "./workspace-history-blocks.ts";
 
 export interface WorkspaceHistory extends WorkspaceHistoryPage {
@@ -22,8 +22,6 @@ const ParamsSchema = z.object({
   maxBytesPerBlock: z.int(),
 });
 
-const TEMPORARY_FOLDER = join(tmpdir(), "kestrune-workspace-history");
-
 /**
  * Tells what lay in a workspace's folder after an earlier event, or before its last change where none is named. Or tells why
  * that can't be known any more.
@@ -40,9 +38,10 @@ export async function readWorkspaceHistory(
     import("../../../../features/import-v2/packages/history/reconstruction-errors.ts"),
     import("./workspace-history-blocks.ts"),
   ]);
-  await new ImportFolders(TEMPORARY_FOLDER).removeLeftovers([]);
+  const temporaryFolder = chooseTemporaryFolder();
+  await new ImportFolders(temporaryFolder).removeLeftovers([]);
   // Named like those of imports, so that one whose process was killed is found.
-  const tempDir = join(TEMPORARY_FOLDER, `import-${randomUUID()}.${process.pid}`);
+  const tempDir = join(temporaryFolder, `import-${randomUUID()}.${process.pid}`);
   const tempDbManager = new TempDbManager({ tempDir });
   try {
     const chain = { ...datastore, vaultDb, tempDbManager, regionScope: { rootId } };
