@@ -3,18 +3,26 @@ import { join } from "node:path";
 
 /**
  * Where the folder of a vault is now. That which the application has given it by itself goes along when the application's
- * folder is taken to another computer, or to a user of another name. In a copy, that of the original may still be there,
- * and nothing may happen to it.
+ * folder is taken to another computer, or to a user of another name; one that a person has chosen never does. Where the
+ * application's folder lay before tells them apart. Nobody may know that any more.
  */
-export function findPresentFolder(appDataPath: string, vaultId: string, storedPath: string): string {
+export function findPresentFolder(
+  appDataPath: string,
+  vaultId: string,
+  storedPath: string,
+  formerAppDataPath?: string,
+): string {
   const ownPath = join(appDataPath, "vaults-data", vaultId);
-  const [folder, parent] = storedPath.split(/[\\/]/).reverse();
-  const wasOwn = folder === vaultId && parent === "vaults-data";
-  if (!wasOwn || !existsSync(ownPath)) return storedPath;
-  return existsSync(storedPath) && !liesInApplicationFolder(storedPath) ? storedPath : ownPath;
+  const wasOwn = formerAppDataPath
+    ? namesOf(storedPath) === namesOf(`${formerAppDataPath}/vaults-data/${vaultId}`)
+    : namesOf(storedPath).endsWith(`/vaults-data/${vaultId}`) && !isChosenCopy(storedPath);
+  return wasOwn && existsSync(ownPath) ? ownPath : storedPath;
 }
 
+/** It may come from another system. */
+const namesOf = (path: string): string => path.split(/[\\/]+/).join("/");
+
 /** People also move such a folder to a drive, with its name, and choose it there. */
-function liesInApplicationFolder(vaultFolder: string): boolean {
-  return existsSync(join(vaultFolder, "..", "..", "config", "database"));
+function isChosenCopy(vaultFolder: string): boolean {
+  return existsSync(vaultFolder) && !existsSync(join(vaultFolder, "..", "..", "config", "database"));
 }

@@ -52,6 +52,22 @@ it("leaves the original's folders alone in a copy, but not one that was moved to
   });
 });
 
+it("leaves a vault on a drive that is away where it is, though its old copy is still there", async () => {
+  const { api, folder } = tempUserData();
+  const drive = "/media/ada/Disk/vaults-data";
+  const paths = { "vault-1": join(drive, "vault-1"), "vault-2": "/home/ada/Kestrune/vaults-data/vault-2" };
+  for (const id of Object.keys(paths)) mkdirSync(join(folder, "vaults-data", id), { recursive: true });
+  await ensureActorsDatabase(api, folder);
+  addRow(api.get("actors.db"), "execution_contexts", {
+    owner_type: "app",
+    state_json: JSON.stringify({ environment: { appDataPath: "/home/ada/Kestrune" } }),
+  });
+  expect(await startWithVaults(api, folder, paths)).toEqual({
+    ...paths,
+    "vault-2": join(folder, "vaults-data/vault-2"),
+  });
+});
+
 it("has agents work in the present folder, wherever theirs was", async () => {
   const { api, folder } = tempUserData();
   await ensureActorsDatabase(api, folder);

@@ -11,12 +11,17 @@ interface AgentFolder {
   readonly root_path: string;
 }
 
+/** The application's own context is saved at each start. */
+const LAST_START = `
+  SELECT state_json ->> '$.environment.appDataPath' AS path FROM execution_contexts
+  WHERE owner_type = 'app' AND json_valid(state_json)`;
+
 const AGENT_RECORD = "agent-workspace.db";
 const AGENT_FOLDERS = "agent-workspaces";
 
 /**
  * Vaults and agents have folders inside the application's own, and the records name them by their whole paths. After a
- * move, and in a copy, they are those in the present one.
+ * move, and in a copy, they are those in the present one. To be called before this start is noted in the place of the last.
  */
 export function adoptOwnFolders(api: DatabaseAPI, appDataPath: string): void {
   adoptVaultFolders(api, appDataPath);
@@ -32,8 +37,9 @@ export function adoptOwnFolders(api: DatabaseAPI, appDataPath: string): void {
 
 function adoptVaultFolders(api: DatabaseAPI, appDataPath: string): void {
   const actors = api.get("actors.db");
+  const lastAppDataPath = actors.get<{ path: string | null }>(LAST_START)?.path ?? undefined;
   for (const { id, path } of actors.all<{ id: string; path: string }>("SELECT id, path FROM vaults")) {
-    const ownPath = findPresentFolder(appDataPath, id, path);
+    const ownPath = findPresentFolder(appDataPath, id, path, lastAppDataPath);
     if (path === ownPath) continue;
     actors.run("UPDATE vaults SET path = ? WHERE id = ?", ownPath, id);
     bootstrapLogger.info("[Bootstrap] Vault data directory was moved along", { vaultId: id, path, ownPath });

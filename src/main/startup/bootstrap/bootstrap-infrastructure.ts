@@ -66,7 +66,9 @@ async function buildOn(
       appDataPath,
     });
   const temporaryContext = createContext(new InMemoryContextPersistence());
-  await ensureActorsDatabase(new DatabaseAPI(temporaryContext, database), appDataPath);
+  const temporaryApi = new DatabaseAPI(temporaryContext, database);
+  await ensureActorsDatabase(temporaryApi, appDataPath);
+  adoptOwnFolders(temporaryApi, appDataPath);
 
   bootstrapLogger.info("[Bootstrap] Initializing context persistence");
   const persistence = new ContextPersistenceSQLite(database.connectionManager);
@@ -112,7 +114,6 @@ async function prepareVaults(
   appDataPath: string,
   vaultName: string,
 ): Promise<FirstLaunchResult> {
-  adoptOwnFolders(api, appDataPath);
   if (checkFirstLaunch(api)) {
     bootstrapLogger.info("[Bootstrap] First launch detected - running setup");
     return setupFirstLaunch(api, appDataPath, vaultName);
