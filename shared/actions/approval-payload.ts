@@ -5,8 +5,6 @@ export interface ApprovalFact {
   readonly value: string;
   /** The card has no room for all of it. The window asks for the rest when somebody wants to read it. */
   readonly isCut?: boolean;
-  /** The conversations and vaults whose names it has. The card goes with them. */
-  readonly namedIds?: readonly string[];
 }
 
 /** What an action may say about itself on the card that people see before they allow it. */

@@ -128,7 +128,7 @@ describe("composeApprovalPayload", () => {
   it("calls things by their names, also where an action words its card with ids", async () => {
     const input = { vaultId: "vault-1", projectId: 3, scope: { datastoreIds: ["7", "8"] }, count: 3 };
     expect((await compose({}, input)).inputSummary).toEqual([
-      { label: "Vault", value: "Home", namedIds: ["vault-1"] },
+      { label: "Vault", value: "Home" },
       { label: "Project", value: "Garden" },
       { label: "Scope: sources", value: "Diary, 8" },
       { label: "Count", value: "3" },

@@ -22,11 +22,9 @@ const KINDS: Readonly<Record<string, NamedKind>> = {
 };
 /** What a fact is about, at the end of its label: "Updated datastore", "Scope: project id". */
 const SUBJECT = new RegExp(`\\b(${Object.keys(KINDS).join("|")})( id| guid)?s?$`, "i");
-/** Nothing tells of them once they are deleted, while the history goes on naming sources and projects. */
-const FORGOTTEN_KINDS: readonly NamedKind[] = ["conversation", "vault"];
 const ROW_ID = /^\d+$/;
 /** Behind the names of vaults. */
-const VAULT_ID = / \((vault-[\w-]+)\)/g;
+const VAULT_ID = / \(vault-[\w-]+\)/g;
 const MAX_NAMED = 50;
 
 const NAME_QUERIES = {
@@ -66,20 +64,14 @@ async function nameFact(
     if (name) names.set(id, name);
   }
   if (!ids.some((id) => names.has(id))) {
-    return kind === "vault" ? withoutVaultIds(fact) : fact;
+    return kind === "vault" ? { ...fact, value: value.replace(VAULT_ID, "") } : fact;
   }
   const plural = ids.length > 1 ? "s" : "";
   const named = label.replace(SUBJECT, kind + plural);
   return {
     label: named.charAt(0).toUpperCase() + named.slice(1),
     value: ids.map((id) => names.get(id) ?? id).join(", "),
-    ...(FORGOTTEN_KINDS.includes(kind) && { namedIds: ids.filter((id) => names.has(id)) }),
   };
-}
-
-function withoutVaultIds(fact: ApprovalFact): ApprovalFact {
-  const namedIds = [...fact.value.matchAll(VAULT_ID)].map(([, id = ""]) => id);
-  return namedIds.length > 0 ? { ...fact, value: fact.value.replace(VAULT_ID, ""), namedIds } : fact;
 }
 
 /** Knows what the active user has in the vault in which an action would work. */

@@ -2,12 +2,7 @@ import { z } from "zod";
 import type { ApprovalPayload } from "../../../../../shared/actions/approval-payload.ts";
 import { limitSerializedSize } from "./limit-serialized-size.ts";
 
-const FactSchema = z.object({
-  label: z.string(),
-  value: z.string(),
-  isCut: z.boolean().optional(),
-  namedIds: z.array(z.string()).optional(),
-});
+const FactSchema = z.object({ label: z.string(), value: z.string(), isCut: z.boolean().optional() });
 
 /** The card on which people decide. What it does not name never reaches the window. */
 export const HITLApprovalPayloadSchema: z.ZodType<ApprovalPayload> = z.object({

@@ -44,6 +44,9 @@ export async function startApprovals({
     onApprovalRemembered: (approval) => standing.remember(approval),
   });
   await manager.initialize();
+  void jobStore
+    .forgetClosedCards()
+    .catch((error: unknown) => logger.warn("Cards of closed questions stay until the next start", { error }));
   const stopListening = eventBus.subscribe(VaultEventType.VAULT_DELETED, async ({ data }) => {
     const { vaultId } = data as { readonly vaultId: string };
     await manager

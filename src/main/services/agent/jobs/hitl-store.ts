@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { setImmediate as letOthersWork } from "node:timers/promises";
 import type { SerializedContext } from "../../../../../shared/agent/error-notification.ts";
 import type {
   HITLRequest,
@@ -7,6 +8,7 @@ import type {
   HITLResponse,
 } from "../../../../../shared/agent/hitl-request.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { askForRenewal } from "../../../database/overwriting/is-renewed.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { RecordFormat, type StoredRow, withoutSecrets } from "./stored-record.ts";
 
@@ -53,6 +55,19 @@ const CONDITIONS = {
   respondToActorId: "respond_to ->> '$.actorId' = @respondToActorId",
   requestedByActorId: "requested_by ->> '$.actorId' = @requestedByActorId",
 } as const satisfies Partial<Record<keyof HITLQuery, string>>;
+
+const CARDS = ["approval_data", "cost_preview_data", "plan_preview_data"];
+
+// A card can quote what is deleted later, so it lives as long as its question.
+const SET_STATUS = `
+  UPDATE hitl_requests SET status = @status, responded_at = coalesce(@respondedAt, responded_at),
+    ${CARDS.map((card) => `${card} = CASE @status WHEN 'pending' THEN ${card} END`).join(", ")}`;
+
+const FORGET_CARDS = `
+  UPDATE hitl_requests SET ${CARDS.map((card) => `${card} = NULL`).join(", ")}
+  WHERE rowid IN (
+    SELECT rowid FROM hitl_requests WHERE status <> 'pending' AND coalesce(${CARDS.join(", ")}) IS NOT NULL
+    LIMIT 100)`;
 
 const REQUESTS_PER_RUN = 100;
 
@@ -137,12 +152,11 @@ export class HITLStore {
     respondedAt?: number,
   ): Promise<HITLRequest> {
     const row = await this.write((connection) =>
-      connection.get<StoredRow>(
-        "UPDATE hitl_requests SET status = ?, responded_at = coalesce(?, responded_at) WHERE id = ? RETURNING *",
-        status,
-        respondedAt,
+      connection.get<StoredRow>(`${SET_STATUS} WHERE id = @id RETURNING *`, {
         id,
-      ),
+        status,
+        respondedAt: respondedAt ?? null,
+      }),
     );
     if (!row) throw new Error(`HITL request ${id} not found`);
     return REQUESTS.toRecord(row);
@@ -160,11 +174,7 @@ export class HITLStore {
       if (request.status !== "pending") throw new Error(describeClosed(requestId, request.status));
       const row = withoutSecrets(RESPONSES.toRow(response));
       connection.run(connection.compose.insertInto("hitl_responses").values(row));
-      connection.run(
-        "UPDATE hitl_requests SET status = 'responded', responded_at = ? WHERE id = ?",
-        respondedAt,
-        requestId,
-      );
+      connection.run(`${SET_STATUS} WHERE id = @requestId`, { requestId, status: "responded", respondedAt });
     });
     return response;
   }
@@ -179,23 +189,26 @@ export class HITLStore {
 
   /** Gives how many requests were still waiting, as do the next ones. */
   async cancelRequestsByExecution(executionId: string): Promise<number> {
-    return this.change(
-      "UPDATE hitl_requests SET status = 'cancelled' WHERE execution_id = ? AND status = 'pending'",
-      executionId,
-    );
+    return this.#closePending("cancelled", "execution_id = @executionId", { executionId });
   }
 
   async expireRequests(): Promise<number> {
-    return this.change(
-      "UPDATE hitl_requests SET status = 'expired' WHERE status = 'pending' AND expires_at <= ?",
-      Date.now(),
-    );
+    return this.#closePending("expired", "expires_at <= @now", { now: Date.now() });
   }
 
   /** Whether the request was still waiting. One that was answered stays so. */
   async closeRequest(id: string, status: "cancelled" | "expired"): Promise<boolean> {
-    const sql = "UPDATE hitl_requests SET status = ? WHERE id = ? AND status = 'pending'";
-    return (await this.change(sql, status, id)) > 0;
+    return (await this.#closePending(status, "id = @id", { id })) > 0;
+  }
+
+  /** Earlier versions have kept the cards of closed requests. */
+  async forgetClosedCards(): Promise<void> {
+    const forgetSome = (connection: QueryConnection) => {
+      const { changes } = connection.run(FORGET_CARDS);
+      if (changes > 0) askForRenewal(connection.raw);
+      return changes;
+    };
+    while (this.connection.raw.open && (await this.write(forgetSome)) > 0) await letOthersWork();
   }
 
   /** The requests of single actions that are still pending. */
@@ -205,6 +218,11 @@ export class HITLStore {
         "SELECT * FROM hitl_requests WHERE status = 'pending' AND metadata ->> '$.actionId' IS NOT NULL",
       )
       .map((row) => REQUESTS.toRecord(row));
+  }
+
+  #closePending(status: HITLRequestStatus, condition: string, values: StoredRow): Promise<number> {
+    const sql = `${SET_STATUS} WHERE status = 'pending' AND ${condition}`;
+    return this.change(sql, { ...values, status, respondedAt: null });
   }
 
   /** Assistants outside have no jobs, and name their conversation themselves. */

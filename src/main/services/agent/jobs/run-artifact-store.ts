@@ -120,7 +120,6 @@ export class RunArtifactStore extends HITLStore {
       const forgetSome = () => this.change(`DELETE FROM ${table} WHERE rowid IN (${some})`, forgotten);
       while ((await forgetSome()) > 0) await letOthersWork();
     }
-    await this.#forgetName(thread.threadId);
   }
 
   /** Deletes what was asked and done about a vault. Gives how much that was. */
@@ -132,12 +131,7 @@ export class RunArtifactStore extends HITLStore {
       await this.change(`DELETE FROM ${table} WHERE id = ?`, id);
       await letOthersWork();
     }
-    return rows.length + (await this.#forgetName(stripVaultPrefix(vaultId)));
-  }
-
-  /** Questions about something else stay, but not with the name of what is gone. */
-  #forgetName(id: string): Promise<number> {
-    return this.change("UPDATE hitl_requests SET approval_data = NULL WHERE instr(approval_data, ?) > 0", id);
+    return rows.length;
   }
 
   async #record(table: string, row: StoredRow): Promise<void> {

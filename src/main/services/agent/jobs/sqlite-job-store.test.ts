@@ -139,9 +139,7 @@ describe("the jobs of a SQLiteJobStore", () => {
     await store.recordUsage({ ...model, id: "usage-1", jobId, threadId: "thread-1", usage });
     await store.createRequest({ ...QUESTION, executionId: jobId });
     await store.createRequest({ ...QUESTION, metadata: { runExecutionId: jobId } });
-    const named = { label: "Conversation", value: "Plans", namedIds: ["thread-1"] };
-    const approvalData = { action: "Go on", inputSummary: [named] };
-    const { id: keptId } = await store.createRequest({ ...QUESTION, executionId: otherId, approvalData });
+    const { id: keptId } = await store.createRequest({ ...QUESTION, executionId: otherId });
     // A program outside has no job, and names the conversation itself.
     await store.createRequest({ ...QUESTION, executionId: "outside", metadata: { threadId: "thread-1" } });
     const thread = { threadId: "thread-1", forgottenAt: Date.now(), runIds: [jobId] };
@@ -153,8 +151,7 @@ describe("the jobs of a SQLiteJobStore", () => {
     expect(await store.getJob(otherId)).toBeDefined();
     expect(await store.getReasoningTracesByThread("thread-1")).toEqual([]);
     expect(await store.getUsageByThread("thread-1")).toMatchObject([{ estimatedCost: 0.5 }]);
-    const [kept, ...others] = await store.queryRequests({});
-    expect([kept?.id, kept?.approvalData, others]).toEqual([keptId, undefined, []]);
+    expect((await store.queryRequests({})).map(({ id }) => id)).toEqual([keptId]);
   });
 
   it("are gone after a clearing, with all that belongs to them", async () => {
@@ -217,6 +214,48 @@ describe("the questions of a SQLiteJobStore", () => {
       await expect(store.createResponse({ ...answer, requestId: id })).rejects.toThrow(refusal);
     }
   });
+
+  it("lose their cards when they end, which may quote what is deleted later", async () => {
+    const cards = {
+      approvalData: { action: "Dear diary" },
+      costPreviewData: { actionId: "Dear diary", runTotalEstimate: 2, confidence: "low" } as const,
+    };
+    const ask = async () => (await store.createRequest({ ...QUESTION, ...cards, expiresInMs: 1 })).id;
+    const ends: readonly ((requestId: string) => Promise<unknown>)[] = [
+      (requestId) =>
+        store.createResponse({
+          requestId,
+          executionId: "run-1",
+          respondedAt: 7,
+          respondedBy: ADA,
+          accepted: true,
+        }),
+      () => store.cancelRequestsByExecution("run-1"),
+      (id) => store.closeRequest(id, "cancelled"),
+      () => store.expireRequests(),
+      (id) => store.updateRequestStatus(id, "cancelled"),
+    ];
+    for (const end of ends) {
+      const id = await ask();
+      expect(await store.getRequest(id)).toMatchObject(cards);
+      vi.setSystemTime(Date.now() + 1);
+      await end(id);
+      expect(JSON.stringify(await store.getRequest(id))).not.toContain("diary");
+    }
+  });
+
+  it("lose the cards that earlier versions have left, but not while they are open", async () => {
+    const path = join(tempFolder(), "jobs.db");
+    const former = new SQLiteJobStore(path);
+    await former.initialize();
+    const approvalData = { action: "Dear diary" };
+    for (let count = 0; count < 250; count += 1) await former.createRequest({ ...QUESTION, approvalData });
+    new Database(path).exec("UPDATE hitl_requests SET status = 'responded' WHERE rowid > 1").close();
+    await former.forgetClosedCards();
+    const asked = await former.queryRequests({});
+    former.close();
+    expect(asked.filter((request) => request.approvalData)).toMatchObject([{ status: "pending" }]);
+  });
 });
 
 it("keeps no secrets that somebody wrote into a record", async () => {
@@ -224,13 +263,14 @@ it("keeps no secrets that somebody wrote into a record", async () => {
   const error = { message: `Incorrect API key provided: ${key}` };
   const { id: jobId } = await store.createJob({ ...CHAT, input: { threadId: "thread-1", prompt: key } });
   const { id: requestId } = await store.createRequest({ ...QUESTION, approvalData: { action: key } });
+  const asked = await store.getRequest(requestId);
   const answer = { requestId, executionId: "run-1", respondedAt: 7, respondedBy: ADA, accepted: false };
   await store.createResponse({ ...answer, comment: `Take ${key}` });
   const call = { id: "call-1", threadId: "thread-1", executionId: jobId, toolName: "mail_connect" };
   await store.recordToolCall({ ...call, args: { password: "hunter2" }, status: "success" });
   const records = [
     (await store.updateJob(jobId, { error })).error,
-    await store.getRequest(requestId),
+    asked,
     await store.getResponse(requestId),
     await store.getToolCallsByThread("thread-1"),
   ];
