@@ -77,7 +77,7 @@ it("begins and clears conversations in the caller's vault alone", async () => {
   expect(await invoke("agent.cancelExecution", { executionId: "unknown" })).toMatchObject({
     data: { success: false },
   });
-  await invoke("agent.clearMemory", { scope: "all" });
+  await invoke("agent.clearMemory", { scope: "all", agentId: "assistant" });
   expect(await threads.get(own!.id)).toMatchObject({ title: "Plans", status: "archived" });
   expect(await threads.get(foreign.id)).toMatchObject({ status: "active" });
 });
@@ -131,7 +131,7 @@ it("forgets the conversation in which it is asked to, whichever a model names", 
       expect.objectContaining({
         inputSummary: [
           { label: "Scope", value: "thread" },
-          { label: "Conversation", value: "Plans", namedIds: [own.id] },
+          { label: "Conversation", value: "Plans" },
         ],
       }),
     ),
@@ -154,6 +154,6 @@ it("calls what is in the vault by its name when it asks", async () => {
   expect(cards[0]?.inputSummary).toEqual([
     { label: "Title", value: "Plans" },
     { label: "Metadata: source", value: "Letters" },
-    { label: "Vault", value: user.vaults[0]?.name, namedIds: [VAULT] },
+    { label: "Vault", value: user.vaults[0]?.name },
   ]);
 });

@@ -70,10 +70,9 @@ export function createAgentActions(
 ): ActionDefinition[] {
   /** A model can name any conversation, but "this" one is the one in which it is asked. */
   const meanOwnThread = (input: MemoryToClear, invocation: ActionInvocationContext): MemoryToClear => {
-    const { threadId: namedThreadId, ...memory } = input;
-    // A question that also names one conversation would seem to be about that alone.
-    if (input.scope === "all") return memory;
-    return { ...memory, threadId: runScopes.find(invocation)?.threadId ?? namedThreadId };
+    // Whatever else a model names, the person is asked about all of it.
+    if (input.scope === "all") return { scope: "all" };
+    return { ...input, threadId: runScopes.find(invocation)?.threadId ?? input.threadId };
   };
   return [
     defineAction({
