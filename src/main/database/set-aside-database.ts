@@ -39,8 +39,10 @@ function moveLog(path: string, newPath: string): void {
   rmSync(`${path}-shm`, { force: true });
 }
 
-function nameSetAside(path: string): string {
-  return `${path}${SET_ASIDE}${new Date().toISOString().replace(/[:.]/g, "-")}`;
+function nameSetAside(path: string, time = Date.now()): string {
+  const name = `${path}${SET_ASIDE}${new Date(time).toISOString().replace(/[:.]/g, "-")}`;
+  // Several can be set aside at once.
+  return existsSync(name) ? nameSetAside(path, time + 1) : name;
 }
 
 /** From its name, in milliseconds since the epoch. Null where somebody has given it another one. */

@@ -1,6 +1,12 @@
 import { existsSync } from "node:fs";
 import { copyFile, open, rename, rm } from "node:fs/promises";
+import { setAsideDatabase } from "../set-aside-database.ts";
 import { passesQuickCheck } from "./passes-quick-check.ts";
+
+/*
+ * A vault's database is copied before its upgrade. Only an upgrade that has succeeded deletes the copies: when the database
+ * was damaged or lost since, they may hold the last that is left.
+ */
 
 export function migrationBackupPath(dbPath: string): string {
   return `${dbPath}.migration-backup`;
@@ -11,8 +17,19 @@ export function firstMigrationBackupPath(dbPath: string): string {
   return `${migrationBackupPath(dbPath)}.first`;
 }
 
+/** The copy that holds most, if there is any. */
 export function findOldestMigrationBackup(dbPath: string): string | undefined {
   return [firstMigrationBackupPath(dbPath), migrationBackupPath(dbPath)].find((path) => existsSync(path));
+}
+
+/**
+ * Once another database has taken the place of the one that was copied: its next upgrade would delete the copies of both.
+ * They are kept as the old database is.
+ */
+export function setAsideMigrationBackups(dbPath: string): void {
+  for (const backupPath of [firstMigrationBackupPath(dbPath), migrationBackupPath(dbPath)]) {
+    if (existsSync(backupPath)) setAsideDatabase(dbPath, backupPath);
+  }
 }
 
 /** A copy of a damaged database is damaged too. */
