@@ -1,6 +1,8 @@
+import { stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import { PROGRAM_SHOWN_IN_FOLDER, SHOWN_IN_FOLDER } from "../../../../shared/channels/shell.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
+import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
@@ -12,6 +14,7 @@ import { buildDatastoreUri } from "../../filesystem/paths/event-package-paths.ts
 import { buildVaultUri } from "../../filesystem/paths/path-parser.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { couldRunForAgent } from "./could-run-for-agent.ts";
+import { datastoreOfTarget } from "./datastore-of-target.ts";
 import {
   openFileWithDefaultApp,
   openFolderInFileManager,
@@ -19,6 +22,7 @@ import {
   revealInFileManager,
 } from "./desktop-openers.ts";
 import { isProgram } from "./is-program.ts";
+import { copyForOthers } from "./opened-copies.ts";
 import { ResourceResolutionError } from "./resource-resolution-error.ts";
 import type { ShellOpenResult } from "./run-open-methods.ts";
 import type { ResourceTarget, ShellTarget } from "./shell-target.ts";
@@ -41,7 +45,7 @@ export class ShellService {
 
   async openFile(target: ShellTarget): Promise<ShellOpenResult> {
     if (target.type === "resource") return this.#openResource(target);
-    const physicalPath = await this.resolveTarget(target);
+    const physicalPath = await this.#locateForOthers(target);
     this.#logger.info("Opening file", { physicalPath });
     return this.openPhysical(physicalPath);
   }
@@ -54,7 +58,7 @@ export class ShellService {
   }
 
   async openFolder(target: ShellTarget): Promise<ShellOpenResult> {
-    const physicalPath = await this.resolveTarget(target);
+    const physicalPath = await this.#locateForOthers(target);
     this.#logger.info("Opening folder", { physicalPath });
     return this.#report("folder", physicalPath, await openFolderInFileManager(physicalPath));
   }
@@ -63,7 +67,7 @@ export class ShellService {
   async revealInExplorer(target: ShellTarget): Promise<ShellOutcome> {
     let physicalPath: string;
     try {
-      physicalPath = await this.resolveTarget(target);
+      physicalPath = await this.#locateForOthers(target);
     } catch (error) {
       return this.#refuse("Reveal target resolution failed", error);
     }
@@ -157,7 +161,7 @@ export class ShellService {
     const { resourceUri, datastoreGuid } = target;
     let physicalPath: string;
     try {
-      physicalPath = await this.resolveResourceTarget(target);
+      physicalPath = await this.#locateForOthers(target);
     } catch (error) {
       if (!(error instanceof Error && error.name === "ResourceResolutionError")) throw error;
       const details = { resourceUri, datastoreGuid };
@@ -165,6 +169,16 @@ export class ShellService {
     }
     this.#logger.info("Opening resource", { resourceUri, datastoreGuid, physicalPath });
     return this.openPhysical(physicalPath);
+  }
+
+  /** What other programs get. Of a file that a vault stores, it is a copy, since they could write in it. */
+  async #locateForOthers(target: ShellTarget): Promise<string> {
+    const path = await this.resolveTarget(target);
+    const contexts = findService(ServiceTokens.ContextInfra)?.contextService;
+    const { vaults = [] } = (await contexts?.getActiveUserContext()) ?? {};
+    const place = datastoreOfTarget({ type: "physical", path }, { vaults });
+    const vault = vaults.find(({ id }) => id === place?.vaultId);
+    return vault && (await isFile(path)) ? copyForOthers(vault.path, path, target.name) : path;
   }
 
   async #resolveVirtualPath(virtualPath: string): Promise<string> {
@@ -202,6 +216,13 @@ export class ShellService {
     return { success: false, error };
   }
 }
+
+/** Whoever opens a missing one tells that it is gone. */
+const isFile = (path: string): Promise<boolean> =>
+  stat(path).then(
+    (stats) => stats.isFile(),
+    () => false,
+  );
 
 /** Links that sign a user in carry their secret behind the path, and some in front of the host. */
 function withoutSecrets(url: string): string {

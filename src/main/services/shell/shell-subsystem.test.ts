@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { globSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import {
@@ -61,12 +61,17 @@ function start() {
   return startSubsystem(
     (eventBus) => new ShellSubsystem(eventBus),
     {
-      ContextInfra: { contextService: { getActiveUserContext: async () => userContext(VAULT) } },
+      ContextInfra: { contextService: { getActiveUserContext: async () => contextOf(vaultPath) } },
       VaultSubsystem: { getVaultService: () => vaultService },
       ActionRegistry: actions,
     },
     { openers: { openPath, openExternal, showInFolder } },
   );
+}
+
+function contextOf(path: string) {
+  const context = userContext(VAULT);
+  return context.withEnvironment({ vaults: context.vaults.map((vault) => ({ ...vault, path })) });
 }
 
 /** Something in the vault's folder that can be opened. */
@@ -75,6 +80,17 @@ function put(path: string): string {
   mkdirSync(whole, { recursive: true });
   return whole;
 }
+
+const CONTENT = "900 euros";
+
+function store(name: string): string {
+  const path = join(put("datastores/one/events/1/resources"), name);
+  writeFileSync(path, CONTENT);
+  return path;
+}
+
+const findCopy = (name: string): string | undefined =>
+  globSync(join(vaultPath, ".kestrune/opened/*", name))[0];
 
 const ask = (channel: string, request: object) => started.ask(channel, request);
 const open = (target: ShellTarget) => ask(ShellIpcChannel.OPEN_FILE, { target });
@@ -114,17 +130,15 @@ describe("requests of the window", () => {
     const error = "DatastoreSubsystem not available for resource open: res://ab.pdf";
     expect(await open(target)).toMatchObject({ success: false, error });
 
-    const resolve = vi
-      .fn()
-      .mockResolvedValueOnce({ absolutePath: put("event/ab.pdf") })
-      .mockResolvedValueOnce(null);
+    const stored = store("ab.pdf");
+    const resolve = vi.fn().mockResolvedValueOnce({ absolutePath: stored }).mockResolvedValueOnce(null);
     const ensureResourceIndexForDatastore = vi.fn().mockResolvedValue(undefined);
     const getResourceResolver = () => ({ resolve });
     bindServices({ DatastoreSubsystem: { ensureResourceIndexForDatastore, getResourceResolver } });
-    expect(await open(target)).toMatchObject({ success: true });
+    expect(await open({ ...target, name: "Offer.pdf" })).toMatchObject({ success: true });
     const datastoreDir = join(vaultPath, "datastores", "one");
     expect(resolve).toHaveBeenCalledWith({ datastoreDir, datastoreGuid: "one", filename: "ab.pdf" });
-    expect(openPath).toHaveBeenCalledExactlyOnceWith(join(vaultPath, "event/ab.pdf"));
+    expect(openPath).toHaveBeenCalledExactlyOnceWith(findCopy("Offer.pdf"));
     expect(await open(target)).toMatchObject({
       success: false,
       error: "Resource not found: res://ab.pdf in datastore one",
@@ -133,6 +147,21 @@ describe("requests of the window", () => {
     ensureResourceIndexForDatastore.mockRejectedValue(new Error("The journal contradicts the files"));
     await expect(open(target)).rejects.toThrow("The journal contradicts the files");
   });
+
+  it.each([ShellIpcChannel.OPEN_FILE, ShellIpcChannel.OPEN_FOLDER, ShellIpcChannel.REVEAL])(
+    "give other programs a write-protected copy of what the vault stores: %s",
+    async (channel) => {
+      const path = store("ab.pdf");
+      const place = { vaultId: VAULT, datastoreGuid: "one", resourcePath: "events/1/resources/ab.pdf" };
+      const name = "Offer.pdf";
+      await ask(channel, { target: { type: "virtual", ...place, name } });
+      await ask(channel, { target: { type: "physical", path, name } });
+      const copy = findCopy(name)!;
+      expect([...openPath.mock.calls, ...showInFolder.mock.calls]).toEqual([[copy], [copy]]);
+      expect(readFileSync(copy, "utf8")).toBe(CONTENT);
+      expect(statSync(copy).mode & 0o222).toBe(0);
+    },
+  );
 
   it("tell what the system refuses", async () => {
     openPath.mockResolvedValue("no program");

@@ -1,5 +1,6 @@
 import { ShellEventType, ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
+import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
@@ -7,6 +8,7 @@ import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-ba
 import { messageOf } from "../../libs/message-of.ts";
 import type { ActionRegistry } from "../action-registry/action-registry.ts";
 import type { VaultSubsystem } from "../vault/vault-subsystem.ts";
+import { deleteEarlierCopies } from "./opened-copies.ts";
 import type { ShellOpenResult } from "./run-open-methods.ts";
 import { createOpenFileAction, createOpenUrlAction, SHELL_DOMAIN } from "./shell-actions.ts";
 import { type OpenResponse, shellChannelConfig } from "./shell-channel-config.ts";
@@ -29,6 +31,7 @@ export class ShellSubsystem extends SubSystemBaseClass<typeof shellChannelConfig
     await super.initialize();
     this.#answerRequests();
     this.#registerActions();
+    void this.#deleteEarlierCopies();
     this.publish(ShellEventType.SERVICE_INITIALIZED, { timestamp: Date.now() });
     this.#logger.info("Shell subsystem initialized");
   }
@@ -106,6 +109,17 @@ export class ShellSubsystem extends SubSystemBaseClass<typeof shellChannelConfig
     );
     this.#actionRegistry.register(createOpenUrlAction(this));
     this.#logger.info("[ShellSubsystem] Registered 2 shell domain actions");
+  }
+
+  /** Nobody waits for it: a vault's drive may be slow, or away. */
+  async #deleteEarlierCopies(): Promise<void> {
+    const vaults = findService(ServiceTokens.FileSystemInfra)?.vaultService;
+    if (!vaults) return;
+    const leave = (error: unknown) =>
+      this.#logger.warn("Copies that other programs got stay until the next start", { error });
+    for (const vaultId of (await vaults.getVaultIds().catch(leave)) ?? []) {
+      await vaults.getVaultDataPath(vaultId).then(deleteEarlierCopies).catch(leave);
+    }
   }
 
   async #nameOfVault(vaultId: string): Promise<string | undefined> {

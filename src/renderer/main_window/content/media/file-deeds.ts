@@ -10,12 +10,12 @@ import { chooseFolder } from "../../vaults/folders.ts";
 import type { AnyFile, ChosenFiles } from "./any-file.ts";
 import { openFile } from "./open-file.ts";
 
-export const openInProgram = ({ findTarget }: AnyFile): Promise<void> =>
-  attempt("opened", async () => openFile(await findTarget()));
+export const openInProgram = ({ name, findTarget }: AnyFile): Promise<void> =>
+  attempt("opened", async () => openFile({ ...(await findTarget()), name }));
 
-export const showInFolder = ({ findTarget }: AnyFile): Promise<void> =>
+export const showInFolder = ({ name, findTarget }: AnyFile): Promise<void> =>
   attempt("shown", async () => {
-    await ask(ShellIpcChannel.REVEAL, { target: await findTarget() });
+    await ask(ShellIpcChannel.REVEAL, { target: { ...(await findTarget()), name } });
   });
 
 /** Puts a picture or a text on the clipboard. */
