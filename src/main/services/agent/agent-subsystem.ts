@@ -111,6 +111,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
       openJobStore: () => this.getJobStore(),
       isReading: (actionId) =>
         findService(ServiceTokens.ActionRegistry)?.get(actionId)?.sideEffectClass === "read",
+      deleteFilesOfThread: (threadId) => this.#workspaces.deleteFilesOfThread(threadId),
     });
     this.engine = new AssistantHost({
       ...parts,
@@ -151,7 +152,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     );
     this.subscribe(VaultEventType.VAULT_DELETED, async (deletion) => {
       await forgetDeletedVault(deletion, this.#forgetting);
-      await this.#eraseLeftovers();
+      await this.#former.eraseLeftovers();
     });
     this.#retention.startRetentionCleanupSchedule();
   }
@@ -167,7 +168,6 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     const steps = [
       () => forgetFormerVaults(this.#forgetting),
       () => this.engine.resume(),
-      () => this.#workspaces.deleteLeftovers(() => this.engine.openMemory()),
       () => this.#workspaces.foldLeftovers(),
       () => this.#former.eraseLeftovers(),
     ];
@@ -234,18 +234,14 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
   }
 
   async deleteThreadsOfAgent(agentId: string): Promise<void> {
-    const threads = await this.engine.openThreads();
-    const threadIds = (await threads.listAllOfAgent(agentId)).map(({ id }) => id);
-    if (threadIds.length > 0) await (await this.engine.open()).engine.deleteThreads(threadIds);
-    await threads.deleteAllOfAgent(agentId);
-    void this.#eraseLeftovers();
+    const { MemoryManager } = await import("./memory/memory-manager.ts");
+    const { versioning } = new MemoryManager(await this.engine.openMemory());
+    await versioning.deleteAllOfAgent(agentId);
+    const threads = await (await this.engine.openThreads()).listAllOfAgent(agentId);
+    if (threads.length > 0)
+      await (await this.engine.open()).engine.deleteThreads(threads.map(({ id }) => id));
+    else void this.#former.eraseLeftovers();
     await this.#workspaces.deleteFilesOfAgent(agentId);
-  }
-
-  /** What was deleted or replaced a moment ago, and what only a deleted copy had held. Never fails. */
-  async #eraseLeftovers(): Promise<void> {
-    await this.#workspaces.deleteLeftovers(() => this.engine.openMemory());
-    await this.#former.eraseLeftovers();
   }
 
   /** What keeps the files that go with messages, also those for programs outside. */
@@ -355,7 +351,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     answerChatRequests(this);
     answerThreadRequests(this);
     answerApprovalRequests(this, this.#approvals);
-    answerMemoryRequests(this, { ...this.#parts, former: { eraseLeftovers: () => this.#eraseLeftovers() } });
+    answerMemoryRequests(this, { ...this.#parts, former: this.#former });
     answerProviderRequests(this, this.#providers);
     answerAgentRequests(this, {
       getActiveUserId: async () => (await this.#parts.contextService.getActiveUserContext()).actorId,

@@ -34,7 +34,7 @@ export interface AgentEngineOptions
   readonly contextService: NonNullable<ChatRunnerParts["contextService"]>;
   readonly workflows?: Readonly<Record<string, Workflow>>;
   /** Where the files of conversations are. */
-  readonly workspaces?: Pick<AgentWorkspaces, "open" | "deleteLeftovers" | "listAttached">;
+  readonly workspaces?: Pick<AgentWorkspaces, "open" | "listAttached">;
   /** Deletes what former conversations have left elsewhere. */
   readonly traces: ThreadEndingsParts["traces"];
 }

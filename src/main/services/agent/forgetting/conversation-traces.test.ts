@@ -36,16 +36,18 @@ async function openStores() {
   const jobStore = new SQLiteJobStore(":memory:");
   onTestFinished(() => jobStore.close());
   await jobStore.initialize();
+  const deleteFilesOfThread = vi.fn(async (_threadId: string) => {});
   const traces = new ConversationTraces({
     connectionManager,
     openMemory: async () => memory,
     openJobStore: async () => jobStore,
     isReading: (actionId) => actionId === "vault.search",
+    deleteFilesOfThread,
   });
   onTestFinished(() => traces.close());
   const threads = new ThreadManager(memory);
   const begin = async () => (await threads.create({ agentId: "archivist", vaultId: "vault-1" })).id;
-  return { memory, events, receipts, jobStore, traces, threads, begin };
+  return { memory, events, receipts, jobStore, traces, threads, begin, deleteFilesOfThread };
 }
 
 type Stores = Awaited<ReturnType<typeof openStores>>;
@@ -135,7 +137,7 @@ it("leaves of a deleted conversation what it has cost and changed, but no word",
 
   // The application ends in between.
   await threads.deleteWithContent(deleted);
-  await traces.eraseLeftovers();
+  await traces.erase();
 
   expect(countWords(memory, events, receipts)).toBe(words);
   expect(await jobStore.getJob(jobId)).toBeUndefined();
@@ -234,21 +236,27 @@ it("finds what an assistant outside was asked to do, also where no receipt names
   expect(failed).toEqual([{ id: "undone" }]);
 });
 
-it("keeps the steps of replaced conversations as long as an earlier state holds them", async () => {
+it("keeps steps and files as long as an earlier state holds their conversations", async () => {
   const stores = await openStores();
-  const { memory, traces, threads, begin } = stores;
+  const { memory, traces, threads, begin, deleteFilesOfThread } = stores;
   const manager = new MemoryManager(memory);
   manager.openAgentMemory("archivist");
   const { versioning } = manager;
   const { id: empty } = await versioning.createSnapshot("archivist", "Nothing yet");
-  run(stores, await begin(), "run");
-  await versioning.restoreSnapshot("archivist", empty, []);
+  const replaced = await begin();
+  run(stores, replaced, "run");
+  const deleted = await begin();
+  await versioning.createSnapshot("archivist", "Monday");
+  await threads.deleteWithContent(deleted);
+  await versioning.restoreSnapshot("archivist", empty);
   expect(await threads.count("vault-1")).toBe(0);
   const countSteps = () => memory.all("SELECT * FROM agent_steps").length;
-  await traces.eraseLeftovers();
+  await traces.erase();
   expect(countSteps()).toBe(1);
+  expect(deleteFilesOfThread).not.toHaveBeenCalled();
 
   for (const { id } of await versioning.listSnapshots("archivist")) await versioning.deleteSnapshot(id);
-  await traces.eraseLeftovers();
+  await traces.erase();
   expect(countSteps()).toBe(0);
+  expect(deleteFilesOfThread.mock.calls.flat().sort()).toEqual([replaced, deleted].sort());
 });

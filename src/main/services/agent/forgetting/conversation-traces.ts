@@ -6,8 +6,10 @@ import { overwriteDeletedTexts } from "../../../database/overwriting/overwrite-d
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { SQLiteJobStore } from "../jobs/sqlite-job-store.ts";
+import { listCopiedThreads } from "../memory/copies/list-copied-threads.ts";
 import {
   type ForgottenThread,
+  isRemembered,
   listForgotten,
   noteRuns,
   strikeForgotten,
@@ -15,7 +17,6 @@ import {
 import { ThreadManager } from "../memory/threads/thread-manager.ts";
 import { eraseEvents, listRunsInEvents } from "./erase-events.ts";
 import { eraseReceipts, type OutsideRun, type ReadingCheck } from "./erase-receipts.ts";
-import { noteLostThreads } from "./note-lost-threads.ts";
 
 type ForgettingJobs = Pick<SQLiteJobStore, "listForgottenRuns" | "forgetThread">;
 
@@ -27,6 +28,7 @@ export interface ConversationTracesParts {
     "hasConnection" | "getConnection" | "getDatabasePath" | "locateDatabase"
   >;
   readonly isReading: ReadingCheck;
+  readonly deleteFilesOfThread: (threadId: string) => Promise<void>;
 }
 
 const EVENTS = "eventstore.db";
@@ -59,7 +61,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.forgetting")
 
 /**
  * Deletes what deleted and cleared conversations have left outside of their messages: the steps of their runs, their jobs
- * and questions, the events and what receipts tell of their words. It goes on where it was interrupted, and does little at
+ * and questions, the events, what receipts tell of their words, and their files, unless a copy can bring them back. It goes on where it was interrupted, and does little at
  * a time, so that nobody has to wait.
  */
 export class ConversationTraces {
@@ -85,16 +87,6 @@ export class ConversationTraces {
     return this.#next;
   }
 
-  /** Of conversations that were deleted or cleared before the application's last end, or by an earlier version. */
-  async eraseLeftovers(): Promise<void> {
-    try {
-      await noteLostThreads(await this.#parts.openMemory());
-    } catch (error) {
-      logger.warn("Replaced conversations could not be looked for", { error: messageOf(error) });
-    }
-    await this.erase();
-  }
-
   /** Whoever deletes something and quits wants it gone. What takes longer is made up for at the next start. */
   async close(): Promise<void> {
     this.#isClosing = true;
@@ -109,10 +101,13 @@ export class ConversationTraces {
     try {
       const memory = await this.#parts.openMemory();
       const forgotten = listForgotten(memory);
+      if (forgotten.length === 0) return;
+      const copied = await listCopiedThreads(memory);
       const erased: ForgottenThread[] = [];
       for (const thread of forgotten) {
         if (this.#end.signal.aborted) return;
-        if (await this.#eraseThread(memory, thread)) erased.push(thread);
+        const isErased = await this.#eraseThread(memory, thread, copied);
+        if (isErased) erased.push(thread);
         await letOthersWork();
       }
       // It takes as long for many conversations as for one. Until then, their notes stay: the words can still be read.
@@ -131,7 +126,11 @@ export class ConversationTraces {
   }
 
   /** Whether nothing is left, and nothing can follow. */
-  async #eraseThread(memory: QueryConnection, thread: ForgottenThread): Promise<boolean> {
+  async #eraseThread(
+    memory: QueryConnection,
+    thread: ForgottenThread,
+    copied: ReadonlySet<string>,
+  ): Promise<boolean> {
     const write = (work: (connection: QueryConnection) => void) => writeWithoutStalling(() => memory, work);
     try {
       const jobStore = await this.#parts.openJobStore();
@@ -139,6 +138,10 @@ export class ConversationTraces {
       await write((connection) => noteRuns(connection, known));
       if (known.runIds.length > 0) await new ThreadManager(memory).forgetNameOfCleared(thread.threadId);
       const isWhole = await this.#eraseTraces(memory, jobStore, known);
+      const { threadId } = thread;
+      if (!copied.has(threadId) && !isRemembered(memory, threadId)) {
+        await this.#parts.deleteFilesOfThread(threadId);
+      }
       return isWhole && Date.now() >= thread.forgottenAt + LAST_WORDS_MS;
     } catch (error) {
       const details = { threadId: thread.threadId, error: messageOf(error) };

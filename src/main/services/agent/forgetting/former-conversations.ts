@@ -19,7 +19,7 @@ export class FormerConversations {
   async eraseLeftovers(): Promise<void> {
     // Who has never talked with the assistant gets no database for it.
     const hasTalked = existsSync(this.#parts.connectionManager.getDatabasePath("memory.db"));
-    if (hasTalked) await (await this.#open()).eraseLeftovers();
+    if (hasTalked) await this.erase();
   }
 
   async close(): Promise<void> {

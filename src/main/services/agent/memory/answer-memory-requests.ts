@@ -64,8 +64,7 @@ export function answerMemoryRequests(
     }
     const manager = await openManager();
     manager.openAgentMemory(agentId);
-    const vaultIds = (await listVaults()).map(({ id }) => id);
-    await manager.versioning.restoreSnapshot(agentId, snapshotId, vaultIds);
+    await manager.versioning.restoreSnapshot(agentId, snapshotId);
   });
   agents.onIpcEvent(DELETE_CONVERSATION_COPY, async ({ snapshotId }) => {
     await (await openManager()).versioning.deleteSnapshot(snapshotId);

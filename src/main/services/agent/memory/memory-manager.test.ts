@@ -60,7 +60,7 @@ it("goes back to an earlier state, exactly and without losing the present one", 
   await stores.threadManager.deleteWithContent(plans!.id);
   await stores.threadManager.updateTitle(notes!.id, "Changed");
   await stores.threadManager.create({ agentId: AGENT, vaultId: "vault-1", title: "New" });
-  await versioning.restoreSnapshot(AGENT, snapshot.id, ["vault-1", "vault-2"]);
+  await versioning.restoreSnapshot(AGENT, snapshot.id);
   expect(readAll()).toEqual(before);
 
   const [backup, first] = await versioning.listSnapshots(AGENT);
@@ -72,6 +72,19 @@ it("goes back to an earlier state, exactly and without losing the present one", 
   expect(first).toEqual(snapshot);
   await versioning.deleteSnapshot(backup!.id);
   expect(await versioning.listSnapshots(AGENT)).toEqual([snapshot]);
+});
+
+it("leaves a conversation that can't be read beside those that come back", async () => {
+  const { connection, manager, memory } = await rememberConversations();
+  const { id } = await manager.versioning.createSnapshot(AGENT, "Monday");
+  connection.run("UPDATE agent_messages SET content = '\"cut' WHERE id = 'Notes-0'");
+  await manager.versioning.restoreSnapshot(AGENT, id);
+  const titles = (await memory.threads.list()).map(({ title }) => title);
+  expect(titles.sort()).toEqual(["Notes", "Notes", "Plans"]);
+  expect(connection.get("SELECT content FROM agent_messages WHERE id = 'Notes-0'")).toEqual({
+    content: '"cut',
+  });
+  expect(await manager.versioning.listSnapshots(AGENT)).toMatchObject([{ threadCount: 1 }, { id }]);
 });
 
 it("keeps nothing of a deleted vault in earlier states", async () => {
@@ -94,7 +107,7 @@ it("loses nothing that begins while it goes back", async () => {
   const { versioning } = manager;
   const { id } = await versioning.createSnapshot(AGENT, "Monday");
   let isRestored = false;
-  const restoring = versioning.restoreSnapshot(AGENT, id, VAULTS).finally(() => {
+  const restoring = versioning.restoreSnapshot(AGENT, id).finally(() => {
     isRestored = true;
   });
   let begun = 0;
@@ -113,8 +126,7 @@ it("restores nothing of a snapshot that is damaged or somebody else's", async ()
   const { versioning } = manager;
   const { id } = await versioning.createSnapshot(AGENT, "Monday");
   const before = readAll();
-  const restore = (snapshotId: string, agentId = AGENT) =>
-    versioning.restoreSnapshot(agentId, snapshotId, VAULTS);
+  const restore = (snapshotId: string, agentId = AGENT) => versioning.restoreSnapshot(agentId, snapshotId);
 
   await expect(restore("unknown")).rejects.toThrow("Snapshot unknown not found");
   await expect(restore(id, "clerk")).rejects.toThrow(`Snapshot ${id} does not belong to agent clerk`);

@@ -225,21 +225,15 @@ export class AgentWorkspaceService {
     });
   }
 
-  /**
-   * The folders on the disk in which the workspaces of a conversation lie. Earlier versions took some for gone, so that no
-   * record tells of them any more.
-   */
-  async listThreadFolders(): Promise<{ readonly threadId: string; readonly path: string }[]> {
-    const vaults = await listFoldersById(this.#storageRoot);
-    const folders = await Promise.all(vaults.map(({ path }) => listFoldersById(path)));
-    return folders
-      .flat()
-      .filter(({ id }) => id !== PROJECTS_FOLDER)
-      .map(({ id, path }) => ({ threadId: id, path }));
-  }
-
-  deleteThreadFolder(path: string): Promise<void> {
-    return removeWorkspaceRoot(this.#storageRoot, path);
+  /** Deletes all that was attached to a conversation. Earlier versions took some folders for gone, and no record tells of them. */
+  async deleteThreadFiles(threadId: string): Promise<void> {
+    if (threadId === PROJECTS_FOLDER) return;
+    for (const { workspaceId } of await this.#store.listActiveThreadWorkspaces(threadId)) {
+      await this.cleanupWorkspace({ workspaceId });
+    }
+    for (const { path } of await listFoldersById(this.#storageRoot)) {
+      await removeWorkspaceRoot(this.#storageRoot, join(path, toPathSegment(threadId)));
+    }
   }
 
   /** Earlier versions kept the names of the files that they deleted. */
@@ -292,11 +286,6 @@ export class AgentWorkspaceService {
   /** The folder for one scope, where there is any. */
   findWorkspace(scope: WorkspaceScope): Promise<AgentWorkspace | null> {
     return this.#store.findActiveByScope(scope);
-  }
-
-  /** The folders of all conversations. */
-  listThreadWorkspaces(): Promise<AgentWorkspace[]> {
-    return this.#store.listActiveThreadWorkspaces();
   }
 
   /** What the agent of a project writes lies in one for each scope that it has had. */

@@ -72,14 +72,13 @@ export class AgentWorkspaceStore {
       .map(toWorkspace);
   }
 
-  /** Those of one conversation or of all, not those of projects. */
-  async listActiveThreadWorkspaces(threadId: string | null = null): Promise<AgentWorkspace[]> {
+  async listActiveThreadWorkspaces(threadId: string): Promise<AgentWorkspace[]> {
     return this.#connect()
       .all<StoredRow>(
         `SELECT * FROM agent_workspaces
-         WHERE status = 'active' AND thread_id <> ? AND thread_id = coalesce(?, thread_id)`,
-        PROJECT_WORKSPACE_THREAD_ID,
+         WHERE status = 'active' AND thread_id = ? AND thread_id <> ?`,
         threadId,
+        PROJECT_WORKSPACE_THREAD_ID,
       )
       .map(toWorkspace);
   }

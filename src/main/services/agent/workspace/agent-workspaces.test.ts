@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { describe, expect, it, onTestFinished, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { tempInfrastructure } from "../../../database/testing/temp-infrastructure.ts";
@@ -10,9 +10,6 @@ import { startImports, VAULT } from "../../../features/import-v2/orchestration/t
 import { ActionRegistry } from "../../action-registry/action-registry.ts";
 import { createProjectRows } from "../../projects/records/create-project-rows.ts";
 import { bindServices } from "../../testing/bind-services.ts";
-import { MemoryManager } from "../memory/memory-manager.ts";
-import { openMemoryDatabase } from "../memory/open-memory-database.ts";
-import { ThreadManager } from "../memory/threads/thread-manager.ts";
 import { provideUserData } from "../testing/provide-user-data.ts";
 import { AgentWorkspaces } from "./agent-workspaces.ts";
 import { projectWorkspaceHistory } from "./history/project-workspace-history.ts";
@@ -152,83 +149,31 @@ it("brings back every text, however quickly it was changed and whatever its file
   }
 }, 180_000);
 
-it("deletes the files of conversations that are gone or were forgotten, once no copy holds them", async () => {
+it("deletes the files of a conversation, also where no record tells of them any more", async () => {
   provideUserData();
-  const dbInfra = tempInfrastructure();
-  const eventBus = { publish: () => {} };
-  const memory = await openMemoryDatabase(dbInfra, eventBus);
-  const threads = new ThreadManager(memory);
-  const workspaces = new AgentWorkspaces({ dbInfra, eventBus });
+  const workspaces = new AgentWorkspaces({ dbInfra: tempInfrastructure(), eventBus: { publish: () => {} } });
   const service = await workspaces.open();
-  const attach = async () => {
-    const { id: threadId } = await threads.create({ agentId: "archivist", vaultId: VAULT });
+  const attach = async (threadId: string) => {
     const { rootPath } = await service.ensureWorkspace({ vaultId: VAULT, threadId, scopeLockHash: "scope" });
-    return { threadId, isKept: () => existsSync(rootPath) };
+    return rootPath;
   };
-  const copied = await attach();
-  const manager = new MemoryManager(memory);
-  manager.openAgentMemory("archivist");
-  const { id: copyId } = await manager.versioning.createSnapshot("archivist", "Monday");
-  const begun = await attach();
-  const forgotten = await attach();
-  const deleted = await attach();
+  const kept = await attach("kept");
+  const deleted = await attach("deleted");
+  const unknown = join(locateAgentWorkspaces(), VAULT, "deleted/no-project/former/letter.txt");
+  mkdirSync(dirname(unknown), { recursive: true });
+  writeFileSync(unknown, "Dear Ada");
   const project = { vaultId: VAULT, projectId: "7", scopeLockHash: "scope" };
   const { rootPath: ofProject } = await service.ensureProjectWorkspace(project);
-  await threads.forget(forgotten.threadId);
-  await threads.deleteWithContent(deleted.threadId);
-  await threads.takeOut(copied.threadId);
 
-  const deleteLeftovers = () =>
-    new AgentWorkspaces({ dbInfra, eventBus }).deleteLeftovers(async () => memory);
-  await deleteLeftovers();
-  const all = [begun, forgotten, deleted, copied];
-  expect(all.map(({ isKept }) => isKept())).toEqual([true, false, false, true]);
-  await manager.versioning.deleteSnapshot(copyId);
-  await deleteLeftovers();
-  expect(copied.isKept()).toBe(false);
-  expect(existsSync(ofProject)).toBe(true);
+  for (const threadId of ["deleted", "projects"]) await workspaces.deleteFilesOfThread(threadId);
+  expect([kept, deleted, unknown, ofProject].map((path) => existsSync(path))).toEqual([
+    true,
+    false,
+    false,
+    true,
+  ]);
   await workspaces.deleteFilesOfAgent(`project:${VAULT}:7`);
   expect(existsSync(ofProject)).toBe(false);
-});
-
-describe("folders of which no record tells any more", () => {
-  /** As an earlier version has left them after the application's folder was moved. */
-  async function loseFolders() {
-    provideUserData();
-    const dbInfra = tempInfrastructure();
-    const eventBus = { publish: () => {} };
-    const memory = await openMemoryDatabase(dbInfra, eventBus);
-    const threads = new ThreadManager(memory);
-    const workspaces = new AgentWorkspaces({ dbInfra, eventBus });
-    const [kept, deleted, lost] = await Promise.all(
-      [1, 2, 3].map(() => threads.create({ agentId: "archivist", vaultId: VAULT })),
-    );
-    const paths = [kept!.id, deleted!.id, lost!.id, "projects"].map((name) =>
-      join(locateAgentWorkspaces(), VAULT, name, "no-project/former/letter.txt"),
-    );
-    for (const path of paths) {
-      mkdirSync(dirname(path), { recursive: true });
-      writeFileSync(path, "Dear Ada");
-    }
-    await threads.deleteWithContent(deleted!.id);
-    memory.run("DELETE FROM agent_threads WHERE id = ?", lost!.id);
-    const sweep = async () => {
-      await workspaces.deleteLeftovers(async () => memory);
-      return paths.map((path) => existsSync(path));
-    };
-    return { sweep, memoryPath: dbInfra.connectionManager.getDatabasePath("memory.db") };
-  }
-
-  it("go with their conversations, and those of projects stay", async () => {
-    const { sweep } = await loseFolders();
-    expect(await sweep()).toEqual([true, false, false, true]);
-  });
-
-  it("stay where a database of conversations was set aside, unless their own was deleted since", async () => {
-    const { sweep, memoryPath } = await loseFolders();
-    writeFileSync(`${memoryPath}.damaged-2026-01-01T00-00-00-000Z`, "");
-    expect(await sweep()).toEqual([true, false, true, true]);
-  });
 });
 
 it("hides the files of a project that is lost from a new one with the same id", async () => {

@@ -1,14 +1,11 @@
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
-import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { parseProjectAgentId } from "../../../database/context/project-agent-id.ts";
 import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
-import { listSetAsideDatabases } from "../../../database/set-aside-database.ts";
 import { openUserVault } from "../../../database/vault/open-user-vault.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
-import { listCopiedThreads } from "../memory/copies/list-copied-threads.ts";
 import type { ResolveProjectWorkspace } from "./actions/authorize-workspace-access.ts";
 import { createWorkspaceHistoryAction } from "./actions/workspace-history-action.ts";
 import type { WorkspaceManifestEntry } from "./agent-workspace.ts";
@@ -23,8 +20,6 @@ export interface AgentWorkspacesParts {
   readonly dbInfra: Pick<DatabaseInfrastructure, "connectionManager" | "migrationManager">;
   readonly eventBus: Pick<CentralEventBus, "publish">;
 }
-
-const MEMORY_DATABASE = "memory.db";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.agent.workspace");
 
@@ -70,47 +65,9 @@ export class AgentWorkspaces {
     return (await hasFiles()) ? (await this.open()).listAttached(place) : [];
   }
 
-  /**
-   * Deletes the files of conversations that were deleted or forgotten, unless a copy can bring them back. Never fails: what
-   * stays goes the next time.
-   */
-  deleteForgotten(memory: QueryConnection): Promise<void> {
-    return orWarn("Files of former conversations could not be looked for", async () => {
-      const service = await this.open();
-      await service.forgetDeletedFiles();
-      const isFormer = this.#recognizeFormer(memory);
-      const workspaces = (await service.listThreadWorkspaces()).filter(isFormer);
-      const folders = (await service.listThreadFolders()).filter(isFormer);
-      if (workspaces.length === 0 && folders.length === 0) return;
-      const copied = await listCopiedThreads(memory);
-      const deleteUnlessCopied = async (threadId: string, deletion: () => Promise<unknown>) => {
-        if (copied.has(threadId) || !isFormer({ threadId })) return;
-        await orWarn("Files of a former conversation could not be deleted", async () => {
-          await deletion();
-        });
-      };
-      for (const { workspaceId, threadId } of workspaces) {
-        await deleteUnlessCopied(threadId, () => service.cleanupWorkspace({ workspaceId }));
-      }
-      for (const { path, threadId } of folders) {
-        await deleteUnlessCopied(threadId, () => service.deleteThreadFolder(path));
-      }
-    });
-  }
-
-  /** Of a database of conversations that was set aside, nobody knows which there were: only those go that were deleted since. */
-  #recognizeFormer(memory: QueryConnection): (place: { readonly threadId: string }) => boolean {
-    const path = this.#parts.dbInfra.connectionManager.getDatabasePath(MEMORY_DATABASE);
-    const areAllKnown = listSetAsideDatabases(path).length === 0;
-    return ({ threadId }) =>
-      !isRemembered(memory, threadId) && (areAllKnown || wasForgotten(memory, threadId));
-  }
-
-  /** The last end of the application may have come in between. */
-  deleteLeftovers(openMemory: () => Promise<QueryConnection>): Promise<void> {
-    return orWarn("Files of former conversations could not be looked for", async () => {
-      if (await hasFiles()) await this.deleteForgotten(await openMemory());
-    });
+  /** Deletes what was attached to a conversation. */
+  async deleteFilesOfThread(threadId: string): Promise<void> {
+    if (await hasFiles()) await (await this.open()).deleteThreadFiles(threadId);
   }
 
   /** Carries into the vaults what the last end of the application kept back. Never fails. */
@@ -166,18 +123,6 @@ export class AgentWorkspaces {
 
 async function hasFiles(): Promise<boolean> {
   return pathExists(locateAgentWorkspaces());
-}
-
-/** A conversation that was forgotten stays, put away and empty. */
-function isRemembered(memory: QueryConnection, threadId: string): boolean {
-  const sql = `
-    SELECT 1 FROM agent_threads AS thread WHERE id = ?
-      AND (status <> 'archived' OR EXISTS (SELECT 1 FROM agent_messages WHERE thread_id = thread.id))`;
-  return memory.get(sql, threadId) !== undefined;
-}
-
-function wasForgotten(memory: QueryConnection, threadId: string): boolean {
-  return memory.get("SELECT 1 FROM forgotten_threads WHERE thread_id = ?", threadId) !== undefined;
 }
 
 async function orWarn(warning: string, work: () => Promise<void>): Promise<void> {

@@ -18,9 +18,11 @@ export async function openAgentWorkspaces(
     content,
   });
   await database.open();
-  return new AgentWorkspaceService({
+  const workspaces = new AgentWorkspaceService({
     store: new AgentWorkspaceStore(() => database.connect()),
     storageRoot: locateAgentWorkspaces(),
     deniedRoots: [getCommonUserPath("database")],
   });
+  await workspaces.forgetDeletedFiles();
+  return workspaces;
 }

@@ -91,9 +91,7 @@ it("stores the files of a question once, however often its answer is tried", asy
   await attempt();
   expect(services.requests.at(-1)!.sent).toContain("Feed the heron");
   expect(services.requests.at(-1)!.sent).not.toContain("attached to earlier questions");
-  const [workspace, ...others] = await workspaceService.listThreadWorkspaces();
-  expect(others).toEqual([]);
-  const files = await workspaceService.listManifest(workspace!.workspaceId);
+  const files = await workspaceService.listFilesOfThread(threadId);
   const [question] = await stores.messageStore.getMessages(threadId);
   const grantIds = (question?.attachments ?? []).map(({ grantId }) => grantId);
   // Both may have been stored in the same millisecond.

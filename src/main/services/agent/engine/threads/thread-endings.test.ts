@@ -46,7 +46,6 @@ async function startAnswer() {
   await jobs.submit({ type: "chat", source: "user", input: { threadId, prompt: "Secret" } });
   await vi.waitFor(() => expect(jobs.getActiveCount()).toBe(1));
   const publish = vi.fn();
-  const deleteLeftovers = vi.fn(async () => {});
   const erase = vi.fn(async () => {});
   const cancelRequest = vi.fn(async () => true);
   const workspace = (await applicationDatabase("agent-workspace")).connection;
@@ -63,27 +62,14 @@ async function startAnswer() {
     publisher: { publish },
     questions: { cancelRequest },
     traces: { erase },
-    workspaces: { deleteLeftovers, open: async () => files },
+    workspaces: { open: async () => files },
     summaries: new ThreadSummaries({ ...stores, storage }),
   });
-  return {
-    files,
-    threadId,
-    said,
-    stores,
-    jobStore,
-    jobs,
-    publish,
-    deleteLeftovers,
-    erase,
-    cancelRequest,
-    endings,
-  };
+  return { files, threadId, said, stores, jobStore, jobs, publish, erase, cancelRequest, endings };
 }
 
 it("deletes a conversation with all that belongs to it, once its answer has ended", async () => {
-  const { threadId, stores, jobStore, publish, deleteLeftovers, erase, cancelRequest, endings } =
-    await startAnswer();
+  const { threadId, stores, jobStore, publish, erase, cancelRequest, endings } = await startAnswer();
   const { id: requestId } = await jobStore.createRequest({
     executionId: "an action",
     type: "approval",
@@ -98,7 +84,6 @@ it("deletes a conversation with all that belongs to it, once its answer has ende
   expect(await stores.messageStore.getMessageCount(threadId)).toBe(0);
   expect(await jobStore.getJobsByThread(threadId)).toMatchObject([{ status: "cancelled" }]);
   expect(listForgotten(stores.connection)).toHaveLength(2);
-  expect(deleteLeftovers).toHaveBeenCalledTimes(1);
   expect(erase).toHaveBeenCalledTimes(1);
   expect(publish).toHaveBeenCalledWith("agent:memory-cleared", { threadId, scope: "thread" });
 });

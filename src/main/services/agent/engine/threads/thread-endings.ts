@@ -25,7 +25,7 @@ export interface ThreadEndingsParts {
   readonly settlements: Pick<ThreadSettlements, "waitForThreadChatSettlement">;
   /** Withdraws what somebody is asked in a conversation. */
   readonly questions: Pick<HITLManager, "cancelRequest">;
-  readonly workspaces?: Pick<AgentWorkspaces, "open" | "deleteLeftovers"> | undefined;
+  readonly workspaces?: Pick<AgentWorkspaces, "open"> | undefined;
   readonly traces: Pick<FormerConversations, "erase">;
 }
 
@@ -83,7 +83,7 @@ export class ThreadEndings {
       await stores.threadManager.deleteWithContent(threadId);
       publisher.publish(AgentEventType.MEMORY_CLEARED, { threadId, scope: "thread" });
     }
-    await this.#deleteRemains();
+    this.#deleteRemains();
   }
 
   /** Deletes what was said, done and attached, and puts the empty conversations away. */
@@ -101,7 +101,7 @@ export class ThreadEndings {
       }
       publisher.publish(AgentEventType.MEMORY_CLEARED, { threadId, scope, vaultId });
       for (const id of threadIds) await this.#tellCleared(id);
-      await this.#deleteRemains();
+      this.#deleteRemains();
     } catch (error) {
       this.#logger.error("Failed to clear memory", { error });
       throw error;
@@ -121,11 +121,9 @@ export class ThreadEndings {
     publisher.publish(AgentEventType.THREAD_UPDATED, { threadId, title, status, metadata });
   }
 
-  async #deleteRemains(): Promise<void> {
-    const { stores, workspaces, traces } = this.#parts;
-    await workspaces?.deleteLeftovers(async () => stores.connection);
-    // After long conversations this takes a while, and nobody has to wait for it.
-    void traces.erase();
+  /** After long conversations this takes a while, and nobody has to wait for it. */
+  #deleteRemains(): void {
+    void this.#parts.traces.erase();
   }
 
   /** A question that is asked anew brings its files itself. */

@@ -1,4 +1,7 @@
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
 import { z } from "zod";
+import { getCommonUserPath } from "../../../../core/platform/common-user-path.ts";
 import { getPlatformShell } from "../../../../core/platform/platform-shell.ts";
 import type {
   ActionDefinition,
@@ -73,8 +76,8 @@ export function createMemoryCopyActions(
       outputSchema: z.object({}),
       sideEffectClass: "destructive",
       longRunning: true,
-      execute: async ({ agentId, snapshotId }, { ctx }) => {
-        await (await openFor(agentId)).versioning.restoreSnapshot(agentId, snapshotId, vaultIdsOf(ctx));
+      execute: async ({ agentId, snapshotId }) => {
+        await (await openFor(agentId)).versioning.restoreSnapshot(agentId, snapshotId);
         return {};
       },
       buildApprovalPayload: () => ({
@@ -138,12 +141,15 @@ export function createMemoryCopyActions(
         });
         const [path] = filePaths;
         if (!path) return null;
-        return (await openFor(agentId)).exporter.importAgentMemory(agentId, path, vaultIdsOf(ctx));
+        const { exporter } = await openFor(agentId);
+        return exporter.importAgentMemory(agentId, path, await listVaultIds(ctx));
       },
     }),
   ];
 }
 
-function vaultIdsOf({ environment }: ActionInvocationContext["ctx"]): string[] {
-  return environment.vaults.map(({ id }) => id);
+/** Also those that were only taken off the list. */
+async function listVaultIds({ environment }: ActionInvocationContext["ctx"]): Promise<string[]> {
+  const folders = await readdir(join(getCommonUserPath("config"), "vaults")).catch(() => []);
+  return [...environment.vaults.map(({ id }) => id), ...folders];
 }

@@ -6,6 +6,7 @@ import { applicationDatabase } from "../../../../database/testing/application-da
 import { tempFolder } from "../../../../database/testing/temp-infrastructure.ts";
 import { agentContext, userContext } from "../../../../database/testing/test-contexts.ts";
 import { ActionRegistry } from "../../../action-registry/action-registry.ts";
+import { provideUserData } from "../../testing/provide-user-data.ts";
 import { createActionRegistryTools } from "../../tools/bridge/create-action-registry-tools.ts";
 import { MemoryManager } from "../memory-manager.ts";
 import { DurableMemoryStore } from "../records/durable-memory-store.ts";
@@ -68,6 +69,7 @@ it("has the user keep conversations and bring them back", async () => {
   const path = join(tempFolder(), "conversations.json");
   const save = async () => ({ canceled: false, filePath: path });
   const open = async () => ({ canceled: false, filePaths: [path] });
+  provideUserData();
   providePlatformShell({ dialogs: { save, open } } as unknown as Shell);
   onTestFinished(() => providePlatformShell(undefined));
 

@@ -25,7 +25,9 @@ export interface ImportedMemory {
   readonly errors?: readonly string[];
 }
 
-/** Takes all conversations of the file, or none. */
+/**
+ * Takes all conversations of the file, or none. Those of a vault that this computer doesn't have belong to every vault.
+ */
 export async function importMemory(
   connection: QueryConnection,
   memory: AgentMemory,
@@ -44,8 +46,9 @@ export async function importMemory(
         }
       }
       for (const { workingMemory, ...conversation } of conversations) {
-        const withNotes = { ...conversation, ...(includeWorkingMemory && { workingMemory }) };
-        await orFail(describeFailure(conversation), putBackConversation(memory, withNotes, vaultIds));
+        const vaultId = vaultIds.includes(conversation.vaultId) ? conversation.vaultId : "";
+        const here = { ...conversation, vaultId, ...(includeWorkingMemory && { workingMemory }) };
+        await orFail(describeFailure(conversation), putBackConversation(memory, here));
       }
     });
     return { success: true, threadsImported: conversations.length };

@@ -8,6 +8,7 @@ import { type ImportedMemory, importMemory, type MemoryImportOptions } from "./i
 import type { MemorySnapshot } from "./memory-snapshot.ts";
 import {
   createSnapshot,
+  deleteSnapshots,
   forgetVaultInSnapshots,
   listThreadsInSnapshots,
   type RestoredMemory,
@@ -19,6 +20,7 @@ export interface MemoryCopyResults {
   readonly import: ImportedMemory;
   readonly snapshot: MemorySnapshot;
   readonly restore: RestoredMemory;
+  readonly "delete-snapshots": undefined;
   readonly "forget-vault": ReturnType<typeof forgetVaultInSnapshots>;
   readonly "list-threads": string[];
 }
@@ -32,7 +34,8 @@ export type MemoryCopyWork =
       readonly vaultIds: readonly string[];
     }
   | { readonly kind: "snapshot"; readonly name: string }
-  | { readonly kind: "restore"; readonly snapshotId: string; readonly vaultIds: readonly string[] }
+  | { readonly kind: "restore"; readonly snapshotId: string }
+  | { readonly kind: "delete-snapshots"; readonly snapshotIds: readonly string[] }
   | { readonly kind: "forget-vault"; readonly vaultId: string }
   | { readonly kind: "list-threads" };
 
@@ -74,7 +77,10 @@ async function perform(
     case "snapshot":
       return createSnapshot(connection, memory, work.name);
     case "restore":
-      return restoreSnapshot(connection, memory, work.snapshotId, work.vaultIds);
+      return restoreSnapshot(connection, memory, work.snapshotId);
+    case "delete-snapshots":
+      await deleteSnapshots(connection, work.snapshotIds);
+      return undefined;
     case "forget-vault":
       return forgetVaultInSnapshots(connection, memory.getResourceId(), work.vaultId);
     case "list-threads":

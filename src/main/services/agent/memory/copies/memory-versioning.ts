@@ -1,9 +1,10 @@
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import { writeWithoutStalling } from "../../../../database/write-without-stalling.ts";
 import type { ConversationMemory } from "../conversations/conversation-memory.ts";
 import { copyInThread } from "./copy-in-thread.ts";
 import type { MemorySnapshot } from "./memory-snapshot.ts";
+
+const ANY_AGENT = { getResourceId: () => "" };
 
 /** Keeps states of an agent's conversations to which the user can go back. */
 export class MemoryVersioning {
@@ -31,19 +32,22 @@ export class MemoryVersioning {
   }
 
   /** Replaces the agent's conversations, which are kept as a snapshot themselves. */
-  async restoreSnapshot(agentId: string, snapshotId: string, vaultIds: readonly string[]): Promise<void> {
+  async restoreSnapshot(agentId: string, snapshotId: string): Promise<void> {
     this.#requireSnapshotOf(agentId, snapshotId);
     const memory = this.#conversations.require(agentId);
-    const work = { kind: "restore", snapshotId, vaultIds } as const;
-    const { backupError: error } = await copyInThread(this.#connection, memory, work);
-    if (error) this.#logger.warn("Failed to create backup before restore", { agentId, error });
+    const { unreadable } = await copyInThread(this.#connection, memory, { kind: "restore", snapshotId });
+    if (unreadable > 0) {
+      this.#logger.warn("Conversations that can't be read were left as they are", { agentId, unreadable });
+    }
   }
 
   async deleteSnapshot(snapshotId: string): Promise<void> {
-    await writeWithoutStalling(
-      () => this.#connection,
-      (connection) => connection.run("DELETE FROM memory_snapshots WHERE id = ?", snapshotId),
-    );
+    await this.#delete([snapshotId]);
+  }
+
+  async deleteAllOfAgent(agentId: string): Promise<void> {
+    const snapshots = await this.listSnapshots(agentId);
+    if (snapshots.length > 0) await this.#delete(snapshots.map(({ id }) => id));
   }
 
   /** What was said in a deleted vault is in no earlier state of any agent either. */
@@ -57,6 +61,10 @@ export class MemoryVersioning {
       const details = { agentId, unreadable };
       if (unreadable > 0) this.#logger.warn("Snapshots may still tell of a deleted vault", details);
     }
+  }
+
+  async #delete(snapshotIds: readonly string[]): Promise<void> {
+    await copyInThread(this.#connection, ANY_AGENT, { kind: "delete-snapshots", snapshotIds });
   }
 
   #requireSnapshotOf(agentId: string, snapshotId: string): void {

@@ -2,21 +2,17 @@ import { randomUUID } from "node:crypto";
 import type { AgentMemory } from "../conversations/agent-memory.ts";
 import type { AgentMemoryExportThread } from "./agent-memory-export.ts";
 
-/**
- * Makes a conversation what it was, under its old names where these are free. Where its vault is gone, it belongs to every
- * vault. It may never read more than before.
- */
+/** Makes a conversation what it was, under its old names where these are free. It may never read more than before. */
 export async function putBackConversation(
   memory: AgentMemory,
   conversation: AgentMemoryExportThread,
-  vaultIds: readonly string[],
 ): Promise<void> {
   const { threadManager, messageStore, messagePartsStore } = memory.getMemoryBackend();
   const { messages, parts, workingMemory, ...thread } = await renameWhereTaken(memory, conversation);
   await threadManager.putBack({
     id: thread.id,
     creatorAgentId: memory.getResourceId(),
-    vaultId: vaultIds.includes(thread.vaultId) ? thread.vaultId : "",
+    vaultId: thread.vaultId,
     title: thread.title,
     status: thread.status,
     scopeLock: null,

@@ -2,13 +2,13 @@ import { randomUUID } from "node:crypto";
 import { gunzipSync, gzipSync } from "node:zlib";
 import { z } from "zod";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import { messageOf } from "../../../../libs/message-of.ts";
 import type { AgentMemory } from "../conversations/agent-memory.ts";
-import { AgentMemoryExportThreadSchema } from "./agent-memory-export.ts";
+import { isRemembered, noteForgotten } from "../threads/forgotten-threads.ts";
+import { type AgentMemoryExportThread, AgentMemoryExportThreadSchema } from "./agent-memory-export.ts";
 import { inTransaction } from "./in-transaction.ts";
 import type { MemorySnapshot } from "./memory-snapshot.ts";
 import { putBackConversation } from "./put-back-conversation.ts";
-import { readConversations } from "./read-conversations.ts";
+import { readConversation, readConversations } from "./read-conversations.ts";
 
 const SnapshotDocumentSchema = z.object({
   threads: z.array(AgentMemoryExportThreadSchema),
@@ -27,57 +27,69 @@ interface CapturedMemory {
 }
 
 export interface RestoredMemory {
-  /** Why what was there before could not be kept. */
-  readonly backupError?: string;
+  /** How many conversations can't be read. They stay beside those that come back. */
+  readonly unreadable: number;
 }
 
-type Backup = CapturedMemory | Required<RestoredMemory>;
+interface Backup extends CapturedMemory, RestoredMemory {
+  readonly threadIds: readonly string[];
+}
 
 export async function createSnapshot(
   connection: QueryConnection,
   memory: AgentMemory,
   name: string,
 ): Promise<MemorySnapshot> {
-  const captured = await inTransaction(connection, "read", () => capture(memory));
-  return keep(connection, memory, name, captured);
+  const conversations = await inTransaction(connection, "read", () => readConversations(memory));
+  return keep(connection, memory, name, capture(conversations));
 }
 
-/** Replaces all conversations of the agent, or leaves all as it is. */
+/** Replaces the agent's conversations, which are kept as well, or leaves all as it is. */
 export async function restoreSnapshot(
   connection: QueryConnection,
   memory: AgentMemory,
   snapshotId: string,
-  vaultIds: readonly string[],
 ): Promise<RestoredMemory> {
   const blob = readSnapshot(connection, memory.getResourceId(), snapshotId);
   const snapshot = readDocument(blob);
-  const replaceBy = async (backup: Backup): Promise<RestoredMemory> => {
-    if ("blob" in backup) {
-      keep(connection, memory, `Auto-backup before restore (${new Date().toISOString()})`, backup);
-    }
-    await replaceConversations(memory, snapshot, vaultIds);
-    return "blob" in backup ? {} : backup;
+  const replace = async ({ threadIds, unreadable, ...captured }: Backup): Promise<RestoredMemory> => {
+    keep(connection, memory, `Auto-backup before restore (${new Date().toISOString()})`, captured);
+    await replaceConversations(memory, threadIds, snapshot);
+    return { unreadable };
   };
 
   for (let attempt = 0; attempt < ATTEMPTS_BESIDE_OTHERS; attempt += 1) {
     const version = readDataVersion(connection);
-    const backup = await captureIfReadable(memory);
+    const backup = await captureReadable(memory);
     const restored = await inTransaction(connection, "write", async () =>
-      readDataVersion(connection) === version ? replaceBy(backup) : undefined,
+      readDataVersion(connection) === version ? replace(backup) : undefined,
     );
     if (restored) return restored;
   }
-  return inTransaction(connection, "write", async () => replaceBy(await captureIfReadable(memory)));
+  return inTransaction(connection, "write", async () => replace(await captureReadable(memory)));
+}
+
+/** Deletes earlier states. What nothing else holds is forgotten, like whatever is deleted. */
+export async function deleteSnapshots(
+  connection: QueryConnection,
+  snapshotIds: readonly string[],
+): Promise<void> {
+  const copies = listCopies(connection);
+  const kept = new Set(copies.flatMap(({ id, threadIds }) => (snapshotIds.includes(id) ? [] : threadIds)));
+  await inTransaction(connection, "write", async () => {
+    for (const { id, threadIds } of copies.filter((copy) => snapshotIds.includes(copy.id))) {
+      connection.run("DELETE FROM memory_snapshots WHERE id = ?", id);
+      noteLost(
+        connection,
+        threadIds.filter((threadId) => !kept.has(threadId)),
+      );
+    }
+  });
 }
 
 /** The conversations that any agent's earlier states hold. */
 export function listThreadsInSnapshots(connection: QueryConnection): string[] {
-  const snapshots = connection.all<{ id: string; agentId: string }>(
-    "SELECT id, agent_id AS agentId FROM memory_snapshots",
-  );
-  return snapshots.flatMap(({ id, agentId }) =>
-    readDocument(readSnapshot(connection, agentId, id)).threads.map((thread) => thread.id),
-  );
+  return listCopies(connection).flatMap(({ threadIds }) => threadIds);
 }
 
 /** Takes what was said in a vault out of the agent's earlier states. Gives how many can't be read. */
@@ -102,6 +114,10 @@ function forgetVault(connection: QueryConnection, id: string, blob: Buffer, vaul
   const { threads, workingMemory } = readDocument(blob);
   const others = threads.filter((thread) => thread.vaultId !== vaultId);
   if (others.length === threads.length) return;
+  noteLost(
+    connection,
+    threads.filter((thread) => thread.vaultId === vaultId).map((thread) => thread.id),
+  );
   if (others.length === 0) {
     connection.run("DELETE FROM memory_snapshots WHERE id = ?", id);
     return;
@@ -116,8 +132,26 @@ function forgetVault(connection: QueryConnection, id: string, blob: Buffer, vaul
 
 const readDocument = (blob: Buffer) => SnapshotDocumentSchema.parse(JSON.parse(gunzipSync(blob).toString()));
 
-async function capture(memory: AgentMemory): Promise<CapturedMemory> {
-  const conversations = await readConversations(memory);
+function listCopies(connection: QueryConnection) {
+  return connection
+    .all<{ id: string; agentId: string }>("SELECT id, agent_id AS agentId FROM memory_snapshots")
+    .map(({ id, agentId }) => ({ id, threadIds: listThreadsIn(readSnapshot(connection, agentId, id)) }));
+}
+
+function listThreadsIn(blob: Buffer): string[] {
+  try {
+    return readDocument(blob).threads.map((thread) => thread.id);
+  } catch {
+    // What can't be read can't be put back either.
+    return [];
+  }
+}
+
+function noteLost(connection: QueryConnection, threadIds: readonly string[]): void {
+  for (const id of threadIds) if (!isRemembered(connection, id)) noteForgotten(connection, id);
+}
+
+function capture(conversations: readonly AgentMemoryExportThread[]): CapturedMemory {
   return pack(
     conversations.map(({ workingMemory: _keptApart, ...thread }) => thread),
     Object.fromEntries(conversations.map(({ id, workingMemory = null }) => [id, workingMemory])),
@@ -135,13 +169,16 @@ function pack(
   };
 }
 
-// What is damaged can't be kept, and may be the very reason to restore.
-async function captureIfReadable(memory: AgentMemory): Promise<Backup> {
-  try {
-    return await capture(memory);
-  } catch (error) {
-    return { backupError: messageOf(error) };
+/** Without what is damaged, which may be the very reason to restore. */
+async function captureReadable(memory: AgentMemory): Promise<Backup> {
+  const threads = await memory.threads.list();
+  const conversations: AgentMemoryExportThread[] = [];
+  for (const thread of threads) {
+    const conversation = await readConversation(memory, thread).catch(() => null);
+    if (conversation) conversations.push(conversation);
   }
+  const threadIds = conversations.map(({ id }) => id);
+  return { ...capture(conversations), threadIds, unreadable: threads.length - threadIds.length };
 }
 
 function keep(
@@ -169,16 +206,14 @@ function keep(
 
 async function replaceConversations(
   memory: AgentMemory,
+  replacedIds: readonly string[],
   { threads, workingMemory }: z.output<typeof SnapshotDocumentSchema>,
-  vaultIds: readonly string[],
 ): Promise<void> {
   const { threadManager } = memory.getMemoryBackend();
-  for (const { id } of await memory.threads.list()) {
-    // What its runs have left behind stays: it belongs to the conversations that come back.
-    await threadManager.takeOut(id);
-  }
+  // What its runs have left behind stays: it belongs to the conversations that come back.
+  for (const id of replacedIds) await threadManager.takeOut(id);
   for (const thread of threads) {
-    await putBackConversation(memory, { ...thread, workingMemory: workingMemory[thread.id] }, vaultIds);
+    await putBackConversation(memory, { ...thread, workingMemory: workingMemory[thread.id] });
   }
 }
 

@@ -19,6 +19,14 @@ export function noteForgotten(connection: QueryConnection, threadId: string): vo
   );
 }
 
+/** One that was cleared stays, put away and empty. */
+export function isRemembered(connection: QueryConnection, threadId: string): boolean {
+  const sql = `
+    SELECT 1 FROM agent_threads AS thread WHERE id = ?
+      AND (status <> 'archived' OR EXISTS (SELECT 1 FROM agent_messages WHERE thread_id = thread.id))`;
+  return connection.get(sql, threadId) !== undefined;
+}
+
 /** The latest first. */
 export function listForgotten(connection: QueryConnection): ForgottenThread[] {
   return connection

@@ -152,23 +152,21 @@ it("branches off a conversation, which keeps all that was said", async () => {
   expect(await threads.branch("unknown", said[2]!)).toBeNull();
 });
 
-it("deletes a conversation only after its messages, or all of an agent with them", async () => {
+it("deletes a conversation only after its messages, or with them", async () => {
   const { connection, create, say, threads } = await openThreads();
-  const ofProject = [await create("One", "vault-1", "project:1:7"), await create("Two", "", "project:1:7")];
-  const other = await create("Three");
-  for (const { id } of [...ofProject, other]) {
+  const deleted = await create("One");
+  const other = await create("Two");
+  for (const { id } of [deleted, other]) {
     say(id);
     addRow(connection, "agent_runs", { run_id: id, thread_id: id, total_cost: 0.5 });
   }
 
   await expect(threads.delete(other.id)).rejects.toThrow("FOREIGN KEY");
-  addRow(connection, "memory_snapshots", { id: "state", agent_id: "project:1:7" });
-  await threads.deleteAllOfAgent("project:1:7");
-  expect(connection.all("SELECT id FROM memory_snapshots")).toEqual([]);
+  await threads.deleteWithContent(deleted.id);
   expect(connection.all("SELECT thread_id FROM agent_messages")).toEqual([{ thread_id: other.id }]);
-  expect(listForgotten(connection)).toHaveLength(2);
-  expect(connection.get("SELECT sum(total_cost) AS cost FROM agent_runs")).toEqual({ cost: 1.5 });
-  expect(await threads.get(ofProject[0]!.id)).toBeNull();
+  expect(listForgotten(connection)).toMatchObject([{ threadId: deleted.id }]);
+  expect(connection.get("SELECT sum(total_cost) AS cost FROM agent_runs")).toEqual({ cost: 1 });
+  expect(await threads.get(deleted.id)).toBeNull();
 
   connection.run("DELETE FROM agent_messages");
   await threads.delete(other.id);

@@ -137,15 +137,6 @@ export class ThreadManager {
     await this.#write(() => this.#deleteRow(threadId));
   }
 
-  /** Its earlier states go as well. */
-  async deleteAllOfAgent(agentId: string): Promise<void> {
-    await this.#write(
-      () => void this.#connection.run("DELETE FROM memory_snapshots WHERE agent_id = ?", agentId),
-    );
-    // One at a time: the window goes on between them.
-    for (const { id } of await this.listAllOfAgent(agentId)) await this.deleteWithContent(id);
-  }
-
   /** Empties a conversation and puts it away. Where its name was made from its words, it gets the one of a new one. */
   async forget(threadId: string): Promise<void> {
     await this.#write(() => {
