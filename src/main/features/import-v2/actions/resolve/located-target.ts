@@ -24,6 +24,8 @@ export interface SystemLocation extends InDatastore {
 export interface ResourceLocation extends InDatastore {
   readonly scheme: "res";
   readonly filename: string;
+  /** By which people know it. */
+  readonly name?: string;
   readonly datastoreDir: string;
   readonly isDirectory: false;
 }

@@ -11,7 +11,13 @@ export type BlockLocation =
       readonly expectedSha256?: string;
       readonly isDirectory: boolean;
     }
-  | { readonly scheme: "res"; readonly uri: string; readonly filename: string };
+  | {
+      readonly scheme: "res";
+      readonly uri: string;
+      readonly filename: string;
+      /** By which people know it. */
+      readonly name?: string;
+    };
 
 const FOLDER_UID_PREFIX = "filesystem:";
 
@@ -58,7 +64,7 @@ export function readBlockLocation(
       if (!RESOURCE_FILENAME_PATTERN.test(rest)) {
         return fail(`MALFORMED_RESOURCE_URI: filename '${rest}' does not match <sha256>.<ext>`);
       }
-      return { scheme, uri, filename: rest };
+      return { scheme, uri, filename: rest, ...nameOf(properties) };
     default:
       return fail(`unsupported location.uri scheme '${scheme}' (expected 'system' or 'res')`);
   }
@@ -67,6 +73,10 @@ export function readBlockLocation(
 /** What is attached to a mail only names the stored file. */
 function locateAttachment({ resource_uri: uri }: PlainRecord): PlainRecord | undefined {
   return typeof uri === "string" ? { uri } : undefined;
+}
+
+function nameOf({ filename: name }: PlainRecord): { name?: string } {
+  return typeof name === "string" ? { name } : {};
 }
 
 function parseMetadata(

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, it, vi } from "vitest";
 import type { ActionSurface } from "../../../../../../shared/actions/action-capabilities.ts";
@@ -74,8 +74,11 @@ it("hands out a file that was left in its place, and tells an agent whether it h
   const [ofUser, ofAgent, ...others] = takeReceipts();
   expect(others).toEqual([]);
   expect(ofUser).toMatchObject({ content_hash_prefix: null, byte_count: 5, target_path: file });
-  expect(ofAgent).toMatchObject({ content_hash_prefix: contentHashPrefix, commit_status: "committed" });
-  expect(JSON.parse(ofAgent!.outputs!)).toEqual({ ...served, contentHashPrefix });
+  expect(ofAgent).toMatchObject({
+    content_hash_prefix: contentHashPrefix,
+    commit_status: "committed",
+    stale_content: 0,
+  });
 
   const changed = await ask("block.resolveFile", { blockId: addFile(file, sha256Of("earlier")) }, agent());
   expect(changed).toMatchObject({ staleContent: true, warnings: ["STALE_CONTENT"] });
@@ -213,9 +216,12 @@ it("hands out stored files by their block or their name", async () => {
     [`${stored}/${PHOTO}`]: "photo",
   });
   const resourceUri = `res://${PHOTO}`;
-  const blockId = addFileBlock({ location: { uri: resourceUri } }).toString();
-  const absolutePath = join(folder, stored, PHOTO);
-  expect(await ask("block.resolveFilePath", { blockId })).toMatchObject({ absolutePath, source: "resource" });
+  const blockId = addFileBlock({ location: { uri: resourceUri }, filename: "Ada.jpg" }).toString();
+  const answer = (await ask("block.resolveFilePath", { blockId })) as { absolutePath: string };
+  expect(answer).toMatchObject({ source: "resource" });
+  const { absolutePath: copy } = answer;
+  expect(copy).toMatch(/\.kestrune.opened.*Ada\.jpg$/);
+  expect(readFileSync(copy, "utf8")).toBe("photo");
 
   const request = { resourceUri, datastoreId: datastore };
   const scoped = agentWithScope([String(datastore)]);
@@ -233,7 +239,7 @@ it("hands out stored files by their block or their name", async () => {
   const missing = { ...request, resourceUri: "res://../../../secret.txt" };
   expect(await ask("resource.resolveBytes", missing)).toContain("RESOURCE_NOT_FOUND");
 
-  writeFileSync(absolutePath, "other");
+  writeFileSync(join(folder, stored, PHOTO), "other");
   expect(await ask("resource.resolveBytes", request, scoped)).toContain("resource hash mismatch");
   expect(await ask("resource.resolveBytes", request)).toMatchObject({ byteCount: 5 });
 });

@@ -1,7 +1,8 @@
-import { sep } from "node:path";
+import { join, sep } from "node:path";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { ExecutionContext } from "../../../../database/context/execution-context.ts";
 import type { DatastoreSubsystem } from "../../../../services/datastore/datastore-subsystem.ts";
+import { copyForOthers } from "../../../../services/shell/opened-copies.ts";
 import type { ResolvedResource } from "../../packages/resource-resolver.ts";
 import type { ResourceLocation } from "./located-target.ts";
 import { type FileReader, readWholeFile } from "./read-whole-file.ts";
@@ -72,6 +73,7 @@ export class ResourceSchemeStrategy {
     };
   }
 
+  /** Gives the place of a copy: whoever learns it could write there. */
   async resolvePath(
     location: ResourceLocation,
     ctx: ExecutionContext,
@@ -79,8 +81,8 @@ export class ResourceSchemeStrategy {
   ): Promise<ResolvedPath | ResolveRefusal> {
     const found = await this.#find(location, ctx, request);
     if ("kind" in found) return found;
-    const { absolutePath, eventNumber, source: resolverSource } = found;
-    const { datastoreId, filename } = location;
+    const { absolutePath: storedPath, eventNumber, source: resolverSource } = found;
+    const { datastoreId, datastoreDir, filename, name } = location;
     const { actor } = request;
     this.#logger.debug("resource strategy resolved path", {
       datastoreId,
@@ -89,7 +91,8 @@ export class ResourceSchemeStrategy {
       eventNumber,
       actor,
     });
-    const receipt = { targetPath: absolutePath, staleContent: false, resolverSource };
+    const receipt = { targetPath: storedPath, staleContent: false, resolverSource };
+    const absolutePath = await copyForOthers(join(datastoreDir, "../.."), storedPath, name);
     return { kind: "ok", source: "resource", absolutePath, isDirectory: false, receipt };
   }
 
