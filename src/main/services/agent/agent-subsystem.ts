@@ -238,8 +238,8 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     const { versioning } = new MemoryManager(await this.engine.openMemory());
     await versioning.deleteAllOfAgent(agentId);
     const threads = await (await this.engine.openThreads()).listAllOfAgent(agentId);
-    if (threads.length > 0)
-      await (await this.engine.open()).engine.deleteThreads(threads.map(({ id }) => id));
+    const threadIds = threads.map(({ id }) => id);
+    if (threadIds.length > 0) await (await this.engine.open()).engine.deleteThreads(threadIds);
     else void this.#former.eraseLeftovers();
     await this.#workspaces.deleteFilesOfAgent(agentId);
   }

@@ -19,7 +19,7 @@ import type { UserVault } from "../../database/vault/open-user-vault.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { AgentStorage } from "../agent/agents/agent-storage.ts";
 import type { StandingApprovals } from "../agent/approvals/standing-approvals.ts";
-import { listTextsOfSource, removeVectorsOfTexts } from "../augmentation/texts/texts-of-source.ts";
+import { listTextsOfSource } from "../augmentation/texts/texts-of-source.ts";
 import type { DatastoreVectors } from "../datastore/vectors/datastore-vectors.ts";
 import { READS_EVERYTHING, type ReadingScope } from "../reading-scope/reading-scope.ts";
 import { deleteFormerFiles } from "./delete-former-files.ts";
@@ -127,9 +127,7 @@ export class ProjectService extends ProjectScopes {
     const datastore = findProjectDatastore(vault.connect(), projectId);
     if (!datastore) return;
     const texts = await vault.write((rows) => listTextsOfSource(rows, datastore.guid));
-    await removeVectorsOfTexts(texts, async (guid, blockGuids) =>
-      this.#removeVectors?.(vault.id, guid, blockGuids),
-    );
+    await this.#removeVectors?.(vault.id, texts);
   }
 
   getProjectById(vaultId: string, projectId: number): Promise<{ project: ProjectResponse | null }> {

@@ -8,8 +8,10 @@ import {
 } from "../../../../shared/channels/projects.ts";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { bindServices } from "../testing/bind-services.ts";
 import { FakeScheduler } from "../vault/testing/start-vaults.ts";
+import { reconcileProjectAgents } from "./reconcile-project-agents.ts";
 import { PATIENCE, startProjects, toThread, VAULT } from "./testing/start-projects.ts";
 
 const idOf = (projectId: number) => `project:${VAULT}:${projectId}`;
@@ -188,6 +190,15 @@ it("Agents go and come back with their projects when the vault is selected", asy
   announce(VaultEventType.REHYDRATION_COMPLETED, { vaultId: VAULT });
   announce(VaultEventType.VAULT_SELECTED, { vault: { id: VAULT } });
   await vi.waitFor(async () => expect(await agentStorage.getAgent(idOf(restored))).toMatchObject({ name }));
+});
+
+it("Agents stay while the vault has no project: its database may be a new one", async () => {
+  const { addProject, agentStorage, service, vault } = await startProjects();
+  const away = await addProject("Garden");
+  vault.run("DELETE FROM project");
+  const logger = OTelLoggerFactory.getLogger("test");
+  await reconcileProjectAgents(VAULT, { agentStorage, service, logger });
+  expect(await agentStorage.getAgent(idOf(away))).not.toBeNull();
 });
 
 it("Saved searches find what comes later, and the window hears of it", async () => {

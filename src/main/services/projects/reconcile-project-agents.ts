@@ -7,17 +7,22 @@ import type { ProjectService } from "./project-service.ts";
 
 interface ReconciliationParts {
   readonly agentStorage: AgentStorage;
-  readonly service: Pick<ProjectService, "projectExistsForReconciliation">;
+  readonly service: Pick<ProjectService, "projectExistsForReconciliation" | "listProjects">;
   readonly logger: NamedLogger;
 }
 
 type Fate = "kept" | "removed" | "skipped";
 
-/** Deletes the agents of projects that are gone, which a rebuilt vault can leave behind. Never fails. */
+/**
+ * Deletes the agents of projects that are gone, which a rebuilt vault can leave behind. Where there is no project at all, the
+ * database may be a new one in place of another that comes back. Never fails.
+ */
 export async function reconcileProjectAgents(vaultId: string, parts: ReconciliationParts): Promise<void> {
-  const { agentStorage, logger } = parts;
+  const { agentStorage, service, logger } = parts;
   let candidates: AgentRow[];
   try {
+    const { projects } = await service.listProjects(vaultId, { status: "all" });
+    if (projects.length === 0) return;
     candidates = await agentStorage.listProjectAgentsForVault(vaultId);
   } catch (error) {
     const message = "[ProjectSubsystem] Could not list project agents for reconciliation";

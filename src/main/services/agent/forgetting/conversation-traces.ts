@@ -61,8 +61,8 @@ const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.forgetting")
 
 /**
  * Deletes what deleted and cleared conversations have left outside of their messages: the steps of their runs, their jobs
- * and questions, the events, what receipts tell of their words, and their files, unless a copy can bring them back. It goes on where it was interrupted, and does little at
- * a time, so that nobody has to wait.
+ * and questions, the events, what receipts tell of their words, and their files, unless a copy can bring these back. It goes
+ * on where it was interrupted, and does little at a time, so that nobody has to wait.
  */
 export class ConversationTraces {
   readonly #parts: ConversationTracesParts;

@@ -70,7 +70,7 @@ export class ConversationImport {
   ): Promise<void> {
     const { context, counters, profile, warnings, names } = this.#run;
     const byPath = new Map(files.map((file) => [file.relativePath, file]));
-    if (sync.isUpdate) sync.restoreInventory(new Set(byPath.keys()));
+    if (sync.isUpdate) sync.restoreInventory();
     const renamedLate = renameKeptConversations(sync, names, (path) => byPath.has(path));
     for (const uid of renamedLate) noteSameFile(context.tempDb, uid);
     let handled = 0;

@@ -156,6 +156,19 @@ it("keeps a conversation whose log is gone, marked as removed, until the log com
   expect(outline(vault)).toContain("Conversations / Draw a cat / Draw a cat");
 });
 
+it("keeps a conversation whose log was emptied before the vault was rebuilt", async () => {
+  const { vault, home, again } = await importPets();
+  const before = outline(vault);
+  vault.client.raw.exec("DELETE FROM local_ai_source_inventory; DELETE FROM local_ai_block_skeleton");
+  writeHome(home, { [CAT]: "" });
+  expect(await again()).toEqual(NOTHING);
+  expect(outline(vault)).toEqual(before);
+
+  writeHome(home, { [CAT]: sessionLog("cat", ["Draw a cat", "Here is **a cat**", "Now a kitten"]) });
+  expect(await again()).toMatchObject({ blocksDeleted: 0 });
+  expect(outline(vault)).toContain("Conversations / Draw a cat / Now a kitten");
+});
+
 it("adds the sessions of another computer to those of this one", async () => {
   const { vault, home, datastoreGuid, again } = await importPets();
   const read = () => outline(vault).toSorted();

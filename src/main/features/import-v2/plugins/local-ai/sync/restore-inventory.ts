@@ -33,7 +33,8 @@ const SELECT_BLOCKS = `
 
 /**
  * Learns from the vault what else only the cache would know. A datastore that was rebuilt from its packages has none, and the
- * assistants delete their logs after some weeks: without this, the next synchronisation would delete them here, too.
+ * assistants delete their logs after some weeks: without this, the next synchronisation would delete them here, too. The
+ * same goes for logs that are there, but emptied by a crash or unreadable. All that are there are read anew.
  */
 export function restoreInventory(
   vault: QueryConnection,
@@ -44,12 +45,10 @@ export function restoreInventory(
     inventory,
     skeleton,
   }: Pick<LocalAiSyncSurface, "datastoreGuid" | "inventory" | "skeleton">,
-  presentPaths: ReadonlySet<string>,
 ): void {
   const home = buildLocalAiTypeContainerSourceUid(pluginId, "conversations");
   for (const conversation of vault.all<StoredConversation>(SELECT_CONVERSATIONS, datastoreId)) {
     const { id, uid, path, containerUid } = conversation;
-    if (presentPaths.has(path)) continue;
     const blocks = vault.all<TempDbBlock>(SELECT_BLOCKS, id).map((row) => {
       const block = toTempDbBlock(row);
       return block.source_uid === uid ? moveTempDbBlock(block, home) : block;

@@ -22,8 +22,8 @@ export interface LocalAiSyncSurface {
   readonly checkpoint: LocalAiSyncCheckpointStore;
   /** What the inventory notes of files that were read until then is in the vault. In milliseconds since the epoch. */
   readonly keptUntil: number;
-  /** Makes good for a lost inventory, as far as the logs are gone too. */
-  restoreInventory(presentPaths: ReadonlySet<string>): void;
+  /** Makes good for a lost inventory. */
+  restoreInventory(): void;
 }
 
 /** Only for the home that the datastore follows: that of another computer can't tell which logs are gone. */
@@ -47,9 +47,9 @@ export function buildLocalAiSyncSurface(
     skeleton,
     checkpoint: new LocalAiSyncCheckpointStore(raw),
     keptUntil: datastoreId === undefined ? 0 : findEndOfLastSync(db, datastoreId),
-    restoreInventory(presentPaths) {
+    restoreInventory() {
       if (datastoreId === undefined || inventory.listByDatastore(datastoreGuid).length > 0) return;
-      restoreInventory(db, datastoreId, pluginId, { datastoreGuid, inventory, skeleton }, presentPaths);
+      restoreInventory(db, datastoreId, pluginId, { datastoreGuid, inventory, skeleton });
     },
   };
 }
