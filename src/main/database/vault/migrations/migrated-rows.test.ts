@@ -220,6 +220,8 @@ describe("version 44", () => {
   it("finds what one reads, and leaves alone what a project's documents keep beside their text", async () => {
     const vault = vaultBefore(44);
     addRow(vault, "datastore", { _id: 2, guid: "book", datasource: 1, source_domain: "project" });
+    addRow(vault, "datastore", { _id: 3, guid: "early book", datasource: 1 });
+    addRow(vault, "project", { _id: 1, datastore_id: 3 });
     const addText = (content: string, property_text: string, metadata: object, more: object = {}) =>
       addBlock(vault, { content, property_text, metadata: JSON.stringify(metadata), ...more });
     const properties = { sender_name: "Ann", sender: "user5", platform: "telegram", variant: "text" };
@@ -233,21 +235,16 @@ describe("version 44", () => {
       { annotations_text: "\uFFFCSalt & pepper" },
     );
     const paragraph = addText("Chapter", "# Chapter", { entity: { properties } }, { datastore: 2 });
+    const earlyParagraph = addText("Preface", "# Preface", { entity: { properties } }, { datastore: 3 });
     addText("a.md", "local", {}, { datastore: 2, source_uid: "agent-workspace:a.md" });
 
     await migrateTo(44, vault);
 
     const find = (text: string) =>
       vault.all<{ rowid: number }>(`SELECT rowid FROM fts_block('"${text}"')`).map(({ rowid }) => rowid);
-    expect(["Ann", "text", "local", "2.2", "slippery", "salt & pepper", "# Chapter"].map(find)).toEqual([
-      [message],
-      [],
-      [],
-      [clause],
-      [callout],
-      [post],
-      [paragraph],
-    ]);
+    expect(
+      ["Ann", "text", "local", "2.2", "slippery", "salt & pepper", "# Chapter", "# Preface"].map(find),
+    ).toEqual([[message], [], [], [clause], [callout], [post], [paragraph], [earlyParagraph]]);
   });
 
   it("finds blocks by their properties, whatever their columns hold", async () => {

@@ -12,6 +12,7 @@ const TEXTS_STORED_AT_ONCE = 1000;
  */
 const OF_IMPORTS = `(source_uid GLOB 'agent-workspace:*' OR datastore NOT IN (
   SELECT _id FROM datastore WHERE source_domain = 'project'
+    OR _id IN (SELECT datastore_id FROM project)
     OR datasource IN (SELECT _id FROM datasource WHERE name = 'Kestrune')))`;
 
 interface StoredBlock extends StoredWords {
