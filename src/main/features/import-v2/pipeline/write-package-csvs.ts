@@ -7,6 +7,7 @@ import type { DiffType } from "../framework/write-block-row.ts";
 import { eventPackageDir } from "../packages/event-folders.ts";
 import { BLOCKS_CSV_FILENAME, type EventPackage } from "../packages/event-package.ts";
 import { type EventPackageCsvs, streamEventPackageCsvs } from "../packages/event-package-csvs.ts";
+import { hasWholeSnapshot } from "../packages/examine-snapshot.ts";
 import { listWholePackages } from "../packages/newest-package.ts";
 import { withChangesSincePackage } from "../packages/with-changes-since-package.ts";
 import { countNoticeableChanges } from "./noticeable-changes.ts";
@@ -42,6 +43,7 @@ export async function writePackageCsvs(
       sincePackage: countChanges(context),
     }));
   for await (const sequence of listWholePackages(datastoreDir)) {
+    if (!(await hasWholeSnapshot(datastoreDir, sequence))) continue;
     try {
       return await writeSince(sequence, join(eventPackageDir(datastoreDir, sequence), BLOCKS_CSV_FILENAME));
     } catch (error) {

@@ -10,7 +10,7 @@ import type { TempDbManager } from "../../framework/temp-db-manager.ts";
 import { readEventMetadata } from "../data-archive-marker.ts";
 import { eventPackageDir } from "../event-folders.ts";
 import { BLOCKS_CSV_FILENAME } from "../event-package.ts";
-import { hasSnapshot } from "../newest-package.ts";
+import { hasWholeSnapshot } from "../examine-snapshot.ts";
 import { applyBackwardDelta } from "./apply-backward-delta.ts";
 import { BlockDigests, hashTempDbState } from "./block-digests.ts";
 import type { Cancellation } from "./cancellation.ts";
@@ -219,7 +219,7 @@ export class ChainWalk {
       const digests = await BlockDigests.create(tempDb, pageSize, signal);
       // An import that has ended meanwhile has left a newer snapshot to begin with.
       const isNewest = (findReconstructableTip(vaultDb, datastoreGuid) ?? this.#tip) === this.#tip;
-      const isLoaded = isNewest && (await hasSnapshot(datastoreDir, this.#tip));
+      const isLoaded = isNewest && (await hasWholeSnapshot(datastoreDir, this.#tip));
       const loadedFrom = isLoaded ? this.#snapshotPath(this.#tip) : undefined;
       return { tempDb, digests, drift: await SnapshotDrift.create(tempDb, loadedFrom, signal) };
     } catch (error) {

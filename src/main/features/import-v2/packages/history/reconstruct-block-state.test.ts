@@ -1,4 +1,13 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
@@ -51,13 +60,29 @@ it.each<[string, readonly string[]]>([
   expect(results.find(({ sequence }) => sequence === 2)).toMatchObject({ verdict: "v2-invertibility" });
 });
 
+/** As a damaged drive leaves a file. */
+function breakOff(path: string, share: number): void {
+  if (existsSync(path)) truncateSync(path, Math.floor(statSync(path).size * share));
+}
+
+it.each([0.99, 0.5, 0.1])("counts a snapshot as lost of which only a part is left (%d)", async (share) => {
+  const history = await createHistory(...[20, 3, 19, 18].map(noteBlocks));
+  for (const lost of [4, 3]) {
+    breakOff(join(history.datastoreDir, `events/${lost}/blocks.csv`), share);
+    for (const [sequence, state] of history.states) expect(await history.rebuild(sequence)).toEqual(state);
+  }
+  const { results } = await history.verifyChain();
+  expect(results.map(({ verified }) => verified)).toEqual([true, true, false]);
+});
+
 it.each([1, 2, 3, 4])("gives a true state or none when files are lost now and then (%i)", async (seed) => {
   const pick = randomFrom(seed);
   const history = await createRandomHistory(seed, 3);
   for (let loss = 0; loss < 3; loss += 1) {
     const lost = pick(["", "blocks.csv", "blocks_diff.csv"]);
-    const event = String(pick([...history.states.keys()]));
-    rmSync(join(history.datastoreDir, "events", event, lost), { recursive: true, force: true });
+    const folder = join(history.datastoreDir, "events", String(pick([...history.states.keys()])));
+    if (pick([true, false])) breakOff(join(folder, "blocks.csv"), 0.8);
+    else rmSync(join(folder, lost), { recursive: true, force: true });
     await history.import(randomBlocks(pick));
   }
   let rebuilt = 0;

@@ -1,4 +1,4 @@
-import { basename, join } from "node:path";
+import { join } from "node:path";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { regionScopeWhere } from "../../blocks/region-scope-where.ts";
 import type { StructureType } from "../../framework/structure-type.ts";
@@ -6,7 +6,8 @@ import type { TempDatabase } from "../../framework/temp-database.ts";
 import type { TempDbBlock } from "../../framework/temp-db-block.ts";
 import { eventPackageDir } from "../event-folders.ts";
 import { BLOCKS_CSV_FILENAME } from "../event-package.ts";
-import { findNewestPackage, hasSnapshot } from "../newest-package.ts";
+import { hasWholeSnapshot } from "../examine-snapshot.ts";
+import { listWholePackages } from "../newest-package.ts";
 import { readOwedPackage } from "../owed-package.ts";
 import { completeFlags } from "./complete-flags.ts";
 import { loadBlocksCsv } from "./load-blocks-csv.ts";
@@ -37,7 +38,7 @@ const selectPage = (regionClause: string) => `
 
 /**
  * Fills `new_state` with the newest state of a datastore that is known, and tells after which event it was so. That is the
- * snapshot of the newest event or, where that is gone, the newest one that is left; only states that no snapshot leads
+ * snapshot of the newest event or, where that is gone or damaged, the newest one that is whole; only states that no snapshot leads
  * back to are taken from the vault.
  */
 export async function seedNewestState(
@@ -71,9 +72,12 @@ async function findNewestSnapshot(
   tip: number,
   { datastoreDir, targetSequence }: ReconstructionOptions,
 ): Promise<number | undefined> {
-  if (await hasSnapshot(datastoreDir, tip)) return tip;
-  const newest = Number(basename((await findNewestPackage(datastoreDir)) ?? "0"));
-  return newest >= targetSequence ? newest : undefined;
+  if (await hasWholeSnapshot(datastoreDir, tip)) return tip;
+  for await (const sequence of listWholePackages(datastoreDir)) {
+    if (sequence < targetSequence) return undefined;
+    if (sequence !== tip && (await hasWholeSnapshot(datastoreDir, sequence))) return sequence;
+  }
+  return undefined;
 }
 
 const snapshotPath = (datastoreDir: string, eventSequence: number) =>
