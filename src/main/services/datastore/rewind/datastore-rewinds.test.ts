@@ -65,10 +65,13 @@ it("works in a thread while nobody else writes to the vault, and clears the vect
   const { vaultId: id, vaultPath: path, vaultDbPath: databasePath } = locateNotes(notes, datastoreGuid);
   const vault = { id, path, databasePath } as UserVault;
 
+  await gate.acquire(id, "auto");
   const stop = new AbortController();
   const stopped = coordinator.rewind(vault, { datastoreGuid, targetSequence: 1 }, stop.signal);
+  await vi.waitFor(() => expect(gate.waitingCount(id)).toBe(1), 20_000);
   stop.abort();
-  await expect(stopped).rejects.toThrow("The rewind was cancelled");
+  await expect(stopped).rejects.toThrow("aborted");
+  gate.release(id);
   expect(notes.contents()).toEqual(contentsOf(PAGES));
 
   await coordinator.rewind(vault, { datastoreGuid, targetSequence: 1 });

@@ -65,7 +65,7 @@ export class RewindCoordinator {
     logger.info("Starting rewind", { ...details, tip: probedTip });
 
     const gate = getVaultCommitGate();
-    await gate.acquire(vault.id, "manual");
+    await gate.acquire(vault.id, "manual", signal);
     const rewindId = randomUUID();
     try {
       await this.#folders.removeLeftovers([]);

@@ -52,8 +52,8 @@ export function GoBackDialog({ datastore, past, onClose }: GoBackDialogProps) {
   });
   const { data } = preview;
   const needsConsent = data?.needsConsent ?? false;
-  // The next update may take out again what comes back.
-  const schedules = data?.returning.count ? running : [];
+  // The next update may undo it.
+  const schedules = data?.hasChanges ? running : [];
   const entryCount = data ? data.returning.count + data.changing.count + data.leaving.count : 0;
   const entry = nameAllEntries([datastore], useEntryCounts());
   return (
