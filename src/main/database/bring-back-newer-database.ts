@@ -1,6 +1,6 @@
 import { closeSync, openSync, readSync } from "node:fs";
 import Database from "better-sqlite3";
-import { listSetAsideDatabases, replaceDatabase } from "./set-aside-database.ts";
+import { isDatabase, listSetAsideDatabases, replaceDatabase } from "./set-aside-database.ts";
 
 /**
  * An older version of the application sets a newer file aside and begins one of its own. This finds the newer one, if
@@ -12,7 +12,7 @@ export function findNewerSetAsideDatabase(
   latestVersion: number,
 ): string | undefined {
   return listSetAsideDatabases(path).findLast((file) => {
-    const version = /-(wal|shm)$/.test(file) ? 0 : readStoredVersion(file);
+    const version = isDatabase(file) ? readStoredVersion(file) : 0;
     return currentVersion < version && version <= latestVersion;
   });
 }

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import Database from "better-sqlite3";
 import { expect, it, vi } from "vitest";
 import { ReplaceableDatabase } from "./replaceable-database.ts";
-import { setAsideDatabase } from "./set-aside-database.ts";
+import { listSetAsideDatabases, setAsideDatabase } from "./set-aside-database.ts";
 import { tempInfrastructure } from "./testing/temp-infrastructure.ts";
 
 const OPTIONS = { database: "eventstore.db", schemaType: "eventstore", content: "The history" };
@@ -45,6 +45,20 @@ it.each<[string, (path: string) => void]>([
   const { keptPath, summary } = publish.mock.calls[0]![0].data;
   expect(summary).toBe(`${fault} Kestrune has begun a new one and kept the old file.`);
   expect(readFileSync(keptPath).equals(spoilt) || fault.includes("newer")).toBe(true);
+});
+
+it("tells of a damaged file before another takes its place: whoever ends in between hears of it again", async () => {
+  const { database, path, publish } = openInFolder();
+  const damaged = "no database at all ".repeat(500);
+  writeFileSync(path, damaged);
+  publish.mockImplementationOnce(() => {
+    throw new Error("killed");
+  });
+  await expect(database.open()).rejects.toThrow("killed");
+  expect(readFileSync(path, "utf8")).toBe(damaged);
+  await database.open();
+  expect(publish).toHaveBeenCalledTimes(2);
+  expect(listSetAsideDatabases(path)).toHaveLength(1);
 });
 
 it("keeps a sound file, and one that is only locked", async () => {

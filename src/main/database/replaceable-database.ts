@@ -1,4 +1,5 @@
 import { existsSync, statSync } from "node:fs";
+import { basename } from "node:path";
 import { DatabaseEventType, type ReplacedDatabase } from "../../../shared/channels/database.ts";
 import { createBusEvent } from "../core/event-bus/bus-event.ts";
 import type { CentralEventBus } from "../core/event-bus/central-event-bus.ts";
@@ -9,7 +10,7 @@ import type { QueryConnection } from "./connection/query-connection.ts";
 import { ForeignFileError } from "./connection/refuse-foreign-file.ts";
 import type { DatabaseInfrastructure } from "./database-infrastructure.ts";
 import type { MigrationResult } from "./migration/migration-manager.ts";
-import { listSetAsideDatabases, setAsideDatabase } from "./set-aside-database.ts";
+import { beginReplacement, listSetAsideDatabases, replaceDatabase } from "./set-aside-database.ts";
 
 export interface ReplaceableDatabaseOptions {
   readonly database: string;
@@ -48,7 +49,7 @@ export class ReplaceableDatabase {
     if (this.#isEmptyFile()) return this.#replace("was empty");
     const wasReplacedBefore = existsSync(this.#path) && listSetAsideDatabases(this.#path).length > 0;
     if (wasReplacedBefore) await this.#bringBackNewer();
-    const result = await this.#migrate();
+    const result = await this.#migrate(this.#options.database);
     const fault = this.#findFault(result);
     if (fault) return this.#replace(fault);
     if (!result.success) throw new Error(result.error, { cause: result.cause });
@@ -98,9 +99,8 @@ export class ReplaceableDatabase {
     }
   }
 
-  #migrate(): Promise<MigrationResult> {
-    const { database, schemaType } = this.#options;
-    return this.#infrastructure.migrationManager.migrate(database, schemaType);
+  #migrate(database: string): Promise<MigrationResult> {
+    return this.#infrastructure.migrationManager.migrate(database, this.#options.schemaType);
   }
 
   #findFault({ success, currentVersion, cause }: MigrationResult): string | undefined {
@@ -115,14 +115,18 @@ export class ReplaceableDatabase {
   }
 
   async #replace(fault: string): Promise<QueryConnection> {
+    const { connectionManager } = this.#infrastructure;
     const { database, content } = this.#options;
-    this.#infrastructure.connectionManager.refreshConnection(database);
-    const keptPath = setAsideDatabase(this.#path);
-    logger.error("A database could not be used any more and was set aside", { database, fault, keptPath });
-    const { success, error, cause } = await this.#migrate();
+    const replacement = beginReplacement(this.#path);
+    const { success, error, cause } = await this.#migrate(basename(replacement));
+    await connectionManager.closeConnection(basename(replacement));
     if (!success) throw new Error(error, { cause });
+    connectionManager.refreshConnection(database);
     const summary = `${content} ${fault}. Kestrune has begun a new one and kept the old file.`;
-    announceReplacedDatabase(this.#eventBus, { database, keptPath, summary });
+    replaceDatabase(this.#path, replacement, (keptPath) => {
+      logger.error("A database can't be used any more and is set aside", { database, fault, keptPath });
+      announceReplacedDatabase(this.#eventBus, { database, keptPath, summary });
+    });
     return this.connect();
   }
 }

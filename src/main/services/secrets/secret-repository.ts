@@ -188,12 +188,17 @@ export class SecretRepository {
     connectionManager().refreshConnection(DATABASE);
     const path = connectionManager().getDatabasePath(DATABASE);
     let lost: LostSecrets = { scopes: [], mayHaveMore: true };
-    const keptPath = refillDatabase(path, (replacement) => {
+    const fill = (replacement: QueryConnection) => {
       this.ensureSchema(replacement);
       lost = salvageSecrets(path, replacement);
-    });
+    };
+    refillDatabase(path, fill, (keptPath) => this.#tellLoss(keptPath, lost));
     this.#wasReplaced = true;
-    this.#logger.error("The damaged secrets database was set aside", {
+    return this.#open();
+  }
+
+  #tellLoss(keptPath: string, lost: LostSecrets): void {
+    this.#logger.error("The damaged secrets database is set aside", {
       keptPath,
       lost: lost.scopes.map(shownScope),
       mayHaveMore: lost.mayHaveMore,
@@ -203,7 +208,6 @@ export class SecretRepository {
       keptPath,
       summary: tellLoss(lost),
     });
-    return this.#open();
   }
 
   #open(): QueryConnection {

@@ -4,24 +4,19 @@ import Database from "better-sqlite3";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isDamagedFileError } from "../../database/connection/file-fault.ts";
 import { setUpConnection } from "../../database/connection/set-up-connection.ts";
-import { setAsideDatabase } from "../../database/set-aside-database.ts";
+import { refillDatabase } from "../../database/refill-database.ts";
 
 export const IN_MEMORY = ":memory:";
 
-export interface OpenedDatabase {
-  readonly raw: Database.Database;
-  /** Where a damaged file is now that this one has replaced. */
-  readonly keptPath?: string;
-}
-
-/** A damaged file is set aside: it only tells of the past. */
-export function openSessionDatabase(path: string): OpenedDatabase {
+/** A damaged file is set aside, of which `tellDamage` gets the new path: it only tells of the past. */
+export function openSessionDatabase(path: string, tellDamage: (keptPath: string) => void): Database.Database {
   if (path !== IN_MEMORY) createFolder(dirname(path));
   try {
-    return { raw: open(path) };
+    return open(path);
   } catch (error) {
     if (!isDamagedFileError(error)) throw error;
-    return { keptPath: setAsideDatabase(path), raw: open(path) };
+    refillDatabase(path, () => {}, tellDamage);
+    return open(path);
   }
 }
 

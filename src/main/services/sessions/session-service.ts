@@ -63,14 +63,13 @@ export class SessionService extends SubSystemBaseClass<Channels> {
   constructor(eventBus: CentralEventBus, options: Partial<SessionServiceOptions> = {}) {
     super(eventBus, { subsystemName: NAME, channelConfig: sessionChannelConfig });
     this.#options = { ...DEFAULT_OPTIONS, ...options };
-    this.#storage = openStorage(this.#options.databasePath);
+    this.#storage = this.#openStorage();
   }
 
   override async initialize(): Promise<void> {
     try {
       await super.initialize();
       await this.#storage.initialize();
-      this.#tellAboutDamage();
       this.#answerRequests();
       this.#currentSession = this.#storage.getCurrentSession();
       if (this.#currentSession) this.#armTimers();
@@ -251,17 +250,13 @@ export class SessionService extends SubSystemBaseClass<Channels> {
     }
   }
 
-  #tellAboutDamage(): void {
-    const { keptPath } = this.#storage;
-    if (!keptPath) return;
+  #openStorage(): SessionStorage {
+    const { databasePath } = this.#options;
+    if (databasePath?.startsWith(IN_MEMORY)) return SessionStorage.createInMemory();
     const summary =
       "The history of searches was damaged. Kestrune has begun a new one and kept the old file.";
-    announceReplacedDatabase(this.eventBus, { database: "session.db", keptPath, summary });
+    return SessionStorage.createLocal(databasePath, (keptPath) =>
+      announceReplacedDatabase(this.eventBus, { database: "session.db", keptPath, summary }),
+    );
   }
-}
-
-function openStorage(databasePath: string | undefined): SessionStorage {
-  return databasePath?.startsWith(IN_MEMORY)
-    ? SessionStorage.createInMemory()
-    : SessionStorage.createLocal(databasePath);
 }

@@ -121,12 +121,13 @@ it("begins anew when its file is damaged, and keeps that", async () => {
   mkdirSync(folder);
   const path = join(folder, "session.db");
   writeFileSync(path, "This is no database. ".repeat(1000));
-  const storage = new SessionStorage({ url: path });
+  const tellDamage = vi.fn();
+  const storage = new SessionStorage({ url: path, tellDamage });
   await storage.initialize();
   storage.createSession();
   storage.close();
   storage.close();
-  expect(storage.keptPath).toContain("session.db.damaged-");
+  expect(tellDamage).toHaveBeenCalledExactlyOnceWith(expect.stringContaining("session.db.damaged-"));
   // Whoever clears the data deletes the file, which must not come back.
   expect(() => storage.createSession()).toThrow("not open");
   expect(readdirSync(folder)).toHaveLength(2);

@@ -38,22 +38,24 @@ const DEFAULT_FILE = "session.db";
 const CLEANUP_INTERVAL_MS = 60 * 60 * 1000;
 const DEFAULT_CACHE_TTL_MS = 5 * 60 * 1000;
 
+interface SessionStorageOptions {
+  readonly url?: string;
+  /** Gets the path under which a damaged file is kept. */
+  readonly tellDamage?: ((keptPath: string) => void) | undefined;
+}
+
 /** Keeps what was searched for and when, on this computer only, and forgets it after some months. */
 export class SessionStorage {
   readonly retention: SessionRetention = DEFAULT_RETENTION;
-  /** Where a damaged file was moved to, if there was one. */
-  readonly keptPath: string | undefined;
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.session-storage");
   readonly #connection: QueryConnection;
   readonly #database: PatientDatabase;
   #cleanupTimer: NodeJS.Timeout | undefined;
 
   /** `url` is a path, which may follow "file:", or ":memory:". */
-  constructor({ url = `file:${locate(DEFAULT_FILE)}` }: { readonly url?: string } = {}) {
+  constructor({ url = `file:${locate(DEFAULT_FILE)}`, tellDamage = () => {} }: SessionStorageOptions = {}) {
     const path = url.replace(/^file:/, "");
-    const { raw, keptPath } = openSessionDatabase(path);
-    this.keptPath = keptPath;
-    this.#connection = new QueryConnection(raw);
+    this.#connection = new QueryConnection(openSessionDatabase(path, tellDamage));
     const own = {
       getConnection: <Tables>() => this.#connection as QueryConnection<Tables>,
       getDatabasePath: () => path,
@@ -67,8 +69,11 @@ export class SessionStorage {
   }
 
   /** The file lies among the application's databases. */
-  static createLocal(fileName = DEFAULT_FILE): SessionStorage {
-    return new SessionStorage({ url: `file:${locate(fileName)}` });
+  static createLocal(
+    fileName = DEFAULT_FILE,
+    tellDamage?: SessionStorageOptions["tellDamage"],
+  ): SessionStorage {
+    return new SessionStorage({ url: `file:${locate(fileName)}`, tellDamage });
   }
 
   async initialize(): Promise<void> {

@@ -287,7 +287,11 @@ export class SettingsService {
   #replaceDatabase(): void {
     this.#wasReplaced = true;
     this.#connections.refreshConnection(DATABASE);
-    this.#tellDamage(refillDatabase(this.#path, (replacement) => this.#fillReplacement(replacement)));
+    refillDatabase(
+      this.#path,
+      (replacement) => this.#fillReplacement(replacement),
+      (keptPath) => this.#tellDamage(keptPath),
+    );
   }
 
   #fillReplacement(replacement: QueryConnection): void {

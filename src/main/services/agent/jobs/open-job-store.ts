@@ -3,7 +3,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { isDamagedFileError } from "../../../database/connection/file-fault.ts";
 import { findLongWrite } from "../../../database/long-writes.ts";
 import { announceReplacedDatabase } from "../../../database/replaceable-database.ts";
-import { setAsideDatabase } from "../../../database/set-aside-database.ts";
+import { beginReplacement, replaceDatabase } from "../../../database/set-aside-database.ts";
 import { NewerJobsError, SQLiteJobStore } from "./sqlite-job-store.ts";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.jobs");
@@ -18,12 +18,14 @@ export async function openJobStore(
   } catch (error) {
     const fault = findFault(error);
     if (!fault) throw error;
-    const keptPath = setAsideDatabase(path);
-    logger.error("The database of the assistant's jobs was set aside", { keptPath, error });
-    const store = await open(path);
+    const replacement = beginReplacement(path);
+    (await open(replacement)).close();
     const summary = `The list of the assistant’s jobs ${fault}. Kestrune has begun a new one and kept the old file.`;
-    announceReplacedDatabase(eventBus, { database: "jobs.db", keptPath, summary });
-    return store;
+    replaceDatabase(path, replacement, (keptPath) => {
+      logger.error("The database of the assistant's jobs is set aside", { keptPath, error });
+      announceReplacedDatabase(eventBus, { database: "jobs.db", keptPath, summary });
+    });
+    return open(path);
   }
 }
 
