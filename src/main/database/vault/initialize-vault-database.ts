@@ -9,6 +9,7 @@ import type { DatabaseAPI } from "../database-api.ts";
 import { DatabaseAPIError } from "../database-errors.ts";
 import { vaultDatabaseNames } from "../vault-names.ts";
 import { checkVaultAccess } from "./check-vault-access.ts";
+import { findOldestMigrationBackup } from "./migration-backup-files.ts";
 import {
   createBlockFts,
   createVaultIndexes,
@@ -77,6 +78,9 @@ async function makeRoom(connections: ConnectionManager, database: string, overwr
   const path = connections.locateDatabase(database);
   if (existsSync(path) && !overwrite) {
     throw new Error(`Vault database already exists: ${path}. Use overwrite: true to recreate.`);
+  }
+  if (findOldestMigrationBackup(path)) {
+    throw new Error(`There is a copy of this vault's database, which an empty one would hide: ${path}`);
   }
   // A connection outlives its deleted file, and whatever it then writes is lost.
   await closeIfOpen(connections, database);

@@ -1,7 +1,6 @@
-import { existsSync } from "node:fs";
-import { copyFile, open, rename, rm } from "node:fs/promises";
-import { setAsideDatabase } from "../set-aside-database.ts";
-import { passesQuickCheck } from "./passes-quick-check.ts";
+import { existsSync, statSync } from "node:fs";
+import { copyFile, open } from "node:fs/promises";
+import { beginReplacement, replaceDatabase, setAsideDatabase } from "../set-aside-database.ts";
 
 /*
  * A vault's database is copied before its upgrade. Only an upgrade that has succeeded deletes the copies: when the database
@@ -22,6 +21,12 @@ export function findOldestMigrationBackup(dbPath: string): string | undefined {
   return [firstMigrationBackupPath(dbPath), migrationBackupPath(dbPath)].find((path) => existsSync(path));
 }
 
+/** Whether nothing is left of the database but copies. An empty one in its place would hide them. */
+export function isLeftInCopyOnly(dbPath: string): boolean {
+  const size = statSync(dbPath, { throwIfNoEntry: false })?.size ?? 0;
+  return size === 0 && findOldestMigrationBackup(dbPath) !== undefined;
+}
+
 /**
  * Once another database has taken the place of the one that was copied: its next upgrade would delete the copies of both.
  * They are kept as the old database is.
@@ -32,23 +37,18 @@ export function setAsideMigrationBackups(dbPath: string): void {
   }
 }
 
-/** A copy of a damaged database is damaged too. */
-export function isSoundDatabase(path: string): boolean {
+/** Puts a copy in the place of its database, which must be closed. Both are kept. Gives the new path of the old file. */
+export async function putBackupInPlace(backupPath: string, dbPath: string): Promise<string> {
+  const replacement = beginReplacement(dbPath);
   try {
-    return passesQuickCheck(path);
-  } catch {
-    return false;
+    await copyFile(backupPath, replacement);
+    await flush(replacement);
+  } catch (error) {
+    // On a full drive, half a copy is in everybody's way.
+    beginReplacement(dbPath);
+    throw error;
   }
-}
-
-/** Puts a copy in the place of its database and keeps the copy. */
-export async function putBackupInPlace(backupPath: string, dbPath: string): Promise<void> {
-  const temporaryPath = `${dbPath}.restored`;
-  await copyFile(backupPath, temporaryPath);
-  await flush(temporaryPath);
-  // A log that belongs to the old file would be replayed over the new one.
-  for (const companion of ["-wal", "-shm"]) await rm(dbPath + companion, { force: true });
-  await rename(temporaryPath, dbPath);
+  return replaceDatabase(dbPath, replacement);
 }
 
 async function flush(path: string): Promise<void> {

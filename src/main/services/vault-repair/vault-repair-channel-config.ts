@@ -7,13 +7,13 @@ const VaultRequestSchema = z.object({ vaultId: z.string().min(1) });
 
 export const VaultConditionSchema = z.object({
   /**
-   * "outdated": the database is of an older version, and nobody opens it until it is upgraded. "replaced": a new, empty one
-   * is in the place of a damaged one; "emptied": in the place of one that was gone.
+   * "outdated": the database is of an older version, and nobody opens it until it is upgraded. "emptied": a new,
+   * empty one is in the place of one that was gone.
    */
-  state: z.enum(["sound", "damaged", "newer", "outdated", "replaced", "emptied"]),
+  state: z.enum(["sound", "damaged", "newer", "outdated", "emptied"]),
   /** Why an outdated database could not be upgraded. Missing while that is tried. */
   obstacle: z.string().optional(),
-  /** The database's file, or the damaged one that is kept. */
+  /** The database's. */
   file: z.string(),
   /** Where the imports are. */
   folder: z.string(),

@@ -1,15 +1,23 @@
-import { copyFileSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { VaultRepairIpcChannel } from "../../../../shared/channels/vault-repair.ts";
 import { DatabaseAPI } from "../../database/database-api.ts";
-import { setAsideDatabase } from "../../database/set-aside-database.ts";
 import { tempInfrastructure } from "../../database/testing/temp-infrastructure.ts";
 import { appContext } from "../../database/testing/test-contexts.ts";
 import { initializeVaultDatabase } from "../../database/vault/initialize-vault-database.ts";
 import { keepDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
 import { migrationBackupPath } from "../../database/vault/migration-backup-files.ts";
 import { earlyVault } from "../../database/vault/migrations/testing/open-vault.ts";
+import { readDatabase } from "../../database/vault/probe-vault-database.ts";
 import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import { closeVault } from "../../database/vault/upgrade/closed-vaults.ts";
 import { writeFiles } from "../../features/import-v2/framework/testing/write-files.ts";
@@ -35,6 +43,9 @@ function damageInMiddle(): void {
   const page = place - (place % 4096);
   writeFileSync(databasePath, bytes.fill(0xff, page, page + 4096));
 }
+
+const readSources = () =>
+  readDatabase(databasePath, (vault) => vault.prepare("SELECT name FROM datasource").pluck().all());
 
 beforeEach(async () => {
   appDataPath = tempFolder();
@@ -81,11 +92,22 @@ it("checks a large vault as well", async () => {
   expect(await ask(VaultRepairIpcChannel.EXAMINE)).toMatchObject({ state: "damaged" });
 });
 
-it("still knows of a damaged file once a new one is in its place", async () => {
+it("puts a copy in the place of a database that is gone, also after a first try that fails", async () => {
   await close();
-  const file = setAsideDatabase(databasePath);
-  await initializeVaultDatabase(api, VAULT_ID);
-  expect(await ask(VaultRepairIpcChannel.EXAMINE)).toEqual({ state: "replaced", file, folder: "/files" });
+  renameSync(databasePath, migrationBackupPath(databasePath));
+  expect(await ask(VaultRepairIpcChannel.EXAMINE)).toMatchObject({
+    state: "damaged",
+    backupTime: expect.any(Number),
+  });
+  isRestartAgreed.mockResolvedValueOnce(true).mockResolvedValueOnce(true);
+  // In the way, as a full drive would be.
+  mkdirSync(`${databasePath}.new/folder`, { recursive: true });
+  await expect(ask(VaultRepairIpcChannel.PUT_BACKUP_BACK)).rejects.toThrow();
+  expect(() => api.vault(VAULT_ID)).toThrow("there is a copy");
+  rmSync(`${databasePath}.new`, { recursive: true });
+  await ask(VaultRepairIpcChannel.PUT_BACKUP_BACK);
+  expect(readSources()).toEqual(["a text of the vault"]);
+  expect(existsSync(migrationBackupPath(databasePath))).toBe(true);
 });
 
 it("puts a sound copy back, keeps the damaged file and starts again, if the user agrees to that", async () => {
@@ -102,7 +124,9 @@ it("puts a sound copy back, keeps the damaged file and starts again, if the user
   expect(readFileSync(databasePath)).toEqual(damaged);
   const { keptPath } = (await ask(VaultRepairIpcChannel.PUT_BACKUP_BACK)) as { keptPath: string };
   expect(readFileSync(keptPath)).toEqual(damaged);
-  expect(api.vault(VAULT_ID).all("SELECT name FROM datasource")).toEqual([{ name: "a text of the vault" }]);
+  expect(readSources()).toEqual(["a text of the vault"]);
+  // It waits for the start that upgrades it.
+  expect(() => api.vault(VAULT_ID)).toThrow("is being brought up to date");
   await vi.waitFor(() => expect(application.quit).toHaveBeenCalledOnce());
   expect(application.relaunch).toHaveBeenCalledOnce();
 });

@@ -9,12 +9,11 @@ import { ThreadPool } from "../../core/workers/thread-pool.ts";
 import type { ConnectionManager } from "../../database/connection/connection-manager.ts";
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { VaultConnectionManager } from "../../database/connection/vault-connection-manager.ts";
-import { findNewestSetAsideDatabase, setAsideDatabase } from "../../database/set-aside-database.ts";
 import { examineVaultFile, type VaultFileState } from "../../database/vault/examine-vault-file.ts";
 import { listLostDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
 import { forgetDamage, isKnownToBeDamaged } from "../../database/vault/known-damage.ts";
 import { findOldestMigrationBackup, putBackupInPlace } from "../../database/vault/migration-backup-files.ts";
-import { type ClosedVault, findClosedVault } from "../../database/vault/upgrade/closed-vaults.ts";
+import { type ClosedVault, closeVault, findClosedVault } from "../../database/vault/upgrade/closed-vaults.ts";
 import { vaultDatabaseNames } from "../../database/vault-names.ts";
 import { isValidVaultId } from "../../filesystem/paths/path-parser.ts";
 import type { VaultService } from "../../filesystem/vaults/vault-service.ts";
@@ -22,6 +21,7 @@ import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-ba
 import { messageOf } from "../../libs/message-of.ts";
 import type { RebuildPlan, VaultPlaces } from "../vault/rehydration/plan-rebuild.ts";
 import { REBUILD_WORKER, type RebuildTask } from "../vault/rehydration/rebuild-thread.ts";
+import { whileVaultIsClosed } from "../vault/rehydration/while-vault-is-closed.ts";
 import { upgradeVaultNow } from "../vault/upgrade-vault-now.ts";
 import {
   type RebuildableVault,
@@ -72,11 +72,7 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     const state = closed ? stateOf(closed) : await this.#check(databasePath);
     if (state === "sound") {
       forgetDamage(databasePath);
-      const vault = this.#connect(vaultId);
-      const file = findNewestSetAsideDatabase(databasePath);
-      const isRebuilt = vault.get("SELECT 1 FROM event_rehydration LIMIT 1") !== undefined;
-      if (file && !isRebuilt) return { state: "replaced", file, folder };
-      const lost = listLostDatastoreFolders(vault);
+      const lost = listLostDatastoreFolders(this.#connect(vaultId));
       return { state: lost.length > 0 ? "emptied" : state, file: databasePath, folder };
     }
     this.#logger.error("A vault's database can't be used", { vaultId, state, databasePath });
@@ -166,9 +162,11 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     if ((await this.#check(backupPath)) !== "sound")
       throw new Error(`The copy is damaged too: ${backupPath}`);
     if (!(await this.#parts.isRestartAgreed())) return {};
-    await this.#closeConnections(vaultId, databasePath);
-    const keptPath = setAsideDatabase(databasePath);
-    await putBackupInPlace(backupPath, databasePath);
+    const keptPath = await whileVaultIsClosed(databasePath, async () => {
+      await this.#closeConnections(vaultId, databasePath);
+      return putBackupInPlace(backupPath, databasePath);
+    });
+    closeVault(databasePath);
     this.#logger.info("A vault's database was replaced by its copy", { vaultId, backupPath, keptPath });
     this.#parts.application.relaunch();
     setImmediate(() => this.#parts.application.quit());

@@ -15,7 +15,7 @@ import {
 import { isKnownToBeDamaged } from "../../database/vault/known-damage.ts";
 import { vaultNeedsMigration } from "../../database/vault/migrations/run-vault-migration-steps.ts";
 import { numberAfterAllEarlier } from "../../database/vault/number-after-all-earlier.ts";
-import { findClosedVault } from "../../database/vault/upgrade/closed-vaults.ts";
+import { isClosed } from "../../database/vault/upgrade/closed-vaults.ts";
 import { vaultDatabaseNames } from "../../database/vault-names.ts";
 import { withBusyTimeout } from "../../database/with-busy-timeout.ts";
 import { writeWithoutStalling } from "../../database/write-without-stalling.ts";
@@ -63,7 +63,7 @@ export class VaultDatabases {
   getVaultConnection(vaultId: string): QueryConnection | undefined {
     const path = this.#vaults.getVaultDatabasePath(vaultId);
     // Opening a missing database would create an empty file in its place.
-    if (!existsSync(path) || isKnownToBeDamaged(path) || findClosedVault(path)) return undefined;
+    if (!existsSync(path) || isKnownToBeDamaged(path) || isClosed(path)) return undefined;
     try {
       return createSystemDatabaseAPI().vault(vaultId);
     } catch (error) {
@@ -90,7 +90,7 @@ export class VaultDatabases {
    */
   async ensureVaultMigrated(vaultId: string): Promise<void> {
     const path = this.#vaults.getVaultDatabasePath(vaultId);
-    if (findClosedVault(path)) return;
+    if (isClosed(path)) return;
     if (!this.#hasTables(vaultId)) await this.#createDatabase(vaultId, await this.#listFolders(vaultId));
     if (vaultNeedsMigration(createSystemDatabaseAPI(), vaultId)) await this.#upgrade(vaultId);
     await this.cleanupOrphanedEvents(vaultId);
@@ -121,7 +121,7 @@ export class VaultDatabases {
    */
   async keepFoldersOf(vaultId: string, dataPath: string): Promise<void> {
     // Without that note, only folders go that hold no import.
-    if (findClosedVault(this.#vaults.getVaultDatabasePath(vaultId))) return;
+    if (isClosed(this.#vaults.getVaultDatabasePath(vaultId))) return;
     const folders = await listDatastoreFolders(dataPath);
     await this.unlessDamaged(vaultId, async () => {
       if (!this.#hasTables(vaultId)) await this.#createDatabase(vaultId, folders);

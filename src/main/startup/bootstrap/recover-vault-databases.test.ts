@@ -63,20 +63,20 @@ it("replaces lost databases, keeps what was imported and touches no other vault"
   expect(await recoverVaultDatabases(api, folder)).toEqual([]);
 });
 
-it("prefers the copy from before an upgrade, unless that is damaged too", async () => {
-  const dbPath = await addVault("vault-1");
-  await close("vault-1");
-  copyFileSync(dbPath, `${dbPath}.migration-backup.first`);
-  writeFileSync(`${dbPath}.migration-backup`, "half an upgrade");
-  rmSync(dbPath);
-  expect(await recoverVaultDatabases(api, folder)).toMatchObject([{ outcome: "restored" }]);
-  expect(api.vault("vault-1").all("SELECT name FROM datasource")).toEqual([{ name: "mail" }]);
+it("makes no empty database while there is a copy from before an upgrade", async () => {
+  const [missing, emptied] = await Promise.all(["vault-1", "vault-2"].map((id) => addVault(id)));
+  for (const id of ["vault-1", "vault-2"]) await close(id);
+  copyFileSync(missing!, `${missing}.migration-backup.first`);
+  rmSync(missing!);
+  writeFileSync(`${emptied}.migration-backup`, "damaged as well");
+  writeFileSync(emptied!, "");
 
-  await close("vault-1");
-  rmSync(dbPath);
-  rmSync(`${dbPath}.migration-backup.first`);
-  expect(await recoverVaultDatabases(api, folder)).toMatchObject([{ outcome: "failed" }]);
-  expect(existsSync(dbPath)).toBe(false);
+  for (const _start of ["first", "second"]) {
+    const losses = await recoverVaultDatabases(api, folder);
+    expect(losses.map(({ outcome }) => outcome)).toEqual(["copied", "copied"]);
+    for (const id of ["vault-1", "vault-2"]) expect(() => api.vault(id)).toThrow("there is a copy");
+  }
+  expect([missing, emptied].map((path) => existsSync(path!))).toEqual([false, false]);
 });
 
 it("waits for folders that were moved or are on a drive, and goes on with the next vault", async () => {

@@ -5,11 +5,7 @@ import type { DatabaseAPI } from "../../database/database-api.ts";
 import { setAsideDatabase } from "../../database/set-aside-database.ts";
 import { initializeVaultDatabase } from "../../database/vault/initialize-vault-database.ts";
 import { keepDatastoreFolders, listDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
-import {
-  findOldestMigrationBackup,
-  isSoundDatabase,
-  putBackupInPlace,
-} from "../../database/vault/migration-backup-files.ts";
+import { findOldestMigrationBackup } from "../../database/vault/migration-backup-files.ts";
 import { numberAfterAllEarlier } from "../../database/vault/number-after-all-earlier.ts";
 import { probeVaultDatabase, vaultDatabasePath } from "../../database/vault/probe-vault-database.ts";
 import { vaultDatabaseNames } from "../../database/vault-names.ts";
@@ -32,7 +28,8 @@ export interface VaultLoss {
   readonly vaultName: string;
   readonly dbPath: string;
   readonly dataPath: string;
-  readonly outcome: "restored" | "emptied" | "failed";
+  /** "copied": there is a copy, and the vault stays closed until somebody decides about it. */
+  readonly outcome: "copied" | "emptied" | "failed";
   readonly reason?: string;
 }
 
@@ -67,22 +64,12 @@ async function recoverVaultDatabase(
     // One that was in use has been moved, and would be taken for an empty vault.
     const isNew = !vault.last_accessed_at && dataPath === defaultVaultDataPath(appDataPath, vaultId);
     if (isNew) await mkdir(dataPath, { recursive: true });
-    const backupPath = findOldestMigrationBackup(dbPath);
-    if (backupPath && !isSoundDatabase(backupPath)) {
-      throw new Error(`The copy of it is damaged too: ${backupPath}`);
-    }
-    const folders = backupPath ? [] : await listImports(vault, dbPath);
+    const hasCopy = findOldestMigrationBackup(dbPath) !== undefined;
+    const folders = hasCopy ? [] : await listImports(vault, dbPath);
     await api.infra.connectionManager.closeConnection(vaultDatabaseNames(vaultId).blocks);
     // What nobody can read here may still be worth something to others.
-    if (state === "uninitialized" && vault.last_accessed_at) setAsideDatabase(dbPath);
-    if (backupPath) {
-      await putBackupInPlace(backupPath, dbPath);
-      bootstrapLogger.info("[Bootstrap] Vault DB restored from its migration backup", {
-        vaultId,
-        backupPath,
-      });
-      return { ...loss, outcome: "restored" };
-    }
+    if (state === "uninitialized" && (hasCopy || vault.last_accessed_at)) setAsideDatabase(dbPath);
+    if (hasCopy) return { ...loss, outcome: "copied" };
     await createEmptyDatabase(api, vaultId, dbPath, folders);
     bootstrapLogger.info(texts.recovered, { vaultId });
     return folders.length > 0 || vault.last_accessed_at ? { ...loss, outcome: "emptied" } : undefined;

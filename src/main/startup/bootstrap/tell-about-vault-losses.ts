@@ -22,7 +22,9 @@ export async function tellAboutVaultLosses(losses: readonly VaultLoss[]): Promis
 }
 
 function adviseUser({ outcome, reason, dbPath, dataPath }: VaultLoss): string {
-  if (outcome === "restored") return "Kestrune put back the copy that it had made before the last upgrade.";
+  if (outcome === "copied") {
+    return "Kestrune has a copy from before its last update. Open the vault to put it back, or to rebuild the vault.";
+  }
   if (outcome === "failed") {
     return `Kestrune could not replace it and will try again at the next start.\n${reason}`;
   }

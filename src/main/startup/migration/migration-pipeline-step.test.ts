@@ -107,7 +107,7 @@ it("leaves a vault for whose copy there is no room, and goes on", async () => {
   );
 });
 
-it("leaves damaged, missing and newer vaults alone and keeps what a damaged one has as a copy", async () => {
+it("leaves damaged, missing and newer vaults alone, and the copies from before earlier upgrades", async () => {
   const [damaged, , newer] = ["vault-1", "vault-2", "vault-3"].map(addVault) as [string, string, string];
   writeFileSync(damaged, "no database".repeat(100));
   for (const dbPath of [damaged, newer]) writeFileSync(`${dbPath}.migration-backup`, "copy");
@@ -120,7 +120,7 @@ it("leaves damaged, missing and newer vaults alone and keeps what a damaged one 
     ["MigrationPipelineStep: Vaults with corrupted DBs", { vaults: ["Name of vault-1"] }],
   ]);
   expect(versionOf(newer)).toBe(99);
-  expect([damaged, newer].map((dbPath) => existsSync(`${dbPath}.migration-backup`))).toEqual([true, false]);
+  expect([damaged, newer].map((dbPath) => existsSync(`${dbPath}.migration-backup`))).toEqual([true, true]);
 });
 
 it("leaves a damaged vault that needs an upgrade closed, also at later starts", async () => {

@@ -6,13 +6,10 @@ import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { VaultConnectionManager } from "../../database/connection/vault-connection-manager.ts";
 import { closeVault } from "../../database/vault/upgrade/closed-vaults.ts";
-import { deleteMigrationBackups } from "../../database/vault/upgrade/migration-backup-service.ts";
 import {
-  isCurrent,
   scanVaultDatabases,
   type VaultScanResult,
 } from "../../database/vault/upgrade/scan-vault-databases.ts";
-import { messageOf } from "../../libs/message-of.ts";
 import { ErrorSeverity } from "../pipeline/error-severity.ts";
 import { StartupError } from "../pipeline/startup-error.ts";
 import type { StartupStep, StartupStepConfig } from "../pipeline/startup-step.ts";
@@ -53,9 +50,7 @@ export class MigrationPipelineStep implements StartupStep {
     this.#reportVaultsLeftAlone(detection);
     if (detection.plan.totalMigrations > 0) await this.#migrate(detection.plan, appDataPath);
     else this.#logger.info("MigrationPipelineStep: No pending migrations, skipping");
-    const vaults = listVaults(appDataPath);
-    this.#closeDamagedVaults(vaults);
-    await this.#deleteFinishedBackups(vaults);
+    this.#closeDamagedVaults(listVaults(appDataPath));
     getMigrationReadinessBarrier().markReady();
   }
 
@@ -119,15 +114,6 @@ export class MigrationPipelineStep implements StartupStep {
     for (const { dbPath, corrupted, currentVersion, targetVersion, error = "" } of vaults) {
       const isOutdated = currentVersion > 0 && currentVersion < targetVersion;
       if (corrupted && isOutdated) closeVault(dbPath, { code: "INTEGRITY_CHECK_FAILED", message: error });
-    }
-  }
-
-  /** A stop right after a migration leaves its copies behind. Those of vaults in any trouble stay. */
-  async #deleteFinishedBackups(vaults: readonly VaultScanResult[]): Promise<void> {
-    try {
-      await Promise.all(vaults.filter(isCurrent).map(({ dbPath }) => deleteMigrationBackups(dbPath)));
-    } catch (error) {
-      this.#logger.warn("MigrationPipelineStep: Old migration backups stay", { error: messageOf(error) });
     }
   }
 }

@@ -11,15 +11,11 @@ interface Account {
 const ACCOUNTS: Readonly<Record<Exclude<VaultCondition["state"], "sound" | "outdated">, Account>> = {
   damaged: {
     title: "This vault can’t be read",
-    text: "The file of its database is damaged. Kestrune has deleted nothing, and what you imported is still in the vault’s folder.",
+    text: "The file of its database is damaged or gone. Kestrune has deleted nothing, and what you imported is still in the vault’s folder.",
   },
   newer: {
     title: "This vault needs a newer Kestrune",
     text: "A newer version than this one has used it last. Update Kestrune, then open the vault again. Nothing in it was lost.",
-  },
-  replaced: {
-    title: "This vault has lost its database",
-    text: "The file was damaged, and Kestrune had to begin a new one. The old file is kept, and what you imported is still in the vault’s folder.",
   },
   emptied: {
     title: "This vault has lost its database",
@@ -58,4 +54,4 @@ export function VaultDamage({ vaultId, condition }: VaultDamageProps) {
 const adviseOnCopy = ({ backupTime }: VaultCondition): string =>
   backupTime === undefined
     ? "If you have a copy of the database, close Kestrune and put the copy in its place."
-    : "Kestrune has a copy from before its last update. To put it back, it closes and opens again, and it keeps the damaged file.";
+    : "Kestrune has a copy from before its last update. To put it back, it closes and opens again, and it keeps the old file.";

@@ -58,8 +58,8 @@ export default function SwitchProblemDialog() {
       `“${vault.name}” can’t be read`,
       <>
         <p className="mb-4">
-          The file of its database is damaged. Kestrune has deleted nothing, and what you imported is still in
-          the vault’s folder.
+          The file of its database is damaged or gone. Kestrune has deleted nothing, and what you imported is
+          still in the vault’s folder.
         </p>
         <UnusableVaultWaysBack vaultId={vault.id} />
       </>,

@@ -1,5 +1,6 @@
 import { statSync } from "node:fs";
 import { DatabaseAPIError } from "../../database-errors.ts";
+import { isLeftInCopyOnly } from "../migration-backup-files.ts";
 
 /** Why a vault's database could not be brought to the newest version. */
 export interface UpgradeFailure {
@@ -12,14 +13,11 @@ export interface ClosedVault {
   readonly failure?: UpgradeFailure;
 }
 
-/** Refuses a vault whose database is still of an older version. */
+/** Refuses a vault whose database is still of an older version, or is gone while there is a copy. */
 export class VaultClosedError extends DatabaseAPIError {
   override readonly name = "VaultClosedError";
 
-  constructor(databasePath: string, { failure }: ClosedVault) {
-    const reason = failure
-      ? "the vault could not be brought up to date, so it stays closed"
-      : "the vault is being brought up to date";
+  constructor(databasePath: string, reason: string) {
     super(`${databasePath}: ${reason}`, "VAULT_CLOSED");
   }
 }
@@ -45,9 +43,20 @@ export function findClosedVault(databasePath: string): ClosedVault | undefined {
   return vault?.file === file ? vault : undefined;
 }
 
+/** Whether nobody may open the vault now. */
+export const isClosed = (databasePath: string): boolean =>
+  findClosedVault(databasePath) !== undefined || isLeftInCopyOnly(databasePath);
+
 export function refuseClosedVault(databasePath: string): void {
   const vault = findClosedVault(databasePath);
-  if (vault) throw new VaultClosedError(databasePath, vault);
+  if (vault?.failure) {
+    const reason = "the vault could not be brought up to date, so it stays closed";
+    throw new VaultClosedError(databasePath, reason);
+  }
+  if (vault) throw new VaultClosedError(databasePath, "the vault is being brought up to date");
+  if (isLeftInCopyOnly(databasePath)) {
+    throw new VaultClosedError(databasePath, "the file is damaged or gone, and there is a copy");
+  }
 }
 
 function fileNumberOf(path: string): number | undefined {

@@ -47,7 +47,7 @@ it("keeps the copy of a database that can't be read any more, whatever becomes o
   await backups.backupDatabase(sound.dbPath);
   lost.database.close();
   writeFileSync(lost.dbPath, "no database".repeat(100));
-  await backups.discardBackup(lost.dbPath, true);
+  await backups.discardBackup(lost.dbPath);
   await backups.cleanupBackups([sound.dbPath]);
   expect(backups.getAllBackups()).toMatchObject([{ dbPath: lost.dbPath }]);
   expect(existsSync(backupPath)).toBe(true);

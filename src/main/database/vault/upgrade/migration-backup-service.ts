@@ -68,15 +68,15 @@ export class MigrationBackupService {
   }
 
   /**
-   * After a failed upgrade, which leaves the database as it was. Copies stay that hold more: of a database that can't be
-   * read any more, or has been damaged since, and those from before an earlier application upgraded it by half.
+   * After a failed upgrade, which leaves the database as it was. The copy made for it stays only if the database can't be read
+   * any more.
    */
-  async discardBackup(dbPath: string, isDamaged: boolean): Promise<void> {
-    const copies = [migrationBackupPath(dbPath), ...(isDamaged ? [] : [firstMigrationBackupPath(dbPath)])];
+  async discardBackup(dbPath: string): Promise<void> {
+    const backupPath = this.getBackupPath(dbPath);
+    if (!backupPath) return;
     try {
-      const { version } = probeVaultDatabase(dbPath);
-      const isNeedless = (copy: string) => existsSync(copy) && probeVaultDatabase(copy).version >= version;
-      await Promise.all(copies.filter(isNeedless).map((copy) => rm(copy)));
+      if (probeVaultDatabase(backupPath).version < probeVaultDatabase(dbPath).version) return;
+      await rm(backupPath);
       this.#records.delete(dbPath);
     } catch {
       // The next start's copy takes the place of this one.
@@ -104,8 +104,8 @@ export class MigrationBackupService {
   }
 }
 
-/** Deletes every copy that migrations of this database left. What can't be deleted stays. */
-export async function deleteMigrationBackups(dbPath: string): Promise<void> {
+/** What can't be deleted stays. */
+async function deleteMigrationBackups(dbPath: string): Promise<void> {
   const folder = dirname(dbPath);
   const names = (await readdir(folder)).filter((name) =>
     name.startsWith(basename(migrationBackupPath(dbPath))),

@@ -34,10 +34,9 @@ export async function upgradeVault(
   const result = (await copyDatabase(batch, tools)) ?? (await migrateDatabase(batch, tools));
   if (result.error) {
     closeVault(dbPath, result.error);
-    const isDamaged = result.error.code === "INTEGRITY_CHECK_FAILED";
-    await backups.discardBackup(dbPath, isDamaged);
+    await backups.discardBackup(dbPath);
     // The next start leaves it alone.
-    if (isDamaged) noteDamage(dbPath);
+    if (result.error.code === "INTEGRITY_CHECK_FAILED") noteDamage(dbPath);
   } else {
     reopenVault(dbPath);
     forgetDamage(dbPath);
