@@ -1,5 +1,4 @@
 import { SearchEventType, SearchIpcChannel, WidgetIpcChannel } from "../../../../shared/channels/sessions.ts";
-import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { directResponsesOf } from "../../interfaces/SubSystem/base/direct-responses.ts";
@@ -75,7 +74,6 @@ export class SearchService extends SubSystemBaseClass<Channels> {
   readonly #storage: SessionStorage;
   readonly #options: SearchServiceOptions;
   #cleanupTimer: NodeJS.Timeout | undefined;
-  #stopListening: (() => void) | undefined;
 
   constructor(
     sessionService: SessionService,
@@ -92,9 +90,6 @@ export class SearchService extends SubSystemBaseClass<Channels> {
     try {
       await super.initialize();
       this.#answerRequests();
-      this.#stopListening = this.eventBus.subscribe(VaultEventType.VAULT_DELETED, ({ data }) =>
-        this.#forgetVault((data as { readonly vaultId: string }).vaultId),
-      );
       this.#cleanupTimer = setInterval(
         () => this.#cleanUpCache(),
         this.#options.cacheCleanupInterval,
@@ -110,7 +105,6 @@ export class SearchService extends SubSystemBaseClass<Channels> {
   override async cleanup(): Promise<void> {
     try {
       clearInterval(this.#cleanupTimer);
-      this.#stopListening?.();
       await super.cleanup();
     } catch (error) {
       this.#logger.error("Error during search service shutdown", { error });
@@ -214,14 +208,6 @@ export class SearchService extends SubSystemBaseClass<Channels> {
         return responses.fail("SEARCH_ERROR", messageOf(error));
       }
     });
-  }
-
-  #forgetVault(vaultId: string): void {
-    try {
-      this.#storage.forgetSearches({ vaultId });
-    } catch (error) {
-      this.#logger.error("The searches in a deleted vault stay for now", { vaultId, error });
-    }
   }
 
   #cleanUpCache(): void {

@@ -6,8 +6,7 @@ import {
   SessionIpcChannel,
   WidgetIpcChannel,
 } from "../../../../shared/channels/sessions.ts";
-import { VaultEventType } from "../../../../shared/channels/vault.ts";
-import { type BusEvent, createBusEvent } from "../../core/event-bus/bus-event.ts";
+import type { BusEvent } from "../../core/event-bus/bus-event.ts";
 import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { CONFIDENTIAL_EVENT_TYPES } from "../../core/event-bus/confidential-events.ts";
 import { SearchService } from "./search-service.ts";
@@ -152,8 +151,8 @@ it("remembers searches, and answers from the cache what it knows", async () => {
   expect((await ask(SearchIpcChannel.CLEAR_CACHE)).data).toEqual({ cleared: 1 });
 });
 
-it("tells the earlier searches in a vault by session, and forgets them when that is wished or the vault goes", async () => {
-  const { searches, ask, bus } = await start();
+it("tells the earlier searches in a vault by session, and forgets them when that is wished", async () => {
+  const { searches, ask } = await start();
   const track = (query: string, vaultId = "vault-1a", context?: { type: string; id: string }) => {
     vi.advanceTimersByTime(1000);
     searches.trackSearch({ query, vaultId, context });
@@ -180,9 +179,6 @@ it("tells the earlier searches in a vault by session, and forgets them when that
     .sessions[0];
   expect([await forget({ sessionId }), await list()]).toEqual([1, [["oven"]]]);
   expect([await forget({}), await list(), await list("vault-2b")]).toEqual([1, [], [["secret"]]]);
-  const type = VaultEventType.VAULT_DELETED;
-  bus.publish(createBusEvent({ type, category: "VAULT", severity: "info", data: { vaultId: "vault-2b" } }));
-  expect(await list("vault-2b")).toEqual([]);
 });
 
 it("lets no log know what was searched for", async () => {

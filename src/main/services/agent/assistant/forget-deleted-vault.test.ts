@@ -8,7 +8,7 @@ import { bindServices } from "../../testing/bind-services.ts";
 import { provideUserData } from "../testing/provide-user-data.ts";
 import { startAgents } from "../testing/start-agents.ts";
 
-it("forgets what programs outside have asked about a vault, at the next start at the latest", async () => {
+it("forgets what was searched for in a vault, and what programs outside have asked about it, at the next start at the latest", async () => {
   const { agents, eventBus } = await startAgents();
   provideUserData();
   const folder = tempFolder();
@@ -17,9 +17,13 @@ it("forgets what programs outside have asked about a vault, at the next start at
   mkdirSync(dirname(removed));
   writeFileSync(removed, "");
   const getVault = async (id: string) => (id === "vault-kept" ? { id, path: "", name: "" } : null);
+  const forgetSearches = vi.fn();
   bindServices({
     FileSystemInfra: { vaultService: { getVault, getVaultDatabasePath: locate } },
-    VaultSubsystem: { forgetDeletedVaults: async () => {} },
+    VaultSubsystem: {
+      forgetDeletedVaults: (forget: (vaultId: string) => Promise<void>) => forget("vault-cut-off"),
+    },
+    SessionService: { getStorage: () => ({ forgetSearches }) },
   });
   const manager = await agents.getHITLManager();
   const ada = { contextId: "c", actorId: "ada", actorType: "user" } as const;
@@ -57,4 +61,8 @@ it("forgets what programs outside have asked about a vault, at the next start at
   await agents.resume();
   expect(await listAsked()).toEqual(["vault-removed", "vault-kept"]);
   expect(await store.getJob(jobId)).toBeUndefined();
+  expect(forgetSearches.mock.calls.flat()).toEqual([
+    { vaultId: "vault-deleted" },
+    { vaultId: "vault-cut-off" },
+  ]);
 });

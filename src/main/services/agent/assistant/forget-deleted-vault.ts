@@ -49,7 +49,7 @@ async function isGone(vaultId: string): Promise<boolean> {
   return vaults !== undefined && !(await vaults.getVault(id)) && !existsSync(vaults.getVaultDatabasePath(id));
 }
 
-/** What was said about a vault's records goes with them, and so do the agents that worked for it alone, with their files. */
+/** What was said about a vault's records, and searched for in them, goes with them, and so do the agents that worked for it alone, with their files. */
 async function forgetVault(
   vaultId: string,
   { host, refreshAgent, workspaces, approvals }: ForgettingParts,
@@ -72,5 +72,6 @@ async function forgetVault(
     await refreshAgent(id);
   }
   await workspaces.deleteFilesOfVault(vaultId);
+  findService(ServiceTokens.SessionService)?.getStorage().forgetSearches({ vaultId });
   await approvals.forgetVault(vaultId);
 }
