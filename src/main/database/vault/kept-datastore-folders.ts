@@ -70,3 +70,12 @@ export function listLostDatastoreFolders(vault: QueryConnection): string[] {
   const known = new Set(deleted.map(({ guid }) => guid));
   return listKeptDatastoreFolders(vault).filter((name) => !known.has(name));
 }
+
+/** All whose folders are the vault's as far as its database knows. Those of other vaults may lie beside them. */
+export function listOwnDatastores(vault: QueryConnection): string[] {
+  const datastores = vault.all<{ guid: string }>(
+    `SELECT guid FROM datastore UNION SELECT datastore_guid FROM event_import
+     UNION SELECT datastore_guid FROM event_delete`,
+  );
+  return datastores.map(({ guid }) => guid);
+}

@@ -12,6 +12,7 @@ export interface FolderTraces {
 }
 
 const MARK = "data_folder_marked";
+const FORMER_FOLDER = "former_data_folder";
 
 /** Projects, and what was derived from entries, have datastores of their own, but mostly no files. */
 const HAS_IMPORTS = `
@@ -40,4 +41,21 @@ export function readFolderTraces(databasePath: string): FolderTraces | undefined
 /** From now on, a folder without a manifest isn't the vault's. */
 export function noteFolderMarked(vault: QueryConnection): void {
   vault.run("INSERT OR IGNORE INTO vault_settings (key, value) VALUES (?, 1)", MARK);
+}
+
+/** For a vault that leaves the list, whose record goes: it may come back. */
+export function noteFormerFolder(vault: QueryConnection, path: string): void {
+  vault.run("INSERT OR REPLACE INTO vault_settings (key, value) VALUES (?, ?)", FORMER_FOLDER, path);
+}
+
+/** Where the vault's folder was when it left the list. Earlier versions didn't note that. */
+export function readFormerFolder(databasePath: string): string | undefined {
+  const sql = "SELECT value FROM vault_settings WHERE key = ?";
+  try {
+    return readDatabase(databasePath, (database) =>
+      database.prepare<[string], string>(sql).pluck().get(FORMER_FOLDER),
+    );
+  } catch {
+    return undefined;
+  }
 }

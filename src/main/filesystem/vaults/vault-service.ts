@@ -45,14 +45,23 @@ export class VaultService {
   /** Without a data folder of the user's choice, the vault gets one of the application's. */
   async createVault(userId: string, vaultName: string, dataPath?: string): Promise<VaultSummary> {
     const id = `vault-${randomUUID()}`;
-    return this.#register({ id, name: vaultName, path: dataPath || this.#defaultDataPath(id) }, userId);
+    const path = dataPath || this.getDefaultDataPath(id);
+    await mkdir(path, { recursive: true });
+    return this.#register({ id, name: vaultName, path }, userId);
   }
 
   /** Registers a vault whose database is there but unknown, as after a reinstallation. */
   async claimVault(vaultId: string, name: string, userId: string): Promise<VaultSummary> {
     // It names a folder to create.
     if (!isValidVaultId(vaultId)) throw new InvalidPathError(`Invalid vault ID format: ${vaultId}`);
-    return this.#register({ id: vaultId, name, path: this.#defaultDataPath(vaultId) }, userId);
+    const path = this.getDefaultDataPath(vaultId);
+    await mkdir(path, { recursive: true });
+    return this.#register({ id: vaultId, name, path }, userId);
+  }
+
+  /** Puts a vault back on the list with the folder that it had, which may be away: nothing happens there. */
+  async returnVault(vault: VaultSummary, userId: string): Promise<VaultSummary> {
+    return this.#register(vault, userId);
   }
 
   /** The newest first. */
@@ -128,18 +137,13 @@ export class VaultService {
     return join(this.config.appDataPath, "config", "vaults", vaultId, `${vaultId}.db`);
   }
 
-  /** Whether the application has given the vault this folder by itself: nobody else keeps anything there. */
-  isDefaultDataPath(vaultId: string, dataPath: string): boolean {
-    return dataPath === this.#defaultDataPath(vaultId);
-  }
-
-  #defaultDataPath(vaultId: string): string {
+  /** The folder that the application gives a vault by itself: nobody else keeps anything there. */
+  getDefaultDataPath(vaultId: string): string {
     return join(this.config.appDataPath, "vaults-data", vaultId);
   }
 
   async #register(vault: VaultSummary, userId: string): Promise<VaultSummary> {
     const now = Date.now();
-    await mkdir(vault.path, { recursive: true });
     await this.db.createVault({ ...vault, userId, active: false, createdAt: now, updatedAt: now });
     return vault;
   }

@@ -44,6 +44,13 @@ export const CreateVaultRequestSchema = OfUserSchema.extend({
 });
 export type CreateVaultRequest = z.infer<typeof CreateVaultRequestSchema>;
 
+const ClaimVaultRequestSchema = OfVaultSchema.extend({
+  userId: z.string(),
+  name: VaultNameSchema,
+  dataPath: z.string().optional().describe("The folder that the vault had, if anybody remembers"),
+});
+export type ClaimVaultRequest = z.infer<typeof ClaimVaultRequestSchema>;
+
 export const DeleteVaultRequestSchema = OfVaultSchema.extend({ deleteFiles: z.boolean() });
 export type DeleteVaultRequest = z.infer<typeof DeleteVaultRequestSchema>;
 
@@ -79,6 +86,10 @@ export const VaultDeletionSchema = z.object({
     .object({ dataPath: z.string(), reason: z.enum(["unreachable", "unknown"]) })
     .optional()
     .describe("A folder that holds files of the vault still, as it is on an unplugged drive"),
+  inboxLeft: z
+    .object({ folder: z.string(), fileCount: z.int() })
+    .optional()
+    .describe("Files of the user's that are still in the vault's inbox"),
   newActiveVaultId: z.string().nullable(),
 });
 export type VaultDeletion = z.infer<typeof VaultDeletionSchema>;
@@ -224,7 +235,7 @@ export const vaultChannelConfig = buildChannelConfig((channels) =>
     })
     .withDirectResponseChannel(VaultIpcChannel.CLAIM_ORPHANED, {
       description: "Claim an orphaned vault",
-      requestSchema: OfVaultSchema.extend({ name: VaultNameSchema, userId: z.string() }),
+      requestSchema: ClaimVaultRequestSchema,
       responseSchema: VaultChangeSchema,
     })
     .withDirectResponseChannel(VaultIpcChannel.CREATE_VAULT, {

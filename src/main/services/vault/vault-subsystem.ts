@@ -14,7 +14,9 @@ import { createSystemDatabaseAPI } from "../../database/create-system-database-a
 import { followWaiting } from "../../database/people-waiting.ts";
 import { isVaultFolder, requireVaultFolder } from "../../filesystem/guards/require-vault-folder.ts";
 import { isValidVaultId } from "../../filesystem/paths/path-parser.ts";
-import type { VaultInfo, VaultService } from "../../filesystem/vaults/vault-service.ts";
+import { findPresentFolder } from "../../filesystem/vaults/find-present-folder.ts";
+import { readFormerFolder } from "../../filesystem/vaults/folder-traces.ts";
+import type { VaultInfo, VaultService, VaultSummary } from "../../filesystem/vaults/vault-service.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { ActionDefinition } from "../action-registry/action-definition.ts";
@@ -23,6 +25,7 @@ import { closeToOthers } from "./close-to-others.ts";
 import { VaultDashboard } from "./dashboard/vault-dashboard.ts";
 import { deleteVaultProcedure } from "./deletion/delete-vault-procedure.ts";
 import { DeletionNotes } from "./deletion/deletion-notes.ts";
+import { describeLeftInbox } from "./deletion/describe-left-inbox.ts";
 import { endInterruptedDeletions } from "./deletion/end-interrupted-deletions.ts";
 import { LeftFiles } from "./deletion/left-files.ts";
 import { VaultActivities } from "./deletion/vault-activities.ts";
@@ -41,6 +44,7 @@ import {
   type VaultHandlers,
 } from "./vault-actions.ts";
 import {
+  type ClaimVaultRequest,
   type CreateVaultRequest,
   type DeleteVaultRequest,
   DeleteVaultRequestSchema,
@@ -284,7 +288,8 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
   }
 
   async #deleteVault(vaultId: string, deleteFiles: boolean): Promise<VaultDeletion> {
-    const name = (await this.#vaultService.getVault(vaultId))?.name;
+    const vault = await this.#vaultService.getVault(vaultId);
+    const inboxes = vault && deleteFiles ? await this.#findInboxes(vault) : [];
     const result = await deleteVaultProcedure(this.#vaultService, vaultId, deleteFiles, {
       databaseApi: createSystemDatabaseAPI(),
       dataGridConnectionManager: VaultConnectionManager.getInstance(),
@@ -299,7 +304,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       },
       onFilesStuck: (dataPath) =>
         new ToastPublisher(this.eventBus, "vault-subsystem").warning(
-          `Some files of “${name}” in ${dataPath} couldn’t be deleted. Kestrune tries again at its next start.`,
+          `Some files of “${vault?.name}” in ${dataPath} couldn’t be deleted. Kestrune tries again at its next start.`,
           { duration: STUCK_FILES_NOTICE_MS },
         ),
     });
@@ -311,6 +316,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       if (isDamaged) await this.#activeVault.replace(await this.#getActiveUserId());
     }
     const newActiveVaultId = this.#activeVault.id;
+    const inboxLeft = success ? await describeLeftInbox(inboxes) : undefined;
     if (success) {
       this.publish(VaultEventType.VAULT_DELETED, {
         vaultId,
@@ -324,6 +330,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       error,
       ...(warnings.length > 0 && { warnings: [...warnings] }),
       ...(filesLeft && { filesLeft }),
+      ...(inboxLeft && { inboxLeft }),
       newActiveVaultId,
     };
   }
@@ -351,9 +358,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       await this.#refuseOtherUser(userId);
       return { orphanedVaults: await scanOrphanedVaults(this.#places, userId) };
     });
-    this.onIpcEvent(VaultIpcChannel.CLAIM_ORPHANED, ({ vaultId, name, userId }) =>
-      this.#claimOrphanedVault(vaultId, name, userId),
-    );
+    this.onIpcEvent(VaultIpcChannel.CLAIM_ORPHANED, (request) => this.#claimOrphanedVault(request));
     this.onIpcEvent(VaultIpcChannel.CREATE_VAULT, (request) => this.handleCreateVault(request));
     this.onIpcEvent(VaultIpcChannel.UPDATE_VAULT_PATH, (request) => this.handleUpdateVaultDataPath(request));
     this.onIpcEvent(VaultIpcChannel.DASHBOARD_STATS, ({ vaultId }) => dashboard.getDashboardStats(vaultId));
@@ -434,19 +439,29 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
   }
 
   /** The vault stays inactive. */
-  async #claimOrphanedVault(vaultId: string, name: string, userId: string): Promise<VaultChange> {
+  async #claimOrphanedVault({ vaultId, name, userId, dataPath }: ClaimVaultRequest): Promise<VaultChange> {
     try {
       await this.#refuseOtherUser(userId);
-      if (isValidVaultId(vaultId) && !existsSync(this.#vaultService.getVaultDatabasePath(vaultId))) {
-        throw new Error(`Vault database not found: ${vaultId}`);
-      }
-      const { id, path } = await this.#vaultService.claimVault(vaultId, name, userId);
-      await this.#databases.unlessDamaged(id, () => this.#activeVault.admit(id, userId));
-      await this.#databases.keepFoldersOf(id, path);
-      return { success: true, vault: await this.#vaultService.getVaultInfo(id) };
+      if (!isValidVaultId(vaultId)) throw new Error(`Invalid vault ID format: ${vaultId}`);
+      const databasePath = this.#vaultService.getVaultDatabasePath(vaultId);
+      if (!existsSync(databasePath)) throw new Error(`Vault database not found: ${vaultId}`);
+      const path = await this.#findFormerFolder(vaultId, readFormerFolder(databasePath) ?? dataPath);
+      await this.#vaultService.returnVault({ id: vaultId, name, path }, userId);
+      await this.#databases.unlessDamaged(vaultId, () => this.#activeVault.admit(vaultId, userId));
+      return { success: true, vault: await this.#vaultService.getVaultInfo(vaultId) };
     } catch (error) {
       return { success: false, error: messageOf(error) };
     }
+  }
+
+  /** Another vault may have been made in it since. */
+  async #findFormerFolder(vaultId: string, notedPath: string | undefined): Promise<string> {
+    const { config, db } = this.#vaultService;
+    if (notedPath === undefined) return this.#vaultService.getDefaultDataPath(vaultId);
+    const dataPath = findPresentFolder(config.appDataPath, vaultId, notedPath);
+    const isTaken = (await db.getVaultPaths()).includes(dataPath);
+    if (isTaken) throw new Error(`Another vault uses its folder now: ${dataPath}`);
+    return this.#validateLocation(dataPath, { id: vaultId, dataPath });
   }
 
   /** What goes on by itself in the open vault could not begin before, or has given up. */
@@ -486,6 +501,12 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     const { locateInbox } = await import("../inbox/inbox-runtime.ts");
     const config = this.#resolve("InboxSubsystem")?.getManager()?.getConfig(vaultId).config ?? null;
     return locateInbox({ path: dataPath }, config);
+  }
+
+  /** A vault that has moved may have left files in its first one. */
+  async #findInboxes({ id, path }: VaultSummary): Promise<string[]> {
+    const folders = [path, this.#vaultService.getDefaultDataPath(id)];
+    return Promise.all(folders.map((folder) => this.#findInbox(id, folder)));
   }
 
   async #closeDatabase(vaultId: string): Promise<void> {

@@ -1,29 +1,29 @@
 import { useState } from "react";
 import { validateVaultName } from "../../../../shared/vaults/validate-vault-name.ts";
-import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
 import { notify } from "../notifications/notify.ts";
 import { FormDialog } from "../primitives/form-dialog.tsx";
 import { useAccount } from "../queries/account.ts";
 import { recallVault } from "./removed-vaults.ts";
-import { closeVaultDialog, type FoundVault, openVaultDialog } from "./vault-dialog-state.ts";
+import { checkVaultFolder } from "./switch-vault.ts";
+import { closeVaultDialog, type FoundVault } from "./vault-dialog-state.ts";
 import { VaultNameField } from "./vault-name-field.tsx";
-import { claimVault, setVaultFolder } from "./vault-requests.ts";
+import { claimVault } from "./vault-requests.ts";
 
 export function ClaimVaultDialog({ found }: { found: FoundVault }) {
   const { user } = useAccount();
   const [name, setName] = useState(found.name ?? "");
+  const dataPath = recallVault(found.vaultId)?.dataPath;
   const add = async () => {
-    const vault = await claimVault({ vaultId: found.vaultId, name: name.trim(), userId: user.id });
-    const hasFiles = (await returnToFolder(vault)) || found.hasDataFolder;
+    const vault = await claimVault({ vaultId: found.vaultId, name: name.trim(), userId: user.id, dataPath });
     closeVaultDialog();
     notify("success", `Added “${vault.name}”`);
-    if (!hasFiles) openVaultDialog({ kind: "folder", vault });
+    await checkVaultFolder(vault);
   };
   return (
     <FormDialog
       title="Add this vault"
       description={
-        found.hasDataFolder || recallVault(found.vaultId)
+        found.hasDataFolder || dataPath
           ? "It comes back with all its entries and files."
           : "It comes back with all its entries. Its files are elsewhere: you can say where in the next step."
       }
@@ -37,16 +37,4 @@ export function ClaimVaultDialog({ found }: { found: FoundVault }) {
       <VaultNameField name={name} onChange={setName} />
     </FormDialog>
   );
-}
-
-/** Whether the vault's files are where they were before it was removed from the list. */
-async function returnToFolder({ id, dataPath }: VaultInfo): Promise<boolean> {
-  const folder = recallVault(id)?.dataPath;
-  if (!folder) return false;
-  try {
-    if (folder !== dataPath) await setVaultFolder({ vaultId: id, newPath: folder });
-    return true;
-  } catch {
-    return false;
-  }
 }

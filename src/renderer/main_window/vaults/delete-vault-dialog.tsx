@@ -2,6 +2,7 @@ import { RadioGroup } from "radix-ui";
 import { useId, useState } from "react";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
 import type { VaultDeletion } from "../../../main/services/vault/vault-channel-config.ts";
+import { countOf } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { forgetLostVaults } from "./forget-vaults.ts";
@@ -12,13 +13,14 @@ import { deleteVault, hideVault, refetchVaults } from "./vault-requests.ts";
 import { useSourceCount } from "./vault-size.ts";
 
 type FilesLeft = NonNullable<VaultDeletion["filesLeft"]>;
+type InboxLeft = NonNullable<VaultDeletion["inboxLeft"]>;
 
 export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
   const [deleteFiles, setDeleteFiles] = useState(false);
   const { data: sourceCount } = useSourceCount(vault.id);
   const importCount = useRunningImports(vault.id);
   const remove = async () => {
-    const { filesLeft } = await deleteVault({ vaultId: vault.id, deleteFiles });
+    const { filesLeft, inboxLeft } = await deleteVault({ vaultId: vault.id, deleteFiles });
     if (!deleteFiles) rememberVault(vault);
     hideVault(vault.id);
     // Before another vault is shown: the frame and its dialogs go with the active one.
@@ -27,7 +29,9 @@ export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
     // Until then, the window has gone on taking notes.
     await forgetLostVaults();
     if (filesLeft) tellWhatIsLeft(vault.name, filesLeft);
-    else notify("success", deleteFiles ? `Deleted “${vault.name}”` : `Removed “${vault.name}” from the list`);
+    if (inboxLeft) tellOfInbox(vault.name, inboxLeft);
+    else if (!filesLeft)
+      notify("success", deleteFiles ? `Deleted “${vault.name}”` : `Removed “${vault.name}” from the list`);
   };
   return (
     <ConfirmDialog
@@ -68,6 +72,12 @@ function tellWhatIsLeft(name: string, { dataPath, reason }: FilesLeft): void {
       ? `Deleted “${name}”, but for its files in ${dataPath}, which can’t be reached. Kestrune deletes them at the first start that finds them.`
       : `Deleted “${name}”, but for imported files in ${dataPath}. Kestrune can’t tell whether they were the vault’s.`;
   notify("warning", message, { duration: LEFT_FILES_NOTICE_MS });
+}
+
+function tellOfInbox(name: string, { folder, fileCount }: InboxLeft): void {
+  const files = `${countOf(fileCount, "file")} ${fileCount === 1 ? "is" : "are"}`;
+  const message = `Deleted “${name}”. ${files} still in its inbox: ${folder}`;
+  notify("success", message, { duration: LEFT_FILES_NOTICE_MS });
 }
 
 interface ChoiceProps {

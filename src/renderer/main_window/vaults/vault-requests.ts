@@ -1,6 +1,7 @@
 import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
 import type {
+  ClaimVaultRequest,
   CreateVaultRequest,
   DeleteVaultRequest,
   UpdateVaultPathRequest,
@@ -25,7 +26,7 @@ export const setVaultFolder = (request: UpdateVaultPathRequest) =>
   change(askForOutcome(VaultIpcChannel.UPDATE_VAULT_PATH, request));
 
 /** Puts a vault on the user's list that is on none. */
-export const claimVault = (request: { vaultId: string; name: string; userId: string }) =>
+export const claimVault = (request: ClaimVaultRequest) =>
   change(askForOutcome(VaultIpcChannel.CLAIM_ORPHANED, request));
 
 export const deleteVault = (request: DeleteVaultRequest) => ask(VaultIpcChannel.DELETE_VAULT, request);

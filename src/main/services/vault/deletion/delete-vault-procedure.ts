@@ -2,11 +2,13 @@ import { existsSync } from "node:fs";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { VaultConnectionManager } from "../../../database/connection/vault-connection-manager.ts";
 import type { DatabaseAPI } from "../../../database/database-api.ts";
 import { deleteVaultDatabase } from "../../../database/vault/delete-vault-database.ts";
-import { listLostDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
+import { listOwnDatastores } from "../../../database/vault/kept-datastore-folders.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
+import { noteFormerFolder } from "../../../filesystem/vaults/folder-traces.ts";
 import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { VectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
@@ -127,7 +129,7 @@ class VaultDeletion {
       await this.#unregisterTasks(scheduler, taskIds);
       await this.#endNote();
       // There can be many files, so nobody waits for them.
-      void this.#removeFiles();
+      void this.#removeFiles(dataPath);
     } catch (error) {
       await this.#releaseTasks(scheduler);
       await this.#endNote();
@@ -161,8 +163,7 @@ class VaultDeletion {
   async #deleteData(databasePath: string, dataPath: string | undefined): Promise<void> {
     // Which files are whose is known only as long as there is a database.
     if (this.#deleteFiles && dataPath) await this.#findFiles(dataPath);
-    // An earlier attempt may have been to delete them.
-    else await this.#leftFiles.forget(this.#vaultId);
+    if (!this.#deleteFiles) await this.#keepFiles(dataPath);
     await this.#closeConnections(databasePath);
     if (this.#deleteFiles) {
       await this.#dropVectors();
@@ -193,29 +194,35 @@ class VaultDeletion {
   }
 
   async #findFiles(dataPath: string): Promise<void> {
-    const keptDatastores = this.#readKeptDatastores();
-    const files = await this.#leftFiles.remember({ vaultId: this.#vaultId, dataPath, keptDatastores });
-    if (!(await this.#leftFiles.areFound(files))) {
-      this.#filesLeft = { dataPath, reason: "unreachable" };
-      return;
-    }
-    this.#files = files;
-    if (await this.#leftFiles.areUnknown(files)) this.#filesLeft = { dataPath, reason: "unknown" };
+    this.#files = await this.#leftFiles.remember(this.#vaultId, dataPath, this.#readOwnDatastores());
+    const reason = await this.#leftFiles.findObstacle(this.#files);
+    if (reason) this.#filesLeft = { dataPath, reason };
   }
 
-  async #removeFiles(): Promise<void> {
-    if (!this.#files || (await this.#leftFiles.remove(this.#files))) return;
-    this.#services.onFilesStuck?.(this.#files.dataPath);
+  async #removeFiles(dataPath: string | undefined): Promise<void> {
+    if (!this.#files || !dataPath || (await this.#leftFiles.remove(this.#files))) return;
+    if (this.#filesLeft?.reason !== "unreachable") this.#services.onFilesStuck?.(dataPath);
   }
 
-  /** Not those of deleted sources, whose files could be kept once. */
-  #readKeptDatastores(): string[] | undefined {
+  /** For a vault that only leaves the list. */
+  async #keepFiles(dataPath: string | undefined): Promise<void> {
+    // An earlier attempt may have been to delete them.
+    await this.#leftFiles.forget(this.#vaultId);
+    const note = (vault: QueryConnection) => dataPath && noteFormerFolder(vault, dataPath);
+    this.#askDatabase("The folder of a vault could not be noted", note);
+  }
+
+  #readOwnDatastores(): string[] | undefined {
+    return this.#askDatabase("Imports outside the application's own folder will stay", listOwnDatastores);
+  }
+
+  #askDatabase<Answer>(loss: string, ask: (vault: QueryConnection) => Answer): Answer | undefined {
+    const vaultId = this.#vaultId;
     try {
-      if (!existsSync(this.#vaults.getVaultDatabasePath(this.#vaultId))) return undefined;
-      return listLostDatastoreFolders(this.#services.databaseApi.vault(this.#vaultId));
+      if (!existsSync(this.#vaults.getVaultDatabasePath(vaultId))) return undefined;
+      return ask(this.#services.databaseApi.vault(vaultId));
     } catch (error) {
-      const details = { vaultId: this.#vaultId, error: messageOf(error) };
-      this.#logger.warn("Datastore folders outside the application's own folder will stay", details);
+      this.#logger.warn(loss, { vaultId, error: messageOf(error) });
       return undefined;
     }
   }

@@ -24,7 +24,7 @@ export async function endInterruptedDeletions(services: DeletionServices): Promi
     if (isGone) continue;
     try {
       await endDeletion(note, services);
-      if (files) await services.leftFiles.remember({ vaultId, dataPath: files.dataPath });
+      if (files) await services.leftFiles.remember(vaultId, files.dataPath);
       await (isDatabaseGoing ? notes.write({ vaultId, taskIds, isGone: true }) : notes.remove(vaultId));
     } catch (error) {
       services.logger.error("An interrupted vault deletion could not be ended", { vaultId, error });

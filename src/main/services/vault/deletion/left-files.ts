@@ -1,20 +1,30 @@
-import { join } from "node:path";
+import { lstat } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { z } from "zod";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { listDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
 import { createSystemFileSystemAPI } from "../../../filesystem/api/create-system-file-system-api.ts";
+import { isFolder } from "../../../filesystem/guards/require-folder.ts";
 import { isVaultFolder, readOwner } from "../../../filesystem/guards/require-vault-folder.ts";
-import { findPresentFolder } from "../../../filesystem/vaults/find-present-folder.ts";
 import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
+import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { updateVaultManifest } from "../manifest/derive-vault-manifest.ts";
-import { findVaultFiles, removeVaultFiles } from "./vault-files.ts";
+import {
+  findFilesOfChosenFolder,
+  findFilesOfOwnFolder,
+  leavesSources,
+  removeVaultFiles,
+} from "./vault-files.ts";
 import { VaultNotes } from "./vault-notes.ts";
 
 const LeftFilesNoteSchema = z.object({
   vaultId: z.string(),
-  dataPath: z.string(),
-  /** Datastore folders in it that aren't the vault's, as only its database knows. Without these names, all of them stay. */
+  /** Missing for a vault that was in the folder that the application gives it by itself. */
+  dataPath: z.string().optional(),
+  /** What it has in `datastores`, as only its database knows. Without these names, nothing there is touched. */
+  ownDatastores: z.array(z.string()).optional(),
+  /** Earlier versions have noted what isn't the vault's instead. */
   keptDatastores: z.array(z.string()).optional(),
 });
 export type LeftFilesNote = z.infer<typeof LeftFilesNoteSchema>;
@@ -33,11 +43,16 @@ export class LeftFiles {
   }
 
   /** To be called before the vault's database goes. An earlier deletion may have got as far as that. */
-  async remember({ vaultId, dataPath, keptDatastores }: LeftFilesNote): Promise<LeftFilesNote> {
-    const kept = keptDatastores ?? (await this.#notes.read(vaultId))?.keptDatastores;
-    const note = { vaultId, dataPath, ...(kept && { keptDatastores: kept }) };
+  async remember(vaultId: string, dataPath: string, ownDatastores?: string[]): Promise<LeftFilesNote> {
+    const isChosen = dataPath !== this.#vaults.getDefaultDataPath(vaultId);
+    const note = {
+      ...(await this.#notes.read(vaultId)),
+      vaultId,
+      ...(isChosen && { dataPath }),
+      ...(ownDatastores && { ownDatastores }),
+    };
     await this.#notes.write(note);
-    await this.#markFolder(note);
+    if (isChosen) await this.#markFolder(vaultId, dataPath);
     return note;
   }
 
@@ -46,49 +61,73 @@ export class LeftFiles {
     await this.#notes.remove(vaultId);
   }
 
-  /** At the same place may be another folder, or an empty one, while the vault's drive is away. */
-  async areFound({ vaultId, dataPath }: LeftFilesNote): Promise<boolean> {
-    return this.#vaults.isDefaultDataPath(vaultId, dataPath) || (await readOwner(dataPath)) === vaultId;
+  /** Why files of the vault stay: for now, or for good since they may be those of another vault. */
+  async findObstacle(note: LeftFilesNote): Promise<"unreachable" | "unknown" | undefined> {
+    const dataPath = note.dataPath ?? this.#vaults.getDefaultDataPath(note.vaultId);
+    try {
+      const state = await this.#examine(note.vaultId, dataPath);
+      if (state === "away") return "unreachable";
+      if (state !== "chosen") return undefined;
+      return (await leavesSources({ dataPath, isOfVault: recognize(note) })) ? "unknown" : undefined;
+    } catch {
+      return "unreachable";
+    }
   }
 
-  /** Whether imported files stay for good, since they may be those of a former vault. */
-  async areUnknown({ vaultId, dataPath, keptDatastores }: LeftFilesNote): Promise<boolean> {
-    if (this.#vaults.isDefaultDataPath(vaultId, dataPath)) return false;
-    const folders = await listDatastoreFolders(dataPath).catch(() => []);
-    return folders.some((name) => !keptDatastores || keptDatastores.includes(name));
-  }
-
-  /** The vaults of which something is left, with the folders in which that can be found now. */
+  /** The vaults of which something is left, with the chosen folders in which that can be found now. */
   async list(): Promise<{ readonly vaultId: string; readonly folder: string | undefined }[]> {
     const notes = await this.#notes.readAll();
     return Promise.all(
-      notes.map(async (note) => ({
-        vaultId: note.vaultId,
-        folder: (await this.areFound(note)) ? note.dataPath : undefined,
+      notes.map(async ({ vaultId, dataPath }) => ({
+        vaultId,
+        folder: dataPath && (await readOwner(dataPath)) === vaultId ? dataPath : undefined,
       })),
     );
   }
 
-  /** Removes what can be found, and tells whether all is gone. The rest has to wait for the next start. */
+  /**
+   * Removes what can be found, and tells whether all is gone. The rest has to wait for the next start. A vault that has moved
+   * may have left something in the folder that the application had given it.
+   */
   async remove(note: LeftFilesNote): Promise<boolean> {
-    const { vaultId, dataPath, keptDatastores } = note;
-    if (!(await this.areFound(note))) return false;
+    const { vaultId, dataPath } = note;
+    const isOwnGone = await this.#removeFrom(this.#vaults.getDefaultDataPath(vaultId), note);
+    const isChosenGone = dataPath === undefined || (await this.#removeFrom(dataPath, note));
+    if (isOwnGone && isChosenGone) await this.#notes.remove(vaultId);
+    return isOwnGone && isChosenGone;
+  }
+
+  async #removeFrom(dataPath: string, note: LeftFilesNote): Promise<boolean> {
+    const { vaultId } = note;
     try {
-      const paths = await this.#vaults.db.getVaultPaths();
-      const files = await findVaultFiles({
-        dataPath,
-        keptDatastores,
-        isOwn: this.#vaults.isDefaultDataPath(vaultId, dataPath),
-        otherDataPaths: paths.filter((path) => path !== dataPath),
-      });
-      await removeVaultFiles(createSystemFileSystemAPI(), dataPath, files);
+      const state = await this.#examine(vaultId, dataPath);
+      if (state === "away") return false;
+      if (state === "gone") return true;
+      const otherDataPaths = await this.#vaults.db.getVaultPaths();
+      if (otherDataPaths.includes(dataPath)) return true;
+      const files = await (state === "own"
+        ? findFilesOfOwnFolder(dataPath)
+        : findFilesOfChosenFolder({ dataPath, isOfVault: recognize(note) }));
+      await removeVaultFiles(createSystemFileSystemAPI(), files, otherDataPaths);
+      return true;
     } catch (error) {
       const details = { vaultId, dataPath, error: messageOf(error) };
       this.#logger.warn("Background content directory cleanup failed", details);
       return false;
     }
-    await this.#notes.remove(vaultId);
-    return true;
+  }
+
+  /** In place of a chosen folder may be another, or an empty one, while its drive is away. */
+  async #examine(vaultId: string, dataPath: string): Promise<"own" | "chosen" | "gone" | "away"> {
+    if (dataPath === this.#vaults.getDefaultDataPath(vaultId)) {
+      const entry = await lstat(dataPath).catch((error: unknown) => {
+        if (!hasErrorCode(error, "ENOENT")) throw error;
+      });
+      if (!entry) return (await isFolder(dirname(dataPath))) ? "gone" : "away";
+      // People also put a link to another drive in its place.
+      if (!entry.isSymbolicLink()) return "own";
+    }
+    return (await readOwner(dataPath)) === vaultId ? "chosen" : "away";
   }
 
   /** For the start. A vault that is there keeps its files: its deletion has failed, or it has come back from a copy. */
@@ -96,22 +135,18 @@ export class LeftFiles {
     for (const note of await this.#notes.readAll()) {
       try {
         if (await this.#vaults.getVault(note.vaultId)) await this.forget(note.vaultId);
-        else await this.remove({ ...note, dataPath: this.#findPresentFolder(note) });
+        else await this.remove(note);
       } catch (error) {
         this.#logger.warn("The files of a deleted vault stay for now", { vaultId: note.vaultId, error });
       }
     }
   }
 
-  #findPresentFolder({ vaultId, dataPath }: LeftFilesNote): string {
-    return findPresentFolder(this.#vaults.config.appDataPath, vaultId, dataPath);
-  }
-
   /** A folder with a vault's imports whose manifest is lost could not be told from others later. */
-  async #markFolder({ vaultId, dataPath }: LeftFilesNote): Promise<void> {
+  async #markFolder(vaultId: string, dataPath: string): Promise<void> {
     try {
       const hasImports = (await listDatastoreFolders(dataPath)).length > 0;
-      if (!hasImports || (await this.areFound({ vaultId, dataPath }))) return;
+      if (!hasImports || (await readOwner(dataPath)) === vaultId) return;
       const databasePath = this.#vaults.getVaultDatabasePath(vaultId);
       if (!(await isVaultFolder({ id: vaultId, path: dataPath, databasePath }))) return;
       await updateVaultManifest(dataPath, { vaultId });
@@ -119,4 +154,10 @@ export class LeftFiles {
       this.#logger.warn("The folder of a deleted vault can't be marked", { vaultId, error });
     }
   }
+}
+
+function recognize({ ownDatastores, keptDatastores }: LeftFilesNote): (datastore: string) => boolean {
+  const own = new Set(ownDatastores);
+  const kept = new Set(keptDatastores);
+  return ownDatastores || !keptDatastores ? (name) => own.has(name) : (name) => !kept.has(name);
 }

@@ -1,9 +1,11 @@
 import type { Dirent } from "node:fs";
-import { readdir, rmdir } from "node:fs/promises";
+import { lstat, readdir, rmdir } from "node:fs/promises";
 import { join } from "node:path";
+import { listDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
 import type { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
 import { temporaryTimeOf } from "../../../filesystem/atomic/replace-through-temporary.ts";
 import { isInside } from "../../../filesystem/guards/is-inside.ts";
+import { isFolder } from "../../../filesystem/guards/require-folder.ts";
 import { NotFoundError } from "../../../filesystem/paths/file-system-errors.ts";
 import { toSystemPath } from "../../../filesystem/worker/system-path.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
@@ -11,22 +13,18 @@ import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
 
 /** What goes with a vault, in this order. Nothing else in its data folder may be touched. */
 export interface VaultFiles {
-  readonly files: readonly string[];
-  /** With all that they hold. */
-  readonly folders: readonly string[];
+  readonly dataPath: string;
+  /** Files, and folders with all that they hold. Of a link, only itself. */
+  readonly entries: readonly string[];
   /** Only if nothing is left in them. */
   readonly emptyFolders: readonly string[];
   /** By this one, a folder of the user's is found again as long as anything is left. */
   readonly manifest?: string;
 }
 
-interface VaultPlace {
+interface ChosenFolder {
   readonly dataPath: string;
-  /** Whether the application gave the vault this folder by itself: nobody else keeps anything there. */
-  readonly isOwn: boolean;
-  /** Datastore folders that aren't the vault's; unknown when its database could not be read. */
-  readonly keptDatastores: readonly string[] | undefined;
-  readonly otherDataPaths: readonly string[];
+  readonly isOfVault: (datastore: string) => boolean;
 }
 
 const { datastores, importStaging, application, augmentation, linkPreviews, inbox, manifest, sources } =
@@ -34,52 +32,71 @@ const { datastores, importStaging, application, augmentation, linkPreviews, inbo
 const AUGMENTATION_FILE = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.db(-wal|-shm|-journal)?$/i;
 const LINK_PREVIEW_FILE = /^[0-9a-f]{64}\./i;
 
-/** Finds what the vault has made in its data folder. The user may have placed it among files of his own. */
-export async function findVaultFiles(place: VaultPlace): Promise<VaultFiles> {
-  const { dataPath, isOwn, keptDatastores, otherDataPaths } = place;
-  const isFree = (path: string) => !otherDataPaths.some((other) => isInside(path, other));
-  if (isOwn && isFree(dataPath)) return { files: [], folders: [dataPath], emptyFolders: [] };
-  const find = async (folder: string, isMade: (entry: Dirent) => boolean) =>
-    (await listEntries(join(dataPath, folder)))
-      .filter(isMade)
-      .map(({ name }) => join(dataPath, folder, name));
-  const isNamed = (name: string) => (entry: Dirent) => entry.isDirectory() && entry.name === name;
-
-  const folders = [
-    ...(await find("", isNamed(importStaging))),
-    ...(await find("", isNamed(application))),
-    ...(keptDatastores
-      ? await find(datastores, (entry) => entry.isDirectory() && !keptDatastores.includes(entry.name))
-      : []),
-  ];
-  const files = [
-    ...(await find(augmentation, (entry) => entry.isFile() && AUGMENTATION_FILE.test(entry.name))),
-    ...(await find(linkPreviews, (entry) => entry.isFile() && LINK_PREVIEW_FILE.test(entry.name))),
-    join(dataPath, sources),
-    ...(await find("", ({ name }) => [sources, manifest].some((file) => temporaryTimeOf(file, name) > 0))),
-    ...(isOwn ? [join(dataPath, manifest)] : []),
-  ];
+/** In the folder that the application has given a vault by itself, only the inbox holds files of the user's. */
+export async function findFilesOfOwnFolder(dataPath: string): Promise<VaultFiles> {
+  const entries = (await listEntries(dataPath)).filter(({ name }) => name !== inbox);
   return {
-    files,
-    folders: folders.filter(isFree),
-    emptyFolders: [datastores, augmentation, linkPreviews, inbox].map((name) => join(dataPath, name)),
-    ...(!isOwn && { manifest: join(dataPath, manifest) }),
+    dataPath,
+    entries: entries.map(({ name }) => join(dataPath, name)),
+    emptyFolders: [join(dataPath, inbox)],
   };
+}
+
+/**
+ * Finds what the vault has made in a folder that the user has chosen, perhaps among files of his own. Where another vault has
+ * sources, too, nobody knows whose the rest is.
+ */
+export async function findFilesOfChosenFolder(folder: ChosenFolder): Promise<VaultFiles> {
+  const { dataPath, isOfVault } = folder;
+  const find = async (name: string, isMade: (entry: Dirent) => boolean) =>
+    (await listEntries(dataPath, name)).filter(isMade).map((entry) => join(dataPath, name, entry.name));
+  const isOwn = (entry: Dirent) => entry.isDirectory() && isOfVault(entry.name);
+  const isFile = (pattern: RegExp) => (entry: Dirent) => entry.isFile() && pattern.test(entry.name);
+  const made = (await leavesSources(folder))
+    ? await find(importStaging, isOwn)
+    : [
+        ...(await find("", (entry) => entry.isDirectory() && isWhollyMade(entry.name))),
+        ...(await find(augmentation, isFile(AUGMENTATION_FILE))),
+        ...(await find(linkPreviews, isFile(LINK_PREVIEW_FILE))),
+      ];
+  return {
+    dataPath,
+    entries: [
+      ...made,
+      ...(await find(datastores, isOwn)),
+      join(dataPath, sources),
+      ...(await find("", ({ name }) => [sources, manifest].some((file) => temporaryTimeOf(file, name) > 0))),
+    ],
+    emptyFolders: [datastores, augmentation, linkPreviews, inbox].map((name) => join(dataPath, name)),
+    manifest: join(dataPath, manifest),
+  };
+}
+
+const isWhollyMade = (name: string): boolean => name === importStaging || name === application;
+
+/** Whether imported files have to stay: they are those of another vault, or lie behind a link. */
+export async function leavesSources({ dataPath, isOfVault }: ChosenFolder): Promise<boolean> {
+  const removable = (await listEntries(dataPath, datastores)).filter(({ name }) => isOfVault(name));
+  const names = new Set(removable.map(({ name }) => name));
+  for (const name of await listDatastoreFolders(dataPath)) {
+    if (!names.has(name) && (await isFolder(join(dataPath, datastores, name, "events")))) return true;
+  }
+  return false;
 }
 
 /** Removes as much as can be removed, and fails at the end if something could not be. */
 export async function removeVaultFiles(
   fileSystem: FileSystemAPI,
-  dataPath: string,
-  { files, folders, emptyFolders, manifest }: VaultFiles,
+  { dataPath, entries, emptyFolders, manifest }: VaultFiles,
+  otherDataPaths: readonly string[],
 ): Promise<void> {
   const errors: unknown[] = [];
   const attempt = (removal: Promise<void>) =>
     removal.catch((error) => {
       if (!(error instanceof NotFoundError)) errors.push(error);
     });
-  for (const path of files) await attempt(fileSystem.deleteFile(toSystemPath(path)));
-  for (const path of folders) {
+  for (const path of entries) {
+    if (otherDataPaths.some((other) => isInside(path, other))) continue;
     await attempt(fileSystem.deleteDirectory(toSystemPath(path), { recursive: true }));
   }
   for (const path of emptyFolders) await attempt(removeIfEmpty(path));
@@ -98,8 +115,11 @@ async function removeIfEmpty(folder: string): Promise<void> {
   }
 }
 
-async function listEntries(folder: string): Promise<Dirent[]> {
+/** Nothing where the folder in the vault's is a link: what it leads to is somebody else's. */
+async function listEntries(dataPath: string, name = ""): Promise<Dirent[]> {
+  const folder = join(dataPath, name);
   try {
+    if (name && !(await lstat(folder)).isDirectory()) return [];
     return await readdir(folder, { withFileTypes: true });
   } catch (error) {
     if (hasErrorCode(error, "ENOENT", "ENOTDIR")) return [];

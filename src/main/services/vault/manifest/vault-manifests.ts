@@ -114,7 +114,7 @@ export class VaultManifests {
   #isMarked(vault: VaultSummary): boolean {
     const { id, path } = vault;
     const traces = readFolderTraces(this.#vaults.getVaultDatabasePath(id));
-    return this.#vaults.isDefaultDataPath(id, path) || !traces || traces.isMarked;
+    return path === this.#vaults.getDefaultDataPath(id) || !traces || traces.isMarked;
   }
 
   #locate({ id, path }: VaultSummary): VaultPlace {

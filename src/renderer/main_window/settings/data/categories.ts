@@ -4,7 +4,7 @@ import type { ClearDataCategory } from "../../../../../shared/user-data/clear-da
 export const CATEGORY_MEANINGS: Readonly<Record<ClearDataCategory, string>> = {
   agents: "What assistants remember and have done, and those that you made yourself",
   vaults:
-    "All vaults with everything that you imported, and their files. Also vaults that you removed from the list; only their files in folders that you chose stay.",
+    "All vaults with everything that you imported, and their files, also those in their inboxes. Vaults that you removed from the list go, too; only their files in folders that you chose stay.",
   userProfile: "Your name, mail address and photo. Your vaults stay: you find them under Vaults",
   activityLog: "The list of background tasks and of what happened when",
   cacheAndTemp: "What can be made again at any time. Nothing of yours is lost",
