@@ -20,6 +20,7 @@ import type { ProtocolManager } from "../window/links/protocol-manager.ts";
 import { deleteDiscardedData } from "../window/user-data/discarded-data.ts";
 import { MAIN_WINDOW_NAME, MAIN_WINDOW_OPTIONS } from "../window/window-create-options.ts";
 import { DEV_SERVER_VARIABLES, type WindowManager } from "../window/window-manager.ts";
+import { forgetTextsOfVectors } from "./core/forget-texts-of-vectors.ts";
 import { infrastructureHooks } from "./core/infrastructure-hooks.ts";
 import { renewDatabases } from "./core/renew-databases.ts";
 import { mayShowWindows } from "./migration/may-show-windows.ts";
@@ -219,6 +220,7 @@ export class ApplicationStartup {
         },
       },
       { name: "Deleted conversations", delayMs: 10_000, run: renewDatabases },
+      { name: "Texts of vectors", delayMs: 10_000, run: forgetTextsOfVectors },
       {
         name: "Forgotten temporary files",
         delayMs: 5_000,

@@ -46,6 +46,8 @@ export type CollectionTask =
   | { readonly countByDatastore: true }
   | { readonly readCollection: true }
   | { readonly dropCollection: true }
+  /** Also from the vault's semantic database. */
+  | { readonly forgetTextsIn: string }
   | {
       readonly queryEmbedding: readonly number[];
       readonly queryNResults: number;
@@ -86,6 +88,8 @@ export interface EmbedTaskResult {
   readonly collection?: VectorCollectionInfo | null;
   /** False when there was no such collection. */
   readonly collectionDropped?: boolean;
+  /** False when some are still to be taken out. */
+  readonly textsForgotten?: boolean;
   /** False for older collections, whose vectors don't name their datastore. */
   readonly datastorePredicateSupported?: boolean;
   readonly datastoreEnumerationSupported?: boolean;

@@ -1,16 +1,18 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { appendFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { writeEmbeddingModel } from "../../../../tests/support/tiny-models/write-embedding-model.ts";
 import { addRow } from "../../database/testing/add-row.ts";
 import { vaultDatabaseNames } from "../../database/vault-names.ts";
+import { storeTextsAsBefore } from "../vectors/lancedb/testing/store-texts-as-before.ts";
 import { resolveLanceDbRootPath } from "../vectors/resolve-lance-db-root-path.ts";
 import { lanceUpsertRecords } from "../vectors/workers/lance-operations.ts";
 import { WorkerSemanticDbClient } from "../vectors/workers/worker-semantic-db-client.ts";
+import { forgetStoredTexts } from "./operation/forget-stored-texts.ts";
 import { itemGuidOf } from "./runner/fill-embedding-queue.ts";
-import { startEmbeddingServices } from "./testing/embedding-services.ts";
+import { sentTexts, startEmbeddingServices } from "./testing/embedding-services.ts";
 import { OPENAI_MODEL, openEmbeddedVault } from "./testing/open-embedded-vault.ts";
 import { textRecord } from "./testing/text-record.ts";
 
@@ -94,10 +96,6 @@ it("forgets deleted texts while embedding is switched off, and catches up afterw
   await vault.choose(ON);
   await eventually(async () => expect((await vault.readVectors()).blocks).toEqual(vault.blocks()));
   expect((await vault.readVectors()).text).toContain("midnight");
-
-  await vault.choose({ "embedding-enabled": false });
-  vault.deleteNotes();
-  await eventually(async () => expect((await vault.readVectors()).blocks).toEqual([]));
 });
 
 it.each([
@@ -223,6 +221,40 @@ it("keeps the vectors that a vault has in its semantic database when it gets oth
   await vault.importNotes(NOTES);
   await vault.waitForJobs("completed", "completed");
   expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
+});
+
+it("takes out the texts that earlier versions left beside the vectors, and sends none of them again", async () => {
+  await using services = await startEmbeddingServices();
+  const vault = await openEmbeddedVault();
+  await vault.choose(ON, OPENAI);
+  await vault.application.start();
+  await vault.importNotes(NOTES);
+  await vault.waitForJobs("completed");
+  const before = await vault.readVectors();
+  const { connectionManager } = vault.application.database;
+  const folder = resolveLanceDbRootPath(connectionManager, vault.vaultId);
+  const collection = vault.application.vectorInfra.collectionManager.resolve(vault.vaultId, "blocks");
+  await storeTextsAsBefore(folder, collection, sentTexts);
+  services.requests.splice(0);
+
+  const holdsTexts = () =>
+    readdirSync(folder, { recursive: true, withFileTypes: true }).some(
+      (entry) => entry.isFile() && readFileSync(join(entry.parentPath, entry.name)).includes("kitchen"),
+    );
+  const embedAgain = async () => {
+    const { blocks } = vaultDatabaseNames(vault.vaultId);
+    connectionManager.getConnection(blocks).run("DELETE FROM augmentation_jobs");
+    await vault.choose(ON, OPENAI);
+    await vault.waitForJobs("completed");
+  };
+  await embedAgain();
+  expect(holdsTexts()).toBe(true);
+  const { workerPool } = vault.application.coverageParts;
+  await forgetStoredTexts([vault.vaultId], { connectionManager, workerPool, isStopped: () => false });
+  expect(holdsTexts()).toBe(false);
+  await embedAgain();
+  expect(await vault.readVectors()).toEqual(before);
+  expect(services.requests).toEqual([]);
 });
 
 it("follows a way back that cuts off a job, and one of which nobody took notice", async () => {

@@ -17,6 +17,7 @@ function write(connection: QueryConnection, blockId: string, dimension: number):
     collection_key: "blocks.text.768",
     representation: "raw",
     content_text: null,
+    content_hash: "",
     model_key: null,
   };
   const vector = new Float32Array(dimension).fill(1);

@@ -46,7 +46,6 @@ const FAILURES = [ImportV2EventType.OPERATION_FAILED, ImportV2EventType.UPDATE_O
 const DERIVED_TEXTS_PAUSE_MS = 60_000;
 
 const StoredSecretSchema = z.object({ service: z.string() });
-const DeletedDatastoreSchema = z.object({ datastoreGuid: z.string() });
 
 /**
  * Puts together all that embeds a vault's texts. From then on the open vault is kept up to date with the user's choice of a
@@ -94,10 +93,6 @@ export async function loadEmbeddingOperation(
     eventBus.subscribe(SecretEventType.STORED, ({ data }) =>
       embedder.onKeyEntered(StoredSecretSchema.parse(data).service),
     ),
-    eventBus.subscribe(DatastoreEventType.DELETE_COMPLETED, ({ data }) => {
-      const deleted = DeletedDatastoreSchema.safeParse(data);
-      if (deleted.success) void embedder.onDatastoreDeleted(deleted.data.datastoreGuid);
-    }),
   );
   const derivedTexts = new GatheredCalls(() => embedder.onTextsDerived(), DERIVED_TEXTS_PAUSE_MS);
   subscriptions.push(eventBus.subscribe(AugmentationEventType.TEXT_KEPT, () => derivedTexts.ask()));

@@ -131,18 +131,6 @@ export class VaultEmbedder {
     if (job && outcome === JobLoopOutcome.COMPLETED) await this.#settleRewinds(job);
   }
 
-  /** While embedding is switched off, nobody else takes out the vectors of a datastore that goes. */
-  async onDatastoreDeleted(datastoreGuid: string): Promise<void> {
-    const vaultId = this.#parts.getActiveVaultId();
-    try {
-      if (vaultId) await this.#forgetDeleted(vaultId, datastoreGuid);
-    } catch (error) {
-      // Maintenance finds them later.
-      const details = { vaultId, datastoreGuid, error: messageOf(error) };
-      this.#logger.warn("A deleted datastore keeps its vectors for now", details);
-    }
-  }
-
   /** What it is at ends with the services that do it. */
   stop(): void {
     this.#isStopped = true;

@@ -53,7 +53,7 @@ interface SemanticRow {
   readonly id: number;
   readonly item_guid: string;
   readonly canonical_guid: string;
-  readonly content_text: string | null;
+  readonly content_hash: string;
   readonly vector: string;
 }
 
@@ -174,7 +174,7 @@ class SemanticCopy {
 
   #readPage(lastId: number, batchSize: number): SemanticRow[] {
     return this.#source.all<SemanticRow>(
-      `SELECT item.id, item.item_guid, item.canonical_guid, item.content_text, vec_to_json(vec.embedding) AS vector
+      `SELECT item.id, item.item_guid, item.canonical_guid, item.content_hash, vec_to_json(vec.embedding) AS vector
        FROM semantic_items AS item JOIN ${this.#table} AS vec ON vec.item_id = item.id
        WHERE item.id > ? AND item.collection_key = ? AND item.embedding_state = 'ready'
          AND item.canonical_table = 'blocks'
@@ -188,7 +188,7 @@ class SemanticCopy {
   /** Leaves out the texts of blocks that are gone: nobody would ever remove them. */
   #toRecords(rows: readonly SemanticRow[]): VectorRecord[] {
     const datastoreGuids = this.#findDatastores(rows);
-    return rows.flatMap(({ item_guid, canonical_guid, content_text, vector }) => {
+    return rows.flatMap(({ item_guid, canonical_guid, content_hash, vector }) => {
       const datastoreGuid = datastoreGuids.get(canonical_guid);
       if (datastoreGuid === undefined) return [];
       const embedding = this.#parseVector(vector);
@@ -197,7 +197,7 @@ class SemanticCopy {
         return [];
       }
       const metadata = { blockId: canonical_guid, vaultId: this.#vaultId, datastoreId: datastoreGuid };
-      return [{ id: item_guid, embedding, metadata, ...(content_text && { document: content_text }) }];
+      return [{ id: item_guid, embedding, metadata, document: content_hash }];
     });
   }
 

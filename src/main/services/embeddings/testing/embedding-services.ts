@@ -2,6 +2,7 @@ import { createServer, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
 import { vi } from "vitest";
+import { shortContentHash } from "../../vectors/semantic/short-content-hash.ts";
 
 export interface ServiceRequest {
   readonly path: string;
@@ -18,6 +19,9 @@ export interface ServiceAnswer {
 
 type Answering = (request: ServiceRequest, position: number) => ServiceAnswer | undefined;
 
+/** All that were ever sent, by their hash. */
+export const sentTexts = new Map<string, string>();
+
 /**
  * Stands in for both services on the internet, in the form in which each of them speaks. A text's vector is its length
  * followed by zeros.
@@ -29,6 +33,7 @@ export async function startEmbeddingServices(answerOtherwise: Answering = () => 
     const path = incoming.url ?? "";
     const request = { path, headers: incoming.headers, texts: textsOf(path, body), body };
     requests.push(request);
+    for (const text of request.texts) sentTexts.set(shortContentHash(text), text);
     const answer = answerOtherwise(request, requests.length - 1) ?? { body: embed(request) };
     response.writeHead(answer.status ?? 200, { "content-type": "application/json", ...answer.headers });
     response.end(JSON.stringify(answer.body));

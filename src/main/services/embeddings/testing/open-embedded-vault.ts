@@ -36,6 +36,7 @@ import { includeDatastore } from "../operation/include-datastore.ts";
 import { LeftOutDatastores } from "../operation/left-out-datastores.ts";
 import { readEmbeddingCoverage } from "../operation/read-embedding-coverage.ts";
 import { EmbeddingApplication, USER_ID } from "./embedding-application.ts";
+import { sentTexts } from "./embedding-services.ts";
 
 export const OPENAI_MODEL = "openai:text-embedding-3-small";
 
@@ -157,11 +158,6 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
         });
       }
     },
-    deleteNotes(): void {
-      client.db.run("DELETE FROM block");
-      client.db.run("UPDATE datastore SET status = 'deleted'");
-      publish(DatastoreEventType.DELETE_COMPLETED, { datastoreGuid: datastoreId });
-    },
     /** Takes the notes back to the state after an earlier import. Without notice, as when the application ends then. */
     async rewind(targetSequence: number, isNoticed = true): Promise<void> {
       const threads = new PackageWorker();
@@ -220,7 +216,7 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
       );
       return rows.map(({ uid }) => uid);
     },
-    /** The texts in the vector store by their blocks. Fails when a block has two. */
+    /** What the vector store has, with the texts that were sent for it. Fails when a block has two. */
     async readVectors(): Promise<{
       readonly blocks: string[];
       readonly text: string;
@@ -236,7 +232,7 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
         const rows = await store.query(name, query);
         return {
           blocks: rows.map(({ metadata }) => metadata.blockId).sort(),
-          text: rows.map(({ document }) => document).join("\n"),
+          text: rows.map(({ document = "" }) => sentTexts.get(document)).join("\n"),
           model: collection.metadata.embeddingModel,
         };
       } finally {

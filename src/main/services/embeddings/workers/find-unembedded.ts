@@ -1,3 +1,4 @@
+import { shortContentHash } from "../../vectors/semantic/short-content-hash.ts";
 import type { EmbeddedText, SemanticTextRecord } from "../../vectors/workers/semantic-vector-record.ts";
 import type { VectorDestination } from "./vector-destination.ts";
 
@@ -50,7 +51,9 @@ const listOtherGuids = ({ earlierItemGuid, twinItemGuid }: SemanticTextRecord): 
 const findSameText = (
   record: SemanticTextRecord,
   known: ReadonlyMap<string, EmbeddedText>,
-): EmbeddedText | undefined =>
-  listOtherGuids(record)
+): EmbeddedText | undefined => {
+  const contentHash = shortContentHash(record.contentText);
+  return listOtherGuids(record)
     .map((guid) => known.get(guid))
-    .find((other) => other?.text === record.contentText);
+    .find((other) => other?.contentHash === contentHash);
+};

@@ -1,10 +1,13 @@
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { isCancelled } from "../../../core/workers/cancellation-watch.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { forgetSemanticTexts } from "../../vectors/semantic/forget-semantic-texts.ts";
 import {
   type LanceCollection,
   lanceCountByDatastore,
   lanceDeleteByDatastoreId,
   lanceDeleteCollection,
+  lanceForgetTexts,
   lanceGetCollection,
   lanceListDatastoreIds,
   lanceOptimize,
@@ -67,6 +70,14 @@ async function operate(task: CollectionTaskData, collection: LanceCollection): P
   }
   if ("countByDatastore" in task) return { vectorCounts: await lanceCountByDatastore(collection) };
   if ("readCollection" in task) return { collection: await lanceGetCollection(collection) };
+  if ("forgetTextsIn" in task) {
+    const isStopped = () => isCancelled(task.cancelSignal);
+    const isDone = [
+      await lanceForgetTexts({ ...collection, isStopped }),
+      await forgetSemanticTexts(task.forgetTextsIn, isStopped),
+    ];
+    return { textsForgotten: isDone.every(Boolean) };
+  }
   if ("dropCollection" in task) return { collectionDropped: await lanceDeleteCollection(collection) };
   return {};
 }

@@ -1,6 +1,7 @@
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { deleteEmbeddingsByGuids } from "../../vectors/clean-up-embeddings.ts";
+import { shortContentHash } from "../../vectors/semantic/short-content-hash.ts";
 import {
   lanceDeleteByBlockIds,
   lanceDeleteMissing,
@@ -99,14 +100,16 @@ export class SemanticDbDestination implements VectorDestination {
 
   async findOutdated(records: readonly SemanticTextRecord[], modelKey?: string) {
     // With the model's index, the database would go through all that the model has embedded.
-    const stored = this.#client.connection.all<{ itemGuid: string; text: string }>(
-      `SELECT item_guid AS itemGuid, content_text AS text FROM semantic_items
+    const stored = this.#client.connection.all<{ itemGuid: string; contentHash: string }>(
+      `SELECT item_guid AS itemGuid, content_hash AS contentHash FROM semantic_items
         WHERE item_guid IN (SELECT value FROM json_each(?)) AND embedding_state = 'ready' AND +model_key = ?`,
       JSON.stringify(records.map(({ itemGuid }) => itemGuid)),
       modelKey ?? null,
     );
-    const current = new Map(stored.map(({ itemGuid, text }) => [itemGuid, text]));
-    return records.filter(({ itemGuid, contentText }) => current.get(itemGuid) !== contentText);
+    const current = new Map(stored.map(({ itemGuid, contentHash }) => [itemGuid, contentHash]));
+    return records.filter(
+      ({ itemGuid, contentText }) => current.get(itemGuid) !== shortContentHash(contentText),
+    );
   }
 
   async findEmbedded(itemGuids: readonly string[], collectionKey: string, modelKey?: string) {

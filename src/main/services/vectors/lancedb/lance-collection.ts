@@ -1,8 +1,11 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { OptimizeStats, Table } from "@lancedb/lancedb";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { chunksOf } from "../../../libs/chunks-of.ts";
+import { measureFreeBytes } from "../../../libs/measure-free-bytes.ts";
+import { wait } from "../../../libs/wait.ts";
 import { parseCollectionName } from "../collection-manager.ts";
 import type {
   VectorCollectionInfo,
@@ -22,15 +25,18 @@ import {
 } from "./collection-rows.ts";
 import { type IdMarks, isOwnVersion, recallIds, rememberIds } from "./known-ids.ts";
 import type { LanceFolder } from "./lance-folder.ts";
-import { loosenDeletedRows } from "./loosen-deleted-rows.ts";
 import { matchValues } from "./match-values.ts";
 import { removeUnfinishedFiles } from "./remove-unfinished-files.ts";
+import { replaceSomeTexts } from "./replace-some-texts.ts";
+import { mayHoldTexts, noteWithoutTexts } from "./stored-texts-note.ts";
 import { takeTurns } from "./take-turns.ts";
 import { tidyTable } from "./tidy-table.ts";
 
 const SCHEMA_VERSION = 2;
 /** Of tables that don't name datastores. */
 const LEGACY_SCHEMA_VERSION = 1;
+/** Rows that are written anew are put together afterwards, and only then the old ones go. */
+const COPIES_ON_THE_WAY = 2;
 /** The time that a condition takes grows faster than the number of its values. */
 const VALUES_PER_CONDITION = 1_000;
 
@@ -153,9 +159,33 @@ export class LanceCollection {
   }
 
   /**
-   * No text of a deleted row is left in the newest version of the table, however few they are. Whoever has older versions
-   * removed keeps none of those that are replaced on the way either.
+   * Replaces the texts that earlier versions have stored by their hashes, little by little, until none is left on the disk.
+   * Answers false when that is still to be done: there was no room, or no time. What is done by then stays done.
    */
+  async forgetTexts(isStopped: () => boolean, measureFree = measureFreeBytes): Promise<boolean> {
+    if (!mayHoldTexts(this.#path)) return true;
+    const totalBytes = await this.read(0, async (table) => (await table.stats()).totalBytes);
+    const neededBytes = COPIES_ON_THE_WAY * totalBytes;
+    const freeBytes = measureFree(this.#path);
+    if (freeBytes < neededBytes) {
+      const details = { collection: this.#name, neededBytes, freeBytes };
+      this.#logger.warn("There is no room to take the texts out of a vector collection", details);
+      return false;
+    }
+    for (let areLeft = true; areLeft; ) {
+      if (isStopped()) return false;
+      const startedAt = performance.now();
+      areLeft = await this.#change(() => this.read(false, (table) => replaceSomeTexts(table, this.#path)));
+      // Others want to embed and search meanwhile.
+      await wait(performance.now() - startedAt);
+    }
+    if (isStopped()) return false;
+    await this.optimize({ cleanupOlderThanMs: Date.now() });
+    if (existsSync(this.#path)) await noteWithoutTexts(this.#path);
+    return true;
+  }
+
+  /** Whoever has older versions of the table removed keeps none of those that are replaced on the way either. */
   optimize({
     cleanupOlderThanMs,
     // Nobody writes meanwhile: files that belong to no version are from writes that were cut off.
@@ -166,14 +196,13 @@ export class LanceCollection {
         ...(olderThanMs !== undefined && { cleanupOlderThan: new Date(olderThanMs) }),
         ...(deleteUnverified && { deleteUnverified }),
       });
-    const compactAgain = (table: Table) =>
-      compact(table, cleanupOlderThanMs === undefined ? undefined : Date.now());
     return this.#change(() =>
       this.read(NOTHING_OPTIMIZED, async (table) => {
         const runs = [await compact(table, cleanupOlderThanMs)];
-        if (await loosenDeletedRows(table, this.#path)) runs.push(await compactAgain(table));
         // A compaction leaves the version that it replaces to the next one.
-        if (runs.at(-1)!.compaction.fragmentsRemoved > 0) runs.push(await compactAgain(table));
+        if (runs[0]!.compaction.fragmentsRemoved > 0) {
+          runs.push(await compact(table, cleanupOlderThanMs === undefined ? undefined : Date.now()));
+        }
         await removeUnfinishedFiles(this.#path);
         return sumStats(runs);
       }),
@@ -226,7 +255,10 @@ export class LanceCollection {
       await register(this.#folder, this.#name, metadata);
     }
     // Last, as a table that the register doesn't know would be taken for any model's.
-    if (!shape) await this.#folder.createTable(this.#name, collectionSchema(metadata.embeddingDimension));
+    if (!shape) {
+      await this.#folder.createTable(this.#name, collectionSchema(metadata.embeddingDimension));
+      await noteWithoutTexts(this.#path);
+    }
     return metadata;
   }
 

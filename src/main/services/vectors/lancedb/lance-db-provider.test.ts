@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
 import { connect } from "@lancedb/lancedb";
@@ -122,24 +122,14 @@ describe("A collection", () => {
     expect(await search([1, 0])).toEqual(["stray"]);
   });
 
-  it("keeps no text of a deleted record after a compaction, however few were deleted", async () => {
-    const notes = Array.from({ length: 100 }, (_, index) => record(`note ${index}`, [1, index], "notes"));
-    await provider.upsert(BLOCKS, [...notes, record("letter", [1, 0], "letters")]);
-    // It takes a moment to come to it.
-    const compact = () => provider.optimize(BLOCKS, { cleanupOlderThanMs: Date.now() - 100 });
-    await compact();
+  it("keeps nothing of writes that were cut off after a compaction", async () => {
+    await provider.upsert(BLOCKS, [record("a", [1, 0])]);
     const data = join(rootPath, `${BLOCKS}.lance/data`);
     const [written = ""] = readdirSync(data);
-    // As a write leaves them that was cut off.
     for (const name of [`0${written}`, ".tmpQ7bX2c"]) copyFileSync(join(data, written), join(data, name));
-    await provider.deleteByDatastoreId(BLOCKS, "letters");
-    await compact();
-    const entries = readdirSync(rootPath, { recursive: true, withFileTypes: true });
-    const files = entries.filter((entry) => entry.isFile());
-    const holdsText = (text: string) =>
-      files.some(({ parentPath, name }) => readFileSync(join(parentPath, name)).includes(text));
-    expect([holdsText("text note 99"), holdsText("text letter")]).toEqual([true, false]);
-    expect(await search([1, 0])).toHaveLength(notes.length);
+    await provider.optimize(BLOCKS, { cleanupOlderThanMs: Date.now() });
+    expect(readdirSync(data)).toEqual([written]);
+    expect(await search([1, 0])).toEqual(["a"]);
   });
 
   it("counts as empty when it doesn't exist, and leaves no trace of having been asked for", async () => {

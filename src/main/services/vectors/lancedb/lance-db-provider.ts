@@ -150,6 +150,15 @@ export class LanceDBProvider extends VectorProviderBase {
     });
   }
 
+  /** Answers whether none is left of those that earlier versions have stored. */
+  forgetTexts(
+    name: string,
+    isStopped: () => boolean,
+    measureFree?: (path: string) => number,
+  ): Promise<boolean> {
+    return this.#collection(name).forgetTexts(isStopped, measureFree);
+  }
+
   override optimize(name: string, options: VectorOptimizeOptions = {}): Promise<VectorOptimizeStats> {
     return this.#collection(name).optimize(options);
   }

@@ -1,6 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { hasDirection } from "../has-direction.ts";
-import { shortContentHash } from "./short-content-hash.ts";
 import { upsertVec0Row } from "./vec0-table.ts";
 
 export interface SemanticItem {
@@ -11,6 +10,7 @@ export interface SemanticItem {
   readonly collection_key: string;
   readonly representation: string;
   readonly content_text: string | null;
+  readonly content_hash: string;
   readonly model_key: string | null;
 }
 
@@ -56,7 +56,7 @@ export function writeSemanticItem(
     item.collection_key,
     item.representation,
     item.content_text,
-    shortContentHash(item.content_text ?? ""),
+    item.content_hash,
     item.model_key,
     now,
     now,

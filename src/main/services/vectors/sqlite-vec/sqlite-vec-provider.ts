@@ -5,6 +5,7 @@ import { ensureSemanticSchema } from "../../../database/schemas/semantic/create-
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { extractVaultId, isCollectionType, parseCollectionName } from "../collection-manager.ts";
 import { findSemanticCollection, type SemanticCollection } from "../semantic/semantic-collection.ts";
+import { shortContentHash } from "../semantic/short-content-hash.ts";
 import { createVec0Table, deleteVec0Row, vec0TableName } from "../semantic/vec0-table.ts";
 import { fillVector, writeSemanticItem } from "../semantic/write-semantic-item.ts";
 import type { VectorCollectionInfo, VectorCollectionOptions } from "../vector-collection.ts";
@@ -164,6 +165,7 @@ export class SqliteVecProvider extends VectorProviderBase {
           collection_key: name,
           representation: "raw",
           content_text: document ?? null,
+          content_hash: shortContentHash(document ?? null),
           model_key: info.model_key,
         };
         writeSemanticItem(connection, item, { table, vector, now, keepsRepresentation: true });

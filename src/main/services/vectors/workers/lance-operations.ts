@@ -1,6 +1,7 @@
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { hasDirection } from "../has-direction.ts";
 import { LanceDBProvider } from "../lancedb/lance-db-provider.ts";
+import { hashOfStored, shortContentHash } from "../semantic/short-content-hash.ts";
 import type {
   VectorCollectionInfo,
   VectorOptimizeOptions,
@@ -83,8 +84,10 @@ export async function lanceFindOutdated({
     );
     if (stored.length === 0) return records;
     if ((await provider.getCollection(collectionName))?.metadata.embeddingModel !== modelKey) return records;
-    const current = new Map(stored.map(({ id, document }) => [id, document]));
-    return records.filter(({ itemGuid, contentText }) => current.get(itemGuid) !== contentText);
+    const current = new Map(stored.map(({ id, document }) => [id, hashOfStored(document)]));
+    return records.filter(
+      ({ itemGuid, contentText }) => current.get(itemGuid) !== shortContentHash(contentText),
+    );
   });
 }
 
@@ -105,7 +108,10 @@ export async function lanceFindEmbedded({
     const options = { includeVector: true };
     const stored = await provider.readTexts(collectionName, itemGuids, datastoreId, options);
     return new Map(
-      stored.map(({ id, document, vector = [] }) => [id, { text: document, embedding: vector }]),
+      stored.map(({ id, document, vector = [] }) => [
+        id,
+        { contentHash: hashOfStored(document), embedding: vector },
+      ]),
     );
   });
 }
@@ -180,6 +186,15 @@ export function lanceOptimize(
   return withProvider(collection, (provider) => provider.optimize(collection.collectionName, collection));
 }
 
+/** Answers whether no text is left in the collection. */
+export function lanceForgetTexts(
+  collection: LanceCollection & { readonly isStopped: () => boolean },
+): Promise<boolean> {
+  return withProvider(collection, (provider) =>
+    provider.forgetTexts(collection.collectionName, collection.isStopped),
+  );
+}
+
 function toVectorRecord(
   { itemGuid, canonicalGuid, contentText, embedding }: SemanticVectorRecord,
   { vaultId, datastoreId }: LanceUpsert,
@@ -188,7 +203,7 @@ function toVectorRecord(
     id: itemGuid,
     embedding,
     metadata: { blockId: canonicalGuid, vaultId, ...(datastoreId && { datastoreId }) },
-    ...(contentText !== null && { document: contentText }),
+    ...(contentText !== null && { document: shortContentHash(contentText) }),
   };
 }
 

@@ -5,7 +5,7 @@ import type { EmbeddedText } from "./semantic-vector-record.ts";
 
 interface EmbeddedRow {
   readonly itemGuid: string;
-  readonly text: string | null;
+  readonly contentHash: string;
   readonly vector: Buffer;
 }
 
@@ -21,14 +21,17 @@ export function readEmbeddedTexts(
   const table = vec0TableName(collection.modality, collection.embedding_dim);
   // With the model's index, the database would go through all that the model has embedded.
   const rows = connection.all<EmbeddedRow>(
-    `SELECT item_guid AS itemGuid, content_text AS text, embedding AS vector
+    `SELECT item_guid AS itemGuid, content_hash AS contentHash, embedding AS vector
       FROM semantic_items CROSS JOIN ${table} ON item_id = id
       WHERE item_guid IN (SELECT value FROM json_each(?)) AND embedding_state = 'ready' AND +model_key = ?`,
     JSON.stringify(itemGuids),
     modelKey ?? null,
   );
   return new Map(
-    rows.map(({ itemGuid, text, vector }) => [itemGuid, { text, embedding: toNumbers(vector) }]),
+    rows.map(({ itemGuid, contentHash, vector }) => [
+      itemGuid,
+      { contentHash, embedding: toNumbers(vector) },
+    ]),
   );
 }
 

@@ -23,7 +23,7 @@ export type SemanticTextRecord = Omit<SemanticVectorRecord, "embedding"> & {
 
 /** A text as it was last embedded. */
 export interface EmbeddedText {
-  readonly text: string | null;
+  readonly contentHash: string;
   readonly embedding: readonly number[];
 }
 

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { shortContentHash } from "../semantic/short-content-hash.ts";
 import type { SemanticVectorRecord } from "./semantic-vector-record.ts";
 import { WorkerSemanticDbClient } from "./worker-semantic-db-client.ts";
 
@@ -30,7 +31,7 @@ function record(itemGuid: string, more: Partial<SemanticVectorRecord> = {}): Sem
 
 const items = () =>
   client.connection.all(
-    `SELECT item_guid AS id, content_text AS text, model_key AS model, canonical_guid AS block,
+    `SELECT item_guid AS id, content_hash AS hash, model_key AS model, canonical_guid AS block,
             json_extract(vec_to_json(embedding), '$[0]') AS start
      FROM semantic_items LEFT JOIN sem_vec_text_768 ON item_id = id ORDER BY item_guid`,
   );
@@ -66,7 +67,7 @@ it("leaves a record that fails as it was, and writes the others", () => {
   ];
   expect(client.batchUpsert(batch)).toEqual({ upsertedCount: 1, failedCount: 4 });
   expect(items()).toMatchObject([
-    { id: "a", text: "text a", start: 0.5 },
+    { id: "a", hash: shortContentHash("text a"), start: 0.5 },
     { id: "c", start: 0.5 },
   ]);
 
@@ -75,9 +76,9 @@ it("leaves a record that fails as it was, and writes the others", () => {
   expect(client.batchUpsert([record("a", { contentText: "new" }), record("e")])).toMatchObject({
     failedCount: 2,
   });
-  expect(client.connection.all("SELECT content_text FROM semantic_items")).toEqual([
-    { content_text: "text a" },
-    { content_text: "text c" },
+  expect(client.connection.all("SELECT content_text, content_hash FROM semantic_items")).toEqual([
+    { content_text: null, content_hash: shortContentHash("text a") },
+    { content_text: null, content_hash: shortContentHash("text c") },
   ]);
 });
 
@@ -90,5 +91,5 @@ it("replaces text and vector, and goes on after it was closed", () => {
   client.connect();
   const update = { contentText: null, canonicalGuid: "other", embedding: Array(768).fill(0.25) };
   client.batchUpsert([record("a", update)]);
-  expect(items()).toMatchObject([{ text: null, block: "block a", start: 0.25 }]);
+  expect(items()).toMatchObject([{ hash: shortContentHash(null), block: "block a", start: 0.25 }]);
 });

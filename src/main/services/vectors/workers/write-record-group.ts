@@ -1,6 +1,7 @@
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { findSemanticCollection, type SemanticCollection } from "../semantic/semantic-collection.ts";
+import { shortContentHash } from "../semantic/short-content-hash.ts";
 import { vec0TableName } from "../semantic/vec0-table.ts";
 import { fillVector, writeSemanticItem } from "../semantic/write-semantic-item.ts";
 import type { SemanticVectorRecord, VectorWriteCounts } from "./semantic-vector-record.ts";
@@ -69,7 +70,9 @@ function toItem(record: SemanticVectorRecord, modelKey: string | null) {
     canonical_table: record.canonicalTable,
     collection_key: record.collectionKey,
     representation: record.representation,
-    content_text: record.contentText,
+    // Who deletes a text finds it nowhere but in the vault.
+    content_text: null,
+    content_hash: shortContentHash(record.contentText),
     model_key: modelKey,
   };
 }
