@@ -65,7 +65,6 @@ export function assembleDatastoreParts(
     cleanupEmbeddingsForDeletedBlocks: (...datastore) =>
       vectors.cleanupEmbeddingsForDeletedBlocks(...datastore),
     cleanupEmbeddingsOfTexts: (...texts) => vectors.cleanupEmbeddingsOfTexts(...texts),
-    overwriteDeletedVectors: (vaultId) => vectors.overwriteDeletedVectors(vaultId),
     runDatabaseOptimization: (vaultId) => storage.runDatabaseOptimization(vaultId),
   });
   const rewindThreads = new RewindThreads(services, packageWorker);

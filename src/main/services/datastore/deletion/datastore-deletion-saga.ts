@@ -46,10 +46,7 @@ type DatastoreName = Pick<DatastoreInfo, "_id" | "guid">;
 
 export interface DatastoreDeletionServices
   extends Pick<DatastoreServices, "logger" | "contextService" | "dbInfra">,
-    Pick<
-      DeletionSweepServices,
-      "cleanupEmbeddingsForDeletedBlocks" | "cleanupEmbeddingsOfTexts" | "overwriteDeletedVectors"
-    >,
+    Pick<DeletionSweepServices, "cleanupEmbeddingsForDeletedBlocks" | "cleanupEmbeddingsOfTexts">,
     Pick<DeletionChannels, "publishCacheInvalidation"> {
   readonly datastores: Pick<DatastoreService, "getDatastoreById">;
 }
@@ -70,7 +67,6 @@ export class DatastoreDeletionSaga {
       worker: new VaultWorker(services),
       cleanupEmbeddingsForDeletedBlocks: services.cleanupEmbeddingsForDeletedBlocks,
       cleanupEmbeddingsOfTexts: services.cleanupEmbeddingsOfTexts,
-      overwriteDeletedVectors: services.overwriteDeletedVectors,
       isDeletionAbortRequested: () => this.#deletionAbortRequested,
     };
   }

@@ -20,11 +20,7 @@ import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
 import { NotFoundError } from "../../../filesystem/paths/file-system-errors.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
-import {
-  listTextsOfSource,
-  removeVectorsOfTexts,
-  takeIntoSource,
-} from "../../augmentation/texts/texts-of-source.ts";
+import { listTextsOfSource, takeIntoSource } from "../../augmentation/texts/texts-of-source.ts";
 import { LinkPreviewCache } from "../../link-previews/stores/link-preview-cache.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
 import type { DeletionOptions, DeletionSweepOutcome } from "./deletion-records.ts";
@@ -63,9 +59,7 @@ export interface DeletionSweepServices {
     datastoreId: number,
     blockCount: number,
   ): Promise<unknown>;
-  /** Of a datastore that stays. */
-  cleanupEmbeddingsOfTexts(vaultId: string, guid: string, blockGuids: readonly string[]): Promise<void>;
-  overwriteDeletedVectors(vaultId: string): Promise<void>;
+  cleanupEmbeddingsOfTexts(vaultId: string, blockGuids: readonly string[]): Promise<void>;
   isDeletionAbortRequested(): boolean;
 }
 
@@ -160,9 +154,8 @@ export class DeletionSweep {
       writeWithoutStalling(() => this.#api.vault(this.#vaultId), work);
     const texts = await write((vault) => listTextsOfSource(vault, datastore.guid));
     if (texts.length === 0) return;
-    await removeVectorsOfTexts(texts, (guid, blockGuids) =>
-      this.#services.cleanupEmbeddingsOfTexts(this.#vaultId, guid, blockGuids),
-    );
+    // Before they go: nothing else tells which vectors are theirs.
+    await this.#services.cleanupEmbeddingsOfTexts(this.#vaultId, texts);
     await write((vault) => takeIntoSource(vault, datastore));
   }
 
@@ -182,7 +175,6 @@ export class DeletionSweep {
     }
     const { blockCount } = this.#target;
     await this.#services.cleanupEmbeddingsForDeletedBlocks(this.#vaultId, guid, _id, blockCount);
-    await this.#services.overwriteDeletedVectors(this.#vaultId);
   }
 
   // The next write of the main thread would otherwise move into the file all that the worker has written by then.

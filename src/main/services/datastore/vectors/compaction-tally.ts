@@ -10,7 +10,7 @@ export interface CompactionTally {
 export interface CompactionThresholds {
   /** Each vector takes a few kilobytes. */
   readonly minDeletedVectors: number;
-  /** The texts of deleted vectors stay readable until then, however few they are. */
+  /** What was deleted stays on the disk until then, however little it is. */
   readonly maxAgeMs: number;
 }
 

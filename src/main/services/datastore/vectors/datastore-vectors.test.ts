@@ -1,7 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
-import { DIContainer } from "../../../core/container/di-container.ts";
 import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { WorkerPayloadFactory } from "../../../core/workers/worker-payload-factory.ts";
@@ -13,7 +10,6 @@ import { userContext } from "../../../database/testing/test-contexts.ts";
 import { createVaultTables } from "../../../database/vault/schema/create-vault-schema.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { VaultWorker } from "../../../database/worker/vault-worker.ts";
-import { bindServices } from "../../testing/bind-services.ts";
 import { createVectorProvider } from "../../vectors/create-vector-provider.ts";
 import { resolveLanceDbRootPath } from "../../vectors/resolve-lance-db-root-path.ts";
 import {
@@ -49,8 +45,6 @@ beforeEach(() => {
   );
   const datasource = addRow(vault, "datasource", {});
   for (const { id, guid } of [MAIL, NOTES]) addRow(vault, "datastore", { _id: id, guid, datasource });
-  bindServices({ FlagCache: { isEnabled: (flag: string) => flag === "embedding-enabled" } });
-  onTestFinished(() => DIContainer.getInstance().reset());
 });
 
 /** Two datastores of this many blocks each. Gives what their vectors are. */
@@ -87,18 +81,10 @@ it("removes a datastore's vectors at once, and counts them for the next compacti
   expect(countDeletions.mock.calls).toEqual([[VAULT, 3]]);
 });
 
-it("leaves nothing of deleted vectors in the files of a small collection", async () => {
-  await workers.store(addBlocks(30));
-  const { vectors } = datastoreVectors(lanceDb, workers);
-  const folder = resolveLanceDbRootPath(dbInfra.connectionManager, VAULT);
-  const isTold = (blockId: string) =>
-    readdirSync(folder, { withFileTypes: true, recursive: true }).some(
-      (entry) => entry.isFile() && readFileSync(join(entry.parentPath, entry.name)).includes(blockId),
-    );
-  await vectors.cleanupEmbeddingsOfTexts(VAULT, MAIL.guid, ["mail-7", "mail-8"]);
-  expect(isTold("mail-7")).toBe(true);
-  await vectors.overwriteDeletedVectors(VAULT);
-  expect([isTold("mail-7"), isTold("mail-9")]).toEqual([false, true]);
+it("removes the vectors of derived texts wherever they lie", async () => {
+  await workers.store([...addBlocks(2), { blockId: "mail-0", datastoreId: NOTES.guid }]);
+  await datastoreVectors(lanceDb, workers).vectors.cleanupEmbeddingsOfTexts(VAULT, ["mail-0"]);
+  expect(await workers.listBlocks()).toEqual(["mail-1", "notes-0", "notes-1"]);
 });
 
 it("goes by the blocks where vectors don't name their datastore", async () => {

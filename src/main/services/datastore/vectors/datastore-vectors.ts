@@ -1,12 +1,8 @@
 import { setImmediate as afterOtherWork } from "node:timers/promises";
-import { findService } from "../../../core/container/find-service.ts";
-import { ServiceTokens } from "../../../core/container/service-tokens.ts";
-import { SMALL_FILE_BYTES } from "../../../database/rebuild-room.ts";
 import { resolveVaultDb } from "../../../database/resolve-vault-db.ts";
 import type { VaultWorker } from "../../../database/worker/vault-worker.ts";
 import { iterateRowsWithinBudget } from "../../../libs/iterate-rows-within-budget.ts";
 import type { CollectionTask, EmbedTaskResult } from "../../embeddings/embed-task.ts";
-import { resolveLanceDbRootPath } from "../../vectors/resolve-lance-db-root-path.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
 import {
   type BlockVectorRemoval,
@@ -70,13 +66,6 @@ export class DatastoreVectors {
   ): Promise<void> {
     if (blockCount === 0) return;
     try {
-      if (!findService(ServiceTokens.FlagCache)?.isEnabled("embedding-enabled")) {
-        this.#services.logger.debug("[DatastoreService] Skipping vector cleanup; embeddings disabled", {
-          guid,
-          blockCount,
-        });
-        return;
-      }
       const isLanceDb = this.#services.vectorInfra?.provider.name === "lancedb";
       if (isLanceDb && (await this.tryPredicateDeleteDatastoreVectors(vaultId, guid))) {
         this.#services.logger.debug("[DatastoreService] Vector cleanup via datastoreId predicate", { guid });
@@ -94,18 +83,13 @@ export class DatastoreVectors {
     }
   }
 
-  /** The same for blocks that leave a datastore which stays. */
-  async cleanupEmbeddingsOfTexts(
-    vaultId: string,
-    guid: string,
-    blockGuids: readonly string[],
-  ): Promise<void> {
+  /** The same for derived texts. They move between datastores, and their vectors may still lie under a former one. */
+  async cleanupEmbeddingsOfTexts(vaultId: string, blockGuids: readonly string[]): Promise<void> {
+    if (blockGuids.length === 0) return;
     try {
-      if (findService(ServiceTokens.FlagCache)?.isEnabled("embedding-enabled")) {
-        await this.#cleanUpPage(vaultId, guid, blockGuids);
-      }
+      await this.#cleanUpPage(vaultId, undefined, blockGuids);
     } catch (error) {
-      this.#services.logger.error("[DatastoreService] Vectors of derived texts are left", { guid, error });
+      this.#services.logger.error("[DatastoreService] Vectors of derived texts are left", { vaultId, error });
     }
   }
 
@@ -137,7 +121,7 @@ export class DatastoreVectors {
 
   async cleanupVectorProviderEmbeddings(
     vaultId: string,
-    guid: string,
+    guid: string | undefined,
     blockGuids: readonly string[],
   ): Promise<void> {
     const { vectorInfra } = this.#services;
@@ -149,7 +133,7 @@ export class DatastoreVectors {
 
   async deleteLanceDbEmbeddingsViaWorker(
     vaultId: string,
-    guid: string,
+    guid: string | undefined,
     collection: string,
     blockGuids: readonly string[],
   ): Promise<number> {
@@ -163,7 +147,7 @@ export class DatastoreVectors {
   /** Takes the embeddings out of every search at once, and removes them a little later. */
   async cleanupSemanticDbEmbeddings(
     vaultId: string,
-    guid: string,
+    guid: string | undefined,
     blockGuids: readonly string[],
   ): Promise<void> {
     const { dbInfra } = this.#services;
@@ -277,26 +261,7 @@ export class DatastoreVectors {
     return result.optimizeStats ?? null;
   }
 
-  /**
-   * The texts of deleted vectors stay in the collection's files until these are written anew. Where that takes long, it is
-   * left to maintenance. Never fails.
-   */
-  async overwriteDeletedVectors(vaultId: string): Promise<void> {
-    const { dbInfra, logger } = this.#services;
-    if (!dbInfra) return;
-    try {
-      const { directorySizeBytes } = await import(
-        "../../../features/import-v2/packages/reclaim-data-archive.ts"
-      );
-      const bytes = await directorySizeBytes(resolveLanceDbRootPath(dbInfra.connectionManager, vaultId));
-      if (bytes === 0 || bytes > SMALL_FILE_BYTES) return;
-      await this.optimizeVectorCollection(vaultId, { cleanupOlderThanMs: Date.now() });
-    } catch (error) {
-      logger.warn("[DatastoreService] Deleted vectors are left to maintenance", { vaultId, error });
-    }
-  }
-
-  #cleanUpPage(vaultId: string, guid: string, blockGuids: readonly string[]): Promise<void> {
+  #cleanUpPage(vaultId: string, guid: string | undefined, blockGuids: readonly string[]): Promise<void> {
     const provider = this.#services.vectorInfra?.provider.name ?? "sqlite-vec";
     return provider === "sqlite-vec"
       ? this.cleanupSemanticDbEmbeddings(vaultId, guid, blockGuids)
@@ -310,7 +275,7 @@ export class DatastoreVectors {
       : undefined;
   }
 
-  #removal(vaultId: string, guid: string): BlockVectorRemoval {
+  #removal(vaultId: string, guid: string | undefined): BlockVectorRemoval {
     return { vaultId, guid, logger: this.#services.logger, speaker: "[DatastoreService]" };
   }
 

@@ -11,8 +11,8 @@ const VECTOR_DELETE_CHUNK_GUIDS = 500;
 
 export interface BlockVectorRemoval {
   readonly vaultId: string;
-  /** The datastore that the blocks belong to. */
-  readonly guid: string;
+  /** The datastore that the blocks belong to. Without one, their vectors go wherever they lie. */
+  readonly guid: string | undefined;
   readonly logger: NamedLogger;
   /** How the log names who removes them. */
   readonly speaker: "[DatastoreService]" | "[vector-clear]";

@@ -58,7 +58,6 @@ export async function openDeletions(folder: string) {
     publishCacheInvalidation: (change) => void events.push(["invalidate", change]),
     cleanupEmbeddingsForDeletedBlocks: async () => {},
     cleanupEmbeddingsOfTexts: async () => {},
-    overwriteDeletedVectors: async () => {},
     runDatabaseOptimization: async (vaultId) => void events.push(["optimize", { vaultId }]),
   });
   return {
