@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { DOMParser } from "@xmldom/xmldom";
 import { parse as parseCsv } from "csv-parse/sync";
@@ -11,6 +11,10 @@ import { expect, it } from "vitest";
 import { parse as parseYaml } from "yaml";
 import type { ExportOptions } from "../../../../shared/exports/export-options.ts";
 import type { PlainRecord } from "../../../../shared/values.ts";
+import {
+  RESOURCE_INDEX_SCHEMA_VERSION,
+  saveResourceIndex,
+} from "../../features/import-v2/packages/resource-index.ts";
 import { kestruneBlockParser } from "../../features/import-v2/parsing/parse-block.ts";
 import { exportFromVault } from "../../features/import-v2/pipeline/testing/export-from-vault.ts";
 import { DATASTORE, openExport } from "./testing/open-export.ts";
@@ -131,6 +135,24 @@ it.each([
   rmSync(stored);
   const { statistics } = await exportAs(format);
   expect(statistics).toMatchObject({ filesCreated: 1, missingFiles });
+});
+
+it("counts a picture that has lost bytes as missing, and brings what is left of it", async () => {
+  const { add, exportAs, stored } = await openVault("chatgpt");
+  add(1, null, "About cats", {});
+  add(2, 1, "Look: ![a cat](cat.png)", picture);
+  const noted = { ownerEventSequence: 1, sizeBytes: 6, originalName: "cat.png", resourceType: "image" };
+  await saveResourceIndex(join(dirname(stored), "../../../resource-index.json"), {
+    schemaVersion: RESOURCE_INDEX_SCHEMA_VERSION,
+    datastoreGuid: DATASTORE,
+    generatedAt: "",
+    entries: { [PICTURE]: { ...noted, firstSeenEventSequence: 1 } },
+  });
+  expect((await exportAs("markdown")).statistics).toMatchObject({ missingFiles: 0 });
+  truncateSync(stored, 3);
+  const { statistics, read } = await exportAs("markdown");
+  expect(statistics).toMatchObject({ missingFiles: 1 });
+  expect(read("resources/cat.png")).toBe("pix");
 });
 
 it.each(["html", "enex", "roam-json"])("leaves lines out of %s that only explain links", async (format) => {

@@ -86,6 +86,18 @@ describe("the files of an import", () => {
     for (const text of ["gone", "rewound", "gone too"]) expect(await ownerOf(text)).toBe(3);
   });
 
+  it("go on as they are where the source doesn't have what they have lost", async () => {
+    const { datastoreDir, importTexts, pathOf, write } = datastore();
+    await importTexts(1, "letter");
+    write(1, hashNameOf("letter"), "let");
+    const { commit, source } = await resourceImport(datastoreDir, 2);
+    const kept = source("letter", { sourcePath: pathOf(1, "letter"), sizeBytes: 6 });
+    await commit([{ ...kept, sha256: hashNameOf("letter", "") }]);
+    expect(readFileSync(pathOf(2, "letter"), "utf8")).toBe("let");
+    expect(await importTexts(3, "letter")).toMatchObject({ resourceDiff: { repairedCount: 1 } });
+    expect(readFileSync(pathOf(3, "letter"), "utf8")).toBe("letter");
+  });
+
   it("keep their bytes under a better name, and are found under the earlier one, too", async () => {
     const { datastoreDir, importTexts, expectSound, indexPath, write } = datastore();
     const importAs = async (event: number, extension: string) => {

@@ -24,7 +24,8 @@ import {
 import { eventResourcesFolder, listFolder, resourceIndexPath } from "./event-folders.ts";
 import { faultInjector } from "./fault-injector.ts";
 import { FAULT_LABELS } from "./fault-labels.ts";
-import { identifyResource } from "./identify-resource.ts";
+import { identifyResource, sizeOf } from "./identify-resource.ts";
+import { isWholeFile } from "./is-whole-file.ts";
 import { findPredecessorEvent, type PredecessorEvent } from "./predecessor-event.ts";
 import { preflightFolder } from "./preflight-event.ts";
 import { recordResourceCommit } from "./record-resource-commit.ts";
@@ -165,13 +166,15 @@ export class CommitCoordinator {
   }
 
   async classify(): Promise<void> {
+    const { manifest = null, eventSequence = null } = this.#predecessor ?? {};
+    const filesByOwner = await this.#listFilesOfOwners();
     this.#classification = classifyResources({
       currentResources: this.#classifierResources,
-      previousManifest: this.#predecessor?.manifest ?? null,
-      previousEventSequence: this.#predecessor?.eventSequence ?? null,
-      predecessorFilesPresent: this.#predecessor?.filesPresent ?? new Set(),
+      previousManifest: manifest,
+      previousEventSequence: eventSequence,
+      predecessorFilesPresent: (eventSequence !== null && filesByOwner.get(eventSequence)) || new Set(),
       resourceIndex: this.#resourceIndex,
-      resurrectCandidatePresence: await this.#listFilesOfOwners(),
+      resurrectCandidatePresence: filesByOwner,
     });
   }
 
@@ -293,18 +296,31 @@ export class CommitCoordinator {
     return this.#materializer.materialized;
   }
 
-  /** What really lies in the events that hold this import's files according to the index. */
+  /** What really lies in the event before, and in those that hold this import's files according to the index. */
   async #listFilesOfOwners(): Promise<ReadonlyMap<number, ReadonlySet<string>>> {
-    const filesByOwner = new Map<number, ReadonlySet<string>>();
+    const owners = new Set<number>();
+    if (this.#predecessor) owners.add(this.#predecessor.eventSequence);
     const contents = new Set(this.#classifierResources.map(({ hashFilename }) => contentOf(hashFilename)));
-    for (const [name, { ownerEventSequence: owner }] of Object.entries(this.#resourceIndex?.entries ?? {})) {
-      if (!contents.has(contentOf(name)) || filesByOwner.has(owner)) continue;
-      filesByOwner.set(
-        owner,
-        new Set(await listFolder(eventResourcesFolder(this.#commit.datastoreDir, owner))),
-      );
+    for (const [name, { ownerEventSequence }] of Object.entries(this.#resourceIndex?.entries ?? {})) {
+      if (contents.has(contentOf(name))) owners.add(ownerEventSequence);
     }
+    const filesByOwner = new Map<number, ReadonlySet<string>>();
+    for (const owner of owners) filesByOwner.set(owner, await this.#listFiles(owner));
     return filesByOwner;
+  }
+
+  /** Without those that have lost bytes, if the source has them. */
+  async #listFiles(eventSequence: number): Promise<ReadonlySet<string>> {
+    const folder = eventResourcesFolder(this.#commit.datastoreDir, eventSequence);
+    const files = new Set(await listFolder(folder));
+    for (const name of files) {
+      const source = this.#refByHash.get(name);
+      const noted = source && this.#resourceIndex?.entries[name];
+      if (!noted || (await isWholeFile(join(folder, name), noted.sizeBytes))) continue;
+      const isOwn = isInside(this.#commit.datastoreDir, source.sourcePath);
+      if (!isOwn && sizeOf(source.sourcePath, this.#context) > 0) files.delete(name);
+    }
+    return files;
   }
 
   async #advanceTo(phase: CommitPhase): Promise<void> {

@@ -2,7 +2,7 @@ import { stat } from "node:fs/promises";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { synthesizeManifestFromFiles } from "./build-resource-manifest.ts";
-import { eventPackageDir, eventResourcesFolder, listFolder } from "./event-folders.ts";
+import { eventPackageDir, eventResourcesFolder } from "./event-folders.ts";
 import {
   parseResourceManifest,
   type ResourceManifest,
@@ -15,7 +15,6 @@ export interface PredecessorEvent {
   readonly manifest: ResourceManifest | null;
   /** Whether the manifest had to be made up from the files. */
   readonly isManifestRepaired: boolean;
-  readonly filesPresent: ReadonlySet<string>;
 }
 
 type Import = Pick<PipelineContext, "importId" | "logger">;
@@ -30,12 +29,7 @@ export async function findPredecessorEvent(
   const folder = eventResourcesFolder(datastoreDir, eventSequence);
   const written = await readManifest(datastoreDir, eventSequence, context);
   const manifest = written ?? (await synthesizeManifestFromFiles(folder, context.importId));
-  return {
-    eventSequence,
-    manifest,
-    isManifestRepaired: !written && manifest !== null,
-    filesPresent: new Set(await listFolder(folder)),
-  };
+  return { eventSequence, manifest, isManifestRepaired: !written && manifest !== null };
 }
 
 async function readManifest(

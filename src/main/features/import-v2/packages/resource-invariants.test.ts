@@ -53,6 +53,7 @@ it("tells what contradicts itself, the more the deeper it looks", async () => {
     ["orphan-file", 3],
     ["phantom-manifest-entry", 4],
     ["retained-without-tip-owner", 2],
+    ["index-ownerref-file-missing", 3],
     ["index-ownerref-file-missing", 1],
   ];
   expect(await check(datastoreDir, "smoke")).toMatchObject({ passed: false, codes: leftovers });

@@ -1,4 +1,4 @@
-import { access, readdir } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { mapConcurrently } from "../../../libs/map-concurrently.ts";
@@ -6,6 +6,7 @@ import { messageOf } from "../../../libs/message-of.ts";
 import { streamingFileHash } from "../shared/streaming-file-hash.ts";
 import { inspectDatastoreLock } from "./datastore-write-lock.ts";
 import { eventResourcesFolder, listEventSequences, listFolder, resourceIndexPath } from "./event-folders.ts";
+import { isWholeFile } from "./is-whole-file.ts";
 import { contentOf } from "./resource-file-name.ts";
 import { loadResourceIndex, type ResourceIndex, ResourceIndexIntegrityError } from "./resource-index.ts";
 import {
@@ -228,15 +229,13 @@ class InvariantCheck {
 
   async #findIndexedFile(
     hashFilename: string,
-    { ownerEventSequence: eventSequence }: ResourceIndex["entries"][string],
+    { ownerEventSequence: eventSequence, sizeBytes }: ResourceIndex["entries"][string],
   ): Promise<InvariantViolation[]> {
     const path = join(eventResourcesFolder(this.#datastoreDir, eventSequence), hashFilename);
     const place = `lives at event ${eventSequence} but the file is missing there`;
     const message = `Resource index says ${hashFilename} ${place}`;
-    return access(path).then(
-      () => [],
-      () => [{ code: "index-ownerref-file-missing", message, eventSequence, hashFilename, path }],
-    );
+    if (await isWholeFile(path, sizeBytes)) return [];
+    return [{ code: "index-ownerref-file-missing", message, eventSequence, hashFilename, path }];
   }
 
   async #rehash(eventSequence: number, hashFilename: string): Promise<InvariantViolation[]> {

@@ -130,6 +130,16 @@ describe("an import of an unchanged source", () => {
     expect(await vault.import({ datastoreId })).toMatchObject({ eventSequence: null });
   });
 
+  it("brings an attachment again that was cut short or written in, and leaves that where it lies", async () => {
+    const datastoreId = (await vault.import()).datastoreGuid!;
+    const readSun = (event: number) =>
+      readFileSync(datastoreFile(datastoreId, `events/${event}/resources/${sun}`), "utf8");
+    writeFileSync(datastoreFile(datastoreId, `events/1/resources/${sun}`), "sunrise");
+    expect(await vault.import({ datastoreId })).toMatchObject({ eventSequence: 2 });
+    expect([1, 2].map(readSun)).toEqual(["sunrise", "sun"]);
+    expect(await vault.import({ datastoreId })).toMatchObject({ eventSequence: null });
+  });
+
   it("writes no package for an attachment that can't be read", async () => {
     mkdirSync(join(vault.folder, "source/folder.png"));
     const datastoreId = (await vault.import()).datastoreGuid!;
