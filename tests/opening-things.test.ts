@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { ActionRegistryIpcChannel } from "../shared/channels/actions.ts";
@@ -29,6 +29,22 @@ Content-Disposition: attachment; filename="invoice.pdf.exe"
 Content-Type: application/octet-stream
 
 MZ
+--b--
+
+From -
+From: Bo Chen <bo@example.org>
+Date: Tue, 3 Mar 2020 09:00:00 +0000
+Subject: My offer
+Content-Type: multipart/mixed; boundary=b
+
+--b
+
+As agreed.
+--b
+Content-Disposition: attachment; filename="Offer.rtf"
+Content-Type: application/rtf
+
+{\\rtf1 900 euros}
 --b--
 `;
 
@@ -63,12 +79,20 @@ it.skipIf(process.platform === "win32")("a click opens what it says, and starts 
   await beginImport(ada, "mbox");
   await ada.fill("Export", archive);
   await ada.click("button", "Import");
-  await ada.read("Added 1 message");
+  await ada.read("Added 2 messages");
   await ada.press("Control+3");
   await ada.click("treeitem", /^Your invoice/);
   await ada.click("button", "Open");
   await ada.read("Here is its folder. Kestrune doesn’t open programs.");
   expect(readOpened()).toMatch(/^(?:dbus-send .*ShowItems|open -R )/);
+
+  await ada.click("treeitem", /^My offer/);
+  await ada.click("button", "Open");
+  await until(() => readOpened().includes("Offer.rtf"));
+  const [opened = ""] = /\S+Offer\.rtf/.exec(readOpened())!;
+  expect(opened).toContain(join(".kestrune", "opened"));
+  expect(readFileSync(opened, "utf8")).toContain("900 euros");
+  expect(statSync(opened).mode & 0o222, "whoever changes it has to save it elsewhere").toBe(0);
 
   const notes = join(application.userDataFolder, "Notes");
   writeFiles(notes, { "Walk.md": NOTE, "harbour.png": Buffer.from(PHOTO, "base64") });
