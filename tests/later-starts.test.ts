@@ -1,12 +1,14 @@
-import { existsSync, globSync, readFileSync, renameSync, rmSync } from "node:fs";
+import { existsSync, globSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { expect, it } from "vitest";
 import { NavigationRendererChannel } from "../shared/channels/navigation.ts";
 import { UserServiceIpcChannel } from "../shared/channels/users.ts";
+import { migrationBackupPath } from "../src/main/database/vault/migration-backup-files.ts";
 import { fillEarlyVault } from "../src/main/database/vault/migrations/testing/early-vault.ts";
 import { earlyVault } from "../src/main/database/vault/migrations/testing/open-vault.ts";
 import { vaultDatabasePath } from "../src/main/database/vault/probe-vault-database.ts";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { ask } from "./support/ask.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
@@ -123,6 +125,40 @@ it("A vault that can't be brought up to date stays closed until that works, and 
   await ada.click("button", "Vault: Letters");
   await ada.click("menuitemradio", "My Vault");
   await ada.find("link", /^Mail/);
+});
+
+it("A vault whose database is gone stays closed while there is a copy, with the ways back", async () => {
+  const first = startApplication();
+  const before = new Person(await first.mainPage());
+  await settleIn(before);
+  await before.click("button", "Vault: My Vault");
+  await before.click("menuitem", "New vault");
+  await before.fill("Name", "Letters");
+  await before.click("button", "Create vault");
+  await before.find("button", "Vault: Letters");
+  first.process.kill("SIGKILL");
+  await first.ended;
+  const { userDataFolder } = first;
+  const letters = putEarlyVault(userDataFolder, "Letters", 38);
+  fillEarlyVault(letters);
+  const { name: file } = letters.raw;
+  letters.raw.close();
+  renameSync(file, migrationBackupPath(file));
+
+  const dialogs = join(tempFolder(), "dialogs.json");
+  writeFileSync(dialogs, JSON.stringify({ "Vault Database Missing": "OK" }));
+  const environment = { KESTRUNE_E2E_DIALOGS: dialogs };
+  const ada = new Person(await startApplication({ userDataFolder, environment }).mainPage());
+  await ada.read("This vault can’t be read");
+  await ada.click("button", "Vault: Letters");
+  await ada.click("menuitemradio", "My Vault");
+  await ada.read("Bring in your first records");
+  await ada.click("button", "Vault: My Vault");
+  await ada.click("menuitemradio", "Letters");
+  await ada.read("This vault can’t be read");
+  await ada.find("button", "Rebuild the vault");
+  await ada.find("button", /^Put back the copy of /);
+  expect(existsSync(file)).toBe(false);
 });
 
 /** In place of the database that the vault has. */
