@@ -80,10 +80,14 @@ it("writes what earlier versions have left anew, once there is room, and only on
   write();
   connection.run(DELETE_CONVERSATION);
 
-  await new DatabaseRenewal(connectionManager, () => 1000).run();
+  await new DatabaseRenewal(
+    connectionManager,
+    async () => [],
+    () => 1000,
+  ).run();
   expect(countWordsInFiles()).toBeGreaterThan(0);
 
-  await new DatabaseRenewal(connectionManager).run();
+  await new DatabaseRenewal(connectionManager, async () => ["datastore.rename"]).run();
   expect(countWordsInFiles()).toBe(0);
   expect(countHits("other")).toBe(EVENTS * 0.9);
   expect(readdirSync(dirname(databasePath)).filter((name) => name.endsWith(".db"))).toEqual([
@@ -92,11 +96,11 @@ it("writes what earlier versions have left anew, once there is room, and only on
 
   const file = readFileSync(databasePath);
   connection.run("INSERT INTO event_blobs (event_seq, payload, original_size) VALUES (1, x'00', 1)");
-  await new DatabaseRenewal(connectionManager).run();
+  await new DatabaseRenewal(connectionManager, async () => ["datastore.rename"]).run();
   expect(readFileSync(databasePath).equals(file)).toBe(true);
 });
 
-it("takes summaries and translations out of receipts and events, also where these were written anew before", async () => {
+it("takes texts that earlier versions kept out of receipts and events, also where these were written anew before", async () => {
   const { connection, connectionManager, migrationManager, databasePath, countHits } = await openEvents();
   expect(await migrationManager.migrate("agent-receipts.db", "agent-receipts")).toMatchObject({
     success: true,
@@ -105,33 +109,53 @@ it("takes summaries and translations out of receipts and events, also where thes
   const text = (outputText: string) => ({ augmentedBlocks: [{ sourceBlockId: 1, outputText }] });
   const promoted = JSON.stringify({ sourceBlockId: 2, outputText: "A quince by the wall" });
   const search = JSON.stringify({ query: "outputText" });
-  const invocations = { "augment.promote": promoted, "vault.search": search };
-  for (const [action_id, inputs] of Object.entries(invocations)) {
-    addRow(receipts, "action_invocations", { run_id: null, action_id, inputs });
+  const described = JSON.stringify({ ok: true, preview: { title: "A quince" } });
+  const read = JSON.stringify({ blockId: 7, text: "A quince" });
+  const renamed = JSON.stringify({ datastoreId: 3, newName: "Trees", note: "A quince" });
+  addRow(receipts, "agent_run_receipts", { run_id: "run-1" });
+  const invocations = [
+    { run_id: "run-1", action_id: "augment.promote", inputs: promoted },
+    { run_id: "run-1", action_id: "vault.search", inputs: search },
+    { run_id: "run-1", action_id: "block.previewAiMetadata", inputs: described },
+    ...Array.from({ length: 300 }, () => ({ run_id: null, action_id: "vault.getDocument", inputs: read })),
+    { run_id: null, action_id: "datastore.rename", inputs: renamed },
+    { run_id: null, run_execution_id: "run-3", action_id: "vault.search", inputs: search },
+  ];
+  for (const [step_index, invocation] of invocations.entries()) {
+    addRow(receipts, "action_invocations", { ...invocation, step_index });
   }
   const addEvent = (seq: number, data: object) =>
     addRow(connection, "events", { seq, id: `event ${seq}`, refs: null, data: JSON.stringify(data) });
   addEvent(1, { "gen_ai.tool.name": "augment_summarize", result: text("A quince tree") });
   addEvent(2, { toolName: "augment_summarize", result: [JSON.stringify(text("A quince again"))] });
   addEvent(3, { toolName: "augment_translate", blobSeq: 3 });
+  const toolName = "block.previewAiMetadata";
+  addEvent(4, { toolName, result: JSON.parse(described) });
   const payload = Buffer.from(JSON.stringify(text("A quince once more")));
   connection.run("INSERT INTO event_blobs (event_seq, payload, original_size) VALUES (3, ?, 1)", payload);
-  for (const { raw } of [connection, receipts]) raw.pragma(`application_id = ${RENEWED_WITH_TEXTS}`);
+  for (const { raw } of [connection, receipts]) raw.pragma(`application_id = ${RENEWED_WITH_TEXTS[0]}`);
 
-  await new DatabaseRenewal(connectionManager).run();
+  await new DatabaseRenewal(connectionManager, async () => ["datastore.rename"]).run();
   for (const { raw } of [connection, receipts]) {
     expect(isRenewed(raw.name)).toBe(true);
     expect(readFileSync(raw.name).includes("quince")).toBe(false);
   }
-  expect(receipts.all("SELECT inputs FROM action_invocations ORDER BY action_id")).toEqual([
-    { inputs: JSON.stringify({ sourceBlockId: 2 }) },
-    { inputs: search },
+  const inputs = receipts.all<{ inputs: string }>("SELECT DISTINCT inputs FROM action_invocations");
+  expect(inputs.map((row) => JSON.parse(row.inputs))).toEqual([
+    { sourceBlockId: 2 },
+    { query: "outputText" },
+    { ok: true },
+    { blockId: 7 },
+    { datastoreId: 3, newName: "Trees" },
   ]);
   expect(countHits("summarize")).toBe(2);
+  expect(connection.get("SELECT data FROM events WHERE seq = 4")).toEqual({
+    data: JSON.stringify({ toolName, result: { ok: true } }),
+  });
 
   const file = readFileSync(databasePath);
-  connection.raw.pragma(`application_id = ${RENEWED_WITH_TEXTS}`);
-  await new DatabaseRenewal(connectionManager).run();
+  connection.raw.pragma(`application_id = ${RENEWED_WITH_TEXTS[0]}`);
+  await new DatabaseRenewal(connectionManager, async () => ["datastore.rename"]).run();
   expect(isRenewed(databasePath)).toBe(true);
   expect(readFileSync(databasePath)).toHaveLength(file.length);
 });

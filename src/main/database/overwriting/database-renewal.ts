@@ -19,15 +19,18 @@ const logger = OTelLoggerFactory.getLogger("kestrune.database.overwriting");
  */
 export class DatabaseRenewal {
   readonly #connections: Pick<ConnectionManager, "locateDatabase">;
+  readonly #listChangingActions: () => Promise<readonly string[]>;
   readonly #measureFreeBytes: (path: string) => number;
   #running: Promise<void> = Promise.resolve();
-  #isStopped = false;
+  readonly #end = new AbortController();
 
   constructor(
     connections: Pick<ConnectionManager, "locateDatabase">,
+    listChangingActions: () => Promise<readonly string[]>,
     measureFree: (path: string) => number = measureFreeBytes,
   ) {
     this.#connections = connections;
+    this.#listChangingActions = listChangingActions;
     this.#measureFreeBytes = measureFree;
   }
 
@@ -39,13 +42,13 @@ export class DatabaseRenewal {
 
   /** To be waited for before databases close: one may be in work. */
   async stop(): Promise<void> {
-    this.#isStopped = true;
+    this.#end.abort();
     await this.#running;
   }
 
   async #renewAll(): Promise<void> {
     for (const database of OWN_DATABASES) {
-      if (this.#isStopped) return;
+      if (this.#end.signal.aborted) return;
       try {
         await this.#renew(this.#connections.locateDatabase(database));
       } catch (error) {
@@ -56,7 +59,8 @@ export class DatabaseRenewal {
 
   async #renew(databasePath: string): Promise<void> {
     if (!existsSync(databasePath) || isRenewed(databasePath)) return;
-    await overwriteInThread([{ databasePath, work: "derived" }]);
+    const changingActions = await this.#listChangingActions();
+    await overwriteInThread([{ databasePath, work: "former", changingActions }], this.#end.signal);
     if (isRenewed(databasePath)) return;
     const neededBytes = REBUILD_ROOM_FACTOR * statSync(databasePath).size + SPARED_BYTES;
     const freeBytes = this.#measureFreeBytes(databasePath);
@@ -65,7 +69,7 @@ export class DatabaseRenewal {
       return;
     }
     await overwriteInThread([{ databasePath, work: "texts" }]);
-    if (this.#isStopped) return;
+    if (this.#end.signal.aborted) return;
     await whileWriting(databasePath, { work: "tidying" }, () =>
       overwriteInThread([{ databasePath, work: "file" }]),
     );

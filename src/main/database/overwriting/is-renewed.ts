@@ -2,9 +2,9 @@ import { closeSync, openSync, readSync } from "node:fs";
 import type Database from "better-sqlite3";
 
 /** Stands in the head of a file that was written anew since deleted rows are overwritten. */
-export const RENEWED = 0x6b_73_74_02;
-/** The same of an earlier version, which has left summaries and translations in receipts and events. */
-export const RENEWED_WITH_TEXTS = 0x6b_73_74_01;
+export const RENEWED = 0x6b_73_74_03;
+/** The same of earlier versions, which have left texts in receipts and events. */
+export const RENEWED_WITH_TEXTS: readonly number[] = [0x6b_73_74_01, 0x6b_73_74_02];
 
 const POSITION = 68;
 

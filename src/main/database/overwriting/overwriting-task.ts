@@ -3,19 +3,23 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { walCheckpoint } from "../worker/vault-maintenance.ts";
 import { WorkerDbClient } from "../worker/worker-db-client.ts";
 import { findDerivedTexts, forgetDerivedText } from "./forget-derived-texts.ts";
-import { RENEWED, RENEWED_WITH_TEXTS } from "./is-renewed.ts";
+import { forgetTextsOfCalls } from "./forget-texts-of-calls.ts";
+import { askForRenewal, RENEWED, RENEWED_WITH_TEXTS } from "./is-renewed.ts";
 
 export interface OverwritingTask {
   readonly databasePath: string;
   /**
    * "texts" does it for what was deleted from the text indexes, and lets others write meanwhile. "file" writes the whole
    * file anew: connections overwrite what they delete, but no copy that was left where rows had to make room for others, and
-   * nothing that earlier versions deleted. "later" has that done at the next start. "derived" takes out what earlier versions
+   * nothing that earlier versions deleted. "later" has that done at the next start. "former" takes out what earlier versions
    * should not have written down, and spares a file that was written anew before and holds none of it.
    */
-  readonly work: "texts" | "file" | "later" | "derived";
+  readonly work: "texts" | "file" | "later" | "former";
+  /** The actions that do more than read. Only "former" work asks for them. */
+  readonly changingActions?: readonly string[];
 }
 
+const ROWS_AT_ONCE = 100;
 const MERGE_STEP_PAGES = 250;
 /** Long enough for those who try again and again to write. */
 const STEP_PAUSE_MS = 25;
@@ -26,32 +30,43 @@ const TEXT_INDEXES =
 const logger = OTelLoggerFactory.getLogger("kestrune.database.overwriting");
 
 /** Leaves nothing of deleted texts in a database's file and its log. Belongs in a thread. */
-export async function runOverwritingTask({ databasePath, work }: OverwritingTask): Promise<void> {
+export async function runOverwritingTask(task: OverwritingTask): Promise<void> {
+  const { databasePath, work, changingActions = [] } = task;
   const client = new WorkerDbClient({ dbPath: databasePath });
   await client.connect();
   try {
     if (work === "texts") await overwriteDeletedTexts(client);
-    if (work === "derived") forgetAndMark(client);
-    if (work === "file") await client.execute("VACUUM");
-    if (work === "file" || work === "later") mark(client, work === "file" ? RENEWED : 0);
+    if (work === "former") await forgetFormerTexts(client, new Set(changingActions));
+    if (work === "file") {
+      await client.execute("VACUUM");
+      markAsRenewed(client);
+    }
+    if (work === "later") askForRenewal(client.raw);
     await walCheckpoint(client, { mode: "TRUNCATE" }, logger);
   } finally {
     await client.close();
   }
 }
 
-function forgetAndMark(client: WorkerDbClient): void {
-  const rows = findDerivedTexts(client.db);
-  const wasRenewed = client.raw.pragma("application_id", { simple: true }) === RENEWED_WITH_TEXTS;
-  if (rows.length === 0 && !wasRenewed) return;
-  client.transactionSync(() => {
-    for (const row of rows) forgetDerivedText(client.db, row);
-    // Whatever ends the process: what was taken out is still to be overwritten.
-    mark(client, rows.length === 0 ? RENEWED : 0);
-  });
+async function forgetFormerTexts(
+  client: WorkerDbClient,
+  changingActions: ReadonlySet<string>,
+): Promise<void> {
+  const mark = Number(client.raw.pragma("application_id", { simple: true }));
+  const derived = findDerivedTexts(client.db);
+  for (let start = 0; start < derived.length; start += ROWS_AT_ONCE) {
+    client.transactionSync(() => {
+      // Whatever ends the process: what was taken out is still to be overwritten.
+      askForRenewal(client.raw);
+      for (const row of derived.slice(start, start + ROWS_AT_ONCE)) forgetDerivedText(client.db, row);
+    });
+    await sleep(STEP_PAUSE_MS);
+  }
+  const hadTexts = (await forgetTextsOfCalls(client.db, changingActions)) || derived.length > 0;
+  if (!hadTexts && RENEWED_WITH_TEXTS.includes(mark)) markAsRenewed(client);
 }
 
-const mark = ({ raw }: WorkerDbClient, value: number): unknown => raw.pragma(`application_id = ${value}`);
+const markAsRenewed = ({ raw }: WorkerDbClient): unknown => raw.pragma(`application_id = ${RENEWED}`);
 
 /**
  * A text index only notes what was deleted, and drops it when its parts are joined. Its own option to overwrite at once

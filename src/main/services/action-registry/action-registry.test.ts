@@ -433,6 +433,8 @@ describe("ActionRegistry", () => {
 });
 
 describe("the receipts of an ActionRegistry", () => {
+  const answer = { executionId: "answer-1", threadId: "thread-1" };
+
   async function rowsAfter(work: () => Promise<unknown>) {
     const { connection } = await applicationDatabase("agent-receipts");
     registry = new ActionRegistry(undefined, () => new ReceiptStore(fixedReceiptDatabase(connection)));
@@ -444,9 +446,9 @@ describe("the receipts of an ActionRegistry", () => {
   it("tell what was done, refused and not found, but nothing that a run records itself", async () => {
     const user = userContext(VAULT);
     const rows = await rowsAfter(async () => {
-      await invoke({}, user, {}, { text: "hello", login: { token: "abc" } });
+      await invoke({}, user, { answer }, { text: "hello", login: { token: "abc" } });
       requestApproval.mockResolvedValue({ status: "rejected", reason: "No" });
-      await invoke({ id: "note.delete", sideEffectClass: "destructive" }, user);
+      await invoke({ id: "note.delete", sideEffectClass: "destructive" }, user, { answer });
       execute.mockRejectedValue(new Error("broken"));
       await invoke({ id: "note.break" }, appContext(), {
         surface: "internal",
@@ -458,7 +460,7 @@ describe("the receipts of an ActionRegistry", () => {
     expect(rows).toMatchObject([
       {
         run_id: null,
-        run_execution_id: null,
+        run_execution_id: "answer-1",
         action_id: "note.echo",
         actor_id: "user-1",
         vault_id: VAULT,
@@ -480,9 +482,34 @@ describe("the receipts of an ActionRegistry", () => {
           throw new Error("broken");
         },
       };
-      const result = await invoke(details, userContext(VAULT), {}, { text: "diary" });
+      const result = await invoke(details, userContext(VAULT), { answer }, { text: "diary" });
       expect(result).toMatchObject({ data: { text: "diary" } });
     });
     expect(rows).toMatchObject([{ inputs: '{"words":1}', outputs: expect.not.stringContaining("diary") }]);
+  });
+
+  it("hold no texts without a conversation with which these would be deleted", async () => {
+    const call = { blockId: 7, name: "Diary", text: "Dear diary", _triggeredBy: "cron", _taskId: "nightly" };
+    execute.mockResolvedValue({ success: true, error: "No dear diary", entries: [{ _id: 8, text: "Dear" }] });
+    const write = { id: "note.write", ...ASKS_AGENTS };
+    const rows = await rowsAfter(async () => {
+      await invoke({}, userContext(VAULT), {}, call);
+      await invoke(write, agentContext("sandboxed", VAULT), {}, call);
+      requestApproval.mockResolvedValue({ status: "rejected", reason: "It is dear to me" });
+      await registry.invoke(write.id, call, agentContext("sandboxed", VAULT));
+    });
+    const upkeep = { _triggeredBy: "cron", _taskId: "nightly" };
+    const ids = { success: true, entries: [{ _id: 8 }] };
+    expect(JSON.stringify(rows)).not.toMatch(/dear/i);
+    expect(
+      rows.map(({ inputs, outputs }) => [inputs, outputs].map((json) => JSON.parse(String(json)))),
+    ).toEqual([
+      [{ blockId: 7, ...upkeep }, ids],
+      [
+        { blockId: 7, name: "Diary", ...upkeep },
+        { ...ids, error: "[REDACTED]" },
+      ],
+      [{ blockId: 7, name: "Diary", ...upkeep }, null],
+    ]);
   });
 });

@@ -12,12 +12,14 @@ export interface ReceiptEmission extends Omit<ReceiptSource, "runExecutionId" | 
   /** "aggregated" receipts are stored with their run, by its owner. */
   readonly mode: "aggregated" | "standalone";
   readonly callerHint?: CallerHint;
+  /** Whether the action does more than read. */
+  readonly isChange?: boolean;
   readonly receiptStore?: Pick<ReceiptStore, "saveStandaloneInvocation">;
 }
 
 export async function emitInvocationReceipt(emission: ReceiptEmission): Promise<InvocationReceipt> {
   const { actionResult, ctx, invocationId, runExecutionId, mode, receiptStore } = emission;
-  const { callerHint = "bridge" } = emission;
+  const { callerHint = "bridge", isChange } = emission;
   const receipt = buildInvocationReceipt({
     ...emission,
     runExecutionId: runExecutionId || invocationId,
@@ -32,7 +34,8 @@ export async function emitInvocationReceipt(emission: ReceiptEmission): Promise<
     );
   }
   try {
-    await receiptStore.saveStandaloneInvocation(toStandaloneInvocationRow(receipt, runExecutionId));
+    const row = toStandaloneInvocationRow(receipt, runExecutionId, isChange);
+    await receiptStore.saveStandaloneInvocation(row);
   } catch (cause) {
     throw new ReceiptPersistError(
       `Failed to persist standalone invocation receipt for action '${actionId}' (callerHint='${callerHint}'): ${messageOf(cause)}`,

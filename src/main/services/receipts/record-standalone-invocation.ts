@@ -43,6 +43,7 @@ export async function recordStandaloneInvocation(invocation: StandaloneInvocatio
       mode: "standalone",
       receiptStore: invocation.findReceiptStore(),
       callerHint: resolveCallerHint(surface, invocationContextHint),
+      isChange: action !== undefined && action.sideEffectClass !== "read",
     });
   } catch (error) {
     // The action has left its receipt itself, before it handed anything out.

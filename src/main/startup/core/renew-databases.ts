@@ -7,8 +7,14 @@ export async function renewDatabases(): Promise<void> {
   const { DatabaseRenewal } = await import("../../database/overwriting/database-renewal.ts");
   const barrier = getRuntimeShutdownBarrier();
   if (barrier.isRunning() || barrier.isComplete()) return;
-  const { connectionManager } = DIContainer.getInstance().resolve(ServiceTokens.DatabaseInfra);
-  const renewal = new DatabaseRenewal(connectionManager);
+  const container = DIContainer.getInstance();
+  const { connectionManager } = container.resolve(ServiceTokens.DatabaseInfra);
+  const renewal = new DatabaseRenewal(connectionManager, async () => {
+    const registry = container.resolve(ServiceTokens.ActionRegistry);
+    await registry.whenAllAreOffered();
+    const changing = registry.discover().filter(({ sideEffectClass }) => sideEffectClass !== "read");
+    return changing.map(({ id }) => id);
+  });
   barrier.stopFirst("database-renewal", () => renewal.stop());
   await renewal.run();
 }

@@ -2,7 +2,7 @@ import { isRecord, type PlainRecord, recordOf } from "../../../../shared/values.
 import { redactLocalPaths } from "./redact-local-paths.ts";
 import type { DomainError, RendererActionTraceConfig } from "./renderer-action-trace-config.ts";
 
-/** Of previews, the record holds which blocks they were for and what came out, but no path of this computer. */
+/** Of previews, the record holds which blocks they were for and how it went: people are told that nothing of them is saved. */
 export const BLOCK_PREVIEW_TRACE: RendererActionTraceConfig = {
   displayName: "Block AI metadata preview",
   model: "embedded-gguf-utility",
@@ -12,7 +12,7 @@ export const BLOCK_PREVIEW_TRACE: RendererActionTraceConfig = {
   domainError: findDomainError,
 };
 
-const RECORDED_MEMBERS = ["ok", "target", "preview", "diagnostics", "error", "warnings"];
+const RECORDED_MEMBERS = ["ok", "target", "diagnostics", "error", "warnings"];
 
 function sanitizeInput(input: unknown): PlainRecord {
   if (!isRecord(input)) return {};
@@ -37,13 +37,13 @@ function sanitizeOutput(output: unknown): unknown {
 
 function summarize(output: unknown): unknown {
   if (!isPreviewResult(output)) return sanitizeOutput(output);
-  const { ok, target, preview, error } = output;
+  const { ok, target, error } = output;
   const warnings = Array.isArray(output.warnings) ? output.warnings : [];
   const { model, compatibility, taskKind, timings } = recordOf(output.diagnostics);
   return {
     ok,
     target,
-    ...(ok ? { preview } : { error }),
+    ...(!ok && { error }),
     warnings,
     diagnostics: {
       model,

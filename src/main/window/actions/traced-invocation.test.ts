@@ -39,7 +39,7 @@ async function start(execute: () => Promise<unknown>, services: Partial<TraceSer
 }
 
 it("records a preview as a run of one step", async () => {
-  const answer = { ok: true, preview: { title: "Tax" }, warnings: [], modelPath: "/models/m.gguf" };
+  const answer = { ok: true, preview: { title: "private" }, warnings: [], modelPath: "/models/m.gguf" };
   const { invoke, events, receiptStore } = await start(async () => answer);
   const { result, trace } = await invoke();
   expect(result).toMatchObject({ success: true, data: answer });
@@ -52,7 +52,7 @@ it("records a preview as a run of one step", async () => {
     inputs: { blockIds: ["a"], blockCount: 2, database: "vault-1" },
     steps: [{ actionId: PREVIEW, invocationId: trace?.invocationId, runExecutionId: trace?.runId }],
   });
-  expect(record?.steps[0]?.outputs).toEqual({ ok: true, preview: { title: "Tax" }, warnings: [] });
+  expect(record?.steps[0]?.outputs).toEqual({ ok: true, warnings: [] });
   expect(JSON.stringify([record, events])).not.toMatch(/private|gguf"/);
   const types = events.map(({ type }) => type).filter((type) => type !== "agent.policy.decision");
   expect(types).toEqual(["agent.execution.started", "agent.tool.result", "agent.execution.completed"]);

@@ -8,9 +8,9 @@ import {
 } from "../../../database/schemas/agent-receipts/receipts-of-threads.ts";
 import { stripVaultPrefix } from "../../../database/vault-names.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
+import { keepOnlyIds } from "../../../libs/keep-only-ids.ts";
 import type { ForgottenThread } from "../memory/threads/forgotten-threads.ts";
 import { hasChangedSomething } from "../receipts/changes/has-changed-something.ts";
-import { keepOnlyIds } from "./keep-only-ids.ts";
 
 /** When an assistant outside worked for a conversation, and in whose name. */
 export interface OutsideRun {

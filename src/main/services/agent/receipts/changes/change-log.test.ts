@@ -1,10 +1,12 @@
+import { randomUUID } from "node:crypto";
 import { expect, it } from "vitest";
 import type { AgentChange } from "../../../../../../shared/agent/agent-change.ts";
+import { leaveOutTexts } from "../../../../database/schemas/agent-receipts/leave-out-texts.ts";
 import { addRow } from "../../../../database/testing/add-row.ts";
 import { applicationDatabase } from "../../../../database/testing/application-database.ts";
 import { tempActorsDatabase } from "../../../../database/testing/temp-actors-database.ts";
 import { addRow as addToVault, tempVault } from "../../../../database/vault/testing/temp-vault.ts";
-import { keepOnlyIds } from "../../forgetting/keep-only-ids.ts";
+import { keepOnlyIds } from "../../../../libs/keep-only-ids.ts";
 import { ChangeLog } from "./change-log.ts";
 
 const VAULT = "vault-1";
@@ -49,8 +51,9 @@ async function openLog(actionIds: readonly string[]) {
       vault_id: VAULT,
       commit_status: "committed",
       completed_at: step * 10,
-      inputs: JSON.stringify(inputs),
-      outputs: JSON.stringify(outputs),
+      // The history tells as much of calls that belong to no conversation.
+      inputs: JSON.stringify(leaveOutTexts(inputs, true) ?? {}),
+      outputs: JSON.stringify(leaveOutTexts(outputs, true) ?? {}),
       ...(columns as Record<string, string | number | null>),
     });
   };
@@ -228,12 +231,11 @@ it("lists translations, which are made in the background, once one of them was k
   addToVault(vault, "datastore", { _id: 3, guid: SOURCE, name: "Letters" });
   addToVault(vault, "block", { _id: 7, datastore: 3, content: "Liebe Ada" });
   const kept = { augmentedBlocks: [{ sourceBlockId: 7, augmentationBlockId: 11, status: "created" }] };
-  const jobs = {
-    done: { result_json: JSON.stringify(kept) },
-    "cut off": { metadata_json: JSON.stringify(kept) },
-    failed: { metadata_json: "{}" },
-  };
-  for (const [jobId, columns] of Object.entries(jobs)) {
+  const done = { result_json: JSON.stringify(kept) };
+  const cutOff = { metadata_json: JSON.stringify(kept) };
+  const failed = { metadata_json: "{}" };
+  for (const columns of [done, cutOff, failed]) {
+    const jobId = randomUUID();
     addRow(receipts, "action_work_jobs", {
       job_id: jobId,
       action_id: "augment.translate",

@@ -80,7 +80,6 @@ const findEntries: Finder = ({ inputs, outputs }) => {
 const findFact: Finder = ({ inputs, outputs }) => ({
   kind: "fact",
   ids: idsOf(inputs.recordId, outputs.recordId),
-  name: firstText(inputs.content),
 });
 
 const findConversation: Finder = ({ inputs, outputs }) => ({
