@@ -1,13 +1,11 @@
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { listRegisteredVaults } from "../../database/vault/upgrade/scan-vault-databases.ts";
 import { getRuntimeShutdownBarrier } from "../life/runtime-shutdown-barrier.ts";
 
 /** Has what earlier versions have stored beside the vectors of all vaults taken out, while the application is used. */
 export async function forgetTextsOfVectors(): Promise<void> {
-  const [{ forgetStoredTexts }, { listRegisteredVaults }] = await Promise.all([
-    import("../../services/embeddings/operation/forget-stored-texts.ts"),
-    import("../../database/vault/upgrade/scan-vault-databases.ts"),
-  ]);
+  const { forgetStoredTexts } = await import("../../services/embeddings/operation/forget-stored-texts.ts");
   const barrier = getRuntimeShutdownBarrier();
   const isStopped = () => barrier.isRunning() || barrier.isComplete();
   if (isStopped()) return;

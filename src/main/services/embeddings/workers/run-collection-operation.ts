@@ -1,5 +1,5 @@
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
-import { isCancelled } from "../../../core/workers/cancellation-watch.ts";
+import { CancellationWatch } from "../../../core/workers/cancellation-watch.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { forgetSemanticTexts } from "../../vectors/semantic/forget-semantic-texts.ts";
 import {
@@ -71,10 +71,11 @@ async function operate(task: CollectionTaskData, collection: LanceCollection): P
   if ("countByDatastore" in task) return { vectorCounts: await lanceCountByDatastore(collection) };
   if ("readCollection" in task) return { collection: await lanceGetCollection(collection) };
   if ("forgetTextsIn" in task) {
-    const isStopped = () => isCancelled(task.cancelSignal);
+    using watch = new CancellationWatch(task.cancelSignal);
+    const { signal } = watch;
     const isDone = [
-      await lanceForgetTexts({ ...collection, isStopped }),
-      await forgetSemanticTexts(task.forgetTextsIn, isStopped),
+      await lanceForgetTexts({ ...collection, signal }),
+      await forgetSemanticTexts(task.forgetTextsIn, signal),
     ];
     return { textsForgotten: isDone.every(Boolean) };
   }

@@ -160,9 +160,9 @@ export class LanceCollection {
 
   /**
    * Replaces the texts that earlier versions have stored by their hashes, little by little, until none is left on the disk.
-   * Answers false when that is still to be done: there was no room, or no time. What is done by then stays done.
+   * Answers false when there was no room. What is done by the time that the signal aborts stays done.
    */
-  async forgetTexts(isStopped: () => boolean, measureFree = measureFreeBytes): Promise<boolean> {
+  async forgetTexts(signal: AbortSignal, measureFree = measureFreeBytes): Promise<boolean> {
     if (!mayHoldTexts(this.#path)) return true;
     const totalBytes = await this.read(0, async (table) => (await table.stats()).totalBytes);
     const neededBytes = COPIES_ON_THE_WAY * totalBytes;
@@ -173,13 +173,11 @@ export class LanceCollection {
       return false;
     }
     for (let areLeft = true; areLeft; ) {
-      if (isStopped()) return false;
       const startedAt = performance.now();
       areLeft = await this.#change(() => this.read(false, (table) => replaceSomeTexts(table, this.#path)));
       // Others want to embed and search meanwhile.
-      await wait(performance.now() - startedAt);
+      await wait(performance.now() - startedAt, signal);
     }
-    if (isStopped()) return false;
     await this.optimize({ cleanupOlderThanMs: Date.now() });
     if (existsSync(this.#path)) await noteWithoutTexts(this.#path);
     return true;

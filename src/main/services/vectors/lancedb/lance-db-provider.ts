@@ -151,12 +151,8 @@ export class LanceDBProvider extends VectorProviderBase {
   }
 
   /** Answers whether none is left of those that earlier versions have stored. */
-  forgetTexts(
-    name: string,
-    isStopped: () => boolean,
-    measureFree?: (path: string) => number,
-  ): Promise<boolean> {
-    return this.#collection(name).forgetTexts(isStopped, measureFree);
+  forgetTexts(name: string, signal: AbortSignal, measureFree?: (path: string) => number): Promise<boolean> {
+    return this.#collection(name).forgetTexts(signal, measureFree);
   }
 
   override optimize(name: string, options: VectorOptimizeOptions = {}): Promise<VectorOptimizeStats> {

@@ -14,8 +14,8 @@ export function mayHoldSemanticTexts(databasePath: string): boolean {
   return size > 0 && !isRenewed(databasePath);
 }
 
-/** Takes them out, also from unused places in the file. Answers false when that is still to be done. Belongs in a thread. */
-export async function forgetSemanticTexts(databasePath: string, isStopped: () => boolean): Promise<boolean> {
+/** Takes them out, also from unused places in the file. Answers false when there is no room. Belongs in a thread. */
+export async function forgetSemanticTexts(databasePath: string, signal: AbortSignal): Promise<boolean> {
   if (!mayHoldSemanticTexts(databasePath)) return true;
   if (measureFreeBytes(databasePath) < REBUILD_ROOM_FACTOR * statSync(databasePath).size) return false;
   const client = new WorkerDbClient({ dbPath: databasePath });
@@ -25,7 +25,7 @@ export async function forgetSemanticTexts(databasePath: string, isStopped: () =>
       "SELECT max(id) AS lastId FROM semantic_items",
     )!;
     for (let id = 0; id < (lastId ?? 0); id += ITEMS_AT_ONCE) {
-      if (isStopped()) return false;
+      signal.throwIfAborted();
       await client.execute(
         "UPDATE semantic_items SET content_text = NULL WHERE id > ? AND id <= ? AND content_text IS NOT NULL",
         [id, id + ITEMS_AT_ONCE],
@@ -34,7 +34,7 @@ export async function forgetSemanticTexts(databasePath: string, isStopped: () =>
   } finally {
     await client.close();
   }
-  if (isStopped()) return false;
+  signal.throwIfAborted();
   await runOverwritingTask({ databasePath, work: "file" });
   return true;
 }

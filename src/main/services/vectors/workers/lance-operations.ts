@@ -188,10 +188,10 @@ export function lanceOptimize(
 
 /** Answers whether no text is left in the collection. */
 export function lanceForgetTexts(
-  collection: LanceCollection & { readonly isStopped: () => boolean },
+  collection: LanceCollection & { readonly signal: AbortSignal },
 ): Promise<boolean> {
   return withProvider(collection, (provider) =>
-    provider.forgetTexts(collection.collectionName, collection.isStopped),
+    provider.forgetTexts(collection.collectionName, collection.signal),
   );
 }
 
