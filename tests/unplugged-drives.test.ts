@@ -13,6 +13,7 @@ import { writeFiles } from "../src/main/features/import-v2/framework/testing/wri
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { beginChatGptImport, beginImport } from "./support/begin-import.ts";
 import { writeChatGptExport } from "./support/chatgpt-export.ts";
+import { importNotes } from "./support/import-notes.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
@@ -133,4 +134,55 @@ it("While the folder of a vault is locked, nothing comes into the empty one in i
   expect(readdirSync(join(folder, "datastores"))).toHaveLength(1);
   await startApplication({ userDataFolder, environment }).mainPage();
   await expect.poll(() => readdirSync(join(folder, "datastores")), { timeout: 20_000 }).toEqual([]);
+});
+
+it("A vault comes back to the list with its locked folder, and the files in its inbox outlive it", {
+  timeout: 120_000,
+}, async () => {
+  const computer = tempFolder();
+  const folder = join(computer, "Private");
+  mkdirSync(folder);
+  const dialogs = join(computer, "dialogs.json");
+  writeFileSync(dialogs, JSON.stringify({ "Select Folder": [folder] }));
+  const application = startApplication({ environment: { KESTRUNE_E2E_DIALOGS: dialogs } });
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+  await ada.click("button", "Vault: My Vault");
+  await ada.click("menuitem", "New vault");
+  await ada.fill("Name", "Taxes");
+  await ada.click("button", "Choose folder");
+  await ada.read(folder);
+  await ada.click("button", "Create vault");
+  await ada.find("button", "Vault: Taxes");
+  await importNotes(ada, "Notes", { "a.md": "Dear Ada" });
+  const beginDeletion = async () => {
+    await ada.page.evaluate(() => {
+      window.location.hash = "#/vaults";
+    });
+    await ada.click("button", "More about Taxes");
+    await ada.click("menuitem", "Delete");
+  };
+  await beginDeletion();
+  await ada.click("button", "Remove from list");
+  await ada.read("Also on this computer");
+
+  renameSync(folder, `${folder}, locked`);
+  mkdirSync(folder);
+  await ada.click("button", "Add Taxes");
+  await ada.click("button", "Add vault");
+  await ada.read("The folder of “Taxes” can’t be reached");
+  expect(readdirSync(folder)).toEqual([]);
+  rmdirSync(folder);
+  renameSync(`${folder}, locked`, folder);
+  await ada.click("button", "Try again");
+  await ada.find("button", "Vault: Taxes");
+
+  writeFiles(folder, { "Inbox/takeout.zip": "" });
+  await beginDeletion();
+  await ada.click("radio", "Delete everything in it");
+  await ada.click("textbox", /Taxes/);
+  await ada.type("Taxes");
+  await ada.click("button", "Delete vault");
+  await ada.read(`Deleted “Taxes”. 1 file is still in its inbox: ${folder}/Inbox`);
+  await expect.poll(() => readdirSync(folder, { recursive: true })).toEqual(["Inbox", "Inbox/takeout.zip"]);
 });

@@ -5,6 +5,7 @@ import type { VaultDeletion } from "../../../main/services/vault/vault-channel-c
 import { countOf } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
+import { openFolder } from "./folders.ts";
 import { forgetLostVaults } from "./forget-vaults.ts";
 import { rememberVault } from "./removed-vaults.ts";
 import { RunningImports, useRunningImports } from "./running-imports.tsx";
@@ -77,7 +78,8 @@ function tellWhatIsLeft(name: string, { dataPath, reason }: FilesLeft): void {
 function tellOfInbox(name: string, { folder, fileCount }: InboxLeft): void {
   const files = `${countOf(fileCount, "file")} ${fileCount === 1 ? "is" : "are"}`;
   const message = `Deleted “${name}”. ${files} still in its inbox: ${folder}`;
-  notify("success", message, { duration: LEFT_FILES_NOTICE_MS });
+  const action = { label: "Show folder", run: () => openFolder(folder) };
+  notify("success", message, { duration: LEFT_FILES_NOTICE_MS, action });
 }
 
 interface ChoiceProps {
