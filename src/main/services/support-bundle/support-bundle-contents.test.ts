@@ -86,7 +86,13 @@ async function furnishVault() {
     type: "inbox.run",
     status: "completed",
     summary: KEPT_BACK.inboxFile,
-    data: JSON.stringify({ datastoreName: projectName }),
+  });
+  addRow(connectionManager.getConnection("eventstore.db"), "operations", {
+    correlation: "export-1",
+    type: "export",
+    status: "completed",
+    summary: `${KEPT_BACK.project} completed`,
+    data: JSON.stringify({ datastoreName: KEPT_BACK.project, datastoreGuid: "store-2" }),
   });
 
   const dbPath = connectionManager.getDatabasePath(`${VAULT}.db`);
@@ -155,7 +161,8 @@ it("tells all about an installation but secrets, private texts and the names of 
         artifactName: KEPT_BACK.inboxFile,
         toolName: "vault_search",
         datasourceName: "word",
-        datastore: { name: "Letters" },
+        datastoreName: KEPT_BACK.project,
+        datastore: { name: KEPT_BACK.project, guid: "store-2" },
         error: `No job for artifact "${KEPT_BACK.inboxFile}": can't open '/life/Inbox/${KEPT_BACK.inboxFile}'`,
         reason: `ENOENT: no such file or directory, rename '/scans/${KEPT_BACK.inboxFile}' -> '/a/config/temp/b'`,
       },
@@ -197,7 +204,7 @@ it("tells all about an installation but secrets, private texts and the names of 
     '{"name":"core"}',
     '"toolName":"vault_search"',
     '"datasourceName":"word"',
-    '"Letters"',
+    '"guid":"store-2"',
     "rename '/scans/[name]' -> '/a/config/temp/b'",
   ]) {
     expect(files.get(`logs/${log}`)).toContain(named);
@@ -226,7 +233,15 @@ it("tells all about an installation but secrets, private texts and the names of 
   });
   expect(parse("recent-operations.json")).toMatchObject({
     available: true,
-    runningOperations: [{ type: "agent.execution", datastoreName: "Old mails", dataSummary: "stepCount: 3" }],
+    recentOperations: expect.arrayContaining([
+      expect.objectContaining({
+        type: "export",
+        datastoreGuid: "store-2",
+        summary: null,
+        datastoreName: null,
+      }),
+    ]),
+    runningOperations: [{ type: "agent.execution", dataSummary: "stepCount: 3" }],
   });
   expect(parse("lancedb-selftest.json")).toMatchObject({ ok: true });
   expect(parse("error-summary.json")).toMatchObject({

@@ -3,15 +3,11 @@ import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { hideQuotedNames } from "../redaction/hide-quoted-names.ts";
-import { redactDiagnosticString } from "../redaction/redact-diagnostics.ts";
-import { withoutProjectName } from "./datastore-name.ts";
 
 interface OperationRow {
   readonly correlation: string;
   readonly type: string;
   readonly status: string;
-  readonly summary: string | null;
   readonly vault_id: string | null;
   readonly started_at: number | null;
   readonly completed_at: number | null;
@@ -23,7 +19,7 @@ const DATABASE = "eventstore.db";
 const LONG_RUNNING = /^(?:import|update|reparse|export|embedding|datastore\.delete|agent\.execution)\b/;
 
 const NEWEST = `
-  SELECT correlation, type, status, summary, vault_id, started_at, completed_at, duration_ms, data
+  SELECT correlation, type, status, vault_id, started_at, completed_at, duration_ms, data
   FROM operations ORDER BY started_at DESC LIMIT 100`;
 
 /** What the application has done lately, without what it was done with. */
@@ -47,22 +43,22 @@ export async function collectRecentOperations(logger: NamedLogger) {
   }
 }
 
-function describeOperation({ correlation, type, status, summary, ...row }: OperationRow) {
+function describeOperation({ correlation, type, status, ...row }: OperationRow) {
   const data = parseRecord(row.data) ?? {};
   const datastore = isRecord(data.datastore) ? data.datastore : {};
   return {
     correlation,
     type,
     status,
-    // All that one of the inbox says is what its file is called.
-    summary: type.startsWith("inbox.") ? null : summary && hideQuotedNames(redactDiagnosticString(summary)),
+    // It can say what a project, a document or a file is called. The ids are enough.
+    summary: null,
     startedAt: row.started_at,
     completedAt: row.completed_at,
     durationMs: row.duration_ms,
     vaultId: row.vault_id,
     datastoreId: data.datastoreId ?? datastore.id ?? null,
     datastoreGuid: data.datastoreGuid ?? datastore.guid ?? null,
-    datastoreName: withoutProjectName(data.datastoreName ?? datastore.name ?? null),
+    datastoreName: null,
     dataSummary: summarizeData(data),
   };
 }

@@ -7,9 +7,9 @@ const OWN_WORDS = /^(?:body|message|error|reason|cause|details?|note|warning|sta
 const CODE_WORD = /^[\w:.@*+-]{0,100}$/;
 /** What the user's things are called, which may be a single word. Whoever deletes a project has to type its name. */
 const GIVEN_NAME = /(?:name|title|label)s?$|^(?:links|expected|provided)$/i;
-/** What the application itself has names for. Those of vaults and sources help to understand a log. */
+/** What the application itself has names for. Those of vaults help to understand a log. */
 const NAMED_BY_US =
-  "action|database|(?:actual|expected)?datasource|datastore|error|model|plugin|provider|subsystem|tool|vault";
+  "action|database|(?:actual|expected)?datasource|error|model|plugin|provider|subsystem|tool|vault";
 const OWN_NAME = new RegExp(
   `^(?:${NAMED_BY_US}|app|db|event|logger|metric|package|renderer|scope|service)[-_.]?names?$`,
   "i",
