@@ -1,6 +1,6 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import Database from "better-sqlite3";
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { ReplaceableDatabase } from "./replaceable-database.ts";
 import { listSetAsideDatabases, setAsideDatabase } from "./set-aside-database.ts";
 import { tempInfrastructure } from "./testing/temp-infrastructure.ts";
@@ -59,6 +59,21 @@ it("tells of a damaged file before another takes its place: whoever ends in betw
   await database.open();
   expect(publish).toHaveBeenCalledTimes(2);
   expect(listSetAsideDatabases(path)).toHaveLength(1);
+});
+
+it("tells of it once more after a start that ended before a window could say it", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { database, path, publish } = openInFolder();
+  writeFileSync(path, "no database at all ".repeat(500));
+  await database.open();
+  await database.open();
+  expect(publish).toHaveBeenCalledOnce();
+  utimesSync(`${path}.replaced`, 0, 0);
+  await database.open();
+  expect(publish.mock.calls[1]![0].data).toEqual(publish.mock.calls[0]![0].data);
+  vi.runAllTimers();
+  expect(existsSync(`${path}.replaced`)).toBe(false);
 });
 
 it("keeps a sound file, and one that is only locked", async () => {
