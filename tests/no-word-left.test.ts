@@ -114,7 +114,7 @@ it("No word is left of conversations that were deleted or cleared", { timeout: 1
   await ada.read("Now I know");
   await ada.click("link", /questionquokka/, "right");
   await ada.click("menuitem", "Delete");
-  await ada.read("with 1 earlier version in the archive");
+  await ada.find("checkbox", "Also delete 1 earlier version in the archive");
   await ada.click("button", "Cancel");
 
   const { userDataFolder } = application;
@@ -123,6 +123,7 @@ it("No word is left of conversations that were deleted or cleared", { timeout: 1
   for (const name of [/questionquokka/, /codexquokka/]) {
     await ada.click("link", name, "right");
     await ada.click("menuitem", "Delete");
+    if (name.source === "questionquokka") await ada.click("checkbox", /earlier version/);
     await ada.click("button", "Delete conversation");
     await expect.poll(() => ada.examine("link", name)).toBeUndefined();
   }

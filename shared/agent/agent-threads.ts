@@ -29,6 +29,13 @@ export interface ThreadListPage {
   limit: number;
 }
 
+export interface ThreadDeletionPreview {
+  /** What "Ask again" has put into the archive of these conversations, the oldest first. */
+  readonly formerIds: readonly string[];
+  /** Of all these, the conversations that a kept copy holds. */
+  readonly copiedIds: readonly string[];
+}
+
 /** A conversation in which something was said that was looked for. */
 export interface FoundConversation {
   readonly thread: AgentThreadSummary;

@@ -22,6 +22,7 @@ export interface ReplacedConversations {
 /** A copy of all conversations with an agent. */
 export interface ConversationCopy {
   readonly id: string;
+  readonly agentId: string;
   readonly name: string;
   /** Milliseconds since the epoch. */
   readonly createdAt: number;

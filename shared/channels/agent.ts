@@ -16,8 +16,8 @@ export const AgentIpcChannel = {
   CREATE_THREAD: "agent:create-thread",
   UPDATE_THREAD: "agent:update-thread",
   DELETE_THREADS: "agent:delete-threads",
-  /** How many former versions in the archive would go with them, as `{ count }`. */
-  COUNT_FORMER_VERSIONS: "agent:count-former-versions",
+  /** What can go along with them, and what stays of them, as `ThreadDeletionPreview`. */
+  PREVIEW_THREAD_DELETION: "agent:preview-thread-deletion",
   /** Begins a conversation with all that was said before one message. The former one is archived. */
   BRANCH_THREAD: "agent:branch-thread",
   /** Goes on in a new conversation with a model of another provider. */
@@ -49,6 +49,8 @@ export const AgentIpcChannel = {
   /** Puts the conversations of a copy in the place of those with its agent. */
   RESTORE_CONVERSATIONS: "agent:restore-conversations",
   DELETE_CONVERSATION_COPY: "agent:delete-conversation-copy",
+  /** Those of conversations with agents that are gone, as `ConversationCopy`. */
+  LIST_COPIES_OF_DELETED_AGENTS: "agent:list-copies-of-deleted-agents",
   /** What models have cost, as `Spending`. */
   GET_SPENDING: "agent:get-spending",
   GET_PROVIDERS: "agent:get-providers",

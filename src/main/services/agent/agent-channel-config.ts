@@ -34,6 +34,7 @@ import {
   type ForkPreview,
   type ForkThreadResult,
   type FoundConversation,
+  type ThreadDeletionPreview,
   type ThreadHistoryPage,
   type ThreadListPage,
 } from "../../../../shared/agent/agent-threads.ts";
@@ -42,7 +43,11 @@ import { PendingUploadSchema } from "../../../../shared/agent/attachment-ref.ts"
 import type { AttachedFile, ConversationFile } from "../../../../shared/agent/conversation-file.ts";
 import type { PendingHITLRequests } from "../../../../shared/agent/hitl-request.ts";
 import { MessageAttachmentSchema } from "../../../../shared/agent/message-attachment.ts";
-import type { RememberedFact, ReplacedConversations } from "../../../../shared/agent/remembered.ts";
+import type {
+  ConversationCopy,
+  RememberedFact,
+  ReplacedConversations,
+} from "../../../../shared/agent/remembered.ts";
 import type { Spending } from "../../../../shared/agent/spending.ts";
 import { StreamChatRequestSchema, StreamChatResultSchema } from "../../../../shared/agent/stream-chat.ts";
 import { AgentIpcChannel, AgentRendererChannel } from "../../../../shared/channels/agent.ts";
@@ -105,10 +110,10 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
       responseSchema: z.void(),
       description: "Delete conversations with all that was said in them",
     })
-    .withDirectResponseChannel(AgentIpcChannel.COUNT_FORMER_VERSIONS, {
+    .withDirectResponseChannel(AgentIpcChannel.PREVIEW_THREAD_DELETION, {
       requestSchema: ThreadIdsRequestSchema,
-      responseSchema: z.object({ count: z.int() }),
-      description: "Tell how many former versions go with conversations",
+      responseSchema: z.custom<ThreadDeletionPreview>(),
+      description: "Tell what can go along with conversations, and what stays of them",
     })
     .withDirectResponseChannel(AgentIpcChannel.BRANCH_THREAD, {
       requestSchema: BranchThreadRequestSchema,
@@ -194,6 +199,11 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
       requestSchema: z.object({ snapshotId: z.string().min(1) }),
       responseSchema: z.void(),
       description: "Delete a copy of conversations",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.LIST_COPIES_OF_DELETED_AGENTS, {
+      requestSchema: z.object({}).optional(),
+      responseSchema: z.custom<ConversationCopy[]>(),
+      description: "List the copies of conversations with agents that are gone",
     })
     .withDirectResponseChannel(AgentIpcChannel.GET_SPENDING, {
       requestSchema: z.object({}).optional(),

@@ -234,13 +234,9 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
   }
 
   async deleteThreadsOfAgent(agentId: string): Promise<void> {
-    const { MemoryManager } = await import("./memory/memory-manager.ts");
-    const { versioning } = new MemoryManager(await this.engine.openMemory());
-    await versioning.deleteAllOfAgent(agentId);
     const threads = await (await this.engine.openThreads()).listAllOfAgent(agentId);
     const threadIds = threads.map(({ id }) => id);
     if (threadIds.length > 0) await (await this.engine.open()).engine.deleteThreads(threadIds);
-    else void this.#former.eraseLeftovers();
     await this.#workspaces.deleteFilesOfAgent(agentId);
   }
 

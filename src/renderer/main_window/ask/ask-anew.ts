@@ -7,19 +7,26 @@ import { goTo } from "../routing/route.ts";
 import { unlockSecrets } from "../settings/tokens/unlock-secrets.ts";
 import { attachAgain } from "./attach-again.ts";
 import { moveDraft } from "./composer/draft.ts";
+import { keepWhileWaiting } from "./composer/waiting-drafts.ts";
 import { sendMessage } from "./send-message.ts";
 import { allowOutside, sendOutside } from "./send-outside.ts";
+import { undoBranch } from "./undo-branch.ts";
 
 export interface KeptQuestion {
   readonly threadId: string;
   readonly messageId: string;
-  /** As it was, or changed. */
   readonly text: string;
   readonly attachments?: readonly MessageAttachment[] | undefined;
 }
 
-/** Goes on from before a question. What was said from there on stays in the former conversation, in the archive. */
-export async function askAnew({ threadId, messageId, text, attachments }: KeptQuestion): Promise<void> {
+/**
+ * Goes on from before a question, which may be changed. What was said from there on stays in the former conversation, in the
+ * archive.
+ */
+export async function askAnew(
+  { threadId, messageId, text, attachments }: KeptQuestion,
+  changedText = text,
+): Promise<void> {
   const former = await ask(AgentIpcChannel.GET_THREAD, { threadId });
   const outsideModel = readOutsideModel(former?.model);
   const { providerId, modelId } = outsideModel ? {} : readModel(former?.model);
@@ -30,17 +37,27 @@ export async function askAnew({ threadId, messageId, text, attachments }: KeptQu
   if (outsideModel && !outside) return;
   // Before the branch is made: the files lie with the former conversation.
   const attachmentRefs = await attachAgain(attachments);
-  const branch = await ask(AgentIpcChannel.BRANCH_THREAD, { threadId, messageId });
+  const { id, messageCount } = await ask(AgentIpcChannel.BRANCH_THREAD, { threadId, messageId });
+  const branch = { id, messageCount, formerId: threadId };
   const question = {
-    threadId: branch.id,
-    prompt: text,
+    threadId: id,
+    prompt: changedText,
     ...(attachmentRefs.length > 0 && { attachmentRefs }),
   };
-  if (outside) await sendOutside(outside, question);
-  else await sendMessage({ ...question, ...(modelId && { modelId }), ...(providerId && { providerId }) });
+  try {
+    const { executionId } = outside
+      ? await sendOutside(outside, question)
+      : await sendMessage({ ...question, ...(modelId && { modelId }), ...(providerId && { providerId }) });
+    // The former conversation has all else.
+    const draft = { text: changedText === text ? "" : changedText, attachments: [] };
+    keepWhileWaiting(executionId, { draft, branch });
+  } catch (error) {
+    await undoBranch(branch);
+    throw error;
+  }
   // What somebody is writing there goes on here.
-  moveDraft(threadId, branch.id);
-  goTo(`/ask/${branch.id}`, {}, { replace: true });
+  moveDraft(threadId, id);
+  goTo(`/ask/${id}`, {}, { replace: true });
 }
 
 /** "openai/gpt-5.5", or a model that names no provider. */

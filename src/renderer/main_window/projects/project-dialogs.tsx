@@ -1,4 +1,8 @@
+import { useQuery } from "@tanstack/react-query";
+import type { ConversationCopy } from "../../../../shared/agent/remembered.ts";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
+import { KeptCopyNote } from "../ask/conversations/kept-copy-note.tsx";
+import { runAction } from "../bridge/run-action.ts";
 import { useStore } from "../bridge/store.ts";
 import { notify } from "../notifications/notify.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
@@ -41,6 +45,13 @@ function RenameProject({ project, onClose }: OneProjectProps) {
 function DeleteProject({ project, onClose }: OneProjectProps) {
   const { id: vaultId } = useVault();
   const { _id, name } = project;
+  const agentId = `project:${vaultId}:${_id}`;
+  const { data } = useQuery({
+    queryKey: ["conversation-copies", agentId],
+    queryFn: () =>
+      runAction<{ readonly snapshots: readonly ConversationCopy[] }>("memory.snapshot.list", { agentId }),
+    staleTime: 0,
+  });
   const remove = async () => {
     await deleteProject(vaultId, project);
     const [part, id] = parseRoute(window.location.hash).parts;
@@ -50,7 +61,15 @@ function DeleteProject({ project, onClose }: OneProjectProps) {
   return (
     <ConfirmDialog
       title={`Delete “${name}”?`}
-      consequence="Its documents, its conversations and its assistant are deleted, which can’t be undone. The sources that it covers stay as they are."
+      consequence={
+        <>
+          <p>
+            Its documents, its conversations and its assistant are deleted, which can’t be undone. The sources
+            that it covers stay as they are.
+          </p>
+          {data && data.snapshots.length > 0 && <KeptCopyNote it="it" onLeave={onClose} />}
+        </>
+      }
       confirmLabel="Delete project"
       typeToConfirm={name.trim()}
       failure="The project could not be deleted."

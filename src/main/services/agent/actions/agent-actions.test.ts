@@ -14,19 +14,29 @@ const NO_HANDLERS = {} as AgentActionHandlers;
 const NO_RUNS = { find: () => undefined };
 
 it.each([
-  [{ scope: "all", threadId: "t1" }, "All agent threads in the active vault", [["Scope", "all"]]],
-  [{}, "Thread (current)", [["Scope", "thread"]]],
+  [
+    { scope: "all", threadId: "t1" },
+    "All agent threads in the active vault",
+    "This includes the archive.",
+    [["Scope", "all"]],
+  ],
+  [{}, "Thread (current)", undefined, [["Scope", "thread"]]],
   [
     { threadId: "t1" },
     "Thread t1",
+    "1 earlier version stays in the archive.",
     [
       ["Scope", "thread"],
       ["Thread", "t1"],
     ],
   ],
-])("says what is forgotten before the user allows it: %o", async (request, affects, facts) => {
-  const clear = createAgentActions(NO_HANDLERS, NO_RUNS).find(({ id }) => id === "agent.clearMemory");
-  expect(await clear?.buildApprovalPayload?.(request, {} as never)).toMatchObject({
+])("says what is forgotten before the user allows it: %o", async (request, affects, impact, facts) => {
+  const clear = createAgentActions(NO_HANDLERS, NO_RUNS, async () => 1).find(
+    ({ id }) => id === "agent.clearMemory",
+  );
+  const told = await clear?.buildApprovalPayload?.(request, {} as never);
+  expect(told?.impact).toBe(impact);
+  expect(told).toMatchObject({
     action: "Clear agent memory",
     affects,
     inputSummary: facts.map(([label, value]) => ({ label, value })),
@@ -42,7 +52,7 @@ it.each([
     const model = { modelId: "gpt-5.5", provider: "openai", displayName: "GPT-5.5", local: false };
     const describe = async (findModel: () => Promise<StartedModel>) => {
       const handlers = { ...NO_HANDLERS, findChatModel: findModel, findWorkflowModel: findModel };
-      const action = createAgentActions(handlers, NO_RUNS).find(({ id }) => id === actionId);
+      const action = createAgentActions(handlers, NO_RUNS, async () => 0).find(({ id }) => id === actionId);
       return action?.buildApprovalPayload?.(request, {} as never);
     };
     const about = expect.objectContaining({ value });

@@ -17,6 +17,7 @@ import { createMemoryCopyActions } from "../memory/actions/create-memory-copy-ac
 import { createMemoryRecordActions } from "../memory/actions/create-memory-record-actions.ts";
 import { createListThreadArtifactsAction } from "../memory/artifacts/create-list-thread-artifacts-action.ts";
 import { createCompactContextAction } from "../memory/history/compaction/create-compact-context-action.ts";
+import { listFormerVersions } from "../memory/threads/list-former-versions.ts";
 import { createIntrospectionActions } from "../receipts/create-introspection-actions.ts";
 import { createAgentActions } from "./create-agent-actions.ts";
 import { createJudgeAction } from "./create-judge-action.ts";
@@ -78,6 +79,7 @@ export function listSubsystemActions(parts: SubsystemActionParts): ActionDefinit
         findWorkflowModel: async (...call) => (await host.open()).findWorkflowModel(...call),
       },
       parts.attachments.runScopes,
+      async (threadId) => listFormerVersions(await openMemory(), [threadId]).length,
     ),
     createCompactContextAction(async () => (await import("./open-compaction.ts")).openCompaction(parts)),
     createListThreadArtifactsAction({ dbInfra, openMemory }),

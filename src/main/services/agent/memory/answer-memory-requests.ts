@@ -1,6 +1,12 @@
-import type { RememberedFact, ReplacedConversations } from "../../../../../shared/agent/remembered.ts";
+import type {
+  ConversationCopy,
+  RememberedFact,
+  ReplacedConversations,
+} from "../../../../../shared/agent/remembered.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
+import { createSystemDatabaseAPI } from "../../../database/create-system-database-api.ts";
 import type { AgentParts, AgentSubSystem } from "../agent-subsystem.ts";
+import { AgentStorage } from "../agents/agent-storage.ts";
 import type { FormerConversations } from "../forgetting/former-conversations.ts";
 
 interface MemoryRequestParts extends AgentParts {
@@ -65,6 +71,15 @@ export function answerMemoryRequests(
     const manager = await openManager();
     manager.openAgentMemory(agentId);
     await manager.versioning.restoreSnapshot(agentId, snapshotId);
+  });
+  agents.onIpcEvent(AgentIpcChannel.LIST_COPIES_OF_DELETED_AGENTS, async (): Promise<ConversationCopy[]> => {
+    const { versioning } = await openManager();
+    const storage = new AgentStorage(createSystemDatabaseAPI());
+    const copies: ConversationCopy[] = [];
+    for (const agentId of versioning.listAgentIds()) {
+      if (!(await storage.getAgent(agentId))) copies.push(...(await versioning.listSnapshots(agentId)));
+    }
+    return copies;
   });
   agents.onIpcEvent(DELETE_CONVERSATION_COPY, async ({ snapshotId }) => {
     await (await openManager()).versioning.deleteSnapshot(snapshotId);

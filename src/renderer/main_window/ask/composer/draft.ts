@@ -40,6 +40,11 @@ export function draftOf(key: string): Store<Draft> {
 export const changeDraft = (key: string, changes: Partial<Draft>): void =>
   draftOf(key).set((draft) => ({ ...draft, ...changes }));
 
+export function hasContent(key: string): boolean {
+  const { text, attachments } = draftOf(key).value;
+  return text !== "" || attachments.length > 0;
+}
+
 export function attach(key: string, added: readonly Attachment[]): void {
   draftOf(key).set((draft) => {
     const known = new Set(draft.attachments.map(({ id }) => id));

@@ -5,7 +5,8 @@ import { deleteConversations } from "../conversations/change-conversation.ts";
 import { liveAnswers, readOpenAnswers } from "../live/follow-answers.ts";
 import type { LiveAnswer } from "../live/live-answers.ts";
 import { stopNow } from "../stop-now.ts";
-import { attach, changeDraft, draftOf } from "./draft.ts";
+import { undoBranch } from "../undo-branch.ts";
+import { attach, changeDraft, draftOf, hasContent } from "./draft.ts";
 import { returnToWriting } from "./use-field-focus.ts";
 import { type SentDraft, takeWaiting } from "./waiting-drafts.ts";
 
@@ -15,7 +16,11 @@ export async function takeBack({ executionId, threadId, prompt }: LiveAnswer): P
   if (!(await stopNow(executionId))) return;
   liveAnswers.forget(executionId);
   if (sent && (await takeBackBeginning(threadId, sent))) return;
-  changeDraft(threadId, { text: [prompt, draftOf(threadId).value.text].filter(Boolean).join("\n\n") });
+  if (sent?.branch && !isAwaited(threadId) && (await undoBranch(sent.branch))) {
+    writeAgain(sent.branch.formerId, sent.draft.text);
+    return;
+  }
+  writeAgain(threadId, prompt);
   attach(threadId, sent?.draft.attachments ?? []);
   returnToWriting(threadId);
 }
@@ -32,8 +37,8 @@ export async function stopOrTakeBack(executionId: string): Promise<void> {
 
 /** A conversation in which nothing was said goes, unless there is more to keep. */
 async function takeBackBeginning(threadId: string, { draft, begunAt }: SentDraft): Promise<boolean> {
-  const isAwaited = [...liveAnswers.store.value.values()].some((answer) => answer.threadId === threadId);
-  if (begunAt === undefined || isAwaited || hasContent(threadId) || hasContent(begunAt)) return false;
+  if (begunAt === undefined || isAwaited(threadId) || hasContent(threadId) || hasContent(begunAt))
+    return false;
   try {
     const thread = await ask(AgentIpcChannel.GET_THREAD, { threadId });
     if (thread?.messageCount !== 0) return false;
@@ -46,7 +51,8 @@ async function takeBackBeginning(threadId: string, { draft, begunAt }: SentDraft
   return true;
 }
 
-function hasContent(key: string): boolean {
-  const { text, attachments } = draftOf(key).value;
-  return text !== "" || attachments.length > 0;
-}
+const isAwaited = (threadId: string): boolean =>
+  [...liveAnswers.store.value.values()].some((answer) => answer.threadId === threadId);
+
+const writeAgain = (key: string, text: string): void =>
+  changeDraft(key, { text: [text, draftOf(key).value.text].filter(Boolean).join("\n\n") });

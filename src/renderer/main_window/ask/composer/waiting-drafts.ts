@@ -1,4 +1,5 @@
 import { liveAnswers } from "../live/follow-answers.ts";
+import type { Branch } from "../undo-branch.ts";
 import type { Draft } from "./draft.ts";
 import { dropFile } from "./kept-files.ts";
 
@@ -6,6 +7,8 @@ export interface SentDraft {
   readonly draft: Draft;
   /** Where it was written, if it has begun its conversation. */
   readonly begunAt?: string;
+  /** Where it was to be asked, if it repeats a question. */
+  readonly branch?: Branch;
 }
 
 /** The messages that haven't had their turn yet, by the ids of their answers: they may be taken back. */

@@ -13,9 +13,10 @@ export async function changeConversation(change: UpdateThreadRequest): Promise<v
   await refetchConversations();
 }
 
-export async function deleteConversations(threadIds: readonly string[]): Promise<void> {
+/** Whoever looks at one of them is led elsewhere. */
+export async function deleteConversations(threadIds: readonly string[], elsewhere = "/ask"): Promise<void> {
   await ask(AgentIpcChannel.DELETE_THREADS, { threadIds });
-  for (const threadId of threadIds) leave(threadId);
+  for (const threadId of threadIds) leave(threadId, elsewhere);
   await refetchConversations();
 }
 
@@ -57,7 +58,7 @@ export async function setAllArchived(
   });
 }
 
-function leave(threadId: string): void {
+function leave(threadId: string, elsewhere: string): void {
   const [place, id] = parseRoute(window.location.hash).parts;
-  if (place === "ask" && id === threadId) goTo("/ask", {}, { replace: true });
+  if (place === "ask" && id === threadId) goTo(elsewhere, {}, { replace: true });
 }

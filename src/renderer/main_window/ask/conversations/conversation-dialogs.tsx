@@ -1,11 +1,14 @@
+import { useState } from "react";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import { useStore } from "../../bridge/store.ts";
 import { countOf } from "../../formats/numbers.ts";
+import { CheckboxField } from "../../primitives/checkbox.tsx";
 import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
 import { RenameDialog } from "../../primitives/rename-dialog.tsx";
 import { changeConversation, deleteConversations } from "./change-conversation.ts";
 import { conversationQuestion } from "./conversation-question.ts";
-import { useFormerVersionCount } from "./use-conversations.ts";
+import { KeptCopyNote } from "./kept-copy-note.tsx";
+import { useDeletionPreview } from "./use-conversations.ts";
 
 const close = () => conversationQuestion.set(null);
 
@@ -28,19 +31,38 @@ export default function ConversationDialogs() {
 
 function DeletionDialog({ threads }: { threads: readonly AgentThreadSummary[] }) {
   const threadIds = threads.map(({ id }) => id);
-  const { data: formerCount, isPending } = useFormerVersionCount(threadIds);
+  const { data, isPending } = useDeletionPreview(threadIds);
+  const { formerIds = [], copiedIds = [] } = data ?? {};
+  const [isWithFormer, setWithFormer] = useState(false);
+  // The conversation itself goes last: as long as it is there, its deletion can be repeated.
+  const goingIds = isWithFormer ? [...formerIds, ...threadIds] : threadIds;
   const only = threads.length === 1 ? threads[0] : undefined;
   const what = only ? "conversation" : countOf(threads.length, "conversation");
-  const former = formerCount ? `, with ${countOf(formerCount, "earlier version")} in the archive` : "";
+  const it = only ? "it" : "them";
   return (
     <ConfirmDialog
       title={only ? `Delete “${only.title}”?` : `Delete ${what}?`}
-      consequence={`All that was said and attached in ${only ? "it" : "them"} goes${former}. This can’t be undone. Your sources stay as they are.`}
+      consequence={
+        <>
+          <p>
+            All that was said and attached in {it} goes. This can’t be undone. Your sources stay as they are.
+          </p>
+          {goingIds.some((id) => copiedIds.includes(id)) && <KeptCopyNote it={it} onLeave={close} />}
+        </>
+      }
       confirmLabel={`Delete ${what}`}
       failure={`The ${only ? "conversation" : "conversations"} could not be deleted.`}
       isReady={!isPending}
-      onConfirm={() => deleteConversations(threadIds)}
+      onConfirm={() => deleteConversations(goingIds)}
       onClose={close}
-    />
+    >
+      {formerIds.length > 0 && (
+        <CheckboxField
+          label={`Also delete ${countOf(formerIds.length, "earlier version")} in the archive`}
+          checked={isWithFormer}
+          onChange={setWithFormer}
+        />
+      )}
+    </ConfirmDialog>
   );
 }

@@ -50,12 +50,11 @@ export function useConversations({ search, isArchived, projectId }: Conversation
   });
 }
 
-/** How many former versions in the archive would be deleted together with these conversations. */
-export const useFormerVersionCount = (threadIds: readonly string[]) =>
+/** What can go along with these conversations, and what stays of them. */
+export const useDeletionPreview = (threadIds: readonly string[]) =>
   useQuery({
-    queryKey: [FAMILY, "former versions", ...threadIds],
-    queryFn: () => ask(AgentIpcChannel.COUNT_FORMER_VERSIONS, { threadIds }),
-    select: ({ count }) => count,
+    queryKey: [FAMILY, "deletion", ...threadIds],
+    queryFn: () => ask(AgentIpcChannel.PREVIEW_THREAD_DELETION, { threadIds }),
     staleTime: 0,
     gcTime: 0,
   });

@@ -60,7 +60,7 @@ function QuestionEditor({ onClose, ...question }: QuestionEditorProps) {
     if (!changed.trim() || isBusy) return;
     setSending({});
     try {
-      await askAnew({ ...question, text: changed.trim() });
+      await askAnew(question, changed.trim());
     } catch (error) {
       setSending({ error });
     }

@@ -45,9 +45,9 @@ it("has the window begin, change, branch and delete the conversations of the use
   const branch = await request<AgentThreadSummary>("BRANCH_THREAD", { threadId, messageId: "m1" });
   expect(await list()).toEqual([branch.id]);
   await messages.append(branch.id, [{ ...question, id: "m2", createdAt: new Date().toISOString() }]);
-  const deletion = { threadIds: [branch.id] };
-  expect(await request("COUNT_FORMER_VERSIONS", deletion)).toEqual({ count: 1 });
-  await request("DELETE_THREADS", deletion);
+  const preview = await request("PREVIEW_THREAD_DELETION", { threadIds: [branch.id] });
+  expect(preview).toEqual({ formerIds: [threadId], copiedIds: [] });
+  await request("DELETE_THREADS", { threadIds: [threadId, branch.id] });
   expect(await request("GET_THREAD", { threadId })).toBeNull();
   expect(await list()).toEqual([]);
   expect(await request("GET_PROVIDERS", {})).toMatchObject({ providers: [] });

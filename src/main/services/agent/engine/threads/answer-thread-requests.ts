@@ -31,9 +31,10 @@ export function answerThreadRequests(agents: Pick<AgentSubSystem, "onIpcEvent" |
   agents.onIpcEvent(AgentIpcChannel.DELETE_THREADS, async ({ threadIds }) =>
     (await openEngine()).deleteThreads(threadIds),
   );
-  agents.onIpcEvent(AgentIpcChannel.COUNT_FORMER_VERSIONS, async ({ threadIds }) => ({
-    count: (await open()).list.listFormerVersions(threadIds).length,
-  }));
+  agents.onIpcEvent(AgentIpcChannel.PREVIEW_THREAD_DELETION, async ({ threadIds }) => {
+    const { previewThreadDeletion } = await import("./preview-thread-deletion.ts");
+    return previewThreadDeletion(await agents.engine.openMemory(), threadIds);
+  });
   agents.onIpcEvent(AgentIpcChannel.BRANCH_THREAD, async (request) =>
     (await openEngine()).branchThread(request),
   );

@@ -88,7 +88,7 @@ it("deletes a conversation with all that belongs to it, once its answer has ende
   expect(publish).toHaveBeenCalledWith("agent:memory-cleared", { threadId, scope: "thread" });
 });
 
-it("deletes the former versions of a conversation with it, unless somebody goes on with them", async () => {
+it("deletes one conversation, and knows which earlier versions could go with it", async () => {
   const { stores, endings } = await startAnswer();
   const { connection, threadManager, messageStore } = stores;
   const begin = async (title: string) => {
@@ -102,61 +102,30 @@ it("deletes the former versions of a conversation with it, unless somebody goes 
     await messageStore.append(id, [{ ...QUESTION, id: `question of ${id}` }]);
     return id;
   };
-  const goElsewhere = async (parentThreadId: string, _model: string) => {
-    const metadata = { parentThreadId, forkType: "cross-provider-switch", _model };
-    const { id } = await threadManager.create({ agentId: "archivist", vaultId: "vault-1", metadata });
-    await threadManager.updateMetadata(parentThreadId, { childThreadIds: [id] });
-    await messageStore.append(id, [{ ...QUESTION, id: `question of ${id}` }]);
-    return id;
-  };
-  const deleteAndList = async (...threadIds: string[]) => {
-    const former = listFormerVersions(connection, threadIds);
-    await endings.deleteThreads(threadIds);
-    return former;
-  };
+  const listFormer = (...threadIds: string[]) => listFormerVersions(connection, threadIds);
 
   const first = await begin("Asked twice again");
   const second = await askAgain(first);
-  expect(await deleteAndList(await askAgain(second))).toEqual([first, second]);
-  expect([await threadManager.get(first), await threadManager.get(second)]).toEqual([null, null]);
+  const third = await askAgain(second);
+  expect(listFormer(third)).toEqual([first, second]);
+  await endings.deleteThreads([third]);
+  expect(await threadManager.get(second)).toMatchObject({ status: "archived" });
 
   const takenOut = await begin("Taken out of the archive");
   const instead = await askAgain(takenOut);
   await threadManager.updateStatus(takenOut, "active");
-  expect(await deleteAndList(instead)).toEqual([]);
-
-  const wentOn = await begin("Went on in the archive");
-  const beside = await askAgain(wentOn);
-  const later = { ...QUESTION, id: "later", createdAt: new Date(Date.now() + 1000).toISOString() };
-  await messageStore.append(wentOn, [later]);
-  expect(await deleteAndList(beside)).toEqual([]);
-
-  const unasked = await begin("Could not be asked again");
-  const { id: empty } = await endings.branchThread({
-    threadId: unasked,
-    messageId: `question of ${unasked}`,
-  });
-  expect(await deleteAndList(empty)).toEqual([]);
-
-  const forgotten = await begin("Was cleared before");
-  const cleared = await askAgain(forgotten);
-  await endings.clearMemory({ threadId: cleared });
-  expect(await deleteAndList(cleared)).toEqual([forgotten]);
+  expect(listFormer(instead)).toEqual([]);
 
   const shared = await begin("Two go on from it");
   const one = await askAgain(shared);
   const other = await askAgain(shared);
-  expect(await deleteAndList(one)).toEqual([]);
-  expect(await deleteAndList(other)).toEqual([shared]);
+  expect([listFormer(one), listFormer(one, other)]).toEqual([[], [shared]]);
 
   const source = await begin("Went on with another model");
-  const elsewhere = await goElsewhere(source, "grok-4");
+  const metadata = { parentThreadId: source, forkType: "cross-provider-switch" };
+  const { id: elsewhere } = await threadManager.create({ agentId: "a", vaultId: "vault-1", metadata });
   await threadManager.archive(source);
-  const again = await askAgain(elsewhere);
-  // As earlier versions have stored it.
-  await threadManager.updateMetadata(again, { forkType: "cross-provider-switch" });
-  expect(await deleteAndList(again)).toEqual([elsewhere]);
-  expect(await threadManager.get(source)).toMatchObject({ status: "archived" });
+  expect(listFormer(elsewhere)).toEqual([]);
 });
 
 it("clears a conversation once its answer has ended, or all that a vault shows", async () => {

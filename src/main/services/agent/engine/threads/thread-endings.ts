@@ -7,7 +7,6 @@ import type { HITLManager } from "../../approvals/hitl-manager.ts";
 import type { FormerConversations } from "../../forgetting/former-conversations.ts";
 import type { SQLiteJobStore } from "../../jobs/sqlite-job-store.ts";
 import { settleWithin } from "../../memory/history/settle-within.ts";
-import { listFormerVersions } from "../../memory/threads/list-former-versions.ts";
 import type { AgentWorkspaces } from "../../workspace/agent-workspaces.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
 import type { EngineStores } from "../engine-stores.ts";
@@ -71,14 +70,10 @@ export class ThreadEndings {
     return summaries.describe(branch);
   }
 
-  /**
-   * Deletes conversations with all that was said, done and attached in them and their former versions. What they cost is
-   * kept.
-   */
+  /** Deletes conversations with all that was said, done and attached in them. What they cost is kept. */
   async deleteThreads(threadIds: readonly string[]): Promise<void> {
     const { stores, publisher } = this.#parts;
-    // The conversation itself goes last: as long as it is there, its deletion can be repeated.
-    for (const threadId of [...listFormerVersions(stores.connection, threadIds), ...threadIds]) {
+    for (const threadId of threadIds) {
       await this.#stopAnswers(threadId);
       await stores.threadManager.deleteWithContent(threadId);
       publisher.publish(AgentEventType.MEMORY_CLEARED, { threadId, scope: "thread" });
@@ -91,10 +86,7 @@ export class ThreadEndings {
     const { stores, publisher } = this.#parts;
     try {
       if (scope !== "all" && !threadId) throw new Error("Clearing one thread requires its threadId");
-      const threadIds =
-        scope === "all"
-          ? await this.#listShown(vaultId, agentId)
-          : [...listFormerVersions(stores.connection, [threadId!]), threadId!];
+      const threadIds = scope === "all" ? await this.#listShown(vaultId, agentId) : [threadId!];
       for (const id of threadIds) {
         await this.#stopAnswers(id);
         await stores.threadManager.forget(id);

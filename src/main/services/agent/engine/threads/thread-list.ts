@@ -6,7 +6,6 @@ import type {
 } from "../../../../../../shared/agent/agent-threads.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import { listFormerVersions } from "../../memory/threads/list-former-versions.ts";
 import type { ThreadFilter, ThreadManager } from "../../memory/threads/thread-manager.ts";
 import { findSaid } from "./find-said.ts";
 import { findThreadsSaying } from "./find-threads-saying.ts";
@@ -36,11 +35,6 @@ export class ThreadList {
     const thread = await this.#parts.threadManager.get(threadId);
     const isElsewhere = vaultId && thread?.vaultId && thread.vaultId !== vaultId;
     return thread && !isElsewhere ? this.#parts.summaries.describe(thread) : null;
-  }
-
-  /** What is deleted together with these conversations. */
-  listFormerVersions(threadIds: readonly string[]): string[] {
-    return listFormerVersions(this.#parts.connection, threadIds);
   }
 
   /** Those stored with the vault alone, or with none. */

@@ -8,7 +8,7 @@ import { type ImportedMemory, importMemory, type MemoryImportOptions } from "./i
 import type { MemorySnapshot } from "./memory-snapshot.ts";
 import {
   createSnapshot,
-  deleteSnapshots,
+  deleteSnapshot,
   forgetVaultInSnapshots,
   listThreadsInSnapshots,
   type RestoredMemory,
@@ -20,7 +20,7 @@ export interface MemoryCopyResults {
   readonly import: ImportedMemory;
   readonly snapshot: MemorySnapshot;
   readonly restore: RestoredMemory;
-  readonly "delete-snapshots": undefined;
+  readonly "delete-snapshot": undefined;
   readonly "forget-vault": ReturnType<typeof forgetVaultInSnapshots>;
   readonly "list-threads": string[];
 }
@@ -35,7 +35,7 @@ export type MemoryCopyWork =
     }
   | { readonly kind: "snapshot"; readonly name: string }
   | { readonly kind: "restore"; readonly snapshotId: string }
-  | { readonly kind: "delete-snapshots"; readonly snapshotIds: readonly string[] }
+  | { readonly kind: "delete-snapshot"; readonly snapshotId: string }
   | { readonly kind: "forget-vault"; readonly vaultId: string }
   | { readonly kind: "list-threads" };
 
@@ -78,8 +78,8 @@ async function perform(
       return createSnapshot(connection, memory, work.name);
     case "restore":
       return restoreSnapshot(connection, memory, work.snapshotId);
-    case "delete-snapshots":
-      await deleteSnapshots(connection, work.snapshotIds);
+    case "delete-snapshot":
+      await deleteSnapshot(connection, work.snapshotId);
       return undefined;
     case "forget-vault":
       return forgetVaultInSnapshots(connection, memory.getResourceId(), work.vaultId);

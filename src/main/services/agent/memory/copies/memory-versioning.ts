@@ -42,29 +42,23 @@ export class MemoryVersioning {
   }
 
   async deleteSnapshot(snapshotId: string): Promise<void> {
-    await this.#delete([snapshotId]);
+    await copyInThread(this.#connection, ANY_AGENT, { kind: "delete-snapshot", snapshotId });
   }
 
-  async deleteAllOfAgent(agentId: string): Promise<void> {
-    const snapshots = await this.listSnapshots(agentId);
-    if (snapshots.length > 0) await this.#delete(snapshots.map(({ id }) => id));
+  /** Those with whom the kept conversations are. Some may be deleted. */
+  listAgentIds(): string[] {
+    const sql = "SELECT DISTINCT agent_id AS id FROM memory_snapshots";
+    return this.#connection.all<{ id: string }>(sql).map(({ id }) => id);
   }
 
   /** What was said in a deleted vault is in no earlier state of any agent either. */
   async forgetVault(vaultId: string): Promise<void> {
-    const agents = this.#connection.all<{ id: string }>(
-      "SELECT DISTINCT agent_id AS id FROM memory_snapshots",
-    );
-    for (const { id: agentId } of agents) {
+    for (const agentId of this.listAgentIds()) {
       const work = { kind: "forget-vault", vaultId } as const;
       const { unreadable } = await copyInThread(this.#connection, { getResourceId: () => agentId }, work);
       const details = { agentId, unreadable };
       if (unreadable > 0) this.#logger.warn("Snapshots may still tell of a deleted vault", details);
     }
-  }
-
-  async #delete(snapshotIds: readonly string[]): Promise<void> {
-    await copyInThread(this.#connection, ANY_AGENT, { kind: "delete-snapshots", snapshotIds });
   }
 
   #requireSnapshotOf(agentId: string, snapshotId: string): void {

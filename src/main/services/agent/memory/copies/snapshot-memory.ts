@@ -53,7 +53,8 @@ export async function restoreSnapshot(
   const blob = readSnapshot(connection, memory.getResourceId(), snapshotId);
   const snapshot = readDocument(blob);
   const replace = async ({ threadIds, unreadable, ...captured }: Backup): Promise<RestoredMemory> => {
-    keep(connection, memory, `Auto-backup before restore (${new Date().toISOString()})`, captured);
+    const name = `Auto-backup before restore (${new Date().toISOString()})`;
+    if (threadIds.length > 0) keep(connection, memory, name, captured);
     await replaceConversations(memory, threadIds, snapshot);
     return { unreadable };
   };
@@ -69,21 +70,17 @@ export async function restoreSnapshot(
   return inTransaction(connection, "write", async () => replace(await captureReadable(memory)));
 }
 
-/** Deletes earlier states. What nothing else holds is forgotten, like whatever is deleted. */
-export async function deleteSnapshots(
-  connection: QueryConnection,
-  snapshotIds: readonly string[],
-): Promise<void> {
+/** Deletes an earlier state. What nothing else holds is forgotten, like whatever is deleted. */
+export async function deleteSnapshot(connection: QueryConnection, snapshotId: string): Promise<void> {
   const copies = listCopies(connection);
-  const kept = new Set(copies.flatMap(({ id, threadIds }) => (snapshotIds.includes(id) ? [] : threadIds)));
+  const elsewhere = new Set(copies.flatMap(({ id, threadIds }) => (id === snapshotId ? [] : threadIds)));
+  const threadIds = copies.find(({ id }) => id === snapshotId)?.threadIds ?? [];
   await inTransaction(connection, "write", async () => {
-    for (const { id, threadIds } of copies.filter((copy) => snapshotIds.includes(copy.id))) {
-      connection.run("DELETE FROM memory_snapshots WHERE id = ?", id);
-      noteLost(
-        connection,
-        threadIds.filter((threadId) => !kept.has(threadId)),
-      );
-    }
+    connection.run("DELETE FROM memory_snapshots WHERE id = ?", snapshotId);
+    noteLost(
+      connection,
+      threadIds.filter((threadId) => !elsewhere.has(threadId)),
+    );
   });
 }
 

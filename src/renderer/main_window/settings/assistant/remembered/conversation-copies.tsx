@@ -14,6 +14,7 @@ import { ConfirmDialog } from "../../../primitives/confirm-dialog.tsx";
 import { Select } from "../../../primitives/select.tsx";
 import { explainBriefly } from "../../../problems/explain-problem.ts";
 import { Problem } from "../../../problems/problem.tsx";
+import { queryClient } from "../../../queries/query-client.ts";
 import { SettingRow } from "../../setting-list.tsx";
 import { RestoreDialog } from "./restore-dialog.tsx";
 
@@ -29,6 +30,8 @@ interface Imported {
 /** The main part names so what it keeps before it puts a copy back. */
 const KEPT_BEFORE = /^Auto-backup before restore/;
 
+const COPIES = "conversation-copies";
+
 const conversations = (count: number) => countOf(count, "conversation");
 
 /** All conversations with an assistant, to keep them as they are, to go back to that, and to take them elsewhere. */
@@ -37,13 +40,18 @@ export function ConversationCopies({ agents }: { readonly agents: readonly Agent
   const agent = agents.find(({ id }) => id === chosenId) ?? agents[0];
   const agentId = agent?.id;
   const copies = useQuery({
-    queryKey: ["conversation-copies", agentId],
+    queryKey: [COPIES, agentId],
     queryFn: () =>
       runAction<{ readonly snapshots: readonly ConversationCopy[] }>("memory.snapshot.list", { agentId }),
     enabled: agentId !== undefined,
     staleTime: 0,
   });
-  const refetch = () => void copies.refetch();
+  const ofDeletedAgents = useQuery({
+    queryKey: [COPIES, "deleted agents"],
+    queryFn: () => ask(AgentIpcChannel.LIST_COPIES_OF_DELETED_AGENTS, {}),
+    staleTime: 0,
+  });
+  const refetch = () => void queryClient.invalidateQueries({ queryKey: [COPIES] });
   const keeping = useMutation({
     mutationFn: () =>
       runAction<ConversationCopy>("memory.snapshot.create", { agentId, name: formatMoment(new Date()) }),
@@ -95,11 +103,29 @@ export function ConversationCopies({ agents }: { readonly agents: readonly Agent
           Read from a file
         </Button>
       </SettingRow>
-      {copies.error && (
-        <Problem what="The copies could not be listed." error={copies.error} onRetry={refetch} />
+      {(copies.error ?? ofDeletedAgents.error) && (
+        <Problem
+          what="The copies could not be listed."
+          error={copies.error ?? ofDeletedAgents.error}
+          onRetry={refetch}
+        />
       )}
       {copies.data?.snapshots.map((copy) => (
         <Copy key={copy.id} copy={copy} agent={agent} onChanged={refetch} />
+      ))}
+      {ofDeletedAgents.data && ofDeletedAgents.data.length > 0 && (
+        <SettingRow
+          label="Conversations with deleted agents"
+          hint="What you put back can go on with another agent."
+        />
+      )}
+      {ofDeletedAgents.data?.map((copy) => (
+        <Copy
+          key={copy.id}
+          copy={copy}
+          agent={{ id: copy.agentId, name: "this deleted agent" }}
+          onChanged={refetch}
+        />
       ))}
     </>
   );
@@ -107,7 +133,7 @@ export function ConversationCopies({ agents }: { readonly agents: readonly Agent
 
 interface CopyProps {
   readonly copy: ConversationCopy;
-  readonly agent: AgentSettings;
+  readonly agent: Pick<AgentSettings, "id" | "name">;
   readonly onChanged: () => void;
 }
 

@@ -1,5 +1,4 @@
 import { useQuery } from "@tanstack/react-query";
-import type { AgentSettings } from "../../../../../../shared/agent/agent-settings.ts";
 import type { ReplacedConversations } from "../../../../../../shared/agent/remembered.ts";
 import { AgentIpcChannel } from "../../../../../../shared/channels/agent.ts";
 import { refetchConversations } from "../../../ask/conversations/use-conversations.ts";
@@ -13,7 +12,7 @@ interface RestoreDialogProps {
   /** The copy's. */
   readonly name: string;
   readonly snapshotId: string;
-  readonly agent: AgentSettings;
+  readonly agent: { readonly id: string; readonly name: string };
   readonly onRestored: () => void;
   readonly onClose: () => void;
 }
