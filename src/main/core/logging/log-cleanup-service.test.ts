@@ -36,11 +36,11 @@ function writeLog(name: string, ageMs: number): void {
 }
 
 describe("LogCleanupService", () => {
-  it("deletes plain log files past their days and nothing else", async () => {
+  it("deletes log files past their days and nothing else", async () => {
     writeLog("old.log", 7 * DAY_MS + MINUTE_MS);
     writeLog("young.log", 7 * DAY_MS - 60 * MINUTE_MS);
-    writeLog("old.log.gz", 90 * DAY_MS);
-    writeLog("audit-2020-01-01.ndjson", 90 * DAY_MS);
+    writeLog("notes.txt", 90 * DAY_MS);
+    writeLog(".error-audit.json", 90 * DAY_MS);
     expect(await service.getCleanupStats()).toMatchObject({
       totalLogFiles: 2,
       eligibleForDeletion: 1,
@@ -64,7 +64,20 @@ describe("LogCleanupService", () => {
       errors: [],
       dryRun: false,
     });
-    expect(readdirSync(logDir)).toEqual(["audit-2020-01-01.ndjson", "old.log.gz", "young.log"]);
+    expect(readdirSync(logDir)).toEqual([".error-audit.json", "notes.txt", "young.log"]);
+  });
+
+  it.each([
+    ["error-2020-01-01.log.gz", 30],
+    ["application-2020-01-01.log.1.gz", 14],
+    ["debug-2020-01-01.log.1", 3],
+    ["audit-2020-01-01.ndjson", 7],
+    ["terminal-2020-01-01.log.gz", 7],
+  ])("deletes %s after the %i days of its logger", async (name, days) => {
+    writeLog(name, days * DAY_MS - 60 * MINUTE_MS);
+    expect(await service.cleanupLogs()).toMatchObject({ filesDeleted: 0 });
+    writeLog(name, days * DAY_MS + MINUTE_MS);
+    expect(await service.cleanupLogs()).toMatchObject({ filesDeleted: 1 });
   });
 
   it("spares what is still being written, however short the days", async () => {

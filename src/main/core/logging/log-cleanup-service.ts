@@ -5,6 +5,7 @@ import { LONGEST_TIMER_MS } from "../../libs/wait.ts";
 import { getCommonUserPath } from "../platform/common-user-path.ts";
 import { localDate } from "./local-date.ts";
 import { isLogFileName } from "./log-file-name.ts";
+import { DEFAULT_LOGGER_CONFIG, type LogFileSettings } from "./logger-factory-config.ts";
 import { OTelLoggerFactory } from "./otel-logger-factory.ts";
 import { isOpenLogFile } from "./rotating-file-transport.ts";
 
@@ -19,7 +20,7 @@ export interface LogCleanupConfig {
   readonly scheduledCleanup: boolean;
   /** Hours between two scheduled runs. */
   readonly scheduledInterval: number;
-  /** Takes in all that loggers have written, also compressed, continued and audit files, but what is still written. */
+  /** Goes by `retentionDays` alone, also with files that would have their own time, and with all but what is still written. */
   readonly everyFile?: boolean | undefined;
 }
 
@@ -68,7 +69,10 @@ export interface LogFileEntry {
 
 const MS_PER_HOUR = 3_600_000;
 
-/** Deletes plain log files by age, also those that the rotation of the files knows nothing of. */
+/** Of loggers that keep a file of their own. */
+const OTHER_RETENTION_DAYS = 7;
+
+/** Deletes log files by age, also those that the rotation of the files knows nothing of. */
 export class LogCleanupService {
   readonly defaultConfig = DEFAULT_LOG_CLEANUP_CONFIG;
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.log-cleanup");
@@ -96,7 +100,7 @@ export class LogCleanupService {
     try {
       const config = { ...this.defaultConfig, ...overrides };
       const logDir = getCommonUserPath("logs");
-      const files = existsSync(logDir) ? this.#select(this.#list(logDir, config), config) : [];
+      const files = existsSync(logDir) ? this.filterLogFiles(this.#list(logDir)) : [];
       const eligible = this.getEligibleFiles(files, config);
       return {
         totalLogFiles: files.length,
@@ -144,15 +148,24 @@ export class LogCleanupService {
     return date === localDate(new Date()) || OTelLoggerFactory.hasLogger(loggerName);
   }
 
-  /** The plain log files, newest first. */
+  /** What loggers have written, newest first. */
   filterLogFiles(entries: readonly LogFileEntry[]): LogFileEntry[] {
-    return newestFirst(entries.filter(({ isFile, name }) => isFile && /\.log$/i.test(name)));
+    return entries
+      .filter(({ isFile, name }) => isFile && isLogFileName(name))
+      .toSorted((one, other) => other.modifiedTime.getTime() - one.modifiedTime.getTime());
   }
 
-  getEligibleFiles(entries: readonly LogFileEntry[], { retentionDays }: LogCleanupConfig): LogFileEntry[] {
-    const cutOff = new Date();
-    cutOff.setDate(cutOff.getDate() - retentionDays);
-    return entries.filter(({ modifiedTime }) => modifiedTime < cutOff);
+  /** Packed, continued and audit files go after the time of their own logger. */
+  getEligibleFiles(
+    entries: readonly LogFileEntry[],
+    { retentionDays, everyFile }: LogCleanupConfig,
+  ): LogFileEntry[] {
+    return entries.filter(({ name, modifiedTime }) => {
+      const cutOff = new Date();
+      const isPlain = everyFile || name.endsWith(".log");
+      cutOff.setDate(cutOff.getDate() - (isPlain ? retentionDays : ownRetentionDaysOf(name)));
+      return modifiedTime < cutOff;
+    });
   }
 
   #run(config: LogCleanupConfig, result: LogCleanupResult): void {
@@ -161,11 +174,11 @@ export class LogCleanupService {
       return;
     }
     const logDir = this.#findLogDirectory();
-    const entries = logDir && this.#read(logDir, config, result);
+    const entries = logDir && this.#read(logDir, result);
     if (!entries) return;
 
     this.#logger.info("Filtering for log files");
-    const files = this.#select(entries, config);
+    const files = this.filterLogFiles(entries);
     result.filesFound = files.length;
     this.#logger.info("Log files filtered", { logFileCount: files.length });
     this.#logger.info(`Found ${files.length} log files in directory`, { logDir });
@@ -181,10 +194,6 @@ export class LogCleanupService {
     this.#reportCompletion(result);
   }
 
-  #select(entries: readonly LogFileEntry[], { everyFile }: LogCleanupConfig): LogFileEntry[] {
-    return everyFile ? newestFirst(entries.filter(({ isFile }) => isFile)) : this.filterLogFiles(entries);
-  }
-
   #findLogDirectory(): string | undefined {
     this.#logger.info("Getting log directory path");
     const logDir = getCommonUserPath("logs");
@@ -197,13 +206,13 @@ export class LogCleanupService {
     return undefined;
   }
 
-  #read(logDir: string, config: LogCleanupConfig, result: LogCleanupResult): LogFileEntry[] | undefined {
+  #read(logDir: string, result: LogCleanupResult): LogFileEntry[] | undefined {
     this.#logger.info("Getting contents of log directory");
     this.#logger.info(
       "Reading directory directly, bypassing FileSystemInterface, which can hang at shutdown",
     );
     try {
-      const entries = this.#list(logDir, config);
+      const entries = this.#list(logDir);
       this.#logger.info("Directory contents retrieved via native fs", { fileCount: entries.length });
       return entries;
     } catch (error) {
@@ -214,10 +223,8 @@ export class LogCleanupService {
   }
 
   // Synchronous, so that a run at shutdown can't be left hanging.
-  #list(logDir: string, { everyFile }: LogCleanupConfig): LogFileEntry[] {
-    const names = readdirSync(logDir).filter((name) =>
-      everyFile ? isLogFileName(name) : name.endsWith(".log"),
-    );
+  #list(logDir: string): LogFileEntry[] {
+    const names = readdirSync(logDir).filter(isLogFileName);
     return names.flatMap((name) => this.#examine(name, join(logDir, name)) ?? []);
   }
 
@@ -294,8 +301,10 @@ function skip(path: string, reason: string, result: LogCleanupResult): void {
   result.filesSkipped++;
 }
 
-function newestFirst(files: readonly LogFileEntry[]): LogFileEntry[] {
-  return files.toSorted((one, other) => other.modifiedTime.getTime() - one.modifiedTime.getTime());
+function ownRetentionDaysOf(name: string): number {
+  const [loggerName = ""] = name.split(/-\d{4}-/, 1);
+  const shared: Readonly<Record<string, LogFileSettings>> = DEFAULT_LOGGER_CONFIG.file.levels;
+  return shared[loggerName]?.retentionDays ?? OTHER_RETENTION_DAYS;
 }
 
 function totalSize(files: readonly LogFileEntry[]): number {

@@ -76,7 +76,7 @@ export function LogFiles() {
 
 const describeRetention = ({ enabled, retentionDays }: LogCleanupConfig): string =>
   enabled
-    ? `Files older than ${countOf(retentionDays, "day")} are deleted at each start.`
+    ? `Files older than ${countOf(retentionDays, "day")} are deleted at each start, packed ones after 30 days at the latest.`
     : "They are never deleted.";
 
 /** All but those that are still written. */
