@@ -6,8 +6,6 @@ import { normalizeUserQuery } from "./normalize-user-query.ts";
 import { type QueryScope, QuestionOptionsSchema, toConditions } from "./query-scope.ts";
 import { QuestionSchema } from "./resolve-project-scope-step.ts";
 
-const LOGGED_LENGTH = 50;
-
 const logger = OTelLoggerFactory.getLogger("kestrune.agent.workflows.parse-query-scope");
 
 const ParsedQuestionSchema = QuestionOptionsSchema.extend({
@@ -34,7 +32,7 @@ export const parseQueryScopeStep = defineStep({
       ? `Scoped to: ${fragments.join(", ")}`
       : "No scope restrictions (searching all blocks)";
     logger.info("Parsed query scope", {
-      query: userQuery.length > LOGGED_LENGTH ? `${userQuery.slice(0, LOGGED_LENGTH)}...` : userQuery,
+      queryLength: userQuery.length,
       conditionCount: conditions.length,
       scopeDescription,
     });
