@@ -96,6 +96,10 @@ export interface ShellSecureStorage {
   backendName(): string;
   /** Falls back to a key kept beside the data, after the user's consent. */
   usePlainText(on: boolean): void;
+  hasPlainTextKey(): boolean;
+  needsPlainTextKey(bytes: Uint8Array): boolean;
+  /** What was encrypted with it can't be read afterwards. */
+  deletePlainTextKey(): void;
   encrypt(text: string): Uint8Array;
   decrypt(bytes: Uint8Array): string;
 }

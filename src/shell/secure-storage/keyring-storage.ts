@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname } from "node:path";
 import type { ShellSecureStorage } from "../api/shell.ts";
@@ -71,8 +71,20 @@ export class KeyringStorage implements ShellSecureStorage {
     this.#usesPlainText = on;
   }
 
+  hasPlainTextKey(): boolean {
+    return existsSync(this.#keyFile());
+  }
+
+  needsPlainTextKey(bytes: Uint8Array): boolean {
+    return bytes[0] === KeySource.FILE;
+  }
+
+  deletePlainTextKey(): void {
+    rmSync(this.#keyFile(), { force: true });
+  }
+
   encrypt(text: string): Uint8Array {
-    const source = this.#usesPlainText ? KeySource.FILE : KeySource.KEYRING;
+    const source = this.#usesPlainText && !this.isAvailable() ? KeySource.FILE : KeySource.KEYRING;
     const head = Buffer.from([source]);
     const nonce = randomBytes(NONCE_BYTES);
     const cipher = createCipheriv(CIPHER, this.#keyOf(source), nonce).setAAD(head);

@@ -106,6 +106,22 @@ export class EncryptionService {
     });
   }
 
+  /** Whether there is a keyring now, and was none when something was stored. */
+  canProtectFormer(): boolean {
+    return this.#secureStorage.isAvailable() && this.#secureStorage.hasPlainTextKey();
+  }
+
+  /** Encrypts anew what was stored without a keyring. Gives nothing for all else. */
+  protect(bytes: Uint8Array): Uint8Array | undefined {
+    return this.#secureStorage.needsPlainTextKey(bytes) ? this.encrypt(this.decrypt(bytes)) : undefined;
+  }
+
+  /** To be called when nothing needs it any more. */
+  deletePlainTextKey(): void {
+    this.#secureStorage.deletePlainTextKey();
+    this.#logger.info("All secrets are protected by the keyring now", this.#attributes);
+  }
+
   get #secureStorage(): ShellSecureStorage {
     return getPlatformShell().secureStorage;
   }

@@ -6,6 +6,7 @@ import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts"
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { errorTypeOf } from "../../libs/error-type-of.ts";
 import type { EncryptionService, SecretAccessOptions } from "./encryption-service.ts";
+import { protectFormerSecrets } from "./protect-former-secrets.ts";
 import { type SecretMetadata, SecretRepository, type SecretWriteOptions } from "./secret-repository.ts";
 import { getSecretTypeFromScope, getServiceFromScope, shownScope } from "./secret-scope.ts";
 
@@ -23,6 +24,7 @@ export class SecretStore {
   readonly #secretCache = new Map<string, string>();
   #encryptionService: EncryptionService | undefined;
   #secretRepository: SecretRepository | undefined;
+  #protection: Promise<void> | undefined;
 
   /** Takes the bus alone, or the encryption service and the bus; what is missing is found at first use. */
   constructor(
@@ -156,8 +158,13 @@ export class SecretStore {
   }
 
   #getEncryptionService(): EncryptionService {
-    this.#encryptionService ??= DIContainer.getInstance().resolve(ServiceTokens.EncryptionService);
-    return this.#encryptionService;
+    const encryption =
+      this.#encryptionService ?? DIContainer.getInstance().resolve(ServiceTokens.EncryptionService);
+    this.#encryptionService = encryption;
+    this.#protection ??= encryption
+      .whenEncryptionAvailable()
+      .then(() => protectFormerSecrets(encryption, () => this.#getSecretRepository()));
+    return encryption;
   }
 
   #getSecretRepository(): SecretRepository {

@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { tempFolder } from "../../database/testing/temp-infrastructure.ts";
@@ -36,6 +36,20 @@ describe.runIf(process.platform === "linux")("secrets on this machine", { timeou
     const files = readdirSync(folder).filter((name) => /^secrets\.db|\.key$/.test(name));
     expect(files).toContain("secrets.db");
     for (const file of files) expect(readFileSync(join(folder, file), "latin1")).not.toContain(SECRET);
+  });
+
+  it("get the keyring's protection as soon as there is one", ({ skip }) => {
+    skip(lacksKeyring, "gnome-keyring and dbus-run-session are not installed");
+    const folder = tempFolder();
+    expect(run(folder, process.execPath, PROGRAM, folder, "store", SECRET, "consent")).toBe(0);
+    const keyFile = join(folder, "secure-storage.key");
+    expect(existsSync(keyFile)).toBe(true);
+    const session = `
+      printf password | gnome-keyring-daemon --unlock --components=secrets &&
+      "$0" "$1" "$2" read "$3" && test ! -e "$4" && "$0" "$1" "$2" read "$3"`;
+    const parameters = [process.execPath, PROGRAM, folder, SECRET, keyFile];
+    expect(run(folder, "dbus-run-session", "--", "sh", "-c", session, ...parameters)).toBe(0);
+    expect(run(folder, process.execPath, PROGRAM, folder, "read", SECRET, "consent")).toBe(1);
   });
 
   it("need the user's consent in every run where there is no keyring", () => {

@@ -37,6 +37,16 @@ export class FakeSecureStorage implements ShellSecureStorage {
     this.#usesPlainText = on;
   }
 
+  hasPlainTextKey(): boolean {
+    return false;
+  }
+
+  needsPlainTextKey(): boolean {
+    return false;
+  }
+
+  deletePlainTextKey(): void {}
+
   encrypt(text: string): Uint8Array {
     this.#requireKey();
     return Buffer.from(`sealed ${text}`).reverse();
