@@ -56,6 +56,6 @@ itForAda(
     for (const copy of globSync(join(application.userDataFolder, "vaults-data/**/data/Garden.enex")))
       rmSync(copy);
     await repair();
-    await ada.read("Not repaired, as no copy is left: “Garden.enex”");
+    await ada.read("Not repaired, as only the newest copy is read: “Garden.enex”");
   },
 );

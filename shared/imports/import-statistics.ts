@@ -57,8 +57,8 @@ export interface ImportStatistics {
   missingParts?: MissingParts;
   /** Whether the vault has kept texts because the source could not be read where they were. Older packages don't tell. */
   isPartlyUnread?: boolean;
-  /** Whether the vault has kept later states of some entries, or further messages of their chats. */
-  keepsAll?: boolean;
+  /** Of what the vault has kept though the files lacked it, or had it in an earlier state. Nothing when they lacked nothing. */
+  keptChecksum?: string;
 }
 
 export function emptyImportStatistics(): ImportStatistics {

@@ -62,7 +62,6 @@ it.each([
 it.each([
   ["an update has kept because its export lacks it", "mbox", false, "Kept, as this export doesn’t hold them"],
   ["came from another browser", "chromium-bookmarks", false, "Kept, though they are missing there"],
-  ["a repair could not read again", "evernote", true, "Not repaired, as no copy is left"],
   ["a repair has not read again", "mbox", true, "Not repaired, as only the newest copy is read"],
 ])("names what %s", (_, datasourceName, isRereading, told) => {
   const missingParts = { count: 60, names: ["Recipes", "Garden", "Travel", "Work"] };

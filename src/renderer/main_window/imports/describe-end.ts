@@ -1,5 +1,3 @@
-import { canReadTogether } from "../../../../shared/datasources/can-read-together.ts";
-import { IMPORTABLE_DATASOURCES } from "../../../../shared/datasources/datasources.ts";
 import { hasPlace } from "../../../../shared/datasources/has-place.ts";
 import type { LeftOut } from "../../../../shared/imports/left-out.ts";
 import { listNames } from "../formats/list-names.ts";
@@ -41,12 +39,7 @@ export function describeLeftOut({ entries, files, texts, parts }: LeftOut = {}):
   return missing.length > 0 ? `Left out: ${missing.join(", ")}` : undefined;
 }
 
-/** "Not repaired, as no copy is left". */
-export function explainUnrepaired(datasourceName: string): string {
-  const datasource = IMPORTABLE_DATASOURCES.find(({ id }) => id === datasourceName);
-  const isOneRead = datasource !== undefined && !canReadTogether(datasource.importer);
-  return `Not repaired, as ${isOneRead ? "only the newest copy is read" : "no copy is left"}`;
-}
+export const UNREPAIRED = "Not repaired, as only the newest copy is read";
 
 function explainKept({ datasourceName }: ImportRun): string {
   const importer = findImporter(datasourceName);
@@ -59,7 +52,7 @@ function explainKept({ datasourceName }: ImportRun): string {
 export function describeKept(run: ImportRun, mostShown?: number): string | undefined {
   const { missingParts } = run.outcome ?? {};
   if (!missingParts) return undefined;
-  const what = nameDeed(run) === "repair" ? explainUnrepaired(run.datasourceName) : explainKept(run);
+  const what = nameDeed(run) === "repair" ? UNREPAIRED : explainKept(run);
   return `${what}: ${listNames(missingParts.names, mostShown, missingParts.count)}`;
 }
 

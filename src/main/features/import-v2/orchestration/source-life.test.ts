@@ -201,9 +201,9 @@ describe("a datastore whose source comes in again and again", () => {
     expect(blocks()).toEqual(before);
   });
 
-  it("is only parsed anew when it came from a service", async () => {
+  it("is only parsed anew when it was last fetched from a service, which leaves no copy", async () => {
     useImporter({ isRemote: true });
-    started.vault().run("UPDATE datastore SET source_uri = ''");
+    rmSync(join(started.vaultPath, "datastores", datastoreId, "events/1/data/source-manifest.json"));
     const before = blocks();
     const again = await imports.handleReprocess({ datastoreId });
     expect(await outcomeOf(again)).toMatchObject({ type: "reparse:v2:completed" });

@@ -7,7 +7,7 @@ import { STORAGE_TASKS } from "../../../services/datastore/storage/storage-tasks
 import { VERIFICATION_TASKS } from "../../../services/datastore/verification/verification-tasks.ts";
 import { SOURCE_FILE_TASKS } from "../../../services/export/source-native/source-file-tasks.ts";
 import {
-  extractNewestCopies,
+  extractCopiedFiles,
   extractReprocessSource,
 } from "../orchestration/reprocess/extract-reprocess-source.ts";
 import { recoverDatastore } from "../pipeline/recover-datastore.ts";
@@ -26,7 +26,7 @@ export const PACKAGE_TASKS = {
   loadResourceOwners,
   recoverDatastore,
   extractReprocessSource,
-  extractNewestCopies,
+  extractCopiedFiles,
   ...INSPECTION_TASKS,
   ...HISTORY_TASKS,
   ...REWIND_TASKS,

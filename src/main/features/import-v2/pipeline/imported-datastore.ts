@@ -8,8 +8,11 @@ import { collectImporterWarnings } from "../evaluation/collect-importer-warnings
 import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { owesOlderPackage } from "../packages/owed-package.ts";
+import { deriveSourcePlace } from "../shared/derive-datastore-source-uri.ts";
+import { originalPlaceOf } from "../shared/source-files/place-of.ts";
 import { countDatastoreTotals } from "./count-datastore-totals.ts";
-import { hasKeptStates, UNREAD_KEPT } from "./gate/tell-of-kept.ts";
+import { isPlaceUnread, keptChecksumOf } from "./gate/note-kept.ts";
+import { UNREAD_KEPT } from "./gate/tell-of-kept.ts";
 import type { PersistenceMetadata } from "./persistence-stage.ts";
 
 /** The datastore that an import has changed, as its event tells of it. */
@@ -34,6 +37,7 @@ export function describeImportedDatastore(
   if (datastoreId === undefined || !datastoreGuid || eventId === undefined || !persistence) {
     throw new ImportError(ImportErrorCode.INVALID_INPUT, "The import has no datastore or no event");
   }
+  const keptChecksum = keptChecksumOf(context);
   return {
     datastoreId,
     datastoreGuid,
@@ -44,11 +48,18 @@ export function describeImportedDatastore(
       datastore: countDatastoreTotals(context),
       entries: NO_ENTRY_CHANGES,
       ...(missingParts && { missingParts }),
-      isPartlyUnread: warnings.some(({ code }) => code === UNREAD_KEPT),
-      ...(hasKeptStates(context) && { keepsAll: true }),
+      isPartlyUnread: isPlaceUnread(context) || warnings.some(({ code }) => code === UNREAD_KEPT),
+      ...(keptChecksum !== undefined && { keptChecksum }),
     },
     isOlderOwed: owesOlderPackage(vault.db, datastoreId, importId),
   };
+}
+
+/** Where it is read again, and by which copies of it are told apart. */
+function findPlace(context: PipelineContext): unknown {
+  const { source, metadata } = context.input;
+  if (source.type === "directory") return originalPlaceOf(source.path, context);
+  return source.type === "data" ? deriveSourcePlace(context.input) : (metadata?.originalSourceUri ?? source);
 }
 
 export function toEventContext(
@@ -63,8 +74,12 @@ export function toEventContext(
     executionContext,
     input: {
       ...input,
-      source: input.metadata?.originalSourceUri ?? input.source,
-      metadata: { ...input.metadata, keepsAll: hasKeptStates(context) || undefined, joins: undefined },
+      source: findPlace(context),
+      metadata: {
+        ...input.metadata,
+        keepsAll: keptChecksumOf(context) !== undefined || undefined,
+        joins: undefined,
+      },
     },
     refs: { ...refs, datastoreId, datastoreGuid, eventId },
     ...(leftOut && {

@@ -87,8 +87,6 @@ export class TransformationStage implements ContextPipelineStage {
       throw new ImportError(ImportErrorCode.PLUGIN_NOT_FOUND, `Plugin not found: ${datasourceName}`);
     }
     const { pluginContext, cleanUp } = this.#buildPluginContext(plugin, context);
-    // A copy of the source from which some files were missing can't tell what else has gone.
-    if (input.metadata?.isPartialSource === true) pluginContext.reportUnread({ rootsFrom: "" });
     for (const { reason, fileCount } of input.metadata?.leftOut ?? []) {
       pluginContext.pushWarning({ code: "FILES_STAY_OUT", message: reason, leftOut: { files: fileCount } });
     }

@@ -1,10 +1,9 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readdirSync, readFileSync, unlinkSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, unlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
-import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { buildDatastoreReclaimReport } from "./reclaim-report.ts";
 import { reconcilePendingPrunes } from "./reconcile-pending-prunes.ts";
 import { reconcilePendingTailPrunes } from "./reconcile-pending-tail-prunes.ts";
@@ -165,31 +164,12 @@ describe("a rewind that becomes permanent", () => {
     expect(await pruneTail(task)).toEqual({ events: [], totalReclaimedBytes: 0 });
   });
 
-  it("leaves the only copy of a file whose entries the vault has", async () => {
+  it("leaves all copies as long as one is gone of what the source has now", async () => {
     const { datastore, task } = await rewound();
-    const { vaultDb } = datastore;
-    const row = addRow(vaultDb, "datastore", {
-      guid: "notes",
-      datasource: addRow(vaultDb, "datasource", {}),
-    });
-    const copies = { 1: ["Recipes.enex"], 3: ["Travel.enex"], 4: ["Travel.enex", "Recipes.enex"] };
-    for (const sourceFile of ["Travel.enex", ["Recipes.enex"]]) {
-      addRow(vaultDb, "block", { datastore: row, is_entry: 1, metadata: JSON.stringify({ sourceFile }) });
-    }
-    for (const [sequence, names] of Object.entries(copies)) {
-      const files = names.map((name) => ({ name, sizeBytes: 1 }));
-      const archive = { type: "files", files, totalSizeBytes: 1, containsEmbeddedMedia: true };
-      const manifest = {
-        schemaVersion: "1",
-        archivedAt: "",
-        importId: "",
-        datasourceName: "evernote",
-        archive,
-      };
-      datastore.write(Number(sequence), "data/source-manifest.json", JSON.stringify(manifest));
-    }
+    rmSync(join(datastore.datastoreDir, "events/2/data"), { recursive: true });
     await pruneTail(task);
-    expect(having(datastore, "data")).toEqual([1, 2, 4, 5]);
+    expect(having(datastore, "data")).toEqual([1, 3, 4, 5]);
+    expect(having(datastore, "blocks.csv")).toEqual([1, 2, 4, 5]);
   });
 
   it("knows what is taken back after a way back was undone, but not after several", async () => {

@@ -97,9 +97,9 @@ it.each([
   ["of each notebook, the newest stays", [[TRAVEL, RECIPES], [TRAVEL], [RECIPES], [TRAVEL]], [3, 4]],
   ["none is needed beside a whole one", [[TRAVEL], [TRAVEL, RECIPES], [TRAVEL, RECIPES], [TRAVEL]], [3, 4]],
   [
-    "two notebooks of one name can't be told apart",
+    "two notebooks of one name are told apart",
     [["a/Notes.enex", "b/Notes.enex"], ["a/Notes.enex"], ["a/Notes.enex"]],
-    [1, 2, 3],
+    [1, 3],
   ],
   [
     "those before a damaged export stay",

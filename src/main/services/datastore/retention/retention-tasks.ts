@@ -9,7 +9,8 @@ const load = () => import("./run-retention-task.ts");
 export const RETENTION_TASKS = {
   reconcilePendingPrunes: (datastoreDir: string) => reconcilePendingPrunes(datastoreDir),
   reconcilePendingTailPrunes: (datastoreDir: string) => reconcilePendingTailPrunes(datastoreDir),
-  locateNewestCopies: async (task: CopiesTask) => (await load()).locateNewestCopies(task),
+  locateCountingCopies: async (task: CopiesTask) => (await load()).locateCountingCopies(task),
+  listUnrepairableFiles: async (task: CopiesTask) => (await load()).listUnrepairableFiles(task),
   previewPrune: async (task: RetentionTask) => (await load()).previewPrune(task),
   pruneDatastore: async (task: RetentionTask & { readonly signal: SharedArrayBuffer }) =>
     (await load()).pruneDatastore(task),

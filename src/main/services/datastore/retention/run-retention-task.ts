@@ -2,11 +2,12 @@ import Database from "better-sqlite3";
 import { NO_REWIND } from "../../../../../shared/channels/datastore.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { chooseCopiesToRepair } from "../../../features/import-v2/orchestration/reprocess/choose-copies-to-repair.ts";
 import { resolveDatasourceArchivePolicy } from "../../../features/import-v2/pipeline/v2-plugin-registry.ts";
 import type { ReclaimReportAnswer } from "../inspection/inspection-records.ts";
 import { readWorkSignal } from "../maintenance/work-signal.ts";
 import { createDatastorePruneDeps, type PruneRunResult, runDatastorePrune } from "./datastore-prune.ts";
-import { findNewestCopies, type NewestCopies } from "./find-newest-copies.ts";
+import { type CountingCopies, findCountingCopies, findImporter } from "./find-counting-copies.ts";
 import { isSpareCopy } from "./find-spare-copies.ts";
 import { assembleOrphanedTailPlanInput } from "./orphaned-tail-plan.ts";
 import { buildPruneLinkInputs, type PrunedDatastore } from "./prune-link-inputs.ts";
@@ -44,8 +45,15 @@ const BUSY_TIMEOUT_MS = 30_000;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.datastore.prune");
 
-export const locateNewestCopies = (task: CopiesTask): Promise<NewestCopies | undefined> =>
-  withVault(task, findNewestCopies);
+export const locateCountingCopies = (task: CopiesTask): Promise<CountingCopies | undefined> =>
+  withVault(task, findCountingCopies);
+
+export const listUnrepairableFiles = (task: CopiesTask): Promise<readonly string[]> =>
+  withVault(task, async (datastore) => {
+    const counting = await findCountingCopies(datastore);
+    const importer = findImporter(datastore);
+    return counting && importer ? chooseCopiesToRepair(counting, importer).unread : [];
+  });
 
 export function previewPrune(task: RetentionTask): Promise<PrunePlan> {
   return withVault(task, async (datastore) =>

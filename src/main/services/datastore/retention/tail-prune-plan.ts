@@ -5,7 +5,7 @@ import {
   hasDataArchive,
 } from "../../../features/import-v2/packages/reclaim-data-archive.ts";
 import type { ArchivePolicy } from "../../../features/import-v2/pipeline/v2-plugin-registry.ts";
-import { findSoleCopies } from "./find-sole-copies.ts";
+import { findCountingCopies } from "./find-counting-copies.ts";
 import { findSpareCopies } from "./find-spare-copies.ts";
 import {
   assembleOrphanedTailPlanInput,
@@ -55,12 +55,15 @@ export async function buildTailPrunePlan(request: TailPruneRequest): Promise<Tai
 
   const links = await buildPruneLinkInputs(request);
   const { candidates } = evaluatePrunePlan(links, { manifestOnly, manifestOnlyOptIn });
+  // What was undone may have what the source has now, and no other copy.
+  const counting = await findCountingCopies(request);
+  const isLast = !counting || counting.lastGone !== undefined;
+  const isArchiveAllowed = archivePolicy === "full" || (manifestOnly && manifestOnlyOptIn);
   const decisions = buildTailPruneDecisions({
     tailSequences: plan.tailSequences,
     prunableSnapshotSequences: new Set(candidates.map(({ sequence }) => sequence)),
-    reclaimDataArchiveAllowed: archivePolicy === "full" || (manifestOnly && manifestOnlyOptIn),
+    reclaimDataArchiveAllowed: isArchiveAllowed && !isLast,
     alreadyDataReclaimed: await findReclaimed(datastoreDir, plan.tailSequences),
-    soleCopies: await findSoleCopies(request, plan.tailSequences),
   });
   return { prunable: true, refusal: null, plan, decisions, ...policy };
 }
@@ -99,21 +102,17 @@ export function buildTailPruneDecisions({
   prunableSnapshotSequences,
   reclaimDataArchiveAllowed,
   alreadyDataReclaimed,
-  soleCopies = new Set(),
 }: {
   readonly tailSequences: readonly number[];
   readonly prunableSnapshotSequences: ReadonlySet<number>;
   readonly reclaimDataArchiveAllowed: boolean;
   readonly alreadyDataReclaimed: ReadonlySet<number>;
-  /** Events whose archives have to stay. */
-  readonly soleCopies?: ReadonlySet<number>;
 }): TailPruneDecision[] {
   return tailSequences
     .map((sequence) => ({
       sequence,
       pruneSnapshot: prunableSnapshotSequences.has(sequence),
-      reclaimDataArchive:
-        reclaimDataArchiveAllowed && !alreadyDataReclaimed.has(sequence) && !soleCopies.has(sequence),
+      reclaimDataArchive: reclaimDataArchiveAllowed && !alreadyDataReclaimed.has(sequence),
     }))
     .filter(({ pruneSnapshot, reclaimDataArchive }) => pruneSnapshot || reclaimDataArchive);
 }

@@ -5,7 +5,6 @@ import { openUserVault } from "../../../database/vault/open-user-vault.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
 import type { OfDatastoreGuid } from "../inspection/inspection-records.ts";
 import type { PackageWorker } from "../packages/package-worker.ts";
-import type { NewestCopies } from "../retention/find-newest-copies.ts";
 import { datastoreDirOf } from "../rewind/rewind-task.ts";
 import { listVaultRewinds } from "./list-vault-rewinds.ts";
 import type {
@@ -63,8 +62,7 @@ export class SourceReviews {
   };
 
   readonly listUnrepairableFiles = async (source: OfDatastoreGuid): Promise<UnrepairableFiles> => {
-    const newest = await this.#worker.run("locateNewestCopies", await this.#locate(source));
-    const names = newest ? listUnread(newest) : [];
+    const names = await this.#worker.run("listUnrepairableFiles", await this.#locate(source));
     return { count: names.length, names: names.slice(0, NAMED_FILES) };
   };
 
@@ -72,9 +70,4 @@ export class SourceReviews {
     const { path: vaultPath, databasePath: vaultDbPath } = await openUserVault(vaultId, this.#services);
     return { vaultDbPath, datastoreGuid, datastoreDir: datastoreDirOf({ vaultPath, datastoreGuid }) };
   }
-}
-
-function listUnread({ copies, eventSequence, isReadTogether, lost }: NewestCopies): readonly string[] {
-  const others = isReadTogether ? [] : copies.filter(({ sequence }) => sequence !== eventSequence);
-  return [...lost, ...others.map(({ name }) => name)];
 }

@@ -5,9 +5,9 @@ import { eventDataDir } from "../../../features/import-v2/packages/event-folders
 import type { SourceManifest } from "../../../features/import-v2/packages/source-manifest.ts";
 import { ownNamesOf } from "../../../features/import-v2/shared/source-files/file-matches.ts";
 import { readNotedFiles } from "../../../features/import-v2/shared/source-files/noted-files.ts";
-import { findRemainingCopies, type NewestCopies } from "../../datastore/retention/find-newest-copies.ts";
+import { type CountingCopies, findCountingCopies } from "../../datastore/retention/find-counting-copies.ts";
 import { countEntriesOfFiles } from "../../datastore/retention/list-files-of-entries.ts";
-import { readOrigin } from "../../datastore/retention/list-origins.ts";
+import { readKeptManifest } from "../../datastore/retention/list-imports-behind.ts";
 import type { PrunedDatastore } from "../../datastore/retention/prune-link-inputs.ts";
 import { PACKAGE_SIDECAR_FILENAME } from "../packaging/package-sidecar.ts";
 import { safeFileName } from "../packaging/safe-file-name.ts";
@@ -35,7 +35,7 @@ export interface SourceFile {
   readonly sizeBytes: number;
 }
 
-/** One of which the newest copy is gone. */
+/** One of which a copy is gone that newer ones don’t replace. */
 export interface LostFile {
   readonly name: string;
   /** Those that came from it. 0 when they don't tell. */
@@ -50,28 +50,31 @@ const FIND_DATASTORE = "SELECT _id AS id FROM datastore WHERE guid = ?";
 
 /** To be called in a thread. Nothing when no copy is left. */
 export async function findSourceFiles(datastore: PrunedDatastore): Promise<SourceFiles | undefined> {
-  const newest = await findRemainingCopies(datastore);
-  if (!newest) return undefined;
-  const copies = [...newest.copies, ...newest.earlier];
-  const nameOf = createNaming(datastore, [...copies.map(({ name }) => name), ...newest.lost]);
+  const counting = await findCountingCopies(datastore);
+  if (!counting) return undefined;
+  const { copies, lost } = counting;
+  const nameOf = createNaming(
+    datastore,
+    [...copies, ...lost].map(({ name }) => name),
+  );
   const names = new UniqueFileNames();
   names.take(PACKAGE_SIDECAR_FILENAME);
   const files: SourceFile[] = [];
   let type: Archive["type"] | undefined;
   let damage: string | undefined;
-  for (const { sequence, path: archived, name } of copies) {
-    const path = joinArchived(eventDataDir(datastore.datastoreDir, sequence), archived);
-    const { archive } = (await readOrigin(datastore, sequence))!.manifest;
+  for (const { sequence, name } of copies) {
+    const path = joinArchived(eventDataDir(datastore.datastoreDir, sequence), name);
+    const { archive } = (await readKeptManifest(datastore.datastoreDir, sequence))!;
     const ownName = archive.directory ? nameOf(name).replace(ARCHIVE_ENDING, "") : nameOf(name);
-    files.push({ path, name: names.take(ownName), sizeBytes: declaredSizeOf(archived, archive) });
-    damage ??= await findDamage(path, archived, archive);
+    files.push({ path, name: names.take(ownName), sizeBytes: declaredSizeOf(name, archive) });
+    damage ??= await findDamage(path, name, archive);
     type ??= archive.type;
   }
   if (!type) return undefined;
   return {
     type,
     files,
-    lost: listLost(datastore, newest).map((file) => ({ ...file, name: nameOf(file.name) })),
+    lost: listLost(datastore, lost).map((file) => ({ ...file, name: nameOf(file.name) })),
     ...(damage && { damage }),
   };
 }
@@ -109,13 +112,10 @@ async function findDamage(path: string, name: string, archive: Archive): Promise
 }
 
 /** Without those of which the vault has no entry any more. */
-function listLost(datastore: PrunedDatastore, { lost, earlier }: NewestCopies): LostFile[] {
+function listLost(datastore: PrunedDatastore, lost: CountingCopies["lost"]): LostFile[] {
   if (lost.length === 0) return [];
   const counts = countEntriesOfFiles(datastore);
   return lost
-    .map((name) => {
-      const hasOlderCopy = earlier.some((copy) => copy.name === name);
-      return { name, entryCount: counts.get(name) ?? 0, hasOlderCopy };
-    })
+    .map((file) => ({ ...file, entryCount: counts.get(file.name) ?? 0 }))
     .filter(({ entryCount }) => entryCount > 0 || counts.has(null));
 }

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import { readEventMetadata } from "../../../features/import-v2/packages/data-archive-marker.ts";
 import { listEventSequences } from "../../../features/import-v2/packages/event-folders.ts";
+import { findRewindTarget } from "../../../features/import-v2/packages/history/former-events.ts";
 import { buildEventMetadataPath } from "../../../filesystem/paths/event-package-paths.ts";
 
 interface Origin {
@@ -18,19 +19,24 @@ interface ImportBehind extends Pick<z.infer<typeof PackageSchema>, "importId" | 
 }
 
 /**
- * The import that has left what a rebuilt vault holds of a source: nothing but parsing texts anew may have come after it.
- * Nothing for a source that had gone back, since its packages don't tell to which import.
+ * The import that has left what a rebuilt vault holds of a source: nothing but parsing texts anew may have come after it, or
+ * going back to it.
  */
 export async function findImportBehind(
   vaultPath: string,
   { datastoreGuid, eventSequence: origin }: Origin,
 ): Promise<ImportBehind | undefined> {
   const datastoreDir = join(vaultPath, "datastores", datastoreGuid);
+  let last = origin;
   for (const eventSequence of (await listEventSequences(datastoreDir)).toReversed()) {
-    const metadata = eventSequence <= origin && (await readEventMetadata(datastoreDir, eventSequence));
+    const metadata = eventSequence <= last && (await readEventMetadata(datastoreDir, eventSequence));
     if (!metadata || metadata.importType === "reparse") continue;
+    const target = findRewindTarget(metadata);
+    if (target !== undefined) {
+      last = target;
+      continue;
+    }
     const { importId, datasourceName } = PackageSchema.parse(metadata);
-    if (datasourceName === "rewind") return undefined;
     const eventPackagePath = buildEventMetadataPath(datastoreGuid, eventSequence);
     return { importId, datasourceName, eventSequence, eventPackagePath };
   }

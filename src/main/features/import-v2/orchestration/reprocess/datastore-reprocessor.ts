@@ -17,14 +17,17 @@ import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { pathExists } from "../../../../libs/path-exists.ts";
 import { normalizeSourceUri } from "../../../../services/datastore/normalize-source-uri.ts";
+import { findImporter } from "../../../../services/datastore/retention/find-counting-copies.ts";
 import { readOwedPackage } from "../../packages/owed-package.ts";
 import type { SourceManifest } from "../../packages/source-manifest.ts";
 import type { ImportPlugin } from "../../pipeline/import-plugin.ts";
+import { isPacked } from "../../shared/source-files/place-of.ts";
 import type { ActiveImports } from "../active-imports.ts";
 import type { ImportIntake } from "../import-intake.ts";
 import { datastoreFolder, type ImportVault, openImportVault } from "../import-vaults.ts";
 import { recoverInThread } from "../recovery/recover-in-thread.ts";
 import { runPackageTask } from "../run-package-task.ts";
+import { chooseCopiesToRepair } from "./choose-copies-to-repair.ts";
 import type { ExtractedSource } from "./extract-reprocess-source.ts";
 import type { ReprocessFolders } from "./reprocess-folders.ts";
 import { requireCurrentArchive } from "./require-current-archive.ts";
@@ -41,10 +44,7 @@ export interface DatastoreReprocessorParts {
 }
 
 interface CopiedSource extends ExtractedSource {
-  /** The number of the newest event that has read the source. */
-  readonly sourceEventSequence: number;
-  /** Whether it lacks files that its folder had. */
-  readonly isPartial: boolean;
+  readonly metadata: ImportRequestMetadata;
 }
 
 interface ReprocessOptions {
@@ -133,65 +133,69 @@ export class DatastoreReprocessor {
       );
 
     const plugin = await findPlugin(datasourceName);
-    // Some services can also be read from the files that they export.
-    if (plugin?.isRemote && !datastore.sourceUri) {
-      const message = "handleReprocess: remote plugin detected, using forceReparse fallback";
-      logger.info(message, { datastoreId, datasourceName });
-      const source = { type: "data", data: {} } as const;
-      return start({ source, forceReparse: true }, { trigger: "reprocess-remote-fallback" });
-    }
     // An interrupted import may have left an archive that nobody knows of yet.
     if (readOwedPackage(vault.connect(), datastore.id)?.run) {
       await recoverInThread(vault, datastoreId);
     }
     const resolution = await resolveReprocessSource(vault.connect(), vault.path, datastoreId);
-    const live = await findOriginal(plugin, datastore, manifestOf(resolution));
-    if (live) {
-      const { source, isMoved } = live;
+    const manifest = manifestOf(resolution);
+    // Some services can also be read from the files that they export. What was fetched leaves no copy.
+    if (plugin?.isRemote && !manifest) {
+      const message = "handleReprocess: remote plugin detected, using forceReparse fallback";
+      logger.info(message, { datastoreId, datasourceName });
+      const source = { type: "data", data: {} } as const;
+      return start({ source, forceReparse: true }, { trigger: "reprocess-remote-fallback" });
+    }
+    const source = await findOriginal(plugin, datastore, manifest);
+    if (source) {
       logger.info("handleReprocess: plugin prefers live source over archive", {
         datastoreId,
         type: source.type,
         archiveAvailable: resolution.ok,
         ...(source.type === "file" && { name: source.name, size: source.size }),
       });
-      const metadata = { trigger: "reprocess-live-preferred", ...(isMoved && { isPartialSource: true }) };
-      return start({ source }, metadata);
+      return start({ source }, { trigger: "reprocess-live-preferred" });
     }
-    const { sourceEventSequence, isPartial, ...copy } = await this.#copyArchive(vault, datastore);
-    const metadata = {
-      trigger: "reprocess",
-      sourceEventSequence,
-      originalSourceUri: datastore.sourceUri ?? "",
-      ...(isPartial && { isPartialSource: true }),
-    };
-    return this.#importCopy(copy, (source) => start({ source }, metadata));
+    const { metadata, ...copy } = await this.#copyArchive(vault, datastore);
+    return this.#importCopy(copy, (copied) => start({ source: copied }, metadata));
   }
 
-  /** Of the newest event, or of several where that has read only some of the source's files. */
-  async #copyArchive(vault: ImportVault, { id, guid }: Datastore): Promise<CopiedSource> {
+  async #copyArchive(vault: ImportVault, { id, guid, sourceUri }: Datastore): Promise<CopiedSource> {
     const { tempDir: temporaryRoot } = this.#parts;
-    const { resolution, newest } = await findCopies(vault, guid);
-    const canDoWithOthers = newest?.isReadInParts && newest.isReadTogether && newest.copies.length > 0;
-    const isUsable = resolution.ok || canDoWithOthers;
-    if (!isUsable) {
+    const { resolution, counting } = await findCopies(vault, guid);
+    if (!resolution.ok) {
       const { code, message } = resolution.error;
       throw new Refusal("source resolution failed", message, { code, reason: message });
     }
-    const sourceEventSequence = resolution.ok ? resolution.source.eventSequence : newest!.eventSequence;
+    const { source } = resolution;
+    const { eventSequence: sourceEventSequence, manifest } = source;
     requireCurrentArchive(vault, { id, guid }, sourceEventSequence);
-    if (newest?.lost.length && newest.copies.length === 0) {
+    const importer = findImporter({ vaultDb: vault.connect(), datastoreGuid: guid });
+    const { place, isWhole = false } = counting?.newest ?? {};
+    const isPiece = manifest.archive.directory !== undefined && importer?.isInParts === true && !isWhole;
+    if (isPiece && (place === undefined || isPacked(place))) {
       throw new Error("The archive has no copy of the source any more.");
     }
-    const copy =
-      resolution.ok && (!newest || newest.isOfOneEvent || !newest.isReadTogether)
-        ? await runPackageTask("extractReprocessSource", { source: resolution.source, temporaryRoot })
-        : await runPackageTask("extractNewestCopies", {
-            copies: newest!.copies,
-            folderName: newest!.folderName,
-            datastoreDir: datastoreFolder(vault, guid),
-            temporaryRoot,
-          });
-    return { ...copy, sourceEventSequence, isPartial: newest?.isPartial ?? true };
+    const copies = counting && importer ? chooseCopiesToRepair(counting, importer).read : [];
+    // A single file would be known by its own name alone, not by the folders in which the source has it.
+    const areFiles = copies.some(
+      ({ isFolder, name, sequence }) => sequence !== sourceEventSequence || (!isFolder && name.includes("/")),
+    );
+    const copy = areFiles
+      ? await runPackageTask("extractCopiedFiles", {
+          copies,
+          datastoreDir: datastoreFolder(vault, guid),
+          temporaryRoot,
+        })
+      : await runPackageTask("extractReprocessSource", { source, temporaryRoot });
+    const metadata = {
+      trigger: "reprocess",
+      sourceEventSequence,
+      originalSourceUri: place ?? sourceUri ?? "",
+      ...(isWhole && { isWholeSource: true }),
+      ...(manifest.archive.directory?.isPartial && { isPartialSource: true }),
+    };
+    return { ...copy, metadata };
   }
 
   async #importCopy(
@@ -237,30 +241,31 @@ async function findCopies(vault: ImportVault, datastoreGuid: string) {
   const datastoreDir = datastoreFolder(vault, datastoreGuid);
   const target = { vaultDbPath: vault.databasePath, datastoreGuid, datastoreDir };
   for (;;) {
-    const newest = await runPackageTask("locateNewestCopies", target);
+    const counting = await runPackageTask("locateCountingCopies", target);
     const resolution = await resolveReprocessSource(vault.connect(), vault.path, datastoreGuid);
-    const isCurrent = !newest || !resolution.ok || newest.eventSequence === resolution.source.eventSequence;
-    if (isCurrent) return { resolution, newest };
+    const newest = counting?.newest.sequence;
+    const isCurrent = !counting || !resolution.ok || newest === resolution.source.eventSequence;
+    if (isCurrent) return { resolution, counting };
   }
 }
 
 /**
  * What the importer would rather read than a copy, if the source lies there: otherwise it came from another computer, or
- * is an older state. Where no copies are kept, the place of the source is read. If that isn't the one of the last changes,
- * it may hold less.
+ * is an older state. Where no copies are kept, the place of the source is read.
  */
 async function findOriginal(
   plugin: ImportPlugin | undefined,
   { sourceUri }: Datastore,
   manifest: SourceManifest | undefined,
-): Promise<{ readonly source: ImportSource; readonly isMoved?: boolean } | undefined> {
+): Promise<ImportSource | undefined> {
   const live = await plugin?.getPreferredLiveSource?.(manifest);
-  if (!live || !("path" in live.source)) return live ?? undefined;
+  if (!live) return undefined;
   const { source } = live;
+  if (!("path" in source)) return source;
   const path = normalizeSourceUri(sourceUri ?? "");
-  if (path === normalizeSourceUri(source.path)) return live;
+  if (path === normalizeSourceUri(source.path)) return source;
   if (manifest?.archive.type !== "manifest") return undefined;
-  return { source: (await pathExists(path)) ? { ...source, path } : source, isMoved: true };
+  return (await pathExists(path)) ? { ...source, path } : source;
 }
 
 function manifestOf(resolution: ReprocessResolution) {

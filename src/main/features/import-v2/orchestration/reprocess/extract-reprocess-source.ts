@@ -3,7 +3,7 @@ import { constants, cpSync, mkdirSync, rmSync, statSync } from "node:fs";
 import { dirname, join, resolve, sep } from "node:path";
 import type { ImportSource, ImportSourceFile } from "../../../../../../shared/imports/import-input.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
-import type { NewestCopies } from "../../../../services/datastore/retention/find-newest-copies.ts";
+import type { CountingCopy } from "../../../../services/datastore/retention/find-counting-copies.ts";
 import { eventDataDir } from "../../packages/event-folders.ts";
 import type { ReprocessSource } from "./resolve-reprocess-source.ts";
 
@@ -12,7 +12,8 @@ export interface Extraction {
   readonly temporaryRoot: string;
 }
 
-export interface CopyExtraction extends Pick<NewestCopies, "copies" | "folderName"> {
+export interface CopyExtraction {
+  readonly copies: readonly Pick<CountingCopy, "name" | "sequence">[];
   readonly datastoreDir: string;
   readonly temporaryRoot: string;
 }
@@ -56,8 +57,8 @@ export function extractReprocessSource({ source, temporaryRoot }: Extraction): E
   return extractTo(temporaryRoot, (tempDir) => extractInto(tempDir, source));
 }
 
-/** The same for what several events have kept: as if all of it had been chosen at once, each file under its own name. */
-export function extractNewestCopies({ temporaryRoot, ...extraction }: CopyExtraction): ExtractedSource {
+/** The same for single files that several events have kept: as if all had been chosen at once, each under its own name. */
+export function extractCopiedFiles({ temporaryRoot, ...extraction }: CopyExtraction): ExtractedSource {
   return extractTo(temporaryRoot, (tempDir) => joinInto(tempDir, extraction));
 }
 
@@ -108,26 +109,17 @@ function extractInto(tempDir: string, { dataDir, manifest }: ReprocessSource): I
 
 function joinInto(
   tempDir: string,
-  { datastoreDir, copies, folderName }: Omit<CopyExtraction, "temporaryRoot">,
+  { datastoreDir, copies }: Omit<CopyExtraction, "temporaryRoot">,
 ): ImportSource {
-  const root = join(tempDir, folderName ?? "");
-  assertPathInside(root, tempDir, "manifest directory name");
-  const files = copies.map(({ sequence, path: archived, name }) => {
-    const path = copyEntry(
-      [eventDataDir(datastoreDir, sequence), archived],
-      [root, name],
-      "source file name",
-    );
+  const files = copies.map(({ sequence, name }) => {
+    const path = copyEntry([eventDataDir(datastoreDir, sequence), name], [tempDir, name], "source file name");
     return { path, name, size: statSync(path).size, mimeType: mimeTypeForFileName(name) };
   });
-  return folderName === undefined
-    ? { type: "files", files }
-    : { type: "directory", path: root, recursive: true };
+  return { type: "files", files };
 }
 
 type Place = readonly [parent: string, name: string];
 
-/** What is there already stays. */
 function copyEntry([sourceParent, sourceName]: Place, [targetParent, name]: Place, label: string): string {
   const source = join(sourceParent, sourceName);
   const target = join(targetParent, name);

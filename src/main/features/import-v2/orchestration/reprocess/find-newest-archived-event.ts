@@ -6,17 +6,19 @@ import { findReconstructableTip } from "../../packages/history/find-reconstructa
 
 export interface ArchivedEvent {
   readonly eventPackagePath: string;
-  readonly ctime: number;
 }
 
-const selectNewest = (table: "event_import" | "event_update") => `
-  SELECT event_package_path AS eventPackagePath, event.ctime
-  FROM ${table} AS imported JOIN event ON event._id = imported.event_id
+const selectFrom = (table: "event_import" | "event_update") => `
+  SELECT event_package_path AS eventPackagePath, event_sequence, event_id FROM ${table}
   WHERE datastore_guid = $guid AND event_package_path IS NOT NULL AND NOT EXISTS (
     SELECT 1 FROM json_each($returns)
-    WHERE imported.event_sequence > value ->> 'targetSequence' AND imported.event_sequence < value ->> 'eventSequence'
-  )
-  ORDER BY event.ctime DESC LIMIT 1`;
+    WHERE event_sequence > value ->> 'targetSequence' AND event_sequence < value ->> 'eventSequence'
+  )`;
+
+// By their numbers, since a clock can be put back. What a rebuilt vault began with has none.
+const FIND_NEWEST = `
+  ${selectFrom("event_import")} UNION ALL ${selectFrom("event_update")}
+  ORDER BY event_sequence DESC, event_id DESC LIMIT 1`;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2.reprocess");
 
@@ -24,11 +26,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2.reproces
 export function findNewestArchivedEvent(vault: QueryConnection, guid: string): ArchivedEvent | undefined {
   const rewinds = listRewinds(vault, guid);
   const returns = rewinds.length > 0 ? traceReturns(rewinds, findReconstructableTip(vault, guid) ?? 0) : [];
-  const parameters = { guid, returns: JSON.stringify(returns) };
-  const imported = vault.get<ArchivedEvent>(selectNewest("event_import"), parameters);
-  const updated = vault.get<ArchivedEvent>(selectNewest("event_update"), parameters);
-  const counts = { importEvents: imported ? 1 : 0, updateEvents: updated ? 1 : 0 };
-  logger.debug("Source resolution: queried events", { datastoreGuid: guid, ...counts });
-  // On equal times the import holds.
-  return imported && updated && updated.ctime > imported.ctime ? updated : (imported ?? updated);
+  const event = vault.get<ArchivedEvent>(FIND_NEWEST, { guid, returns: JSON.stringify(returns) });
+  logger.debug("Source resolution: queried events", { datastoreGuid: guid, hasEvent: event !== undefined });
+  return event;
 }

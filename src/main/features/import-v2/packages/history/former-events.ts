@@ -24,6 +24,15 @@ const FILES_AT_ONCE = 32;
 /** What the packages of rewinds name as their datasource. */
 export const REWIND_PACKAGE = "rewind";
 
+/**
+ * To which event a source went back with the one whose package tells this. Nothing for other events, and 0 where a damaged
+ * package doesn't tell it.
+ */
+export function findRewindTarget(metadata: Record<string, unknown> | null): number | undefined {
+  if (metadata?.datasourceName !== REWIND_PACKAGE) return undefined;
+  return Number(/^reconstruct-.*-(\d+)$/.exec(String(metadata.importId))?.[1] ?? 0);
+}
+
 const FIND_ORIGIN = `
   SELECT max(metadata ->> '$.rebuiltFrom') AS sequence FROM event_import
   WHERE datastore_guid = ? AND no_package AND json_valid(metadata)`;

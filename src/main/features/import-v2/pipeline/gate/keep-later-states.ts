@@ -1,8 +1,8 @@
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { isRepair } from "../followed-place.ts";
+import { noteKept } from "./note-kept.ts";
 import { isMessage, placeMessages } from "./place-messages.ts";
 import { takeOverBlocks } from "./take-over-blocks.ts";
-import { noteKeptStates } from "./tell-of-kept.ts";
 
 /** Their exports hold all of an account as it was on one day. */
 const KINDS_OF_ACCOUNTS: ReadonlySet<string | undefined> = new Set([
@@ -80,8 +80,10 @@ export function keepLaterStates(context: PipelineContext): void {
   if (tempDb.get("SELECT 1 FROM earlier LIMIT 1")) {
     tempDb.run("CREATE INDEX IF NOT EXISTS idx_prev_state_container ON previous_state (container)");
     tempDb.run(REMOVE_EARLIER);
-    takeOverBlocks(tempDb, SELECT_LATER, [], () => placeMessages(tempDb));
-    noteKeptStates(context);
+    takeOverBlocks(tempDb, SELECT_LATER, [], () => {
+      placeMessages(tempDb);
+      noteKept(context);
+    });
   }
   tempDb.run("DROP TABLE temp.earlier");
 }

@@ -1,10 +1,11 @@
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import type { ReadPlace } from "../followed-place.ts";
 import { judgeMissing, selectMissing } from "./judge-missing.ts";
+import { noteKept } from "./note-kept.ts";
 import { isMessage, placeMessages } from "./place-messages.ts";
 import { isFromElsewhere, markKept } from "./places-of-entries.ts";
 import { takeOverBlocks, withAllBelow } from "./take-over-blocks.ts";
-import { noteKeptStates, prepareNames } from "./tell-of-kept.ts";
+import { prepareNames } from "./tell-of-kept.ts";
 import type { MayGo } from "./what-may-go.ts";
 
 const IS_ANY_MISSING = `
@@ -50,12 +51,13 @@ interface Verdict {
   readonly isElsewhere: boolean;
   /** Whether the import shows its entries as they are now. Otherwise, messages are missing only there. */
   readonly isPresent: boolean;
+  readonly readFiles: readonly string[];
 }
 
 /** Takes over what the vault has and the import lacks, unless that may go. Texts go with the former state of their entry. */
 export function keepMissing(
   context: PipelineContext,
-  { mayGo, place, isElsewhere, isPresent }: Verdict,
+  { mayGo, place, isElsewhere, isPresent, readFiles }: Verdict,
 ): void {
   const { tempDb } = context;
   if (!tempDb.get(IS_ANY_MISSING)) return;
@@ -68,6 +70,7 @@ export function keepMissing(
       isElsewhere && (mayGo === "nothing" || (mayGo === "all" && place?.noted?.path !== place?.path));
     const onKept = () => {
       nameKept();
+      noteKept(context, readFiles);
       if (isMarked) markKept(context);
     };
     if (mayGo === "of-place") takeOverBlocks(tempDb, withAllBelow(SELECT_FROM_ELSEWHERE), [], onKept);
@@ -76,11 +79,11 @@ export function keepMissing(
     }
     if (mayGo === "all") takeOverBlocks(tempDb, withAllBelow(SELECT_OTHER_KINDS), [], onKept);
     if (mayGo === "nothing") takeOverBlocks(tempDb, withAllBelow(SELECT_WHOLE), [], onKept);
-    if (
-      !isPresent &&
-      takeOverBlocks(tempDb, withAllBelow(SELECT_MESSAGES), [], () => placeMessages(tempDb)) > 0
-    ) {
-      noteKeptStates(context);
+    if (!isPresent) {
+      takeOverBlocks(tempDb, withAllBelow(SELECT_MESSAGES), [], () => {
+        placeMessages(tempDb);
+        noteKept(context);
+      });
     }
   } finally {
     tempDb.run("DROP TABLE temp.missing");

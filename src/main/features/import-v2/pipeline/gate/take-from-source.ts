@@ -6,6 +6,7 @@ import { keepLaterStates } from "./keep-later-states.ts";
 import { keepMissing } from "./keep-missing.ts";
 import { keepUnchangedParts, keepUnreadParts } from "./keep-unread-parts.ts";
 import { nameChosenFiles, noteAllFiles } from "./name-chosen-files.ts";
+import { listReadFiles, noteUnreadPlace } from "./note-kept.ts";
 import { markFromElsewhere } from "./places-of-entries.ts";
 import { decideWhatMayGo, isReadToEnd, showsPresent } from "./what-may-go.ts";
 
@@ -18,13 +19,16 @@ export async function takeFromSource(context: PipelineContext, vault: QueryConne
   keepUnchangedParts(context);
   const mayGo = decideWhatMayGo(context, place);
   const isOwn = place?.isOwn === true && place.isFollowed;
-  const isElsewhere = isOwn && isReadToEnd(context, place);
+  const isReadWhole = place === undefined || isReadToEnd(context, place);
+  const isElsewhere = isOwn && isReadWhole;
   const isPresent = showsPresent(context, place);
+  if (!isReadWhole) noteUnreadPlace(context);
   keepUnreadParts(context);
   await nameChosenFiles(context, vault);
   pairRenamedBlocks(context, { isWhole: mayGo !== "nothing" || isElsewhere });
+  const readFiles = listReadFiles(context);
   noteAllFiles(context);
   markFromElsewhere(context, place);
   if (!isPresent) keepLaterStates(context);
-  keepMissing(context, { mayGo, place, isElsewhere, isPresent });
+  keepMissing(context, { mayGo, place, isElsewhere, isPresent, readFiles });
 }

@@ -19,15 +19,6 @@ export function tellOfUnread(context: PipelineContext, count: number): void {
   });
 }
 
-const KEPT_STATES = "hasKeptStates";
-
-/** Has whoever looks for copies of the source know that the vault holds later states than this one, or more messages. */
-export function noteKeptStates(context: PipelineContext): void {
-  context.setRef(KEPT_STATES, true);
-}
-
-export const hasKeptStates = ({ refs }: Pick<PipelineContext, "refs">): boolean => refs[KEPT_STATES] === true;
-
 const FIND_FILES = `SELECT DISTINCT ${filesOf("new_state")} AS files FROM new_state WHERE is_entry`;
 
 // A text has no name: that is the one of its entry.
@@ -69,8 +60,6 @@ export function prepareNames(context: PipelineContext): () => void {
       .filter(({ files, title }) => title === null && namesOf(files).some((name) => readNames.has(name)))
       .map(({ files }) => files);
     if (namesakes.length > 0) kept = findKept([...read, ...namesakes]);
-    // An older copy of the same file may be the only one that has it.
-    if (kept.some(({ title }) => title !== null)) noteKeptStates(context);
     for (const { files, title } of kept) {
       for (const name of title === null ? namesOf(files) : [firstLine(title)]) context.noteMissingPart(name);
     }

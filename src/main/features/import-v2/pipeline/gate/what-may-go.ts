@@ -40,5 +40,5 @@ export const isReadToEnd = ({ tempDb }: PipelineContext, place: ReadPlace): bool
 export const showsPresent = (context: PipelineContext, place: ReadPlace | undefined): boolean =>
   context.refs.eventType !== "update" ||
   context.refs.regionScope !== undefined ||
-  areFilesNamed(context) ||
+  (areFilesNamed(context) && !isRepair(context)) ||
   (place?.isOwn === true && place.isFollowed);

@@ -34,6 +34,7 @@ export function findContacts(
   cards: readonly Card[],
   sourceMode: VcfSource["sourceMode"],
   knownBlocks: KnownBlocks | undefined,
+  { areCopies = false }: { readonly areCopies?: boolean } = {},
 ): FoundContact[] {
   const known = knownBlocks && new KnownContacts(knownBlocks);
   const groups = [...Map.groupBy(cards, ({ contact }) => contact.fingerprint).values()].map((alike) => {
@@ -58,16 +59,21 @@ export function findContacts(
     return cardsOf(file!, files, known?.findName(contact, file!, stem) ?? stem);
   });
   const places = new Map(cards.map(({ contact }, index) => [contact, index]));
-  return joinCards(contacts, known).sort(
+  return joinCards(contacts, known, areCopies).sort(
     (one, other) => places.get(one.contact)! - places.get(other.contact)!,
   );
 }
 
 /**
  * One of the files may be older than the others, and say something else of the same contact. The card that was changed last
- * counts. Where they don't tell it, that is the one that neither the vault has nor an earlier update has passed over.
+ * counts. Where they don't tell it, that is the one that neither the vault has nor an earlier update has passed over, but of
+ * the copies of earlier imports, the one from which the vault has it.
  */
-function joinCards(contacts: readonly FoundContact[], known: KnownContacts | undefined): FoundContact[] {
+function joinCards(
+  contacts: readonly FoundContact[],
+  known: KnownContacts | undefined,
+  areCopies: boolean,
+): FoundContact[] {
   return [...Map.groupBy(contacts, nameOfOwner).values()].flatMap((group) => {
     const files = group.flatMap((found) => found.files);
     const isOfEachFile = new Set(files).size === files.length;
@@ -77,7 +83,7 @@ function joinCards(contacts: readonly FoundContact[], known: KnownContacts | und
       isSamePerson(describePerson(first!.contact), describePerson(contact)),
     );
     if (others.length === 0 || !areSame || !isOfEachFile || names.length > 1) return group;
-    const latest = findLatest(group, known?.cardsOf(names[0]));
+    const latest = findLatest(group, areCopies, known?.cardsOf(names[0]));
     if (!latest) return group;
     const olderCards = group.flatMap(({ contact }) =>
       contact === latest.contact ? [] : contact.fingerprint,
@@ -106,16 +112,16 @@ const isSamePerson = (one: PlainRecord, other: PlainRecord): boolean =>
 /** Nothing where nobody knows it. */
 function findLatest(
   cards: readonly FoundContact[],
+  areCopies: boolean,
   knownCards: readonly unknown[] = [],
 ): FoundContact | undefined {
   const times = cards.map(({ contact }) => parseDateValue(contact.revision)?.getTime() ?? Number.NaN);
   const latest = cards.filter((_, index) => times[index] === Math.max(...times));
   if (latest.length === 1) return latest[0];
   if (knownCards.length === 0) return undefined;
-  return (
-    cards.findLast(({ contact }) => !knownCards.includes(contact.fingerprint)) ??
-    cards.find(({ contact }) => contact.fingerprint === knownCards[0])
-  );
+  const ofVault = cards.find(({ contact }) => contact.fingerprint === knownCards[0]);
+  const other = cards.findLast(({ contact }) => !knownCards.includes(contact.fingerprint));
+  return areCopies ? (ofVault ?? other) : (other ?? ofVault);
 }
 
 class KnownContacts {

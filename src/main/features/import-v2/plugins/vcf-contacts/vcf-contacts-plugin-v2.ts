@@ -55,7 +55,10 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
     return { files };
   }
 
-  async load({ files }: ReadFiles, { logger, knownBlocks }: PluginContext): Promise<FoundContacts> {
+  async load(
+    { files }: ReadFiles,
+    { earlierSource, logger, knownBlocks }: PluginContext,
+  ): Promise<FoundContacts> {
     const state = this.#state;
     const cards: Pick<FoundContact, "contact" | "file">[] = [];
     const newlineStyles = new Set<string>();
@@ -66,7 +69,9 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
       newlineStyles.add(parsed.newlineStyle);
       for (const contact of parsed.contacts) cards.push({ contact, file: descriptor });
     }
-    const contacts = findContacts(cards, state.source.sourceMode, knownBlocks);
+    const contacts = findContacts(cards, state.source.sourceMode, knownBlocks, {
+      areCopies: earlierSource?.isCopy === true,
+    });
     for (const { contact } of contacts) {
       const version = contact.versionDeclared ?? contact.versionInferred;
       state.versionsSeen.set(version, (state.versionsSeen.get(version) ?? 0) + 1);

@@ -2,11 +2,11 @@ import { basename } from "node:path";
 import { IMPORTABLE_DATASOURCES } from "../../../../../../shared/datasources/datasources.ts";
 import { parseRecord } from "../../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import { findArchive } from "../../archives/find-archive.ts";
+import { isInside } from "../../../../filesystem/guards/is-inside.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { type ComponentEntity, componentEntitiesOf } from "../../parsing/component-entity.ts";
 import { type NotedFile, readNotedFiles } from "./noted-files.ts";
-import { isGone, originalPlaceOf } from "./place-of.ts";
+import { isGone, isPacked, isReadFromCopy, originalPlaceOf } from "./place-of.ts";
 
 /** An entry that lies in no other one, such as a document. */
 export interface EarlierRoot {
@@ -100,8 +100,9 @@ export class EarlierSource {
    * came in an archive has no folder, unless the person says that this one has all of it.
    */
   isOwnFolder(place: string): boolean {
-    if (this.isCopy || place === this.place) return true;
+    if (place === this.place) return true;
     const { input, refs } = this.#context;
+    if (this.isCopy) return input.metadata?.isWholeSource === true && !this.#isPiece(place);
     const importer = IMPORTABLE_DATASOURCES.find(({ id }) => id === refs.datasourceName)?.importer;
     // Whatever runs by itself follows, and never leads.
     if (!importer?.follows || input.importType !== "manual" || this.isMadeOfFiles() || isPacked(place))
@@ -109,6 +110,11 @@ export class EarlierSource {
     return (
       this.place === "" || input.takesOutMissing === true || (isGone(this.place) && !isPacked(this.place))
     );
+  }
+
+  #isPiece(place: string): boolean {
+    const isWithin = this.place !== "" && isInside(this.place, place);
+    return isWithin || this.isMadeOfFiles() || this.folders.some(({ path }) => path === place);
   }
 
   /** Whether the vault has any of these blocks. */
@@ -148,12 +154,6 @@ export class EarlierSource {
 }
 
 const isFolder = ({ name }: NotedFile): boolean => name.endsWith("/");
-
-const isPacked = (path: string): boolean => /\.zip$/i.test(path) || findArchive(path) !== undefined;
-
-/** Whoever repairs a source may have its archive read in place of it. */
-export const isReadFromCopy = ({ input: { metadata } }: Pick<PipelineContext, "input">): boolean =>
-  metadata?.originalSourceUri !== undefined && metadata.trigger?.startsWith("reprocess") === true;
 
 /** Nothing for a first import. */
 export function findEarlierSource(

@@ -3,9 +3,9 @@ import { IMPORTABLE_DATASOURCES } from "../../../../../../shared/datasources/dat
 import type { ImportInput, ImportSourceFile } from "../../../../../../shared/imports/import-input.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { DATASOURCE_ALIASES } from "../datasource-aliases.ts";
-import { isReadFromCopy } from "./earlier-source.ts";
 import { isRenamed } from "./file-matches.ts";
 import { readNotedFiles } from "./noted-files.ts";
+import { isReadFromCopy } from "./place-of.ts";
 
 const FIND_DATASTORE = "SELECT _id AS id FROM datastore WHERE guid = ?";
 

@@ -95,11 +95,6 @@ export async function findDocuments(
   context: PluginContext,
 ): Promise<ReadonlyMap<string, FoundDocument>> {
   const { earlierSource } = context;
-  if (earlierSource?.isCopy) {
-    const copies = files.map((file) => ({ ...file, name: file.relativePath }));
-    const titled = describeCopies(copies, earlierSource, kind);
-    return new Map(titled.map((file) => [file.relativePath, file]));
-  }
   if (!earlierSource || earlierSource.isOwnFolder(earlierSource.findPlace(folder))) return new Map();
   const chosen = await describeChosen(files, context);
   const earlier = listDocuments(earlierSource, kind);

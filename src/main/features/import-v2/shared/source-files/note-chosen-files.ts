@@ -11,9 +11,9 @@ import type { TransformationMetadata } from "../../pipeline/transformation-stage
 import { DATASOURCE_ALIASES } from "../datasource-aliases.ts";
 import { filesToArchive } from "../source-archive-files.ts";
 import { streamingFileHash } from "../streaming-file-hash.ts";
-import { areFilesNamed, isReadFromCopy } from "./earlier-source.ts";
+import { areFilesNamed } from "./earlier-source.ts";
 import { type NotedFile, noteFiles, readNotedFiles } from "./noted-files.ts";
-import { originalPlaceOf, placeOf } from "./place-of.ts";
+import { isReadFromCopy, originalPlaceOf, placeOf } from "./place-of.ts";
 
 type ChosenFile = Pick<ArchivedSourceFile, "name" | "checksum"> & Pick<NotedFile, "path">;
 

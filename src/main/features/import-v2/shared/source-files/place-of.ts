@@ -11,18 +11,33 @@ import type { PipelineContext } from "../../framework/pipeline-context.ts";
 export const placeOf = (path: string, fsApi: Pick<WorkerFsApi, "toPhysicalPath">): string =>
   normalizeSourceUri(fsApi.toPhysicalPath(path));
 
-/** Where somebody has a file or folder that an import reads. What was unpacked for it lies in its archive. */
+/** Whoever repairs a source may have its archive read in place of it. */
+export const isReadFromCopy = ({ input: { metadata } }: Pick<PipelineContext, "input">): boolean =>
+  metadata?.originalSourceUri !== undefined && metadata.trigger?.startsWith("reprocess") === true;
+
+/**
+ * Where somebody has a file or folder that an import reads. What was unpacked for it lies in its archive, and the copy of a
+ * folder where that was read.
+ */
 export function originalPlaceOf(
   path: string,
-  { input: { metadata }, fsApi }: Pick<PipelineContext, "input" | "fsApi">,
+  { input, fsApi }: Pick<PipelineContext, "input" | "fsApi">,
 ): string {
+  const { metadata, source } = input;
   const place = placeOf(path, fsApi);
+  if (isReadFromCopy({ input }) && source.type === "directory") {
+    const way = relative(placeOf(source.path, fsApi), place);
+    return way === "" ? metadata!.originalSourceUri! : join(metadata!.originalSourceUri!, way);
+  }
   const unpacked = placeOf(fsApi.join(fsApi.getTempDir(), UNPACKED_FOLDER), fsApi);
   const original = metadata?.originalSourceUri;
   if (!original || !isInside(unpacked, place)) return place;
   const archive = findArchive(original)?.zipPath ?? original;
   return join(dirname(archive), relative(unpacked, place));
 }
+
+/** Whether a place is an archive, or lies in one. */
+export const isPacked = (path: string): boolean => /\.zip$/i.test(path) || findArchive(path) !== undefined;
 
 /** From a folder down to a file in it, with "/" between the names. */
 export const pathWithin = (folder: string, path: string): string =>

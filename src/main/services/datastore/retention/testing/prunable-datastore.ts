@@ -11,7 +11,14 @@ import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { hashLaterDiffs } from "../hash-later-diffs.ts";
 
 export const SNAPSHOT = "sourceUid,content\n";
-export const ARCHIVED = "what was imported";
+/** Such a copy of a source tells only where it lies. */
+export const ARCHIVED = JSON.stringify({
+  schemaVersion: "1",
+  archivedAt: "",
+  importId: "",
+  datasourceName: "test",
+  archive: { type: "manifest", rootPath: "/notes", totalSizeBytes: 0, containsEmbeddedMedia: false },
+});
 
 /** A datastore in a folder of its own, with a vault that knows its history. */
 export class PrunableDatastore {
@@ -47,7 +54,7 @@ export class PrunableDatastore {
     this.write(sequence, "metadata.json", JSON.stringify({ sequence, stats: { totalBlocks: 1 } }));
     this.write(sequence, "blocks.csv", SNAPSHOT);
     this.write(sequence, "blocks_diff.csv", `sourceUid\n${sequence}`);
-    this.write(sequence, "data/notes.json", ARCHIVED);
+    this.write(sequence, "data/source-manifest.json", ARCHIVED);
   }
 
   /** Notes the proof of these events, as the verification would. */

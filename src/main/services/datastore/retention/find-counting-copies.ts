@@ -1,0 +1,135 @@
+import { join } from "node:path";
+import type { ImporterDescriptor } from "../../../../../shared/datasources/datasource-descriptor.ts";
+import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
+import { hasPlace } from "../../../../../shared/datasources/has-place.ts";
+import { isSamePlace } from "../../../../../shared/datasources/is-same-place.ts";
+import { eventDataDir } from "../../../features/import-v2/packages/event-folders.ts";
+import { namesInArchive } from "../../../features/import-v2/packages/source-manifest.ts";
+import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
+import { isPacked } from "../../../features/import-v2/shared/source-files/place-of.ts";
+import { pathExists } from "../../../libs/path-exists.ts";
+import { countEntriesOfFiles } from "./list-files-of-entries.ts";
+import { followImports, type ImportBehind } from "./list-imports-behind.ts";
+import type { PrunedDatastore } from "./prune-link-inputs.ts";
+
+/** A file, or a folder with all that it holds, as an import has kept it. */
+export interface CountingCopy {
+  /** The number of the import. */
+  readonly sequence: number;
+  /** Below the event's `data`, and as entries tell that they came from it. */
+  readonly name: string;
+  readonly isFolder: boolean;
+}
+
+export interface CountingCopies {
+  readonly newest: ImportBehind;
+  /** The newest first. Several can have the same name. */
+  readonly copies: readonly CountingCopy[];
+  /** The newest import of which a copy should count, but is gone. Nothing when all are there. */
+  readonly lastGone?: number;
+  /** Files of which the copy is gone. */
+  readonly lost: readonly LostCopy[];
+}
+
+export interface LostCopy {
+  readonly name: string;
+  readonly hasOlderCopy: boolean;
+}
+
+type Importer = Pick<
+  ImporterDescriptor,
+  "follows" | "guide" | "isFolderInUse" | "isInParts" | "supportsDirectory" | "supportsMultipleFiles"
+>;
+
+interface Kept extends ImportBehind {
+  /** Those that are there. */
+  readonly names: readonly string[];
+}
+
+/**
+ * The one rule by which copies of a source count: what gives them out, reads them anew or clears others asks here. All of them
+ * do, back to the last import that had all of the source, but for those that a newer one replaces. In doubt, both count.
+ * Nothing for a source that was never imported. To be called in a thread.
+ */
+export async function findCountingCopies(datastore: PrunedDatastore): Promise<CountingCopies | undefined> {
+  const importer = findImporter(datastore);
+  const copies: CountingCopy[] = [];
+  const newer: Kept[] = [];
+  const gone: { readonly sequence: number; readonly name?: string }[] = [];
+  let newest: ImportBehind | undefined;
+  for await (const each of followImports(datastore)) {
+    const { sequence, manifest } = each;
+    newest ??= each;
+    if (!manifest && !each.isReplaced) gone.push({ sequence });
+    const names: string[] = [];
+    for (const name of manifest ? namesInArchive(manifest.archive) : []) {
+      const isThere = await pathExists(join(eventDataDir(datastore.datastoreDir, sequence), name));
+      if (isThere) names.push(name);
+      if (newer.some((other) => replaces(other, each, name, importer))) continue;
+      if (isThere) copies.push({ sequence, name, isFolder: manifest!.archive.directory !== undefined });
+      else gone.push({ sequence, name });
+    }
+    newer.push({ ...each, names });
+    // Where its copy is gone, older ones are better than nothing.
+    if (each.isWhole && gone.at(-1)?.sequence !== sequence) break;
+  }
+  if (!newest) return undefined;
+  if (gone.length === 0) return { newest, copies, lost: [] };
+  return { newest, copies, lastGone: gone[0]!.sequence, lost: listLost(datastore, copies, gone) };
+}
+
+/** Whether a newer copy that was read to its end has all that an older one has of a file or folder. */
+function replaces(newer: Kept, older: ImportBehind, name: string, importer: Importer | undefined): boolean {
+  if (newer.isDamaged || newer.names.length === 0 || !importer) return false;
+  const isOfPlace = isAtSamePlace(newer, older, importer);
+  // What a place has lost leaves the vault, too.
+  if (isOfPlace && newer.kept !== null && goesOnChanging(newer, importer)) return true;
+  const lacksNothing = newer.kept === "" || (newer.kept !== null && newer.kept === older.kept);
+  if (!lacksNothing) return false;
+  if (!importer.isInParts) return true;
+  return isFolderOfFiles(older, importer) ? isOfPlace : newer.names.includes(name);
+}
+
+const isAtSamePlace = (one: ImportBehind, other: ImportBehind, importer: Importer): boolean =>
+  one.place !== undefined && other.place !== undefined && isSamePlace(one.place, other.place, importer);
+
+/** Exports don't, though two of them may have lain at one place. */
+const goesOnChanging = ({ place = "", manifest }: ImportBehind, importer: Importer): boolean =>
+  (importer.guide.mainFile?.isInUse === true ||
+    (manifest?.archive.directory !== undefined && (importer.follows !== undefined || hasPlace(importer)))) &&
+  !isPacked(place);
+
+/** A mailbox, for example, is one file also where it is a folder. */
+const isFolderOfFiles = (
+  { manifest }: ImportBehind,
+  { supportsDirectory, supportsMultipleFiles }: Importer,
+): boolean =>
+  manifest?.archive.directory !== undefined &&
+  (supportsDirectory !== "both" || supportsMultipleFiles === true);
+
+/** Of what was given up, nobody but the entries knows the name. */
+function listLost(
+  datastore: PrunedDatastore,
+  copies: readonly CountingCopy[],
+  gone: readonly { readonly sequence: number; readonly name?: string }[],
+): readonly LostCopy[] {
+  const nameless = Math.max(...gone.map(({ sequence, name }) => (name === undefined ? sequence : 0)));
+  const named = gone.flatMap(({ name }) => name ?? []);
+  const ofEntries = nameless > 0 ? [...countEntriesOfFiles(datastore).keys()] : [];
+  // Those of a folder from elsewhere tell "Recipes/".
+  const names = [...named, ...ofEntries].flatMap((name) => name?.replace(/\/$/, "") ?? []);
+  return [...new Set(names)].flatMap((name) => {
+    const last = Math.max(nameless, ...gone.map((each) => (each.name === name ? each.sequence : 0)));
+    const found = copies.filter((copy) => copy.name === name);
+    return found.some(({ sequence }) => sequence > last) ? [] : [{ name, hasOlderCopy: found.length > 0 }];
+  });
+}
+
+export function findImporter({ vaultDb, datastoreGuid }: Pick<PrunedDatastore, "vaultDb" | "datastoreGuid">) {
+  const datasource = vaultDb.get<{ name: string }>(
+    "SELECT datasource.name FROM datastore JOIN datasource ON datasource._id = datasource WHERE guid = ?",
+    datastoreGuid,
+  );
+  const id = DATASOURCE_ALIASES.get(datasource?.name ?? "");
+  return IMPORTABLE_DATASOURCES.find((each) => each.id === id)?.importer;
+}
