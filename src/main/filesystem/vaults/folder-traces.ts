@@ -43,12 +43,12 @@ export function noteFolderMarked(vault: QueryConnection): void {
   vault.run("INSERT OR IGNORE INTO vault_settings (key, value) VALUES (?, 1)", MARK);
 }
 
-/** For a vault that leaves the list, whose record goes: it may come back. */
-export function noteFormerFolder(vault: QueryConnection, path: string): void {
-  vault.run("INSERT OR REPLACE INTO vault_settings (key, value) VALUES (?, ?)", FORMER_FOLDER, path);
+/** For a vault that leaves the list, whose record goes: it may come back. Its own folder in the application's may move. */
+export function noteFormerFolder(vault: QueryConnection, chosenPath = ""): void {
+  vault.run("INSERT OR REPLACE INTO vault_settings (key, value) VALUES (?, ?)", FORMER_FOLDER, chosenPath);
 }
 
-/** Where the vault's folder was when it left the list. Earlier versions didn't note that. */
+/** The folder that a person had chosen for the vault before it left the list, or an empty text. Earlier versions noted none. */
 export function readFormerFolder(databasePath: string): string | undefined {
   const sql = "SELECT value FROM vault_settings WHERE key = ?";
   try {

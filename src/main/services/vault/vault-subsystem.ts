@@ -443,9 +443,10 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     try {
       await this.#refuseOtherUser(userId);
       if (!isValidVaultId(vaultId)) throw new Error(`Invalid vault ID format: ${vaultId}`);
-      const databasePath = this.#vaultService.getVaultDatabasePath(vaultId);
-      if (!existsSync(databasePath)) throw new Error(`Vault database not found: ${vaultId}`);
-      const path = await this.#findFormerFolder(vaultId, readFormerFolder(databasePath) ?? dataPath);
+      if (!existsSync(this.#vaultService.getVaultDatabasePath(vaultId))) {
+        throw new Error(`Vault database not found: ${vaultId}`);
+      }
+      const path = await this.#findFormerFolder(vaultId, dataPath);
       await this.#vaultService.returnVault({ id: vaultId, name, path }, userId);
       await this.#databases.unlessDamaged(vaultId, () => this.#activeVault.admit(vaultId, userId));
       return { success: true, vault: await this.#vaultService.getVaultInfo(vaultId) };
@@ -454,14 +455,19 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     }
   }
 
-  /** Another vault may have been made in it since. */
-  async #findFormerFolder(vaultId: string, notedPath: string | undefined): Promise<string> {
-    const { config, db } = this.#vaultService;
-    if (notedPath === undefined) return this.#vaultService.getDefaultDataPath(vaultId);
-    const dataPath = findPresentFolder(config.appDataPath, vaultId, notedPath);
-    const isTaken = (await db.getVaultPaths()).includes(dataPath);
-    if (isTaken) throw new Error(`Another vault uses its folder now: ${dataPath}`);
-    return this.#validateLocation(dataPath, { id: vaultId, dataPath });
+  async #findFormerFolder(vaultId: string, rememberedPath = ""): Promise<string> {
+    const vaults = this.#vaultService;
+    const ownPath = vaults.getDefaultDataPath(vaultId);
+    const notedPath = readFormerFolder(vaults.getVaultDatabasePath(vaultId));
+    // Where a vault left the list under an earlier version, only the window remembers its folder.
+    const path = notedPath ?? findPresentFolder(vaults.config.appDataPath, vaultId, rememberedPath);
+    if (!path || path === ownPath) return ownPath;
+    if (notedPath === undefined) await validateUserPathStrict(path);
+    // Another vault may have been made there since.
+    const isTaken = (await vaults.db.getVaultPaths()).includes(path);
+    if (isTaken) throw new Error(`Another vault uses its folder now: ${path}`);
+    await this.#refuseTakenLocation(path, { id: vaultId, dataPath: path });
+    return path;
   }
 
   /** What goes on by itself in the open vault could not begin before, or has given up. */
@@ -574,6 +580,11 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
 
   async #validateLocation(rawPath: string, vault?: Pick<VaultInfo, "id" | "dataPath">): Promise<string> {
     const path = await validateUserPathStrict(rawPath);
+    await this.#refuseTakenLocation(path, vault);
+    return path;
+  }
+
+  async #refuseTakenLocation(path: string, vault?: Pick<VaultInfo, "id" | "dataPath">): Promise<void> {
     await refuseApplicationFolders(path, {
       userData: this.#vaultService.config.appDataPath,
       program: getPlatformShell().application.getAppPath(),
@@ -585,7 +596,6 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     );
     const foldersBeingCleared = (await this.#leftFiles.list()).flatMap(({ folder }) => folder ?? []);
     await refuseForeignLocation(path, [...dataPaths, ...foldersBeingCleared]);
-    return path;
   }
 
   #resolve<Name extends ServiceName>(name: Name): Service<Name> | undefined {

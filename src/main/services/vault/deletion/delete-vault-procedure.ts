@@ -208,8 +208,10 @@ class VaultDeletion {
   async #keepFiles(dataPath: string | undefined): Promise<void> {
     // An earlier attempt may have been to delete them.
     await this.#leftFiles.forget(this.#vaultId);
-    const note = (vault: QueryConnection) => dataPath && noteFormerFolder(vault, dataPath);
-    this.#askDatabase("The folder of a vault could not be noted", note);
+    const isOwn = dataPath === this.#vaults.getDefaultDataPath(this.#vaultId);
+    this.#askDatabase("The folder of a vault could not be noted", (vault) =>
+      noteFormerFolder(vault, isOwn ? undefined : dataPath),
+    );
   }
 
   #readOwnDatastores(): string[] | undefined {
