@@ -1,12 +1,13 @@
-import { lstat, readdir } from "node:fs/promises";
+import { lstat } from "node:fs/promises";
 import { join, resolve } from "node:path";
+import { listFolder } from "../../../features/import-v2/packages/event-folders.ts";
 import { isInside } from "../../../filesystem/guards/is-inside.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { REWIND_PACKAGE, readMetadataSafe } from "../manifest/derive-vault-manifest.ts";
 import { EVENT_SEQUENCE_PATTERN, type EventPackageMetadata } from "../manifest/event-package-metadata.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
 
-/** A datastore that can be rebuilt, from the newest of its event packages that is whole. */
+/** A datastore that can be rebuilt, with what the newest of its event packages tells of it. */
 export interface RehydratableDatastore {
   readonly guid: string;
   readonly datasourceName: string;
@@ -15,7 +16,8 @@ export interface RehydratableDatastore {
   readonly metadata: EventPackageMetadata;
 }
 
-interface WholePackage {
+export interface DescribedPackage {
+  readonly folder: string;
   readonly csvPath: string;
   readonly sequence: number;
   readonly metadata: EventPackageMetadata;
@@ -27,45 +29,53 @@ const DEFAULT_BLOCKS_FILE = "blocks.csv";
 export async function findRehydratableDatastores(dataFolder: string): Promise<RehydratableDatastore[]> {
   const folder = join(dataFolder, VAULT_DATA_ENTRIES.datastores);
   const found: RehydratableDatastore[] = [];
-  for (const guid of await readdir(folder).catch(() => [])) {
+  for (const guid of await listFolder(folder)) {
     const datastoreFolder = join(folder, guid);
     if (!(await isFolder(datastoreFolder))) continue;
-    const datastore = await findNewestPackage(join(datastoreFolder, "events"));
+    const datastore = await findNewestPackage(datastoreFolder);
     if (datastore) found.push({ guid, ...datastore });
   }
   return found;
 }
 
-async function findNewestPackage(
-  eventsFolder: string,
-): Promise<Omit<RehydratableDatastore, "guid"> | undefined> {
+/** Those that have a description and blocks, the newest first. */
+export async function* listDescribedPackages(datastoreFolder: string): AsyncGenerator<DescribedPackage> {
+  const folder = join(datastoreFolder, "events");
   // A folder with more than a number in its name was left by a crash in the middle of a change.
-  const sequences = (await readdir(eventsFolder).catch(() => []))
+  const sequences = (await listFolder(folder))
     .filter((name) => EVENT_SEQUENCE_PATTERN.test(name))
     .sort((one, other) => Number(other) - Number(one));
-  let newest: WholePackage | undefined;
   for (const name of sequences) {
-    const event = await readPackage(join(eventsFolder, name), Number(name));
+    const event = await readPackage(join(folder, name), Number(name));
+    if (event) yield event;
+  }
+}
+
+async function findNewestPackage(
+  datastoreFolder: string,
+): Promise<Omit<RehydratableDatastore, "guid"> | undefined> {
+  let newest: DescribedPackage | undefined;
+  for await (const event of listDescribedPackages(datastoreFolder)) {
     newest ??= event;
     // Every rewind is packaged under the same name, whatever its datastore's data comes from.
-    if (!newest || !event || event.metadata.datasourceName === REWIND_PACKAGE) continue;
+    if (event.metadata.datasourceName === REWIND_PACKAGE) continue;
     return describe(newest, event.metadata.datasourceName);
   }
   return newest && describe(newest, newest.metadata.datasourceName);
 }
 
-function describe({ csvPath, sequence, metadata }: WholePackage, datasourceName: string) {
+function describe({ csvPath, sequence, metadata }: DescribedPackage, datasourceName: string) {
   return { datasourceName, csvPath, latestSequence: sequence, metadata };
 }
 
-async function readPackage(folder: string, sequence: number): Promise<WholePackage | undefined> {
+async function readPackage(folder: string, sequence: number): Promise<DescribedPackage | undefined> {
   if (!(await isFolder(folder))) return undefined;
   const metadata = await readMetadataSafe(join(folder, "metadata.json"));
   if (!metadata) return undefined;
   const csvPath = resolve(folder, metadata.files?.blocks ?? DEFAULT_BLOCKS_FILE);
   const isOwn = csvPath !== folder && isInside(folder, csvPath);
   if (!isOwn || !(await examine(csvPath))?.isFile()) return undefined;
-  return { csvPath, sequence, metadata };
+  return { folder, csvPath, sequence, metadata };
 }
 
 async function isFolder(path: string): Promise<boolean> {

@@ -41,11 +41,11 @@ export class LenientVaultReader {
     this.#knowsAllTables = this.#canReadSchema();
   }
 
-  /** Undefined where there is none, or nothing of it can be read. */
+  /** Undefined where there is none, or nothing of a vault can be read in it. */
   static open(path: string): LenientVaultReader | undefined {
     if (!existsSync(path)) return undefined;
     const reader = new LenientVaultReader(path);
-    if (reader.#knowsAllTables || reader.hasTable("block")) return reader;
+    if (reader.hasTable("block")) return reader;
     reader.close();
     return undefined;
   }

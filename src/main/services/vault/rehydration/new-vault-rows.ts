@@ -14,7 +14,6 @@ import { CURRENT_VAULT_SCHEMA_VERSION } from "../../../database/vault/schema/vau
 import { settleOwedPackage } from "../../../features/import-v2/packages/owed-package.ts";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
-import type { SourceNote } from "../manifest/source-notes.ts";
 import { flushFile } from "./complete-vault-database.ts";
 import { addImportedFiles, type ImportedFile } from "./imported-files.ts";
 import { nameDatastores } from "./name-datastores.ts";
@@ -41,6 +40,12 @@ export interface DatastoreOrigin {
 
 /** For what is written into the old database until the new one takes its place. */
 const BLOCK_NUMBERS_LEFT_FREE = 1_000_000;
+
+const FIND_DATASTORE = "SELECT _id AS id FROM datastore WHERE guid = ?";
+const DESCRIBE_DATASTORE = `
+  UPDATE datastore SET description = @description, ctime = @ctime, mtime = @mtime, ai_access = @aiAccess,
+    source_domain = coalesce(@sourceDomain, source_domain), source_uri = coalesce(@sourceUri, '')
+  WHERE _id = @id`;
 
 interface NewDatabase {
   readonly path: string;
@@ -74,38 +79,69 @@ export async function createNewDatabase({
 
 function addRecords(
   vault: QueryConnection,
-  plan: RebuildPlan,
+  { datastores, unpackaged, numbers }: RebuildPlan,
   now = Date.now(),
 ): ReadonlyMap<string, DatastoreRecords> {
-  const { datastores, unpackaged, notes, closedDatasources, deletions, numbers } = plan;
-  const names = nameDatastores(plan);
   if (numbers.lastBlock !== undefined) {
     const sql = "UPDATE sqlite_sequence SET seq = ? WHERE name = 'block'";
     vault.run(sql, numbers.lastBlock + BLOCK_NUMBERS_LEFT_FREE);
   }
-  for (const deletion of deletions) addDeletion(vault, deletion);
-  // Also where the vault has no source of this kind now: the next one is closed as well.
-  for (const name of closedDatasources) {
-    addDatasource(vault, { oldId: numbers.datasources.get(name), name, aiAccess: "denied", now });
-  }
   const records = [...datastores, ...unpackaged].map(({ guid, datasourceName: formerName }) => {
     const datasourceName = DATASOURCE_ALIASES.get(formerName) ?? formerName;
-    const oldId = numbers.datasources.get(datasourceName);
-    const datasourceId = addDatasource(vault, { oldId, name: datasourceName, aiAccess: "allowed", now });
-    const datastoreId = addDatastore(vault, guid, {
-      oldId: numbers.datastores.get(guid),
+    const datasourceId = addDatasource(vault, datasourceName, numbers, now);
+    const { lastInsertRowid } = vault.run(
+      `INSERT INTO datastore
+         (_id, guid, name, description, status, ctime, mtime, datasource, source_domain, source_uri)
+       VALUES (?, ?, '', '', 'pending', ?, ?, ?, ?, '')`,
+      numbers.datastores.get(guid) ?? null,
+      guid,
+      now,
+      now,
       datasourceId,
       datasourceName,
-      name: names.get(guid)!,
-      note: notes.get(guid),
-      now,
-    });
+    );
+    const datastoreId = Number(lastInsertRowid);
     const eventId = addEvent(vault, randomUUID(), "import", now);
     // Should its blocks not come back, the next import begins anew, but not its history.
     settleOwedPackage(vault, datastoreId, { isOlderOwed: true });
     return [guid, { datastoreId, datasourceId, datasourceName, eventId }] as const;
   });
   return new Map(records);
+}
+
+/**
+ * Says of the sources how they are called and used, which of them are closed to the AI, and which are deleted. People may
+ * change all that while the blocks are loaded, so the plan has to be from afterwards.
+ */
+export function describeSources({ path, plan }: NewDatabase, now = Date.now()): void {
+  const { notes, closedDatasources, deletions, numbers } = plan;
+  write(path, (vault) => {
+    for (const deletion of deletions) addDeletion(vault, deletion);
+    // Also where the vault has no source of this kind now: the next one is closed as well.
+    for (const name of closedDatasources) {
+      const id = addDatasource(vault, name, numbers, now);
+      vault.run("UPDATE datasource SET ai_access = 'denied' WHERE _id = ?", id);
+    }
+    const metadata = createQueryBuilderDatastoreMetadataKv(vault);
+    for (const [guid, name] of nameDatastores(plan)) {
+      const datastore = vault.get<{ id: number }>(FIND_DATASTORE, guid);
+      if (!datastore) continue;
+      vault.run("UPDATE datastore SET name = ? WHERE _id = ?", name, datastore.id);
+      const note = notes.get(guid);
+      if (!note) continue;
+      vault.run(DESCRIBE_DATASTORE, { ...note, id: datastore.id });
+      for (const [key, value] of Object.entries(note.settings)) metadata.write(datastore.id, key, value);
+    }
+    for (const { guid } of deletions) removeDatastore(vault, guid);
+  });
+}
+
+/** One that was deleted while it was loaded. */
+function removeDatastore(vault: QueryConnection, guid: string): void {
+  const datastore = vault.get<{ id: number }>(FIND_DATASTORE, guid);
+  if (!datastore) return;
+  vault.run("DELETE FROM block WHERE datastore = ?", datastore.id);
+  vault.run("DELETE FROM datastore WHERE _id = ?", datastore.id);
 }
 
 interface LoadedDatastore {
@@ -202,61 +238,16 @@ function write(path: string, work: (vault: QueryConnection) => void): void {
   }
 }
 
-interface NewDatasource {
-  /** Undefined where nothing tells it. */
-  readonly oldId: number | undefined;
-  readonly name: string;
-  readonly aiAccess: string;
-  readonly now: number;
-}
-
-function addDatasource(vault: QueryConnection, { oldId, name, aiAccess, now }: NewDatasource): number {
-  vault.run(
-    `INSERT INTO datasource (_id, name, ctime, mtime, ai_access) VALUES (?, ?, ?, ?, ?)
-     ON CONFLICT (name) DO NOTHING`,
-    oldId ?? null,
-    name,
-    now,
-    now,
-    aiAccess,
-  );
-  return vault.get<{ id: number }>("SELECT _id AS id FROM datasource WHERE name = ?", name)!.id;
-}
-
-interface NewDatastore {
-  readonly oldId: number | undefined;
-  readonly datasourceId: number;
-  readonly datasourceName: string;
-  readonly name: string;
-  readonly note: SourceNote | undefined;
-  readonly now: number;
-}
-
-/** The next import finds it by its source. */
-function addDatastore(
+function addDatasource(
   vault: QueryConnection,
-  guid: string,
-  { oldId, datasourceId, datasourceName, name, note, now }: NewDatastore,
+  name: string,
+  { datasources }: RebuildPlan["numbers"],
+  now: number,
 ): number {
-  const { lastInsertRowid } = vault.run(
-    `INSERT INTO datastore
-       (_id, guid, name, description, status, ctime, mtime, datasource, source_domain, source_uri, ai_access)
-     VALUES (?, ?, ?, ?, 'pending', ?, ?, ?, ?, ?, ?)`,
-    oldId ?? null,
-    guid,
-    name,
-    note?.description ?? "",
-    note?.ctime ?? now,
-    note?.mtime ?? now,
-    datasourceId,
-    note?.sourceDomain ?? datasourceName,
-    note?.sourceUri ?? "",
-    note?.aiAccess ?? "allowed",
-  );
-  const id = Number(lastInsertRowid);
-  const metadata = createQueryBuilderDatastoreMetadataKv(vault);
-  for (const [key, value] of Object.entries(note?.settings ?? {})) metadata.write(id, key, value);
-  return id;
+  const sql =
+    "INSERT INTO datasource (_id, name, ctime, mtime) VALUES (?, ?, ?, ?) ON CONFLICT (name) DO NOTHING";
+  vault.run(sql, datasources.get(name) ?? null, name, now, now);
+  return vault.get<{ id: number }>("SELECT _id AS id FROM datasource WHERE name = ?", name)!.id;
 }
 
 function addDeletion(vault: QueryConnection, deletion: Deletion): void {

@@ -1,8 +1,9 @@
+import { existsSync, statSync } from "node:fs";
 import type { RecordCount } from "../../../../../shared/vaults/written-records.ts";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
 import { readSourceNotes, type SourceNote } from "../manifest/source-notes.ts";
-import { countWrittenRecords } from "./count-written-records.ts";
 import { findRehydratableDatastores, type RehydratableDatastore } from "./find-rehydratable-datastores.ts";
+import { findWrittenRecords } from "./find-written-records.ts";
 import {
   type Deletion,
   type OldNumbers,
@@ -22,8 +23,17 @@ export interface RebuildPlan {
   readonly closedDatasources: ReadonlySet<string>;
   readonly deletions: readonly Deletion[];
   readonly numbers: OldNumbers;
-  /** What there is in the old database beside the sources. Null where nothing of it can be read. */
+  /** What there is beside the sources. Null where nothing of it can be read. */
   readonly records: readonly RecordCount[] | null;
+  /** When the copy of the database was made that tells them, if the database itself can't. */
+  readonly copyTime?: number;
+  /**
+   * The GUIDs of the datastores that were never deleted, of which the newest package has something and the database nothing.
+   * Nobody else decides what is missing in a vault.
+   */
+  readonly missing: readonly string[];
+  /** Whether the database is gone, or has been replaced by one that has never heard of a source. */
+  readonly isDatabaseLost: boolean;
 }
 
 export interface VaultPlaces {
@@ -38,7 +48,12 @@ export interface VaultPlaces {
 export async function planRebuild({ dataFolder, databasePath }: VaultPlaces): Promise<RebuildPlan> {
   const noted = await readSourceNotes(dataFolder);
   const found = await findRehydratableDatastores(dataFolder);
-  const old = readOldSources(databasePath, new Set(found.map(({ guid }) => guid)));
+  const packaged = new Set(found.map(({ guid }) => guid));
+  const old = readOldSources(databasePath, packaged);
+  const written = findWrittenRecords(databasePath);
+  const hasCopyOnly = written !== undefined && written.databasePath !== databasePath;
+  // Sources may have been deleted since the copy was made. What people wrote names them by its numbers.
+  const { numbers, ofProjects } = hasCopyOnly ? readOldSources(written.databasePath, packaged) : old;
   const live = new Set(old.notes.datastores.map(({ guid }) => guid));
   const known = new Set(old.deletions.map(({ guid }) => guid));
   const deletions = [
@@ -51,9 +66,13 @@ export async function planRebuild({ dataFolder, databasePath }: VaultPlaces): Pr
       }),
   ];
   const deleted = new Set(deletions.map(({ guid }) => guid));
+  // Of a project, packages hold no more than its agent's files.
+  const datastores = found.filter(({ guid }) => !deleted.has(guid) && !ofProjects.has(guid));
+  const missing = datastores
+    .filter(({ guid, metadata }) => metadata.stats?.totalBlocks !== 0 && !old.filled.has(guid))
+    .map(({ guid }) => guid);
   return {
-    // Of a project, packages hold no more than its agent's files.
-    datastores: found.filter(({ guid }) => !deleted.has(guid) && !old.ofProjects.has(guid)),
+    datastores,
     unpackaged: old.unpackaged,
     notes: joinNotes(noted.datastores, old.notes.datastores),
     closedDatasources: new Set(
@@ -64,8 +83,14 @@ export async function planRebuild({ dataFolder, databasePath }: VaultPlaces): Pr
       ),
     ),
     deletions,
-    numbers: old.numbers,
-    records: countWrittenRecords(databasePath),
+    // Since the copy, blocks had numbers that it doesn't know.
+    numbers: hasCopyOnly ? { ...numbers, lastBlock: undefined } : numbers,
+    records: written?.counts ?? null,
+    ...(hasCopyOnly && { copyTime: statSync(written.databasePath).mtimeMs }),
+    missing,
+    isDatabaseLost: written
+      ? !hasCopyOnly && missing.some((guid) => !live.has(guid))
+      : !existsSync(databasePath),
   };
 }
 

@@ -37,6 +37,8 @@ export interface OldSources {
   readonly unpackaged: readonly UnpackagedSource[];
   /** The GUIDs of the datastores with what is written in projects. */
   readonly ofProjects: ReadonlySet<string>;
+  /** The GUIDs of the datastores that have any block. */
+  readonly filled: ReadonlySet<string>;
 }
 
 interface DatasourceRow {
@@ -69,6 +71,7 @@ const NOTHING: OldSources = {
   deletions: [],
   unpackaged: [],
   ofProjects: new Set(),
+  filled: new Set(),
 };
 
 /** As far as the database can be read. The GUIDs are those of which the vault's folder holds an import. */
@@ -109,11 +112,15 @@ export function readOldSources(databasePath: string, packaged: ReadonlySet<strin
         datastores.filter(({ guid }) => !packaged.has(guid) && !ofProjects.has(guid)),
       ),
       ofProjects,
+      filled: new Set(datastores.filter(({ _id }) => hasBlocks(old, _id)).map(({ guid }) => guid)),
     };
   } finally {
     old.close();
   }
 }
+
+const hasBlocks = (old: LenientVaultReader, datastoreId: number): boolean =>
+  old.count("(SELECT 1 FROM block WHERE datastore = ? LIMIT 1)", datastoreId) === 1;
 
 /** Kept texts come back with what was written in projects. */
 function listUnpackaged(

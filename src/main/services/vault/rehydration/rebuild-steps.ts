@@ -1,5 +1,11 @@
+import { choosePackage } from "./choose-package.ts";
 import { completeVaultDatabase } from "./complete-vault-database.ts";
-import { activateDatastore, createNewDatabase, finishNewDatabase } from "./new-vault-rows.ts";
+import {
+  activateDatastore,
+  createNewDatabase,
+  describeSources,
+  finishNewDatabase,
+} from "./new-vault-rows.ts";
 import { planRebuild } from "./plan-rebuild.ts";
 import { takeOverFromOldDatabase } from "./take-over-from-old-database.ts";
 
@@ -7,8 +13,10 @@ import { takeOverFromOldDatabase } from "./take-over-from-old-database.ts";
 export const REBUILD_STEPS = {
   planRebuild,
   createNewDatabase,
+  choosePackage,
   activateDatastore,
   completeVaultDatabase,
+  describeSources,
   takeOverFromOldDatabase,
   finishNewDatabase,
 };

@@ -1,14 +1,14 @@
 import { randomUUID } from "node:crypto";
-import { existsSync } from "node:fs";
 import { lstat, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
 import { listDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
+import { setAsideMigrationBackups } from "../../../database/vault/migration-backup-files.ts";
 import { vaultDatabaseName } from "../../../database/vault-names.ts";
-import { eventDataDir, listEventSequences } from "../../../features/import-v2/packages/event-folders.ts";
-import { isCommittedEvent } from "../../../features/import-v2/packages/is-committed-event.ts";
+import { eventDataDir } from "../../../features/import-v2/packages/event-folders.ts";
 import { hasNewestPackage } from "../../../features/import-v2/packages/newest-package.ts";
+import type { RehydrateResult } from "../../../features/import-v2/pipeline/rehydration/rehydrate-task.ts";
 import { SOURCE_MANIFEST_FILENAME } from "../../../features/import-v2/shared/source-archive-files.ts";
 import { requireVaultFolder } from "../../../filesystem/guards/require-vault-folder.ts";
 import { buildVaultUri } from "../../../filesystem/paths/path-parser.ts";
@@ -18,6 +18,7 @@ import { pathExists } from "../../../libs/path-exists.ts";
 import { findImportBehind } from "../../fidelity/pipeline/find-import-behind.ts";
 import { readExistingManifest } from "../manifest/derive-vault-manifest.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
+import type { ChosenPackage } from "./choose-package.ts";
 import type { RehydratableDatastore } from "./find-rehydratable-datastores.ts";
 import { type ImportedFile, listImportedFiles } from "./imported-files.ts";
 import { NewVaultDatabase } from "./new-vault-database.ts";
@@ -59,6 +60,7 @@ export type OnRehydrationProgress = (
 ) => void;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.vault.rehydration");
+const NOTHING_LEFT = "Nothing of it could be read";
 const WORKER = locateWorkerScript("rehydrate-worker.ts");
 
 /**
@@ -71,13 +73,9 @@ export async function rehydrateVault(
   onProgress: OnRehydrationProgress = () => {},
   abortSignal: AbortSignal = new AbortController().signal,
 ): Promise<RehydrationResult> {
-  const registered = await places.vaultService.getVault(vaultId);
   // The user may have moved it.
+  const registered = await places.vaultService.getVault(vaultId);
   const dataFolder = registered?.path ?? join(places.vaultsDataPath, vaultId);
-  if (registered) {
-    const databasePath = join(places.vaultsBasePath, vaultId, `${vaultId}.db`);
-    await requireVaultFolder({ id: vaultId, path: dataFolder, databasePath });
-  }
   const run = new Rehydration(places, vaultId, dataFolder, onProgress, abortSignal);
   return run.run();
 }
@@ -93,6 +91,9 @@ class Rehydration {
   readonly #thread = new RebuildThread();
   readonly #startedAt = performance.now();
   #errors: RehydrationError[] = [];
+  /** Loaded from what is left in the vault's folder. The old database may have more. */
+  readonly #makeshifts = new Map<string, RehydrateResult>();
+  readonly #incomplete: string[] = [];
   #succeeded = 0;
   #totalBlocks = 0;
 
@@ -123,10 +124,9 @@ class Rehydration {
   async #rebuild(): Promise<RehydrationResult> {
     const vaultId = this.#vaultId;
     logger.info("Starting vault rehydration", { vaultId, dataFolder: this.#dataFolder });
-    await requireFolder(this.#dataFolder);
+    await this.#requireFolder();
     const manifest = await readExistingManifest(this.#dataFolder);
-    const places = { dataFolder: this.#dataFolder, databasePath: this.#oldDatabasePath };
-    const plan = await this.#thread.run("planRebuild", places, this.#signal);
+    const plan = await this.#plan();
     const guids = plan.datastores.map(({ guid }) => guid);
     const hasRecords = plan.records?.some(({ count }) => count !== null && count > 0);
     if (guids.length === 0 && plan.unpackaged.length === 0 && !hasRecords) {
@@ -145,6 +145,19 @@ class Rehydration {
     }
   }
 
+  async #requireFolder(): Promise<void> {
+    const path = this.#dataFolder;
+    const entry = await lstat(path).catch(() => undefined);
+    if (entry?.isSymbolicLink()) throw new Error("Vault data path is a symlink");
+    if (entry && !entry.isDirectory()) throw new Error("Vault data path is not a directory");
+    await requireVaultFolder({ id: this.#vaultId, path, databasePath: this.#oldDatabasePath });
+  }
+
+  #plan(): Promise<RebuildPlan> {
+    const places = { dataFolder: this.#dataFolder, databasePath: this.#oldDatabasePath };
+    return this.#thread.run("planRebuild", places, this.#signal);
+  }
+
   async #build(plan: RebuildPlan, vaultName: string): Promise<RehydrationResult> {
     const { datastores } = plan;
     const { path } = this.#database;
@@ -161,41 +174,46 @@ class Rehydration {
     const lastGuid = datastores.at(-1)?.guid ?? "";
     this.#onProgress(datastores.length - 1, datastores.length, lastGuid, "finishing", 100);
     await this.#thread.run("completeVaultDatabase", path, this.#signal);
-    return this.#takePlace(plan, records, vaultName);
+    return this.#takePlace(records, vaultName);
   }
 
   async #loadDatastore(
-    datastore: RehydratableDatastore,
+    { guid }: RehydratableDatastore,
     records: DatastoreRecords,
     tell: (stage: RehydrationStage, percent: number) => void,
   ): Promise<void> {
-    const { guid } = datastore;
     tell("starting", 0);
     try {
-      const result = await this.#runWorker(datastore, records, (percent) => tell("loading", percent));
+      const folder = join(this.#dataFolder, VAULT_DATA_ENTRIES.datastores, guid);
+      const chosen = await this.#thread.run("choosePackage", folder, this.#signal);
+      if (!chosen) throw new Error(NOTHING_LEFT);
+      const result = await this.#runWorker(guid, chosen, records, (percent) => tell("loading", percent));
       if (!result.success) throw new Error(result.error?.message ?? "Unknown worker error");
-      const origin = await this.#findOrigin(datastore);
+      if (!chosen.isNewestState) {
+        this.#makeshifts.set(guid, result);
+        return;
+      }
+      const origin = await this.#findOrigin(guid, chosen);
       await this.#thread.run("activateDatastore", { path: this.#database.path, records, result, origin });
-      this.#totalBlocks += result.blockCount;
-      this.#succeeded += 1;
+      this.#countBroughtBack(result);
       tell("completed", 100);
-      logger.info("Datastore rehydrated", { guid, blockCount: result.blockCount });
     } catch (error) {
       if (this.#signal.aborted) throw error;
+      await this.#requireFolder();
       this.#errors.push({ datastoreGuid: guid, error: messageOf(error) });
       logger.warn("Datastore rehydration failed", { guid, error: messageOf(error) });
     }
   }
 
-  /** Unless it is from the newest event, the changes of the next package can't be counted from what the datastore holds now. */
-  async #findOrigin({
-    guid,
-    latestSequence: sequence,
-  }: RehydratableDatastore): Promise<DatastoreOrigin | undefined> {
+  #countBroughtBack({ datastoreGuid: guid, blockCount }: Pick<TakenSource, "datastoreGuid" | "blockCount">) {
+    this.#totalBlocks += blockCount;
+    this.#succeeded += 1;
+    logger.info("Datastore rehydrated", { guid, blockCount });
+  }
+
+  /** Without it, the changes of the next package can't be counted from what the datastore holds now. */
+  async #findOrigin(guid: string, { sequence }: ChosenPackage): Promise<DatastoreOrigin | undefined> {
     const datastoreDir = join(this.#dataFolder, VAULT_DATA_ENTRIES.datastores, guid);
-    for (const other of await listEventSequences(datastoreDir)) {
-      if (other > sequence && (await isCommittedEvent(datastoreDir, other))) return undefined;
-    }
     if (!(await hasNewestPackage(datastoreDir, sequence))) return undefined;
     const latest = { datastoreGuid: guid, eventSequence: sequence };
     const behind = await findImportBehind(this.#dataFolder, latest).catch(() => undefined);
@@ -206,7 +224,8 @@ class Rehydration {
   }
 
   async #runWorker(
-    { guid, csvPath }: RehydratableDatastore,
+    guid: string,
+    { csvPath, csvBytes }: ChosenPackage,
     { datastoreId, datasourceId, datasourceName, eventId }: DatastoreRecords,
     onProgress: (percent: number) => void,
   ) {
@@ -221,6 +240,7 @@ class Rehydration {
       datasourceId,
       eventId,
       csvPath,
+      csvBytes,
       tempDbPath,
     };
     try {
@@ -240,69 +260,66 @@ class Rehydration {
   }
 
   async #takePlace(
-    plan: RebuildPlan,
     records: ReadonlyMap<string, DatastoreRecords>,
     vaultName: string,
   ): Promise<RehydrationResult> {
     const { closeOldDatabase, forgetOldRows } = this.#places;
     const vaultId = this.#vaultId;
-    const datastoreCount = plan.datastores.length;
-    const folders = await listDatastoreFolders(this.#dataFolder);
-    this.#throwIfCancelled(datastoreCount);
+    this.#throwIfCancelled(records.size);
     return whileVaultIsClosed(this.#oldDatabasePath, async () => {
       await closeOldDatabase?.(vaultId);
-      const { sources, leftBehind, importedFiles } = await this.#takeOver(plan);
-      await this.#activateTaken(plan, records, sources);
+      const { path } = this.#database;
+      const plan = await this.#plan();
+      await this.#thread.run("describeSources", { path, plan });
+      const leftBehind = await this.#takeOver(plan, records);
       // An empty vault is no better than the one that is there.
       if (this.#succeeded === 0 && this.#errors[0]) throw new Error(this.#errors[0].error);
       const result = this.#summarize(leftBehind);
-      const { path } = this.#database;
+      const importedFiles = await this.#findImportedFiles(plan);
+      const folders = await listDatastoreFolders(this.#dataFolder);
       await this.#thread.run("finishNewDatabase", { path, result, vaultName, folders, importedFiles });
-      this.#throwIfCancelled(datastoreCount);
+      await this.#requireFolder();
+      this.#throwIfCancelled(records.size);
       await forgetOldRows?.(vaultId);
       const keptPath = this.#database.takePlace();
+      setAsideMigrationBackups(this.#oldDatabasePath);
       if (keptPath) logger.info("The vault's old database is kept", { vaultId, keptPath });
       return result;
     });
   }
 
   async #takeOver(
-    plan: RebuildPlan,
-  ): Promise<TakeOver & { readonly importedFiles: readonly ImportedFile[] }> {
-    const databases = { path: this.#database.path, oldPath: this.#oldDatabasePath };
-    const takeOver = existsSync(databases.oldPath)
-      ? await this.#thread.run("takeOverFromOldDatabase", databases, this.#signal)
-      : undefined;
-    const leftBehind = takeOver ? takeOver.leftBehind : [];
+    { datastores, unpackaged }: RebuildPlan,
+    records: ReadonlyMap<string, DatastoreRecords>,
+  ): Promise<TakeOver["leftBehind"]> {
+    const loadedCounts = new Map(
+      Array.from(this.#makeshifts, ([guid, { blockCount }]) => [guid, blockCount] as const),
+    );
+    const databases = { path: this.#database.path, oldPath: this.#oldDatabasePath, loadedCounts };
+    const takeOver = await this.#thread.run("takeOverFromOldDatabase", databases, this.#signal);
+    const { sources, leftBehind } = takeOver;
     if (leftBehind?.length !== 0) {
       logger.warn("Not everything could be read in the vault's old database", { leftBehind });
     }
-    const knowsInbox = takeOver && leftBehind && !leftBehind.some(({ record }) => record === "inboxFiles");
-    const importedFiles = knowsInbox ? [] : await this.#findImportedFiles(plan);
-    return { sources: takeOver?.sources ?? [], leftBehind, importedFiles };
-  }
-
-  /** For sources that came from the old database, as their packages could not be read. */
-  async #activateTaken(
-    { datastores, unpackaged }: RebuildPlan,
-    records: ReadonlyMap<string, DatastoreRecords>,
-    taken: readonly TakenSource[],
-  ): Promise<void> {
-    const { path } = this.#database;
+    const taken = new Map(sources.map((source) => [source.datastoreGuid, source]));
     const guids = [...datastores, ...unpackaged].map(({ guid }) => guid);
-    for (const source of taken) {
-      const { datastoreGuid: guid, blockCount } = source;
-      await this.#thread.run("activateDatastore", { path, records: records.get(guid)!, result: source });
+    for (const [index, guid] of guids.entries()) {
+      const result = taken.get(guid) ?? this.#makeshifts.get(guid);
+      if (!result) continue;
+      await this.#thread.run("activateDatastore", {
+        path: databases.path,
+        records: records.get(guid)!,
+        result,
+      });
       this.#errors = this.#errors.filter(({ datastoreGuid }) => datastoreGuid !== guid);
-      this.#totalBlocks += blockCount;
-      this.#succeeded += 1;
-      this.#onProgress(guids.indexOf(guid), guids.length, guid, "completed", 100);
-      logger.info("Datastore taken from the old database", { guid, blockCount });
+      if (taken.get(guid)?.lostCount !== 0) this.#incomplete.push(guid);
+      this.#countBroughtBack(result);
+      this.#onProgress(index, guids.length, guid, "completed", 100);
     }
-    const isTaken = (guid: string) => taken.some(({ datastoreGuid }) => datastoreGuid === guid);
     for (const { guid } of unpackaged) {
-      if (!isTaken(guid)) this.#errors.push({ datastoreGuid: guid, error: "Nothing of it could be read" });
+      if (!taken.has(guid)) this.#errors.push({ datastoreGuid: guid, error: NOTHING_LEFT });
     }
+    return leftBehind;
   }
 
   async #findImportedFiles({ datastores, notes }: RebuildPlan): Promise<ImportedFile[]> {
@@ -331,6 +348,7 @@ class Rehydration {
       totalBlocks: this.#totalBlocks,
       durationMs: Math.round(performance.now() - this.#startedAt),
       errors: this.#errors,
+      incomplete: this.#incomplete,
       leftBehind,
     };
   }
@@ -340,10 +358,4 @@ class Rehydration {
     logger.info("Rehydration cancelled", { vaultId: this.#vaultId, index });
     throw new RehydrationCancelledError();
   }
-}
-
-async function requireFolder(path: string): Promise<void> {
-  const entry = await lstat(path);
-  if (entry.isSymbolicLink()) throw new Error("Vault data path is a symlink");
-  if (!entry.isDirectory()) throw new Error("Vault data path is not a directory");
 }

@@ -13,6 +13,8 @@ export interface RehydrationResult {
   readonly totalBlocks: number;
   readonly durationMs: number;
   readonly errors: readonly RehydrationError[];
+  /** The GUIDs of the datastores that had more in the end, or something else. */
+  readonly incomplete: readonly string[];
   /** What could not be read in the old database. Null where nothing could be. */
   readonly leftBehind: readonly RecordCount[] | null;
 }

@@ -21,10 +21,13 @@ export class CsvReadStage implements ContextPipelineStage {
 
   readonly #csvPath: string;
   readonly #datasourceName: string;
+  readonly #csvBytes: number;
 
-  constructor(csvPath: string, datasourceName: string) {
+  /** Reads only so many bytes of a file whose end is missing. */
+  constructor(csvPath: string, datasourceName: string, csvBytes = Number.POSITIVE_INFINITY) {
     this.#csvPath = csvPath;
     this.#datasourceName = datasourceName;
+    this.#csvBytes = csvBytes;
   }
 
   async execute(context: PipelineContext): Promise<void> {
@@ -40,7 +43,7 @@ export class CsvReadStage implements ContextPipelineStage {
   /** Answers how many blocks there are. */
   async streamCsvToTempDb(context: PipelineContext, fileSize?: number): Promise<number> {
     const { fsApi, logger, tempDb } = context;
-    const file = fsApi.createReadStream(this.#csvPath);
+    const file = fsApi.createReadStream(this.#csvPath, { end: this.#csvBytes - 1 });
     let blockCount = 0;
     let rowId = 0;
     const pages = new Pages<TempDbBlock>();

@@ -13,6 +13,8 @@ export interface RehydrateTaskData {
   readonly datasourceId: number;
   readonly eventId: number;
   readonly csvPath: string;
+  /** How much of the file is read, if not all. */
+  readonly csvBytes?: number | undefined;
   readonly tempDbPath: string;
 }
 

@@ -99,7 +99,7 @@ async function runStages(
     createLogger: (stage) => createStageLogger(logger, stage),
   });
   orchestrator.registerStages([
-    new CsvReadStage(csvPath, datasourceName),
+    new CsvReadStage(csvPath, datasourceName, data.csvBytes),
     new HierarchyStage(),
     new ParsingStage(),
     new PersistenceStage(vault),
