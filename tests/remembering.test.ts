@@ -88,4 +88,11 @@ it("A person sees what the assistant remembers, has it forget, and goes back to 
   await ada.click("button", "Read from a file");
   await ada.read("Added 1 conversation from the file");
   expect(await ada.examine("button", /^Forget/)).toBeUndefined();
+
+  await ada.click("link", "Ask");
+  await ada.click("link", /^Be brief/, "right");
+  await ada.click("menuitem", "Delete");
+  await ada.read("A kept copy of your conversations still holds it.");
+  await ada.click("link", "Kept copies");
+  await ada.read("2 conversations, kept on");
 });
