@@ -3,20 +3,38 @@ import { MainHandlesIpcChannel } from "../../../../../shared/channels/main-handl
 import { ShellIpcChannel } from "../../../../../shared/channels/shell.ts";
 import { ask, askForOutcome } from "../../bridge/ask.ts";
 import { countOf } from "../../formats/numbers.ts";
-import { notify } from "../../notifications/notify.ts";
+import { dismissToast, notify, putToast } from "../../notifications/notify.ts";
 import { explainMissing } from "../../problems/explain-missing.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { chooseFolder } from "../../vaults/folders.ts";
 import type { AnyFile, ChosenFiles } from "./any-file.ts";
 import { openFile } from "./open-file.ts";
 
+const SLOW_AFTER_MS = 1_500;
+const LONGEST_MS = 60 * 60_000;
+
 export const openInProgram = ({ name, findTarget }: AnyFile): Promise<void> =>
-  attempt("opened", async () => openFile({ ...(await findTarget()), name }));
+  attempt("opened", async () => tellIfSlow(name, openFile({ ...(await findTarget()), name })));
 
 export const showInFolder = ({ name, findTarget }: AnyFile): Promise<void> =>
   attempt("shown", async () => {
-    await ask(ShellIpcChannel.REVEAL, { target: { ...(await findTarget()), name } });
+    const target = { ...(await findTarget()), name };
+    await tellIfSlow(name, ask(ShellIpcChannel.REVEAL, { target }));
   });
+
+/** Other programs get a copy of what the vault stores, and a film can be large. */
+async function tellIfSlow(name: string, opening: Promise<unknown>): Promise<void> {
+  const id = `opening ${name}`;
+  const message = `Opening “${name}”…`;
+  const tell = () => putToast({ id, kind: "info", message, duration: LONGEST_MS });
+  const timer = setTimeout(tell, SLOW_AFTER_MS);
+  try {
+    await opening;
+  } finally {
+    clearTimeout(timer);
+    dismissToast(id);
+  }
+}
 
 /** Puts a picture or a text on the clipboard. */
 export const copyContent = ({ findPath }: AnyFile): Promise<void> =>
