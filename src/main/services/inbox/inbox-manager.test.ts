@@ -461,6 +461,21 @@ it("imports nothing again while its vault can still be rebuilt", async () => {
   expect(imports).toHaveLength(1);
 });
 
+it("leaves its vault alone while that is being rebuilt, and goes on then", async () => {
+  const { imports, put, start, state } = startInbox();
+  const manager = start();
+  put("first.md", "First");
+  await until(() => imports.length === 1);
+  state.isRebuilding = true;
+  await manager.renew(VAULT);
+  put("second.md", "Second");
+  expect(await manager.getStatus(VAULT)).toMatchObject({ isWatching: false, counts: { failed: 0 } });
+  expect(imports).toHaveLength(1);
+  state.isRebuilding = false;
+  await manager.renew(VAULT);
+  await until(() => imports.length === 2);
+});
+
 it("says when its folder is gone", async () => {
   const { inbox, start } = startInbox();
   const manager = start();

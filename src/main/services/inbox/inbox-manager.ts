@@ -22,6 +22,8 @@ export interface InboxManagerDeps extends InboxSurroundings {
   /** Fails for a vault that isn't the user's own or isn't there. */
   readonly openVault: (vaultId: string) => Promise<InboxVault>;
   readonly resolveActiveVaultId: () => Promise<string | null>;
+  /** Then what is written to the vault can be lost, and nothing can be imported. */
+  readonly isBeingRebuilt: (vaultId: string) => boolean;
   /** Before it, the databases may still be changed by migrations. */
   readonly waitForBootReady: () => Promise<void>;
   /** Below it, each vault has a folder for unpacked archives. */
@@ -91,7 +93,7 @@ export class InboxManager {
     this.#currentVaultId = vaultId;
     this.#problem = null;
     await this.teardownActive();
-    if (!this.#started) return;
+    if (!this.#started || this.#deps.isBeingRebuilt(vaultId)) return;
     const config = this.#deps.configStorage.get(vaultId);
     try {
       const vault = await this.#deps.openVault(vaultId);
@@ -105,6 +107,13 @@ export class InboxManager {
     if (config?.enabled) return;
     const details = { vaultId, configured: config !== null };
     logger.info("Inbox manager: inbox disabled for vault; not watching", details);
+  }
+
+  /** For a vault whose inbox is to be followed in another way, or not at all for now. */
+  async renew(vaultId: string): Promise<void> {
+    if (!this.#started || vaultId !== this.#currentVaultId) return;
+    this.#active?.interrupt();
+    await this.#lifecycle.runExclusive(() => this.activateVault(vaultId));
   }
 
   async handleVaultDeleted(vaultId: string): Promise<void> {

@@ -117,6 +117,8 @@ export class InboxSubsystem extends SubSystemBaseClass<typeof inboxChannelConfig
       listRunningTasks: (vaultId) =>
         listRunningTasks(dbInfra.connectionManager.getConnection(EVENT_STORE_DATABASE), vaultId),
       resolveActiveVaultId: () => this.resolveActiveVaultId(),
+      isBeingRebuilt: (vaultId) =>
+        findService(ServiceTokens.VaultSubsystem)?.isBeingRebuilt(vaultId) ?? false,
       createFileWatcher: () => new FileWatcher(vfs, vaultService, this.eventBus, WATCHER_CONFIG),
       threads: this.#threads,
     });

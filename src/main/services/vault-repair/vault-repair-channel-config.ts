@@ -39,6 +39,10 @@ export const RebuildableVaultSchema = z.object({
   missingCount: z.int(),
   /** What there is in the database, from which a rebuild takes it. Null where nothing of it can be read. */
   records: z.array(RecordCountSchema).nullable(),
+  /** When the copy of the database was made that has it, if the database itself can't be read. */
+  copyTime: z.number().optional(),
+  /** Whether the database was missing. */
+  isDatabaseLost: z.boolean(),
 });
 
 export type RebuildableVault = z.infer<typeof RebuildableVaultSchema>;

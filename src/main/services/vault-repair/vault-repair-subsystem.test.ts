@@ -14,7 +14,6 @@ import { DatabaseAPI } from "../../database/database-api.ts";
 import { tempInfrastructure } from "../../database/testing/temp-infrastructure.ts";
 import { appContext } from "../../database/testing/test-contexts.ts";
 import { initializeVaultDatabase } from "../../database/vault/initialize-vault-database.ts";
-import { keepDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
 import { migrationBackupPath } from "../../database/vault/migration-backup-files.ts";
 import { earlyVault } from "../../database/vault/migrations/testing/open-vault.ts";
 import { readDatabase } from "../../database/vault/probe-vault-database.ts";
@@ -163,14 +162,25 @@ it("tells what a vault has lost with its database, and what its folder still hol
   }
   const vault = api.vault(VAULT_ID);
   const datasource = Number(addRow(vault, "datasource", { name: "markdown" }));
-  addRow(vault, "datastore", { guid: "letters", name: "Letters", datasource });
-  keepDatastoreFolders(vault, ["notes"]);
-  expect(await ask(VaultRepairIpcChannel.EXAMINE)).toMatchObject({ state: "emptied" });
-  expect(await ask(VaultRepairIpcChannel.LIST_REBUILDABLE)).toMatchObject({
+  const letters = addRow(vault, "datastore", { guid: "letters", name: "Letters", datasource });
+  const examine = () => ask(VaultRepairIpcChannel.EXAMINE);
+  const list = () => ask(VaultRepairIpcChannel.LIST_REBUILDABLE);
+  expect(await examine()).toMatchObject({ state: "emptied" });
+  expect(await list()).toMatchObject({
     sources: expect.arrayContaining([expect.objectContaining({ guid: "notes", blockCount: 7 })]),
-    missingCount: 1,
+    missingCount: 2,
+    isDatabaseLost: true,
   });
+  addRow(vault, "block", { datastore: letters });
+  expect(await list()).toMatchObject({ missingCount: 1 });
+  // As a rebuild leaves one that it couldn't read.
+  addRow(vault, "datastore", { guid: "notes", name: "Notes", datasource, status: "pending" });
+  expect(await examine()).toMatchObject({ state: "sound" });
+  expect(await list()).toMatchObject({ missingCount: 1, isDatabaseLost: false });
+  addRow(vault, "event_delete", { event_id: addRow(vault, "event", { type: 3 }), datastore_guid: "notes" });
+  vault.run("DELETE FROM datastore WHERE guid = 'notes'");
+  expect(await list()).toMatchObject({ missingCount: 0 });
   await close();
   writeFileSync(databasePath, "x".repeat(9000));
-  expect(await ask(VaultRepairIpcChannel.LIST_REBUILDABLE)).toMatchObject({ missingCount: 2 });
+  expect(await list()).toMatchObject({ missingCount: 2, isDatabaseLost: false, records: null });
 });

@@ -7,19 +7,16 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../core/workers/locate-worker-script.ts";
 import { ThreadPool } from "../../core/workers/thread-pool.ts";
 import type { ConnectionManager } from "../../database/connection/connection-manager.ts";
-import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { VaultConnectionManager } from "../../database/connection/vault-connection-manager.ts";
 import { examineVaultFile, type VaultFileState } from "../../database/vault/examine-vault-file.ts";
-import { listLostDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
-import { forgetDamage, isKnownToBeDamaged } from "../../database/vault/known-damage.ts";
+import { forgetDamage } from "../../database/vault/known-damage.ts";
 import { findOldestMigrationBackup, putBackupInPlace } from "../../database/vault/migration-backup-files.ts";
 import { type ClosedVault, closeVault, findClosedVault } from "../../database/vault/upgrade/closed-vaults.ts";
 import { vaultDatabaseNames } from "../../database/vault-names.ts";
 import { isValidVaultId } from "../../filesystem/paths/path-parser.ts";
 import type { VaultService } from "../../filesystem/vaults/vault-service.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
-import { messageOf } from "../../libs/message-of.ts";
-import type { RebuildPlan, VaultPlaces } from "../vault/rehydration/plan-rebuild.ts";
+import type { RebuildPlan } from "../vault/rehydration/plan-rebuild.ts";
 import { REBUILD_WORKER, type RebuildTask } from "../vault/rehydration/rebuild-thread.ts";
 import { whileVaultIsClosed } from "../vault/rehydration/while-vault-is-closed.ts";
 import { upgradeVaultNow } from "../vault/upgrade-vault-now.ts";
@@ -72,8 +69,8 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     const state = closed ? stateOf(closed) : await this.#check(databasePath);
     if (state === "sound") {
       forgetDamage(databasePath);
-      const lost = listLostDatastoreFolders(this.#connect(vaultId));
-      return { state: lost.length > 0 ? "emptied" : state, file: databasePath, folder };
+      const { isDatabaseLost } = await this.#planRebuild(vaultId);
+      return { state: isDatabaseLost ? "emptied" : state, file: databasePath, folder };
     }
     this.#logger.error("A vault's database can't be used", { vaultId, state, databasePath });
     const backupPath = findOldestMigrationBackup(databasePath);
@@ -97,44 +94,18 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     return this.#examine(vaultId);
   }
 
-  /** Also for a vault of which only the folder is left. */
   async #listRebuildable(vaultId: string): Promise<RebuildableVault> {
-    const { vaults } = this.#parts;
     if (!isValidVaultId(vaultId)) throw new Error(`Invalid vault ID format: ${vaultId}`);
-    const vault = await vaults.getVault(vaultId);
-    const plan = await this.#planRebuild({
-      dataFolder: vault?.path ?? join(vaults.config.appDataPath, "vaults-data", vaultId),
-      databasePath: vaults.getVaultDatabasePath(vaultId),
-    });
+    const plan = await this.#planRebuild(vaultId);
+    const { copyTime, isDatabaseLost, missing, records } = plan;
     const { listRebuildableSources } = await import("../vault/rehydration/list-rebuildable-sources.ts");
-    const sources = listRebuildableSources(plan);
-    const known = this.#listKnownDatastores(vaultId);
-    const missing = known ? sources.filter(({ guid }) => !known.has(guid)) : [];
-    return { sources, missingCount: missing.length, records: plan.records && [...plan.records] };
-  }
-
-  /** Nothing while a sound database has to stay closed. */
-  #listKnownDatastores(vaultId: string): ReadonlySet<string> | undefined {
-    const path = this.#parts.vaults.getVaultDatabasePath(vaultId);
-    const closed = findClosedVault(path);
-    if (closed && stateOf(closed) === "outdated") return undefined;
-    // Opening a missing database would create an empty file in its place.
-    if (!existsSync(path) || isKnownToBeDamaged(path)) return new Set();
-    try {
-      const sql = "SELECT guid FROM datastore";
-      return new Set(
-        this.#connect(vaultId)
-          .all<{ guid: string }>(sql)
-          .map(({ guid }) => guid),
-      );
-    } catch (error) {
-      this.#logger.warn("A vault's database can't tell its sources", { vaultId, error: messageOf(error) });
-      return new Set();
-    }
-  }
-
-  #connect(vaultId: string): QueryConnection {
-    return this.#parts.connections.getConnection(vaultDatabaseNames(vaultId).blocks);
+    return {
+      sources: listRebuildableSources(plan),
+      missingCount: missing.length,
+      records: records && [...records],
+      isDatabaseLost,
+      ...(copyTime !== undefined && { copyTime }),
+    };
   }
 
   async #check(path: string): Promise<VaultFileState> {
@@ -142,7 +113,14 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     return (await this.#thread.run(path, { filename: CHECK_WORKER })) as VaultFileState;
   }
 
-  async #planRebuild(places: VaultPlaces): Promise<RebuildPlan> {
+  /** Also for a vault of which only the folder is left. */
+  async #planRebuild(vaultId: string): Promise<RebuildPlan> {
+    const { vaults } = this.#parts;
+    const vault = await vaults.getVault(vaultId);
+    const places = {
+      dataFolder: vault?.path ?? join(vaults.config.appDataPath, "vaults-data", vaultId),
+      databasePath: vaults.getVaultDatabasePath(vaultId),
+    };
     if (!isSmall(places.databasePath)) {
       const task: RebuildTask = { step: "planRebuild", input: places };
       return (await this.#thread.run(task, { filename: REBUILD_WORKER })) as RebuildPlan;

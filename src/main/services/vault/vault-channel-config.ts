@@ -192,6 +192,9 @@ export const vaultChannelConfig = buildChannelConfig((channels) =>
           .array(RecordCountSchema)
           .nullable()
           .describe("What could not be read in the old database, null where nothing could be"),
+        incomplete: z
+          .array(z.string())
+          .describe("The GUIDs of the sources that had more in the end, or something else"),
       }),
     })
     .withEventChannel(VaultEventType.REHYDRATION_FAILED, {

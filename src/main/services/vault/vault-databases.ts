@@ -4,13 +4,11 @@ import { isSqliteBusyError } from "../../core/retry/sqlite-busy-error.ts";
 import { isDamagedFileError } from "../../database/connection/file-fault.ts";
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
-import { examineInThread } from "../../database/vault/examine-in-thread.ts";
 import { initializeVaultDatabase } from "../../database/vault/initialize-vault-database.ts";
 import {
   keepDatastoreFolders,
   keepUnknownFolders,
   listDatastoreFolders,
-  listLostDatastoreFolders,
 } from "../../database/vault/kept-datastore-folders.ts";
 import { isKnownToBeDamaged } from "../../database/vault/known-damage.ts";
 import { vaultNeedsMigration } from "../../database/vault/migrations/run-vault-migration-steps.ts";
@@ -70,18 +68,6 @@ export class VaultDatabases {
       this.#logger.error("[VaultSubSystem] Could not open the vault's database", { vaultId, error });
       return undefined;
     }
-  }
-
-  /** Whether the vault has a sound database that knows what lies in its folder. */
-  async isWhole(vaultId: string): Promise<boolean> {
-    const vault = this.getVaultConnection(vaultId);
-    if (!vault) return false;
-    try {
-      if (listLostDatastoreFolders(vault).length > 0) return false;
-    } catch {
-      return false;
-    }
-    return (await examineInThread(this.#vaults.getVaultDatabasePath(vaultId))) === "sound";
   }
 
   /**

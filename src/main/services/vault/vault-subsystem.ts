@@ -32,6 +32,7 @@ import { VaultActivities } from "./deletion/vault-activities.ts";
 import { VaultManifests } from "./manifest/vault-manifests.ts";
 import { refuseApplicationFolders } from "./refuse-application-folders.ts";
 import { LOCATION_TAKEN, refuseForeignLocation } from "./refuse-foreign-location.ts";
+import { needsRebuild } from "./rehydration/needs-rebuild.ts";
 import { closeVaultDatabase, removeVaultVectors } from "./rehydration/release-vault-database.ts";
 import { VaultRebuilds } from "./rehydration/vault-rebuilds.ts";
 import { requireUsableFolder } from "./require-usable-folder.ts";
@@ -123,6 +124,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       findObstacle: (vaultId, userId) => this.#findObstacleToRebuild(vaultId, userId),
       publish: (event, payload) => this.publish(event, payload),
       reopen: (vaultId) => this.#reopenRebuiltVault(vaultId),
+      renewInbox: async (vaultId) => this.#resolve("InboxSubsystem")?.getManager()?.renew(vaultId),
     });
   }
 
@@ -189,6 +191,11 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
   /** What is written to its database meanwhile would be lost. */
   isBeingRebuilt(vaultId: string): boolean {
     return this.#rebuilds.isRunning(vaultId);
+  }
+
+  /** For work that can wait. Ends at once unless the vault is being rebuilt. */
+  whenRebuilt(vaultId: string): Promise<void> {
+    return this.#rebuilds.whenEnded(vaultId);
   }
 
   /** The ids of those that are being rebuilt. */
@@ -499,8 +506,11 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       return `Vault not found: ${vaultId}`;
     }
     this.#refuseDuringImport(vaultId);
-    const isInUse = this.#activeVault.id === vaultId && (await this.#databases.isWhole(vaultId));
-    return isInUse ? "The open vault has all its records. It needs no rebuild." : undefined;
+    const dataFolder =
+      (await this.#vaultService.getVault(vaultId))?.path ?? join(this.#vaultsDataPath, vaultId);
+    const databasePath = this.#vaultService.getVaultDatabasePath(vaultId);
+    const isNeeded = await needsRebuild({ dataFolder, databasePath });
+    return isNeeded ? undefined : "The vault has all its records. It needs no rebuild.";
   }
 
   async #findInbox(vaultId: string, dataPath: string): Promise<string> {

@@ -1,6 +1,9 @@
 import { useQuery } from "@tanstack/react-query";
 import { VaultRepairIpcChannel } from "../../../../shared/channels/vault-repair.ts";
-import type { VaultCondition } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
+import type {
+  RebuildableVault,
+  VaultCondition,
+} from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
 import { ask } from "../bridge/ask.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
@@ -26,6 +29,15 @@ export const useRebuildableVault = (vaultId: string) =>
     queryKey: [QueryFamily.VAULTS, "rebuildable", vaultId],
     queryFn: () => ask(VaultRepairIpcChannel.LIST_REBUILDABLE, { vaultId }),
   });
+
+/** Where the database is sound, only for what it lacks. */
+export const canRebuild = (
+  { state }: VaultCondition,
+  { missingCount, sources, records }: RebuildableVault,
+): boolean =>
+  missingCount > 0 ||
+  ((state === "damaged" || state === "outdated") &&
+    (sources.length > 0 || records?.some(({ count }) => count) === true));
 
 /** Says whether Kestrune restarts with the copy: the user may not want that now. */
 export async function putBackupBack(vaultId: string): Promise<boolean> {

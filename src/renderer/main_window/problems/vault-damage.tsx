@@ -1,6 +1,6 @@
 import type { VaultCondition } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
 import { OutdatedVault } from "./outdated-vault.tsx";
-import { useRebuildableVault } from "./vault-condition.ts";
+import { canRebuild, useRebuildableVault } from "./vault-condition.ts";
 import { VaultWaysBack } from "./vault-ways-back.tsx";
 
 interface Account {
@@ -41,7 +41,9 @@ export function VaultDamage({ vaultId, condition }: VaultDamageProps) {
       {condition.state !== "newer" && (
         <>
           <p className="mt-2 mb-6 text-base text-text-secondary">
-            {rebuildable && rebuildable.sources.length > 0 && "Kestrune can rebuild the vault from there. "}
+            {rebuildable &&
+              canRebuild(condition, rebuildable) &&
+              "Kestrune can rebuild the vault from there. "}
             {adviseOnCopy(condition)}
           </p>
           <VaultWaysBack vaultId={vaultId} condition={condition} />

@@ -13,6 +13,7 @@ import { openVaultDialog } from "../vaults/vault-dialog-state.ts";
 import { explainObstacle } from "./explain-obstacle.ts";
 import { explainBriefly } from "./explain-problem.ts";
 import {
+  canRebuild,
   isBeingUpgraded,
   putBackupBack,
   upgradeVault,
@@ -43,12 +44,6 @@ export function VaultWaysBack({ vaultId, condition, size }: VaultWaysBackProps) 
   });
   const { data: rebuildable } = useRebuildableVault(vaultId);
   const canUpgrade = state === "outdated" || obstacle !== undefined;
-  // What is in a sound database needs no rebuild.
-  const isClosed = state === "damaged" || state === "outdated";
-  const canRebuild =
-    rebuildable !== undefined &&
-    (rebuildable.sources.length > 0 ||
-      (isClosed && rebuildable.records?.some(({ count }) => count) === true));
   return (
     <div className="flex flex-wrap gap-2">
       {canUpgrade && (
@@ -73,7 +68,7 @@ export function VaultWaysBack({ vaultId, condition, size }: VaultWaysBackProps) 
           Put back the copy of {formatDay(backupTime)}
         </Button>
       )}
-      {canRebuild && (
+      {rebuildable && canRebuild(condition, rebuildable) && (
         <Button
           kind={canUpgrade || backupTime !== undefined ? "normal" : "primary"}
           size={size}

@@ -5,6 +5,7 @@ import type { RecordCount } from "../../../../shared/vaults/written-records.ts";
 import type { RebuildableVault } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
 import { useStore } from "../bridge/store.ts";
 import { countOf } from "../formats/numbers.ts";
+import { formatDay } from "../formats/times.ts";
 import { Button } from "../primitives/button.tsx";
 import { Dialog } from "../primitives/dialog.tsx";
 import { Progress } from "../primitives/progress.tsx";
@@ -91,19 +92,29 @@ function RebuildPlan({ vaultId, name, problem }: RebuildPlanProps) {
           <InOldDatabase
             sources={data.sources.filter(({ isInFolder }) => !isInFolder)}
             records={listReadable(data.records)}
+            copyTime={data.copyTime}
           />
         )}
         {data && (
           <Part title="This does not come back">
-            {data.records === null && (
-              <Line icon={<Minus aria-hidden className="size-4 shrink-0 text-text-tertiary" />}>
-                Projects, collections, tags and kept summaries: they were in the old database, which can’t be
-                read
-              </Line>
+            {data.isDatabaseLost ? (
+              <LossLine>
+                Projects, collections and tags, unless you first put a copy of the old database in its place
+              </LossLine>
+            ) : (
+              data.records === null && (
+                <LossLine>
+                  Projects, collections, tags and kept summaries: they were in the old database, which can’t
+                  be read
+                </LossLine>
+              )
             )}
-            <Line icon={<Minus aria-hidden className="size-4 shrink-0 text-text-tertiary" />}>
-              What Activity has listed so far
-            </Line>
+            {data.copyTime !== undefined && (
+              <LossLine>
+                What you have changed in projects, collections and tags since {formatDay(data.copyTime)}
+              </LossLine>
+            )}
+            <LossLine>What Activity has listed so far</LossLine>
           </Part>
         )}
       </div>
@@ -125,12 +136,15 @@ function InFolder({ sources }: { sources: Sources }) {
 interface InOldDatabaseProps {
   readonly sources: Sources;
   readonly records: readonly RecordCount[];
+  readonly copyTime: number | undefined;
 }
 
-function InOldDatabase({ sources, records }: InOldDatabaseProps) {
+function InOldDatabase({ sources, records, copyTime }: InOldDatabaseProps) {
   if (sources.length + records.length === 0) return null;
+  const origin =
+    copyTime === undefined ? "the old database" : `the copy of the database of ${formatDay(copyTime)}`;
   return (
-    <Part title="This comes back from the old database">
+    <Part title={`This comes back from ${origin}`}>
       {sources.map((source) => (
         <SourceLine key={source.guid} source={source} />
       ))}
@@ -152,6 +166,10 @@ const listReadable = (records: RebuildableVault["records"]): RecordCount[] =>
 /** "2 projects", or "some projects" where nobody can tell how many. */
 const describeRecords = ({ names: [one, many], count }: RecordCount): string =>
   count === null ? `some ${many}` : countOf(count, one, many);
+
+const LossLine = ({ children }: { children: ReactNode }) => (
+  <Line icon={<Minus aria-hidden className="size-4 shrink-0 text-text-tertiary" />}>{children}</Line>
+);
 
 const RecordLine = ({ children }: { children: ReactNode }) => (
   <Line icon={<Database aria-hidden className="size-4 shrink-0 text-text-secondary" />}>{children}</Line>
@@ -205,11 +223,13 @@ function RunningRebuild({ rebuild }: { rebuild: VaultRebuild }) {
 }
 
 function FinishedRebuild({ rebuild, name }: { rebuild: VaultRebuild; name: string }) {
-  const { vaultId, sources, broughtBack, leftBehind } = rebuild;
+  const { vaultId, sources, broughtBack, leftBehind, incomplete } = rebuild;
   const isOpen = useActiveVault()?.id === vaultId;
   const vault = useVaults(useAccount().user.id).data?.find(({ id }) => id === vaultId);
   const isBack = ({ guid }: Sources[number]) => broughtBack.includes(guid);
   const lost = sources.filter((source) => !isBack(source));
+  const isWhole = ({ guid }: Sources[number]) => !incomplete.includes(guid);
+  const partial = sources.filter((source) => isBack(source) && !isWhole(source));
   const close = () => {
     forgetRebuild(vaultId);
     closeVaultDialog();
@@ -241,12 +261,24 @@ function FinishedRebuild({ rebuild, name }: { rebuild: VaultRebuild; name: strin
     >
       <div className="flex flex-col gap-5">
         <ul className="flex flex-col">
-          {sources.filter(isBack).map((source) => (
-            <Line key={source.guid} icon={<Check aria-hidden className="size-4 text-success-foreground" />}>
-              <span className="min-w-0 truncate">{source.name}</span>
-            </Line>
-          ))}
+          {sources
+            .filter((source) => isBack(source) && isWhole(source))
+            .map((source) => (
+              <Line key={source.guid} icon={<Check aria-hidden className="size-4 text-success-foreground" />}>
+                <span className="min-w-0 truncate">{source.name}</span>
+              </Line>
+            ))}
         </ul>
+        {partial.length > 0 && (
+          <Part title="This is incomplete">
+            {partial.map((source) => (
+              <SourceLine key={source.guid} source={source} />
+            ))}
+            <p className="mt-1 text-text-secondary">
+              Part of it could not be read. To have the rest, import it again from where it came.
+            </p>
+          </Part>
+        )}
         {lost.length > 0 && (
           <Part title="This could not be read">
             {lost.map((source) => (

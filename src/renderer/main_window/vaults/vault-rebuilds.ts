@@ -27,6 +27,8 @@ export interface VaultRebuild {
   readonly broughtBack: readonly string[];
   /** What could not be read in the old database. Null where nothing could be. */
   readonly leftBehind: readonly RecordCount[] | null;
+  /** The GUIDs of sources that came back, but not as they were in the end. */
+  readonly incomplete: readonly string[];
   readonly blockCount?: number;
   readonly problem?: string;
 }
@@ -54,12 +56,15 @@ export function followRebuilds(): void {
   bridge.on<PushedEvent<RebuildProgress>>(VaultRendererChannel.REHYDRATION_PROGRESS, ({ data }) =>
     change(data, (rebuild) => advance(rebuild, data)),
   );
-  bridge.on<PushedEvent<RunOfRebuild & Pick<VaultRebuild, "leftBehind"> & { totalBlocks: number }>>(
+  bridge.on<
+    PushedEvent<RunOfRebuild & Pick<VaultRebuild, "leftBehind" | "incomplete"> & { totalBlocks: number }>
+  >(
     VaultRendererChannel.REHYDRATION_COMPLETED,
-    ({ data: { totalBlocks: blockCount, leftBehind, ...run } }) => {
+    ({ data: { totalBlocks: blockCount, leftBehind, incomplete, ...run } }) => {
       // What was asked while the databases changed places has failed.
       void queryClient.invalidateQueries();
-      change(run, (rebuild) => ({ ...rebuild, state: "done", progress: 100, blockCount, leftBehind }));
+      const outcome = { state: "done", progress: 100, blockCount, leftBehind, incomplete } as const;
+      change(run, (rebuild) => ({ ...rebuild, ...outcome }));
       tellEnd(run);
     },
   );
@@ -88,13 +93,16 @@ export async function startRebuild(
     progress: 0,
     broughtBack: [],
     leftBehind: [],
+    incomplete: [],
   };
   rebuildStore.set((rebuilds) => [...rebuilds.filter((other) => other.vaultId !== vaultId), started]);
 }
 
 /** Whether something that was there has not come back. */
-export const isPartial = ({ sources, broughtBack, leftBehind }: VaultRebuild): boolean =>
-  leftBehind?.length !== 0 || sources.some(({ guid }) => !broughtBack.includes(guid));
+export const isPartial = ({ sources, broughtBack, leftBehind, incomplete }: VaultRebuild): boolean =>
+  leftBehind?.length !== 0 ||
+  incomplete.length > 0 ||
+  sources.some(({ guid }) => !broughtBack.includes(guid));
 
 export async function cancelRebuild(vaultId: string): Promise<void> {
   rebuildStore.set((rebuilds) =>

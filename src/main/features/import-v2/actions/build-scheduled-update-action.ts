@@ -47,6 +47,7 @@ export function connectScheduledUpdates(imports: ImportHandlers): ScheduledUpdat
   };
   return {
     handleStartImport: (input) => imports.handleStartImport(input),
+    whenRebuilt: async (vaultId) => findService(ServiceTokens.VaultSubsystem)?.whenRebuilt(vaultId),
     getTask: (taskId) => scheduler?.getTask(taskId),
     updateActionInput: async (taskId, record) => requireScheduler().updateActionInput(taskId, record),
     unregisterTask: async (taskId) => requireScheduler().unregisterTask(taskId),

@@ -49,7 +49,7 @@ export function startInbox(...furtherVaults: string[]) {
   const running = new Set<string>();
   const starts = new Map<string, () => Promise<void>>();
   const tasks: RunningInboxTask[] = [];
-  const state = { refusal: "" };
+  const state = { refusal: "", isRebuilding: false };
   const threads = new ExportFileThreads(2);
   const deps = {
     eventBus,
@@ -59,6 +59,7 @@ export function startInbox(...furtherVaults: string[]) {
     },
     openVault: async (vaultId: string) => vaults.get(vaultId)!,
     resolveActiveVaultId: async () => VAULT,
+    isBeingRebuilt: () => state.isRebuilding,
     waitForBootReady: async () => {},
     stagingRootBase: join(folder, "staging"),
     importStarter: {

@@ -17,6 +17,8 @@ interface VaultRebuildsParts {
   readonly publish: (event: string, payload: Record<string, unknown>) => void;
   /** For a vault that can be used again. */
   readonly reopen: (vaultId: string) => Promise<void>;
+  /** Has the vault's inbox leave it alone while it is being rebuilt, and go on then. */
+  readonly renewInbox: (vaultId: string) => Promise<void>;
 }
 
 interface RebuildRequest {
@@ -69,7 +71,7 @@ export class VaultRebuilds {
       .then(async (isRebuilt) => {
         if (this.#runs.get(vaultId) !== run) return;
         this.#runs.delete(vaultId);
-        if (isRebuilt) await this.#parts.reopen(vaultId);
+        await (isRebuilt ? this.#parts.reopen(vaultId) : this.#parts.renewInbox(vaultId));
       });
     this.#runs.set(vaultId, run);
     return { accepted: true, taskId };
@@ -83,10 +85,14 @@ export class VaultRebuilds {
     return { success: true };
   }
 
+  async whenEnded(vaultId: string): Promise<void> {
+    await this.#runs.get(vaultId);
+  }
+
   /** Answers once nobody works on the vault's database any more. */
   async stop(vaultId: string): Promise<void> {
     this.cancel(vaultId);
-    await this.#runs.get(vaultId);
+    await this.whenEnded(vaultId);
   }
 
   async shutdown(): Promise<void> {
@@ -120,15 +126,17 @@ export class VaultRebuilds {
       publish(VaultEventType.REHYDRATION_PROGRESS, { ...run, ...progress });
     };
     try {
+      await this.#parts.renewInbox(vaultId);
       const { rehydrateVault } = await import("./rehydrate-vault.ts");
       const result = await this.#whileNobodyWrites(vaultId, cancellation.signal, () =>
         rehydrateVault({ ...places, userId }, vaultId, tell, cancellation.signal),
       );
       this.#forget(vaultId, cancellation);
-      const { datastoresSucceeded, datastoresFailed, totalBlocks, durationMs, leftBehind } = result;
+      const { datastoresSucceeded, datastoresFailed, totalBlocks, durationMs } = result;
+      const { leftBehind, incomplete } = result;
       logger.info("Rehydration completed", { ...run, result });
       const counts = { datastoresSucceeded, datastoresFailed, totalBlocks, durationMs };
-      publish(VaultEventType.REHYDRATION_COMPLETED, { ...run, ...counts, leftBehind });
+      publish(VaultEventType.REHYDRATION_COMPLETED, { ...run, ...counts, leftBehind, incomplete });
       return true;
     } catch (error) {
       this.#forget(vaultId, cancellation);

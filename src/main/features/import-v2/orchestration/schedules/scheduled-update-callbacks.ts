@@ -7,6 +7,8 @@ import type { RoamDiscoveryService } from "../discovery/roam-discovery-service.t
 /** What a scheduled import works with. */
 export interface ScheduledUpdateCallbacks {
   handleStartImport(input: ImportInput): Promise<ImportAcknowledgment>;
+  /** Ends at once unless the vault is being rebuilt. */
+  whenRebuilt(vaultId: string): Promise<void>;
   getTask(taskId: string): ScheduledTaskConfig | undefined;
   updateActionInput(taskId: string, record: Record<string, unknown>): Promise<void>;
   unregisterTask(taskId: string): Promise<void>;

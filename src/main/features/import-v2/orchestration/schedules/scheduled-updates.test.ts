@@ -23,6 +23,7 @@ let bus: CentralEventBus;
 let task: ScheduledTaskConfig | undefined;
 let updates: ScheduledUpdates;
 let datastores: string[];
+let rebuild: Promise<void>;
 const start = vi.fn<(input: ImportInput) => Promise<ImportAcknowledgment>>();
 const unregisterTask = vi.fn(async () => {});
 
@@ -30,6 +31,7 @@ beforeEach(() => {
   vi.useFakeTimers({ now: Date.UTC(2026, 0, 15, 3) });
   bus = new CentralEventBus();
   datastores = [];
+  rebuild = Promise.resolve();
   const schedule = { cronExpression: "0 * * * *", timezone: "UTC", enabled: true };
   const action = { actionId: "import.scheduledUpdate", actionInput: { ...RECORD }, taskKind: "import" };
   task = { id: TASK, name: "Notes", ...schedule, ...action };
@@ -47,6 +49,7 @@ beforeEach(() => {
     updateActionInput,
     unregisterTask,
     getTask: () => task,
+    whenRebuilt: () => rebuild,
     hasDatastore: async (_: string, guid: string) => datastores.includes(guid),
     findPlace: async () => undefined,
     resolveRoamDiscoveryService: async () => undefined,
@@ -113,6 +116,17 @@ it("goes on with the datastore of a first import that was cut off, as long as it
   expect(start.mock.lastCall?.[0].datastoreId).toBe("import-1");
   expect(task?.actionInput).toMatchObject({ datastoreId: "import-1" });
   expect(task?.actionInput).not.toHaveProperty("firstImportId");
+});
+
+it("waits while its vault is being rebuilt", async () => {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  rebuild = promise;
+  const run = fire();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(start).not.toHaveBeenCalled();
+  resolve();
+  await complete("import-1");
+  expect(await run).toMatchObject({ success: true });
 });
 
 it("takes a task that was deleted meanwhile for done", async () => {
