@@ -1,13 +1,25 @@
 import { spawn } from "node:child_process";
-import { hash } from "node:crypto";
+import { hash, randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { listKeptDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
+import { migrationBackupPath } from "../../../database/vault/migration-backup-files.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../../database/vault/schema/vault-schema-version.ts";
 import { expectKnownEntries } from "../../../database/vault/testing/expect-known-entries.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
@@ -31,7 +43,7 @@ import {
 } from "../../agent/workspace/fold/workspace-region-target.ts";
 import { readWorkspaceHistory } from "../../agent/workspace/history/read-workspace-history.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
-import { findNewestCopies } from "../../datastore/retention/find-newest-copies.ts";
+import { findCountingCopies } from "../../datastore/retention/find-counting-copies.ts";
 import { readTimeline } from "../../datastore/review/read-timeline.ts";
 import { createProjectRows } from "../../projects/records/create-project-rows.ts";
 import { deleteProjectCascadeSync } from "../../projects/records/delete-project-rows.ts";
@@ -162,11 +174,11 @@ it("finds the copies of a source again that several imports have left, also once
   await rehydrate(vault);
   const { client } = await openRebuilt(vault);
   const datastoreDir = join(vault.folder, "datastores", datastoreGuid);
-  const found = await findNewestCopies({ vaultDb: client.db, datastoreGuid, datastoreDir });
+  const found = await findCountingCopies({ vaultDb: client.db, datastoreGuid, datastoreDir });
   expect(found).toMatchObject({ lost: [], copies: [{ name: "Sent.mbox" }, { name: "Inbox.mbox" }] });
 });
 
-it("still knows of which folder of a source its last update was", async () => {
+it("keeps the copies of a source and of a folder in it, though it no longer knows where they lay", async () => {
   const { vault, notes, notesGuid } = await importSources();
   writeFiles(notes, { "ships/Kyoto.md": "A ferry" });
   await importInThread(vault, "markdown", notes, notesGuid);
@@ -175,10 +187,8 @@ it("still knows of which folder of a source its last update was", async () => {
   await rehydrate(vault);
   const { client } = await openRebuilt(vault);
   const datastoreDir = join(vault.folder, "datastores", notesGuid);
-  const found = await findNewestCopies({ vaultDb: client.db, datastoreGuid: notesGuid, datastoreDir });
-  const names = found?.copies.map(({ name }) => name);
-  expect(names?.sort()).toEqual(["Home.md", "media/sea.png", "places", "ships/Kyoto.md"]);
-  expect(found?.lost).toEqual([]);
+  const found = await findCountingCopies({ vaultDb: client.db, datastoreGuid: notesGuid, datastoreDir });
+  expect(found).toMatchObject({ lost: [], copies: [{ name: "places" }, { name: "notes", sequence: 2 }] });
 });
 
 it("rebuilds a source that was taken back to an earlier state as it was then, under its own name", async () => {
@@ -188,12 +198,15 @@ it("rebuilds a source that was taken back to an earlier state as it was then, un
   await importInThread(vault, "markdown", notes, notesGuid);
   const rewound = packageOf(vault, notesGuid, 3);
   cpSync(packageOf(vault, notesGuid, 1), rewound, { recursive: true });
-  changeMetadata(rewound, { datasourceName: "rewind", sequence: 3 });
+  const importId = `reconstruct-${notesGuid}-1`;
+  changeMetadata(rewound, { datasourceName: "rewind", sequence: 3, importId });
 
   await rehydrate(vault);
   const rebuilt = await openRebuilt(vault);
   const { blocks, sources } = dumpVault(rebuilt.client.db);
   expect(blocks).toEqual(before);
+  const copy = await resolveReprocessSource(rebuilt.client.db, vault.folder, notesGuid);
+  expect(copy).toMatchObject({ ok: true, source: { eventSequence: 1 } });
   expect(sources).toContainEqual(
     expect.objectContaining({ guid: notesGuid, datasource: "markdown", source_domain: "markdown" }),
   );
@@ -240,7 +253,7 @@ it("brings back what can be read, and says what can't", async () => {
   expect(result).toMatchObject({
     datastoresSucceeded: 1,
     datastoresFailed: 1,
-    errors: [{ datastoreGuid: papersGuid, error: expect.stringMatching(/^CSV parse error: /) }],
+    errors: [{ datastoreGuid: papersGuid, error: "Nothing of it could be read" }],
   });
   const { client, dbPath } = await openRebuilt(vault);
   const states = client.db.all("SELECT guid, status FROM datastore ORDER BY status");
@@ -258,6 +271,65 @@ it("brings back what can be read, and says what can't", async () => {
   ]);
   await importInThread({ ...vault, client, dbPath }, "filesystem", papers, papersGuid);
   expect(contentsOf(client.db, papersGuid)).toEqual(contentsOf(vault.client.db, papersGuid));
+});
+
+describe("a package of which only a part is left", () => {
+  const importAndBreakOff = async () => {
+    const sources = await importSources();
+    const { vault, notes, notesGuid } = sources;
+    const before = contentsOf(vault.client.db, notesGuid);
+    const older = ["first", "second", "third"].map((name) => ({ [`${name}.md`]: `# ${name}\n\nA "text"` }));
+    writeFiles(notes, Object.assign({}, ...older));
+    await importInThread(vault, "markdown", notes, notesGuid);
+    const file = join(packageOf(vault, notesGuid, 2), "blocks.csv");
+    truncateSync(file, Math.floor(statSync(file).size / 2));
+    return { ...sources, before, now: contentsOf(vault.client.db, notesGuid) };
+  };
+
+  it("gives way to the old database", async () => {
+    const { vault, notesGuid, now } = await importAndBreakOff();
+    await vault.client.execute("VACUUM INTO ?", [join(makeFolder(databaseFolder(vault)), `${ID}.db`)]);
+    expect(await rehydrate(vault)).toMatchObject({ datastoresSucceeded: 2, incomplete: [], leftBehind: [] });
+    const { client } = await openRebuilt(vault);
+    expect(contentsOf(client.db, notesGuid)).toEqual(now);
+  });
+
+  it("gives way to an older one that is whole, else comes back as it is, and is named", async () => {
+    const { vault, notes, notesGuid, before, now } = await importAndBreakOff();
+    const named = { datastoresSucceeded: 2, errors: [], incomplete: [notesGuid] };
+    expect(await rehydrate(vault)).toMatchObject(named);
+    const older = await openRebuilt(vault);
+    expect(contentsOf(older.client.db, notesGuid)).toEqual(before);
+    await older.client.close();
+
+    rmSync(databaseFolder(vault), { recursive: true });
+    rmSync(packageOf(vault, notesGuid, 1), { recursive: true });
+    expect(await rehydrate(vault)).toMatchObject(named);
+    const rest = await openRebuilt(vault);
+    const contents = contentsOf(rest.client.db, notesGuid);
+    expect(contents.length).toBeGreaterThan(0);
+    expect(now).toEqual(expect.arrayContaining(contents));
+    await importInThread(rest, "markdown", notes, notesGuid);
+    expect(contentsOf(rest.client.db, notesGuid)).toEqual(now);
+  });
+});
+
+it("changes nothing when the vault's folder goes away meanwhile", async () => {
+  const { vault } = await importSources();
+  await updateVaultManifest(vault.folder, { vaultId: ID });
+  const away = join(vault.folder, "away");
+  const datastores = join(vault.folder, "datastores");
+  const manifest = join(vault.folder, "vault-metadata.json");
+  const pullOut: OnRehydrationProgress = (_index, _count, _guid, stage) => {
+    if (stage !== "completed" || existsSync(away)) return;
+    renameSync(datastores, away);
+    renameSync(manifest, join(away, "manifest"));
+  };
+  await expect(rehydrate(vault, pullOut)).rejects.toThrow("connect or unlock it and try again");
+  expect(existsSync(databaseFolder(vault))).toBe(false);
+  renameSync(join(away, "manifest"), manifest);
+  renameSync(away, datastores);
+  expect(await rehydrate(vault)).toMatchObject({ datastoresSucceeded: 2, errors: [] });
 });
 
 describe("the database that the vault has", () => {
@@ -344,6 +416,50 @@ describe("the database that the vault has", () => {
       count: 2,
     });
     expect(anew.db.all("SELECT * FROM project")).toEqual([]);
+  });
+
+  it("tells in the end how its sources are called, what is closed to the AI and what was deleted", async () => {
+    const { vault, notesGuid, papersGuid } = await importSources();
+    await placeDatabase(vault);
+    const old = new Database(join(databaseFolder(vault), `${ID}.db`));
+    onTestFinished(() => void old.close());
+    await rehydrate(vault, (_index, _count, _guid, stage) => {
+      if (stage !== "finishing") return;
+      old.prepare("UPDATE datastore SET name = 'Diary', ai_access = 'denied' WHERE guid = ?").run(notesGuid);
+      old.prepare("UPDATE datastore SET status = 'deleting' WHERE guid = ?").run(papersGuid);
+      old.exec("UPDATE datasource SET ai_access = 'denied' WHERE name = 'markdown'");
+    });
+    const { client } = await openRebuilt(vault);
+    expect(client.db.all("SELECT guid, name, ai_access FROM datastore")).toEqual([
+      { guid: notesGuid, name: "Diary", ai_access: "denied" },
+    ]);
+    expect(client.db.all("SELECT DISTINCT datastore FROM block")).toHaveLength(1);
+    expect(client.db.get("SELECT ai_access FROM datasource WHERE name = 'markdown'")).toEqual({
+      ai_access: "denied",
+    });
+  });
+
+  it("leaves it to the copy from before its upgrade to tell what was written, and that copy stays", async () => {
+    const { vault, notesGuid } = await importSources();
+    const { db } = vault.client;
+    const tag = addRow(db, "tag", { name: "Japan" });
+    const { _id: block } = db.get<{ _id: number }>("SELECT _id FROM block WHERE content = 'Home'")!;
+    addRow(db, "tag_item_block", { tag_id: tag, block_id: block });
+    await placeDatabase(vault);
+    const path = join(databaseFolder(vault), `${ID}.db`);
+    const copy = readDatabase(vault);
+    renameSync(path, migrationBackupPath(path));
+    writeFileSync(path, randomBytes(50_000));
+
+    expect(await rehydrate(vault)).toMatchObject({ datastoresSucceeded: 2, leftBehind: [] });
+    const { client } = await openRebuilt(vault);
+    const tagged = client.db.all(`
+      SELECT tag.name, block.content, datastore.guid FROM tag JOIN tag_item_block ON tag_id = tag._id
+      JOIN block ON block._id = block_id JOIN datastore ON datastore._id = block.datastore`);
+    expect(tagged).toEqual([{ name: "Japan", content: "Home", guid: notesGuid }]);
+    expect(existsSync(migrationBackupPath(path))).toBe(false);
+    const kept = readdirSync(databaseFolder(vault)).filter((name) => name.includes(".damaged-"));
+    expect(kept.map((name) => readDatabase(vault, name))).toContain(copy);
   });
 
   it("hands on a project whose agent has written files, with its documents and what the files said earlier", async () => {
@@ -455,7 +571,7 @@ describe("the database that the vault has", () => {
     const old = await placeDatabase(vault);
     for (const guid of [notesGuid, papersGuid])
       writeFileSync(join(packageOf(vault, guid, 1), "blocks.csv"), "");
-    await expect(rehydrate(vault)).rejects.toThrow("CSV file is empty");
+    await expect(rehydrate(vault)).rejects.toThrow("Nothing of it could be read");
     for (const guid of [notesGuid, papersGuid])
       changeMetadata(packageOf(vault, guid, 1), { datasourceName: 1 });
     await expect(rehydrate(vault)).rejects.toThrow("No datastores found in vault-data directory");
