@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import {
   cpSync,
   existsSync,
@@ -14,6 +15,7 @@ import { expect, it } from "vitest";
 import { ProjectIpcChannel } from "../shared/channels/projects.ts";
 import { VaultIpcChannel } from "../shared/channels/vault.ts";
 import type { QueryConnection } from "../src/main/database/connection/query-connection.ts";
+import { migrationBackupPath } from "../src/main/database/vault/migration-backup-files.ts";
 import { earlyVault } from "../src/main/database/vault/migrations/testing/open-vault.ts";
 import { addRow } from "../src/main/database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
@@ -202,6 +204,40 @@ it("What was written in a vault outlives its database, which was too damaged to 
   rebuilt.close();
 });
 
+it("A rebuilt vault has the tags of the copy from before its upgrade, and keeps that copy", {
+  timeout: 120_000,
+}, async () => {
+  const first = startApplication();
+  await settleIn(new Person(await first.mainPage()));
+  await kill(first);
+  const { userDataFolder } = first;
+  const [file] = globSync(join(userDataFolder, "config/vaults/*/vault-*.db"));
+  turnIntoVersion(38, file!, (old) => addRow(old, "tag", { name: "Japan" }));
+  renameSync(file!, migrationBackupPath(file!));
+  const copy = readFileSync(migrationBackupPath(file!));
+  writeFileSync(file!, randomBytes(50_000));
+
+  const second = startApplication({ userDataFolder });
+  const ada = new Person(await second.mainPage());
+  await ada.find("button", /^Put back the copy of /);
+  await ada.click("button", "Rebuild the vault");
+  await ada.read("1 tag");
+  await ada.click("button", "Rebuild the vault");
+  await ada.read("“My Vault” is back");
+  await kill(second);
+
+  for (const _start of ["third", "fourth"]) {
+    const later = startApplication({ userDataFolder });
+    await new Person(await later.mainPage()).read("Bring in your first records");
+    await kill(later);
+  }
+  const rebuilt = new Database(file!);
+  expect(rebuilt.prepare("SELECT name FROM tag").pluck().all()).toEqual(["Japan"]);
+  rebuilt.close();
+  const kept = globSync(`${file}.damaged-*`).map((path) => readFileSync(path));
+  expect(kept.some((bytes) => bytes.equals(copy))).toBe(true);
+});
+
 /** Makes the vault's file what an earlier version of the application would have left. */
 function turnIntoVersion(version: number, path: string, addMore: (old: QueryConnection) => void): void {
   const oldPath = `${path}.old`;
@@ -226,9 +262,13 @@ function turnIntoVersion(version: number, path: string, addMore: (old: QueryConn
 
 /** Ends the application, and spoils the files of its vault's database. */
 async function spoilDatabase(application: Application, spoil: (file: string) => void): Promise<void> {
-  application.process.kill("SIGKILL");
-  await application.ended;
+  await kill(application);
   const files = globSync(join(application.userDataFolder, "config/vaults/*/vault-*.db"));
   expect(files).toHaveLength(1);
   for (const file of files) for (const ending of ["", "-wal"]) spoil(file + ending);
+}
+
+async function kill(application: Application): Promise<void> {
+  application.process.kill("SIGKILL");
+  await application.ended;
 }
