@@ -21,10 +21,10 @@ export async function forgetSemanticTexts(databasePath: string, signal: AbortSig
   const client = new WorkerDbClient({ dbPath: databasePath });
   await client.connect();
   try {
-    const { lastId } = client.db.get<{ lastId: number | null }>(
-      "SELECT max(id) AS lastId FROM semantic_items",
-    )!;
-    for (let id = 0; id < (lastId ?? 0); id += ITEMS_AT_ONCE) {
+    // At first, the file comes into being without tables.
+    const hasItems = client.db.get("SELECT 1 FROM sqlite_master WHERE name = 'semantic_items'");
+    const last = hasItems && client.db.get<{ id: number | null }>("SELECT max(id) AS id FROM semantic_items");
+    for (let id = 0; id < (last?.id ?? 0); id += ITEMS_AT_ONCE) {
       signal.throwIfAborted();
       await client.execute(
         "UPDATE semantic_items SET content_text = NULL WHERE id > ? AND id <= ? AND content_text IS NOT NULL",
