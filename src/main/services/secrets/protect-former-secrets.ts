@@ -17,8 +17,8 @@ const LONGEST_STALL_MS = 20;
 const logger = OTelLoggerFactory.getLogger("kestrune.services.secrets");
 
 /**
- * Encrypts anew what was stored when there was no keyring yet. The key that lies beside it goes once the disk holds all of
- * that and nothing needs it any more. What can't be done now is done at the next start.
+ * Encrypts anew what was stored when there was no keyring yet. The key that lies beside it goes with the last secret that
+ * needed it, once the disk holds that. Where none is found, their file may only be away, so the key stays.
  */
 export function protectFormerSecrets(
   encryption: Protection,
@@ -28,9 +28,9 @@ export function protectFormerSecrets(
     if (!encryption.canProtectFormer()) return;
     const { db } = findRepository();
     withBusyTimeout(db.raw, LONGEST_STALL_MS, () => {
-      const isKeyNeeded = db.transaction(() => protectAll(db, encryption));
+      const wasLastFound = db.transaction(() => protectAll(db, encryption));
       const [checkpoint] = db.raw.pragma("wal_checkpoint(TRUNCATE)") as { readonly busy: number }[];
-      if (!isKeyNeeded && checkpoint?.busy === 0) encryption.deletePlainTextKey();
+      if (wasLastFound && checkpoint?.busy === 0) encryption.deletePlainTextKey();
     });
   } catch (error) {
     logger.warn("Some secrets stay without protection until the next start", {
@@ -39,17 +39,20 @@ export function protectFormerSecrets(
   }
 }
 
-/** Whether one is left that can't be read now. */
+/** Whether there were any, and none of them is left because it can't be read now. */
 function protectAll(db: QueryConnection, encryption: Protection): boolean {
+  let wasOneFound = false;
   let isOneLeft = false;
   for (const { scope, data } of db.all<Secret>("SELECT scope, data FROM secrets")) {
     try {
       const protectedData = encryption.protect(data);
-      if (protectedData) db.run("UPDATE secrets SET data = ? WHERE scope = ?", protectedData, scope);
+      if (!protectedData) continue;
+      db.run("UPDATE secrets SET data = ? WHERE scope = ?", protectedData, scope);
+      wasOneFound = true;
     } catch (error) {
       logger.warn("A secret stays without protection", { errorType: errorTypeOf(error) });
       isOneLeft = true;
     }
   }
-  return isOneLeft;
+  return wasOneFound && !isOneLeft;
 }
