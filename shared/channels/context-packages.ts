@@ -8,6 +8,7 @@ export const ContextPackageEvents = {
   STAGE_STARTED: "context-package:stage-started",
   STAGE_COMPLETED: "context-package:stage-completed",
   JOB_FINALIZED: "context-package:job-finalized",
+  PACKAGES_DELETED: "context-package:packages-deleted",
 } as const;
 
 /** What `CACHE_INVALIDATE` calls the packages of a vault. */

@@ -1,6 +1,7 @@
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { resolveSelection } from "../source-selection/queries/resolve-selection.ts";
 import { type ChunkingRequest, chunkProjectionSources } from "./chunks/chunk-projection-sources.ts";
+import { findPackagesWith } from "./manifest/find-packages-with.ts";
 import { readPackage, readPackageArtifact } from "./manifest/read-package.ts";
 import { type ManifestParts, writeManifest } from "./manifest/write-manifest.ts";
 
@@ -9,6 +10,7 @@ export const CONTEXT_PACKAGE_QUERIES = {
   selectedSources: resolveSelection,
   packageChunks: (_vault: QueryConnection, request: ChunkingRequest) => chunkProjectionSources(request),
   packageManifest: (_vault: QueryConnection, parts: ManifestParts) => writeManifest(parts),
+  packagesWith: findPackagesWith,
   readablePackage: readPackage,
   readablePackageArtifact: readPackageArtifact,
 };

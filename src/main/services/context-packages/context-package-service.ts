@@ -26,13 +26,16 @@ import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import { DatabaseAPI } from "../../database/database-api.ts";
 import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
-import { pathExists } from "../../libs/path-exists.ts";
+import { openUserVault, type UserVault, type VaultDoors } from "../../database/vault/open-user-vault.ts";
+import { isVaultFolder } from "../../filesystem/guards/require-vault-folder.ts";
 import type { ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { type ReadingScope, readingScopeOf, readsAll } from "../reading-scope/reading-scope.ts";
 import { withoutNamesOfWithheld } from "../source-selection/queries/list-left-out-sources.ts";
 import { SourceResolver } from "../source-selection/source-resolver.ts";
+import { VAULT_DATA_ENTRIES } from "../vault/vault-data-folder.ts";
 import type { VaultQueryThreads } from "../vault-query/vault-query-threads.ts";
 import { ArtifactStore } from "./files/artifact-store.ts";
+import { forgetDeletedContent, listDeletedContent, type PackagedContent } from "./records/deleted-content.ts";
 import { JobStore } from "./records/job-store.ts";
 import { PACKAGE_NOT_FOUND, refusePackage } from "./refuse-package.ts";
 import { ContextPackageRunner } from "./runner/context-package-runner.ts";
@@ -40,7 +43,7 @@ import { ContextPackageRunner } from "./runner/context-package-runner.ts";
 export interface ContextPackageServiceParts {
   readonly dbInfra: DatabaseInfrastructure;
   readonly threads: Pick<VaultQueryThreads, "read">;
-  readonly resolveVaultDataPath: (vaultId: string) => Promise<string>;
+  readonly contextService: NonNullable<VaultDoors["contextService"]>;
   readonly publishEvent: (eventType: string, payload: object) => void;
   readonly logger: Pick<NamedLogger, "warn">;
 }
@@ -117,7 +120,10 @@ export class ContextPackageService {
     void runner
       .run({ ...request, jobId })
       .catch((error) => logger.error("Context package runner failed", { error, jobId, vaultId }))
-      .finally(() => this.#unfinished.delete(jobId));
+      .finally(() => this.#unfinished.delete(jobId))
+      // Something of it may have been deleted since it was read.
+      .then(() => (this.#ending.signal.aborted ? undefined : this.deleteWithContent(vaultId)))
+      .catch((error) => logger.warn("Context packages may hold what was deleted", { error, vaultId }));
     return { success: true, jobId, status: "queued" };
   }
 
@@ -153,7 +159,7 @@ export class ContextPackageService {
   /** Its files go first: what has a record can be deleted again. */
   async delete(
     { vaultId, jobId }: DeleteContextPackageRequest,
-    { ctx }: ActionInvocationContext,
+    { ctx }: Pick<ActionInvocationContext, "ctx">,
   ): Promise<DeletedContextPackage> {
     const jobStore = this.#createJobStore(ctx);
     const found = jobStore.getByJobId(vaultId, jobId);
@@ -165,6 +171,31 @@ export class ContextPackageService {
     if (found.packageId) await artifactStore.discardPackage(found.packageId);
     await jobStore.delete(vaultId, jobId);
     return { success: true, jobId };
+  }
+
+  /** The jobs of the packages that hold any of it. None while the vault's folder is away. */
+  async findWith(vaultId: string, contents: readonly PackagedContent[]): Promise<readonly string[]> {
+    const artifactStore = await this.#findArtifactStore(vaultId);
+    if (!artifactStore) return [];
+    const { rootDir } = artifactStore;
+    const { user } = await this.#openVault(vaultId);
+    return this.#parts.threads.read(user, vaultId, "packagesWith", { rootDir, contents });
+  }
+
+  /** Deletes the packages that hold what was deleted from the vault. While its folder is away, their records stay. */
+  async deleteWithContent(vaultId: string): Promise<void> {
+    const vault = await this.#openVault(vaultId);
+    const deleted = listDeletedContent(vault.connect());
+    if (deleted.size === 0) return;
+    // What these will hold nobody knows yet. Each comes back here once it is done.
+    const isMakingAny = this.#unfinished.size > 0;
+    const jobIds = await this.findWith(vaultId, [...deleted.values()]);
+    for (const jobId of jobIds) await this.delete({ vaultId, jobId }, { ctx: vault.user });
+    if (jobIds.length > 0) {
+      this.#parts.publishEvent(ContextPackageEvents.PACKAGES_DELETED, { vaultId, timestamp: Date.now() });
+    }
+    if (isMakingAny || !(await this.#findArtifactStore(vaultId))) return;
+    await vault.write((rows) => forgetDeletedContent(rows, deleted.keys()));
   }
 
   async locate(
@@ -202,13 +233,14 @@ export class ContextPackageService {
     return [...this.#unfinished.values()];
   }
 
-  /** Ends what an earlier process has left undone. */
-  async failAbandonedJobs(vaultId: string, ctx: ExecutionContext): Promise<void> {
-    const jobStore = this.#createJobStore(ctx, { isInBackground: true });
-    const packageIds = await jobStore.failAbandonedJobs(vaultId, this.#jobIds, ABANDONED);
-    if (packageIds.length === 0) return;
+  /** Ends what an earlier process has left undone, once the vault's folder is there. */
+  async failAbandonedJobs(vaultId: string): Promise<void> {
     const artifactStore = await this.#findArtifactStore(vaultId);
-    for (const packageId of packageIds) await artifactStore?.discardPackage(packageId);
+    if (!artifactStore) return;
+    const { user } = await this.#openVault(vaultId);
+    const jobStore = this.#createJobStore(user, { isInBackground: true });
+    const packageIds = await jobStore.failAbandonedJobs(vaultId, this.#jobIds, ABANDONED);
+    for (const packageId of packageIds) await artifactStore.discardPackage(packageId);
   }
 
   /** Lets go of the jobs that are under way. */
@@ -257,10 +289,16 @@ export class ContextPackageService {
     return new JobStore(new DatabaseAPI(ctx, this.#parts.dbInfra), options);
   }
 
-  /** None where the vault's folder isn't there: it must not be made anew in place of a drive. */
+  /** None where the vault's folder isn't there: an empty one may be in place of a drive, or of a locked one. */
   async #findArtifactStore(vaultId: string): Promise<ArtifactStore | undefined> {
-    const dataPath = await this.#parts.resolveVaultDataPath(vaultId);
-    if (!(await pathExists(dataPath))) return undefined;
-    return new ArtifactStore({ rootDir: join(dataPath, ".kestrune", "context-packages") });
+    const vault = await this.#openVault(vaultId);
+    if (!(await isVaultFolder(vault).catch(() => false))) return undefined;
+    return new ArtifactStore({
+      rootDir: join(vault.path, VAULT_DATA_ENTRIES.application, "context-packages"),
+    });
+  }
+
+  #openVault(vaultId: string): Promise<UserVault> {
+    return openUserVault(vaultId, this.#parts);
   }
 }

@@ -4,7 +4,6 @@ import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
-import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import { toVaultId } from "../../database/vault-names.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { VaultQueryThreads } from "../vault-query/vault-query-threads.ts";
@@ -12,26 +11,19 @@ import { contextPackageChannelConfig } from "./context-package-channel-config.ts
 import { ContextPackageService, type ContextPackageServiceParts } from "./context-package-service.ts";
 import { createContextPackageActions } from "./create-context-package-actions.ts";
 
-export interface ContextPackageParts
-  extends Pick<ContextPackageServiceParts, "dbInfra" | "resolveVaultDataPath"> {
-  readonly contextService: {
-    getActiveUserContext(preferredVaultId?: string): Promise<ExecutionContext | undefined>;
-  };
-}
+export type ContextPackageParts = Pick<ContextPackageServiceParts, "contextService" | "dbInfra">;
 
 /** Offers what the window and AI programs outside can do with context packages. */
 export class ContextPackageSubsystem extends SubSystemBaseClass<typeof contextPackageChannelConfig> {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.context-package");
-  readonly #contextService: ContextPackageParts["contextService"];
   readonly #threads: VaultQueryThreads;
   readonly #service: ContextPackageService;
 
-  constructor(eventBus: CentralEventBus, { contextService, ...parts }: ContextPackageParts) {
+  constructor(eventBus: CentralEventBus, parts: ContextPackageParts) {
     super(eventBus, {
       subsystemName: "context-package-subsystem",
       channelConfig: contextPackageChannelConfig,
     });
-    this.#contextService = contextService;
     this.#threads = new VaultQueryThreads(parts.dbInfra);
     this.#service = new ContextPackageService({
       ...parts,
@@ -49,11 +41,11 @@ export class ContextPackageSubsystem extends SubSystemBaseClass<typeof contextPa
   override async initialize(): Promise<void> {
     await super.initialize();
     this.subscribe<{ vault?: { id?: unknown } }>(VaultEventType.VAULT_SELECTED, ({ vault }) => {
-      if (typeof vault?.id === "string" && vault.id) void this.#failAbandonedJobs(toVaultId(vault.id));
+      if (typeof vault?.id === "string" && vault.id) void this.#tidy(toVaultId(vault.id));
     });
     // It may have been selected before anybody listened.
     const activeVaultId = findService(ServiceTokens.VaultSubsystem)?.getActiveVaultId();
-    if (activeVaultId) void this.#failAbandonedJobs(toVaultId(activeVaultId));
+    if (activeVaultId) void this.#tidy(toVaultId(activeVaultId));
     this.offerActions(createContextPackageActions(this.#service));
     this.publish(ContextPackageEvents.SERVICE_INITIALIZED, { timestamp: Date.now() });
   }
@@ -64,12 +56,12 @@ export class ContextPackageSubsystem extends SubSystemBaseClass<typeof contextPa
     await this.#threads.shutdown();
   }
 
-  async #failAbandonedJobs(vaultId: string): Promise<void> {
+  async #tidy(vaultId: string): Promise<void> {
     try {
-      const user = await this.#contextService.getActiveUserContext(vaultId);
-      if (user) await this.#service.failAbandonedJobs(vaultId, user);
+      await this.#service.failAbandonedJobs(vaultId);
+      await this.#service.deleteWithContent(vaultId);
     } catch (error) {
-      this.#logger.warn("Unfinished context packages could not be cleared away", { vaultId, error });
+      this.#logger.warn("Some context packages could not be cleared away", { vaultId, error });
     }
   }
 }

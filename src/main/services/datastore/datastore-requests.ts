@@ -85,11 +85,17 @@ export const DeleteDatastoreResponseSchema = OutcomeSchema.extend({
 });
 export type DeleteDatastoreResponse = z.infer<typeof DeleteDatastoreResponseSchema>;
 
-export const PreviewDeletionRequestSchema = OfVaultSchema.extend({ datastoreGuids: z.array(z.string()) });
+export const PreviewDeletionRequestSchema = OfVaultSchema.extend({
+  datastoreIds: z.array(z.int()),
+  /** Only this document of a project, whose datastore it is. */
+  documentUid: z.string().optional(),
+});
 export type PreviewDeletionRequest = z.infer<typeof PreviewDeletionRequestSchema>;
 export const PreviewDeletionResponseSchema = z.object({
   /** Summaries and translations that go with them. */
   derivedTextCount: z.int(),
+  /** Packages for AI programs that hold something of them. */
+  packageCount: z.int(),
   /** Whether a database that another one has replaced still holds what the vault loses. */
   hasOldDatabase: z.boolean(),
 });

@@ -119,6 +119,32 @@ it("Deleting a project takes all that is its own and nothing else", async () => 
   expect(await service.deleteProject(VAULT, 99)).toEqual({ success: true });
 });
 
+it("A deleted document takes along what was derived from it, and nothing of the others", async () => {
+  const { addProject, service, vault } = await startProjects();
+  const projectId = await addProject();
+  const kind = { entitySubtype: "summary", entityVariant: "", entityProperties: {} };
+  const sumUp = (id: number, content: string) => {
+    const source = loadBlocksForHydration(vault, [id]).get(id)!;
+    const record = { ...kind, source, content, augmentationMetadata: { source_block_id: id } };
+    return vault.transaction(() => writeAugmentationBlocks(vault, [record]))[0]!.augmentationBlockId;
+  };
+  const write = async (viewId: string, content: string) => {
+    await service.createDocumentView(VAULT, projectId, viewId, { viewId });
+    await service.createDocumentBlock(VAULT, projectId, { content, viewId });
+    return (await service.listDocumentBlocks(VAULT, projectId, viewId)).blocks[0]!._id;
+  };
+  sumUp(sumUp(await write("plan", "Roses"), "About roses"), "Flowers");
+  await service.replaceDocumentContent(VAULT, projectId, [{ content: "Tulips" }], "plan");
+  sumUp(await write("costs", "Soil"), "About soil");
+  const listTexts = () => vault.all("SELECT content FROM block WHERE source_uid GLOB 'augmentation:*'");
+  expect(listTexts()).toHaveLength(3);
+
+  expect(await service.deleteDocumentView(VAULT, projectId, "plan")).toEqual({ success: true });
+  expect(listTexts()).toEqual([{ content: "About soil" }]);
+  const views = (await service.listDocumentViews(VAULT, projectId)).views.map(({ id }) => id);
+  expect(views).toEqual([expect.stringContaining("document_root"), "costs"]);
+});
+
 it("What is written in a project goes to no embedding model", async () => {
   const { addDatastore, addProject, vault } = await startProjects();
   await addProject();

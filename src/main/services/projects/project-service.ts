@@ -14,13 +14,13 @@ import type {
   UpdateProjectRequest,
 } from "../../../../shared/projects/project-requests.ts";
 import { parseRecord } from "../../../../shared/values.ts";
+import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { toProjectAgentId } from "../../database/context/project-agent-id.ts";
 import type { UserVault } from "../../database/vault/open-user-vault.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { AgentStorage } from "../agent/agents/agent-storage.ts";
 import type { StandingApprovals } from "../agent/approvals/standing-approvals.ts";
-import { listTextsOfSource } from "../augmentation/texts/texts-of-source.ts";
-import type { DatastoreVectors } from "../datastore/vectors/datastore-vectors.ts";
+import { deleteDependents } from "../datastore/deletion/delete-dependents.ts";
 import { READS_EVERYTHING, type ReadingScope } from "../reading-scope/reading-scope.ts";
 import { deleteFormerFiles } from "./delete-former-files.ts";
 import { AgentDeleteFailedError, ProjectDeleteCascadeError } from "./project-errors.ts";
@@ -44,8 +44,6 @@ export interface ProjectServiceParts {
   readonly agentStorage: AgentStorage;
   readonly standingApprovals: StandingApprovals;
   readonly hearOfSearches?: HearOfSearches;
-  /** Of summaries and translations of documents. */
-  readonly removeVectors?: DatastoreVectors["cleanupEmbeddingsOfTexts"];
 }
 
 type Member = Omit<ProjectMemberRequest, "vaultId">;
@@ -59,17 +57,9 @@ const NOT_FOUND: Refusal = { success: false, error: "Project not found" };
 export class ProjectService extends ProjectScopes {
   readonly #agentStorage: AgentStorage;
   readonly #standingApprovals: StandingApprovals;
-  readonly #removeVectors: ProjectServiceParts["removeVectors"];
 
-  constructor({
-    vaults,
-    agentStorage,
-    standingApprovals,
-    hearOfSearches,
-    removeVectors,
-  }: ProjectServiceParts) {
+  constructor({ vaults, agentStorage, standingApprovals, hearOfSearches }: ProjectServiceParts) {
     super(vaults, hearOfSearches);
-    this.#removeVectors = removeVectors;
     this.#agentStorage = agentStorage;
     this.#standingApprovals = standingApprovals;
   }
@@ -114,20 +104,14 @@ export class ProjectService extends ProjectScopes {
     }
     this.logger.info("[ProjectService] Project agent row deleted", { agentId });
     try {
-      await this.#removeVectorsOfTexts(vault, projectId);
-      await vault.write((rows) => deleteProjectCascadeSync(rows, projectId));
+      const deleteRows = (rows: QueryConnection) => deleteProjectCascadeSync(rows, projectId);
+      const datastore = findProjectDatastore(vault.connect(), projectId);
+      await (datastore ? deleteDependents(vault, { datastore }, { deleteRows }) : vault.write(deleteRows));
     } catch (error) {
       this.logger.error("[ProjectService] Cascade delete failed after agent removal", { projectId, error });
       throw new ProjectDeleteCascadeError(vault.id, projectId, error);
     }
     this.logger.info("[ProjectService] Project cascade deleted", { projectId });
-  }
-
-  async #removeVectorsOfTexts(vault: UserVault, projectId: number): Promise<void> {
-    const datastore = findProjectDatastore(vault.connect(), projectId);
-    if (!datastore) return;
-    const texts = await vault.write((rows) => listTextsOfSource(rows, datastore.guid));
-    await this.#removeVectors?.(vault.id, texts);
   }
 
   getProjectById(vaultId: string, projectId: number): Promise<{ project: ProjectResponse | null }> {

@@ -61,8 +61,6 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
         (agentId) => this.#handlers.forgetAgent(agentId),
       ),
       hearOfSearches: (project) => this.#announceChange(project, "update", ProjectEntity.SCOPE_RULES),
-      removeVectors: async (...texts) =>
-        findService(ServiceTokens.DatastoreSubsystem)?.parts.vectors.cleanupEmbeddingsOfTexts(...texts),
     });
     this.#handlers = new ProjectHandlers({
       service: this.#service,

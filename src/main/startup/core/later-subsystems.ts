@@ -76,14 +76,11 @@ export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
   {
     name: "ContextPackageSubsystem",
     token: ServiceTokens.ContextPackageSubsystem,
-    create: () => {
-      const { vaultService } = resolve(ServiceTokens.FileSystemInfra);
-      return new ContextPackageSubsystem(bus(), {
+    create: () =>
+      new ContextPackageSubsystem(bus(), {
         contextService: resolve(ServiceTokens.ContextInfra).contextService,
         dbInfra: resolve(ServiceTokens.DatabaseInfra),
-        resolveVaultDataPath: (vaultId) => vaultService.getVaultDataPath(vaultId),
-      });
-    },
+      }),
   },
   {
     name: "ExportV2Subsystem",

@@ -9,6 +9,7 @@ import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { RenameDialog } from "../primitives/rename-dialog.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo, parseRoute } from "../routing/route.ts";
+import { listWhatGoes, OldDatabaseNote, useDeletionPreview } from "../sources/what-goes-along.tsx";
 import { changeProject, deleteProject } from "./change-project.ts";
 import { NewProjectDialog } from "./new-project-dialog.tsx";
 import { projectQuestion } from "./project-question.ts";
@@ -44,7 +45,7 @@ function RenameProject({ project, onClose }: OneProjectProps) {
 
 function DeleteProject({ project, onClose }: OneProjectProps) {
   const { id: vaultId } = useVault();
-  const { _id, name } = project;
+  const { _id, name, datastoreId } = project;
   const agentId = `project:${vaultId}:${_id}`;
   const { data } = useQuery({
     queryKey: ["conversation-copies", agentId],
@@ -52,6 +53,8 @@ function DeleteProject({ project, onClose }: OneProjectProps) {
       runAction<{ readonly snapshots: readonly ConversationCopy[] }>("memory.snapshot.list", { agentId }),
     staleTime: 0,
   });
+  const { data: preview, isPending } = useDeletionPreview({ datastoreIds: [datastoreId] });
+  const own = ["Its documents", "its conversations", "its assistant"];
   const remove = async () => {
     await deleteProject(vaultId, project);
     const [part, id] = parseRoute(window.location.hash).parts;
@@ -64,12 +67,14 @@ function DeleteProject({ project, onClose }: OneProjectProps) {
       consequence={
         <>
           <p>
-            Its documents, its conversations and its assistant are deleted, which can’t be undone. The sources
-            that it covers stay as they are.
+            {listWhatGoes(preview, "it", own)} are deleted, which can’t be undone. The sources that it covers
+            stay as they are.
           </p>
+          <OldDatabaseNote preview={preview} it="it" onLeave={onClose} />
           {data && data.snapshots.length > 0 && <KeptCopyNote it="it" onLeave={onClose} />}
         </>
       }
+      isReady={!isPending}
       confirmLabel="Delete project"
       typeToConfirm={name.trim()}
       failure="The project could not be deleted."

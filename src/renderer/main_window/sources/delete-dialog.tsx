@@ -1,17 +1,13 @@
-import { useQuery } from "@tanstack/react-query";
-import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { PreviewDeletionResponse } from "../../../main/services/datastore/datastore-requests.ts";
-import { ask } from "../bridge/ask.ts";
 import { countOf } from "../formats/numbers.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { useDatastores } from "../queries/datastores.ts";
-import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
-import { hrefTo } from "../routing/route.ts";
 import { deleteSource, deleteSources } from "./deletions.ts";
 import { nameAllEntries } from "./describe-entries.ts";
 import { useEntryCounts } from "./entry-counts.ts";
+import { listWhatGoes, OldDatabaseNote, useDeletionPreview } from "./what-goes-along.tsx";
 
 interface DeleteDialogProps {
   readonly datastores: readonly UiDatastore[];
@@ -28,13 +24,7 @@ export function DeleteDialog({ datastores: chosen, onClose }: DeleteDialogProps)
   const single = datastores.length === 1 ? datastores[0] : undefined;
   const count = countOf(datastores.length, "source");
   const others = datastores.length - MOST_NAMES;
-  const datastoreGuids = datastores.map(({ guid }) => guid);
-  const { data: preview, isPending } = useQuery({
-    queryKey: [QueryFamily.CONTENT, vault.id, "deletion", datastoreGuids],
-    queryFn: () => ask(DatastoreIpcChannel.PREVIEW_DELETION, { vaultId: vault.id, datastoreGuids }),
-    // Whoever follows the link, deletes the old database and comes back is asked anew.
-    gcTime: 0,
-  });
+  const { data: preview, isPending } = useDeletionPreview({ datastoreIds: datastores.map(({ _id }) => _id) });
   return (
     <ConfirmDialog
       title={single ? `Delete “${single.name}”?` : `Delete ${count}?`}
@@ -65,32 +55,20 @@ interface ConsequenceProps extends DeleteDialogProps {
 
 function Consequence({ datastores, preview, onClose }: ConsequenceProps) {
   const counts = useEntryCounts();
-  const { derivedTextCount = 0, hasOldDatabase = false } = preview ?? {};
   const blockCount = datastores.reduce((sum, datastore) => sum + datastore.blockCount, 0);
-  if (blockCount + derivedTextCount === 0) return <p>Nothing has been imported into it yet.</p>;
+  const it = datastores.length === 1 ? "it" : "them";
+  const others = ["the copies of imported files"];
+  const going = preview ? listWhatGoes(preview, it, others) : others[0];
+  if (blockCount === 0 && going === others[0]) return <p>Nothing has been imported into it yet.</p>;
   const entryCount = datastores.reduce((sum, { _id }) => sum + (counts?.get(_id)?.all ?? 0), 0);
   const entries = nameAllEntries(datastores, counts);
-  const it = datastores.length === 1 ? "it" : "them";
-  const texts = derivedTextCount > 0 && ` and ${countOf(derivedTextCount, "text")} derived from ${it}`;
   return (
     <>
       <p>
         {entryCount > 0 ? countOf(entryCount, ...entries) : "What it holds"} will leave this vault and its
-        search, and so will the copies of imported files{texts}. The originals stay where they are. This can’t
-        be undone.
+        search, and so will {going}. The originals stay where they are. This can’t be undone.
       </p>
-      {hasOldDatabase && (
-        <p className="mt-2">
-          An old database of this vault still holds {it}.{" "}
-          <a
-            href={hrefTo("/settings/data")}
-            onClick={onClose}
-            className="text-text-link underline underline-offset-2"
-          >
-            Space on the disk
-          </a>
-        </p>
-      )}
+      <OldDatabaseNote preview={preview} it={it} onLeave={onClose} />
     </>
   );
 }

@@ -22,3 +22,14 @@ export const FOLLOWED_GUID = `iif(datasource.name = '${DERIVED_DATASOURCE}', ${S
 export const DERIVED_DATASTORES = `
   SELECT datastore._id FROM datastore JOIN datasource ON datasource._id = datastore.datasource
   WHERE datasource.name = '${DERIVED_DATASOURCE}'`;
+
+export const DOCUMENT_FIELD = "source_document_uid";
+
+/** In a query of `block`: the document of a project to which a text goes back. Its paragraph may be gone by now. */
+export const TEXT_DOCUMENT = `block.metadata ->> '$.augmentation.${DOCUMENT_FIELD}'`;
+
+/** In a query of `block` with its datastore and datasource: what such a text will tell. */
+export const FOLLOWED_DOCUMENT = `
+  CASE WHEN datasource.name = '${DERIVED_DATASOURCE}' THEN ${TEXT_DOCUMENT}
+    WHEN datastore.source_domain = 'project' THEN
+      (SELECT root.source_uid FROM block AS root WHERE root._id = block.root_id) END`;

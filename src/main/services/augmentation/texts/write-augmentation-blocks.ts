@@ -6,13 +6,16 @@ import {
 } from "../../../../../shared/augmentation/derived-sources.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { claimEarlierText } from "./claim-earlier-text.ts";
-import { SOURCE_GUID_FIELD } from "./derived-datasource.ts";
+import { DOCUMENT_FIELD, SOURCE_GUID_FIELD } from "./derived-datasource.ts";
 import type { SourceBlock } from "./hydration/load-blocks-for-hydration.ts";
 import { toDerivedUid } from "./to-derived-uid.ts";
 
 /** A text that was derived from a block. */
 export interface DerivedBlockRecord {
-  readonly source: Pick<SourceBlock, "id" | "sourceUid" | "datastoreGuid" | "followedGuid">;
+  readonly source: Pick<
+    SourceBlock,
+    "id" | "sourceUid" | "datastoreGuid" | "followedGuid" | "followedDocument"
+  >;
   readonly content: string;
   readonly entitySubtype: string;
   readonly entityVariant: string;
@@ -112,8 +115,13 @@ export function ensureAugmentationDatastore(
 
 function describe(record: DerivedBlockRecord): string {
   const { entitySubtype: subtype, entityVariant: variant, entityProperties: properties } = record;
+  const { followedGuid, followedDocument } = record.source;
   return JSON.stringify({
     entity: { type: "augmentation", subtype, variant, properties },
-    augmentation: { ...record.augmentationMetadata, [SOURCE_GUID_FIELD]: record.source.followedGuid },
+    augmentation: {
+      ...record.augmentationMetadata,
+      [SOURCE_GUID_FIELD]: followedGuid,
+      ...(followedDocument && { [DOCUMENT_FIELD]: followedDocument }),
+    },
   });
 }

@@ -1,7 +1,10 @@
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { ContextPackageEvents } from "../../../../../shared/channels/context-packages.ts";
 import { VaultEventType } from "../../../../../shared/channels/vault.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
+import { noteFolderMarked } from "../../../filesystem/vaults/folder-traces.ts";
+import { VAULT_MANIFEST_FILENAME } from "../../../filesystem/vaults/vault-manifest-filename.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { ActionRegistry } from "../../action-registry/action-registry.ts";
 import { type Caller, USER, VAULT } from "../../block-navigation/testing/start-vault-actions.ts";
@@ -17,10 +20,14 @@ interface Outcome {
 
 /** Starts the packages of a user with one vault, which has a datastore of notes. */
 export async function startContextPackages() {
-  const { contextService, dbInfra, vault } = await openTestVault(VAULT);
+  const { contextService, dbInfra, user, vault } = await openTestVault(VAULT);
   const actions = new ActionRegistry();
-  const dataPath = tempFolder();
-  const parts = { dbInfra, contextService, resolveVaultDataPath: async () => dataPath };
+  const dataPath = join(tempFolder(), "Vault");
+  mkdirSync(dataPath);
+  writeFileSync(join(dataPath, VAULT_MANIFEST_FILENAME), JSON.stringify({ vaultId: VAULT }));
+  noteFolderMarked(vault);
+  user.updatePath("environment", "vaults", [{ ...user.vaults[0]!, path: dataPath }]);
+  const parts = { dbInfra, contextService };
   const { eventBus, subsystem } = await startSubsystem((bus) => new ContextPackageSubsystem(bus, parts), {
     ActionRegistry: actions,
   });
@@ -44,6 +51,7 @@ export async function startContextPackages() {
     notes,
     subsystem,
     vault,
+    dataPath,
     packagesFolder: join(dataPath, ".kestrune/context-packages"),
     addBlock: (content: string, values: object = {}) =>
       addRow(vault, "block", { content, source_uid: content.slice(0, 20), datastore: notes, ...values }),

@@ -13,6 +13,7 @@ import {
   listKeptDatastoreFolders,
   releaseDatastoreFolder,
 } from "../../../database/vault/kept-datastore-folders.ts";
+import { openUserVault } from "../../../database/vault/open-user-vault.ts";
 import { VaultWorker } from "../../../database/worker/vault-worker.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { messageOf } from "../../../libs/message-of.ts";
@@ -22,7 +23,9 @@ import type { DatastoreInfo } from "../datastore-records.ts";
 import type { DeleteDatastoreResponse } from "../datastore-requests.ts";
 import type { DatastoreService } from "../datastore-service.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
+import type { DatastoreVectors } from "../vectors/datastore-vectors.ts";
 import { DatastoreSchedules, type ScheduledDatastore } from "./datastore-schedules.ts";
+import { deleteDependents } from "./delete-dependents.ts";
 import type { DeletionChannels } from "./deletion-announcer.ts";
 import type { DeletionOptions, ResumeDeletionOutcome } from "./deletion-records.ts";
 import {
@@ -46,7 +49,8 @@ type DatastoreName = Pick<DatastoreInfo, "_id" | "guid">;
 
 export interface DatastoreDeletionServices
   extends Pick<DatastoreServices, "logger" | "contextService" | "dbInfra">,
-    Pick<DeletionSweepServices, "cleanupEmbeddingsForDeletedBlocks" | "cleanupEmbeddingsOfTexts">,
+    Pick<DeletionSweepServices, "cleanupEmbeddingsForDeletedBlocks">,
+    Pick<DatastoreVectors, "cleanupEmbeddingsOfTexts">,
     Pick<DeletionChannels, "publishCacheInvalidation"> {
   readonly datastores: Pick<DatastoreService, "getDatastoreById">;
 }
@@ -66,7 +70,10 @@ export class DatastoreDeletionSaga {
       logger: services.logger,
       worker: new VaultWorker(services),
       cleanupEmbeddingsForDeletedBlocks: services.cleanupEmbeddingsForDeletedBlocks,
-      cleanupEmbeddingsOfTexts: services.cleanupEmbeddingsOfTexts,
+      async deleteDependents(vaultId, datastore) {
+        const vault = await openUserVault(vaultId, services);
+        await deleteDependents(vault, { datastore }, { removeVectors: services.cleanupEmbeddingsOfTexts });
+      },
       isDeletionAbortRequested: () => this.#deletionAbortRequested,
     };
   }

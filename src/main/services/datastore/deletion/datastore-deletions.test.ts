@@ -212,8 +212,8 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
     sumUp(vault, `_id = ${ofLetter}`);
     const ofNote = sumUp(vault, "content GLOB 'note number 1*'");
     vault.run("DELETE FROM block WHERE content GLOB 'letter number 7*'");
-    const preview = () => deletions.preview({ vaultId: VAULT, datastoreGuids: ["letters"] });
-    expect(await preview()).toEqual({ derivedTextCount: 2, hasOldDatabase: false });
+    const preview = () => deletions.preview({ vaultId: VAULT, datastoreIds: [LETTERS] });
+    expect(await preview()).toEqual({ derivedTextCount: 2, packageCount: 0, hasOldDatabase: false });
     writeFileSync(`${vault.raw.name}.damaged-2026-12-31T10-00-00-000Z`, "");
     expect(await preview()).toMatchObject({ hasOldDatabase: true });
 

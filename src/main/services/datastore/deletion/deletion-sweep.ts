@@ -20,7 +20,6 @@ import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
 import { NotFoundError } from "../../../filesystem/paths/file-system-errors.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
-import { listTextsOfSource, takeIntoSource } from "../../augmentation/texts/texts-of-source.ts";
 import { LinkPreviewCache } from "../../link-previews/stores/link-preview-cache.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
 import type { DeletionOptions, DeletionSweepOutcome } from "./deletion-records.ts";
@@ -59,7 +58,8 @@ export interface DeletionSweepServices {
     datastoreId: number,
     blockCount: number,
   ): Promise<unknown>;
-  cleanupEmbeddingsOfTexts(vaultId: string, blockGuids: readonly string[]): Promise<void>;
+  /** Whatever else holds texts of it. */
+  deleteDependents(vaultId: string, datastore: DatastoreToDelete): Promise<void>;
   isDeletionAbortRequested(): boolean;
 }
 
@@ -91,7 +91,7 @@ export class DeletionSweep {
   }
 
   async run(): Promise<DeletionSweepOutcome> {
-    await this.#takeDerivedTexts();
+    await this.#services.deleteDependents(this.#vaultId, this.#target.datastore);
     await this.#once("detach", async () => {});
     await this.#once("vectors", () => this.#removeDerivedData());
     const workerPool = this.#services.worker.resolveWorkerPool();
@@ -145,18 +145,6 @@ export class DeletionSweep {
       const details = { ...this.#names, error: messageOf(error) };
       this.#logger.warn(`[DatastoreService] Failed to mark ${step} step complete`, details);
     }
-  }
-
-  /** Summaries and translations go with what they were made of. */
-  async #takeDerivedTexts(): Promise<void> {
-    const { datastore } = this.#target;
-    const write = <Result>(work: (vault: QueryConnection) => Result) =>
-      writeWithoutStalling(() => this.#api.vault(this.#vaultId), work);
-    const texts = await write((vault) => listTextsOfSource(vault, datastore.guid));
-    if (texts.length === 0) return;
-    // Before they go: nothing else tells which vectors are theirs.
-    await this.#services.cleanupEmbeddingsOfTexts(this.#vaultId, texts);
-    await write((vault) => takeIntoSource(vault, datastore));
   }
 
   async #removeDerivedData(): Promise<void> {

@@ -76,13 +76,8 @@ export function renameView(vault: QueryConnection, projectId: number, viewId: st
   return { success: true };
 }
 
-/** What it holds goes with it. */
-export function deleteView(vault: QueryConnection, projectId: number, viewId: string): Outcome {
-  const found = findNamedView(vault, projectId, viewId, "The default document cannot be deleted");
-  if (!found.success) return found;
-  vault.run("DELETE FROM block WHERE _id = ?", found.row._id);
-  return { success: true };
-}
+export const findDeletableView = (vault: QueryConnection, projectId: number, viewId: string) =>
+  findNamedView(vault, projectId, viewId, "The default document cannot be deleted");
 
 function findNamedView(
   vault: QueryConnection,

@@ -9,14 +9,16 @@ import type {
 } from "../../../../../shared/projects/project-documents.ts";
 import type { Outcome, Refusal } from "../../../../../shared/projects/project-record.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { deleteDependents } from "../../datastore/deletion/delete-dependents.ts";
 import {
   datastoreWriteLockKey,
   getDatastoreWriteLock,
 } from "../../datastore/write-lock/get-datastore-write-lock.ts";
 import type { ProjectVaults } from "../project-vaults.ts";
+import { findProjectDatastore } from "../records/delete-project-rows.ts";
 import { appendBlock, deleteBlock, listBlocks, updateBlockText } from "./document-blocks.ts";
 import { type DocumentRoot, findDocumentRoot, isUsable } from "./document-root.ts";
-import { createView, deleteView, listViews, NO_DATASTORE, renameView } from "./document-views.ts";
+import { createView, findDeletableView, listViews, NO_DATASTORE, renameView } from "./document-views.ts";
 import { findInDocuments } from "./find-in-documents.ts";
 import { keepPersonsText, type OpenDocument } from "./keep-persons-text.ts";
 import { listLatestDocuments } from "./list-latest-documents.ts";
@@ -164,9 +166,16 @@ export class ProjectDocuments {
   }
 
   deleteDocumentView(vaultId: string, projectId: number, viewId: string): Promise<Outcome> {
-    return this.#change(vaultId, "deleteDocumentView", "Failed to delete document", (rows) =>
-      deleteView(rows, projectId, viewId),
-    );
+    return this.vaults.work(vaultId, "deleteDocumentView", "Failed to delete document", async (vault) => {
+      const found = findDeletableView(vault.connect(), projectId, viewId);
+      if (!found.success) return found;
+      const datastore = findProjectDatastore(vault.connect(), projectId)!;
+      const { _id: documentId } = found.row;
+      // What it holds goes with it.
+      const deleteRows = (rows: QueryConnection) => rows.run("DELETE FROM block WHERE _id = ?", documentId);
+      await deleteDependents(vault, { datastore, documentId }, { deleteRows });
+      return { success: true };
+    });
   }
 
   /** For the person alone: what is written in projects stays out of all searches of assistants and programs. */

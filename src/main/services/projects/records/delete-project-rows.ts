@@ -2,16 +2,13 @@ import { randomUUID } from "node:crypto";
 import { DELETED_PROJECT_DATASOURCE } from "../../../../../shared/projects/deleted-project.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { EVENT_TYPE_IDS } from "../../../database/vault/schema/event-tables.ts";
-import { takeIntoSource } from "../../augmentation/texts/texts-of-source.ts";
 import { deleteAllMembers } from "./project-members.ts";
 
 /**
- * Deletes a project with its documents and what was derived from them, and nothing that its rules name. To be called in a
- * transaction. The project's datasource is its alone, and whatever is the project's goes with it.
+ * Deletes a project with its documents, and nothing that its rules name. To be called in a transaction. The project's datasource is its alone, and whatever is the project's goes with it.
  */
 export function deleteProjectCascadeSync(vault: QueryConnection, projectId: number): void {
   const datastore = findProjectDatastore(vault, projectId);
-  if (datastore) takeIntoSource(vault, datastore);
   const { changes } = vault.run(
     `DELETE FROM datasource WHERE _id = (
        SELECT datastore.datasource FROM project JOIN datastore ON datastore._id = project.datastore_id

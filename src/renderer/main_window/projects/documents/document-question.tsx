@@ -1,10 +1,10 @@
 import { useState } from "react";
 import type { DocumentView } from "../../../../../shared/projects/project-documents.ts";
 import type { OfProject } from "../../../../../shared/projects/project-requests.ts";
-import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
 import { TextField } from "../../primitives/field.tsx";
 import { FormDialog } from "../../primitives/form-dialog.tsx";
-import { createDocument, deleteDocument, renameDocument } from "./use-documents.ts";
+import { DeleteDocumentDialog } from "./delete-document-dialog.tsx";
+import { createDocument, renameDocument } from "./use-documents.ts";
 
 /** What the user is asked about the documents of a project. */
 export type DocumentQuestion =
@@ -12,25 +12,18 @@ export type DocumentQuestion =
 
 interface DocumentDialogProps {
   readonly project: OfProject;
+  readonly datastoreId: number;
   readonly question: DocumentQuestion;
   readonly onCreated: (document: DocumentView) => void;
   readonly onClose: () => void;
 }
 
-export function DocumentDialog({ project, question, onCreated, onClose }: DocumentDialogProps) {
+export function DocumentDialog({ project, datastoreId, question, onCreated, onClose }: DocumentDialogProps) {
   const document = question.kind === "create" ? undefined : question.document;
   const [name, setName] = useState(document?.name ?? "");
   if (document && question.kind === "delete") {
-    return (
-      <ConfirmDialog
-        title={`Delete “${document.name}”?`}
-        consequence="All that is written in it is deleted too. This can’t be undone."
-        confirmLabel="Delete document"
-        failure="The document could not be deleted."
-        onConfirm={() => deleteDocument(project, document)}
-        onClose={onClose}
-      />
-    );
+    const ofProject = { project, datastoreId };
+    return <DeleteDocumentDialog {...ofProject} document={document} onClose={onClose} />;
   }
   const submit = async () => {
     if (document) await renameDocument(project, document, name);

@@ -1,7 +1,7 @@
 import { isRecord, parseRecord } from "../../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { withReadableContent } from "../../../../database/vault/readable-content.ts";
-import { FOLLOWED_GUID } from "../derived-datasource.ts";
+import { FOLLOWED_DOCUMENT, FOLLOWED_GUID } from "../derived-datasource.ts";
 
 export interface SourceBlock {
   readonly id: number;
@@ -13,6 +13,8 @@ export interface SourceBlock {
   readonly datastoreGuid: string;
   /** The source that everything derived from it follows. Null for texts whose source is gone. */
   readonly followedGuid: string | null;
+  /** The same for a document of a project. */
+  readonly followedDocument?: string | null;
   /** The file that the block shows. */
   readonly resourceUri?: string;
 }
@@ -26,7 +28,8 @@ const RESOURCE = /res:\/\/[0-9a-f]{6,64}\.[0-9a-z]+/i;
 
 const BLOCKS = `
   SELECT block._id, source_uid AS sourceUid, block.content, block.metadata,
-    datastore._id AS datastoreId, datastore.guid AS datastoreGuid, ${FOLLOWED_GUID} AS followedGuid
+    datastore._id AS datastoreId, datastore.guid AS datastoreGuid, ${FOLLOWED_GUID} AS followedGuid,
+    ${FOLLOWED_DOCUMENT} AS followedDocument
   FROM block JOIN datastore ON datastore._id = block.datastore
     LEFT JOIN datasource ON datasource._id = datastore.datasource
   WHERE block._id IN (SELECT value FROM json_each(?))`;
