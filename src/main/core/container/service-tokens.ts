@@ -20,6 +20,7 @@ import type { LocalLlamaStatusStore } from "../../services/embeddings/local-llam
 import type { QueryEmbeddings } from "../../services/embeddings/query/lazy-query-embedding.ts";
 import type { PersistableEventRegistry } from "../../services/event-store/persistable-event-registry.ts";
 import type { ExportV2Subsystem } from "../../services/export/export-v2-subsystem.ts";
+import type { ExternalAgentRuntimeSubsystem } from "../../services/external-agent/external-agent-runtime-subsystem.ts";
 import type { FidelityAnalysisSubsystem } from "../../services/fidelity/fidelity-analysis-subsystem.ts";
 import type { GraphSubsystem } from "../../services/graph/graph-subsystem.ts";
 import type { InboxSubsystem } from "../../services/inbox/inbox-subsystem.ts";
@@ -90,7 +91,9 @@ export const ServiceTokens = {
   // agent and models
   AgentService: new ServiceToken<AgentService>("agent-service"),
   AgentRestart: new ServiceToken<{ restartAgents(): Promise<void> }>("agent-restart"),
-  ExternalAgentRuntimeSubsystem: new ServiceToken("external-agent-runtime-subsystem"),
+  ExternalAgentRuntimeSubsystem: new ServiceToken<ExternalAgentRuntimeSubsystem>(
+    "external-agent-runtime-subsystem",
+  ),
   ModelCatalogSubsystem: new ServiceToken<ModelCatalogSubsystem>("model-catalog-subsystem"),
   ManagedLlamaServerRuntime: new ServiceToken<ManagedLlamaServerRuntime>("managed-llama-server-runtime"),
   LocalLlamaStatusStore: new ServiceToken<Pick<LocalLlamaStatusStore, "clear" | "getSnapshot">>(

@@ -103,10 +103,20 @@ export class AugmentationSubsystem
     this.#runtimeShutdownInProgress = true;
     this.#stopping.resolve();
     for (const unsubscribe of this.#unsubscribers.splice(0)) unsubscribe();
-    const service = await this.#loading?.catch(() => undefined);
-    await service?.shutdown();
+    await this.stopJobs();
     await super.shutdown();
     this.logger.info("AugmentationSubsystem shut down");
+  }
+
+  /** For an application that its user still has to close. Running jobs go on at the next start. */
+  async stopJobs(): Promise<void> {
+    const service = await this.#loading?.catch(() => undefined);
+    await service?.shutdown();
+  }
+
+  /** For whoever has deleted them: texts that are still being written go to nobody any more. */
+  async readConsentsAnew(): Promise<void> {
+    (await this.#texts)?.readConsentsAnew();
   }
 
   registerRunner(augmentationType: AugmentationType, runner: AugmentationRunner): void {

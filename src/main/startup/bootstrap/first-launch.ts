@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { NAMELESS_USER } from "../../../../shared/user-data/nameless-user.ts";
 import type { DatabaseAPI } from "../../database/database-api.ts";
 import { initializeVaultDatabase } from "../../database/vault/initialize-vault-database.ts";
 import { vaultDatabasePath } from "../../database/vault/probe-vault-database.ts";
@@ -8,9 +9,6 @@ import { messageOf } from "../../libs/message-of.ts";
 import { BootstrapError, type BootstrapErrorCode } from "./bootstrap-error.ts";
 import { bootstrapLogger } from "./bootstrap-logger.ts";
 import type { FirstLaunchResult } from "./bootstrap-result.ts";
-
-const DISPLAY_NAME = "Default User";
-const PLACEHOLDER_EMAIL = "user@localhost";
 
 /** An unreadable registry is a failure: taken for an empty one, it would be set up a second time. */
 export function checkFirstLaunch(api: DatabaseAPI): boolean {
@@ -43,7 +41,7 @@ export async function setupFirstLaunch(
   bootstrapLogger.info("[Bootstrap] First launch setup complete", { userId, vaultId, dataPath });
   return {
     wasFirstLaunch: true,
-    defaultUser: { id: userId, username: DISPLAY_NAME },
+    defaultUser: { id: userId, username: NAMELESS_USER.display_name },
     defaultVault: { id: vaultId, name: vaultName, path: dataPath },
   };
 }
@@ -67,21 +65,24 @@ interface FirstRows {
 // Both or none: with a user alone, later starts would not count as the first and the vault would never come.
 function addUserWithVault(api: DatabaseAPI, { userId, vaultId, vaultName, dataPath }: FirstRows): void {
   const actors = api.get("actors.db");
+  const { email, first_name, last_name, display_name } = NAMELESS_USER;
   const now = Date.now();
   actors.transaction(() => {
     bootstrapLogger.info("[Bootstrap] Creating default user");
     actors.run(
       `INSERT INTO users (id, email, first_name, last_name, display_name, onboarded, onboarding_step,
          created_at, updated_at, active)
-       VALUES (?, ?, 'Default', 'User', ?, 0, 0, ?, ?, 1)`,
+       VALUES (?, ?, ?, ?, ?, 0, 0, ?, ?, 1)`,
       userId,
-      PLACEHOLDER_EMAIL,
-      DISPLAY_NAME,
+      email,
+      first_name,
+      last_name,
+      display_name,
       now,
       now,
     );
-    bootstrapLogger.info("[Bootstrap] Default user created", { userId, displayName: DISPLAY_NAME });
-    // Whoever had only the profile deleted keeps the vaults, which nobody could open without an owner.
+    bootstrapLogger.info("[Bootstrap] Default user created", { userId, displayName: display_name });
+    // An earlier version deleted the user with the profile. Nobody could open the vaults without an owner.
     actors.run("UPDATE vaults SET owner_id = ?, active = 0 WHERE owner_id IS NULL", userId);
     bootstrapLogger.info("[Bootstrap] Creating default vault", {
       vaultId,

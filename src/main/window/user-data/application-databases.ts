@@ -52,8 +52,8 @@ export function locateDatabase(name: string): string {
   return join(getCommonUserPath("database"), name);
 }
 
-/** Runs a deletion in the registry of users, agents and vaults, and answers how many rows are gone. */
-export function deleteActorRows(sql: string, ...parameters: unknown[]): number {
+/** Changes the registry of users, agents and vaults, and answers how many rows that concerned. */
+export function changeActorRows(sql: string, ...parameters: unknown[]): number {
   return createSystemDatabaseAPI()
     .get("actors.db")
     .run(sql, ...parameters).changes;

@@ -8,7 +8,7 @@ import { overwriteDeletedTexts } from "../../database/overwriting/overwrite-dele
 import { messageOf } from "../../libs/message-of.ts";
 import { eraseEventsOfAgents } from "../../services/agent/forgetting/erase-events.ts";
 import { EVENT_STORE_DATABASE } from "../../services/event-store/start-event-store.ts";
-import { closeDatabases, deleteActorRows, locateDatabase, settle } from "./application-databases.ts";
+import { changeActorRows, closeDatabases, locateDatabase, settle } from "./application-databases.ts";
 import { attemptStep, type ClearingDetails, clearWithDetails } from "./clearing-details.ts";
 import { deleteDatabaseFileSet } from "./delete-database-file-set.ts";
 import { discardFolder, refuseLinkedFolder } from "./discarded-data.ts";
@@ -45,17 +45,17 @@ function deleteAgentsData(): Promise<ClearCategoryResult> {
     }
     await attemptStep(errors, "Failed to overwrite the events of agents", overwriteAgentEvents);
     await attemptStep(errors, "Failed to delete execution contexts", () => {
-      details.executionContextsDeleted = deleteActorRows(
+      details.executionContextsDeleted = changeActorRows(
         "DELETE FROM execution_contexts WHERE owner_type = 'agent'",
       );
     });
     await attemptStep(errors, "Failed to delete agent prompts", () => {
-      details.agentPromptsDeleted = deleteActorRows(
+      details.agentPromptsDeleted = changeActorRows(
         "DELETE FROM prompts WHERE prompt_type = 'agent' OR owner_type = 'agent'",
       );
     });
     await attemptStep(errors, "Failed to delete agents", () => {
-      details.agentsDeleted = deleteActorRows("DELETE FROM agents WHERE is_system = 0 OR is_system IS NULL");
+      details.agentsDeleted = changeActorRows("DELETE FROM agents WHERE is_system = 0 OR is_system IS NULL");
     });
     await attemptStep(errors, "Failed to delete the files of agents", async () => {
       const workspaces = join(getCommonUserPath("config"), "agent-workspaces");

@@ -1,50 +1,33 @@
 import type { ClearCategoryResult } from "../../../../shared/channels/system.ts";
+import { NAMELESS_USER } from "../../../../shared/user-data/nameless-user.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
 import { createSystemFileSystemAPI } from "../../filesystem/api/create-system-file-system-api.ts";
 import { UserIdSchema } from "../../services/users/user.ts";
-import { closeOwnDatabase, deleteActorRows, locateDatabase, settle } from "./application-databases.ts";
+import { changeActorRows, closeOwnDatabase, locateDatabase, settle } from "./application-databases.ts";
 import { attemptStep, type ClearingDetails, clearWithDetails } from "./clearing-details.ts";
 import { deleteDatabaseFileSet } from "./delete-database-file-set.ts";
 
+/** Only the name, the mail address and the photo go: agents, settings and vaults hang on the user. */
 export function clearUserProfileData(): Promise<ClearCategoryResult> {
   return clearWithDetails("user profile data", async (details) => {
     const errors: string[] = [];
     if (!(await clearSessionsData(details))) {
       errors.push(`Sessions: ${details.sessionDbDeleteError || "session.db could not be deleted"}`);
     }
-    const user = findActiveUser();
-    if (!user) {
+    const userId = findActiveUserId();
+    if (!userId) {
       details.userFound = false;
       return { success: false, error: "No active user found to clear" };
     }
-    details.userId = user.id;
-    details.userEmail = user.email;
-    await attemptStep(errors, "Failed to delete execution contexts", () => {
-      details.executionContextsDeleted = deleteActorRows(
-        "DELETE FROM execution_contexts WHERE owner_type = 'user' AND owner_id = ?",
-        user.id,
-      );
-    });
-    await attemptStep(errors, "Failed to delete user prompts", () => {
-      details.userPromptsDeleted = deleteActorRows(
-        "DELETE FROM prompts WHERE prompt_type = 'user' OR (owner_type = 'user' AND owner_id = ?)",
-        user.id,
-      );
-    });
+    details.userId = userId;
     details.profileDirectoryDeleted = false;
     await attemptStep(errors, "Failed to delete profile directory", () =>
-      deleteProfileFolder(user.id, details),
+      deleteProfileFolder(userId, details),
     );
-    details.userRecordDeleted = false;
-    await attemptStep(errors, "Failed to delete user record", () => {
-      details.userRecordDeleted = deleteActorRows("DELETE FROM users WHERE id = ?", user.id) > 0;
-    });
-    return {
-      success: errors.length === 0 && details.userRecordDeleted === true,
-      ...(errors.length > 0 && { error: errors.join("; ") }),
-    };
+    await attemptStep(errors, "Failed to delete user record", () => emptyUser(userId));
+    return { success: errors.length === 0, ...(errors.length > 0 && { error: errors.join("; ") }) };
   });
 }
 
@@ -64,10 +47,25 @@ async function clearSessionsData(details: ClearingDetails): Promise<boolean> {
   return deleteDatabaseFileSet(sessionDbPath, details, "sessionDb");
 }
 
-function findActiveUser(): { id: string; email: string } | undefined {
-  return createSystemDatabaseAPI()
+function findActiveUserId(): string | undefined {
+  const user = createSystemDatabaseAPI()
     .get("actors.db")
-    .get("SELECT id, email FROM users WHERE active = 1 LIMIT 1");
+    .get<{ id: string }>("SELECT id FROM users WHERE active = 1 LIMIT 1");
+  return user?.id;
+}
+
+function emptyUser(userId: string): void {
+  const { email, first_name, last_name, display_name } = NAMELESS_USER;
+  changeActorRows(
+    `UPDATE users SET email = ?, first_name = ?, last_name = ?, display_name = ?, profile_image_path = NULL,
+       thumbnail_image_path = NULL, profile_image_mime_type = NULL, updated_at = ? WHERE id = ?`,
+    email,
+    first_name,
+    last_name,
+    display_name,
+    Date.now(),
+    userId,
+  );
 }
 
 async function deleteProfileFolder(userId: string, details: ClearingDetails): Promise<void> {

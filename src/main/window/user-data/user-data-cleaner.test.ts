@@ -11,6 +11,7 @@ import { dirname, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { CLEAR_DATA_CATEGORIES } from "../../../../shared/user-data/clear-data-categories.ts";
+import { NAMELESS_USER } from "../../../../shared/user-data/nameless-user.ts";
 import type { Shell } from "../../../shell/api/shell.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
@@ -19,6 +20,7 @@ import { setAsideDatabase } from "../../database/set-aside-database.ts";
 import { addRow } from "../../database/testing/add-row.ts";
 import { AppStorageAdapter } from "../../filesystem/adapters/app-storage-adapter.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
+import { SettingsService } from "../../services/settings/settings-service.ts";
 import { bindServices } from "../../services/testing/bind-services.ts";
 import { startVaults } from "../../services/vault/testing/start-vaults.ts";
 import { UserDataCleaner } from "./user-data-cleaner.ts";
@@ -71,13 +73,12 @@ describe("clearing by category", () => {
     ["userProfile", ["session.db"]],
     ["activityLog", ["eventstore.db"]],
     ["secretsAndTokens", ["secrets.db"]],
-    ["settingsAndPreferences", ["settings.db"]],
   ])("deletes the databases of the category and no other: %s", async (category, deleted) => {
     const answer = await clear(category, "everything", category);
     expect(answer).toMatchObject({ success: true, restartRequired: true });
     expect(Object.keys(answer.results)).toEqual([category]);
     expect(databases()).toEqual(DATABASES.filter((name) => !deleted.includes(name)));
-    expect(await clear(category)).toMatchObject({ success: category !== "userProfile" });
+    expect(await clear(category)).toMatchObject({ success: true });
   });
 
   it("has the assistant begin anew once its data is gone", async () => {
@@ -116,7 +117,6 @@ describe("clearing by category", () => {
       addRow(actors(), "execution_contexts", { id, owner_type: type, owner_id: id });
       addRow(actors(), "prompts", { id, owner_type: type, owner_id: id });
     }
-    for (const user of ["anna", "ben"]) write(inConfig("profiles", user, "photo.png"));
     const idsIn = (table: string) =>
       actors()
         .all<{ id: string }>(`SELECT id FROM ${table} ORDER BY id`)
@@ -133,17 +133,64 @@ describe("clearing by category", () => {
     expect(idsIn("agents")).not.toContain("own");
     expect(idsIn("execution_contexts")).toEqual(["anna", "ben"]);
     expect(idsIn("users")).toEqual(["anna", "ben"]);
+  });
 
-    await clear("userProfile");
-    expect(idsIn("users")).toEqual(["ben"]);
-    expect(idsIn("execution_contexts")).toEqual(["ben"]);
-    expect(idsIn("prompts")).toContain("ben");
+  it("takes a person's name, mail address and photo, and leaves all that hangs on the user", async () => {
+    addRow(actors(), "agents", { id: "own", instructions: "Rhyme.", owner_id: "anna" });
+    addRow(actors(), "user_settings", { id: "settings", user_id: "anna", feature_flags: '{"switch":false}' });
+    await installation.create("Letters");
+    const hanging = () => actors().all("SELECT * FROM agents, user_settings, vaults");
+    const before = hanging();
+    actors().run("UPDATE users SET profile_image_path = 'photo.png', onboarded = 1");
+    for (const user of ["anna", "ben"]) write(inConfig("profiles", user, "photo.png"));
+
+    expect(await clear("userProfile")).toMatchObject({ success: true });
+    expect(actors().all("SELECT * FROM users ORDER BY id")).toMatchObject([
+      { id: "anna", active: 1, onboarded: 1, ...NAMELESS_USER, profile_image_path: null },
+      { id: "ben", email: "ben@localhost", profile_image_path: "photo.png" },
+    ]);
+    expect(before).toHaveLength(1);
+    expect(hanging()).toEqual(before);
     expect(readdirSync(inConfig("profiles"))).toEqual(["ben"]);
-    expect((await clear("userProfile")).results.userProfile).toMatchObject({
-      success: false,
-      error: "No active user found to clear",
-      details: { userFound: false, sessionDbDeleted: true },
+  });
+
+  it("deletes settings with all that was allowed, and forgets nothing that was forbidden", async () => {
+    const settings = new SettingsService();
+    const limits = { dailyMaxUsd: 5, maxCostUsd: null };
+    settings.setGlobalSetting("assistantSpendingLimits", limits);
+    settings.setGlobalSetting("renderAliases", false);
+    addRow(actors(), "user_settings", {
+      user_id: "anna",
+      feature_flags: '{"embedding-enabled":true,"mcp-bridge-enabled":false}',
+      preferences: '{"embedding-left-out":["diary"],"color-mode":"dark"}',
     });
+    const policies = '{"export":"allow","delete":"block","read":"confirm"}';
+    addRow(actors(), "agents", { id: "connection", autonomy_memory: null, action_policies: policies });
+    addRow(actors(), "agents", { id: "damaged", autonomy_memory: '{"export":{}}', action_policies: "{" });
+    const consents = ["external-agent/consents.json", "augmentation/egress-consent.json"].map((name) =>
+      inConfig(name),
+    );
+    consents.forEach(write);
+    const readConsentsAnew = vi.fn(async () => {});
+    const removeProjectAgentById = vi.fn(async () => {});
+    bindServices({ AugmentationSubsystem: { readConsentsAnew }, AgentService: { removeProjectAgentById } });
+
+    expect(await clear("settingsAndPreferences")).toMatchObject({ success: true, restartRequired: true });
+    expect(new SettingsService().getAllGlobalSettings()).toEqual({ assistantSpendingLimits: limits });
+    expect(
+      readdirSync(inConfig("database")).filter((name) => /^settings.*(reset|damaged)/.test(name)),
+    ).toEqual([]);
+    expect(actors().all("SELECT feature_flags, preferences FROM user_settings")).toEqual([
+      { feature_flags: '{"mcp-bridge-enabled":false}', preferences: '{"embedding-left-out":["diary"]}' },
+    ]);
+    const rights = "SELECT autonomy_memory AS grants, action_policies AS policies FROM agents ORDER BY id";
+    expect(actors().all(rights)).toEqual([
+      { grants: null, policies: '{"delete":"block","read":"confirm"}' },
+      { grants: null, policies: "{" },
+    ]);
+    expect(consents.map(existsSync)).toEqual([false, false]);
+    expect(readConsentsAnew).toHaveBeenCalledOnce();
+    expect(removeProjectAgentById.mock.calls).toEqual([["connection"], ["damaged"]]);
   });
 
   it("says which category could not be cleared, and clears the others", async () => {

@@ -181,6 +181,10 @@ export class DerivedTexts {
     return readEgressConsent(this.#identify(request), this.#consentParts);
   }
 
+  readConsentsAnew(): void {
+    this.#consents.readAnew();
+  }
+
   async listConsents(): Promise<EgressConsents> {
     const { userId, vaultId } = this.#identify({});
     return { consents: await this.#consents.list(userId, vaultId) };

@@ -7,7 +7,8 @@ export interface LeftOutParts {
   readonly getUserId: () => string | null;
 }
 
-const PREFERENCE = "embedding-left-out";
+/** Under which the user's preferences list them. */
+export const LEFT_OUT_PREFERENCE = "embedding-left-out";
 
 /** The datastores that the user doesn't want to be embedded, by guid: also a vault that is rebuilt keeps to it. */
 export class LeftOutDatastores {
@@ -20,7 +21,7 @@ export class LeftOutDatastores {
   async list(): Promise<ReadonlySet<string>> {
     const userId = this.#parts.getUserId();
     const settings = userId ? await this.#parts.getSettingsStorage()?.getUserSettings(userId) : undefined;
-    const guids = settings?.preferences[PREFERENCE];
+    const guids = settings?.preferences[LEFT_OUT_PREFERENCE];
     return new Set(Array.isArray(guids) ? guids.map(String) : []);
   }
 
@@ -31,6 +32,6 @@ export class LeftOutDatastores {
     const guids = new Set(await this.list());
     if (isLeftOut) guids.add(datastoreGuid);
     else guids.delete(datastoreGuid);
-    await storage.updateUserSettings(userId, { preferences: { [PREFERENCE]: [...guids] } });
+    await storage.updateUserSettings(userId, { preferences: { [LEFT_OUT_PREFERENCE]: [...guids] } });
   }
 }

@@ -1,3 +1,4 @@
+import { NAMELESS_USER } from "../../../../../shared/user-data/nameless-user.ts";
 import type { UpdateUserProfileRequest } from "../../../../main/services/users/user-service-channel-config.ts";
 import { nameOf } from "../../profile/profile-names.ts";
 import { ProfilePhoto } from "../../profile/profile-photo.tsx";
@@ -6,9 +7,6 @@ import { useAccount } from "../../queries/account.ts";
 import { SettingsPage } from "../setting-list.tsx";
 import { findMailFault } from "./find-mail-fault.ts";
 import { SavedTextField } from "./saved-text-field.tsx";
-
-/** Every user has one stored. */
-const NO_MAIL_ADDRESS = "user@localhost";
 
 /** Nothing as long as there is only what stands for the user’s own word. */
 const givenOr = (placeholder: string, text: string | null): string =>
@@ -40,14 +38,14 @@ export function ProfileSettings() {
             label="First name"
             autoComplete="given-name"
             maxLength={100}
-            value={givenOr("Default", user.first_name)}
+            value={givenOr(NAMELESS_USER.first_name, user.first_name)}
             onSave={saveAs("firstName")}
           />
           <SavedTextField
             label="Last name"
             autoComplete="family-name"
             maxLength={100}
-            value={givenOr("User", user.last_name)}
+            value={givenOr(NAMELESS_USER.last_name, user.last_name)}
             onSave={saveAs("lastName")}
           />
         </div>
@@ -57,9 +55,9 @@ export function ProfileSettings() {
           type="email"
           autoComplete="email"
           maxLength={320}
-          value={givenOr(NO_MAIL_ADDRESS, user.email)}
+          value={givenOr(NAMELESS_USER.email, user.email)}
           findFault={findMailFault}
-          onSave={(text) => saveAs("email")(text || NO_MAIL_ADDRESS)}
+          onSave={(text) => saveAs("email")(text || NAMELESS_USER.email)}
         />
       </div>
     </SettingsPage>

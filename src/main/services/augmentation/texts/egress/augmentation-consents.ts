@@ -46,6 +46,11 @@ export class AugmentationConsents {
     await (await this.#open()).revokeAndPersist(toConsentRequest(destination));
   }
 
+  /** For whoever has deleted the file: nothing that was in it holds any more. */
+  readAnew(): void {
+    this.#store = undefined;
+  }
+
   /** What holds now, the latest last. */
   async list(userId: string, vaultId: string): Promise<EgressConsents["consents"]> {
     const receipts = (await this.#open()).list();
