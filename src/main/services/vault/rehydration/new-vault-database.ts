@@ -1,11 +1,10 @@
-import { existsSync, renameSync, rmSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { replaceDatabase } from "../../../database/set-aside-database.ts";
 import { removeUnfinished } from "./remove-unfinished.ts";
 
 const NEW_DATABASE = "rehydrate-new.db";
-const LOG_FILES = ["-wal", "-shm", "-journal"];
 
 /**
  * The file of a vault database that is being built beside the one that is in use, if there is any. Nobody else opens it
@@ -31,10 +30,9 @@ export class NewVaultDatabase {
 
   /** Takes the place of the old database, whose connections must be closed. Gives the path under which that is kept. */
   takePlace(): string | undefined {
-    if (existsSync(this.#finalPath)) return replaceDatabase(this.#finalPath, this.path);
-    for (const ending of LOG_FILES) rmSync(this.#finalPath + ending, { force: true });
-    renameSync(this.path, this.#finalPath);
-    return undefined;
+    const hasOld = existsSync(this.#finalPath);
+    const keptPath = replaceDatabase(this.#finalPath, this.path);
+    return hasOld ? keptPath : undefined;
   }
 
   /** Leaves nothing of a database that has not taken its place. */
