@@ -4,6 +4,7 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { connect, type Table } from "@lancedb/lancedb";
 import { collectionSchema } from "../src/main/services/vectors/lancedb/collection-rows.ts";
+import { shortContentHash } from "../src/main/services/vectors/semantic/short-content-hash.ts";
 import { lanceQuery } from "../src/main/services/vectors/workers/lance-operations.ts";
 import { measureRoad } from "./support/embedding-road.ts";
 import { makeTemporaryFolder } from "./support/temporary-folder.ts";
@@ -70,7 +71,7 @@ async function addBare(table: Table, ids: readonly string[], slice = BARE_SLICE)
           blockId: `block ${id}`,
           vaultId: VAULT,
           datastoreId: "mail",
-          document: textOf(id),
+          document: shortContentHash(textOf(id)),
           vector: vectors[index % BARE_SLICE],
           createdAt: 1,
           updatedAt: 1,

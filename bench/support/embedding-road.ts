@@ -20,6 +20,7 @@ import {
 } from "../../src/main/services/embeddings/testing/embedding-application.ts";
 import { getFlagCache } from "../../src/main/services/settings/flag-cache.ts";
 import { collectionSchema } from "../../src/main/services/vectors/lancedb/collection-rows.ts";
+import { shortContentHash } from "../../src/main/services/vectors/semantic/short-content-hash.ts";
 import { measure } from "./measure.ts";
 
 const DIMENSION = 768;
@@ -63,7 +64,7 @@ async function writeBare(folder: string, blocks: number) {
         blockId: `block ${id}`,
         vaultId: VAULT,
         datastoreId: DATASTORE,
-        document: textOf(id),
+        document: shortContentHash(textOf(id)),
         vector: embeddings[index],
         createdAt: 1,
         updatedAt: 1,
