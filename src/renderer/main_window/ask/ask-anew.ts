@@ -38,7 +38,7 @@ export async function askAnew(
   // Before the branch is made: the files lie with the former conversation.
   const attachmentRefs = await attachAgain(attachments);
   const { id, messageCount } = await ask(AgentIpcChannel.BRANCH_THREAD, { threadId, messageId });
-  const branch = { id, messageCount, formerId: threadId };
+  const branch = { id, messageCount, formerId: threadId, formerStatus: former?.status ?? "active" };
   const question = {
     threadId: id,
     prompt: changedText,
