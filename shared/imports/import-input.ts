@@ -36,6 +36,10 @@ export interface ImportRequestMetadata {
   readonly originalDatasourceName?: string;
   /** Where the user knows the source from, when the import reads a copy that is gone afterwards. */
   readonly originalSourceUri?: string;
+  /** Where the folder lay of which a copy is read. */
+  readonly copiedFrom?: string;
+  /** Whether that copy has all that the source holds. */
+  readonly isWholeSource?: boolean;
   /**
    * The imports of exports of the same account that were asked for just before. If one of them has made a source by the
    * time that this one has its turn, it goes on with that; otherwise it makes the source itself.

@@ -6,7 +6,6 @@ import { isSamePlace } from "../../../../../shared/datasources/is-same-place.ts"
 import { eventDataDir } from "../../../features/import-v2/packages/event-folders.ts";
 import { namesInArchive } from "../../../features/import-v2/packages/source-manifest.ts";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
-import { isPacked } from "../../../features/import-v2/shared/source-files/place-of.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
 import { countEntriesOfFiles } from "./list-files-of-entries.ts";
 import { followImports, type ImportBehind } from "./list-imports-behind.ts";
@@ -18,6 +17,7 @@ export interface CountingCopy {
   readonly sequence: number;
   /** Below the event's `data`, and as entries tell that they came from it. */
   readonly name: string;
+  /** Whether it holds several files of the source. */
   readonly isFolder: boolean;
 }
 
@@ -66,7 +66,7 @@ export async function findCountingCopies(datastore: PrunedDatastore): Promise<Co
       const isThere = await pathExists(join(eventDataDir(datastore.datastoreDir, sequence), name));
       if (isThere) names.push(name);
       if (newer.some((other) => replaces(other, each, name, importer))) continue;
-      if (isThere) copies.push({ sequence, name, isFolder: manifest!.archive.directory !== undefined });
+      if (isThere) copies.push({ sequence, name, isFolder: isFolderOfFiles(each, importer) });
       else gone.push({ sequence, name });
     }
     newer.push({ ...each, names });
@@ -94,15 +94,15 @@ const isAtSamePlace = (one: ImportBehind, other: ImportBehind, importer: Importe
   one.place !== undefined && other.place !== undefined && isSamePlace(one.place, other.place, importer);
 
 /** Exports don't, though two of them may have lain at one place. */
-const goesOnChanging = ({ place = "", manifest }: ImportBehind, importer: Importer): boolean =>
+const goesOnChanging = ({ archive, manifest }: ImportBehind, importer: Importer): boolean =>
+  archive === undefined &&
   (importer.guide.mainFile?.isInUse === true ||
-    (manifest?.archive.directory !== undefined && (importer.follows !== undefined || hasPlace(importer)))) &&
-  !isPacked(place);
+    (manifest?.archive.directory !== undefined && (importer.follows !== undefined || hasPlace(importer))));
 
 /** A mailbox, for example, is one file also where it is a folder. */
 const isFolderOfFiles = (
   { manifest }: ImportBehind,
-  { supportsDirectory, supportsMultipleFiles }: Importer,
+  { supportsDirectory, supportsMultipleFiles }: Partial<Importer> = {},
 ): boolean =>
   manifest?.archive.directory !== undefined &&
   (supportsDirectory !== "both" || supportsMultipleFiles === true);

@@ -10,6 +10,7 @@ import { findReconstructableTip } from "../../../features/import-v2/packages/his
 import { findRewindTarget } from "../../../features/import-v2/packages/history/former-events.ts";
 import type { SourceManifest } from "../../../features/import-v2/packages/source-manifest.ts";
 import { SOURCE_MANIFEST_FILENAME } from "../../../features/import-v2/shared/source-archive-files.ts";
+import { isPacked } from "../../../features/import-v2/shared/source-files/place-of.ts";
 import { normalizeSourceUri } from "../normalize-source-uri.ts";
 import { traceReturns } from "../rewind/trace-returns.ts";
 import { mayBePartlyUnread } from "./may-be-partly-unread.ts";
@@ -20,6 +21,8 @@ export interface ImportBehind {
   readonly sequence: number;
   /** The file or folder that was read. Nothing for several files, and where nobody knows it any more. */
   readonly place?: string;
+  /** The archive from which that was unpacked. */
+  readonly archive?: string;
   /** What it has kept of that. Nothing without a copy. */
   readonly manifest?: SourceManifest;
   /** Whether the copy was given up since newer ones had all of it, and these still count. */
@@ -50,7 +53,8 @@ const PackageSchema = z.object({
 const selectBefore = (table: "event_import" | "event_update") => `
   SELECT * FROM (
     SELECT event_sequence AS sequence, iif(json_valid(metadata), coalesce(
-      nullif(metadata ->> '$.sourceUri', ''), metadata ->> '$.originalSourceUri'), NULL) AS place
+      nullif(metadata ->> '$.sourceUri', ''), metadata ->> '$.originalSourceUri'), NULL) AS place,
+      iif(json_valid(metadata), metadata ->> '$.originalSourceUri', NULL) AS original
     FROM ${table} WHERE datastore_guid = $guid AND event_sequence < $before ORDER BY event_sequence DESC LIMIT 1)`;
 const FIND_BEFORE = `
   ${selectBefore("event_import")} UNION ALL ${selectBefore("event_update")} ORDER BY sequence DESC LIMIT 1`;
@@ -62,6 +66,7 @@ const FIND_REBUILT = `
 interface Found {
   readonly sequence: number;
   readonly place?: string | null;
+  readonly original?: string | null;
   /** Whether the source has gone back to a state that had this one, or an older one. */
   readonly hasGoneBack: boolean;
 }
@@ -139,7 +144,7 @@ export async function readKeptManifest(
 /** Nothing when it has read no source. */
 async function readImport(
   { datastoreDir }: PrunedDatastore,
-  { sequence, place: chosen, hasGoneBack }: Found,
+  { sequence, place: chosen, original, hasGoneBack }: Found,
 ): Promise<ImportBehind | undefined> {
   const metadata = await readEventMetadata(datastoreDir, sequence).catch(() => null);
   const { data } = PackageSchema.safeParse(metadata);
@@ -153,6 +158,7 @@ async function readImport(
   return {
     sequence,
     ...(place && { place }),
+    ...(original && (original !== chosen || isPacked(original)) && { archive: original }),
     ...(manifest && { manifest }),
     isReplaced: data?.dataArchivePruned !== undefined && !hasGoneBack,
     isDamaged,

@@ -171,12 +171,13 @@ export class DatastoreReprocessor {
     const { eventSequence: sourceEventSequence, manifest } = source;
     requireCurrentArchive(vault, { id, guid }, sourceEventSequence);
     const importer = findImporter({ vaultDb: vault.connect(), datastoreGuid: guid });
-    const { place, isWhole = false } = counting?.newest ?? {};
-    const isPiece = manifest.archive.directory !== undefined && importer?.isInParts === true && !isWhole;
+    const { place, archive = place, isWhole = false } = counting?.newest ?? {};
+    const copies = counting && importer ? chooseCopiesToRepair(counting, importer).read : [];
+    // The names of its entries hang on where it lay.
+    const isPiece = importer?.isInParts && !isWhole && copies.some(({ isFolder }) => isFolder);
     if (isPiece && (place === undefined || isPacked(place))) {
       throw new Error("The archive has no copy of the source any more.");
     }
-    const copies = counting && importer ? chooseCopiesToRepair(counting, importer).read : [];
     // A single file would be known by its own name alone, not by the folders in which the source has it.
     const areFiles = copies.some(
       ({ isFolder, name, sequence }) => sequence !== sourceEventSequence || (!isFolder && name.includes("/")),
@@ -191,7 +192,8 @@ export class DatastoreReprocessor {
     const metadata = {
       trigger: "reprocess",
       sourceEventSequence,
-      originalSourceUri: place ?? sourceUri ?? "",
+      originalSourceUri: archive ?? sourceUri ?? "",
+      ...(place !== undefined && { copiedFrom: place }),
       ...(isWhole && { isWholeSource: true }),
       ...(manifest.archive.directory?.isPartial && { isPartialSource: true }),
     };

@@ -95,7 +95,8 @@ it.each<[string, number[], Rewind[], number]>([
   ],
 ])("after %s, takes the newest import that still counts", async (_, sequences, rewinds, expected) => {
   for (const sequence of sequences) {
-    addEvent(sequence === 1 ? "event_import" : "event_update", sequence);
+    // By their numbers: somebody may have put back the clock.
+    addEvent(sequence === 1 ? "event_import" : "event_update", sequence, {}, 9 - sequence);
     archive(sequence, file("a"), ["a"]);
   }
   for (const [target_sequence, source_tip_sequence] of rewinds) {
@@ -105,9 +106,9 @@ it.each<[string, number[], Rewind[], number]>([
   expect(await resolve()).toMatchObject({ ok: true, source: { eventSequence: expected } });
 });
 
-it("prefers an import to an update of the same time, and minds no event without a number", async () => {
-  addEvent("event_update", 2, {}, 7);
-  addEvent("event_import", null, {}, 7);
+it("minds no event without a number", async () => {
+  addEvent("event_update", 2);
+  addEvent("event_import", null);
   addEvent("event_rewind", 3, { target_sequence: 1, source_tip_sequence: 2 });
   archive(9, file("a"), ["a"]);
   expect(await resolve()).toMatchObject({ source: { eventSequence: 9 } });

@@ -26,8 +26,9 @@ export function originalPlaceOf(
   const { metadata, source } = input;
   const place = placeOf(path, fsApi);
   if (isReadFromCopy({ input }) && source.type === "directory") {
+    const { copiedFrom, originalSourceUri = "" } = metadata!;
     const way = relative(placeOf(source.path, fsApi), place);
-    return way === "" ? metadata!.originalSourceUri! : join(metadata!.originalSourceUri!, way);
+    return way === "" ? (copiedFrom ?? originalSourceUri) : join(copiedFrom ?? originalSourceUri, way);
   }
   const unpacked = placeOf(fsApi.join(fsApi.getTempDir(), UNPACKED_FOLDER), fsApi);
   const original = metadata?.originalSourceUri;

@@ -3,6 +3,7 @@ import { messageOf } from "../../../../../libs/message-of.ts";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
 import { tellApart } from "../../../shared/source-files/tell-apart.ts";
 import { UnusableExportError } from "../../../shared/unusable-export-error.ts";
+import { ROOT_SOURCE_UID } from "../blocks/build-root-block.ts";
 
 export interface VcfSourceFile {
   readonly absolutePath: string;
@@ -51,7 +52,7 @@ async function findFile(path: string, { fsApi, logger }: PluginContext): Promise
 
 function nameFiles(
   files: Extract<ImportSource, { type: "files" }>["files"],
-  { earlierSource, fsApi }: PluginContext,
+  { earlierSource, fsApi, knownBlocks }: PluginContext,
 ): VcfSource {
   const [first] = files;
   if (!first) throw new Error("VCF Contacts plugin requires at least one file");
@@ -75,8 +76,10 @@ function nameFiles(
     sizeBytes,
     relativePath: name,
   }));
-  const copied = earlierSource?.isCopy && earlierSource.files.find(({ name }) => name === first.name);
-  const ownName = copied ? fsApi.basename(copied.path) : first.name;
+  // Whoever repairs an address book finds it under the name that it had.
+  const { original } = (earlierSource?.isCopy && knownBlocks?.metadataOf(ROOT_SOURCE_UID)) || {};
+  const knownName = original?.sourceFileName;
+  const ownName = typeof knownName === "string" ? knownName : first.name;
   return describe("multi_file", first.path, ownName, sourceFiles);
 }
 
