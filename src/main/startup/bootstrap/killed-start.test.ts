@@ -94,10 +94,9 @@ it(
         expect(await start(folder, moment), moment).toBe("SIGKILL");
         expect(await start(folder), moment).toBe(0);
 
-        expect(
-          readdirSync(dirname(dbPath)).filter((name) => name.includes("backup")),
-          moment,
-        ).toEqual([]);
+        const copies = readdirSync(dirname(dbPath)).filter((name) => name.includes("backup"));
+        // Only an upgrade deletes its copy, and that one had no time for it.
+        expect(copies, moment).toHaveLength(moment === "Migration pipeline finished" ? 1 : 0);
         const vault = openVault(dbPath);
         expect(vault.get("PRAGMA user_version"), moment).toEqual({
           user_version: CURRENT_VAULT_SCHEMA_VERSION,
