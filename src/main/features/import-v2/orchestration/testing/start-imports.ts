@@ -53,6 +53,7 @@ export async function startImports(options: ImportOptions = {}, vaultPath = temp
       getActiveVaultId: () => null,
       isBeingDeleted: () => false,
       isBeingRebuilt: () => false,
+      whenRebuilt: async () => {},
       resolveActiveVaultId: async () => VAULT,
     },
     DatastoreSubsystem: {

@@ -47,6 +47,7 @@ export async function startSchedules() {
       resolveActiveVaultId: async () => activeVault.id,
       isBeingDeleted: () => false,
       isBeingRebuilt: () => false,
+      whenRebuilt: async () => {},
     },
   });
   const registry = { get: () => undefined, register() {}, deregister() {}, discover: () => [], invoke };
