@@ -1,9 +1,9 @@
-import { chmodSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { it } from "vitest";
 import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { beginImport } from "./support/begin-import.ts";
+import { installCodex } from "./support/install-codex.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
@@ -11,14 +11,6 @@ import { startApplication } from "./support/start.ts";
 /** Longer than a question that has just come ignores clicks. */
 const SETTLED_MS = 700;
 const QUESTION = "Where is the basil";
-
-function installCodex(folder: string): string {
-  const path = join(folder, "codex");
-  const program = join(import.meta.dirname, "support/codex-program.ts");
-  writeFileSync(path, `#!/bin/sh\nexec "${process.execPath}" "${program}" "$@"\n`);
-  chmodSync(path, 0o755);
-  return path;
-}
 
 it("An assistant outside answers from the vault once the user agrees, also while the page is loaded anew", {
   timeout: 120_000,

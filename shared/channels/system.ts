@@ -6,6 +6,8 @@ export const SystemIpcChannel = {
   DELETE_ALL_DATA: "delete-all-data",
   /** With a `ClearUserDataRequest`; answers a `ClearUserDataResult`. */
   CLEAR_USER_DATA: "clear-user-data",
+  /** Ends the application, once the user has agreed where that cuts off work. */
+  QUIT: "quit",
   /** A notice without an answer. */
   SYSTEM_EVENT: "system-event",
   GET_ALL_LOGS: "get-all-logs",

@@ -107,9 +107,10 @@ function bind(started: Awaited<ReturnType<typeof start>>, names: readonly string
   container.bind(ServiceTokens.VaultSubsystem, vaults as never, { type: "singleton" });
 }
 
-it("quits at the user's key, once they agree where that cuts off work", async () => {
+it("quits at the user's key or button, once they agree where that cuts off work", async () => {
   const names = ["Mail"];
-  bind(await start(), names, noRebuild);
+  const started = await start();
+  bind(started, names, noRebuild);
   const pressQuitKey = () => {
     const wish = cancellable({ window: window as unknown as ShellWindow });
     notices.emit("quit-wish", wish);
@@ -122,8 +123,15 @@ it("quits at the user's key, once they agree where that cuts off work", async ()
   expect(quit).not.toHaveBeenCalled();
   expect(pressQuitKey()).toBe(false);
   await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce());
+  messageBox.mockResolvedValueOnce(KEEP_RUNNING);
+  started.handler.quit();
+  await vi.waitFor(() => expect(messageBox).toHaveBeenCalledTimes(3));
+  await new Promise(setImmediate);
+  expect(quit).toHaveBeenCalledOnce();
   names.pop();
   expect(pressQuitKey()).toBe(true);
+  started.handler.quit();
+  expect(quit).toHaveBeenCalledTimes(2);
 });
 
 describe.skipIf(process.platform === "darwin")("The last window that is closed", () => {

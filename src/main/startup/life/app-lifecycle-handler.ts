@@ -3,6 +3,7 @@ import { WindowEventType } from "../../../../shared/channels/window.ts";
 import type { ApplicationNotices } from "../../../shell/api/application.ts";
 import type { Cancellable } from "../../../shell/api/notice.ts";
 import type { ShellWindow } from "../../../shell/api/window.ts";
+import { cancellable } from "../../../shell/notices/cancellable.ts";
 import { DIContainer, Injectable } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { EventManager } from "../../core/events/event-manager.ts";
@@ -66,6 +67,14 @@ export class AppLifecycleHandler {
   /** Whether a quit has been held back to stop everything first. */
   isQuitting(): boolean {
     return this.#isQuitting;
+  }
+
+  /** As the key that quits applications does, with a question if that would cut off work. */
+  quit(): void {
+    const window = this.#windowManager.getFocusedWindow();
+    const wish = window && cancellable({ window });
+    if (wish) this.#handleQuitWish(wish);
+    if (!wish?.cancelled) this.#application.quit();
   }
 
   /** From now on activation may create windows. */

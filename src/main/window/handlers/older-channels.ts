@@ -158,6 +158,7 @@ export interface OlderChannels {
   >;
 
   [SystemIpcChannel.CLEAR_USER_DATA]: IpcChannelConfig<ClearUserDataRequest, ClearUserDataResult>;
+  [SystemIpcChannel.QUIT]: IpcChannelConfig<unknown, void>;
   [SystemIpcChannel.CHECK_FOR_UPDATES]: IpcChannelConfig<unknown, UpdateCheckResult>;
   [SystemIpcChannel.APPLY_UPDATE]: IpcChannelConfig<unknown, { readonly status: "restarting" | "no-update" }>;
   [SystemIpcChannel.GET_UPDATE_STATUS]: IpcChannelConfig<unknown, UpdateStatus>;

@@ -213,6 +213,19 @@ describe("clearing by category", () => {
     expect(existsSync(`${secrets}-wal`)).toBe(true);
   });
 
+  it("lets nothing begin by itself after a failure, until the application is closed", async () => {
+    const stop = vi.fn(async () => Promise.reject(new Error("busy")));
+    const stopJobs = vi.fn(async () => {});
+    bindServices({ InboxSubsystem: { getManager: () => ({ stop }) }, AugmentationSubsystem: { stopJobs } });
+    const { scheduler } = installation;
+    scheduler.add("mails", "vault-1");
+    actors().run("CREATE TRIGGER keep BEFORE UPDATE ON users BEGIN SELECT raise(ABORT, 'no'); END");
+    expect(await clear("userProfile")).toMatchObject({ success: false, restartRequired: true });
+    expect([...scheduler.blocked]).toEqual(["mails"]);
+    expect(stop).toHaveBeenCalledOnce();
+    expect(stopJobs).toHaveBeenCalledOnce();
+  });
+
   it("empties caches without a restart, but leaves what is still in use", async () => {
     const clearHttpCache = vi.fn();
     const window = { isDestroyed: () => false, page: { clearHttpCache } };

@@ -9,6 +9,7 @@ import { messageOf } from "../../libs/message-of.ts";
 import { deleteData } from "../handlers/system/delete-data.ts";
 import type { VaultsClearing } from "./clear-vaults-data.ts";
 import { refuseLinkedFolder } from "./discarded-data.ts";
+import { keepWorkFromBeginning } from "./keep-work-from-beginning.ts";
 
 const OPERATIONS: Readonly<Record<ClearDataCategory, () => Promise<ClearCategoryResult>>> = {
   agents: async () => (await import("./clear-agents-data.ts")).clearAgentsData(),
@@ -30,7 +31,10 @@ export class UserDataCleaner {
       return { success: false, results: { agents: refusal } };
     }
     const chosen = CLEAR_DATA_CATEGORIES.filter((category) => categories.includes(category));
-    return chosen.length === CLEAR_DATA_CATEGORIES.length ? clearEverything() : this.#clearEach(chosen);
+    const isEverything = chosen.length === CLEAR_DATA_CATEGORIES.length;
+    const result = await (isEverything ? clearEverything() : this.#clearEach(chosen));
+    if (result.restartRequired && !result.success) await keepWorkFromBeginning();
+    return result;
   }
 
   async clearCategory(category: string): Promise<ClearCategoryResult> {
@@ -55,9 +59,9 @@ export class UserDataCleaner {
   }
 }
 
-function needsRestart(category: ClearDataCategory, { success, details }: ClearCategoryResult): boolean {
-  if (category === "vaults") return details?.restartRequired === true;
-  return category !== "cacheAndTemp" && success;
+/** Most categories stop what works with their data, also when they fail afterwards. */
+function needsRestart(category: ClearDataCategory, { details }: ClearCategoryResult): boolean {
+  return category === "vaults" ? details?.restartRequired === true : category !== "cacheAndTemp";
 }
 
 /** All in one go: the vaults with their folders, then everything that the application keeps itself. */

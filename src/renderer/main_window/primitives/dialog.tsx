@@ -19,7 +19,8 @@ interface DialogProps {
   readonly title: string;
   readonly description?: ReactNode;
   readonly width?: keyof typeof WIDTHS;
-  readonly onClose: () => void;
+  /** Without it, only an action leads on. */
+  readonly onClose?: () => void;
   /** Buttons, the one that goes on last. */
   readonly actions?: ReactNode;
   readonly children?: ReactNode;
@@ -29,7 +30,7 @@ interface DialogProps {
 export function Dialog({ title, description, width = "normal", onClose, actions, children }: DialogProps) {
   const [opener] = useState(() => document.activeElement);
   return (
-    <Base.Root open onOpenChange={(open) => open || onClose()}>
+    <Base.Root open onOpenChange={(open) => open || onClose?.()}>
       <Base.Portal>
         <Base.Overlay className="fixed inset-0 z-40 animate-fade bg-[#0b1514]/35 dark:bg-black/55" />
         <Base.Content
@@ -60,7 +61,7 @@ export function Dialog({ title, description, width = "normal", onClose, actions,
                 </Base.Description>
               )}
             </div>
-            <IconButton icon={X} label="Close" onClick={onClose} className="-mr-1.5" />
+            {onClose && <IconButton icon={X} label="Close" onClick={onClose} className="-mr-1.5" />}
           </header>
           {children && (
             <div className="min-h-0 flex-1 overflow-y-auto px-5 py-1 [@media(max-height:30rem)]:flex-none">

@@ -111,6 +111,10 @@ export class FakeScheduler {
     this.tasks.set(id, { id, enabled, taskKind, actionInput: { vaultId } });
   }
 
+  getAllTasks() {
+    return [...this.tasks.values()];
+  }
+
   getTasksByKind(kind: string) {
     return [...this.tasks.values()].filter(({ taskKind = "import" }) => taskKind === kind);
   }

@@ -64,7 +64,7 @@ describe("clearing user data", () => {
     ["caches only", { success: true, results: { cacheAndTemp: done } }, false],
     ["nothing", { success: true, results: {}, restartRequired: false }, false],
     ["an invalid request", { success: false, results: { agents: { success: false } } }, false],
-    ["a wipe that failed half-way", { success: false, results: {}, restartRequired: true }, true],
+    ["a failure that the user has to read", { success: false, results: {}, restartRequired: true }, false],
   ])("answers, then quits where that is due: %s", async (_case, result, quits) => {
     vi.useFakeTimers();
     desktop.bind(ServiceTokens.UserDataCleaner, { clearUserData: async () => result });

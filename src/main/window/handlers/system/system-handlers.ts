@@ -78,6 +78,9 @@ export class SystemHandlers extends BaseIpcHandler {
       this.#deleteAndQuit("all", "Deleting all data", "Failed to delete all data"),
     );
     this.registerHandler(channels.CLEAR_USER_DATA, (_event, payload) => this.#clearUserData(payload));
+    this.registerHandler(channels.QUIT, () =>
+      DIContainer.getInstance().resolve(ServiceTokens.AppLifecycleHandler).quit(),
+    );
     this.registerListener(channels.SYSTEM_EVENT, () => this.logger.info("System event received"));
     this.registerHandler(channels.GET_ALL_LOGS, () => this.logger.info("Getting all logs"));
     this.registerHandler(channels.CHECK_FOR_UPDATES, () => this.#checkForUpdates());
@@ -132,11 +135,11 @@ export class SystemHandlers extends BaseIpcHandler {
   #restartIfDue({ success, results, restartRequired }: ClearUserDataResult): void {
     const categories = Object.keys(results);
     const isCacheOnly = categories.length === 1 && categories[0] === "cacheAndTemp";
-    if (restartRequired ?? (success && !isCacheOnly)) {
+    if (success && (restartRequired ?? !isCacheOnly)) {
       this.logger.info("Data cleared - quitting app for fresh start", { success });
       setTimeout(() => getPlatformShell().application.quit(), FAREWELL_MS);
     } else if (!success) {
-      // What has failed can be shown and tried again.
+      // The user reads what has failed, and tries again or closes the application.
       this.logger.warn("Clear user data failed - skipping app restart", { categories });
     } else if (isCacheOnly) {
       this.logger.info("Cache-only clear — skipping app restart");
