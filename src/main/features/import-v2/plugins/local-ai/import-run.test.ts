@@ -169,6 +169,18 @@ it("keeps a conversation whose log was emptied before the vault was rebuilt", as
   expect(outline(vault)).toContain("Conversations / Draw a cat / Now a kitten");
 });
 
+it("learns of all conversations or of none after a vault was rebuilt", async () => {
+  const { vault, home, again } = await importPets();
+  const { raw } = vault.client;
+  raw.exec("DELETE FROM local_ai_source_inventory; DELETE FROM local_ai_block_skeleton");
+  for (const log of [CAT, DOG]) rmSync(join(home, log));
+  raw.exec(`CREATE TRIGGER full_disk BEFORE INSERT ON local_ai_source_inventory
+    WHEN EXISTS (SELECT 1 FROM local_ai_source_inventory) BEGIN SELECT RAISE(ABORT, 'full'); END`);
+  await expect(again()).rejects.toThrow();
+  raw.exec("DROP TRIGGER full_disk");
+  expect(await again()).toMatchObject({ blocksDeleted: 0 });
+});
+
 it("adds the sessions of another computer to those of this one", async () => {
   const { vault, home, datastoreGuid, again } = await importPets();
   const read = () => outline(vault).toSorted();

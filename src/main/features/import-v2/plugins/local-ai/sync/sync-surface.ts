@@ -49,7 +49,10 @@ export function buildLocalAiSyncSurface(
     keptUntil: datastoreId === undefined ? 0 : findEndOfLastSync(db, datastoreId),
     restoreInventory() {
       if (datastoreId === undefined || inventory.listByDatastore(datastoreGuid).length > 0) return;
-      restoreInventory(db, datastoreId, pluginId, { datastoreGuid, inventory, skeleton });
+      // A part of it would pass for all the next time.
+      db.transaction(() => {
+        restoreInventory(db, datastoreId, pluginId, { datastoreGuid, inventory, skeleton });
+      });
     },
   };
 }
