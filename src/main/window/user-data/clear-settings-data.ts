@@ -55,7 +55,8 @@ export function clearSettingsData(): Promise<ClearCategoryResult> {
 }
 
 async function deleteConsents(details: ClearingDetails): Promise<void> {
-  // They would go on by what they have read.
+  // Programs that still start would go on by what was allowed.
+  await findService(ServiceTokens.ActionRegistry)?.whenAllAreOffered();
   await shutDownIfBound(PROGRAMS, details, (programs) => programs.shutdown());
   for (const file of CONSENT_FILES) await rm(join(getCommonUserPath("config"), file), { force: true });
   await findService(ServiceTokens.AugmentationSubsystem)?.readConsentsAnew();

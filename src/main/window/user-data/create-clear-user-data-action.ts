@@ -80,7 +80,8 @@ async function clearAndTell(request: ClearUserDataRequest): Promise<ClearUserDat
   const result = await clearAndRecord(request);
   if (result.restartRequired) {
     const eventBus = DIContainer.getInstance().resolve(ServiceTokens.CentralEventBus);
-    const message = "Data was deleted. Close Kestrune and open it again to go on.";
+    const outcome = result.success ? "Data was deleted." : "Not everything could be deleted.";
+    const message = `${outcome} Close Kestrune and open it again to go on.`;
     new ToastPublisher(eventBus, "clear-user-data").warning(message, { duration: NOTICE_MS });
   }
   return result;

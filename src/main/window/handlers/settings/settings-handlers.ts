@@ -106,7 +106,7 @@ export class SettingsHandlers extends BaseIpcHandler {
     this.logger.info("Fetching User Account");
     try {
       const user = await this.#getUsers().getActiveUser();
-      this.logger.info("Active User fetched from UserService", { id: user?.id, email: user?.email });
+      this.logger.info("Active User fetched from UserService", { id: user?.id });
       const settings = this.#container.resolve(ServiceTokens.SettingsService).getAllSettings();
       this.logger.info("Settings from DB", { settings });
       const { version, isPackaged } = getPlatformShell().application;
