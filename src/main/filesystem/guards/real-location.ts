@@ -16,6 +16,11 @@ export async function realLocation(path: string): Promise<string> {
   return target === undefined ? join(parent, basename(path)) : realLocation(resolve(parent, target));
 }
 
+/** The same for a place that may be on a drive which is away or locked: then nobody can tell more than its name. */
+export function presumedLocation(path: string): Promise<string> {
+  return realLocation(path).catch(() => path);
+}
+
 /** Where an entry itself lies: links are followed up to its folder, but not the entry if it is one. */
 export async function realEntryLocation(path: string): Promise<string> {
   // With a separator at the end, the system follows a link there too.

@@ -1,5 +1,5 @@
 import { isInside } from "../../filesystem/guards/is-inside.ts";
-import { realLocation } from "../../filesystem/guards/real-location.ts";
+import { presumedLocation } from "../../filesystem/guards/real-location.ts";
 
 interface ApplicationFolders {
   /** With the databases and settings of all users. */
@@ -15,7 +15,7 @@ export async function refuseApplicationFolders(
   { userData, program, ofVault }: ApplicationFolders,
 ): Promise<void> {
   if (path === ofVault) return;
-  const [place, dataPlace, programPlace] = await Promise.all([path, userData, program].map(realLocation));
+  const [place, dataPlace, programPlace] = await Promise.all([path, userData, program].map(presumedLocation));
   if (isInside(dataPlace!, place!) || isInside(programPlace!, place!)) {
     throw new Error("This folder belongs to Kestrune itself. Choose one of your own.");
   }

@@ -1,7 +1,7 @@
 import { lstat } from "node:fs/promises";
 import { isAbsolute, resolve } from "node:path";
 import { PathBlacklist } from "../../filesystem/guards/path-blacklist.ts";
-import { realLocation } from "../../filesystem/guards/real-location.ts";
+import { presumedLocation } from "../../filesystem/guards/real-location.ts";
 
 /** The longest path that common systems take. */
 export const MAX_PATH_LENGTH = 4096;
@@ -24,6 +24,6 @@ export async function validateUserPathStrict(rawPath: string): Promise<string> {
   if (entry?.isSymbolicLink()) throw new Error("Symbolic links are not allowed as vault data paths");
   PathBlacklist.validate(path, "write");
   // A folder above it may be a link.
-  PathBlacklist.validate(await realLocation(path), "write");
+  PathBlacklist.validate(await presumedLocation(path), "write");
   return path;
 }

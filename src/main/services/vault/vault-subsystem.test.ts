@@ -347,6 +347,13 @@ describe("requests of the window", () => {
     expect(await ask(VaultIpcChannel.CLAIM_ORPHANED, found)).toMatchObject({ vault: { dataPath: folder } });
     expect(await ask(VaultIpcChannel.GET_VAULT_INFO, { vaultId })).toMatchObject({ isFolderThere: false });
     expect(await subsystem.handleSetActiveVault({ vaultId })).toMatchObject({ error: "unavailable" });
+    await subsystem.handleDeleteVault({ vaultId, deleteFiles: false });
+    rmdirSync(folder);
+    // Of some drives that are away, even to ask fails.
+    symlinkSync(folder, folder);
+    expect(await ask(VaultIpcChannel.CLAIM_ORPHANED, found)).toMatchObject({ vault: { dataPath: folder } });
+    rmSync(folder);
+    mkdirSync(folder);
     expect(await subsystem.handleDeleteVault({ vaultId, deleteFiles: true })).toMatchObject({
       filesLeft: { dataPath: folder, reason: "unreachable" },
     });
