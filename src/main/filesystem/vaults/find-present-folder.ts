@@ -16,7 +16,9 @@ export function findPresentFolder(
   const wasOwn = formerAppDataPath
     ? namesOf(storedPath) === namesOf(`${formerAppDataPath}/vaults-data/${vaultId}`)
     : namesOf(storedPath).endsWith(`/vaults-data/${vaultId}`) && !isChosenCopy(storedPath);
-  return wasOwn && existsSync(ownPath) ? ownPath : storedPath;
+  // Its files may still be on their way. At the next start, nobody would know any more that it was its own.
+  const isComing = formerAppDataPath !== undefined && !existsSync(storedPath);
+  return wasOwn && (isComing || existsSync(ownPath)) ? ownPath : storedPath;
 }
 
 /** It may come from another system. */

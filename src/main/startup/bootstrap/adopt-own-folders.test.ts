@@ -55,8 +55,14 @@ it("leaves the original's folders alone in a copy, but not one that was moved to
 it("leaves a vault on a drive that is away where it is, though its old copy is still there", async () => {
   const { api, folder } = tempUserData();
   const drive = "/media/ada/Disk/vaults-data";
-  const paths = { "vault-1": join(drive, "vault-1"), "vault-2": "/home/ada/Kestrune/vaults-data/vault-2" };
-  for (const id of Object.keys(paths)) mkdirSync(join(folder, "vaults-data", id), { recursive: true });
+  const former = "/home/ada/Kestrune/vaults-data";
+  // The last one follows later: a copy takes its time.
+  const paths = {
+    "vault-1": join(drive, "vault-1"),
+    "vault-2": join(former, "vault-2"),
+    "vault-3": join(former, "vault-3"),
+  };
+  for (const id of ["vault-1", "vault-2"]) mkdirSync(join(folder, "vaults-data", id), { recursive: true });
   await ensureActorsDatabase(api, folder);
   addRow(api.get("actors.db"), "execution_contexts", {
     owner_type: "app",
@@ -65,6 +71,7 @@ it("leaves a vault on a drive that is away where it is, though its old copy is s
   expect(await startWithVaults(api, folder, paths)).toEqual({
     ...paths,
     "vault-2": join(folder, "vaults-data/vault-2"),
+    "vault-3": join(folder, "vaults-data/vault-3"),
   });
 });
 
