@@ -104,7 +104,6 @@ export class LeftFiles {
       if (state === "away") return false;
       if (state === "gone") return true;
       const otherDataPaths = await this.#vaults.db.getVaultPaths();
-      if (otherDataPaths.includes(dataPath)) return true;
       const files = await (state === "own"
         ? findFilesOfOwnFolder(dataPath)
         : findFilesOfChosenFolder({ dataPath, isOfVault: recognize(note) }));

@@ -34,7 +34,9 @@ const LINK_PREVIEW_FILE = /^[0-9a-f]{64}\./i;
 
 /** In the folder that the application has given a vault by itself, only the inbox holds files of the user's. */
 export async function findFilesOfOwnFolder(dataPath: string): Promise<VaultFiles> {
-  const entries = (await listEntries(dataPath)).filter(({ name }) => name !== inbox);
+  // Where systems don't tell the two apart, people may have written its name otherwise.
+  const isInbox = (name: string) => name.toLowerCase() === inbox.toLowerCase();
+  const entries = (await listEntries(dataPath)).filter(({ name }) => !isInbox(name));
   return {
     dataPath,
     entries: entries.map(({ name }) => join(dataPath, name)),
