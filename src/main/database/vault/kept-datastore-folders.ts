@@ -5,6 +5,9 @@ import type { QueryConnection } from "../connection/query-connection.ts";
 
 const KEY_PREFIX = "kept_datastore_folder:";
 
+/** Whether a row of `vault_settings` notes such a folder, whose name is its value. */
+export const isKeptFolder = ({ key }: { readonly key: string }): boolean => key.startsWith(KEY_PREFIX);
+
 /** The names of all datastore folders in a vault's data folder. */
 export async function listDatastoreFolders(dataFolder: string): Promise<string[]> {
   try {

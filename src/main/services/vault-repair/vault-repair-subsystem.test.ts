@@ -14,6 +14,7 @@ import { DatabaseAPI } from "../../database/database-api.ts";
 import { tempInfrastructure } from "../../database/testing/temp-infrastructure.ts";
 import { appContext } from "../../database/testing/test-contexts.ts";
 import { initializeVaultDatabase } from "../../database/vault/initialize-vault-database.ts";
+import { keepDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
 import { migrationBackupPath } from "../../database/vault/migration-backup-files.ts";
 import { earlyVault } from "../../database/vault/migrations/testing/open-vault.ts";
 import { readDatabase } from "../../database/vault/probe-vault-database.ts";
@@ -165,6 +166,10 @@ it("tells what a vault has lost with its database, and what its folder still hol
   const letters = addRow(vault, "datastore", { guid: "letters", name: "Letters", datasource });
   const examine = () => ask(VaultRepairIpcChannel.EXAMINE);
   const list = () => ask(VaultRepairIpcChannel.LIST_REBUILDABLE);
+  // As after a copy from before these imports was put back.
+  expect(await examine()).toMatchObject({ state: "sound" });
+  expect(await list()).toMatchObject({ missingCount: 2, isDatabaseLost: false });
+  keepDatastoreFolders(vault, ["notes"]);
   expect(await examine()).toMatchObject({ state: "emptied" });
   expect(await list()).toMatchObject({
     sources: expect.arrayContaining([expect.objectContaining({ guid: "notes", blockCount: 7 })]),

@@ -1,3 +1,4 @@
+import { MissingSources } from "../problems/missing-sources.tsx";
 import { useRebuildableVault, useVaultCondition } from "../problems/vault-condition.ts";
 import { VaultDamage } from "../problems/vault-damage.tsx";
 import { useVault } from "../queries/vault-context.ts";
@@ -9,12 +10,8 @@ export function EmptyVault() {
   const { data: condition, isPending } = useVaultCondition(vaultId);
   const { data: rebuildable } = useRebuildableVault(vaultId);
   if (isPending) return null;
-  const isUsable = !condition || !["damaged", "newer", "outdated"].includes(condition.state);
+  if (condition && condition.state !== "sound")
+    return <VaultDamage vaultId={vaultId} condition={condition} />;
   const hasLostSources = rebuildable !== undefined && rebuildable.missingCount > 0;
-  return (
-    <>
-      {condition && <VaultDamage vaultId={vaultId} condition={condition} />}
-      {isUsable && !hasLostSources && <FirstStep />}
-    </>
-  );
+  return hasLostSources ? <MissingSources vaultId={vaultId} /> : <FirstStep />;
 }

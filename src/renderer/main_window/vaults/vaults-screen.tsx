@@ -1,4 +1,4 @@
-import { Ellipsis, FolderOpen, FolderSymlink, Hammer, Pencil, Plus, Trash2 } from "lucide-react";
+import { Ellipsis, FolderOpen, FolderSymlink, Pencil, Plus, Trash2 } from "lucide-react";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
 import { useStore } from "../bridge/store.ts";
 import { countOf } from "../formats/numbers.ts";
@@ -9,8 +9,9 @@ import { IconButton } from "../primitives/icon-button.tsx";
 import { Menu } from "../primitives/menu.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
+import { MissingSources } from "../problems/missing-sources.tsx";
 import { Problem } from "../problems/problem.tsx";
-import { isOfClosedVault, useRebuildableVault } from "../problems/vault-condition.ts";
+import { isOfClosedVault } from "../problems/vault-condition.ts";
 import { UnusableVaultWaysBack } from "../problems/vault-ways-back.tsx";
 import { useAccount } from "../queries/account.ts";
 import { useVault } from "../queries/vault-context.ts";
@@ -115,22 +116,6 @@ function WaysBack({ vaultId }: { vaultId: string }) {
   const { isError } = useEntryCount(vaultId);
   if (isError) return <UnusableVaultWaysBack vaultId={vaultId} size="small" className="mt-2" />;
   return <MissingSources vaultId={vaultId} />;
-}
-
-/** For a vault whose database was lost. Nothing while it has all that its folder holds. */
-function MissingSources({ vaultId }: { vaultId: string }) {
-  const { data: { missingCount } = { missingCount: 0 } } = useRebuildableVault(vaultId);
-  if (missingCount === 0) return null;
-  return (
-    <div className="mt-2 flex flex-wrap items-center gap-2">
-      <span className="text-warning-foreground">
-        {countOf(missingCount, "source")} {missingCount === 1 ? "is" : "are"} missing
-      </span>
-      <Button size="small" icon={Hammer} onClick={() => openVaultDialog({ kind: "rebuild", vaultId })}>
-        Bring back
-      </Button>
-    </div>
-  );
 }
 
 function VaultSize({ vaultId }: { vaultId: string }) {

@@ -32,7 +32,7 @@ export interface RebuildPlan {
    * Nobody else decides what is missing in a vault.
    */
   readonly missing: readonly string[];
-  /** Whether the database is gone, or has been replaced by one that has never heard of a source. */
+  /** Whether the database is gone, or another one was begun where it was missing. A copy that was put back is none such. */
   readonly isDatabaseLost: boolean;
 }
 
@@ -89,7 +89,7 @@ export async function planRebuild({ dataFolder, databasePath }: VaultPlaces): Pr
     ...(hasCopyOnly && { copyTime: statSync(written.databasePath).mtimeMs }),
     missing,
     isDatabaseLost: written
-      ? !hasCopyOnly && missing.some((guid) => !live.has(guid))
+      ? !hasCopyOnly && missing.some((guid) => !live.has(guid) && old.older.has(guid))
       : !existsSync(databasePath),
   };
 }

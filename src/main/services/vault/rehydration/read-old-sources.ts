@@ -1,4 +1,5 @@
 import { DERIVED_DATASOURCE } from "../../../../../shared/augmentation/derived-sources.ts";
+import { isKeptFolder } from "../../../database/vault/kept-datastore-folders.ts";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
 import { type SourceNote, type SourceNotes, selectKept } from "../manifest/source-notes.ts";
 import { LenientVaultReader } from "./lenient-vault-reader.ts";
@@ -39,6 +40,8 @@ export interface OldSources {
   readonly ofProjects: ReadonlySet<string>;
   /** The GUIDs of the datastores that have any block. */
   readonly filled: ReadonlySet<string>;
+  /** The GUIDs of the datastores that were in the vault's folder already when it got this database. */
+  readonly older: ReadonlySet<string>;
 }
 
 interface DatasourceRow {
@@ -72,6 +75,7 @@ const NOTHING: OldSources = {
   unpackaged: [],
   ofProjects: new Set(),
   filled: new Set(),
+  older: new Set(),
 };
 
 /** As far as the database can be read. The GUIDs are those of which the vault's folder holds an import. */
@@ -83,6 +87,7 @@ export function readOldSources(databasePath: string, packaged: ReadonlySet<strin
     const datastores = [...old.readRows<DatastoreRow>("datastore")];
     const sequences = [...old.readRows<{ name: string; seq: number }>("sqlite_sequence")];
     const settings = readSettings(old);
+    const ofVault = [...old.readRows<{ key: string; value: string }>("vault_settings")];
     const projects = [...old.readRows<{ datastore_id: number }>("project", ["datastore_id"])];
     const projectDatastores = new Set(projects.map((project) => project.datastore_id));
     const ofProjects = new Set(
@@ -113,6 +118,7 @@ export function readOldSources(databasePath: string, packaged: ReadonlySet<strin
       ),
       ofProjects,
       filled: new Set(datastores.filter(({ _id }) => hasBlocks(old, _id)).map(({ guid }) => guid)),
+      older: new Set(ofVault.filter(isKeptFolder).map(({ value }) => value)),
     };
   } finally {
     old.close();
