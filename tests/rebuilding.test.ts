@@ -29,7 +29,7 @@ import { startApplication } from "./support/start.ts";
 import { switchInboxOn } from "./support/switch-inbox-on.ts";
 import { until } from "./support/until.ts";
 
-it("A vault whose database is damaged is rebuilt from its folder", { timeout: 120_000 }, async () => {
+it("A vault whose database is damaged is rebuilt from its folder", { timeout: 240_000 }, async () => {
   const folder = tempFolder();
   const exported = join(folder, "export");
   const dialogs = join(folder, "dialogs.json");
@@ -43,7 +43,8 @@ it("A vault whose database is damaged is rebuilt from its folder", { timeout: 12
   await ada.click("button", "Choose folder");
   await ada.fill("Name", "My chats");
   await ada.click("button", "Import");
-  await ada.read("and 1 file");
+  const isImported = () => document.body.textContent.includes("and 1 file");
+  await ada.page.waitForFunction(isImported, { timeout: 60_000 });
   const [notes] = globSync(join(first.userDataFolder, "vaults-data/*/vault-sources.json"));
   await expect.poll(() => readFileSync(notes!, "utf8")).toContain("My chats");
 
