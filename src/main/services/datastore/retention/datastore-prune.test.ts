@@ -98,6 +98,16 @@ describe("a snapshot stays", () => {
     expect(await prune(datastore)).toMatchObject({ ran: true, prunedSequences: [] });
   });
 
+  it("when all later ones are there only in part", async () => {
+    const datastore = await createVerifiedDatastore(4);
+    datastore.write(4, "blocks.csv", SNAPSHOT.slice(0, -3));
+    expect(await prune(datastore)).toMatchObject({
+      prunedSequences: [2, 1],
+      refusedAtExecution: [{ sequence: 3, reason: "newest-snapshot" }],
+    });
+    expect(having(datastore, "blocks.csv")).toEqual([3, 4]);
+  });
+
   it("when it is the newest that there is, even if that of the newest event is lost", async () => {
     const datastore = await createVerifiedDatastore(3);
     unlinkSync(join(datastore.datastoreDir, "events/3/blocks.csv"));

@@ -91,15 +91,16 @@ it.each<[what: string, kind: string, imports: readonly Import[], counting: reado
     ["2 b", "1 a"],
   ],
   [
-    "of each folder that goes on changing the newest, and what was chosen beside it",
+    "of each folder the newest, unless that lacks something, and what was chosen beside it",
     "markdown",
     [
       { chosen: "/home/Work", statistics: WHOLE },
       { chosen: "/home/Letters" },
       { chosen: ["c.md"] },
-      { chosen: "/home/Work", statistics: lacking("x") },
+      { chosen: "/home/Work" },
+      { chosen: "/home/Letters", statistics: lacking("x") },
     ],
-    ["4 Work", "3 c.md", "2 Letters"],
+    ["5 Letters", "4 Work", "3 c.md", "2 Letters"],
   ],
   [
     "of a program's database the newest, whatever that has forgotten",
@@ -126,6 +127,15 @@ it.each<[what: string, kind: string, imports: readonly Import[], counting: reado
   const found = await findCountingCopies({ vaultDb, datastoreGuid: GUID, datastoreDir });
   expect(found?.copies.map(({ name, sequence }) => `${sequence} ${name}`)).toEqual(counting);
   expect(found).toMatchObject({ lost: [] });
+});
+
+it("tells of a copy that is gone when the newer one lacks something", async () => {
+  const datasource = addRow(vaultDb, "datasource", { name: "evernote" });
+  addRow(vaultDb, "datastore", { guid: GUID, datasource });
+  keep("evernote", 1, { chosen: ["a"], statistics: WHOLE, isGone: true });
+  keep("evernote", 2, { chosen: ["a"], statistics: lacking("x") });
+  const found = await findCountingCopies({ vaultDb, datastoreGuid: GUID, datastoreDir });
+  expect(found).toMatchObject({ copies: [{ sequence: 2 }], lost: [{ name: "a", hasNewerCopy: true }] });
 });
 
 it("tells of which files a copy is gone that counts", async () => {

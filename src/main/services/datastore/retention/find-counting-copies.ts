@@ -1,13 +1,12 @@
 import { join } from "node:path";
 import type { ImporterDescriptor } from "../../../../../shared/datasources/datasource-descriptor.ts";
 import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
-import { hasPlace } from "../../../../../shared/datasources/has-place.ts";
 import { isSamePlace } from "../../../../../shared/datasources/is-same-place.ts";
 import { eventDataDir } from "../../../features/import-v2/packages/event-folders.ts";
 import { namesInArchive } from "../../../features/import-v2/packages/source-manifest.ts";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
-import { countEntriesOfFiles } from "./list-files-of-entries.ts";
+import { countEntriesOfFiles } from "./count-entries-of-files.ts";
 import { followImports, type ImportBehind } from "./list-imports-behind.ts";
 import type { PrunedDatastore } from "./prune-link-inputs.ts";
 
@@ -34,11 +33,13 @@ export interface CountingCopies {
 export interface LostCopy {
   readonly name: string;
   readonly hasOlderCopy: boolean;
+  /** Whether there is a newer one that may lack something. */
+  readonly hasNewerCopy?: boolean;
 }
 
 type Importer = Pick<
   ImporterDescriptor,
-  "follows" | "guide" | "isFolderInUse" | "isInParts" | "supportsDirectory" | "supportsMultipleFiles"
+  "guide" | "isInParts" | "supportsDirectory" | "supportsMultipleFiles"
 >;
 
 interface Kept extends ImportBehind {
@@ -60,12 +61,13 @@ export async function findCountingCopies(datastore: PrunedDatastore): Promise<Co
   for await (const each of followImports(datastore)) {
     const { sequence, manifest } = each;
     newest ??= each;
-    if (!manifest && !each.isReplaced) gone.push({ sequence });
+    const isReplaced = (name?: string) => newer.some((other) => replaces(other, each, name, importer));
+    if (!manifest && !each.isReplaced && !isReplaced()) gone.push({ sequence });
     const names: string[] = [];
     for (const name of manifest ? namesInArchive(manifest.archive) : []) {
       const isThere = await pathExists(join(eventDataDir(datastore.datastoreDir, sequence), name));
       if (isThere) names.push(name);
-      if (newer.some((other) => replaces(other, each, name, importer))) continue;
+      if (isReplaced(name)) continue;
       if (isThere) copies.push({ sequence, name, isFolder: isFolderOfFiles(each, importer) });
       else gone.push({ sequence, name });
     }
@@ -75,29 +77,29 @@ export async function findCountingCopies(datastore: PrunedDatastore): Promise<Co
   }
   if (!newest) return undefined;
   if (gone.length === 0) return { newest, copies, lost: [] };
-  return { newest, copies, lastGone: gone[0]!.sequence, lost: listLost(datastore, copies, gone) };
+  return { newest, copies, lastGone: gone[0]!.sequence, lost: listLost(datastore, newer, gone) };
 }
 
-/** Whether a newer copy that was read to its end has all that an older one has of a file or folder. */
-function replaces(newer: Kept, older: ImportBehind, name: string, importer: Importer | undefined): boolean {
+/** Whether a newer copy that was read to its end has all that an older one has of a file, or of all its files. */
+function replaces(
+  newer: Kept,
+  older: ImportBehind,
+  name: string | undefined,
+  importer: Importer | undefined,
+): boolean {
   if (newer.isDamaged || newer.names.length === 0 || !importer) return false;
   const isOfPlace = isAtSamePlace(newer, older, importer);
-  // What a place has lost leaves the vault, too.
-  if (isOfPlace && newer.kept !== null && goesOnChanging(newer, importer)) return true;
+  // A program's own database is copied whole each time, whatever the program has forgotten since.
+  const isOfProgram = importer.guide.mainFile?.isInUse === true && newer.archive === undefined;
+  if (isOfPlace && isOfProgram && newer.kept !== null) return true;
   const lacksNothing = newer.kept === "" || (newer.kept !== null && newer.kept === older.kept);
   if (!lacksNothing) return false;
   if (!importer.isInParts) return true;
-  return isFolderOfFiles(older, importer) ? isOfPlace : newer.names.includes(name);
+  return isFolderOfFiles(older, importer) ? isOfPlace : name !== undefined && newer.names.includes(name);
 }
 
 const isAtSamePlace = (one: ImportBehind, other: ImportBehind, importer: Importer): boolean =>
   one.place !== undefined && other.place !== undefined && isSamePlace(one.place, other.place, importer);
-
-/** Exports don't, though two of them may have lain at one place. */
-const goesOnChanging = ({ archive, manifest }: ImportBehind, importer: Importer): boolean =>
-  archive === undefined &&
-  (importer.guide.mainFile?.isInUse === true ||
-    (manifest?.archive.directory !== undefined && (importer.follows !== undefined || hasPlace(importer))));
 
 /** A mailbox, for example, is one file also where it is a folder. */
 const isFolderOfFiles = (
@@ -110,7 +112,7 @@ const isFolderOfFiles = (
 /** Of what was given up, nobody but the entries knows the name. */
 function listLost(
   datastore: PrunedDatastore,
-  copies: readonly CountingCopy[],
+  kept: readonly Kept[],
   gone: readonly { readonly sequence: number; readonly name?: string }[],
 ): readonly LostCopy[] {
   const nameless = Math.max(...gone.map(({ sequence, name }) => (name === undefined ? sequence : 0)));
@@ -120,8 +122,10 @@ function listLost(
   const names = [...named, ...ofEntries].flatMap((name) => name?.replace(/\/$/, "") ?? []);
   return [...new Set(names)].flatMap((name) => {
     const last = Math.max(nameless, ...gone.map((each) => (each.name === name ? each.sequence : 0)));
-    const found = copies.filter((copy) => copy.name === name);
-    return found.some(({ sequence }) => sequence > last) ? [] : [{ name, hasOlderCopy: found.length > 0 }];
+    const copies = kept.filter((copy) => copy.names.includes(name));
+    const newer = copies.filter(({ sequence }) => sequence > last);
+    if (newer.some((copy) => copy.kept === "" && !copy.isDamaged)) return [];
+    return [{ name, hasOlderCopy: copies.length > 0, ...(newer.length > 0 && { hasNewerCopy: true }) }];
   });
 }
 

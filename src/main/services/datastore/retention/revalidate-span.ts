@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { readEventMetadata } from "../../../features/import-v2/packages/data-archive-marker.ts";
 import type { DiffHash } from "../../../features/import-v2/packages/history/verification-marker.ts";
+import { hasLaterSnapshot } from "./has-later-snapshot.ts";
 import { hashLaterDiffs } from "./hash-later-diffs.ts";
 
 export type SpanValidation =
@@ -17,10 +18,13 @@ const VerifiedSpanSchema = z.object({
 });
 
 /**
- * Whether the changes from which an event's state can be rebuilt are still those with which it was proven. To be called
- * in a thread.
+ * Whether the changes from which an event's state can be rebuilt are still those with which it was proven, and there is a later
+ * state that is whole. To be called in a thread.
  */
 export async function revalidateSpan(datastoreDir: string, sequence: number): Promise<SpanValidation> {
+  if (!(await hasLaterSnapshot(datastoreDir, sequence))) {
+    return { ok: false, reason: "newest-snapshot", sequence: null };
+  }
   const recorded = await readRecordedHashes(datastoreDir, sequence);
   return compareSpanHashes(recorded, await hashLaterDiffs(datastoreDir, sequence));
 }

@@ -1,8 +1,7 @@
 import { rm } from "node:fs/promises";
 import { dirname } from "node:path";
-import { listEventSequences } from "../../../features/import-v2/packages/event-folders.ts";
 import { flushFiles } from "../../../features/import-v2/packages/flush-files.ts";
-import { isCommittedEvent } from "../../../features/import-v2/packages/is-committed-event.ts";
+import { hasLaterSnapshot } from "./has-later-snapshot.ts";
 import { measureSnapshot, snapshotPath } from "./prune-link-inputs.ts";
 
 /** Removes the blocks of one event's snapshot; what the event changed stays. One that is gone already is as good. */
@@ -16,13 +15,4 @@ export async function unlinkSnapshot(datastoreDir: string, sequence: number): Pr
   await rm(path, { force: true });
   // The journal that would remove it again after a power cut goes next.
   await flushFiles([dirname(path)]);
-}
-
-async function hasLaterSnapshot(datastoreDir: string, sequence: number): Promise<boolean> {
-  for (const later of (await listEventSequences(datastoreDir)).toReversed()) {
-    if (later <= sequence) return false;
-    const size = await measureSnapshot(datastoreDir, later);
-    if (size && (await isCommittedEvent(datastoreDir, later))) return true;
-  }
-  return false;
 }

@@ -5,8 +5,8 @@ import { eventDataDir } from "../../../features/import-v2/packages/event-folders
 import type { SourceManifest } from "../../../features/import-v2/packages/source-manifest.ts";
 import { ownNamesOf } from "../../../features/import-v2/shared/source-files/file-matches.ts";
 import { readNotedFiles } from "../../../features/import-v2/shared/source-files/noted-files.ts";
+import { countEntriesOfFiles } from "../../datastore/retention/count-entries-of-files.ts";
 import { type CountingCopies, findCountingCopies } from "../../datastore/retention/find-counting-copies.ts";
-import { countEntriesOfFiles } from "../../datastore/retention/list-files-of-entries.ts";
 import { readKeptManifest } from "../../datastore/retention/list-imports-behind.ts";
 import type { PrunedDatastore } from "../../datastore/retention/prune-link-inputs.ts";
 import { PACKAGE_SIDECAR_FILENAME } from "../packaging/package-sidecar.ts";
@@ -41,6 +41,8 @@ export interface LostFile {
   /** Those that came from it. 0 when they don't tell. */
   readonly entryCount: number;
   readonly hasOlderCopy: boolean;
+  /** Whether there is a newer one that may lack something. */
+  readonly hasNewerCopy?: boolean;
 }
 
 /** Importers read archives from a folder that is called like them. */

@@ -1,6 +1,10 @@
 import { createHash } from "node:crypto";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { isInside } from "../../../../filesystem/guards/is-inside.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { filesToArchive } from "../../shared/source-archive-files.ts";
+import { findEarlierSource } from "../../shared/source-files/earlier-source.ts";
+import { originalPlaceOf } from "../../shared/source-files/place-of.ts";
 import type { TransformationMetadata } from "../transformation-stage.ts";
 import { filesOf } from "./files-of.ts";
 
@@ -24,11 +28,29 @@ const KEPT_OF_FILES = `
   SELECT uid FROM part`;
 
 /** By which entries tell the files that are read now. One of these may have no entry any more. */
-export function listReadFiles(context: PipelineContext): readonly string[] {
+export function listReadFiles(context: PipelineContext, vault: QueryConnection): readonly string[] {
   const { sourceArchive } = context.getStageMetadata<TransformationMetadata>("transformation") ?? {};
   const found = context.tempDb.all<{ files: string | null }>(FIND_FILES);
   const chosen = sourceArchive ? filesToArchive(sourceArchive).map(({ name }) => name) : [];
-  return [...new Set([...chosen, ...found.flatMap(({ files }) => JSON.parse(files ?? "[]") as string[])])];
+  const folders = context.input.source.type === "directory" ? listReadFolders(context, vault) : [];
+  return [
+    ...new Set([
+      ...chosen,
+      ...folders,
+      ...found.flatMap(({ files }) => JSON.parse(files ?? "[]") as string[]),
+    ]),
+  ];
+}
+
+/** The source's own folder, and those from elsewhere that the chosen one holds, or in which it lies. */
+function listReadFolders(context: PipelineContext, vault: QueryConnection): readonly string[] {
+  const source = findEarlierSource(vault, context);
+  if (!source) return [];
+  const chosen = originalPlaceOf((context.input.source as { readonly path: string }).path, context);
+  const isRead = (path: string) => path !== "" && (isInside(path, chosen) || isInside(chosen, path));
+  const own = isRead(source.place) ? source.findFolderName() : undefined;
+  const others = source.folders.filter(({ path }) => isRead(path)).map(({ name }) => name);
+  return own === undefined ? others : [own, ...others];
 }
 
 /**

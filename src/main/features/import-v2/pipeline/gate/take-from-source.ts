@@ -26,7 +26,7 @@ export async function takeFromSource(context: PipelineContext, vault: QueryConne
   keepUnreadParts(context);
   await nameChosenFiles(context, vault);
   pairRenamedBlocks(context, { isWhole: mayGo !== "nothing" || isElsewhere });
-  const readFiles = listReadFiles(context);
+  const readFiles = listReadFiles(context, vault);
   noteAllFiles(context);
   markFromElsewhere(context, place);
   if (!isPresent) keepLaterStates(context);

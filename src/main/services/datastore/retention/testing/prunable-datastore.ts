@@ -10,7 +10,7 @@ import { VERIFIER_VERSION } from "../../../../features/import-v2/packages/histor
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { hashLaterDiffs } from "../hash-later-diffs.ts";
 
-export const SNAPSHOT = "sourceUid,content\n";
+export const SNAPSHOT = "sourceUid,content\nnote,Tea\n";
 /** Such a copy of a source tells only where it lies. */
 export const ARCHIVED = JSON.stringify({
   schemaVersion: "1",

@@ -1,13 +1,10 @@
 import type { PrunedDatastore } from "./prune-link-inputs.ts";
 
-type Datastore = Omit<PrunedDatastore, "datastoreDir">;
-
-/** By which names the entries of a datastore tell their files. With null when some don't. */
-export const listFilesOfEntries = (datastore: Datastore): Set<string | null> =>
-  new Set(countEntriesOfFiles(datastore).keys());
-
-/** By the names of their files. An entry can come from several. */
-export function countEntriesOfFiles({ vaultDb, datastoreGuid }: Datastore): Map<string | null, number> {
+/** By the names of their files, with null for those that tell none. An entry can come from several. */
+export function countEntriesOfFiles({
+  vaultDb,
+  datastoreGuid,
+}: Pick<PrunedDatastore, "datastoreGuid" | "vaultDb">): Map<string | null, number> {
   const rows = vaultDb.all<{ files: string | null; count: number }>(
     `SELECT iif(json_valid(metadata), metadata -> '$.sourceFile', NULL) AS files, count(*) AS count FROM block
      WHERE datastore = (SELECT _id FROM datastore WHERE guid = ?) AND is_entry = 1 GROUP BY files`,
