@@ -17,8 +17,9 @@ import { ToastEventType } from "../../../../../shared/channels/toast.ts";
 import { VaultEventType, VaultIpcChannel } from "../../../../../shared/channels/vault.ts";
 import type { DatabaseAPI } from "../../../database/database-api.ts";
 import { keepDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
+import { noteDamage } from "../../../database/vault/known-damage.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
-import { stripVaultPrefix } from "../../../database/vault-names.ts";
+import { stripVaultPrefix, vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { SystemStorageAdapter } from "../../../filesystem/adapters/system-storage-adapter.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { bindServices } from "../../testing/bind-services.ts";
@@ -491,6 +492,17 @@ it("a deletion without files forgets the vault only", async () => {
   expect(await subsystem.handleDeleteVault({ vaultId, deleteFiles: false })).toMatchObject({ success: true });
   expect(await subsystem.hasVault(vaultId)).toBe(false);
   expect([databasePath, dataPath].every((path) => existsSync(path))).toBe(true);
+});
+
+it("a deletion without files writes nothing in a damaged database", async () => {
+  const { api, create, subsystem } = await startVaults();
+  const { id: vaultId, databasePath } = await create("One");
+  await subsystem.refreshVaultManifest(vaultId);
+  await api.infra.connectionManager.closeConnection(vaultDatabaseNames(vaultId).blocks);
+  noteDamage(databasePath);
+  const bytes = readFileSync(databasePath);
+  await subsystem.handleDeleteVault({ vaultId, deleteFiles: false });
+  expect(readFileSync(databasePath).equals(bytes)).toBe(true);
 });
 
 it("only one deletion of a vault runs at a time", async () => {

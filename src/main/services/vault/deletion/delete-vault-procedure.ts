@@ -7,6 +7,7 @@ import type { VaultConnectionManager } from "../../../database/connection/vault-
 import type { DatabaseAPI } from "../../../database/database-api.ts";
 import { deleteVaultDatabase } from "../../../database/vault/delete-vault-database.ts";
 import { listOwnDatastores } from "../../../database/vault/kept-datastore-folders.ts";
+import { isKnownToBeDamaged } from "../../../database/vault/known-damage.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { noteFormerFolder } from "../../../filesystem/vaults/folder-traces.ts";
 import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
@@ -208,6 +209,8 @@ class VaultDeletion {
   async #keepFiles(dataPath: string | undefined): Promise<void> {
     // An earlier attempt may have been to delete them.
     await this.#leftFiles.forget(this.#vaultId);
+    // Writing could destroy what a rebuild still finds in it. The window remembers the folder, too.
+    if (isKnownToBeDamaged(this.#vaults.getVaultDatabasePath(this.#vaultId))) return;
     const isOwn = dataPath === this.#vaults.getDefaultDataPath(this.#vaultId);
     this.#askDatabase("The folder of a vault could not be noted", (vault) =>
       noteFormerFolder(vault, isOwn ? undefined : dataPath),
