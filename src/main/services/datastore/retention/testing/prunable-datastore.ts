@@ -11,6 +11,7 @@ import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { hashLaterDiffs } from "../hash-later-diffs.ts";
 
 export const SNAPSHOT = "sourceUid,content\nnote,Tea\n";
+const DESCRIPTION = { datasourceName: "test", stats: { totalBlocks: 1 } };
 /** Such a copy of a source tells only where it lies. */
 export const ARCHIVED = JSON.stringify({
   schemaVersion: "1",
@@ -51,7 +52,7 @@ export class PrunableDatastore {
       event_sequence: sequence,
       ...rewind,
     });
-    this.write(sequence, "metadata.json", JSON.stringify({ sequence, stats: { totalBlocks: 1 } }));
+    this.write(sequence, "metadata.json", JSON.stringify({ ...DESCRIPTION, sequence }));
     this.write(sequence, "blocks.csv", SNAPSHOT);
     this.write(sequence, "blocks_diff.csv", `sourceUid\n${sequence}`);
     this.write(sequence, "data/source-manifest.json", ARCHIVED);
@@ -68,11 +69,7 @@ export class PrunableDatastore {
       );
       const verifiedDiffHashes = await hashLaterDiffs(this.datastoreDir, sequence);
       const fields = { snapshotHash: `hash-${sequence}`, verifierVersion: VERIFIER_VERSION };
-      const metadata = {
-        sequence,
-        stats: { totalBlocks: 1 },
-        verification: { ...fields, verifiedDiffHashes },
-      };
+      const metadata = { ...DESCRIPTION, sequence, verification: { ...fields, verifiedDiffHashes } };
       this.write(sequence, "metadata.json", JSON.stringify(metadata));
     }
   }
