@@ -24,6 +24,7 @@ import { SystemStorageAdapter } from "../../../filesystem/adapters/system-storag
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { bindServices } from "../../testing/bind-services.ts";
 import { updateVaultManifest } from "../manifest/derive-vault-manifest.ts";
+import { readSourceNotes } from "../manifest/source-notes.ts";
 import { startVaults } from "../testing/start-vaults.ts";
 import { getVaultCommitGate } from "../write-gate/get-vault-commit-gate.ts";
 
@@ -132,10 +133,15 @@ describe("a deletion with files", () => {
       write(folder, ".import-staging", "older", "2", "metadata.json"),
       write(folder, ".kestrune", "context-packages", "final", "a", "manifest.json"),
       write(folder, "link-previews", `${"a1".repeat(32)}.png`),
+      join(folder, "vault-sources.json"),
     ];
+    await subsystem.refreshVaultManifest(older.id);
     await subsystem.handleDeleteVault({ vaultId: older.id, deleteFiles: false });
     const newer = await create("Newer", folder);
     addImport(api, newer.id, folder, "newer");
+    await subsystem.refreshVaultManifest(newer.id);
+    const listNoted = async () => (await readSourceNotes(folder)).datastores.map(({ guid }) => guid);
+    expect(await listNoted()).toEqual(["older", "newer"]);
     expect(await subsystem.handleDeleteVault({ vaultId: newer.id, deleteFiles: true })).toMatchObject({
       success: true,
       filesLeft: { dataPath: folder, reason: "unknown" },
@@ -143,6 +149,8 @@ describe("a deletion with files", () => {
     await vi.waitFor(() =>
       expect(filesBelow(folder)).toEqual(kept.map((path) => path.slice(folder.length + 1)).sort()),
     );
+    // Should its database be lost, only these notes tell what is closed to assistants.
+    expect(await listNoted()).toEqual(["older"]);
   });
 
   it("follows no link out of the vault's folders", async () => {
@@ -315,7 +323,7 @@ describe("files that a deletion has to leave", () => {
     expect(await subsystem.handleDeleteVault({ vaultId, deleteFiles: true })).toMatchObject({
       filesLeft: { dataPath: folder, reason: "unknown" },
     });
-    await vi.waitFor(() => expect(readdirSync(folder)).toEqual(["datastores"]));
+    await vi.waitFor(() => expect(readdirSync(folder)).toEqual(["datastores", "vault-sources.json"]));
     expect(existsSync(blocks)).toBe(true);
   });
 });

@@ -10,6 +10,7 @@ import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { updateVaultManifest } from "../manifest/derive-vault-manifest.ts";
+import { forgetSourceNotes } from "../manifest/source-notes.ts";
 import {
   findFilesOfChosenFolder,
   findFilesOfOwnFolder,
@@ -104,9 +105,12 @@ export class LeftFiles {
       if (state === "away") return false;
       if (state === "gone") return true;
       const otherDataPaths = await this.#vaults.db.getVaultPaths();
+      const folder = { dataPath, isOfVault: recognize(note) };
+      const isShared = state === "chosen" && (await leavesSources(folder));
+      if (isShared) await forgetSourceNotes(dataPath, folder.isOfVault);
       const files = await (state === "own"
         ? findFilesOfOwnFolder(dataPath)
-        : findFilesOfChosenFolder({ dataPath, isOfVault: recognize(note) }));
+        : findFilesOfChosenFolder(folder));
       await removeVaultFiles(createSystemFileSystemAPI(), files, otherDataPaths);
       return true;
     } catch (error) {

@@ -60,13 +60,13 @@ export async function findFilesOfChosenFolder(folder: ChosenFolder): Promise<Vau
         ...(await find("", (entry) => entry.isDirectory() && isWhollyMade(entry.name))),
         ...(await find(augmentation, isFile(AUGMENTATION_FILE))),
         ...(await find(linkPreviews, isFile(LINK_PREVIEW_FILE))),
+        join(dataPath, sources),
       ];
   return {
     dataPath,
     entries: [
       ...made,
       ...(await find(datastores, isOwn)),
-      join(dataPath, sources),
       ...(await find("", ({ name }) => [sources, manifest].some((file) => temporaryTimeOf(file, name) > 0))),
     ],
     emptyFolders: [datastores, augmentation, linkPreviews, inbox].map((name) => join(dataPath, name)),

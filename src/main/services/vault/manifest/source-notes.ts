@@ -84,6 +84,19 @@ export async function saveSourceNotes(dataFolder: string, vault: QueryConnection
   await writeDescription(notesPath(dataFolder), notes);
 }
 
+/** For sources that are deleted with their vault, from a folder in which another vault has some, too. */
+export async function forgetSourceNotes(
+  dataFolder: string,
+  isForgotten: (guid: string) => boolean,
+): Promise<void> {
+  const { datastores, datasourceAiAccess, deletedDatastores } = await readSourceNotes(dataFolder);
+  await writeDescription(notesPath(dataFolder), {
+    datastores: datastores.filter(({ guid }) => !isForgotten(guid)),
+    datasourceAiAccess,
+    deletedDatastores: deletedDatastores.filter((guid) => !isForgotten(guid)),
+  });
+}
+
 /** Of all that is noted of a datastore. */
 export function selectKept(settings: Readonly<Record<string, string>>): Record<string, string> {
   return Object.fromEntries(Object.entries(settings).filter(([key]) => KEPT_SETTINGS.test(key)));
