@@ -79,6 +79,8 @@ export interface AgentService extends ProviderManagerOwner {
   ): Promise<readonly ThreadWithScope[]>;
   /** Lets the conversations of a project read what the user has just opened to them. */
   widenProjectThreads?(vaultId: string, projectId: number, wider: WiderScope): Promise<void>;
+  /** For when all conversations are deleted. Resolves once nothing more is written down of them. */
+  stopAllAnswers?(): Promise<void>;
   /** Deletes all conversations with an agent and what was said in them. */
   deleteThreadsOfAgent?(agentId: string): Promise<void>;
   /** Lets the assistant find its models anew, where it has any. Never fails. */

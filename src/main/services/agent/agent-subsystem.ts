@@ -233,6 +233,10 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     await widenProjectThreads(await this.engine.openThreads(), vaultId, projectId, wider);
   }
 
+  stopAllAnswers(): Promise<void> {
+    return this.engine.stopAllAnswers();
+  }
+
   async deleteThreadsOfAgent(agentId: string): Promise<void> {
     const threads = await (await this.engine.openThreads()).listAllOfAgent(agentId);
     const threadIds = threads.map(({ id }) => id);

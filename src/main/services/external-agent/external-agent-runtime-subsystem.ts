@@ -88,6 +88,11 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
     return this.#probes.listKnown();
   }
 
+  /** For when all conversations are deleted. */
+  async forgetAnswers(): Promise<void> {
+    await (await this.#turns)?.forgetAll();
+  }
+
   listLiveModelsForInstance(instanceId: string): Promise<readonly ExternalLiveModel[]> {
     return this.#probes.listModels(instanceId);
   }

@@ -32,8 +32,10 @@ export async function clearAgentsData(): Promise<ClearCategoryResult> {
 
 function deleteAgentsData(): Promise<ClearCategoryResult> {
   return clearWithDetails("agents data", async (details) => {
-    await shutDownAgents(details);
     const errors: string[] = [];
+    // What they still said would be kept among the events.
+    await attemptStep(errors, "Failed to end answers", endAnswers);
+    await shutDownAgents(details);
     // First: as long as the conversations are there, nobody believes them gone.
     await attemptStep(errors, "Failed to delete the events of agents", deleteAgentEvents);
     await closeAgentDatabases(details);
@@ -66,6 +68,11 @@ function deleteAgentsData(): Promise<ClearCategoryResult> {
     if (areAllGone) return { success: true };
     return { success: false, error: "One or more agent database files were locked and could not be deleted" };
   });
+}
+
+async function endAnswers(): Promise<void> {
+  await findService(ServiceTokens.ExternalAgentRuntimeSubsystem)?.forgetAnswers();
+  await findService(ServiceTokens.AgentService)?.stopAllAnswers?.();
 }
 
 async function shutDownAgents(details: ClearingDetails): Promise<void> {

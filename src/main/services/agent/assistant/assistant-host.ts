@@ -83,6 +83,10 @@ export class AssistantHost {
     return this.#hasWork() ? (await this.open()).engine.listActiveChats() : [];
   }
 
+  async stopAllAnswers(): Promise<void> {
+    if (this.#hasWork()) await (await this.open()).engine.stopAllAnswers();
+  }
+
   /** For the assistant to know what the user has before them. */
   noteAppState(snapshot: AppStateSnapshot): void {
     this.#appState = publishAppStateSnapshot(this.#parts.eventBus, snapshot);

@@ -310,6 +310,10 @@ export class AgentEngine {
     return this.#parts.endings.deleteThreads(threadIds);
   }
 
+  stopAllAnswers(): Promise<void> {
+    return this.#parts.endings.stopAllAnswers();
+  }
+
   // Who is at hand
 
   getProviders(includeModels?: boolean): AgentProviders {

@@ -133,6 +133,11 @@ export class ExternalTurns {
     await this.stop(place);
   }
 
+  /** The same for all conversations. */
+  async forgetAll(): Promise<void> {
+    for (const { threadId } of this.#sessions.active()) await this.forget({ threadId });
+  }
+
   /** What was asked is kept, although its answer is missing. */
   async shutdown(): Promise<void> {
     this.#isClosed = true;

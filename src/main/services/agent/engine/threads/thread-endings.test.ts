@@ -156,6 +156,14 @@ it("clears a conversation once its answer has ended, or all that a vault shows",
   await expect(endings.clearMemory({})).rejects.toThrow("requires its threadId");
 });
 
+it("ends every answer before all conversations are deleted", async () => {
+  const { threadId, stores, jobStore, endings } = await startAnswer();
+  await endings.stopAllAnswers();
+  expect(await jobStore.listOpenChats()).toEqual([]);
+  // All that it still said is there by now.
+  expect(await stores.messageStore.getMessage(threadId, "partial")).toBeTruthy();
+});
+
 it("lets a conversation go on in a branch, with what was attached to it", async () => {
   const { files, threadId, said, stores, jobStore, publish, endings } = await startAnswer();
   const scope = { vaultId: "vault-1", scopeLockHash: "scope" };

@@ -19,7 +19,7 @@ export interface ThreadEndingsParts {
   readonly stores: EngineStores;
   readonly summaries: Pick<ThreadSummaries, "describe">;
   readonly publisher: Pick<EnginePublisher, "publish">;
-  readonly jobStore: Pick<SQLiteJobStore, "getJobsByThread" | "getRequestsByThread">;
+  readonly jobStore: Pick<SQLiteJobStore, "getJobsByThread" | "getRequestsByThread" | "listOpenChats">;
   readonly jobs: Pick<JobManager, "cancel">;
   readonly settlements: Pick<ThreadSettlements, "waitForThreadChatSettlement">;
   /** Withdraws what somebody is asked in a conversation. */
@@ -98,6 +98,13 @@ export class ThreadEndings {
       this.#logger.error("Failed to clear memory", { error });
       throw error;
     }
+  }
+
+  /** Ends what is being written, wanted or interrupted in any conversation. */
+  async stopAllAnswers(): Promise<void> {
+    const open = await this.#parts.jobStore.listOpenChats();
+    const threadIds = new Set(open.flatMap(({ threadId }) => threadId ?? []));
+    await Promise.all([...threadIds].map((threadId) => this.#stopAnswers(threadId)));
   }
 
   async #listShown(vaultId: string, agentId: string | undefined): Promise<string[]> {
