@@ -31,8 +31,13 @@ const InventorySchema = z.object({ sourceInventory: z.array(SourceInventoryItemS
 export function findPackagesWith(vault: QueryConnection, { rootDir, contents }: PackageSearch): string[] {
   const datastoreIds = new Set<unknown>(contents.flatMap((content) => content.datastoreIds));
   const blockIds = new Set<unknown>(contents.flatMap((content) => content.blockIds));
+  const projectIds = new Set<unknown>(contents.map((content) => content.projectDatastoreId));
+  const isGone = (blockId = 0) => !vault.get("SELECT 1 FROM block WHERE _id = ?", blockId);
   const isHeld = ({ status, datastoreId, blockId }: SourceInventoryItem) =>
-    status === "included" && (datastoreIds.has(datastoreId) || blockIds.has(blockId));
+    status === "included" &&
+    (datastoreIds.has(datastoreId) ||
+      blockIds.has(blockId) ||
+      (datastoreId !== undefined && projectIds.has(datastoreId) && isGone(blockId)));
   const store = new ArtifactStore({ rootDir });
   return vault
     .all<FinishedPackage>(FINISHED)

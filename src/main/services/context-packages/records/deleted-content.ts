@@ -3,7 +3,12 @@ import { z } from "zod";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 
 const IdsSchema = z.array(z.int()).readonly();
-const PackagedContentSchema = z.object({ datastoreIds: IdsSchema, blockIds: IdsSchema });
+const PackagedContentSchema = z.object({
+  datastoreIds: IdsSchema,
+  blockIds: IdsSchema,
+  /** Of whose documents one goes. Nobody can tell any more to which of them a paragraph belonged that is gone. */
+  projectDatastoreId: z.int().optional(),
+});
 /** Something that packages may hold. */
 export type PackagedContent = z.infer<typeof PackagedContentSchema>;
 

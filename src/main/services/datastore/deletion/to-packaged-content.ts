@@ -16,5 +16,6 @@ export function toPackagedContent(
   const blockIds = texts.map(({ id }) => id);
   if (documentId === undefined) return { datastoreIds, blockIds };
   const paragraphs = vault.all<{ id: number }>("SELECT _id AS id FROM block WHERE root_id = ?", documentId);
-  return { datastoreIds: [], blockIds: [...blockIds, ...paragraphs.map(({ id }) => id)] };
+  const [projectDatastoreId] = datastoreIds;
+  return { datastoreIds: [], blockIds: [...blockIds, ...paragraphs.map(({ id }) => id)], projectDatastoreId };
 }
