@@ -1,3 +1,4 @@
+import { DatastoreEventType } from "../../../../../shared/channels/datastore.ts";
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
@@ -51,7 +52,7 @@ export interface DatastoreDeletionServices
   extends Pick<DatastoreServices, "logger" | "contextService" | "dbInfra">,
     Pick<DeletionSweepServices, "cleanupEmbeddingsForDeletedBlocks">,
     Pick<DatastoreVectors, "cleanupEmbeddingsOfTexts">,
-    Pick<DeletionChannels, "publishCacheInvalidation"> {
+    DeletionChannels {
   readonly datastores: Pick<DatastoreService, "getDatastoreById">;
 }
 
@@ -116,13 +117,16 @@ export class DatastoreDeletionSaga {
     datastores: readonly DatastoreName[],
     deleteFiles = true,
   ): Promise<void> {
-    await this.#writeToVault(vaultId, (vault) => {
-      for (const { _id, guid } of datastores) {
-        if (!isDatastoreOfProject(vault, _id)) markDatastore(vault, { _id, guid }, deleteFiles);
-      }
+    const hidden = await this.#writeToVault(vaultId, (vault) => {
+      const marked = datastores.filter(
+        (datastore) =>
+          !isDatastoreOfProject(vault, datastore._id) && markDatastore(vault, datastore, deleteFiles),
+      );
       // The AI finds nothing any more of what was derived from them either.
       separateClosedTexts(vault);
+      return marked;
     });
+    for (const { _id } of hidden) this.#announceHidden(vaultId, _id);
   }
 
   /** After its deletion was refused. Answers whether it is back: what has lost anything stays hidden. */
@@ -299,10 +303,18 @@ export class DatastoreDeletionSaga {
     { datastore: { _id, guid }, blockCount, rootBlockCount, entryCount }: DeletionTarget,
     { deleteFiles }: DeletionOptions,
   ): Promise<void> {
-    await writeWithoutStalling(
+    const counts = { blockCount, rootBlockCount, entryCount };
+    const isHidden = await writeWithoutStalling(
       () => api.vault(vaultId),
-      (vault) => markDatastore(vault, { _id, guid }, deleteFiles, { blockCount, rootBlockCount, entryCount }),
+      (vault) => markDatastore(vault, { _id, guid }, deleteFiles, counts),
     );
+    if (isHidden) this.#announceHidden(vaultId, _id);
+  }
+
+  /** For the AI, it is closed from now on: an answer that is being written may have read in it. */
+  #announceHidden(vaultId: string, datastoreId: number): void {
+    const update = { vaultId, datastoreId, aiAccess: "denied", timestamp: Date.now() };
+    this.#services.publish(DatastoreEventType.AI_ACCESS_UPDATED, update);
   }
 
   /** Answers what is wrong although the datastore is gone. */
@@ -394,10 +406,10 @@ function markDatastore(
   { _id, guid }: DatastoreName,
   deleteFiles: boolean | undefined,
   counts?: BlockCounts,
-): void {
-  markDatastoreDeleting(vault, _id, REQUESTED_BY_USER, Date.now(), counts);
+): boolean {
   if (deleteFiles) releaseDatastoreFolder(vault, guid);
   else keepDatastoreFolders(vault, [guid]);
+  return markDatastoreDeleting(vault, _id, REQUESTED_BY_USER, Date.now(), counts);
 }
 
 function refuse(error: string, errorCode: string): DeleteDatastoreResponse {

@@ -172,6 +172,7 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
 
     expect(types()).toEqual([
       DatastoreEventType.DELETE_STARTED,
+      DatastoreEventType.AI_ACCESS_UPDATED,
       "invalidate",
       DatastoreEventType.DELETE_PROGRESS,
       DatastoreEventType.DELETE_PROGRESS,
@@ -179,7 +180,7 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
       DatastoreEventType.DATASTORE_DELETED,
       "invalidate",
     ]);
-    expect(events[3]?.[1]).toMatchObject({ deletedBlocks: LETTERS_BLOCKS, percentage: 100 });
+    expect(events[4]?.[1]).toMatchObject({ deletedBlocks: LETTERS_BLOCKS, percentage: 100 });
   });
 
   it("takes away the previews of pages to which nothing else leads, with their pictures", async () => {
@@ -260,7 +261,11 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
     const deletion = remove(LETTERS);
     await expect.poll(() => gate.waitingCount(VAULT)).toBe(1);
     expect(vault.get("SELECT status FROM datastore WHERE _id = ?", LETTERS)).toEqual({ status: "deleting" });
-    expect(types()).toEqual([DatastoreEventType.DELETE_STARTED, "invalidate"]);
+    expect(types()).toEqual([
+      DatastoreEventType.DELETE_STARTED,
+      DatastoreEventType.AI_ACCESS_UPDATED,
+      "invalidate",
+    ]);
 
     gate.release(VAULT);
     await gate.acquire(VAULT, "manual");

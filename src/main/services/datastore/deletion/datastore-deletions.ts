@@ -22,7 +22,7 @@ import {
   DELETION_PAUSED,
 } from "./datastore-deletion-saga.ts";
 import { DeleteRecovery } from "./delete-recovery.ts";
-import { DeletionAnnouncer, type DeletionChannels } from "./deletion-announcer.ts";
+import { DeletionAnnouncer } from "./deletion-announcer.ts";
 import type { DeletionOptions } from "./deletion-records.ts";
 import { type DeleteOperationConflict, findDeleteOperationConflict } from "./find-operation-conflict.ts";
 import { type GuardResult, OperationGuard } from "./operation-guard.ts";
@@ -32,7 +32,7 @@ import { RunningDeletions } from "./running-deletions.ts";
 
 const BULK_PROGRESS_WINDOW_MS = 100;
 
-export interface DatastoreDeletionsServices extends DatastoreDeletionServices, DeletionChannels {
+export interface DatastoreDeletionsServices extends DatastoreDeletionServices {
   readonly datastores: Pick<DatastoreService, "getDatastoreById" | "getDatastoresByGuids">;
   /** Makes the searches of a vault fast again after much was deleted. */
   runDatabaseOptimization(vaultId: string): Promise<void>;

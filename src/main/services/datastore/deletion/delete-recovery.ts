@@ -4,14 +4,14 @@ import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { DatastoreDeletionSaga, DatastoreDeletionServices } from "./datastore-deletion-saga.ts";
 import { deleteFormerFiles } from "./delete-former-files.ts";
-import { DeletionAnnouncer, type DeletionChannels } from "./deletion-announcer.ts";
+import { DeletionAnnouncer } from "./deletion-announcer.ts";
 import type { ResumeDeletionOutcome } from "./deletion-records.ts";
 import { scanForInterruptedDeletes } from "./deletion-state.ts";
 import type { OperationGuard } from "./operation-guard.ts";
 import type { RunningDeletions } from "./running-deletions.ts";
 
 export interface DeleteRecoveryParts {
-  readonly services: DatastoreDeletionServices & DeletionChannels;
+  readonly services: DatastoreDeletionServices;
   readonly saga: DatastoreDeletionSaga;
   readonly guard: OperationGuard;
   readonly running: RunningDeletions;

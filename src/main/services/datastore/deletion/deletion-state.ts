@@ -61,14 +61,14 @@ export function readDeletionState(
   return parseDeletionStateLedger(notesIn(vault).read(datastoreId, LEDGER));
 }
 
-/** From then on the datastore is hidden, and an interrupted deletion is taken up again. */
+/** From then on the datastore is hidden, and an interrupted deletion is taken up again. False where it was before. */
 export function markDatastoreDeleting(
   vault: QueryConnection,
   datastoreId: number,
   triggeredBy: string,
   now: number,
   counts?: BlockCounts,
-): void {
+): boolean {
   const { changes } = vault.run(
     "UPDATE datastore SET status = 'deleting' WHERE _id = ? AND status <> 'deleting'",
     datastoreId,
@@ -78,6 +78,7 @@ export function markDatastoreDeleting(
   const earlier = isRepeated ? readDeletionState(vault, datastoreId)?.counts : undefined;
   writeLedger(vault, datastoreId, { startedAt: now, triggeredBy, steps: {}, counts: earlier ?? counts });
   if (isRepeated) writeDeletionRetryCount(vault, datastoreId, 0);
+  return !isRepeated;
 }
 
 /**

@@ -10,8 +10,8 @@ const CLOSED_SINCE =
   "The user has closed a source to you since. Call the tool again for what you may still read.";
 
 /**
- * Each step of a run sends anew what its tools have read. Once the user closes a source to the assistant, that ends: the
- * model has to read again what is still open.
+ * Each step of a run sends anew what its tools have read. Once the user closes a source to the assistant, or deletes one,
+ * that ends: the model has to read again what is still open.
  */
 export class ClosedSourceGuard implements TurnInterceptor {
   readonly #catalog: Pick<ToolCatalogIndex, "getByProviderName">;
