@@ -1,6 +1,8 @@
-import { existsSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, globSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import Database from "better-sqlite3";
 import { expect, it, onTestFinished, vi } from "vitest";
+import { announceAgain } from "./announce-replaced-database.ts";
 import { ReplaceableDatabase } from "./replaceable-database.ts";
 import { listSetAsideDatabases, setAsideDatabase } from "./set-aside-database.ts";
 import { tempInfrastructure } from "./testing/temp-infrastructure.ts";
@@ -67,13 +69,15 @@ it("tells of it once more after a start that ended before a window could say it"
   const { database, path, publish } = openInFolder();
   writeFileSync(path, "no database at all ".repeat(500));
   await database.open();
-  await database.open();
+  const tellAgain = () => announceAgain({ publish }, dirname(path));
+  tellAgain();
   expect(publish).toHaveBeenCalledOnce();
-  utimesSync(`${path}.replaced`, 0, 0);
-  await database.open();
+  const [note] = globSync(join(dirname(path), "replaced-*"));
+  utimesSync(note!, 0, 0);
+  tellAgain();
   expect(publish.mock.calls[1]![0].data).toEqual(publish.mock.calls[0]![0].data);
   vi.runAllTimers();
-  expect(existsSync(`${path}.replaced`)).toBe(false);
+  expect(existsSync(note!)).toBe(false);
 });
 
 it("keeps a sound file, and one that is only locked", async () => {

@@ -1,21 +1,15 @@
-import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { basename } from "node:path";
-import { DatabaseEventType, type ReplacedDatabase } from "../../../shared/channels/database.ts";
-import { createBusEvent } from "../core/event-bus/bus-event.ts";
 import type { CentralEventBus } from "../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../core/logging/otel-logger-factory.ts";
+import { announceReplacedDatabase } from "./announce-replaced-database.ts";
 import { bringBackDatabase, findNewerSetAsideDatabase } from "./bring-back-newer-database.ts";
 import { isDamagedFileError } from "./connection/file-fault.ts";
 import type { QueryConnection } from "./connection/query-connection.ts";
 import { ForeignFileError } from "./connection/refuse-foreign-file.ts";
 import type { DatabaseInfrastructure } from "./database-infrastructure.ts";
 import type { MigrationResult } from "./migration/migration-manager.ts";
-import {
-  beginReplacement,
-  isDatabase,
-  listSetAsideDatabases,
-  replaceDatabase,
-} from "./set-aside-database.ts";
+import { beginReplacement, listSetAsideDatabases, replaceDatabase } from "./set-aside-database.ts";
 
 export interface ReplaceableDatabaseOptions {
   readonly database: string;
@@ -25,8 +19,6 @@ export interface ReplaceableDatabaseOptions {
 }
 
 const DAMAGED = "was damaged";
-/** By then, a window has said it. */
-const TOLD_WITHIN_MS = 60_000;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.database.replaceable");
 
@@ -53,7 +45,6 @@ export class ReplaceableDatabase {
 
   /** The connection to the database in its newest form. */
   async open(): Promise<QueryConnection> {
-    this.#tellAgain();
     if (this.#isEmptyFile()) return this.#replace("was empty");
     const wasReplacedBefore = existsSync(this.#path) && listSetAsideDatabases(this.#path).length > 0;
     if (wasReplacedBefore) await this.#bringBackNewer();
@@ -133,43 +124,8 @@ export class ReplaceableDatabase {
     const summary = `${content} ${fault}. Kestrune has begun a new one and kept the old file.`;
     replaceDatabase(this.#path, replacement, (keptPath) => {
       logger.error("A database can't be used any more and is set aside", { database, fault, keptPath });
-      this.#tell(keptPath, summary);
+      announceReplacedDatabase(this.#eventBus, { database, keptPath, summary });
     });
     return this.connect();
   }
-
-  #tell(keptPath: string, summary: string): void {
-    writeFileSync(this.#notePath, summary);
-    announceReplacedDatabase(this.#eventBus, { database: this.#options.database, keptPath, summary });
-    setTimeout(() => rmSync(this.#notePath, { force: true }), TOLD_WITHIN_MS).unref();
-  }
-
-  /** An earlier run may have ended before anybody could read it. */
-  #tellAgain(): void {
-    const toldAt = statSync(this.#notePath, { throwIfNoEntry: false })?.mtimeMs ?? Infinity;
-    if (toldAt > performance.timeOrigin) return;
-    const keptPath = listSetAsideDatabases(this.#path).findLast(isDatabase);
-    if (keptPath) this.#tell(keptPath, readFileSync(this.#notePath, "utf8"));
-  }
-
-  get #notePath(): string {
-    return `${this.#path}.replaced`;
-  }
-}
-
-/** Tells the user. It stays among the window's notifications. */
-export function announceReplacedDatabase(
-  eventBus: Pick<CentralEventBus, "publish">,
-  replaced: Omit<ReplacedDatabase, "message">,
-): void {
-  const message = `${replaced.summary} Old file: ${replaced.keptPath}`;
-  eventBus.publish(
-    createBusEvent({
-      type: DatabaseEventType.REPLACED,
-      category: "SYSTEM",
-      severity: "error",
-      data: { ...replaced, message } satisfies ReplacedDatabase,
-      metadata: { source: "database", rendererChannel: DatabaseEventType.REPLACED },
-    }),
-  );
 }

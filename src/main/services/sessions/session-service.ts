@@ -1,7 +1,7 @@
 import { SessionEventType, SessionIpcChannel } from "../../../../shared/channels/sessions.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
-import { announceReplacedDatabase } from "../../database/replaceable-database.ts";
+import { announceReplacedDatabase } from "../../database/announce-replaced-database.ts";
 import { directResponsesOf } from "../../interfaces/SubSystem/base/direct-responses.ts";
 import type {
   ChannelAnswer,

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
+import { announceAgain } from "../../database/announce-replaced-database.ts";
 import type { ContextPersistence } from "../../database/context/context-persistence.ts";
 import { ContextPersistenceSQLite } from "../../database/context/context-persistence-sqlite.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
@@ -34,8 +35,10 @@ export async function bootstrapInfrastructure(options: BootstrapOptions): Promis
   try {
     logFramed("[Bootstrap] Starting Phase 2: Infrastructure Bootstrap");
     await validateBootstrapPaths(appDataPath, shellEnv);
+    const databaseFolder = join(appDataPath, "config", "database");
+    announceAgain(options.eventBus, databaseFolder);
     database = initializeDatabaseInfrastructure({
-      appDataPath: join(appDataPath, "config", "database"),
+      appDataPath: databaseFolder,
       vaultsBasePath: join(appDataPath, "config", "vaults"),
       maxConnections: MAX_CONNECTIONS,
     });

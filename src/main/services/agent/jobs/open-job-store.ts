@@ -1,8 +1,8 @@
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { announceReplacedDatabase } from "../../../database/announce-replaced-database.ts";
 import { isDamagedFileError } from "../../../database/connection/file-fault.ts";
 import { findLongWrite } from "../../../database/long-writes.ts";
-import { announceReplacedDatabase } from "../../../database/replaceable-database.ts";
 import { beginReplacement, replaceDatabase } from "../../../database/set-aside-database.ts";
 import { NewerJobsError, SQLiteJobStore } from "./sqlite-job-store.ts";
 
