@@ -123,6 +123,10 @@ it("Whoever deletes profile and settings opens nothing that was closed, and is a
   await first.ada.click("checkbox", "I trust Codex on this computer");
   await first.ada.click("button", "Let Codex answer");
   await first.ada.read("I found nothing.");
+  await first.ada.page.evaluate(() => {
+    window.location.hash = "#/search?q=peas";
+  });
+  await first.ada.read("Nothing");
   await deleteData(first.ada, "User Profile");
   expect(await first.application.ended, first.application.output).toBe(0);
 
@@ -133,6 +137,7 @@ it("Whoever deletes profile and settings opens nothing that was closed, and is a
     expect((await ada.examine("switch", "Let AI programs use Kestrune"))?.checked).toBeFalsy();
   };
   const second = await start(userDataFolder);
+  expect(await second.ada.page.evaluate(() => JSON.stringify(localStorage))).not.toContain("peas");
   await expectClosedDoor(second.ada);
   expect(await ask(second.ada.page, AgentIpcChannel.LIST_AGENTS)).toMatchObject({
     data: expect.arrayContaining([expect.objectContaining(mira)]),

@@ -38,12 +38,13 @@ export function forgetAddresses(isGone: (kept: KeptAddress) => boolean): void {
   }
 }
 
-/** Of one search or of all: where it was typed, and in what it led to. */
-export function forgetSearchedWords(vaultId: string, search?: string): void {
+/** Of one search or of all, in one vault or in all: where it was typed, and in what it led to. */
+export function forgetSearchedWords(vaultId?: string, search?: string): void {
   const wanted = search && spellAlike(search);
   forgetAddresses((kept) => {
     const { q } = parseRoute(kept.address).params;
-    return kept.vaultId === vaultId && q !== undefined && (!wanted || spellAlike(q) === wanted);
+    const isThere = vaultId === undefined || kept.vaultId === vaultId;
+    return isThere && q !== undefined && (!wanted || spellAlike(q) === wanted);
   });
 }
 

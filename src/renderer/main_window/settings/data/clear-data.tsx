@@ -9,6 +9,7 @@ import { askForOutcome } from "../../bridge/ask.ts";
 import { Button } from "../../primitives/button.tsx";
 import { CheckboxField } from "../../primitives/checkbox.tsx";
 import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
+import { forgetSearchedWords } from "../../routing/kept-addresses.ts";
 import { forgetLostVaults } from "../../vaults/forget-vaults.ts";
 import { SettingGroup } from "../setting-list.tsx";
 import { CATEGORY_MEANINGS } from "./categories.ts";
@@ -23,6 +24,7 @@ export function ClearData() {
   const clear = async () => {
     setResult(await askForOutcome(SystemIpcChannel.CLEAR_USER_DATA, { categories: chosen }));
     setChosen([]);
+    if (chosen.includes("userProfile")) forgetSearchedWords();
     if (chosen.includes("vaults")) await forgetLostVaults();
   };
   return (
