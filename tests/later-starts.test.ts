@@ -127,7 +127,9 @@ it("A vault that can't be brought up to date stays closed until that works, and 
   await ada.find("link", /^Mail/);
 });
 
-it("A vault whose database is gone stays closed while there is a copy, with the ways back", async () => {
+it("A vault whose database is gone stays closed until its copy is put back", {
+  timeout: 120_000,
+}, async () => {
   const first = startApplication();
   const before = new Person(await first.mainPage());
   await settleIn(before);
@@ -148,7 +150,9 @@ it("A vault whose database is gone stays closed while there is a copy, with the 
   const dialogs = join(tempFolder(), "dialogs.json");
   writeFileSync(dialogs, JSON.stringify({ "Vault Database Missing": "OK" }));
   const environment = { KESTRUNE_E2E_DIALOGS: dialogs };
-  const ada = new Person(await startApplication({ userDataFolder, environment }).mainPage());
+  const entry = join(import.meta.dirname, "support/ending-when-relaunched.ts");
+  const closing = startApplication({ userDataFolder, environment, entry });
+  const ada = new Person(await closing.mainPage());
   await ada.read("This vault can’t be read");
   await ada.click("button", "Vault: Letters");
   await ada.click("menuitemradio", "My Vault");
@@ -157,8 +161,13 @@ it("A vault whose database is gone stays closed while there is a copy, with the 
   await ada.click("menuitemradio", "Letters");
   await ada.read("This vault can’t be read");
   await ada.find("button", "Rebuild the vault");
-  await ada.find("button", /^Put back the copy of /);
   expect(existsSync(file)).toBe(false);
+  await ada.click("button", /^Put back the copy of /);
+  expect(await closing.ended, closing.output).toBe(0);
+  await expect.poll(() => readFileSync(join(userDataFolder, "starts"), "utf8")).toBe("again");
+
+  const after = new Person(await startApplication({ userDataFolder }).mainPage());
+  await after.find("link", /^Mail/);
 });
 
 /** In place of the database that the vault has. */
