@@ -3,6 +3,7 @@ import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import { DEFAULT_AGENT_ID } from "../agent/agents/agent-configuration.ts";
 import { DEFAULT_SYSTEM_AGENT } from "../agent/agents/default-system-agent.ts";
 import { loadBlocksForHydration } from "../augmentation/texts/hydration/load-blocks-for-hydration.ts";
+import { isSourceClosed } from "../augmentation/texts/is-source-closed.ts";
 import { writeAugmentationBlocks } from "../augmentation/texts/write-augmentation-blocks.ts";
 import { findOwedDatastore } from "../embeddings/operation/read-datastore-coverage.ts";
 import { AgentDeleteFailedError, ProjectDeleteCascadeError } from "./project-errors.ts";
@@ -133,14 +134,18 @@ it("A deleted document takes along what was derived from it, and nothing of the 
     await service.createDocumentBlock(VAULT, projectId, { content, viewId });
     return (await service.listDocumentBlocks(VAULT, projectId, viewId)).blocks[0]!._id;
   };
-  sumUp(sumUp(await write("plan", "Roses"), "About roses"), "Flowers");
+  const roses = await write("plan", "Roses");
+  sumUp(sumUp(roses, "About roses"), "Flowers");
+  const beingSummedUp = loadBlocksForHydration(vault, [roses]).get(roses)!;
   await service.replaceDocumentContent(VAULT, projectId, [{ content: "Tulips" }], "plan");
   sumUp(await write("costs", "Soil"), "About soil");
   const listTexts = () => vault.all("SELECT content FROM block WHERE source_uid GLOB 'augmentation:*'");
   expect(listTexts()).toHaveLength(3);
+  expect(isSourceClosed(vault, beingSummedUp)).toBe(false);
 
   expect(await service.deleteDocumentView(VAULT, projectId, "plan")).toEqual({ success: true });
   expect(listTexts()).toEqual([{ content: "About soil" }]);
+  expect(isSourceClosed(vault, beingSummedUp)).toBe(true);
   const views = (await service.listDocumentViews(VAULT, projectId)).views.map(({ id }) => id);
   expect(views).toEqual([expect.stringContaining("document_root"), "costs"]);
 });
