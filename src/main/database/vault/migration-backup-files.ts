@@ -1,6 +1,12 @@
 import { existsSync, statSync } from "node:fs";
 import { copyFile, open } from "node:fs/promises";
-import { beginReplacement, replaceDatabase, setAsideDatabase } from "../set-aside-database.ts";
+import {
+  beginReplacement,
+  listFilesBeside,
+  listSetAsideDatabases,
+  replaceDatabase,
+  setAsideDatabase,
+} from "../set-aside-database.ts";
 
 /*
  * A vault's database is copied before its upgrade. Only an upgrade that has succeeded deletes the copies: when the database
@@ -19,6 +25,14 @@ export function firstMigrationBackupPath(dbPath: string): string {
 /** The copy that holds most, if there is any. */
 export function findOldestMigrationBackup(dbPath: string): string | undefined {
   return [firstMigrationBackupPath(dbPath), migrationBackupPath(dbPath)].find((path) => existsSync(path));
+}
+
+/**
+ * What a sound database no longer needs: those that others have replaced, and a copy that stayed because the application ended
+ * right after the upgrade.
+ */
+export function listOldDatabases(dbPath: string): string[] {
+  return [...listFilesBeside(migrationBackupPath(dbPath), ""), ...listSetAsideDatabases(dbPath)];
 }
 
 /** Whether nothing is left of the database but copies. An empty one in its place would hide them. */

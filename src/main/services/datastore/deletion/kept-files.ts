@@ -1,10 +1,10 @@
 import { unlinkWithRetry } from "../../../core/platform/delete-with-retry.ts";
-import { listSetAsideDatabases } from "../../../database/set-aside-database.ts";
 import {
   listDatastoreFolders,
   listDeletedDatastores,
   releaseDatastoreFolder,
 } from "../../../database/vault/kept-datastore-folders.ts";
+import { listOldDatabases } from "../../../database/vault/migration-backup-files.ts";
 import { openUserVault } from "../../../database/vault/open-user-vault.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
@@ -63,7 +63,7 @@ export class KeptFiles {
       );
     }
     let failedCount = 0;
-    for (const path of listSetAsideDatabases(databasePath)) {
+    for (const path of listOldDatabases(databasePath)) {
       if (!paths.includes(path)) continue;
       try {
         await unlinkWithRetry(path);

@@ -1,7 +1,8 @@
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { readInThread } from "../../../database/queries/read-in-thread.ts";
-import { isDatabase, listSetAsideDatabases } from "../../../database/set-aside-database.ts";
+import { isDatabase } from "../../../database/set-aside-database.ts";
+import { listOldDatabases } from "../../../database/vault/migration-backup-files.ts";
 import { openUserVault, type VaultDoors } from "../../../database/vault/open-user-vault.ts";
 import { type DerivedText, findTexts } from "../../augmentation/texts/texts-of-source.ts";
 import type { PreviewDeletionRequest, PreviewDeletionResponse } from "../datastore-requests.ts";
@@ -32,6 +33,6 @@ export async function previewDeletion(
   return {
     derivedTextCount: texts.length,
     packageCount: (await packages?.findWith(vault.id, [content]))?.length ?? 0,
-    hasOldDatabase: listSetAsideDatabases(vault.databasePath).some(isDatabase),
+    hasOldDatabase: listOldDatabases(vault.databasePath).some(isDatabase),
   };
 }

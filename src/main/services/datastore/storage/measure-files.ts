@@ -4,7 +4,8 @@ import Database from "better-sqlite3";
 import { NO_REWIND } from "../../../../../shared/channels/datastore.ts";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { REBUILD_ROOM_FACTOR } from "../../../database/rebuild-room.ts";
-import { listSetAsideDatabases, readTimeSetAside } from "../../../database/set-aside-database.ts";
+import { readTimeSetAside } from "../../../database/set-aside-database.ts";
+import { listOldDatabases } from "../../../database/vault/migration-backup-files.ts";
 import { readDatabase } from "../../../database/vault/probe-vault-database.ts";
 import {
   eventDataDir,
@@ -35,7 +36,7 @@ export async function measureDatabases(
 ): Promise<Pick<StorageUse, "databaseBytes" | "replacedDatabases" | "vectorBytes" | "shrinking">> {
   const folder = dirname(vaultDbPath);
   const vectorBytes = await directorySizeBytes(join(folder, "lancedb"));
-  const replacedDatabases = listSetAsideDatabases(vaultDbPath).map((path) => ({
+  const replacedDatabases = listOldDatabases(vaultDbPath).map((path) => ({
     path,
     bytes: statSync(path).size,
     replacedAt: readTimeSetAside(path),
