@@ -192,6 +192,9 @@ it("adds the sessions of another computer to those of this one", async () => {
   const all = [...before, bird, `${bird} / Draw a bird`].toSorted();
   expect(read()).toEqual(all);
   expect(await again()).toEqual(NOTHING);
+  // Such as after the vault was rebuilt from its packages.
+  vault.client.raw.exec("DELETE FROM local_ai_source_inventory; DELETE FROM local_ai_block_skeleton");
+  expect(await again()).toEqual(NOTHING);
   expect(read()).toEqual(all);
   rmSync(join(home, "CLAUDE.md"));
   await again();

@@ -1,5 +1,6 @@
 import type { QueryConnection } from "../../../../../database/connection/query-connection.ts";
 import type { TempDbBlock } from "../../../framework/temp-db-block.ts";
+import { isFromElsewhere } from "../../../pipeline/gate/places-of-entries.ts";
 import { moveTempDbBlock } from "../blocks/local-ai-blocks.ts";
 import { buildLocalAiTypeContainerSourceUid } from "../blocks/source-uids.ts";
 import {
@@ -21,7 +22,8 @@ const SELECT_CONVERSATIONS = `
     block.metadata ->> '$.original.sourceRelativePath' AS path
   FROM block JOIN block AS parent ON parent._id = block.container
   WHERE block.datastore = ? AND block.is_entry = 1
-    AND block.metadata ->> '$.processed_data.blockType' = 'conversation' AND path IS NOT NULL`;
+    AND block.metadata ->> '$.processed_data.blockType' = 'conversation' AND path IS NOT NULL
+    AND NOT ${isFromElsewhere("block")}`;
 
 const SELECT_BLOCKS = `
   WITH RECURSIVE part (id) AS (
@@ -34,7 +36,8 @@ const SELECT_BLOCKS = `
 /**
  * Learns from the vault what else only the cache would know. A datastore that was rebuilt from its packages has none, and the
  * assistants delete their logs after some weeks: without this, the next synchronisation would delete them here, too. The
- * same goes for logs that are there, but emptied by a crash or unreadable. All that are there are read anew.
+ * same goes for logs that are there, but emptied by a crash or unreadable. All that are there are read anew. The logs of
+ * another computer are none of these.
  */
 export function restoreInventory(
   vault: QueryConnection,
