@@ -7,7 +7,8 @@ import { useVault } from "../queries/vault-context.ts";
 import { deleteSource, deleteSources } from "./deletions.ts";
 import { nameAllEntries } from "./describe-entries.ts";
 import { useEntryCounts } from "./entry-counts.ts";
-import { listWhatGoes, OldDatabaseNote, useDeletionPreview } from "./what-goes-along.tsx";
+import { listWhatGoes } from "./list-what-goes.ts";
+import { OldDatabaseNote, useDeletionPreview } from "./what-goes-along.tsx";
 
 interface DeleteDialogProps {
   readonly datastores: readonly UiDatastore[];
@@ -57,9 +58,9 @@ function Consequence({ datastores, preview, onClose }: ConsequenceProps) {
   const counts = useEntryCounts();
   const blockCount = datastores.reduce((sum, datastore) => sum + datastore.blockCount, 0);
   const it = datastores.length === 1 ? "it" : "them";
-  const others = ["the copies of imported files"];
-  const going = preview ? listWhatGoes(preview, it, others) : others[0];
-  if (blockCount === 0 && going === others[0]) return <p>Nothing has been imported into it yet.</p>;
+  const files = "the copies of imported files";
+  const going = listWhatGoes(preview, it, [files]);
+  if (blockCount === 0 && going === files) return <p>Nothing has been imported into it yet.</p>;
   const entryCount = datastores.reduce((sum, { _id }) => sum + (counts?.get(_id)?.all ?? 0), 0);
   const entries = nameAllEntries(datastores, counts);
   return (

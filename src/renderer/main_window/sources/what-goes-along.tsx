@@ -5,12 +5,9 @@ import type {
   PreviewDeletionResponse,
 } from "../../../main/services/datastore/datastore-requests.ts";
 import { ask } from "../bridge/ask.ts";
-import { countOf } from "../formats/numbers.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { hrefTo } from "../routing/route.ts";
-
-type Pronoun = "it" | "them";
 
 /** What else goes with sources, a project or a document, and what stays all the same. */
 export function useDeletionPreview(deleted: Omit<PreviewDeletionRequest, "vaultId">) {
@@ -23,27 +20,9 @@ export function useDeletionPreview(deleted: Omit<PreviewDeletionRequest, "vaultI
   });
 }
 
-/** "3 texts derived from it and 2 packages for AI programs that hold it", after what else is named. */
-export function listWhatGoes(
-  { derivedTextCount, packageCount }: Pick<PreviewDeletionResponse, "derivedTextCount" | "packageCount"> = {
-    derivedTextCount: 0,
-    packageCount: 0,
-  },
-  it: Pronoun,
-  others: readonly string[] = [],
-): string {
-  const one = `package for AI programs that holds ${it}`;
-  const many = `packages for AI programs that hold ${it}`;
-  return new Intl.ListFormat("en-GB").format([
-    ...others,
-    ...(derivedTextCount > 0 ? [`${countOf(derivedTextCount, "text")} derived from ${it}`] : []),
-    ...(packageCount > 0 ? [countOf(packageCount, one, many)] : []),
-  ]);
-}
-
 interface OldDatabaseNoteProps {
   readonly preview: PreviewDeletionResponse | undefined;
-  readonly it: Pronoun;
+  readonly it: "it" | "them";
   readonly onLeave: () => void;
 }
 

@@ -1,7 +1,8 @@
 import type { DocumentView } from "../../../../../shared/projects/project-documents.ts";
 import type { OfProject } from "../../../../../shared/projects/project-requests.ts";
 import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
-import { listWhatGoes, OldDatabaseNote, useDeletionPreview } from "../../sources/what-goes-along.tsx";
+import { listWhatGoes } from "../../sources/list-what-goes.ts";
+import { OldDatabaseNote, useDeletionPreview } from "../../sources/what-goes-along.tsx";
 import { deleteDocument } from "./use-documents.ts";
 
 interface DeleteDocumentDialogProps {
