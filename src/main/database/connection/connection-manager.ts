@@ -4,7 +4,7 @@ import * as sqliteVec from "sqlite-vec";
 import { messageOf } from "../../libs/message-of.ts";
 import { ConnectionError, DatabaseNotFoundError } from "../database-errors.ts";
 import type { DatabaseInfrastructureConfig } from "../database-infrastructure-config.ts";
-import { refuseClosedVault } from "../vault/upgrade/closed-vaults.ts";
+import { findClosedVault, refuseClosedVault } from "../vault/upgrade/closed-vaults.ts";
 import { optimizeIfLarge } from "./optimize-if-large.ts";
 import type { AnyTables } from "./query-composer.ts";
 import { QueryConnection } from "./query-connection.ts";
@@ -47,7 +47,8 @@ export class ConnectionManager {
 
   getConnection<Tables = AnyTables>(database: string): QueryConnection<Tables> {
     const known = this.#entries.get(database);
-    if (known) refuseClosedVault(known.path);
+    // This is called for every query: whether the file is there matters only when it is opened.
+    if (known && findClosedVault(known.path)) refuseClosedVault(known.path);
     const entry = known ?? this.#open(database);
     entry.last_used_at = Date.now();
     return entry.connection;

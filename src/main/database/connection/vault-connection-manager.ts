@@ -1,7 +1,7 @@
 import Database from "better-sqlite3";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import { refuseClosedVault } from "../vault/upgrade/closed-vaults.ts";
+import { findClosedVault, refuseClosedVault } from "../vault/upgrade/closed-vaults.ts";
 import { QueryConnection } from "./query-connection.ts";
 import { setUpConnection } from "./set-up-connection.ts";
 
@@ -21,8 +21,9 @@ export class VaultConnectionManager {
   }
 
   getConnection(dbPath: string): QueryConnection {
-    refuseClosedVault(dbPath);
-    return this.#connections.get(dbPath) ?? this.#open(dbPath);
+    const known = this.#connections.get(dbPath);
+    if (!known || findClosedVault(dbPath)) refuseClosedVault(dbPath);
+    return known ?? this.#open(dbPath);
   }
 
   /** Opens nothing. */
