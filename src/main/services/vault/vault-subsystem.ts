@@ -505,12 +505,15 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     if (this.#deletionsInFlight.has(vaultId) || (await this.#belongsToOther(vaultId))) {
       return `Vault not found: ${vaultId}`;
     }
-    this.#refuseDuringImport(vaultId);
     const dataFolder =
       (await this.#vaultService.getVault(vaultId))?.path ?? join(this.#vaultsDataPath, vaultId);
     const databasePath = this.#vaultService.getVaultDatabasePath(vaultId);
-    const isNeeded = await needsRebuild({ dataFolder, databasePath });
-    return isNeeded ? undefined : "The vault has all its records. It needs no rebuild.";
+    if (!(await needsRebuild({ dataFolder, databasePath }))) {
+      return "The vault has all its records. It needs no rebuild.";
+    }
+    // One may have begun meanwhile: with a large vault, that takes a while.
+    this.#refuseDuringImport(vaultId);
+    return undefined;
   }
 
   async #findInbox(vaultId: string, dataPath: string): Promise<string> {
