@@ -3,13 +3,19 @@ import { z } from "zod";
 import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { eventMetadataPath } from "./event-folders.ts";
+import { SourceManifestContentSchema } from "./source-manifest.ts";
 
-const DataArchivePrunedMarkerSchema = z.object({
+export const DataArchivePrunedMarkerSchema = z.object({
   /** Milliseconds since the epoch. */
   prunedAt: z.number(),
   reclaimedBytes: z.number(),
   /** The rewind that had undone the event. */
   rewindTipSequence: z.number(),
+  /**
+   * What was there, as its manifest told: whether newer archives have all of it changes when the source goes back. Nothing
+   * in markers of earlier versions.
+   */
+  archive: SourceManifestContentSchema.shape.archive.optional(),
 });
 
 /**

@@ -1,6 +1,6 @@
 import type { PrunedDatastore } from "./prune-link-inputs.ts";
 
-/** By the names of their files, with null for those that tell none. An entry can come from several. */
+/** By the names of their files and folders, with null for those that tell none. An entry can come from several. */
 export function countEntriesOfFiles({
   vaultDb,
   datastoreGuid,
@@ -12,7 +12,10 @@ export function countEntriesOfFiles({
   );
   const counts = new Map<string | null, number>();
   for (const { files, count } of rows) {
-    const names = [JSON.parse(files ?? "null") as string | string[] | null].flat();
+    // Those of a folder from elsewhere tell "Recipes/".
+    const names = [JSON.parse(files ?? "null") as string | string[] | null]
+      .flat()
+      .map((name) => name?.replace(/\/$/, "") ?? null);
     for (const name of names.length > 0 ? names : [null]) counts.set(name, (counts.get(name) ?? 0) + count);
   }
   return counts;

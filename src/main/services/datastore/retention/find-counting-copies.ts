@@ -65,7 +65,8 @@ export async function findCountingCopies(datastore: PrunedDatastore): Promise<Co
     if (!manifest && !each.isReplaced && !isReplaced()) gone.push({ sequence });
     const names: string[] = [];
     for (const name of manifest ? namesInArchive(manifest.archive) : []) {
-      const isThere = await pathExists(join(eventDataDir(datastore.datastoreDir, sequence), name));
+      const path = join(eventDataDir(datastore.datastoreDir, sequence), name);
+      const isThere = !each.isGivenUp && (await pathExists(path));
       if (isThere) names.push(name);
       if (isReplaced(name)) continue;
       if (isThere) copies.push({ sequence, name, isFolder: isFolderOfFiles(each, importer) });
@@ -118,8 +119,7 @@ function listLost(
   const nameless = Math.max(...gone.map(({ sequence, name }) => (name === undefined ? sequence : 0)));
   const named = gone.flatMap(({ name }) => name ?? []);
   const ofEntries = nameless > 0 ? [...countEntriesOfFiles(datastore).keys()] : [];
-  // Those of a folder from elsewhere tell "Recipes/".
-  const names = [...named, ...ofEntries].flatMap((name) => name?.replace(/\/$/, "") ?? []);
+  const names = [...named, ...ofEntries].filter((name) => name !== null);
   return [...new Set(names)].flatMap((name) => {
     const last = Math.max(nameless, ...gone.map((each) => (each.name === name ? each.sequence : 0)));
     const copies = kept.filter((copy) => copy.names.includes(name));

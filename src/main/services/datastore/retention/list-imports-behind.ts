@@ -4,7 +4,10 @@ import {
   parseArchivedManifest,
   readManifestText,
 } from "../../../features/import-v2/orchestration/reprocess/read-archived-manifest.ts";
-import { readEventMetadata } from "../../../features/import-v2/packages/data-archive-marker.ts";
+import {
+  DataArchivePrunedMarkerSchema,
+  readEventMetadata,
+} from "../../../features/import-v2/packages/data-archive-marker.ts";
 import { eventDataDir, listEventSequences } from "../../../features/import-v2/packages/event-folders.ts";
 import { findReconstructableTip } from "../../../features/import-v2/packages/history/find-reconstructable-tip.ts";
 import { findRewindTarget } from "../../../features/import-v2/packages/history/former-events.ts";
@@ -23,8 +26,9 @@ export interface ImportBehind {
   readonly place?: string;
   /** The archive from which that was unpacked. */
   readonly archive?: string;
-  /** What it has kept of that. Nothing without a copy. */
-  readonly manifest?: SourceManifest;
+  /** What it has kept of that. Nothing without a copy, and where nobody knows what was given up. */
+  readonly manifest?: Pick<SourceManifest, "archive">;
+  readonly isGivenUp: boolean;
   /** Whether the copy was given up since newer ones had all of it, and these still count. */
   readonly isReplaced: boolean;
   /** Whether it could be read only in part. */
@@ -149,7 +153,9 @@ async function readImport(
   const metadata = await readEventMetadata(datastoreDir, sequence).catch(() => null);
   const { data } = PackageSchema.safeParse(metadata);
   if (data?.importType === "reparse") return undefined;
-  const manifest = await readKeptManifest(datastoreDir, sequence);
+  const isGivenUp = data?.dataArchivePruned !== undefined;
+  const { archive } = DataArchivePrunedMarkerSchema.safeParse(data?.dataArchivePruned).data ?? {};
+  const manifest = archive ? { archive } : await readKeptManifest(datastoreDir, sequence);
   const { missingParts, isPartlyUnread, keptChecksum, keepsAll } = data?.statistics ?? {};
   const isUnread = isPartlyUnread ?? (await mayBePartlyUnread(datastoreDir, sequence));
   const isDamaged = !data || isUnread || manifest?.archive.directory?.isPartial === true;
@@ -160,7 +166,8 @@ async function readImport(
     ...(place && { place }),
     ...(original && (original !== chosen || isPacked(original)) && { archive: original }),
     ...(manifest && { manifest }),
-    isReplaced: data?.dataArchivePruned !== undefined && !hasGoneBack,
+    isGivenUp,
+    isReplaced: isGivenUp && !hasGoneBack,
     isDamaged,
     kept,
     isWhole: missingParts === undefined && !isDamaged && kept === "",

@@ -5,6 +5,7 @@ import {
   reclaimDataArchive,
 } from "../../../features/import-v2/packages/reclaim-data-archive.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { readKeptManifest } from "./list-imports-behind.ts";
 import { type OrphanedTailPlanInput, planOrphanedTailPrune } from "./orphaned-tail-plan.ts";
 import { deleteTailPruneJournal, writeTailPruneJournal } from "./prune-journal.ts";
 import { measureSnapshot } from "./prune-link-inputs.ts";
@@ -78,8 +79,15 @@ export function createTailPruneDeps({ reassemblePlanInput, ...target }: TailPrun
     },
     unlinkSnapshot: (sequence) => unlinkSnapshot(datastoreDir, sequence),
     dataArchiveBytes: (sequence) => getDataArchiveBytes(datastoreDir, sequence),
-    writeDataArchiveMarker: (sequence, reclaimedBytes, prunedAt) =>
-      writeDataArchivePrunedMarker(datastoreDir, sequence, { prunedAt, reclaimedBytes, rewindTipSequence }),
+    async writeDataArchiveMarker(sequence, reclaimedBytes, prunedAt) {
+      const { archive } = (await readKeptManifest(datastoreDir, sequence)) ?? {};
+      await writeDataArchivePrunedMarker(datastoreDir, sequence, {
+        prunedAt,
+        reclaimedBytes,
+        rewindTipSequence,
+        ...(archive && { archive: { ...archive, entries: undefined } }),
+      });
+    },
     reclaimDataArchive: (sequence) => reclaimDataArchive(datastoreDir, sequence),
   };
 }

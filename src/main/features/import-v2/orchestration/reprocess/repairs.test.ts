@@ -187,6 +187,14 @@ it.each<[what: string, kind: string, imports: Imports]>([
     ],
   ],
   [
+    "address books, the second of which has other news of a contact,",
+    "vcf-contacts",
+    [
+      ["mac.vcf", { "mac.vcf": card("Ann", "+4930111111") + card("Bob", "+4930333333") }],
+      ["phone.vcf", { "phone.vcf": card("Ann", "+4930222222") }],
+    ],
+  ],
+  [
     "single notes",
     "markdown",
     [

@@ -88,7 +88,7 @@ function joinCards(
     const olderCards = group.flatMap(({ contact }) =>
       contact === latest.contact ? [] : contact.fingerprint,
     );
-    return { ...latest, files, olderCards };
+    return { ...latest, stem: names[0] ?? latest.stem, files, olderCards };
   });
 }
 
